@@ -71,6 +71,16 @@ function withHoldingIndents(edit: DocumentEdit, paragraph: ParagraphBlock, patch
   return { ...patch, ...Object.fromEntries(ended) }
 }
 
+const OTHER_SIDE: Readonly<Record<string, string>> = { left: 'right', right: 'left' }
+
+/** A paragraph that is turned round keeps to the side where its lines begin, or end. */
+function withMirroredSide({ format }: ParagraphBlock, patch: Patch<ParagraphFormat>): Patch<ParagraphFormat> {
+  const { rightToLeft, alignment } = patch
+  const side = format.alignment === undefined ? undefined : OTHER_SIDE[format.alignment]
+  const isTurned = rightToLeft !== undefined && (rightToLeft ?? false) !== (format.rightToLeft ?? false)
+  return isTurned && side !== undefined && alignment === undefined ? { ...patch, alignment: side } : patch
+}
+
 type WrittenFormat = ParagraphFormat & Pick<ParagraphBlock, 'outlineLevel' | 'lineHeightRule'>
 
 /** A paragraph with what a patch says of it, be it kept in its format or beside it. A list goes on with the block above. */
@@ -86,7 +96,7 @@ export function withFormat(
     next = listType === null ? leaveList(edit, next) : joinListOfType(edit, next, listType, above())
   if (typeof listLevel === 'number') next = bindToList(edit, next, next.listId, listLevel)
   if (styleId !== undefined) next = withStyle(edit, next, styleId)
-  let format = patchFormat<ParagraphFormat>(next.format, withHoldingIndents(edit, next, rest))
+  let format = patchFormat<ParagraphFormat>(next.format, withMirroredSide(next, withHoldingIndents(edit, next, rest)))
   if (rest.lineSpacing !== undefined) next = without(next, 'lineHeightRule')
   if (lineHeightRule) {
     const { lineSpacing: _, ...others } = format

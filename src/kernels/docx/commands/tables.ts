@@ -2,11 +2,13 @@ import { KernelFailure } from '@/kernels/frame'
 import {
   createParagraph,
   type DocxCommand,
+  findParagraph,
   inlineLength,
   isEmptyInlines,
   type MarkRevision,
   type ParagraphBlock,
   paragraphText,
+  resolveParagraphFormats,
   resolveTableStyle,
   type TableBlock,
   type TableCell,
@@ -310,6 +312,12 @@ function usualStyle(edit: DocumentEdit): Pick<TableBlock, 'styleId'> {
   return grid ? { styleId: grid.id } : {}
 }
 
+/** Whether the text at a place runs from right to left, so that a table does, too. */
+function isTurned(edit: DocumentEdit, blockId: string | undefined): boolean {
+  const paragraph = blockId === undefined ? undefined : findParagraph(edit.document, blockId)
+  return !!paragraph && resolveParagraphFormats(edit.get('styles'), paragraph).paragraphFormat.rightToLeft === true
+}
+
 interface CellSpan {
   readonly row: number
   readonly column: number
@@ -333,6 +341,7 @@ function insertTable(edit: DocumentEdit, command: DocxCommand<'table.insert'>): 
   const widths = shareOut(width, columns)
   const styleOf = (row: number, column: number) =>
     (row === 0 ? headerStyleId : undefined) ?? (column === 0 ? firstColumnStyleId : undefined) ?? bodyStyleId
+  const turned = isTurned(edit, near) ? ({ rightToLeft: true } as const) : undefined
   const table: TableBlock = {
     id: edit.ids.block('created', id),
     type: 'table',
@@ -341,6 +350,7 @@ function insertTable(edit: DocumentEdit, command: DocxCommand<'table.insert'>): 
     autoFit: 'window',
     ...usualStyle(edit),
     ...gridBorders(edit),
+    ...(turned && { style: { direction: 'rtl' } }),
     ...(clientKey !== undefined && { clientKey }),
     rows: Array.from({ length: rows }, (_, row) => ({
       id: edit.ids.next('created'),
@@ -348,7 +358,10 @@ function insertTable(edit: DocumentEdit, command: DocxCommand<'table.insert'>): 
       ...(rowKeys[row] !== undefined && { clientKey: rowKeys[row] }),
       cells: widths.map((each, column) => {
         const styleId = styleOf(row, column)
-        const like = styleId === undefined ? undefined : { ...createParagraph(''), styleId }
+        const like =
+          styleId === undefined && !turned
+            ? undefined
+            : { ...createParagraph(''), ...(styleId !== undefined && { styleId }), format: turned ?? {} }
         return {
           id: edit.ids.next('created'),
           type: 'tableCell' as const,

@@ -714,7 +714,9 @@ export class DocumentEdit {
       __paragraphBorders: _____,
       ...rest
     } = paragraph
-    return { ...withoutOutline(rest), styleId: nextId, format: {}, __paragraphMarkFormat: {} }
+    const { rightToLeft } = paragraph.format
+    const format = rightToLeft === undefined ? {} : { rightToLeft }
+    return { ...withoutOutline(rest), styleId: nextId, format, __paragraphMarkFormat: {} }
   }
 
   private markRevision(type: 'insert' | 'delete', blockId: string, more: Partial<WordRevision> = {}) {

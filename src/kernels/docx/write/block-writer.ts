@@ -6,6 +6,7 @@ import {
   type OpaqueBlock,
   paraIdOfBlockId,
   type ParagraphBlock,
+  resolveParagraphFormats,
   type SideLine,
   type TextFormat,
   type WordBlock,
@@ -115,7 +116,8 @@ export class BlockWriter {
     )
     const attributes = { 'w14:paraId': id, ...Object.fromEntries(revisions) }
     const properties = this.properties(block, source, section)
-    const content = InlineWriter.write(this.part, block.children)
+    const isRightToLeft = () => resolveParagraphFormats(save.styles, block).paragraphFormat.rightToLeft === true
+    const content = InlineWriter.write(this.part, block.children, isRightToLeft)
     return `<w:p${writeAttributes(attributes)}>${properties}${content}</w:p>`
   }
 

@@ -1,14 +1,17 @@
 import { attributeText, escapeXml10Text } from '@/ooxml'
 import { exportMathAstOmml } from '@/text/equations'
-import type {
-  CommentAnchorNode,
-  FieldNode,
-  GroupNode,
-  InlineNode,
-  ObjectPlacement,
-  RevisionNode,
-  TextFormat,
-  TextNode,
+import { directedStretches, RIGHT_TO_LEFT } from '@/text/scripts'
+import {
+  collectTextSpans,
+  type CommentAnchorNode,
+  type FieldNode,
+  type GroupNode,
+  type InlineNode,
+  inlineText,
+  type ObjectPlacement,
+  type RevisionNode,
+  type TextFormat,
+  type TextNode,
 } from '@/word/model'
 import type { MarkerNode } from '../read/inline'
 import { writeControl } from './control'
@@ -39,6 +42,34 @@ const isCopiedObject = (node: InlineNode, before: InlineNode): boolean =>
 
 const NO_FORMAT: TextFormat = {}
 
+/** The pieces of a text that run one way each; nothing where it runs one way as it stands. */
+type Directions = (node: TextNode) => readonly TextNode[] | undefined
+
+/**
+ * Pages order a paragraph's letters by themselves. In files, runs say where spaces and marks go along from right to left;
+ * a full stop would stand on the wrong side without. Runs that say so themselves stay as they are.
+ */
+function directionsOf(nodes: readonly InlineNode[], isRightToLeft: () => boolean): Directions | undefined {
+  const text = inlineText(nodes)
+  if (!RIGHT_TO_LEFT.test(text)) return undefined
+  const stretches = directedStretches(text, isRightToLeft())
+  const starts = new Map(collectTextSpans(nodes, 0, [], true).map(({ id, start }) => [id, start]))
+  return (node) => {
+    const start = starts.get(node.id)
+    if (start === undefined || node.text === '' || node.format.rightToLeft !== undefined) return undefined
+    let from = 0
+    const pieces: TextNode[] = []
+    for (const { end, isRightToLeft: turns } of stretches) {
+      const to = Math.min(end - start, node.text.length)
+      if (to <= from) continue
+      const format = turns ? { ...node.format, rightToLeft: true } : node.format
+      pieces.push({ ...node, text: node.text.slice(from, to), format })
+      from = to
+    }
+    return pieces
+  }
+}
+
 const raised = (node: InlineNode & ObjectPlacement): TextFormat | undefined =>
   node.__baselineOffsetPt ? { baselineOffsetPt: node.__baselineOffsetPt } : undefined
 
@@ -52,10 +83,14 @@ export class InlineWriter {
   private openRun: string | undefined
   private lastProperties = ''
 
-  constructor(private readonly part: PartWriter) {}
+  private constructor(
+    private readonly part: PartWriter,
+    private readonly directions: Directions | undefined,
+  ) {}
 
-  static write(part: PartWriter, nodes: readonly InlineNode[]): string {
-    const writer = new InlineWriter(part)
+  /** `isRightToLeft`: the way in which the paragraph runs. */
+  static write(part: PartWriter, nodes: readonly InlineNode[], isRightToLeft = () => false): string {
+    const writer = new InlineWriter(part, directionsOf(nodes, isRightToLeft))
     writer.nodes(nodes, {})
     return writer.finish()
   }
@@ -92,7 +127,10 @@ export class InlineWriter {
     if (isSame && source.run) return this.content(source.xml, formatOf(node) ?? source.run.format, source, around)
     switch (node.type) {
       case 'text':
-        return this.content(this.text(node, isDeleted), node.format, source, around)
+        for (const one of this.directions?.(node) ?? [node]) {
+          this.content(this.text(one, isDeleted), one.format, source, around)
+        }
+        return
       case 'tab': {
         const { relativeTo, alignment, leader } = node.positional ?? {}
         const positional = { 'w:relativeTo': relativeTo, 'w:alignment': alignment, 'w:leader': leader }

@@ -7,6 +7,7 @@ import type {
   WordComment,
   WordNote,
   WordSection,
+  WordStyle,
 } from '@/word/model'
 import type { ListSheet } from '../lists/labels'
 import type { ParagraphIds } from '../read/context'
@@ -58,6 +59,7 @@ export interface SaveContext {
   /** Unchanged stretches of a body that lacks identifiers, with identifiers, from save to save. */
   readonly identifiedGroups: Map<number, string>
   readonly lists: ListSheet
+  readonly styles: readonly WordStyle[]
   readonly paragraphIds: ParagraphIds
   readonly footnotes: NoteNumbers
   readonly endnotes: NoteNumbers

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { readZip } from '@/ooxml'
 import {
+  collectTextSpans,
   type DocxCommand,
   type DrawingNode,
   type ParagraphBlock,
@@ -188,6 +189,24 @@ test('so has its weight', () => {
   expect(weights(saved(kernel).document)).toEqual(expected)
   run(kernel, { type: 'style.set', style: { ...thin, textFormat: { ...thin.textFormat, bold: true } } })
   expect(weights(saved(kernel).document)[1]).toEqual([true, true])
+})
+
+test('what turns a paragraph round holds for its text, its sides and the tables in it', () => {
+  const kernel = openDocument(body('<w:p/>', 'One'))
+  const [blockId = ''] = ids(kernel)
+  run(kernel, { type: 'paragraph.format', blockIds: [blockId], format: { alignment: 'left' } })
+  run(kernel, { type: 'paragraph.format', blockIds: [blockId], format: { rightToLeft: true } })
+  run(kernel, { type: 'text.insert', at: { blockId, offset: 0 }, text: 'الرصيف (Quay 7).' })
+  run(kernel, { type: 'table.insert', at: { blockId, offset: 16 }, rows: 1, columns: 2 })
+  const [paragraph, table] = saved(kernel).document.blocks as [ParagraphBlock, TableBlock]
+  expect(paragraph.format).toMatchObject({ alignment: 'right', rightToLeft: true })
+  expect(collectTextSpans(paragraph.children).map(({ text, format }) => [text, format.rightToLeft === true])).toEqual([
+    ['الرصيف (', true],
+    ['Quay 7', false],
+    [').', true],
+  ])
+  expect(table.style?.direction).toBe('rtl')
+  expect(table.rows[0]!.cells[1]!.blocks[0]).toMatchObject({ format: { rightToLeft: true } })
 })
 
 test('files of other programs are saved with the picture that shows them, and leave in new versions', () => {

@@ -287,6 +287,7 @@ export class DocumentSaver {
       sources,
       identifiedGroups: this.identifiedGroups,
       lists,
+      styles: document.styles,
       paragraphIds,
       footnotes,
       endnotes,

@@ -22,6 +22,7 @@ import type { KeyboardNavigation } from '../selection/keyboard-navigation'
 import { selectionDeleteCommands, toggledInlineFormat } from '../selection/selection-edits'
 import { type CompositionController, createCompositionController } from './composition'
 import { captureRangeAcrossEdits } from './text-difference'
+import { withDirection } from './first-letter'
 import { createTyping, type DeletionUnit, type Typing } from './typing'
 
 export interface SurfacePorts extends CanvasPorts {
@@ -77,7 +78,12 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
       : undefined
   }
 
-  const typing = createTyping({ props, ranges, editingRange, write })
+  const typing = createTyping({
+    props,
+    ranges,
+    editingRange,
+    write: (commands) => write(withDirection(props.document, commands)),
+  })
   function insertBreak(isLineBreak: boolean) {
     if (isLocked() || !typing.insertEditingBreak(isLineBreak)) return
     // The page around keeps its room for the soft keyboard.

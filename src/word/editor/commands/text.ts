@@ -175,6 +175,12 @@ export const paragraphCommands = {
       'format.alignCenter': { ...aligned('center', 'alignCenter', 'align-center'), keys: ['Ctrl+E'] },
       'format.alignRight': { ...aligned('right', 'alignRight', 'align-right'), keys: ['Ctrl+R'] },
       'format.justify': { ...aligned('justify', 'justify', 'align-justify'), keys: ['Ctrl+J'] },
+      'format.rightToLeft': {
+        text: 'docx.paragraph.rightToLeft',
+        icon: 'right-to-left',
+        isOn: ({ selectionFormat }) => selectionFormat.value.rightToLeft === true,
+        run: inText((editor) => editor.turnParagraphs(!editor.selectionFormat.value.rightToLeft)),
+      },
       'format.decreaseIndent': indented(-18),
       'format.increaseIndent': indented(18),
       'format.bullets': { ...list('bullet', 'bullet-list'), keys: ['Ctrl+Shift+L'] },

@@ -56,6 +56,8 @@ export interface ParagraphFormatting {
   selectedParagraphIds(): readonly string[]
   applyParagraphFormat(format: ParagraphPatch): void
   selectParagraphAlignment(alignment: string): void
+  /** Which way lines run. A table that is selected as a whole goes along, its columns as well. */
+  turnParagraphs(rightToLeft: boolean): void
   /** Moves each paragraph by some points; never beyond the margin. */
   adjustIndent(step: number): void
 }
@@ -77,6 +79,19 @@ export function useDocxParagraphFormatting(
     selectedParagraphIds,
     applyParagraphFormat,
     selectParagraphAlignment: (alignment) => applyParagraphFormat({ alignment }),
+    turnParagraphs(rightToLeft) {
+      const { document, selection } = editor.snapshot.value
+      const blockIds = selectedParagraphIds()
+      const table = selection?.kind === 'table' ? findTable(document, selection.anchor.blockId) : undefined
+      const isWhole = table && tableSelectionParagraphs(document, selection!).length === paragraphsIn([table]).length
+      const { direction: _, ...style } = table?.style ?? {}
+      const turned = { ...style, ...(rightToLeft && { direction: 'rtl' }) }
+      if (blockIds.length === 0) return
+      editor.applyChanges([
+        { type: 'paragraph.format', blockIds, format: { rightToLeft } },
+        ...(isWhole ? [{ type: 'table.format', tableId: table.id, format: { style: turned } } as const] : []),
+      ])
+    },
     adjustIndent(step) {
       const { document } = editor.snapshot.value
       const changes = selectedParagraphIds().flatMap((blockId): DocxCommand[] => {

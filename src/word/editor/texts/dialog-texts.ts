@@ -151,6 +151,7 @@ export const dialogTexts = /* @__PURE__ */ defineTexts({
   'docx.paragraph.pageBreakBefore': ['Start on a new page', '段前分页'],
   'docx.paragraph.promoteList': ['Raise list level', '提升列表级别'],
   'docx.paragraph.rightIndent': ['Right indent', '右缩进'],
+  'docx.paragraph.rightToLeft': ['Right to left', '从右到左'],
   'docx.paragraph.shading': ['Shading', '底纹'],
   'docx.paragraph.spaceAfter': ['Space after', '段后间距'],
   'docx.paragraph.spaceBefore': ['Space before', '段前间距'],

@@ -94,7 +94,8 @@ export function selectionFormat(document: WordDocument, selection: WordSelection
   if (anchor.blockId === focus.blockId) {
     const [start, end] = [Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset)]
     if (start === end) {
-      const run = textFormat(paragraph, formatAtOffset(paragraph, start))
+      // Text says itself which way it runs; here it's the paragraph's lines that count.
+      const { rightToLeft: _, ...run } = textFormat(paragraph, formatAtOffset(paragraph, start))
       return {
         ...resolveParagraphFormats(styles, paragraph).paragraphFormat,
         ...run,

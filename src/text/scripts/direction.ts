@@ -1,0 +1,51 @@
+/** Signs of scripts that run from right to left, their digits excepted. */
+export const RIGHT_TO_LEFT =
+  /[\u0590-\u065F\u066D-\u06EF\u06FA-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFC\u{10800}-\u{10FFF}\u{1E800}-\u{1EFFF}]/u
+
+const LETTER = /\p{L}/u
+const DIGIT = /\p{Nd}/u
+
+/** The first letter of a text, which tells its direction. */
+export const firstLetter = (text: string): string | undefined => LETTER.exec(text)?.[0]
+
+/** A piece of a text whose letters and marks run one way. `end` counts UTF-16 units of the whole text. */
+export interface DirectedStretch {
+  readonly end: number
+  readonly isRightToLeft: boolean
+}
+
+/**
+ * The ways in which a paragraph's text runs. Digits go with the letters before them; marks and spaces between two ways go
+ * the paragraph's own.
+ */
+export function directedStretches(text: string, isRightToLeft: boolean): readonly DirectedStretch[] {
+  if (!RIGHT_TO_LEFT.test(text)) return [{ end: text.length, isRightToLeft: false }]
+  const stretches: DirectedStretch[] = []
+  const add = (end: number, way: boolean) => {
+    if (stretches.at(-1)?.isRightToLeft === way) stretches.pop()
+    stretches.push({ end, isRightToLeft: way })
+  }
+  /** Up to where the ways are known, and the way there. */
+  let [known, last, offset] = [0, isRightToLeft, 0]
+  for (const character of text) {
+    const end = offset + character.length
+    const way = RIGHT_TO_LEFT.test(character)
+      ? true
+      : LETTER.test(character)
+        ? false
+        : DIGIT.test(character)
+          ? last
+          : character === '\t'
+            ? isRightToLeft
+            : undefined
+    if (way !== undefined) {
+      if (known < offset) add(offset, way === last ? way : isRightToLeft)
+      add(end, way)
+      known = end
+      last = way
+    }
+    offset = end
+  }
+  if (known < text.length) add(text.length, isRightToLeft)
+  return stretches
+}

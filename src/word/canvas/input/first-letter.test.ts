@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import { createBlankDocument, createParagraph, type DocxCommand } from '@/word/model'
+import { withDirection } from './first-letter'
+
+test.each<[text: string, typed: string, turned: boolean | undefined, rightToLeft?: boolean]>([
+  ['', 'ا', true],
+  ['1. ', 'א', true],
+  ['', 'a', undefined],
+  ['One', 'ا', undefined],
+  ['', '港', false, true],
+  // Names stand at the beginning of such lines, too.
+  ['', 'a', undefined, true],
+  ['', '7', undefined, true],
+])('"%s" and then "%s"', (text, typed, turned, rightToLeft = false) => {
+  const blocks = [{ ...createParagraph('p', text), format: { rightToLeft } }]
+  const at = { blockId: 'p', offset: text.length }
+  const insertion: DocxCommand = { type: 'text.insert', at, text: typed }
+  const document = { ...createBlankDocument('Test'), blocks }
+  const turn = { type: 'paragraph.format', blockIds: ['p'], format: { rightToLeft: turned } }
+  expect(withDirection(document, [insertion])).toEqual(turned === undefined ? [insertion] : [turn, insertion])
+})
+
+test('text that replaces all letters turns its paragraph', () => {
+  const document = { ...createBlankDocument('Test'), blocks: [createParagraph('p', 'One two')] }
+  const typed = (from: number) => {
+    const [anchor, focus] = [from, 7].map((offset) => ({ blockId: 'p', offset })) as [never, never]
+    const commands: DocxCommand[] = [
+      { type: 'text.delete', range: { anchor, focus } },
+      { type: 'text.insert', at: anchor, text: 'ا' },
+    ]
+    return withDirection(document, commands).length
+  }
+  expect([typed(0), typed(4)]).toEqual([3, 2])
+})

@@ -1,0 +1,37 @@
+import { firstLetter, RIGHT_TO_LEFT } from '@/text/scripts'
+import {
+  type DocxCommand,
+  findParagraph,
+  paragraphText,
+  resolveParagraphFormats,
+  type WordDocument,
+} from '@/word/model'
+
+/** Lines of Arabic and Hebrew begin with such names, too. */
+const LATIN = /\p{Script=Latin}/u
+
+/**
+ * What typing writes, with the direction that the first letter gives to its paragraph. A letter that others stand beside
+ * changes nothing, and neither does a Latin one.
+ */
+export function withDirection(
+  document: WordDocument | undefined,
+  commands: readonly DocxCommand[],
+): readonly DocxCommand[] {
+  const typed = commands.find((command) => command.type === 'text.insert')
+  const letter = typed && firstLetter(typed.text)
+  const paragraph = letter !== undefined && document ? findParagraph(document, typed!.at.blockId) : undefined
+  if (!paragraph) return commands
+  const isRightToLeft = RIGHT_TO_LEFT.test(letter!)
+  const { paragraphFormat } = resolveParagraphFormats(document!.styles, paragraph)
+  if (isRightToLeft === (paragraphFormat.rightToLeft === true) || (!isRightToLeft && LATIN.test(letter!)))
+    return commands
+  const gone = commands.find((command) => command.type === 'text.delete')?.range
+  const places = gone ? [gone.anchor, gone.focus] : [typed!.at]
+  const offsets = places.map(({ blockId, offset }) => (blockId === paragraph.id ? offset : Infinity))
+  const text = paragraphText(paragraph)
+  const kept = text.slice(0, Math.min(...offsets)) + text.slice(Math.max(...offsets))
+  if (firstLetter(kept) !== undefined) return commands
+  const format = { rightToLeft: isRightToLeft }
+  return [{ type: 'paragraph.format', blockIds: [paragraph.id], format }, ...commands]
+}
