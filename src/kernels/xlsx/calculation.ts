@@ -1,4 +1,5 @@
 import type { Steps } from '@/kernels/frame'
+import type { Interval } from './intervals'
 import type { Area, Scalar, SheetArea, Workbook } from './store'
 
 /** One cell of the workbook. */
@@ -12,15 +13,14 @@ export interface CellPlace {
 /** A change of the workbook's shape that references follow. Sheets are named by their keys. */
 export type ReferenceChange =
   /**
-   * Cells move by `count` rows (columns) to make room before `index`, or close up after `count` are gone. With `from`
-   * and `to` only those columns (rows) take part.
+   * Cells make room for rows (columns) that come, or close up after some are gone. With `from` and `to` only those
+   * columns (rows) take part.
    */
   | {
       readonly type: 'insert' | 'delete'
       readonly sheet: number
       readonly axis: 'row' | 'column'
-      readonly index: number
-      readonly count: number
+      readonly intervals: readonly Interval[]
       readonly from?: number
       readonly to?: number
     }

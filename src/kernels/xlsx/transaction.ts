@@ -21,7 +21,7 @@ import { ruleHandlers } from './actions/rules'
 import { settingHandlers } from './actions/settings'
 import { sheetHandlers } from './actions/sheets'
 import { sortingHandlers } from './actions/sorting'
-import { structureHandlers } from './actions/structure'
+import { type Deletion, deleteTogether, isDeletedAlong, structureHandlers } from './actions/structure'
 import { tableHandlers } from './actions/tables'
 import { LAST_COLUMN, LAST_ROW } from './store'
 
@@ -64,10 +64,26 @@ export function* runActions(
   check?: (action: SpreadsheetAction, index: number) => void,
 ): Steps<ReportedEffect[]> {
   const effects: ReportedEffect[] = []
+  let deletions: Deletion[] = []
   for (const [commandIndex, action] of actions.entries()) {
     if (commandIndex % ACTIONS_AT_ONCE === ACTIONS_AT_ONCE - 1) yield commandIndex / actions.length
     validateAction(action)
     check?.(action, commandIndex)
+    // What each of them deletes stands above the one before it, so that they can go together.
+    const isContinued = isDeletedAlong(action, actions[commandIndex + 1])
+    if (isContinued || deletions.length) {
+      deletions.push(action as Deletion)
+      if (isContinued) continue
+      const first = commandIndex - deletions.length + 1
+      try {
+        const counts = yield* deleteTogether(context, deletions)
+        effects.push(...counts.map((count, at) => ({ commandIndex: first + at, type: action.type, count })))
+      } catch (cause) {
+        throw failureOf(action.type, first, cause)
+      }
+      deletions = []
+      continue
+    }
     const effect = yield* runAction(action, commandIndex, context)
     const { count, result } = typeof effect === 'number' ? { count: effect, result: undefined } : effect
     if (count || result) effects.push({ commandIndex, type: action.type, count, ...(result ? { result } : {}) })

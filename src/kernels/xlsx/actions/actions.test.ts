@@ -835,6 +835,69 @@ test('a spilling formula that goes with its row takes its values along', () => {
   expect(valuesOf(workbook)).toMatchObject({ B2: 1, B3: 2, B4: 3 })
 })
 
+test('rows that are deleted together leave what deleting one after the other leaves', () => {
+  const rows = Array.from({ length: 40 }, (_, row) => row + 1)
+  const cells: Cells = {
+    ...Object.fromEntries(
+      rows.flatMap((row) => [
+        [`A${row}`, row],
+        [`B${row}`, `=A${row}*2+$A$9`],
+      ]),
+    ),
+    ...Object.fromEntries(rows.slice(20).map((row) => [`D${row}`, row === 21 ? 'Head' : row])),
+    F1: '=SUM(A3:A30)',
+    F2: '=A12+A13',
+    F3: '=SUM(A12:A13)',
+    H12: 'merged',
+  }
+  const deletions = (kind: 'rows' | 'cells') =>
+    [
+      [33, 2],
+      [27, 1],
+      [22, 3],
+      [16, 1],
+      [11, 2],
+      [4, 1],
+      [1, 1],
+    ].map(([index, count]) =>
+      kind === 'rows'
+        ? ({ type: 'row.delete', sheet, index, count } as const)
+        : ({ type: 'range.deleteCells', sheet, range: `A${index! + 1}:B${index! + count!}`, shift: 'up' } as const),
+    )
+  for (const kind of ['rows', 'cells'] as const) {
+    const [together, apart] = [0, 1].map(() => {
+      const workbook = workbookOf(cells, { Other: { A1: '=SUM(Sheet1!A5:A28)', A2: '=Sheet1!A17' } })
+      const style = { fill: '#FF0000' }
+      change(
+        workbook,
+        { type: 'table.create', sheet, range: 'D21:D40' },
+        { type: 'range.merge', sheet, range: 'H12:H15' },
+        { type: 'sheet.freezePanes.set', sheet, rows: 6, columns: 0 },
+        { type: 'row.height.set', sheet, index: 29, count: 1, size: 40 },
+        { type: 'note.set', sheet, address: 'A20', note: 'here' },
+        {
+          type: 'conditionalFormatting.add',
+          sheet,
+          ranges: ['A10:A30'],
+          rule: { type: 'expression', formula: '=A10>$A$18', style },
+        },
+      )
+      return workbook
+    }) as [OpenWorkbook, OpenWorkbook]
+    const state = (workbook: OpenWorkbook) =>
+      workbook.introduce().model.worksheets.map(({ conditionalFormatting, ...rest }) => ({
+        ...rest,
+        conditionalFormatting: conditionalFormatting.map(({ id: _, ...rule }) => rule),
+      }))
+    const before = state(together)
+    change(together, ...deletions(kind))
+    for (const action of deletions(kind)) change(apart, action)
+    expect(state(together)).toEqual(state(apart))
+    together.undo()
+    expect(state(together)).toEqual(before)
+  }
+})
+
 test('formulas follow new values after rows came and went', () => {
   const workbook = workbookOf({ A2: 10, A3: 20, F9: '=SUM(A2:A3)' })
   const set = (address: string, value: number) =>

@@ -11,6 +11,7 @@ import type { Steps } from '@/kernels/frame'
 import { withMove } from '../cell-moves'
 import { areaName, cellName, columnName, parseArea } from '../package/references'
 import { changedArea } from '../formula'
+import { closedUp, spreadOut } from '../intervals'
 import { type Area, LAST_COLUMN, LAST_ROW, PAGE_ROWS, type Sheet, type SheetTable, WHOLE_SHEET } from '../store'
 import type { ActionContext } from './context'
 import { filterRows } from './filters'
@@ -55,12 +56,9 @@ export function* followChange(
  * Cells that other ones stand in after rows or columns came, went or changed places: formulas that read them along with
  * others have new results, though their ranges may be called as before. Of deleted ones it is where the gap closed.
  */
-function rearrangedCells({ type, axis, index, count, ...change }: AxisChange): Area {
-  const destination = 'destination' in change ? change.destination : index
-  const [first, last] = [
-    Math.min(index, destination),
-    Math.max(index, destination) + (type === 'delete' ? 1 : count) - 1,
-  ]
+function rearrangedCells(change: AxisChange): Area {
+  const { axis } = change
+  const [first, last] = rearrangedLines(change)
   const { from = 0, to = Infinity } = 'from' in change ? change : {}
   return axis === 'row'
     ? { top: Math.min(first, LAST_ROW), bottom: Math.min(last, LAST_ROW), left: from, right: Math.min(to, LAST_COLUMN) }
@@ -70,6 +68,16 @@ function rearrangedCells({ type, axis, index, count, ...change }: AxisChange): A
         top: from,
         bottom: Math.min(to, LAST_ROW),
       }
+}
+
+function rearrangedLines(change: AxisChange): readonly [number, number] {
+  if (change.type === 'reorder') {
+    const { index, count, destination } = change
+    return [Math.min(index, destination), Math.max(index, destination) + count - 1]
+  }
+  const { type, intervals } = change
+  const [first, last] = [intervals[0]!, intervals.at(-1)!]
+  return [first.index, type === 'delete' ? last.index - last.before : last.index + last.count - 1]
 }
 
 /**
@@ -295,9 +303,11 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
     })
     if (next[breaks]) next[breaks] = [...new Set(next[breaks] as number[])].sort((one, other) => one - other)
     const frozen = isRow ? 'frozenRows' : 'frozenColumns'
-    if (settings[frozen] && change.type !== 'reorder' && change.index < settings[frozen]) {
-      const count = change.type === 'insert' ? change.count : -Math.min(change.count, settings[frozen] - change.index)
-      next[frozen] = settings[frozen] + count
+    const count = settings[frozen]
+    if (count && change.type !== 'reorder') {
+      const { type, intervals } = change
+      const left = type === 'insert' ? spreadOut(count - 1, intervals) + 1 : closedUp(count, intervals)
+      if (left !== count) next[frozen] = left
     }
     const titles = isRow ? 'printTitleRows' : 'printTitleColumns'
     const area = settings[titles] ? parseArea(settings[titles]) : undefined
@@ -397,6 +407,9 @@ function followAnchor<T extends { readonly row: number; readonly column: number 
   if (!('axis' in change) || change.sheet !== sheet || ('from' in change && change.from !== undefined)) return anchor
   const name = change.axis
   // When the cell below it is gone, it stands where the gap closed.
-  const place = followStretch(anchor[name], anchor[name], change)?.[0] ?? change.index
+  const place =
+    change.type === 'delete'
+      ? closedUp(anchor[name], change.intervals)
+      : (followStretch(anchor[name], anchor[name], change)?.[0] ?? anchor[name])
   return place === anchor[name] ? anchor : { ...anchor, [name]: place }
 }

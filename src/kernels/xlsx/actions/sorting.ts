@@ -53,7 +53,7 @@ function* shortenTable(context: ActionContext, key: number, area: Area, count: n
   )
   if (!table) return
   const emptied = { ...area, top: area.bottom - count + 1 }
-  if (table.totalsRows) yield* changeCells(context, key, emptied, 'row', 'delete')
+  if (table.totalsRows) yield* changeCells(context, key, [emptied], 'row', 'delete')
   else {
     const next = { ...table, area: { ...table.area, bottom: emptied.top - 1 } }
     sheet.tables = sheet.tables.map((one) => (one === table ? next : one))

@@ -1,5 +1,6 @@
 import type { ReferenceChange } from '../calculation'
 import type { Steps } from '@/kernels/frame'
+import type { SpreadsheetAction, SpreadsheetActionOf } from '@/spreadsheet/session/model'
 import {
   type Area,
   type ArrayArea,
@@ -16,7 +17,8 @@ import {
   type SheetTable,
 } from '../store'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize, cellOf } from './context'
-import { cellName } from '../package/references'
+import { closedUp, type Interval, intervalsOf, spreadOut } from '../intervals'
+import { cellName, parseArea } from '../package/references'
 import { moved } from './copy'
 import { takeRules } from './rules'
 import { writeFormula, writeValue } from './cell-input'
@@ -32,12 +34,13 @@ import {
 import { formatColumns, joinColumns } from './row-column-formats'
 
 type Axis = 'row' | 'column'
+type ShapeChange = Extract<AxisChange, { intervals: unknown }>
 
 export const structureHandlers: ActionHandlers = {
   'row.insert': ({ sheet, index, count }, context) => insert(context, sheet, 'row', index, count),
   'column.insert': ({ sheet, index, count }, context) => insert(context, sheet, 'column', index, count),
-  'row.delete': ({ sheet, index, count }, context) => remove(context, sheet, 'row', index, count),
-  'column.delete': ({ sheet, index, count }, context) => remove(context, sheet, 'column', index, count),
+  'row.delete': ({ sheet, index, count }, context) => remove(context, sheet, 'row', [{ index, count }]),
+  'column.delete': ({ sheet, index, count }, context) => remove(context, sheet, 'column', [{ index, count }]),
   'row.move': ({ sheet, index, count, destination }, context) =>
     reorder(context, sheet, 'row', index, count, destination),
   'column.move': ({ sheet, index, count, destination }, context) =>
@@ -47,7 +50,7 @@ export const structureHandlers: ActionHandlers = {
     const area = areaOf(range)
     const axis = shift === 'down' ? 'row' : 'column'
     const { key } = context.edit(reference)
-    yield* changeCells(context, key, area, axis, 'insert')
+    yield* changeCells(context, key, [area], axis, 'insert')
     return areaSize(area)
   },
 
@@ -55,7 +58,7 @@ export const structureHandlers: ActionHandlers = {
     const area = areaOf(range)
     const axis = shift === 'up' ? 'row' : 'column'
     const { key } = context.edit(reference)
-    yield* changeCells(context, key, area, axis, 'delete')
+    yield* changeCells(context, key, [area], axis, 'delete')
     return areaSize(area)
   },
 
@@ -76,14 +79,10 @@ function* insert(context: ActionContext, reference: string, axis: Axis, index: n
   if (index > last || (end >= index && end + count > last)) {
     throw new Error('Cells with content would be pushed off the sheet')
   }
-  const change: AxisChange = { type: 'insert', sheet: key, axis, index, count }
+  const change: ShapeChange = { type: 'insert', sheet: key, axis, intervals: intervalsOf([{ index, count }]) }
   refuseCutArrays(sheet, change)
   if (axis === 'row') {
-    const stretches: RowStretch[] = [
-      { from: 0, to: 0, count: index },
-      { from: index, to: index + count, count: LAST_ROW + 1 - index - count },
-    ]
-    yield* context.workbook.replaceCellsInSteps(key, (cells, owner) => mapRows(cells, owner, stretches))
+    yield* context.workbook.replaceCellsInSteps(key, (cells, owner) => mapRows(cells, owner, spreadRows(index, count)))
     inheritRowLooks(context, key, index, count)
   } else {
     context.workbook.replaceCells(key, (cells, owner) =>
@@ -98,7 +97,7 @@ function* insert(context: ActionContext, reference: string, axis: Axis, index: n
     next.columns = moveColumnFormats(next.columns, change)
     inheritColumnLooks(context, key, index, count)
   }
-  yield* follow(context, key, change, (one) => (one >= index + count ? one - count : one))
+  yield* follow(context, key, change, (one) => closedUp(one, change.intervals))
   if (axis === 'row') calculateNewRows(context, key, index, count)
   const next = context.workbook.edit(key)
   if (axis === 'row') next.rowCount = Math.min(next.rowCount + count, LAST_ROW + 1)
@@ -106,32 +105,93 @@ function* insert(context: ActionContext, reference: string, axis: Axis, index: n
   return count
 }
 
-function* remove(context: ActionContext, reference: string, axis: Axis, index: number, count: number): Steps<number> {
+function* remove(
+  context: ActionContext,
+  reference: string,
+  axis: Axis,
+  stretches: readonly { readonly index: number; readonly count: number }[],
+): Steps<number> {
   const { key } = context.edit(reference)
   const sheet = context.workbook.sheet(key)!
-  const change: AxisChange = { type: 'delete', sheet: key, axis, index, count }
+  const intervals = intervalsOf(stretches)
+  const count = countOf(intervals)
+  const change: ShapeChange = { type: 'delete', sheet: key, axis, intervals }
   refuseCutArrays(sheet, change)
+  keepMergedContent(context, key, change)
   if (axis === 'row') {
-    const stretches: RowStretch[] = [
-      { from: 0, to: 0, count: index },
-      { from: index + count, to: index, count: LAST_ROW + 1 - index - count },
-    ]
-    keepMergedContent(context, key, change)
-    yield* context.workbook.replaceCellsInSteps(key, (cells, owner) => mapRows(cells, owner, stretches))
+    const rest = remainingRows(intervals)
+    yield* context.workbook.replaceCellsInSteps(key, (cells, owner) => mapRows(cells, owner, rest))
   } else {
-    keepMergedContent(context, key, change)
     const width = (sheet.cells.usedArea()?.right ?? -1) + 1
     context.workbook.replaceCells(key, (cells, owner) =>
-      mapColumns(cells, owner, (column) => (column < index ? column : column + count), width),
+      mapColumns(cells, owner, (column) => spreadOut(column, intervals), width),
     )
     const next = context.workbook.edit(key)
     next.columns = moveColumnFormats(next.columns, change)
   }
-  yield* follow(context, key, change, (one) => (one >= index ? one + count : one))
+  yield* follow(context, key, change, (one) => spreadOut(one, intervals))
   const next = context.workbook.edit(key)
   if (axis === 'row') next.rowCount = Math.max(next.rowCount - count, 100)
   else next.columnCount = Math.max(next.columnCount - count, 26)
   return count
+}
+
+const countOf = (intervals: readonly Interval[]): number => {
+  const last = intervals.at(-1)
+  return last ? last.before + last.count : 0
+}
+
+/** The rows before and after new ones. */
+const spreadRows = (index: number, count: number): RowStretch[] => [
+  { from: 0, to: 0, count: index },
+  { from: index, to: index + count, count: LAST_ROW + 1 - index - count },
+]
+
+/** The rows between and after those that go. */
+function remainingRows(intervals: readonly Interval[]): RowStretch[] {
+  const rest: RowStretch[] = []
+  let from = 0
+  for (const { index, count, before } of [
+    ...intervals,
+    { index: LAST_ROW + 1, count: 0, before: countOf(intervals) },
+  ]) {
+    if (index > from) rest.push({ from, to: from - before, count: index - from })
+    from = index + count
+  }
+  return rest
+}
+
+export type Deletion = SpreadsheetActionOf<'row.delete' | 'range.deleteCells'>
+
+/** Whether an action deletes rows, or cells of the same columns, above those that the one before it deletes. */
+export function isDeletedAlong(deletion: SpreadsheetAction, next: unknown): next is Deletion {
+  const other = next as Partial<Deletion> | undefined
+  if (other?.type !== deletion.type || other.sheet !== deletion.sheet) return false
+  if (deletion.type === 'row.delete') {
+    const { index, count } = other as SpreadsheetActionOf<'row.delete'>
+    return index + count <= deletion.index
+  }
+  if (deletion.type !== 'range.deleteCells') return false
+  const { range, shift } = other as SpreadsheetActionOf<'range.deleteCells'>
+  if (shift !== 'up' || deletion.shift !== 'up') return false
+  const [area, below] = [parseArea(range), parseArea(deletion.range)]
+  return !!area && !!below && area.left === below.left && area.right === below.right && area.bottom < below.top
+}
+
+/**
+ * Carries out deletions of which each stands above the one before it. Together they cost what one does: whatever refers
+ * to cells follows once.
+ */
+export function* deleteTogether(context: ActionContext, deletions: readonly Deletion[]): Steps<number[]> {
+  const { sheet } = deletions[0]!
+  const areas = deletions.flatMap((one) => (one.type === 'range.deleteCells' ? areaOf(one.range) : []))
+  if (areas.length) {
+    yield* changeCells(context, context.edit(sheet).key, areas, 'row', 'delete')
+    return areas.map(areaSize)
+  }
+  const rows = deletions.flatMap((one) => (one.type === 'row.delete' ? one : []))
+  yield* remove(context, sheet, 'row', rows)
+  return rows.map(({ count }) => count)
 }
 
 function* reorder(
@@ -248,22 +308,26 @@ function followTables(context: ActionContext, sheet: Sheet, change: AxisChange):
     if (change.axis === 'row' || width === table.columns.length) {
       return [table === old && area === old.area ? old : { ...table, area }]
     }
-    const columns = [...table.columns]
-    if (change.type === 'delete') {
-      const first = Math.max(change.index - old.area.left, 0)
-      columns.splice(first, columns.length - width)
-    } else {
-      const names = new Set(columns.map(({ name }) => name.toLowerCase()))
-      const added = Array.from({ length: width - columns.length }, (_, offset) => {
-        let number = 1
-        while (names.has(`column${number}`)) number++
-        names.add(`column${number}`)
-        const name = `Column${number}`
-        if (table.headerRows) headings.push([area.top, change.index + offset, name])
-        return { name }
-      })
-      columns.splice(change.index - old.area.left, 0, ...added)
+    const { type, intervals } = change as ShapeChange
+    if (type === 'delete') {
+      const columns = Array.from(
+        { length: width },
+        (_, offset) => table.columns[spreadOut(area.left + offset, intervals) - old.area.left]!,
+      )
+      return [{ ...table, area, columns }]
     }
+    const names = new Set(table.columns.map(({ name }) => name.toLowerCase()))
+    const columns = Array.from({ length: width }, (_, offset) => {
+      const column = area.left + offset
+      const former = closedUp(column, intervals)
+      if (spreadOut(former, intervals) === column) return table.columns[former - old.area.left]!
+      let number = 1
+      while (names.has(`column${number}`)) number++
+      names.add(`column${number}`)
+      const name = `Column${number}`
+      if (table.headerRows) headings.push([area.top, column, name])
+      return { name }
+    })
     return [{ ...table, area, columns }]
   })
   const isSame = next.length === sheet.tables.length && next.every((table, index) => table === sheet.tables[index])
@@ -284,13 +348,13 @@ function isWithin(
 }
 
 /** What merged cells show stands in their first one: when that one goes, it moves into the first that stays. */
-function keepMergedContent(context: ActionContext, key: number, change: Extract<AxisChange, { axis: unknown }>): void {
+function keepMergedContent(context: ActionContext, key: number, { axis, intervals }: ShapeChange): void {
   const { engine, workbook } = context
-  const isRow = change.axis === 'row'
-  const end = change.index + change.count
+  const isRow = axis === 'row'
   for (const { top, left, bottom, right } of workbook.sheet(key)!.merges) {
     const [first, last] = isRow ? [top, bottom] : [left, right]
-    if (first < change.index || first >= end || last < end) continue
+    const end = spreadOut(closedUp(first, intervals), intervals)
+    if (end === first || end > last) continue
     workbook.keep()
     const from = workbook.sheet(key)!
     const to = workbook.edit(key)
@@ -350,16 +414,15 @@ function inheritColumnLooks(context: ActionContext, key: number, index: number, 
 }
 
 /** Fixed arrays change only as a whole. */
-function refuseCutArrays(sheet: Sheet, change: AxisChange): void {
+function refuseCutArrays(sheet: Sheet, { type, axis, intervals }: ShapeChange): void {
   for (const array of sheet.arrays.values()) {
     if (array.dynamic) continue
-    const [first, last] = change.axis === 'row' ? [array.top, array.bottom] : [array.left, array.right]
-    const end = change.index + change.count
-    const isCut =
-      change.type === 'insert'
-        ? change.index > first && change.index <= last
-        : change.index <= last && end > first && !(change.index <= first && end > last)
-    if (isCut) throw new Error('You can’t change part of an array')
+    const [first, last] = axis === 'row' ? [array.top, array.bottom] : [array.left, array.right]
+    const left =
+      type === 'insert'
+        ? spreadOut(last, intervals) - spreadOut(first, intervals) + 1
+        : closedUp(last + 1, intervals) - closedUp(first, intervals)
+    if (left > 0 && left !== last - first + 1) throw new Error('You can’t change part of an array')
   }
 }
 
@@ -368,27 +431,29 @@ function isTorn(area: Area, change: Extract<AxisChange, { type: 'reorder' }>): b
   return reorderedIndex(last, change) - reorderedIndex(first, change) !== last - first
 }
 
-/** Inserts or deletes a block of cells; those behind it in its rows or columns move. */
+/**
+ * Inserts or deletes blocks of cells; those behind them in their rows or columns move. Several blocks, of which none
+ * touches another, are deleted rows of the same columns.
+ */
 export function* changeCells(
   context: ActionContext,
   key: number,
-  area: Area,
+  areas: readonly Area[],
   axis: Axis,
   type: 'insert' | 'delete',
 ): Steps<void> {
   const sheet = context.workbook.sheet(key)!
   const isRow = axis === 'row'
-  const [index, count] = isRow ? [area.top, area.bottom - area.top + 1] : [area.left, area.right - area.left + 1]
+  const intervals = intervalsOf(
+    areas.map(({ top, left, bottom, right }) =>
+      isRow ? { index: top, count: bottom - top + 1 } : { index: left, count: right - left + 1 },
+    ),
+  )
+  const [{ index, count }] = intervals as [Interval]
+  for (const area of areas) refuseCutBlocks(sheet, area, axis, type)
+  if (areas.length > 1 && sheet.tables.some((table) => isEmptied(table, areas[0]!, intervals))) refuseCut()
+  const area: Area = isRow ? { ...areas[0]!, top: index, bottom: index + count - 1 } : areas[0]!
   const behind: Area = isRow ? { ...area, bottom: LAST_ROW } : { ...area, right: LAST_COLUMN }
-  // A table grows and shrinks with rows or columns that go through all of it.
-  const tables = sheet.tables.filter((table) => !isThrough(table, area, axis, type))
-  const solid = [...sheet.merges, ...tables.map((table) => table.area), ...sheet.arrays.values()]
-  if (solid.some((one) => intersection(one, behind) && !encloses(behind, one))) {
-    throw new Error('This would cut merged cells, a table or an array')
-  }
-  if (type === 'delete' && solid.some((one) => intersection(one, area) && !encloses(area, one))) {
-    throw new Error('This would cut merged cells, a table or an array')
-  }
   const used = sheet.cells.usedArea()
   if (type === 'insert' && used) {
     const end = isRow ? used.bottom : used.right
@@ -399,36 +464,49 @@ export function* changeCells(
       if (isPushed) throw new Error('Cells with content would be pushed off the sheet')
     }
   }
-  const change: AxisChange = {
+  const change: ShapeChange = {
     type,
     sheet: key,
     axis,
-    index,
-    count,
+    intervals,
     ...(isRow ? { from: area.left, to: area.right } : { from: area.top, to: area.bottom }),
   }
   if (isRow) {
-    const rest = LAST_ROW + 1 - index - count
-    const stretches: RowStretch[] = [
-      { from: 0, to: 0, count: index },
-      type === 'insert'
-        ? { from: index, to: index + count, count: rest }
-        : { from: index + count, to: index, count: rest },
-    ]
+    const stretches = type === 'insert' ? spreadRows(index, count) : remainingRows(intervals)
     yield* context.workbook.replaceCellsInSteps(key, (cells, owner) =>
       mapRows(cells, owner, stretches, area.left, area.right),
     )
   } else shiftAcross(context, key, area, type)
-  const step = type === 'insert' ? count : -count
+  const former = (one: number) => (type === 'delete' ? spreadOut(one, intervals) : closedUp(one, intervals))
   const isMoved = (row: number, column: number) =>
     contains(behind, row, column) && (type === 'delete' || (isRow ? row : column) >= index + count)
   const next = context.workbook.edit(key)
   followArrays(context, next, change)
   followTables(context, next, change)
   yield* followChange(context, change, key, (row, column) =>
-    isMoved(row, column) ? (isRow ? [row - step, column] : [row, column - step]) : [row, column],
+    isMoved(row, column) ? (isRow ? [former(row), column] : [row, former(column)]) : [row, column],
   )
   if (isRow && type === 'insert') calculateNewRows(context, key, index, count)
+}
+
+function refuseCutBlocks(sheet: Sheet, area: Area, axis: Axis, type: 'insert' | 'delete'): void {
+  const behind: Area = axis === 'row' ? { ...area, bottom: LAST_ROW } : { ...area, right: LAST_COLUMN }
+  // A table grows and shrinks with rows or columns that go through all of it.
+  const tables = sheet.tables.filter((table) => !isThrough(table, area, axis, type))
+  const solid = [...sheet.merges, ...tables.map((table) => table.area), ...sheet.arrays.values()]
+  const isCut = (by: Area) => solid.some((one) => intersection(one, by) && !encloses(by, one))
+  if (isCut(behind) || (type === 'delete' && isCut(area))) refuseCut()
+}
+
+function refuseCut(): never {
+  throw new Error('This would cut merged cells, a table or an array')
+}
+
+/** Whether none of a table's own rows is left when several blocks of them go. */
+function isEmptied({ area, headerRows, totalsRows }: SheetTable, block: Area, intervals: readonly Interval[]): boolean {
+  const [first, end] = [area.top + headerRows, area.bottom - totalsRows + 1]
+  const isWide = block.left <= area.left && block.right >= area.right
+  return isWide && closedUp(first, intervals) === closedUp(end, intervals)
 }
 
 /** Whether inserted or deleted cells are whole rows or columns of a table's own, beside its headings and totals. */

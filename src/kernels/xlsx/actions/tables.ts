@@ -135,7 +135,7 @@ function* changeTotalsRow(context: ActionContext, key: number, area: Area, isAdd
   const below = { ...area, top: area.bottom + 1, bottom: area.bottom + 1 }
   let isFree = true
   context.workbook.sheet(key)!.cells.forEachIn(below, () => (isFree = false))
-  if (!isFree) yield* changeCells(context, key, below, 'row', 'insert')
+  if (!isFree) yield* changeCells(context, key, [below], 'row', 'insert')
 }
 
 /** A new totals row says what it said before, else it adds up or counts the last column. */

@@ -1,5 +1,6 @@
 import { sheetPrefixText } from '@/spreadsheet/session/model'
 import type { CellPlace, ReferenceChange } from '../calculation'
+import { closedUp, spreadOut } from '../intervals'
 import { type Area, contains, LAST_COLUMN, LAST_ROW, type SheetArea } from '../store'
 import type { WorkbookNames } from './compile/names'
 import { resolveTablePart } from './compile/resolve'
@@ -37,17 +38,16 @@ function changedSide(
   last: number,
   change: Extract<ReferenceChange, { type: 'insert' | 'delete' | 'reorder' }>,
 ): [number, number] | undefined {
-  const { index, count } = change
   if (change.type === 'insert') {
-    const next = [from, to].map((at) => (at >= index ? at + count : at))
-    return next[0]! > last ? undefined : [next[0]!, Math.min(last, next[1]!)]
+    const first = spreadOut(from, change.intervals)
+    return first > last ? undefined : [first, Math.min(last, spreadOut(to, change.intervals))]
   }
-  const end = index + count
   if (change.type === 'delete') {
-    if (from >= index && to < end) return undefined
-    return [from >= end ? from - count : Math.min(from, index), to >= end ? to - count : to >= index ? index - 1 : to]
+    const [first, end] = [closedUp(from, change.intervals), closedUp(to + 1, change.intervals)]
+    return first < end ? [first, end - 1] : undefined
   }
-  const { destination } = change as Extract<typeof change, { type: 'reorder' }>
+  const { index, count, destination } = change as Extract<typeof change, { type: 'reorder' }>
+  const end = index + count
   const [low, high] = [Math.min(index, destination), Math.max(end, destination + count)]
   if (from <= low && to >= high - 1) return [from, to]
   const moved = (at: number) => {

@@ -194,9 +194,13 @@ describe('formulas follow', () => {
   const place = (address: string) => ({ sheet: 1, ...parseCellAddress(address) })
   const rows = { sheet: 1, axis: 'row' } as const
   it.each<[string, ReferenceChange, string]>([
-    ['SUM(A1:A9)+$A$5', { type: 'insert', ...rows, index: 4, count: 2 }, 'SUM(A1:A11)+$A$7'],
-    ['SUM(A1:A9)+A5', { type: 'delete', ...rows, index: 3, count: 3 }, 'SUM(A1:A6)+#REF!'],
-    ['A:A+3:3', { type: 'insert', ...rows, index: 0, count: 1 }, 'A:A+4:4'],
+    [
+      'SUM(A1:A9)+$A$5',
+      { type: 'insert', ...rows, intervals: [{ index: 4, count: 2, before: 0 }] },
+      'SUM(A1:A11)+$A$7',
+    ],
+    ['SUM(A1:A9)+A5', { type: 'delete', ...rows, intervals: [{ index: 3, count: 3, before: 0 }] }, 'SUM(A1:A6)+#REF!'],
+    ['A:A+3:3', { type: 'insert', ...rows, intervals: [{ index: 0, count: 1, before: 0 }] }, 'A:A+4:4'],
     ['A1+B1', { type: 'reorder', ...rows, index: 0, count: 1, destination: 2 }, 'A3+B3'],
     [
       'A1+B1',

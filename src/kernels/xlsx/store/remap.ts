@@ -28,10 +28,12 @@ export function* mapRows(
   }, 0)
   const length = Math.max(Math.ceil(last / PAGE_ROWS), isWhole ? 0 : grid.blocks.length)
   const blocks: (RowBlock | undefined)[] = []
+  let first = 0
   for (let index = 0; index < length; index++) {
     if (index % 16 === 0) yield index / length
     const top = index * PAGE_ROWS
-    const parts = partsWithin(sorted, top)
+    while (first < sorted.length && sorted[first]!.to + sorted[first]!.count <= top) first++
+    const parts = partsWithin(sorted, first, top)
     const old = grid.blocks[index]
     const stays = parts.length === 1 && parts[0]!.from === top && parts[0]!.count === PAGE_ROWS
     blocks.push(stays ? old : buildBlock(grid, owner, parts, top, old, left, right))
@@ -39,10 +41,11 @@ export function* mapRows(
   return new CellGrid(owner, grid.texts, blocks)
 }
 
-/** What the rows of one block are made of. */
-function partsWithin(stretches: readonly RowStretch[], top: number): RowStretch[] {
+/** What the rows of one block are made of, from one of the sorted stretches on. */
+function partsWithin(sorted: readonly RowStretch[], next: number, top: number): RowStretch[] {
   const parts: RowStretch[] = []
-  for (const { from, to, count } of stretches) {
+  for (; next < sorted.length && sorted[next]!.to < top + PAGE_ROWS; next++) {
+    const { from, to, count } = sorted[next]!
     const first = Math.max(to, top)
     const end = Math.min(to + count, top + PAGE_ROWS)
     if (first < end) parts.push({ from: from + first - to, to: first, count: end - first })
