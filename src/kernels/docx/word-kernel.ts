@@ -188,7 +188,10 @@ export class WordKernel {
 
   /** Holds a document that no package was made of yet. Its ids stay as they are. */
   openModel(model: WordDocument): void {
-    const bytes = createPackage({ theme: model, styles: writeDocumentDefaults(model.styles) })
+    const styles = writeDocumentDefaults(model.styles)
+    // Blanks made of underlined spaces have their line at a paragraph's end, too.
+    const settings = '<w:compat><w:ulTrailSpace/></w:compat>'
+    const bytes = createPackage({ theme: model, styles, settings })
     const paragraphIds = new ParagraphIds()
     for (const { id } of paragraphsOf(model)) {
       const paraId = paraIdOfBlockId(id)

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { createApp, defineComponent, h, nextTick, shallowRef } from 'vue'
 import {
+  contentControlText,
   createBlankDocument,
   createParagraph,
   numberingPresets,
@@ -126,6 +127,24 @@ test.each<[string, keys: string, offset: number, shown: [string, string]]>([
   await nextTick()
   await userEvent.keyboard('{Backspace}')
   await expect.poll(shown).toEqual([expected.join('')])
+})
+
+test.each([
+  ['x', 'Annx'],
+  ['{ArrowRight}x', 'Ann'],
+  ['{End}xy{Backspace}{Backspace}z', 'Ann'],
+  ['{End}{ArrowLeft}x', 'Annx'],
+])('at the end of a content control, %s leaves "%s" in it', async (keys, held) => {
+  const { caret, controller } = await mountCanvas(paragraphs('To Ann'))
+  const range = { anchor: { blockId: 'p0', offset: 3 }, focus: { blockId: 'p0', offset: 6 } }
+  controller.execute({ type: 'contentControl.insert', range })
+  await caret('p0', 6)
+  await userEvent.keyboard(keys)
+  const text = () => {
+    const document = controller.getDocument()
+    return contentControlText(document, document.contentControls[0]!)
+  }
+  await expect.poll(text).toBe(held)
 })
 
 test('Up and Down go by lines, and in tables to the cell above and below', async () => {

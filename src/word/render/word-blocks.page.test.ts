@@ -120,6 +120,17 @@ test.each([
     .toBeLessThan(1)
 })
 
+test.each([
+  ['Name:    ', true],
+  ['Name: ', false],
+])('underlined spaces at the end of %j have a line: %s', (text, isLined) => {
+  const own = paragraph('p', text)
+  const children = own.children.map((node) => ({ ...node, format: { underline: 'single' } }) as InlineNode)
+  const { element } = mountBlocks([{ ...own, children }])
+  const last = [...element.querySelectorAll('.qrn-kit-docx-word-inline--text')].at(-1)!
+  expect(getComputedStyle(last).textDecorationLine).toBe(isLined ? 'underline' : 'none')
+})
+
 test('tabs that follow each other go on to the next stops, and are counted from the margin in centred lines', async () => {
   const tab = (id: string) => ({ id, type: 'tab' as const })
   const [a, b] = ['a', 'b'].map((text) => paragraph(text, text).children)

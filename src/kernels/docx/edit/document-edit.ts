@@ -9,6 +9,7 @@ import {
   createParagraph,
   formatAtOffset,
   hasLockedContents,
+  isTypedIn,
   type InlineNode,
   type GroupNode,
   inlineLength,
@@ -58,9 +59,6 @@ import {
   stretchBetweenBreaks,
   typeText,
 } from './inline-edit'
-
-/** Kinds of content controls that hold text of one's own. */
-const TYPED_IN: ReadonlySet<string | undefined> = new Set([undefined, 'text', 'richText', 'comboBox', 'date'])
 
 export type EmbeddedContent =
   | { readonly kind: 'html' | 'text'; readonly text: string }
@@ -277,7 +275,7 @@ export class DocumentEdit {
     const offset = Math.min(at.offset, inlineLength(paragraph.children))
     const open = stretchBetweenBreaks(paragraph.children, at)
       ? undefined
-      : (this.controlEndingAt(paragraph, offset) ??
+      : (this.controlEndingAt(paragraph, { ...at, offset }) ??
         (commentId === undefined ? undefined : commentEndingAt(paragraph.children, offset, commentId)))
     if (open) {
       const { children } = open
@@ -307,7 +305,9 @@ export class DocumentEdit {
     const offset = Math.min(at.offset, inlineLength(paragraph.children))
     const areWords = nodes.length > 0 && nodes.every(({ type }) => type === 'text' || type === 'tab')
     const control =
-      areWords && !stretchBetweenBreaks(paragraph.children, at) ? this.controlEndingAt(paragraph, offset) : undefined
+      areWords && !stretchBetweenBreaks(paragraph.children, at)
+        ? this.controlEndingAt(paragraph, { ...at, offset })
+        : undefined
     if (control) return this.growContainer({ ...at, offset }, control, nodes)
     // Links can't stand in links, nor insertions in others.
     const around = new Set(containersAt(paragraph.children, offset).map(({ type }) => type))
@@ -336,11 +336,12 @@ export class DocumentEdit {
   }
 
   /** The innermost control within the text that ends there and takes text, an emptied one too: typing goes on in it. */
-  private controlEndingAt(paragraph: ParagraphBlock, offset: number): GroupNode | undefined {
+  private controlEndingAt(paragraph: ParagraphBlock, { offset, isBehindControl }: WordPosition): GroupNode | undefined {
+    if (isBehindControl) return undefined
     const open = new Set(
       this.units.contentControls.flatMap((control) => {
-        const { blockIds, inlineNodeId, type } = control
-        const isOpen = blockIds?.includes(paragraph.id) && TYPED_IN.has(type) && !hasLockedContents(control)
+        const { blockIds, inlineNodeId } = control
+        const isOpen = blockIds?.includes(paragraph.id) && isTypedIn(control)
         return isOpen && inlineNodeId !== undefined ? [inlineNodeId] : []
       }),
     )

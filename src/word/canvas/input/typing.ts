@@ -10,6 +10,7 @@ import {
   isListItem,
   numberingPresets,
   paragraphText,
+  placeBehindControl,
   promptAt,
   type ParagraphBlock,
   type TextRange,
@@ -87,8 +88,12 @@ const leaveList = (paragraph: ParagraphBlock, keepsIndent = false): DocxCommand 
 /** Turns what is typed into commands. Each gesture is one write; it keeps nothing itself. */
 export function createTyping({ props, ranges, editingRange, write }: TypingPorts): Typing {
   const paragraphAt = (blockId: string) => props.document && findParagraph(props.document, blockId)
-  const remove = (anchor: WordPosition, focus: WordPosition) =>
-    write([{ type: 'text.delete', range: { anchor, focus } }])
+  /** `caret`: where one goes on, unless it is the usual place. */
+  const remove = (anchor: WordPosition, focus: WordPosition, caret?: WordPosition) =>
+    write([
+      { type: 'text.delete', range: { anchor, focus } },
+      ...(caret ? [{ type: 'selection.set', selection: { kind: 'text', ...caretAt(caret) } } as const] : []),
+    ])
 
   function neighbour(blockId: string, step: 1 | -1) {
     const container = ranges.paragraphContainer(blockId)
@@ -192,7 +197,9 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
               : paragraph
                 ? previousGraphemeBoundary(text, caret.offset)
                 : caret.offset - 1
-        return remove({ blockId: caret.blockId, offset: start }, caret)
+        const place = { blockId: caret.blockId, offset: start }
+        // What stood behind a content control is written anew behind it.
+        return remove(place, caret, props.document && placeBehindControl(props.document, place))
       }
       if (!paragraph) return
       const breakId = outerBreak(paragraph.children, 'start')
@@ -222,7 +229,7 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
             : unit === 'word'
               ? nextWordBoundary(text, caret.offset)
               : nextGraphemeBoundary(text, caret.offset)
-        return remove(caret, { blockId: caret.blockId, offset: end })
+        return remove(caret, { blockId: caret.blockId, offset: end }, caret.isBehindControl ? caret : undefined)
       }
       const sections = joiningSections(paragraph.id, 1)
       if (sections) return write(sections)

@@ -16,6 +16,7 @@ export type TextSelection = WordSelection & { readonly kind?: 'text' }
 export const isTextSelection = (selection: WordSelection | null | undefined): selection is TextSelection =>
   !!selection && (selection.kind ?? 'text') === 'text'
 
+/** Whether the browser shows both at one place. */
 export const isSamePosition = (a: WordPosition, b: WordPosition): boolean =>
   a.blockId === b.blockId && a.offset === b.offset && a.breaks === b.breaks
 

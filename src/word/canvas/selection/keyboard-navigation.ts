@@ -7,6 +7,7 @@ import {
   type ParagraphBlock,
   paragraphText,
   paragraphsOf,
+  placeBehindControl,
   tableCellGrid,
   type TableBlock,
   type TextRange,
@@ -127,13 +128,22 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
     return { blockId: focus.blockId, offset: move(text(paragraph), focus.offset) }
   }
 
+  const leavingControl = (place: WordPosition) =>
+    props.document && props.mode !== 'readonly' && !place.isBehindControl
+      ? placeBehindControl(props.document, place)
+      : undefined
+
   function sideways(range: TextRange, isRight: boolean, byWords: boolean, extends_: boolean): WordPosition {
     if (!byWords && !extends_ && !isCollapsed(range))
       return isRight ? ranges.endOfRange(range) : ranges.startOfRange(range)
     const paragraphs = ranges.documentParagraphs()
     const index = ranges.blockOrder(range.focus.blockId)
     const paragraph = paragraphs[index]!
-    const { offset } = range.focus
+    const { offset, isBehindControl } = range.focus
+    // The end of a content control is a step of its own, so that one can write behind it.
+    if (isBehindControl && !isRight) return { blockId: paragraph.id, offset }
+    const behind = isRight && !extends_ && leavingControl(range.focus)
+    if (behind) return behind
     const words = isRight ? nextWordBoundary : previousWordBoundary
     const letters = isRight ? nextGraphemeBoundary : previousGraphemeBoundary
     const overBreak = props.view === 'web' ? undefined : besideBreak(paragraph, range.focus, isRight ? 1 : -1)
@@ -167,8 +177,11 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
     switch (event.key) {
       case 'Home':
         return startOf((isFar && inReadingOrder(-1, 1)) || paragraph)
-      case 'End':
-        return endOf((isFar && inReadingOrder(paragraphs.length, -1)) || paragraph)
+      case 'End': {
+        const end = endOf((isFar && inReadingOrder(paragraphs.length, -1)) || paragraph)
+        if (event.shiftKey || !isSamePosition(end, range.focus)) return end
+        return leavingControl(range.focus) ?? range.focus
+      }
       case 'ArrowLeft':
       case 'ArrowRight':
         return sideways(range, event.key === 'ArrowRight', isFar, event.shiftKey)

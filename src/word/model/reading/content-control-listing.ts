@@ -2,6 +2,7 @@ import type { ContentControl } from '../records/annotation'
 import type { WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
 import type { TextRange, WordPosition, WordSelection } from '../records/position'
+import { hasLockedContents } from '../review/content-control-guard'
 import { blockOfLine, plainRunsText, type SideLine, sideTextsWith } from '../text/side-text'
 import { inlineOffsetOf } from '../text/span'
 import { blockPlainText, inlineLength, inlineNodeLength, inlineText, isEmptyInlines } from '../text/text'
@@ -64,6 +65,21 @@ function rangeOfBlocks(document: WordDocument, { blockIds = [] }: ContentControl
   return { anchor: { blockId: first.id, offset: 0 }, focus: end }
 }
 
+/** Kinds of content controls that hold text of one's own. */
+const TYPED_IN: ReadonlySet<string | undefined> = new Set([undefined, 'text', 'richText', 'comboBox', 'date'])
+
+/** Whether people write in a control's text. */
+export const isTypedIn = (control: ContentControl): boolean => TYPED_IN.has(control.type) && !hasLockedContents(control)
+
+/** The place behind the control that ends at another one, if what is typed there would go on in the control. */
+export function placeBehindControl(document: WordDocument, { blockId, offset }: WordPosition) {
+  const ends = document.contentControls.some((control) => {
+    if (control.inlineNodeId === undefined || !control.blockIds?.includes(blockId) || !isTypedIn(control)) return false
+    return inlineControlRange(document, control)?.focus.offset === offset
+  })
+  return ends ? ({ blockId, offset, isBehindControl: true } as const) : undefined
+}
+
 /** The innermost control that holds the whole selection. */
 export function controlAt(document: WordDocument, { anchor, focus }: WordSelection): ContentControl | undefined {
   const around = document.contentControls.filter((control) => {
@@ -71,8 +87,10 @@ export function controlAt(document: WordDocument, { anchor, focus }: WordSelecti
     if (control.inlineNodeId === undefined) return true
     const range = inlineControlRange(document, control)
     return [anchor, focus].every(
-      ({ blockId, offset }) =>
-        range?.anchor.blockId === blockId && range.anchor.offset <= offset && offset <= range.focus.offset,
+      ({ blockId, offset, isBehindControl }) =>
+        range?.anchor.blockId === blockId &&
+        range.anchor.offset <= offset &&
+        (isBehindControl ? offset < range.focus.offset : offset <= range.focus.offset),
     )
   })
   const inside = new Set(around.map(({ parentId }) => parentId))

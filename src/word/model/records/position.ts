@@ -7,6 +7,8 @@ export interface WordPosition {
    * is the beginning of the text that follows them.
    */
   readonly breaks?: number
+  /** Where a content control ends: the place is behind it. Unless given, what is typed there goes on in the control. */
+  readonly isBehindControl?: true
 }
 
 /** Two places in any order. */

@@ -24,8 +24,9 @@ export const WordInlineRuns: FunctionalComponent<InlineRunsProps> = ({
 }) => {
   const floating: VNode[] = []
   const text = paragraphEnds ? inlineText(nodes) : ''
-  const shownLength = text.replace(/ +$/, '').length
-  const hangsFrom = shownLength < text.length ? offsetStart + shownLength : undefined
+  // Several are a blank to be filled in.
+  const endsInOneSpace = /(^|[^ ]) $/.test(text)
+  const hangsFrom = endsInOneSpace ? offsetStart + text.length - 1 : undefined
   const own: InlineContext = { ...context, floating, ...(hangsFrom && { hangsFrom }) }
   const ending = (): VNode[] => (paragraphEnds ? endOf(text, text.length === floating.length, context) : [])
   const lines = parted

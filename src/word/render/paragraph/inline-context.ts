@@ -19,7 +19,7 @@ export interface InlineContext {
   readonly isContentsList?: boolean
   /** That of the paragraph, where its text runs in both and tabs must keep their sides apart. */
   readonly direction?: 'ltr' | 'rtl'
-  /** From here on the paragraph has nothing but spaces. */
+  /** The place of a single space that ends the paragraph. */
   readonly hangsFrom?: number
   /** Room between East Asian and other letters: places to points before the character there. */
   readonly gaps?: ReadonlyMap<number, number>

@@ -67,7 +67,7 @@ export function drawText(node: TextNode, offset: number, context: InlineContext)
   const { format, css } = lookOf(node.format, context)
   const symbols = splitSymbolRuns(node, mergeFormats<TextFormat>(context.textFormat, format))
   if (!symbols) {
-    // Nothing is drawn under the spaces that a paragraph ends with.
+    // Nothing is drawn under a space that somebody left at a paragraph's end.
     const shown = context.hangsFrom === undefined ? node.text.length : Math.max(0, context.hangsFrom - offset)
     if (shown >= node.text.length || !css.includes('text-decoration')) {
       return drawPiece(node.id, node.text, offset, format, css, context)
