@@ -64,6 +64,7 @@ export {
   createMarkdownParser,
   mathTokenType,
   noteAttributes,
+  noteReferences,
   plainTextOf,
   type MarkdownParserOptions,
 } from './parser'

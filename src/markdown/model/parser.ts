@@ -1,4 +1,4 @@
-import createMarkdownIt, { type MarkdownIt, type StateInline, type Token } from 'markdown-it'
+import createMarkdownIt, { type MarkdownIt, type Ruler, type StateInline, type Token } from 'markdown-it'
 import markdownItAttrs from 'markdown-it-attrs'
 import { scanMath } from './math-scan'
 
@@ -59,13 +59,18 @@ export function createMarkdownParser(options: MarkdownParserOptions = {}): Markd
   return parser
 }
 
+/** A rule as the parser has it, so that another one can go on from it. */
+function ruleOf<Args extends unknown[], Result>(ruler: Ruler<Args, Result>, name: string): (...args: Args) => Result {
+  const all = ruler.getRules('')
+  ruler.disable(name)
+  const others = ruler.getRules('')
+  ruler.enable(name)
+  return all.find((rule) => !others.includes(rule))!
+}
+
 /** The text of a note, `[^1]: Text`, isn't the address of a link. */
 function leaveNotes({ block }: MarkdownIt): void {
-  const all = block.ruler.getRules('')
-  block.ruler.disable('reference')
-  const others = block.ruler.getRules('')
-  block.ruler.enable('reference')
-  const readReference = all.find((rule) => !others.includes(rule))!
+  const readReference = ruleOf(block.ruler, 'reference')
   block.ruler.at('reference', (state, line, end, silent) => {
     const start = state.bMarks[line]! + state.tShift[line]!
     return !state.src.startsWith('[^', start) && readReference(state, line, end, silent)
@@ -83,6 +88,35 @@ export function attributesAtEnd(text: string): string {
   return list !== undefined && text.slice(at) === list ? /\s*$/.exec(text.slice(0, at))![0] + list : ''
 }
 
+/** How a link or a picture names an address that stands elsewhere in the source. */
+export interface WrittenReference {
+  /** What follows the text, such as `[manual]`; nothing or `[]` where the text is the name. */
+  readonly written: string
+  readonly name: string
+}
+
+/** Notes in `meta.reference` which links and pictures take their address from elsewhere. */
+export function noteReferences({ inline }: MarkdownIt): void {
+  for (const [name, tokenType] of [
+    ['link', 'link_open'],
+    ['image', 'image'],
+  ] as const) {
+    const read = ruleOf(inline.ruler, name)
+    inline.ruler.at(name, (state, silent) => {
+      const [start, count] = [state.pos, state.tokens.length]
+      if (!read(state, silent)) return false
+      if (silent || state.src[state.pos - 1] !== ']') return true
+      const labelStart = state.src.indexOf('[', start)
+      const labelEnd = state.md.helpers.parseLinkLabel(state, labelStart, name === 'link')
+      const token = state.tokens.find(({ type }, index) => index >= count && type === tokenType)
+      const label = state.src.slice(labelStart + 1, labelEnd)
+      const written = state.src.slice(labelEnd + 1, state.pos)
+      if (token) token.meta = { reference: { written, name: written.slice(1, -1) || label } }
+      return true
+    })
+  }
+}
+
 /** Notes in `meta.attributes` what the parser is about to take off the text, for whoever writes it back. */
 export function noteAttributes({ core }: MarkdownIt): void {
   core.ruler.before('curly_attributes', 'qrn_note_attributes', ({ tokens }) => {
@@ -95,7 +129,7 @@ export function noteAttributes({ core }: MarkdownIt): void {
         const isOwner = owner && (owner.nesting === -1 || owner.type === 'image' || owner.type === 'code_inline')
         const [attributes] = (isOwner && type === 'text' && attributeList.exec(content)) || []
         if (!attributes) continue
-        owner!.meta = { attributes }
+        owner!.meta = { ...(owner!.meta as object | null), attributes }
         if (at === children.length - 1 && content === attributes) atEnd = ''
       }
       if (!atEnd) continue

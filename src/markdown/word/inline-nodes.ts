@@ -1,6 +1,6 @@
 import type { Token } from 'markdown-it'
 import type { InlineNode, TextFormat } from '@/word/model'
-import { mathTokenType } from '../model/parser'
+import { mathTokenType, type WrittenReference } from '../model/parser'
 import { convertFormula } from '../render/math'
 import { attributeOf, type HtmlTag, isForeignTag, linkAddress, lookOf, readOpeningTag, withinTag } from './html-tags'
 import { codeFont } from './styles'
@@ -41,6 +41,20 @@ export function htmlPictureSize(source: string, natural: PictureSize | undefined
   if (!natural) return {}
   const scale = widthPx ? widthPx / natural.widthPx : heightPx ? heightPx / natural.heightPx : 1
   return { widthPx: Math.round(natural.widthPx * scale), heightPx: Math.round(natural.heightPx * scale) }
+}
+
+/** The address that a name stands for, and how it is named. */
+export interface LinkReference extends WrittenReference {
+  readonly address: string
+  readonly title: string
+}
+
+/** What a link or a picture is written with: its attributes, and the name of its address. */
+function anchorsOf(named: Token, closing: Token | undefined, address: string, title = '') {
+  const reference = (named.meta as { readonly reference?: WrittenReference } | null)?.reference
+  if (!reference) return withAttributes(closing)
+  const [attributes = ''] = withAttributes(closing).sourceAnchors ?? []
+  return { sourceAnchors: [attributes, { ...reference, address, title } satisfies LinkReference] }
 }
 
 /** Attributes in braces. Where a paragraph is split, its second part has no anchors, so they stay with the first. */
@@ -121,7 +135,7 @@ class InlineReader {
         const isBare = token.markup === 'linkify'
         const children = this.read({ ...format, ...linkLook }, 'link_close')
         const sourceType = isBare ? ({ sourceType: 'markdown:bare-link' } as const) : undefined
-        const own = { ...(tooltip && { tooltip }), ...sourceType, ...withAttributes(this.closed) }
+        const own = { ...(tooltip && { tooltip }), ...sourceType, ...anchorsOf(token, this.closed, url, tooltip) }
         return [{ id: id('link'), type: 'hyperlink', url, children, ...own }]
       }
       case 'image': {
@@ -134,7 +148,7 @@ class InlineReader {
           wrap: 'inline' as const,
           ...size,
           ...(title && { sourcePath: title }),
-          ...withAttributes(token),
+          ...anchorsOf(token, token, src, title),
         }
         return [{ id: id('image'), type: 'inlinePicture', ...own }]
       }

@@ -18,6 +18,7 @@ import {
   extractMarkdownHeadings,
   type FrontMatter,
   noteAttributes,
+  noteReferences,
   parseFrontMatterEntries,
   type SourceRange,
   splitFrontMatter,
@@ -144,7 +145,7 @@ class Projection {
       this.pieces.push({ start, end: this.withoutLineBreak(start, end), prefix: '' })
     }
     // Raw HTML is read as what it is, so that it can be written back as it was.
-    const tokens = createMarkdownParser({ allowHtml: true }).use(noteAttributes).parse(body, {})
+    const tokens = createMarkdownParser({ allowHtml: true }).use(noteAttributes).use(noteReferences).parse(body, {})
     this.walk(tokens)
     return { document: this.document(), diagnostics: this.diagnostics, pieces: this.pieces }
   }

@@ -1,7 +1,7 @@
 import { type InlineNode, inlineText, type ParagraphBlock, type TableBlock, type WordBlock } from '@/word/model'
 import { attributesAtEnd, codeSpan, escapeMarkdown, writeDestination } from '../model'
 import { tagAround, tagOf, withoutTag } from './html-tags'
-import { checkBoxes, htmlPictureType, rawTextType, softBreakType } from './inline-nodes'
+import { checkBoxes, htmlPictureType, type LinkReference, rawTextType, softBreakType } from './inline-nodes'
 import { codeFont, headingLevel, markdownStyleIds } from './styles'
 
 /** A mark can't stand next to a blank, which goes before or after it. */
@@ -46,6 +46,24 @@ function escapeText(text: string, before: string, names?: LinkNames, isFollowed 
 function attributesOf({ sourceAnchors }: Pick<InlineNode, 'sourceAnchors'>): string {
   const [attributes] = sourceAnchors ?? []
   return typeof attributes === 'string' && attributesAtEnd(attributes) === attributes ? attributes : ''
+}
+
+/**
+ * What follows the text of a link or a picture: the name that its address has in this source, as it was written, or the
+ * address itself. Nothing that comes next may be taken for a part of it.
+ */
+function targetOf(
+  { sourceAnchors }: Pick<InlineNode, 'sourceAnchors'>,
+  text: string,
+  { address, title = '' }: { readonly address: string; readonly title?: string | undefined },
+  { names, next, before }: { readonly names: LinkNames | undefined; readonly next: string; readonly before: string },
+): string {
+  const reference = sourceAnchors?.[1] as LinkReference | undefined
+  const isNamed = reference?.address === address && reference.title === title && names?.has(linkName(reference.name))
+  if (!isNamed) return `(${writeDestination(address)}${titleOf(title)})`
+  if (linkName(text) !== linkName(reference.name)) return `[${reference.name}]`
+  const isTaken = /^[([]/.test(next) || (next.startsWith(':') && isLineStart(before))
+  return reference.written || (isTaken ? '[]' : '')
 }
 
 /** After nothing else on a line, signs may begin a list, a heading or a quote. */
@@ -104,6 +122,7 @@ const withoutMark = (node: InlineNode, mark: Mark): InlineNode =>
   node.type === 'text' ? { ...node, format: { ...node.format, [mark]: false } } : node
 
 function nodeToMarkdown(node: InlineNode, before: string, next?: InlineNode, names?: LinkNames): string {
+  const context = { names, before, next: next?.type === 'text' ? next.text : next?.type === 'hyperlink' ? '[' : '' }
   switch (node.type) {
     case 'text':
       if (node.sourceType === rawTextType) return node.text
@@ -122,11 +141,16 @@ function nodeToMarkdown(node: InlineNode, before: string, next?: InlineNode, nam
       const isOpen = !next || next.type === 'break' || (next.type === 'text' && /^\s/.test(next.text))
       if (node.sourceType === 'markdown:bare-link' && url.endsWith(text) && isOpen) return text
       if (text === url && /^[a-z][a-z\d+.-]+:/i.test(url)) return `<${url}>`
-      return `[${inlineNodesToMarkdown(node.children, undefined, withinLine)}](${writeDestination(url)}${titleOf(node.tooltip)})${attributesOf(node)}`
+      const label = inlineNodesToMarkdown(node.children, undefined, withinLine)
+      const target = targetOf(node, label, { address: url, title: node.tooltip }, context)
+      return `[${label}]${target}${attributesOf(node)}`
     }
-    case 'inlinePicture':
+    case 'inlinePicture': {
       if (node.sourceType === htmlPictureType) return node.sourcePath ?? ''
-      return `![${escapeText(node.altText ?? '', withinLine)}](${writeDestination(node.src ?? '')}${titleOf(node.sourcePath)})${attributesOf(node)}`
+      const label = escapeText(node.altText ?? '', withinLine)
+      const target = targetOf(node, label, { address: node.src ?? '', title: node.sourcePath }, context)
+      return `![${label}]${target}${attributesOf(node)}`
+    }
     case 'math':
       return node.sourcePath ?? escapeText(node.textFallback, before)
     case 'inlineGroup':

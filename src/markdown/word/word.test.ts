@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { type DocxCommand, inlineLength, type ParagraphBlock, type WordBlock } from '@/word/model'
+import { type DocxCommand, inlineLength, type ParagraphBlock, type WordBlock, type WordPosition } from '@/word/model'
 import { createWordEditorController } from '@/word/session'
 import { projectMarkdownToWord } from './projection'
 import { blockToMarkdown } from './to-markdown'
@@ -82,6 +82,54 @@ it.each([
   const written = new WrittenMarkdown(source, projection, blocks)
   const edit = written.update([typed(blocks[0]!, '!')])
   expect(edit).toEqual({ start: source.length, end: source.length, text: '!' })
+})
+
+it.each([
+  ['see [the *big* manual][man], [Manual][], [manual]'],
+  ['![icon][ico]{width=20}, [manual]{.x}: here'],
+  ['[manual] and [text](https://a.b/manual)'],
+])('keeps the names of addresses in %j', (text) => {
+  const source = `${text}\n\n[man]: https://a.b/long "Title"\n[manual]: <https://a.b/manual>\n[ico]: i.png\n`
+  const { blocks, write } = project(source)
+  expect(write([typed(blocks[0]!, '!')])).toBe(source.replace(text, `${text}!`))
+})
+
+it('goes on with the HTML around a word that is typed over', async () => {
+  const source = 'press <kbd>F1</kbd> or see [it](https://a.b)'
+  const projection = projectMarkdownToWord(source, { showHtml: () => ({}) })
+  const controller = createWordEditorController({ document: projection.document, documentName: 'a.md', mode: 'edit' })
+  await controller.ready()
+  const { blocks } = controller.getDocument()
+  const written = new WrittenMarkdown(source, projection, blocks)
+  const typeOver = (from: number, to: number, text: string) => {
+    const [anchor, focus] = [from, to].map((offset) => ({ blockId: blocks[0]!.id, offset })) as [
+      WordPosition,
+      WordPosition,
+    ]
+    controller.transact([
+      { type: 'text.delete', range: { anchor, focus } },
+      { type: 'text.insert', at: anchor, text },
+    ])
+    written.update(controller.getDocument().blocks)
+  }
+  typeOver(6, 8, 'F2')
+  typeOver(16, 18, 'that')
+  controller.dispose()
+  expect(written.text).toBe('press <kbd>F2</kbd> or see [that](https://a.b)')
+})
+
+it('names an address also where the text of a link is another one, but not another address', () => {
+  const source = 'see [manual]\n\n[manual]: https://a.b\n'
+  const { blocks, write } = project(source)
+  const paragraph = blocks[0] as ParagraphBlock
+  const link = paragraph.children[1] as Extract<ParagraphBlock['children'][number], { type: 'hyperlink' }>
+  const changed = (next: typeof link, after = '') => [
+    typed({ ...paragraph, children: [paragraph.children[0]!, next] }, after),
+  ]
+  const words = [{ id: 'words', type: 'text', text: 'this', format: {} }] as const
+  expect(write(changed({ ...link, children: words }))).toContain('see [this][manual]\n')
+  expect(write(changed(link, '(old)'))).toContain('see [manual][](old)\n')
+  expect(write(changed({ ...link, url: 'https://c.d' }))).toContain('see [manual](https://c.d)\n')
 })
 
 it('shows HTML in its look, without the tags', () => {

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import {
   blockPlainText,
+  collectTextSpans,
   contentControlText,
   type DocxCommand,
   formatRuns,
@@ -143,6 +144,34 @@ test('formats apply to the range only and leave pieces together when they are ta
   })
   run(kernel, { type: 'text.format', range: range(kernel, 0, 2, 0, 4), format: { bold: null } })
   expect(kernel.document.blocks[0]).toEqual(before)
+})
+
+test.each<[name: string, tracked: boolean, from: number, to: number, text: string, expected: string]>([
+  ['a bold word', false, 2, 5, 'thick', 'a *thick* end'],
+  ['a part of it', false, 3, 5, 'it', 'a *fit* end'],
+  ['a bold word and more', false, 2, 7, 'big', 'a *big*nd'],
+  ['a plain word and a bold one', false, 0, 5, 'new', 'new end'],
+  ['a bold word, tracked', true, 2, 5, 'thick', 'a *thick* end'],
+  ['a bold word by lines', false, 2, 5, 'x\ny', 'a *x*¶*y* end'],
+])('what is typed over %s looks like its first letter', (_name, tracked, from, to, text, expected) => {
+  const piece = (text: string, properties = '') =>
+    `<w:r><w:rPr>${properties}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const kernel = openDocument(body(`<w:p>${piece('a ')}${piece('fat', '<w:b/>')}${piece(' end')}</w:p>`))
+  const place = range(kernel, 0, from, 0, to)
+  run(
+    kernel,
+    [
+      { type: 'text.delete', range: place },
+      { type: 'text.insert', at: place.anchor, text },
+    ],
+    { intents: [{ tracked }, { tracked }] },
+  )
+  const shown = paragraphsOf(kernel.document).map(({ children }) =>
+    collectTextSpans(children)
+      .map((span) => (span.format.bold ? `*${span.text}*` : span.text))
+      .join(''),
+  )
+  expect(shown.join('¶')).toBe(expected)
 })
 
 test('deletion takes tables that lie in the range whole, and what is typed then comes to their place', () => {

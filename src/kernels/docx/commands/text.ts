@@ -3,14 +3,17 @@ import {
   childrenOf,
   collectTextSpans,
   compileFindQuery,
+  formatAtOffset,
   type InlineNode,
   inlineLength,
+  isBoxSign,
   type ParagraphBlock,
   paragraphsOf,
   paragraphText,
   type RichInsertParagraph,
   type TextFormat,
   type TextRange,
+  type TextSpan,
   type WordBlock,
   type WordPosition,
 } from '@/word/model'
@@ -45,13 +48,65 @@ export function replaceWithin(edit: DocumentEdit, range: TextRange, insert: (at:
 }
 
 /** Text put in at a place; each line break begins a paragraph. The comment's words, when they end there, go on. */
-export function insertLines(edit: DocumentEdit, at: WordPosition, text: string, commentId?: string): void {
+export function insertLines(
+  edit: DocumentEdit,
+  at: WordPosition,
+  text: string,
+  commentId?: string,
+  format?: TextFormat,
+): void {
   let place = at
   for (const [index, line] of text.split(/\r\n|\r|\n/).entries()) {
     if (index > 0) place = { blockId: edit.splitParagraph(place).id, offset: 0 }
-    edit.insertText(place, line, undefined, commentId)
+    edit.insertText(place, line, format, commentId)
     place = edit.selection!.focus
   }
+}
+
+/** Text that a command deleted; the next one may put other text in its place. */
+interface Deletion {
+  /** The first paragraph, before and after. */
+  readonly before: ParagraphBlock
+  readonly after: ParagraphBlock
+  readonly from: number
+  /** Where one run of text held all of it. */
+  readonly to: number | undefined
+  /** Of the first letter. */
+  readonly format: TextFormat
+}
+
+/** Letters in its font would be signs. */
+const isSymbol = (span: TextSpan) => isBoxSign(span) || /^[\uE000-\uF8FF]/.test(span.text)
+
+const deletions = new WeakMap<DocumentEdit, Deletion>()
+
+function deleteText(edit: DocumentEdit, range: TextRange, joins: boolean): void {
+  edit.checkRange(range)
+  const [first, ...others] = edit.spans(range)
+  const { paragraph: before, from, to } = first!
+  const letter = collectTextSpans(before.children).find(({ start, end }) => start <= from && from < end)
+  deleteRange(edit, range, joins)
+  deletions.delete(edit)
+  const after = edit.blocks.find(before.id)
+  if (!letter || after?.type !== 'paragraph' || isSymbol(letter)) return
+  const isOneRun = others.length === 0 && to <= letter.end
+  // Without its link, text doesn't look like one.
+  const format = formatAtOffset(before, letter.end)
+  deletions.set(edit, { before, after, from, to: isOneRun ? to : undefined, format })
+}
+
+/** Text typed over other text looks like that, and belongs to what that belonged to. Answers whether it was such text. */
+function typeOver(edit: DocumentEdit, at: WordPosition, text: string, commentId?: string): boolean {
+  const deletion = deletions.get(edit)
+  deletions.delete(edit)
+  if (!text || !deletion || at.blockId !== deletion.before.id || at.offset !== deletion.from) return false
+  const { before, after, from, to, format } = deletion
+  if (edit.paragraph(at.blockId) !== after) return false
+  if (to !== undefined && !edit.isTracked && !/[\r\n\t]/.test(text)) {
+    edit.replace(before)
+    edit.replaceText(before.id, from, to, text)
+  } else insertLines(edit, at, text, commentId, format)
+  return true
 }
 
 /** Formats of a range's text and of the paragraph marks that it goes over. */
@@ -150,7 +205,7 @@ export function richBlocks(
 
 export const textCommands = {
   'text.insert'(edit, { at, text, commentId }) {
-    insertLines(edit, at, text, commentId)
+    if (!typeOver(edit, at, text, commentId)) insertLines(edit, at, text, commentId)
   },
 
   'text.insertRich'(edit, { at, paragraphs }) {
@@ -164,7 +219,7 @@ export const textCommands = {
 
   'text.delete'(edit, { range, allowParagraphMerge = true, carriedNodeIds }) {
     if (carriedNodeIds) removeCarried(edit, range, new Set(carriedNodeIds))
-    deleteRange(edit, range, allowParagraphMerge)
+    deleteText(edit, range, allowParagraphMerge)
   },
 
   'text.format'(edit, { range, format }) {
