@@ -887,7 +887,7 @@ test('rows that are deleted together leave what deleting one after the other lea
     const state = (workbook: OpenWorkbook) =>
       workbook.introduce().model.worksheets.map(({ conditionalFormatting, ...rest }) => ({
         ...rest,
-        conditionalFormatting: conditionalFormatting.map(({ id: _, ...rule }) => rule),
+        conditionalFormatting: conditionalFormatting.map((rule) => ({ ...rule, id: '' })),
       }))
     const before = state(together)
     change(together, ...deletions(kind))
