@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { readZip } from '@/ooxml'
+import type { SmartArtOperation } from '@/graphics/smartart'
 import { createMathNode, createMathRoot } from '@/text/equations'
 import {
   type EditorAction,
@@ -708,6 +709,36 @@ test('a text and the shape behind it are one in the drawing of a diagram, by the
   expect([one!.x - x, one!.y - y, one!.width - width, one!.height - height].map(Math.round)).toEqual([0, 0, 0, 0])
   const { padding } = one as Extract<PptxElement, { type: 'text' }>
   expect(Math.round(padding!.left!)).toBe(Math.round(text!.x - x))
+})
+
+test('shapes of a diagram and the arrows between them keep the names that animations use when others come and go', () => {
+  const made = Deck.create()
+  const slideId = made.model.slides[1]!.id
+  made.run({
+    type: 'addSmartArt',
+    slideId,
+    layout: 'process1',
+    items: [{ text: 'Load' }, { text: 'Sail' }],
+    width: 640,
+    height: 400,
+  })
+  const data = made.saved().element('diagram', 1).diagram!
+  const idOf = (wanted: string) => data.nodes!.find(({ text, type }) => (text ?? type) === wanted)!.id!
+  const point = (id: string, name: string, of: string) =>
+    `<dgm:pt modelId="{${id}}" type="pres"><dgm:prSet presAssocID="${of}" presName="${name}"/></dgm:pt>`
+  const presents = point('BOX', 'item', idOf('Load')) + point('ARROW', 'space', idOf('sibTrans'))
+  let deck = made.rewritten({
+    'ppt/diagrams/data1.xml': (text) => text.replace('</dgm:ptLst>', `${presents}</dgm:ptLst>`),
+  })
+  const change = (operation: SmartArtOperation) => {
+    deck.run({ type: 'updateSmartArt', slideId, elementId: deck.element('diagram', 1).id, operation })
+    const named = (one: Deck) => one.element('diagram', 1).diagramDrawingElements!.map((part) => part.diagramShapeId)
+    for (const one of [deck, deck.saved()]) expect(named(one)).toEqual(expect.arrayContaining(['{BOX}', '{ARROW}']))
+    deck = deck.saved()
+  }
+  change({ type: 'node.add', text: 'Moor', referenceNodeId: idOf('Sail'), position: 'after' })
+  change({ type: 'node.add', text: 'Rest', referenceNodeId: idOf('Load'), position: 'after' })
+  change({ type: 'node.delete', nodeId: idOf('Sail') })
 })
 
 test('letters of charts and diagrams follow the fonts of the theme', () => {

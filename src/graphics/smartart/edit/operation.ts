@@ -1,7 +1,12 @@
 import { DRAWINGML_SMARTART_DEFAULT_COLORS, DRAWINGML_SMARTART_DEFAULT_QUICK_STYLE } from '../catalog/color-catalog'
 import { smartArtLayoutEntry } from '../catalog/layout-catalog'
 import type { DrawingmlLayoutDefinition } from '../definition/layout-definition'
-import type { DrawingmlDiagramData, DrawingmlDiagramNode, HierarchyBranch } from '../model/diagram-data'
+import type {
+  DrawingmlDiagramConnection,
+  DrawingmlDiagramData,
+  DrawingmlDiagramNode,
+  HierarchyBranch,
+} from '../model/diagram-data'
 import { drawingmlDiagramVisualNodes } from '../model/outline'
 import { drawingmlDiagramModelId } from '../model/model-id'
 import { contentConnections } from '../model/structure'
@@ -381,10 +386,11 @@ function keptPresentation(
     return [beside?.id, node.id!] as const
   })
   const joined = connections.filter(({ type }) => type === 'presOf')
-  const nameFor = (name: string, like: string | undefined, id: string) => (like === id ? name : `${name} of ${id}`)
-  const documents = all.flatMap(({ id, type }) => (type === 'doc' ? [[id, id!] as const] : []))
+  const nameFor = (name: string, like: string | undefined, id: string) =>
+    like === id ? name : drawingmlDiagramModelId(`${name} of ${id}`)
+  const owned = all.flatMap(({ id, type }) => (type === 'doc' || isTransition(type) ? [[id, id!] as const] : []))
   return {
-    nodes: [...documents, ...owners].flatMap(([like, id]) =>
+    nodes: [...owned, ...owners].flatMap(([like, id]) =>
       points
         .filter((point) => point.presentationAssociationId === like)
         .map(({ customRotation, ...point }) => ({
@@ -406,6 +412,21 @@ function keptPresentation(
   }
 }
 
+const isTransition = (type: string | undefined) => type === 'parTrans' || type === 'sibTrans'
+
+/** What stands between nodes that are still there; animations know lines by it. Each goes with the node it leads to. */
+function keptTransitions(
+  { nodes = [], connections = [] }: Partial<DrawingmlDiagramData>,
+  joined: readonly DrawingmlDiagramConnection[],
+): readonly DrawingmlDiagramNode[] {
+  const targets = new Map(connections.map(({ id, targetId }) => [id, targetId]))
+  const connectionTo = new Map(joined.map(({ id, targetId }) => [targetId, id]))
+  return nodes.flatMap((node) => {
+    const connectionId = isTransition(node.type) && connectionTo.get(targets.get(node.connectionId))
+    return connectionId ? [{ ...node, connectionId }] : []
+  })
+}
+
 function rebuilt(
   prefix: string,
   outline: Outline,
@@ -413,7 +434,6 @@ function rebuilt(
   before: Partial<DrawingmlDiagramData>,
 ) {
   const nodes = outlineOrder(outline.nodes, outline.parents)
-  const presentation = keptPresentation(outline, before)
   const joined = parentConnections(prefix, nodes, outline.parents)
   const tops = nodes.filter((node) => node.id && !outline.parentOf(node))
   const roots = document?.id
@@ -426,8 +446,11 @@ function rebuilt(
         targetOrder: 0,
       }))
     : []
+  const transitions = keptTransitions(before, [...roots, ...joined])
+  const others = (before.nodes ?? []).filter(({ type }) => !isTransition(type))
+  const presentation = keptPresentation(outline, { ...before, nodes: [...others, ...transitions] })
   return {
-    nodes: [...(document ? [document] : []), ...nodes, ...(presentation.nodes ?? [])],
+    nodes: [...(document ? [document] : []), ...nodes, ...transitions, ...(presentation.nodes ?? [])],
     connections: [...roots, ...joined, ...(presentation.connections ?? [])],
     points: textsOf(nodes),
   }
