@@ -13,3 +13,19 @@ test('a document that is begun in Chinese keeps its paper, font and language', (
     __eastAsianLanguage: 'zh-CN',
   })
 })
+
+test('others begin on the paper and in the East Asian language of their region', () => {
+  const begun = (region: string) => {
+    const kernel = new WordKernel()
+    kernel.openModel(createNewDocument('Report', 'en', region))
+    kernel.open(kernel.save())
+    const { sections, styles } = kernel.document
+    const { textFormat } = styles.find(({ id }) => id === 'Normal')!
+    return [Math.round(sections[0]!.pageSize!.width), textFormat?.__eastAsianLanguage]
+  }
+  expect(['en-US', 'de', 'ja'].map(begun)).toEqual([
+    [816, undefined],
+    [794, undefined],
+    [794, 'ja-JP'],
+  ])
+})

@@ -51,9 +51,10 @@ export interface LoadedPackage {
 
 /** A document that was never in a file, as people who read the language begin one. */
 export async function newPackage(documentName: string, locale?: string): Promise<LoadedPackage> {
+  const region = new Intl.NumberFormat().resolvedOptions().locale
   const kernel = await WordModelSession.create(
     await compileCompactWordKernel(),
-    createNewDocument(documentName, locale),
+    createNewDocument(documentName, locale, region),
   )
   return { bytes: undefined, kernel, document: kernel.document, repairs: [] }
 }

@@ -1,3 +1,4 @@
+import { usesLetterPaper } from '@/text/numbers'
 import type { WordDocument } from '../records/document'
 import type { TextFormat } from '../records/format'
 import { createBlankDocument } from './default-styles'
@@ -7,10 +8,31 @@ const CHINESE_FONTS: Readonly<Record<string, string>> = { Aptos: '等线', 'Apto
 /** Two letters of the usual size, by which Chinese texts are indented. */
 const TWO_LETTERS = 21
 
-/** The document that a person begins, with the paper, fonts and language that are usual where the language is read. */
-export function createNewDocument(documentName: string, locale = ''): WordDocument {
+const A4 = { width: 210 * MILLIMETRE, height: 297 * MILLIMETRE }
+
+/** By the language of the reader's region: signs that other languages share look as they do there. */
+const EAST_ASIAN: Readonly<Record<string, string>> = { ja: 'ja-JP', ko: 'ko-KR' }
+
+function createRegionalDocument(documentName: string, region: string): WordDocument {
   const blank = createBlankDocument(documentName)
-  if (!locale.startsWith('zh')) return blank
+  const eastAsianLanguage = EAST_ASIAN[region.slice(0, 2)]
+  const sections = usesLetterPaper(region) ? blank.sections : [{ ...blank.sections[0]!, pageSize: A4 }]
+  if (eastAsianLanguage === undefined) return { ...blank, sections }
+  const styles = blank.styles.map((style) =>
+    style.id === 'Normal'
+      ? { ...style, textFormat: { ...style.textFormat, __eastAsianLanguage: eastAsianLanguage } }
+      : style,
+  )
+  return { ...blank, sections, styles, settings: { ...blank.settings, eastAsianLanguage } }
+}
+
+/**
+ * The document that a person begins, with the paper, fonts and language that are usual where the language is read.
+ * `region` is the tag by which the reader's system writes numbers.
+ */
+export function createNewDocument(documentName: string, locale = '', region = 'en-US'): WordDocument {
+  if (!locale.startsWith('zh')) return createRegionalDocument(documentName, region)
+  const blank = createBlankDocument(documentName)
   const withFont = (format: TextFormat = {}): TextFormat => {
     const fontFamily = CHINESE_FONTS[format.fontFamily ?? '']
     return { ...format, ...(fontFamily && { fontFamily }) }
@@ -26,7 +48,7 @@ export function createNewDocument(documentName: string, locale = ''): WordDocume
     sections: [
       {
         ...section!,
-        pageSize: { width: 210 * MILLIMETRE, height: 297 * MILLIMETRE },
+        pageSize: A4,
         pageMargins: { top: 96, bottom: 96, left: 120, right: 120 },
       },
     ],

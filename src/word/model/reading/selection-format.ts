@@ -160,11 +160,13 @@ function tableFormat(document: Styled, tableId: string, ids: ReadonlySet<string>
   )
 }
 
-function selectedParagraphs({ rows }: TableBlock, ids: ReadonlySet<string>): ParagraphBlock[] {
+/** Those of all cells when the table itself is all that is selected. */
+function selectedParagraphs({ id, rows }: TableBlock, ids: ReadonlySet<string>): ParagraphBlock[] {
   const paragraphs: ParagraphBlock[] = []
+  const isWhole = ids.size === 0 || (ids.size === 1 && ids.has(id))
   const visit = (block: WordBlock) => void (block.type === 'paragraph' && paragraphs.push(block))
   for (const row of rows) {
-    for (const cell of row.cells) if (ids.has(row.id) || ids.has(cell.id)) walkBlocks(cell.blocks, visit)
+    for (const cell of row.cells) if (isWhole || ids.has(row.id) || ids.has(cell.id)) walkBlocks(cell.blocks, visit)
   }
   return paragraphs
 }
