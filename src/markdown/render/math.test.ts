@@ -3,6 +3,8 @@ import { convertFormula, renderMath } from './math'
 
 it.each([
   ['\\frac12', '\\frac{1}{2}'],
+  ['nRT/p', 'nRT{/}p'],
+  ['m/s^2 \\text{ in km/h}', 'm{/}s^{2}\\text{ in km/h}'],
   ['\\int_0^1 f(x)\\,dx', '\\int_{0}^{1} f(x)\\ dx'],
   ['a\\dots b\\quad\\text{if }x', 'a\\ldots b\\ \\ \\text{if }x'],
   ['\\Bigl(\\dfrac{a}{b}\\Bigr)', '(\\frac{a}{b})'],

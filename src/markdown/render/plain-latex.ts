@@ -53,9 +53,13 @@ for (const size of ['big', 'Big', 'bigg', 'Bigg']) {
   for (const side of ['', 'l', 'r', 'm']) Object.assign(commands, { [size + side]: '' })
 }
 
+/** A slash is just that sign, not a fraction; in words it stands as it is. */
+const slash = /(\\(?:text\w*|mbox|operatorname)\{[^{}]*\}|\\(?:left|right|middle)\s*\/|\\\/)|\//g
+
 /** LaTeX as people write it for the web, in the commands that the equations of documents know. */
 export function plainLatex(source: string): string {
   return source
+    .replaceAll(slash, (sign, other?: string) => (other === undefined ? '{/}' : sign))
     .replaceAll(/\\(begin|end)\{([A-Za-z]+)\*?\}/g, (whole, edge: 'begin' | 'end', name: string) => {
       const fence = Object.hasOwn(fences, name) ? fences[name]! : undefined
       if (fence) return edge === 'begin' ? `${fence[0]}\\begin{matrix}` : `\\end{matrix}${fence[1]}`

@@ -269,10 +269,24 @@ function writingOf(readonly: boolean): Extension {
 }
 
 /** Two blanks at the caret, or before every selected line. */
+/** What stands before the first word of a list item. */
+const itemMark = /^\s*((?:[-+*]|\d{1,9}[.)])\s+)(?:\[[ xX]\]\s+)?$/
+
 function indentLines(view: EditorView): boolean {
   const { state } = view
   if (state.readOnly) return false
   const { main } = state.selection
+  const line = state.doc.lineAt(main.from)
+  const [, mark] = (main.empty && itemMark.exec(line.text.slice(0, main.from - line.from))) || []
+  if (mark) {
+    // Under the words of the item before, it belongs to that one.
+    view.dispatch({
+      changes: { from: line.from, insert: ' '.repeat(mark.length) },
+      scrollIntoView: true,
+      userEvent: 'input.indent',
+    })
+    return true
+  }
   if (main.empty) {
     view.dispatch(state.replaceSelection('  '), { scrollIntoView: true, userEvent: 'input.indent' })
     return true

@@ -62,6 +62,17 @@ describe('typing', () => {
     await type('{Shift>}{Tab}{/Shift}')
     expect(text()).toBe('a\n b\nc\nd')
   })
+
+  it.each([
+    ['- a\n- ', '- a\n  - b'],
+    ['1. a\n2. ', '1. a\n   2. b'],
+    ['a ', 'a   b'],
+  ])('Tab behind the mark of an item moves the item in: %j', async (source, expected) => {
+    const { select, type, text } = open(source)
+    select(source.length)
+    await type('{Tab}b')
+    expect(text()).toBe(expected)
+  })
 })
 
 describe('keys', () => {
