@@ -78,7 +78,11 @@ export function useDocxParagraphFormatting(
   return {
     selectedParagraphIds,
     applyParagraphFormat,
-    selectParagraphAlignment: (alignment) => applyParagraphFormat({ alignment }),
+    selectParagraphAlignment(alignment) {
+      const { alignment: now, rightToLeft } = editor.selectionFormat.value
+      const isThere = selectedParagraphIds().length === 1 && alignment === (now ?? (rightToLeft ? 'right' : 'left'))
+      if (!isThere) applyParagraphFormat({ alignment })
+    },
     turnParagraphs(rightToLeft) {
       const { document, selection } = editor.snapshot.value
       const blockIds = selectedParagraphIds()

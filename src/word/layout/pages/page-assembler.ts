@@ -45,7 +45,8 @@ import { tableExtraHeight, tableRowHeights } from '../tables/row-heights'
 import { resolveRunningHeaderFooter, type RunningVariants } from './page-geometry'
 import { expandJoined, sourceCount } from '../blocks/joined-paragraphs'
 import { addPiece, beginColumn, beginPage, copyFlow, enterSection, type PageFlow, pageNumberStart } from './page-flow'
-import { isSameReach, overhangBelow, overhangIn, reachingObjects } from './overhang'
+import { headerOverhang } from './header-objects'
+import { isSameReach, type Overhang, overhangBelow, overhangIn, reachingObjects } from './overhang'
 import { withObjectsInColumn } from './objects-in-column'
 import { type FlowStep, type PageStart, rememberFacts } from './page-start'
 
@@ -85,6 +86,7 @@ export class PageAssembler {
   private repeat: { readonly began: PageFlow; readonly pageCount: number } | undefined
   private readonly footnotes: FootnotePlacer
   private readonly geometries = new Map<WordSection, Map<string, PageGeometry>>()
+  private readonly overhangs = new Map<PageGeometry, readonly Overhang[]>()
 
   /** Text of the body stands on both sides of objects. */
   private readonly context: FlowContext
@@ -188,6 +190,19 @@ export class PageAssembler {
       known.set(key, geometry)
     }
     return geometry
+  }
+
+  /** What reaches down from the header of the page that begins. */
+  private headerOverhang(): readonly Overhang[] {
+    const { start, section } = this.flow
+    const geometry = this.geometry()
+    let overhang = this.overhangs.get(geometry)
+    if (!overhang) {
+      const { document, context } = this.input
+      overhang = headerOverhang(section, document.sections, this.variantsOf(section, start), geometry, context)
+      this.overhangs.set(geometry, overhang)
+    }
+    return overhang
   }
 
   /** The section that the page's header and footer belong to. */
@@ -728,6 +743,7 @@ export class PageAssembler {
   private begin(start: PageStart): PageFlow {
     const flow = beginPage(start)
     this.flow = flow
+    flow.overhang = this.headerOverhang()
     if (this.pages.length > 0) this.placeContinuationHead()
     if (start.carry.length === 0) return flow
     const { contentHeight: height } = this.geometry()

@@ -329,6 +329,31 @@ test('hidden paragraphs of a content control leave their space to what follows',
   expect([heightWith([]), heightWith([control])]).toEqual([40, 60])
 })
 
+test('text flows around objects that reach down from the header', () => {
+  const picture = {
+    id: 'logo',
+    type: 'inlinePicture',
+    src: 'data:',
+    widthPx: 200,
+    heightPx: 60,
+    horizontalPosition: { relativeTo: 'column', offsetPx: 0 },
+    verticalPosition: { relativeTo: 'paragraph', offsetPx: 0 },
+  }
+  const roomBeside = (wrap: string) => {
+    const header = { content: [{ runs: [{ type: 'object', node: { ...picture, wrap } }] }] }
+    const sections = [{ ...section, header }] as unknown as WordSection[]
+    const [page] = pagesOf([lines('a', 1), lines('b', 20)], {}, { sections })
+    const { bodyTop } = page!.geometry
+    return (page!.blocks[0] as LayoutPiece).__layoutPageExclusions?.map(({ side, width, bottom }) => [
+      side,
+      width,
+      bottom + bodyTop,
+    ])
+  }
+  expect(roomBeside('behindText')).toBeUndefined()
+  expect(roomBeside('square')).toEqual([['left', 200, 60]])
+})
+
 test('tables of a header may stand beside its text', () => {
   const table = (position: TableBlock['position']) => ({ ...rows('t', [3]), ...(position && { position }) })
   const topWith = (position: TableBlock['position']) => {
