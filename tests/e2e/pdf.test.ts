@@ -104,6 +104,9 @@ test('on a phone a page that was moved is the one that is moved and turned next'
       .getByText('Chapter 1 of')
       .waitFor()
   }
+  // Taking it back leads back, too.
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await page.getByText('Page 2 of 40').waitFor()
 })
 
 test('on a phone, what was typed into a form stays when a note is written and taken back', async ({ openPage }) => {

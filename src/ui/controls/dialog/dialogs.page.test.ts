@@ -88,6 +88,19 @@ test('questions wait for each other; an aborted one never shows', async () => {
   await noneShown()
 })
 
+test('a question outlives the sheet that it was asked from', async () => {
+  const sheet = document.createElement('dialog')
+  sheet.innerHTML = '<button>Save a copy</button>'
+  document.body.append(sheet)
+  sheet.showModal()
+  sheet.querySelector('button')!.focus()
+  const answer = editorDialogs.alert('1', { locale: 'en-US', title: 'Name' })
+  sheet.remove()
+  await shown('Name')
+  button('OK')!.click()
+  expect(await answer).toBe(true)
+})
+
 test('an aborted signal answers at once, in the way of the question', async () => {
   const signal = AbortSignal.abort()
   expect(await editorDialogs.prompt('x', { signal })).toBeNull()

@@ -93,7 +93,10 @@ export function openEditorDialog<Kind extends DialogKind>(
         const giveKeys = holdKeys()
         try {
           // Both pieces first: a dialog that can't be loaded must not leave its question open for ever.
-          const [{ renderQuestion }] = await Promise.all([import('./render-question'), import('./DialogPanel.vue')])
+          const pieces = [import('./render-question'), import('./DialogPanel.vue')] as const
+          const [{ renderQuestion }] = await Promise.all(pieces)
+          // What asked may be about to close.
+          await nextTick()
           if (settled) return
           const place = document.createElement('div')
           place.className = 'qrn-kit-editor-ui'
