@@ -109,6 +109,14 @@ test.each<[string, keys: string, from: Place, texts: string[], to: Place]>([
   expect(focus()).toEqual({ blockId: paragraphsOf(controller.getDocument())[last]!.id, offset: end })
 })
 
+test('keys go where they point in text from right to left', async () => {
+  const turned = paragraphs('אבג').map((one) => ({ ...one, format: { rightToLeft: true } }))
+  const { caret, texts } = await mountCanvas(turned)
+  await caret('p0', 0)
+  await userEvent.keyboard('{ArrowLeft}1{ArrowLeft}{ArrowLeft}2{ArrowRight}{ArrowRight}3')
+  await expect.poll(texts).toEqual(['א1ב3ג2'])
+})
+
 test.each<[string, keys: string, offset: number, shown: [string, string]]>([
   ['text at the top of a page', 'xy', 2, ['ab', 'xycd']],
   ['text at the end of the page before', '{ArrowLeft}xy', 2, ['abxy', 'cd']],

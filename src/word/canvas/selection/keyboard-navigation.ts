@@ -8,6 +8,7 @@ import {
   paragraphText,
   paragraphsOf,
   placeBehindControl,
+  resolveParagraphFormats,
   tableCellGrid,
   type TableBlock,
   type TextRange,
@@ -133,29 +134,33 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
       ? placeBehindControl(props.document, place)
       : undefined
 
-  function sideways(range: TextRange, isRight: boolean, byWords: boolean, extends_: boolean): WordPosition {
+  /** Its lines run from right to left, so that the left key leads on. */
+  const isTurned = (paragraph: ParagraphBlock) =>
+    resolveParagraphFormats(props.document!.styles, paragraph).paragraphFormat.rightToLeft === true
+
+  function sideways(range: TextRange, isForward: boolean, byWords: boolean, extends_: boolean): WordPosition {
     if (!byWords && !extends_ && !isCollapsed(range))
-      return isRight ? ranges.endOfRange(range) : ranges.startOfRange(range)
+      return isForward ? ranges.endOfRange(range) : ranges.startOfRange(range)
     const paragraphs = ranges.documentParagraphs()
     const index = ranges.blockOrder(range.focus.blockId)
     const paragraph = paragraphs[index]!
     const { offset, isBehindControl } = range.focus
     // The end of a content control is a step of its own, so that one can write behind it.
-    if (isBehindControl && !isRight) return { blockId: paragraph.id, offset }
-    const behind = isRight && !extends_ && leavingControl(range.focus)
+    if (isBehindControl && !isForward) return { blockId: paragraph.id, offset }
+    const behind = isForward && !extends_ && leavingControl(range.focus)
     if (behind) return behind
-    const words = isRight ? nextWordBoundary : previousWordBoundary
-    const letters = isRight ? nextGraphemeBoundary : previousGraphemeBoundary
-    const overBreak = props.view === 'web' ? undefined : besideBreak(paragraph, range.focus, isRight ? 1 : -1)
+    const words = isForward ? nextWordBoundary : previousWordBoundary
+    const letters = isForward ? nextGraphemeBoundary : previousGraphemeBoundary
+    const overBreak = props.view === 'web' ? undefined : besideBreak(paragraph, range.focus, isForward ? 1 : -1)
     if (overBreak) return overBreak
     const target = (byWords ? words : letters)(text(paragraph), offset)
     if (target !== offset) {
       const place = { blockId: paragraph.id, offset: target }
-      return isRight && props.view !== 'web' ? beforeBreaks(paragraph, place) : place
+      return isForward && props.view !== 'web' ? beforeBreaks(paragraph, place) : place
     }
-    const neighbour = inReadingOrder(index, isRight ? 1 : -1)
+    const neighbour = inReadingOrder(index, isForward ? 1 : -1)
     if (!neighbour) return range.focus
-    return isRight ? startOf(neighbour) : endOf(neighbour)
+    return isForward ? startOf(neighbour) : endOf(neighbour)
   }
 
   function otherPage({ blockId, offset }: WordPosition, step: 1 | -1): WordPosition | undefined {
@@ -184,7 +189,7 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
       }
       case 'ArrowLeft':
       case 'ArrowRight':
-        return sideways(range, event.key === 'ArrowRight', isFar, event.shiftKey)
+        return sideways(range, (event.key === 'ArrowRight') !== isTurned(paragraph), isFar, event.shiftKey)
       case 'ArrowUp':
       case 'ArrowDown': {
         const step = event.key === 'ArrowDown' ? 1 : -1
