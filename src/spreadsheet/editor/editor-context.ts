@@ -8,6 +8,7 @@ import type { GridSelection, HeaderSelection } from './grid/grid-selection'
 import type { GridView } from './grid/grid-view'
 import type { PresenceRange } from './grid/presence'
 import type { SelectedObjects } from './grid/objects/selected-object'
+import type { BlockDrag } from './grid/block-drag'
 import type { FillHandle } from './grid/fill-handle'
 import type { DimensionResize } from './grid/headers/dimension-resize'
 import type { CommentReports } from './commands/comment-host'
@@ -32,6 +33,7 @@ export interface WorkbookEditor {
   readonly editing: CellEditing
   readonly choices: CellChoices
   readonly fill: FillHandle
+  readonly drag: BlockDrag
   readonly resize: DimensionResize
   readonly clipboard: GridClipboard
   readonly sheets: SheetCommands

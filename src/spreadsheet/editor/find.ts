@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, shallowRef, watch, type ComputedRef } from 'vue'
+import { computed, onScopeDispose, ref, shallowRef, watch, type ComputedRef } from 'vue'
 import {
   createHighlightPainter,
   type EditorFindSource,
@@ -6,7 +6,7 @@ import {
   HIGHLIGHT_FIND_CURRENT,
   HIGHLIGHT_FIND_MATCH,
 } from '@/ui/tools'
-import type { FoundCell } from '../session'
+import type { FindOptions, FoundCell } from '../session'
 import type { GridSelection } from './grid/grid-selection'
 import type { GridView } from './grid/grid-view'
 import type { WorkbookBinding } from './workbook-binding'
@@ -29,12 +29,18 @@ export function useWorkbookFind(
   workbook: WorkbookBinding,
   view: GridView,
   selection: GridSelection,
-  describeField: (field: FoundCell['field']) => string,
+  describe: (text: FoundCell['field'] | 'thisSheet' | 'valuesOnly') => string,
 ): WorkbookFind {
   const query = shallowRef('')
   const matches = shallowRef<readonly WorkbookMatch[]>([])
   const activeId = shallowRef('')
   const unmarked = shallowRef<ReadonlySet<string>>(new Set())
+  const isThisSheet = ref(false)
+  const isValuesOnly = ref(false)
+  const limited = (): FindOptions => ({
+    ...(isThisSheet.value ? { sheet: workbook.sheet.value.id } : {}),
+    searchIn: isValuesOnly.value ? 'values' : 'all',
+  })
   const here = computed(() => matches.value.filter(({ found }) => found.sheetId === workbook.sheet.value.id))
 
   const painter = createHighlightPainter([HIGHLIGHT_FIND_MATCH, HIGHLIGHT_FIND_CURRENT], () => {
@@ -79,10 +85,16 @@ export function useWorkbookFind(
     ),
     source: {
       capability: () => ({ replace: workbook.isEditable.value }),
-      revision: () => workbook.snapshot.value.revision,
+      revision: () => JSON.stringify([workbook.snapshot.value.revision, limited()]),
+      get limits() {
+        return [
+          { label: describe('thisSheet'), isOn: isThisSheet },
+          { label: describe('valuesOnly'), isOn: isValuesOnly },
+        ]
+      },
       async search(text, { limit }) {
         query.value = text
-        const page = workbook.session.value?.view.findPage(text, {}, { from: 0, limit })
+        const page = workbook.session.value?.view.findPage(text, limited(), { from: 0, limit })
         const items = page?.items ?? []
         return {
           matches: items.map((found) => ({ id: `${found.sheetId}-${found.address}-${found.field}`, found })),
@@ -92,7 +104,7 @@ export function useWorkbookFind(
       describe: ({ id, found }) => ({
         id,
         label: `${found.sheetName}!${found.address}`,
-        description: `${describeField(found.field)}: ${found.text}`,
+        description: `${describe(found.field)}: ${found.text}`,
         icon: 'search',
       }),
       reveal: ({ found }) => selection.focusRange(found.address, found.sheetId),
@@ -107,7 +119,7 @@ export function useWorkbookFind(
           searchIn: found.field === 'formula' ? 'formulas' : 'values',
           maxResults: 1,
         }),
-      replaceAll: (text, replacement) => (text ? replace(text, replacement, { searchIn: 'all' }) : 0),
+      replaceAll: (text, replacement) => (text ? replace(text, replacement, limited()) : 0),
     },
   }
 }

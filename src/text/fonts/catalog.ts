@@ -68,7 +68,7 @@ export const FontCompatibilityCatalog: readonly FontCatalogRow[] = [
   row('Lato', '', VISUAL_FALLBACK, ['Carlito']),
   row('Aptos', '', VISUAL_FALLBACK, ['Carlito', 'Arimo', 'Noto Sans']),
   row('Aptos Display', '', VISUAL_FALLBACK, ['Carlito', 'Noto Sans']),
-  row('Aptos Narrow', '', VISUAL_FALLBACK, ['Liberation Sans Narrow', 'Noto Sans']),
+  row('Aptos Narrow', '', VISUAL_FALLBACK, ['Liberation Sans Narrow', 'Arimo', 'Noto Sans']),
   row('Aptos Mono', 'mono', VISUAL_FALLBACK, ['Cousine', 'Liberation Mono']),
   row('Microsoft YaHei', 'sans', SCRIPT_FALLBACK, ['Noto Sans SC'], ['微软雅黑']),
   row('Microsoft YaHei UI', 'sans', SCRIPT_FALLBACK, ['Noto Sans SC']),

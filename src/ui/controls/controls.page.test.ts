@@ -1,6 +1,7 @@
 import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { h } from 'vue'
 import { UiIcon } from '@/ui/base'
 import '../base/tooltip/TooltipBubble.vue'
 import '../base/icons/all-drawings'
@@ -34,6 +35,16 @@ test('a check box toggles by Space and Enter, and only with the consent of its o
   await box.setProps({ disabled: true })
   input.dispatchEvent(new Event('change'))
   expect(box.emitted('change')).toHaveLength(2)
+})
+
+test('Enter on a check box accepts the dialog that it stands in', async () => {
+  const submit = vi.fn((event: Event) => event.preventDefault())
+  const Dialog = () =>
+    h('form', { onSubmit: submit }, [h(UiBooleanToggle, { label: 'Header row' }), h('button', { type: 'submit' })])
+  const dialog = mount(Dialog, { attachTo: document.body })
+  dialog.get('input').element.focus()
+  await userEvent.keyboard('{Enter}')
+  expect([submit.mock.calls.length, dialog.get('input').element.checked]).toEqual([1, false])
 })
 
 test.each([

@@ -11,6 +11,12 @@ export interface FindResultItem {
   icon?: IconName
 }
 
+/** Something that narrows the search and with it what "Replace all" changes, such as to the page on show. */
+export interface FindLimit {
+  readonly label: string
+  readonly isOn: Ref<boolean>
+}
+
 /** What the find box of an editor shows and drives. */
 export interface FindController {
   readonly query: Readonly<Ref<string>>
@@ -21,6 +27,7 @@ export interface FindController {
   /** Such as "2 of 6". */
   readonly status: Readonly<Ref<string>>
   readonly canReplace: Readonly<Ref<boolean>>
+  readonly limits?: Readonly<Ref<readonly FindLimit[]>>
   select(item: FindResultItem): unknown
   /** 1 for the next match, -1 for the previous one. */
   submit(step: number): unknown

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, ref, shallowRef, toValue, watch } from 'vue'
 import type { MaybeRefOrGetter, Ref } from 'vue'
 import { fill, useEditorI18n, type TextIn } from '@/ui/base'
-import type { FindController, FindResultItem } from '@/ui/shell'
+import type { FindController, FindLimit, FindResultItem } from '@/ui/shell'
 import { toolTexts } from './texts'
 
 /** One place where the query was found. Its other fields belong to the editor that found it. */
@@ -36,8 +36,9 @@ export interface EditorFindSource<Match extends FindMatch = FindMatch> {
   /** Answers how many were replaced. */
   replaceOne?(match: Match, replacement: string): Promise<number> | number
   replaceAll?(query: string, replacement: string, options: FindOptions): Promise<number> | number
-  /** Changes whenever the document does. */
+  /** Changes whenever the document or a limit does. */
   revision?(): unknown
+  readonly limits?: readonly FindLimit[]
 }
 
 export interface FindLabels {
@@ -168,6 +169,7 @@ export function useFindReplace<Match extends FindMatch>(
     }),
     status,
     canReplace,
+    limits: computed(() => source.value?.limits ?? []),
     refresh,
     setQuery(text) {
       assignQuery(text)

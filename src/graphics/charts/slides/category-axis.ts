@@ -114,9 +114,9 @@ function appendCategoryLabels(runs: Direction) {
       applyChartSvgTextStyle(element, axis?.textStyle)
       const [first = isAcross || isFar ? text : truncateChartText(text, longest), ...others] = names?.lines[index] ?? []
       element.textContent = first
-      if (names?.isAngled) {
-        const [x, y] = [rounded(place.x + 0.3 * size), rounded(place.y - 0.4 * size)]
-        setAttributes(element, { x, y, 'text-anchor': 'end', transform: `rotate(-45 ${x} ${y})` })
+      if (names?.angle) {
+        const [x, y] = [rounded(place.x + 0.3 * size), rounded(place.y - (names.angle === 90 ? 0.7 : 0.4) * size)]
+        setAttributes(element, { x, y, 'text-anchor': 'end', transform: `rotate(-${names.angle} ${x} ${y})` })
       }
       for (const line of others) {
         appendSvg(context, element, 'tspan', { x: rounded(place.x), dy: rounded(lineHeight(size)) }, line)

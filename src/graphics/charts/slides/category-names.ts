@@ -5,7 +5,8 @@ export interface CategoryNames {
   readonly lines: readonly (readonly string[])[]
   /** Every so many categories has a name. */
   readonly skip: number
-  readonly isAngled: boolean
+  /** By so many degrees they are turned to the left. */
+  readonly angle: 0 | 45 | 90
   /** From the first baseline to the end of the last line. */
   readonly depth: number
 }
@@ -20,7 +21,7 @@ const FEWEST_LETTERS = 5
 /** Of a name's width at an angle. */
 const SLOPE = 0.71
 
-/** Names in full when they fit, else in several lines, at an angle or cut; only where no name has room, some are left out. */
+/** Names in full when they fit, else in several lines, at an angle, upright or cut; only where no name has room, some are left out. */
 export function fitCategoryNames(
   texts: readonly string[],
   size: number,
@@ -33,7 +34,7 @@ export function fitCategoryNames(
   const single = (every: number): CategoryNames => ({
     lines: texts.map((text) => [text]),
     skip: every,
-    isAngled: false,
+    angle: 0,
     depth: 0,
   })
   const widest = Math.max(...texts.map((text) => widthOf(text, size)))
@@ -44,17 +45,20 @@ export function fitCategoryNames(
   const most = Math.max(...lines.map(({ length }) => length))
   const fits = areWords && lines.every((parts) => parts.every(hasRoom))
   const shown = Math.min(MOST_LINES, 1 + Math.floor(room / (LINE * size)))
-  if (fits && most <= shown) return { lines, skip, isAngled: false, depth: (most - 1) * LINE * size }
-  const slanted = step < 1.3 * size ? 0 : Math.min(room, MOST_DEPTH) / SLOPE
+  if (fits && most <= shown) return { lines, skip, angle: 0, depth: (most - 1) * LINE * size }
+  // Between narrow columns there is room for upright names only.
+  const angle = step < 1.3 * size ? 90 : 45
+  const slope = angle === 90 ? 1 : SLOPE
+  const slanted = step < size ? 0 : Math.min(room, MOST_DEPTH) / slope
   const letters = Math.floor(lettersIn(slanted, size))
   if (fits && shown > 1 && letters < MANY_LETTERS) {
     const begun = lines.map((parts) => (parts.length > shown ? cutAfter(parts, shown, hasRoom) : parts))
-    return { lines: begun, skip, isAngled: false, depth: (shown - 1) * LINE * size }
+    return { lines: begun, skip, angle: 0, depth: (shown - 1) * LINE * size }
   }
   if (widest <= slanted || (areWords && letters >= FEWEST_LETTERS)) {
     const cut = texts.map((text) => [truncateChartText(text, letters, '…')])
     const longest = Math.max(...cut.map(([text]) => widthOf(text!, size)))
-    return { lines: cut, skip, isAngled: true, depth: SLOPE * longest }
+    return { lines: cut, skip, angle, depth: slope * longest }
   }
   return single(Math.max(skip, Math.ceil((widest + 1) / gap)))
 }

@@ -399,7 +399,7 @@ export function plotInsets(
   const upright = Math.max(left, first)
   const below = texts.length > 0 ? fitCategoryNames(texts, size, bandAt(upright)) : undefined
   // A name at an angle begins further left than its category.
-  const reach = below?.isAngled ? 0.71 * textWidth(below.lines[0]![0]!, size) + 1 : 0
+  const reach = below?.angle === 45 ? 0.71 * textWidth(below.lines[0]![0]!, size) + 1 : 0
   const start = Math.max(upright, reach - (isAtEdge ? 0 : bandAt(upright) / 2))
   const depth = below?.depth ?? 0
   const highest = under === value || isByValue ? 5.2 : 4

@@ -107,6 +107,7 @@ test.each<[shape: RenderChart['barShape'], top: number]>([
 test.each([
   ['stand side by side', 12, 800, { every: 1, isAngled: false }],
   ['slant', 12, 100, { every: 1, isAngled: true }],
+  ['stand upright between narrow columns', 20, 100, { every: 1, isAngled: true }],
   ['are left out only where slanting ones have no room', 36, 100, { every: 5, isAngled: false }],
 ])('names of months %s', (_, count, width, { every, isAngled }) => {
   const months = Array.from({ length: count }, (_, month) => `${(month % 12) + 1}/26`)

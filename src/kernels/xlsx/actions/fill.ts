@@ -139,7 +139,7 @@ function lineThrough(numbers: readonly number[]): Series {
   return (step) => Number((mean + slope * (count - 1 + step - middle)).toPrecision(15))
 }
 
-function formatOf({ workbook }: ActionContext, sheet: Sheet, row: number, column: number): string {
+export function formatOf({ workbook }: ActionContext, sheet: Sheet, row: number, column: number): string {
   const style = sheet.cells.style(row, column)
   return workbook.styles.get(style ? style - 1 : 0).numberFormat ?? 'General'
 }

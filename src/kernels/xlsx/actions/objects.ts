@@ -10,11 +10,15 @@ import { lookAfterChange, lookOfNewChart } from '../objects/chart-reader'
 import { deriveSeries, guessLayout, readSourceRange, type SeriesLayout, sourceRangeText } from '../objects/chart-series'
 import type { Sheet } from '../store'
 import { type ActionContext, type ActionHandlers } from './context'
+import { formatOf } from './fill'
 
 const PICTURE_TYPES = /^data:image\/(?:png|jpeg|gif|webp|bmp|svg\+xml|x-emf|emf|x-wmf|wmf|tiff)[;,]/
 
 /** Without a ground some programs let the cells show through. */
 export const CHART_GROUND = { background: '#FFFFFF' } as const
+
+const formats = (context: ActionContext, sheet: Sheet) => (row: number, column: number) =>
+  formatOf(context, sheet, row, column)
 
 export const objectHandlers: ActionHandlers = {
   'chart.create'({ sheet: reference, range, options = {} }, context) {
@@ -22,7 +26,10 @@ export const objectHandlers: ActionHandlers = {
     const sheet = context.edit(reference)
     const source = readSourceRange(context.workbook, sheet, range)
     const type = options.type ?? 'column'
-    const layout = { ...guessLayout(source.sheet, source.areas, type), ...layoutOf(options) }
+    const layout = {
+      ...guessLayout(source.sheet, source.areas, type, formats(context, source.sheet)),
+      ...layoutOf(options),
+    }
     const { charts } = sheet.settings
     const chart: ChartRecord = {
       legend: { visible: true, position: 'right' },
@@ -237,7 +244,10 @@ function seriesOf(
   const changesAxes = takes(next) !== takes(before)
   if (!next.sourceRange || (isSame && !changesAxes)) return given
   const source = readSourceRange(context.workbook, sheet, next.sourceRange)
-  const layout = { ...guessLayout(source.sheet, source.areas, next.type), ...layoutOf(next) }
+  const layout = {
+    ...guessLayout(source.sheet, source.areas, next.type, formats(context, source.sheet)),
+    ...layoutOf(next),
+  }
   return deriveSeries(source.sheet, source.areas, next.type, layout).map((series, index) => {
     const { color, pointColors, axis, trendline, errorBars } = given[index] ?? {}
     return {

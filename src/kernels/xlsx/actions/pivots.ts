@@ -11,7 +11,7 @@ import type {
 } from '@/spreadsheet/session/model'
 import { finish } from '@/kernels/frame'
 import { lookAfterChange } from '../objects/chart-reader'
-import { deriveSeries, sourceRangeText } from '../objects/chart-series'
+import { deriveSeries, sourceRangeText, sourceText } from '../objects/chart-series'
 import { areaName, cellName, parseArea } from '../package/references'
 import { buildPivot, occupiedAreas } from '../pivots/built-pivot'
 import type { PivotCell, PivotLayout } from '../pivots/pivot-layout'
@@ -260,8 +260,8 @@ function withInput(context: ActionContext, table: PivotTableRecord, input: Pivot
   }
   const columns = readPivotSource(context.workbook, source)
   const named = (column: PivotColumn): PivotColumn => {
-    if (table.fields?.some(({ group, sourceColumn }) => group?.base !== undefined && sourceColumn === column))
-      return column
+    const fields = settings.fields ?? table.fields
+    if (fields?.some(({ group, sourceColumn }) => group?.base !== undefined && sourceColumn === column)) return column
     const position = columns.position(column)
     if (position === undefined) throw new Error(`The source has no column "${column}"`)
     return columns.name(position)
@@ -535,16 +535,29 @@ function chartSource(
     right: output.left + layout.labelColumns + columns - 1,
   }
   const shape = { seriesIn: 'columns', firstRowAsHeaders: true, firstColumnAsCategories: true } as const
+  const above = commonItems(layout)
+  const drawn = { ...area, top: area.top + above }
   return {
     ...shape,
-    sourceRange: sourceRangeText(sheet, [area]),
-    series: deriveSeries(sheet, [area], 'column', shape).map((series, index) => {
+    sourceRange: above ? undefined : sourceRangeText(sheet, [area]),
+    series: deriveSeries(sheet, [drawn], 'column', shape).map((series, index) => {
       const names = columnNames(layout, index)
-      if (names.length < 2) return series
       const { nameSource: _, ...own } = series
-      return { ...own, name: names.join(' - ') }
+      if (names.length > 1) return { ...own, name: names.join(' - ') }
+      if (!above) return series
+      const column = area.left + 1 + index
+      const header = { top: area.top, bottom: area.top, left: column, right: column }
+      return { ...own, name: names[0] ?? series.name, nameSource: sourceText(sheet, header) }
     }),
   }
+}
+
+/** How many lines stand at the top for items that hold all others, as the only year of some months: their sum is no bar. */
+function commonItems({ lines }: PivotLayout): number {
+  const items = lines.filter(({ kind }) => kind === 'item')
+  const parents = new Set(items.map(({ node }) => node.parent))
+  const inner = items.findIndex(({ node }) => !parents.has(node))
+  return items.slice(inner).some(({ node }) => parents.has(node)) ? 0 : inner
 }
 
 /** What stands above a column of values, outer items first. An item stands above the first of its columns only. */

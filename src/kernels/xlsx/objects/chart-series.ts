@@ -1,5 +1,6 @@
 import { chartKind } from '@/graphics/charts'
 import type { ChartRecord, ChartSeries } from '@/spreadsheet/session/model'
+import { isDateFormat } from '@/text/numbers'
 import { columnName, parseArea } from '../package/references'
 import { type Area, encloses, type Sheet, type Workbook } from '../store'
 
@@ -74,16 +75,29 @@ export function deriveSeries(sheet: Sheet, areas: SourceAreas, type: string, lay
   return series
 }
 
-/** A layout that fits the cells: headers are texts above or beside numbers, and the longer side holds the values. */
-export function guessLayout(sheet: Sheet, areas: SourceAreas, type: string): SeriesLayout {
+/**
+ * A layout that fits the cells: headers are texts or dates above or beside numbers, and the longer side holds the values.
+ * `formatOf` gives the number format of a cell.
+ */
+export function guessLayout(
+  sheet: Sheet,
+  areas: SourceAreas,
+  type: string,
+  formatOf: (row: number, column: number) => string,
+): SeriesLayout {
   const [{ top, left, bottom }] = areas
   const end = areas.at(-1)!
   const isText = (row: number, column: number) => {
     const value = sheet.cells.value(row, column)
     return typeof value === 'string' || (value === null && row === top && column === left)
   }
-  const firstRowAsHeaders = end.bottom > top && isText(top, end.right)
-  const firstColumnAsCategories = end.right > left && (isText(bottom, left) || chartKind(type)?.axes === 'values')
+  const isDate = (row: number, column: number) =>
+    typeof sheet.cells.value(row, column) === 'number' && isDateFormat(formatOf(row, column))
+  const isNamed = (row: number, column: number, beside: boolean) =>
+    isText(row, column) || (isDate(row, column) && !isDate(row + (beside ? 0 : 1), column + (beside ? 1 : 0)))
+  const firstRowAsHeaders = end.bottom > top && isNamed(top, end.right, false)
+  const firstColumnAsCategories =
+    end.right > left && (isNamed(bottom, left, true) || chartKind(type)?.axes === 'values')
   const isHigh = areas.length > 1 ? standSideBySide(areas) : bottom - top >= end.right - left
   return { seriesIn: isHigh ? 'columns' : 'rows', firstRowAsHeaders, firstColumnAsCategories }
 }

@@ -70,6 +70,22 @@ test('series of a pivot chart say to which item and value they belong', () => {
   ])
 })
 
+test('a pivot chart of months has no bar for the sum of their only year', () => {
+  const day = (value: number) => ({ value, style: { numberFormat: 'yyyy-mm-dd' } })
+  const workbook = workbookOf({ A1: 'Day', B1: 'Sum', A2: day(46_030), B2: 2, A3: day(46_070), B3: 4 })
+  const fields = [
+    { sourceColumn: 'Day', group: { by: 'months' } },
+    { sourceColumn: 'Years', group: { by: 'years', base: 'Day' } },
+  ] as const
+  const options = { rowFields: ['Years', 'Day'], valueFields: ['Sum'], fields }
+  const place = { sourceSheet: sheet, sourceRange: 'A1:B3', destinationSheet: sheet, destinationAddress: 'D1' }
+  change(workbook, { type: 'pivot.create', ...place, options })
+  change(workbook, { type: 'pivot.chart.create', pivotTable: 'PivotTable1' })
+  expect(workbook.introduce().model.worksheets[0]!.charts[0]!.series).toMatchObject([
+    { nameSource: 'Sheet1!$E$1', categoriesSource: 'Sheet1!$D$3:$D$4', valuesSource: 'Sheet1!$E$3:$E$4' },
+  ])
+})
+
 test('the looks of a pivot table stay with its totals, however many items it has', () => {
   const workbook = workbookOf(cellsFrom(rows))
   change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))

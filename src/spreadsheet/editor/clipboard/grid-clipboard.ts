@@ -30,6 +30,8 @@ import {
   writeSystemClipboard,
 } from '@/ui/canvas'
 import {
+  type Axis,
+  cellAt,
   type CellInput,
   type CellPosition,
   type CellRange,
@@ -40,6 +42,7 @@ import {
   parseRangeAddress,
   plainCellValue,
   rangesIntersect,
+  sheetPrefixText,
   type SpreadsheetAction,
   type SpreadsheetActionOf,
   type WorkbookState,
@@ -48,6 +51,7 @@ import {
 import { parseCellInput } from '../formula/cell-input'
 import { lastUsedCell, type GridSelection } from '../grid/grid-selection'
 import type { SelectedObjects } from '../grid/objects/selected-object'
+import { countOf } from '../grid/headers/dimension-ranges'
 import type { WorkbookBinding } from '../workbook-binding'
 import { type CopiedObject, objectPasteAction, readCopiedObject, SHEET_OBJECT_MIME_TYPE } from './copied-object'
 import { cellsFromOfficeTable, createOfficeTable } from './office-table'
@@ -99,6 +103,14 @@ export interface GridClipboard {
   pasteAs(form: 'values' | 'transposed'): Promise<void>
   /** What was copied here last, in parts or combined with what is there; false when nothing was copied. */
   pasteSpecial(options: PasteOptions): Promise<boolean>
+  /** Formulas that show what was copied here last; false when nothing was copied. */
+  pasteLinks(): Promise<boolean>
+  /** Whether whole rows or columns wait to be pasted. */
+  waitingAxis(): Axis | undefined
+  /** Puts them between the others, before the selected ones. */
+  insertWaiting(): Promise<void>
+  /** Moves or copies a range of the sheet without the clipboard; false when it was refused. */
+  drop(range: string, target: CellPosition, isCopied: boolean): Promise<boolean>
   /** What a copy of the selection puts on the clipboard. */
   content(): ClipboardContent
   paste(content: ClipboardReadResult): Promise<boolean>
@@ -519,6 +531,73 @@ export function useGridClipboard(
     return done
   }
 
+  const sheetOf = ({ sheetId }: ClipboardSource) =>
+    snapshot.value.workbook.worksheets.find(({ id }) => id === sheetId) ?? sheet.value
+
+  function waitingAxis(): Axis | undefined {
+    const { value: waiting } = source
+    if (!waiting || waiting.revision !== snapshot.value.revision) return undefined
+    const { start, end } = parseRangeAddress(waiting.range)
+    const spans = (axis: Axis) => start[axis] === 0 && end[axis] >= countOf(sheetOf(waiting), axis) - 1
+    return spans('column') ? 'row' : spans('row') ? 'column' : undefined
+  }
+
+  /** Makes room for copied rows or columns and writes them there, in one step. */
+  async function insertCopied({ sheetId, range }: ClipboardSource, axis: Axis, index: number) {
+    const { start, end } = parseRangeAddress(range)
+    const isHere = sheetId === sheet.value.id
+    const hidden = axis === 'row' ? session.value!.view.getFilteredOutRows(sheetId) : []
+    const shownIn = (first: number, last: number) =>
+      last - first + 1 - hidden.filter((row) => row >= first && row <= last).length
+    const count = shownIn(start[axis], end[axis])
+    // The new ones may part the copied ones, which move on behind them.
+    const isParted = isHere && index > start[axis] && index <= end[axis]
+    const parts = isParted
+      ? [
+          [start[axis], index - 1],
+          [index, end[axis]],
+        ]
+      : [[start[axis], end[axis]]]
+    const moved = (first: number, last: number) => {
+      const step = isHere && first >= index ? count : 0
+      return formatRangeAddress({
+        start: { ...start, [axis]: first + step },
+        end: { ...end, [axis]: last + step },
+      })
+    }
+    let next = index
+    const copies = (parts as [number, number][]).flatMap(([first, last]): SpreadsheetAction[] => {
+      const size = shownIn(first, last)
+      if (!size) return []
+      next += size
+      return [
+        {
+          type: 'range.copy',
+          sourceSheet: sheetId,
+          sourceRange: moved(first, last),
+          targetSheet: sheet.value.id,
+          targetRange: formatCellAddress({ row: 0, column: 0, [axis]: next - size }),
+          onlyShown: true,
+        },
+      ]
+    })
+    const room = { type: `${axis}.insert`, sheet: sheet.value.id, index, count } as SpreadsheetAction
+    if (!(await workbook.run([room, ...copies]))) return
+    const kept = { sheetId, range: moved(start[axis], end[axis]), isCut: false, revision: snapshot.value.revision }
+    source.value = isParted ? undefined : kept
+    selectLines(axis, index, count)
+  }
+
+  function selectLines(axis: Axis, index: number, count: number) {
+    const other = axis === 'row' ? 'column' : 'row'
+    const last = countOf(sheet.value, other) - 1
+    const [start, end] = [
+      { row: 0, column: 0, [axis]: index },
+      { row: last, column: last, [axis]: index + count - 1 },
+    ]
+    selection.selectRanges([formatRangeAddress({ start, end })], start)
+  }
+
   function typedCells(text: string): readonly (readonly CellInput[])[] {
     const { locale = {} } = snapshot.value.workbook
     return parseTabSeparatedText(text).map((row) =>
@@ -698,6 +777,62 @@ export function useGridClipboard(
       const current = ++operation
       const read = await registry.readSystem(formats)
       if (operation === current) await pasteValues(read, form)
+    },
+    async pasteLinks() {
+      const copied = freshSource()
+      if (!copied || copied.isCut) return false
+      const from = sheetOf(copied)
+      const { start, end } = parseRangeAddress(copied.range)
+      const last = lastUsedCell(from)
+      const hidden = new Set(session.value!.view.getFilteredOutRows(copied.sheetId))
+      const prefix = copied.sheetId === sheet.value.id ? '' : sheetPrefixText(from.name)
+      const links: CellInput[][] = []
+      for (let { row } = start; row <= Math.min(end.row, Math.max(last.row, start.row)); row++) {
+        if (hidden.has(row)) continue
+        const line: CellInput[] = []
+        for (let { column } = start; column <= Math.min(end.column, Math.max(last.column, start.column)); column++) {
+          const numberFormat = cellAt(from.cells, row, column)?.style?.numberFormat
+          const formula = `=${prefix}${formatCellAddress({ row, column })}`
+          line.push({ formula, ...(numberFormat ? { style: { numberFormat } } : {}) })
+        }
+        links.push(line)
+      }
+      return pasteCells(links, [])
+    },
+    waitingAxis,
+    async insertWaiting() {
+      const waiting = freshSource()
+      const axis = waitingAxis()
+      if (!waiting || !axis) return
+      const index = selection.range.value.start[axis]
+      if (!waiting.isCut) {
+        await insertCopied(waiting, axis, index)
+        return
+      }
+      const { start, end } = parseRangeAddress(waiting.range)
+      const count = end[axis] - start[axis] + 1
+      if (waiting.sheetId !== sheet.value.id) {
+        const room = { type: `${axis}.insert`, sheet: sheet.value.id, index, count } as SpreadsheetAction
+        const move: SpreadsheetAction = {
+          type: 'range.move',
+          sourceSheet: waiting.sheetId,
+          sourceRange: waiting.range,
+          targetSheet: sheet.value.id,
+          targetAddress: formatCellAddress({ row: 0, column: 0, [axis]: index }),
+        }
+        if (await workbook.run([room, move])) selectLines(axis, index, count)
+        return
+      }
+      const destination = index > end[axis] ? index - count : Math.min(index, start[axis])
+      const action = { type: `${axis}.move`, sheet: sheet.value.id, index: start[axis], count, destination }
+      if (await workbook.run([action as SpreadsheetAction])) selectLines(axis, destination, count)
+    },
+    async drop(range, target, isCopied) {
+      const { id: sheetId } = sheet.value
+      selection.moveTo(target)
+      if (isCopied) return copyRange(sheetId, range, {})
+      source.value = { sheetId, range, isCut: true, revision: snapshot.value.revision }
+      return moveCut()
     },
     async pasteSpecial(options) {
       const copied = freshSource()

@@ -63,6 +63,12 @@ export const cellCommands = workbookCommands(
     'insert.cells': { text: 'xlsx.menu.insertCells', icon: 'table-grid', run: opens('insertCells') },
     'insert.rows': inserting('row'),
     'insert.columns': inserting('column'),
+    'insert.waiting': {
+      text: 'xlsx.grid.insertCopiedRows',
+      icon: 'row-add',
+      can: [hasCells, ({ clipboard }) => clipboard.waitingAxis() !== undefined || 'xlsx.cannot.noLinesCopied'],
+      run: ({ clipboard }) => clipboard.insertWaiting(),
+    },
     'insert.rowsBelow': {
       text: 'xlsx.grid.insertRowsBelow',
       icon: 'row-add',

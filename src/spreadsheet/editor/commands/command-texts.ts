@@ -11,6 +11,7 @@ export const commandTexts = /* @__PURE__ */ defineTexts({
   'xlsx.cannot.noFilter': ['No rows are filtered.', '没有筛选任何行。'],
   'xlsx.cannot.noFunctions': ['No function was inserted yet.', '尚未插入任何函数。'],
   'xlsx.cannot.noHiddenSheet': ['No sheet is hidden.', '没有隐藏的工作表。'],
+  'xlsx.cannot.noLinesCopied': ['No whole rows or columns were copied.', '尚未复制整行或整列。'],
   'xlsx.cannot.noNames': ['This workbook has no names yet.', '此工作簿尚未定义名称。'],
   'xlsx.cannot.noNoteHere': ['This cell has no note.', '此单元格没有备注。'],
   'xlsx.cannot.noNotes': ['This sheet has no notes.', '此工作表没有备注。'],

@@ -71,6 +71,14 @@ const SORT_AND_FILTER = submenu('sortAndFilter', 'filter', [
   WORKBOOK_COMMANDS['data.filterHere'],
 ])
 
+/** Rows or columns that wait to be put between others. */
+function waitingLines({ clipboard }: WorkbookEditor): Row | false {
+  const axis = clipboard.waitingAxis()
+  if (!axis) return false
+  const kind = clipboard.source.value?.isCut ? 'Cut' : 'Copied'
+  return called('insert.waiting', `xlsx.grid.insert${kind}${axis === 'row' ? 'Rows' : 'Columns'}`)
+}
+
 /** For whole rows or columns, by their headers. */
 function headerMenu(editor: WorkbookEditor, axis: Axis): readonly CommandItem[] {
   const { menu, whyNot } = commandsOf(editor)
@@ -81,6 +89,7 @@ function headerMenu(editor: WorkbookEditor, axis: Axis): readonly CommandItem[] 
     return menu([
       TRANSFER,
       [
+        waitingLines(editor),
         called('insert.rows', `xlsx.grid.insert${name}Above`),
         called('insert.rowsBelow', `xlsx.grid.insert${name}Below`),
         { ...called('edit.deleteRows', `xlsx.grid.delete${name}`), isDanger: true },
@@ -100,6 +109,7 @@ function headerMenu(editor: WorkbookEditor, axis: Axis): readonly CommandItem[] 
   return menu([
     TRANSFER,
     [
+      waitingLines(editor),
       called('insert.columns', `xlsx.grid.insert${name}Left`),
       called('insert.columnsRight', `xlsx.grid.insert${name}Right`),
       { ...called('edit.deleteColumns', `xlsx.grid.delete${name}`), isDanger: true },
@@ -129,6 +139,7 @@ function cellMenu(editor: WorkbookEditor): readonly CommandItem[] {
     TRANSFER,
     [hasMerge ? 'format.unmerge' : isMany && 'format.merge'],
     [
+      waitingLines(editor),
       submenu('insert', 'plus', [
         WORKBOOK_COMMANDS['insert.cells'],
         called('insert.rows', 'xlsx.grid.insertRowAbove'),

@@ -3,9 +3,10 @@ import { useEditorDialogs } from '@/ui/controls'
 import type { SheetQuestions } from './sheet-commands'
 
 /** What people are asked when they change sheets, in dialogs. */
-export function useSheetQuestions(
-  i18n: EditorI18nHolder,
-): SheetQuestions & { readonly confirmMerge: () => Promise<boolean> } {
+export function useSheetQuestions(i18n: EditorI18nHolder): SheetQuestions & {
+  readonly confirmMerge: () => Promise<boolean>
+  readonly confirmReplace: () => Promise<boolean>
+} {
   const dialogs = useEditorDialogs(() => ({ locale: i18n.value.locale, theme: 'excel' }))
   const t = (key: TextIn<'xlsx.dialog'>, parameters?: Readonly<Record<string, unknown>>) =>
     i18n.value.t(`xlsx.dialog.${key}`, parameters)
@@ -17,6 +18,8 @@ export function useSheetQuestions(
         destructive: true,
       }),
     confirmMerge: () => dialogs.confirm(t('mergeLoses'), { title: t('mergeTitle'), confirmLabel: t('mergeConfirm') }),
+    confirmReplace: () =>
+      dialogs.confirm(t('replaceLoses'), { title: t('replaceTitle'), confirmLabel: t('replaceConfirm') }),
     rename: ({ name }) =>
       dialogs.prompt(t('renameSheet'), {
         title: t('renameSheetTitle'),

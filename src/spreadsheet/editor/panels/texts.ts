@@ -172,6 +172,7 @@ export const panelTexts = /* @__PURE__ */ defineTexts({
   'xlsx.ui.pasteOperation.multiply': ['Multiply', '乘'],
   'xlsx.ui.pasteOperation.none': ['Replace it', '无'],
   'xlsx.ui.pasteOperation.subtract': ['Subtract', '减'],
+  'xlsx.ui.pasteLinks': ['Paste links', '粘贴链接'],
   'xlsx.ui.pasteSpecialNothing': [
     'There is nothing to paste. Copy cells of this workbook first.',
     '没有可粘贴的内容。请先复制此工作簿中的单元格。',

@@ -18,3 +18,22 @@ test.each([
   expect(sources.map(formatRangeAddress).join(' ')).toBe(taken)
   expect(guessChartHeaders(sheet, sources)).toEqual({ firstRowAsHeaders, firstColumnAsCategories })
 })
+
+test('months beside or over amounts name them', () => {
+  const month = (value: number) => ({ value, style: { numberFormat: 'mmm-yy' } })
+  const sheet = sessionOf({
+    A1: 'Month',
+    B1: 'Net',
+    A2: month(46_388),
+    B2: 385,
+    A3: month(46_419),
+    B3: 388,
+    D1: month(46_388),
+    E1: month(46_419),
+    D2: 385,
+    E2: 388,
+  }).getSnapshot().workbook.worksheets[0]!
+  const guess = (range: string) => Object.values(guessChartHeaders(sheet, [parseRangeAddress(range)]))
+  expect(guess('A1:B3')).toEqual([true, true])
+  expect(guess('D1:E2')).toEqual([true, false])
+})

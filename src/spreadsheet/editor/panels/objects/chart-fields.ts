@@ -1,7 +1,9 @@
 import { chartKind } from '@/graphics/charts'
 import { isEqual } from '@/schema'
+import { isDateFormat } from '@/text/numbers'
 import {
   cellAt,
+  type CellPosition,
   type CellRange,
   type ChartErrorBars,
   type ChartRecord,
@@ -34,6 +36,8 @@ export interface NewChart {
   readonly name: string
   readonly type: string
   readonly sources: ChartSources
+  /** The last column of the cells around them, which a new chart shall not cover. */
+  readonly right?: number
   readonly firstRowAsHeaders?: boolean
   readonly firstColumnAsCategories?: boolean
 }
@@ -42,7 +46,7 @@ export interface NewChart {
 export function readChartFields(chart: ChartRecord | undefined, fresh: NewChart, theme: WorkbookTheme) {
   const { legend, style, anchor } = chart ?? {}
   const { name, type, sources } = fresh
-  const right = Math.max(...sources.map(({ end }) => end.column))
+  const right = Math.max(fresh.right ?? 0, ...sources.map(({ end }) => end.column))
   const isStack = sources.length > 1 && sources[1]!.start.column === sources[0].start.column
   return {
     name: chart?.name ?? name,
@@ -218,7 +222,7 @@ export function chartSources(sheet: WorksheetState, ranges: readonly CellRange[]
 }
 
 /**
- * Texts over or beside numbers are taken for names. Empty cells say nothing. Points with two values have the first of them
+ * Texts and dates over or beside numbers are taken for names. Empty cells say nothing. Points with two values have the first of them
  * in the first column.
  */
 export function guessChartHeaders(sheet: Pick<WorksheetState, 'cells'>, sources: ChartSources, kind?: string) {
@@ -230,13 +234,18 @@ export function guessChartHeaders(sheet: Pick<WorksheetState, 'cells'>, sources:
     )
     return [...new Set(places)]
   }
+  const valueAt = ({ row, column }: CellPosition) => plainCellValue(cellAt(sheet.cells, row, column))
+  const isDate = (cell: CellPosition) =>
+    typeof valueAt(cell) === 'number' && isDateFormat(cellAt(sheet.cells, cell.row, cell.column)?.style?.numberFormat)
   const isNamed = (axis: 'row' | 'column') => {
     const places = placesOf(axis)
-    const values = (places.length > 1 ? places.slice(1) : places).map((place) => {
-      const cell = { ...start, [axis]: place }
-      return plainCellValue(cellAt(sheet.cells, cell.row, cell.column)) ?? ''
-    })
-    return typeof values.find((value) => value !== '') === 'string'
+    const other = axis === 'row' ? 'column' : 'row'
+    const cells = (places.length > 1 ? places.slice(1) : places).map((place) => ({ ...start, [axis]: place }))
+    const named = cells.find((cell) => (valueAt(cell) ?? '') !== '')
+    if (!named) return false
+    // Months over or beside amounts name them, too.
+    const isMonth = isDate(named) && !isDate({ ...named, [other]: named[other] + 1 })
+    return isMonth || typeof valueAt(named) === 'string'
   }
   return {
     firstRowAsHeaders: placesOf('row').length > 1 && isNamed('column'),

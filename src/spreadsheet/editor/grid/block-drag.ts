@@ -1,0 +1,109 @@
+import { shallowRef, type ShallowRef } from 'vue'
+import {
+  type CellPosition,
+  type CellRange,
+  cellAt,
+  formatCellAddress,
+  formatRangeAddress,
+  plainCellValue,
+  type WorksheetState,
+} from '../../session'
+import type { WorkbookBinding } from '../workbook-binding'
+import type { GridSelection } from './grid-selection'
+import type { GridView } from './grid-view'
+import { countOf } from './headers/dimension-ranges'
+import { dragOverSheet } from './pointer-drag'
+
+export interface BlockDrag {
+  /** Where the selected cells would go. */
+  readonly preview: Readonly<ShallowRef<CellRange | undefined>>
+  start(event: PointerEvent): void
+}
+
+interface Ports {
+  /** Moves the cells, or copies them; false when that was refused. */
+  readonly drop: (source: string, target: CellPosition, isCopied: boolean) => Promise<boolean>
+  readonly confirmReplace: () => Promise<boolean>
+  /** The press is for something else, such as a formula that is typed. */
+  readonly isBusy: () => boolean
+}
+
+/** The area at another place, as near to it as the sheet allows. */
+export function movedBlock(
+  { start, end }: CellRange,
+  from: CellPosition,
+  to: CellPosition,
+  size: { readonly row: number; readonly column: number },
+): CellRange {
+  const along = (axis: 'row' | 'column') => {
+    const length = end[axis] - start[axis]
+    const first = Math.max(0, Math.min(start[axis] + to[axis] - from[axis], size[axis] - 1 - length))
+    return [first, first + length] as const
+  }
+  const [[top, bottom], [left, right]] = [along('row'), along('column')]
+  return { start: { row: top, column: left }, end: { row: bottom, column: right } }
+}
+
+const isWithin = ({ start, end }: CellRange, row: number, column: number) =>
+  row >= start.row && row <= end.row && column >= start.column && column <= end.column
+
+/** Whether cells with content would be written over. */
+function covers(sheet: WorksheetState, target: CellRange, source: CellRange, isCopied: boolean): boolean {
+  const last = Math.min(target.end.row, sheet.rowCount - 1)
+  for (let { row } = target.start; row <= last; row++) {
+    for (let { column } = target.start; column <= target.end.column; column++) {
+      if (!isCopied && isWithin(source, row, column)) continue
+      if ((plainCellValue(cellAt(sheet.cells, row, column)) ?? '') !== '') return true
+    }
+  }
+  return false
+}
+
+/** The selected cells, pulled to another place by their outline. */
+export function useBlockDrag(workbook: WorkbookBinding, view: GridView, selection: GridSelection, ports: Ports) {
+  const preview = shallowRef<CellRange>()
+
+  async function drop(source: CellRange, target: CellRange, isCopied: boolean) {
+    if (covers(workbook.sheet.value, target, source, isCopied) && !(await ports.confirmReplace())) return
+    const address = formatRangeAddress(source)
+    if (!(await ports.drop(address, target.start, isCopied))) selection.selectRanges([address], source.start)
+  }
+
+  const drag: BlockDrag = {
+    preview,
+    start(event) {
+      const isExtending = event.shiftKey || event.ctrlKey || event.metaKey
+      if (!workbook.isEditable.value || event.button !== 0 || isExtending || ports.isBusy()) return
+      event.preventDefault()
+      event.stopPropagation()
+      const source = selection.range.value
+      const { sheet } = workbook
+      const size = { row: countOf(sheet.value, 'row'), column: countOf(sheet.value, 'column') }
+      // The outline lies half over the cells beside it.
+      const pressed = view.cellAt(event)
+      const from = {
+        row: Math.max(source.start.row, Math.min(pressed.row, source.end.row)),
+        column: Math.max(source.start.column, Math.min(pressed.column, source.end.column)),
+      }
+      let hasMoved = false
+      dragOverSheet(event, view.scroller.value, {
+        move(moved) {
+          const cell = view.cellAt(moved)
+          hasMoved ||= cell.row !== pressed.row || cell.column !== pressed.column
+          if (!hasMoved) return
+          preview.value = movedBlock(source, from, cell, size)
+          view.reveal(cell)
+        },
+        end(up) {
+          const { value: target } = preview
+          if (!hasMoved) selection.moveTo(pressed)
+          else if (target && formatCellAddress(target.start) !== formatCellAddress(source.start)) {
+            void drop(source, target, up.ctrlKey || up.metaKey)
+          }
+        },
+        finally: () => (preview.value = undefined),
+      })
+    },
+  }
+  return drag
+}
