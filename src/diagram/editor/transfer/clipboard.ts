@@ -1,10 +1,14 @@
 import {
   cssStyleAttribute,
+  drawingOfImages,
+  drawingOfTable,
   OFFICE_DRAWING_MIME_TYPE,
   OFFICE_IMAGES_MIME_TYPE,
   OFFICE_IMAGES_VERSION,
+  OFFICE_TABLE_MIME_TYPE,
   parseOfficeDrawingPayload,
   parseOfficeImagesPayload,
+  parseOfficeTablePayload,
   serializeOfficeDrawingPayload,
   serializeOfficeImagesPayload,
   wrapClipboardHtml,
@@ -60,7 +64,12 @@ export interface DrawingClipboard {
   paste(found: ClipboardReadResult, at?: PastePlace): Promise<readonly string[]>
 }
 
-export const PASTED_FORMATS = [VSDX_ELEMENTS_MIME_TYPE, OFFICE_DRAWING_MIME_TYPE, OFFICE_IMAGES_MIME_TYPE]
+export const PASTED_FORMATS = [
+  VSDX_ELEMENTS_MIME_TYPE,
+  OFFICE_DRAWING_MIME_TYPE,
+  OFFICE_TABLE_MIME_TYPE,
+  OFFICE_IMAGES_MIME_TYPE,
+]
 
 /** Lines that nobody named say nothing outside of drawings. */
 const isTelling = (element: VsdxElement): boolean => element.kind !== 'connector' || Boolean(element.text)
@@ -238,12 +247,15 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
       own = copied
       return place(elements, at, STEP * ++copied.times)
     }
-    const drawing = parseOfficeDrawingPayload(found.custom[OFFICE_DRAWING_MIME_TYPE] ?? '')
+    const linked = parseOfficeImagesPayload(found.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
+    const table = parseOfficeTablePayload(found.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
+    const drawing =
+      parseOfficeDrawingPayload(found.custom[OFFICE_DRAWING_MIME_TYPE] ?? '') ??
+      (table ? drawingOfTable(table) : drawingOfImages(linked))
     if (drawing) {
       const converted = fittedOn(page, await elementsFromOfficeDrawing(drawing))
       return isCurrent() ? place(converted, keptOn(page, converted, at ?? editor.stage.visibleMiddle()), 0) : []
     }
-    const linked = parseOfficeImagesPayload(found.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
     const files = linked ? await collectOfficeImages(linked) : await convertMetafileImages(found.images)
     if (!isCurrent()) return []
     if (files.length) return editor.pictures.insert(files, at)

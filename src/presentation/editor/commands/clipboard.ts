@@ -1,5 +1,6 @@
 import { chartRows } from '@/graphics/charts'
 import {
+  drawingOfImages,
   OFFICE_DRAWING_MIME_TYPE,
   OFFICE_IMAGES_MIME_TYPE,
   OFFICE_TABLE_MIME_TYPE,
@@ -42,13 +43,22 @@ import type { PptxKernelSession } from '../../session'
 import type { DeckBinding } from '../deck-binding'
 import type { CellRange } from '../cell-range'
 import { type DeckSelection, groupOf } from '../deck-selection'
-import { markedRanges, type MarkedText, MOST_HTML, readPastedHtml, type TextMark } from '../text/pasted-text'
+import { withEquation } from '../text/equations'
+import {
+  isReadable,
+  markedRanges,
+  type MarkedText,
+  type PastedPicture,
+  plainParagraphs,
+  readPastedHtml,
+  type TextMark,
+} from '../text/pasted-text'
 import { letterFormat } from '../text/text-formats'
 import type { TextEditing } from '../text/text-editing'
 import { adoptedElements, adoptingActions, type ForeignSlides, foreignSlides, type SlideLook } from './adopted-slides'
 import type { ArrangeCommands } from './arrange-commands'
 import { elementHtml, paragraphsHtml, slideHtml } from './element-html'
-import type { InsertCommands } from './insert-commands'
+import { type InsertCommands, pictureSize } from './insert-commands'
 import { officeDrawingOf, pastedDrawing } from './office-drawing'
 import { type CarriedCells, cellsOfHtmlTable, cellsOfOfficeTable, officeTableOf } from './office-table'
 import { portableRecords, PptxUnsupportedMediaError } from './portable-records'
@@ -128,11 +138,15 @@ const textOf = (element: PptxElement): string => {
     .join('\n')
 }
 
+/** A placeholder that nobody has filled: only its own slide shows what it is for. */
+const isEmptyPlace = (element: PptxElement): boolean =>
+  element.type === 'text' && element.placeholder !== undefined && !textOf(element).trim()
+
 /** Whether more than one cell was copied, here or in a spreadsheet. */
 function holdsCells({ plainText, html, custom }: ClipboardReadResult): boolean {
   const table = parseOfficeTablePayload(custom[OFFICE_TABLE_MIME_TYPE] ?? '')
   if (table) return table.rows.flat().length > 1
-  if (/<table\b/i.test(html) && html.length <= MOST_HTML) {
+  if (/<table\b/i.test(html) && isReadable(html)) {
     const { tables, around } = htmlTables(html)
     return !around.text && tables.length === 1 && tables[0]!.flat().length > 1
   }
@@ -253,10 +267,19 @@ export function useDeckClipboard(
       const plainText = found.map(({ elements }) => elements.map(textOf).filter(Boolean).join('\n')).join('\n\n')
       const { records, problem, pictured } = portableRecords(found, session)
       const payload = JSON.stringify({ token, ...foreignSlides(document, records), pictured, ...refusalOf(problem) })
+      // One slide goes to other editors as its shapes, several as their words.
+      const [only, another] = records
+      const shown = another
+        ? []
+        : (only?.elements ?? []).filter((one) => !isInheritedProjection(one) && !isEmptyPlace(one))
+      const drawing = officeDrawingOf(shown, document.slideSize)
       return {
         plainText,
         html: wrapClipboardHtmlWithToken(found.map(({ elements }) => slideHtml(elements, textOf)).join(''), token),
-        customFormats: [{ mime: PPTX_SLIDE_CLIPBOARD_MIME, payload }],
+        customFormats: [
+          { mime: PPTX_SLIDE_CLIPBOARD_MIME, payload },
+          ...(drawing ? [{ mime: OFFICE_DRAWING_MIME_TYPE, payload: serializeOfficeDrawingPayload(drawing) }] : []),
+        ],
       }
     }
     const { value: elements } = selection.elements
@@ -279,7 +302,13 @@ export function useDeckClipboard(
     const html = portable.map(elementHtml).join('')
     const { theme } = document
     const payload = JSON.stringify({ token, elements: portable, theme, pictured, ...refusalOf(problem) })
-    const drawing = officeDrawingOf(portable, document.slideSize)
+    const seen = portable.filter((one) => !isEmptyPlace(one))
+    // Equations go as text, which other editors read as such.
+    const areEquations = seen.every(
+      (one) =>
+        one.type === 'text' && one.paragraphs.every(({ runs }) => runs.length > 0 && runs.every(({ math }) => math)),
+    )
+    const drawing = areEquations ? undefined : officeDrawingOf(seen.length ? seen : portable, document.slideSize)
     return {
       plainText,
       html: wrapClipboardHtmlWithToken(html, token),
@@ -415,11 +444,52 @@ export function useDeckClipboard(
     const width = Math.max(240, deck.document.value!.slideSize.width / 2)
     return [
       { type: 'addTextBox', slideId, id, text: marked.text, width, ...box },
+      ...(marked.equations
+        ? [{ type: 'rewriteSlideText', slideId, elementId: id, paragraphs: plainParagraphs(marked) } as EditorAction]
+        : []),
       ...styles,
       ...lists,
       ...sides,
       { type: 'autoFitBoxToText', ...target },
     ]
+  }
+
+  /** Equations take the places of their plain forms, which are typed with the rest. */
+  function insertWithEquations(marked: MarkedText) {
+    const { from } = text.range.value ?? {}
+    text.insert(marked)
+    const { value: place } = text.place
+    if (!marked.equations || !from || !place || place.cell) return
+    const element = selection.slide.value?.elements.find(({ id }) => id === place.elementId)
+    if (element?.type !== 'text') return
+    let { paragraphs } = element
+    for (const { start, run } of marked.equations) {
+      const mark = { start, end: start + run.text.length, fields: {} }
+      const [range] = markedRanges({ ...marked, marks: [mark] }, from)[0]!.ranges
+      if (!range) continue
+      const { paragraphIndex: paragraph, startOffset, endOffset } = range
+      const stretch = { from: { paragraph, offset: startOffset }, to: { paragraph, offset: endOffset } }
+      paragraphs = withEquation(paragraphs, stretch, run)
+    }
+    const { slideId, elementId } = place
+    text.change([{ type: 'rewriteSlideText', slideId, elementId, paragraphs } as EditorAction], text.range.value!)
+  }
+
+  /** Pictures below one another on the right, or in the middle where there is nothing else. */
+  async function pictureActions(slideId: string, pictures: readonly PastedPicture[], isAlone = false) {
+    const { width, height } = deck.document.value!.slideSize
+    const margin = width / 20
+    const room = { width: width * (isAlone ? 0.8 : 0.425), height: (height - 2 * margin) / pictures.length }
+    const actions: EditorAction[] = []
+    for (const [index, { src, description, size }] of pictures.entries()) {
+      const own = size ?? (await pictureSize(await (await fetch(src)).blob())) ?? { width: 360, height: 270 }
+      const factor = Math.min(1, room.width / own.width, (room.height - STEP / 2) / own.height)
+      const box = { width: own.width * factor, height: own.height * factor }
+      const x = isAlone ? (width - box.width) / 2 : width - margin - room.width
+      const y = isAlone ? margin + room.height * index + (room.height - box.height) / 2 : margin + room.height * index
+      actions.push({ type: 'addImage', slideId, src, ...(description && { description }), x, y, ...box })
+    }
+    return actions
   }
 
   /** Long texts begin high enough to end on the slide, as far as can be told. */
@@ -442,11 +512,14 @@ export function useDeckClipboard(
       const { elementId, cell } = text.place.value
       const marked = found.html && !cell ? readPastedHtml(found.html, { isPlain: true }) : undefined
       const plain = found.plainText.replace(/\r?\n$/, '')
-      if (!marked?.text && !plain) return false
+      if (!marked?.text && !plain && !marked?.pictures) return false
       const { letters, token } = copied ?? {}
       const isBack = letters?.elementId === elementId && !cell && readClipboardHtmlToken(found.html) === token
       if (isBack) text.insert(movedText(letters.paragraphs))
-      else text.insert(marked?.marks.length || marked?.listItems ? marked : plain || marked!.text)
+      else if (marked?.marks.length || marked?.listItems || marked?.equations) insertWithEquations(marked)
+      else text.insert(plain || marked!.text)
+      const { value: slide } = selection.slide
+      if (marked?.pictures && slide) deck.run(await pictureActions(slide.id, marked.pictures))
       return true
     }
     const own = pasteOwn(found, look)
@@ -454,17 +527,18 @@ export function useDeckClipboard(
     const slideId = selection.slide.value?.id
     if (slideId === undefined) return false
     if (await registry.paste(found, context('paste', deck.document.value))) return true
-    const drawing = parseOfficeDrawingPayload(found.custom[OFFICE_DRAWING_MIME_TYPE] ?? '')
+    const images = parseOfficeImagesPayload(found.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
+    const drawing = parseOfficeDrawingPayload(found.custom[OFFICE_DRAWING_MIME_TYPE] ?? '') ?? drawingOfImages(images)
     if (drawing) return insert.add(pastedDrawing(drawing, slideId, deck.document.value!.slideSize))
     const table = parseOfficeTablePayload(found.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
     if (table?.rows.length) return pasteCells(cellsOfOfficeTable(table), table.columnWidthsPx)
     const { tables, around } =
-      found.html.length <= MOST_HTML && /<table\b/i.test(found.html) ? htmlTables(found.html) : { tables: [] }
+      /<table\b/i.test(found.html) && isReadable(found.html) ? htmlTables(found.html) : { tables: [] }
     const [first] = tables
     if (first?.length) {
       const { value: target } = selection.table
       const { value: cells } = selection.cells
-      if ((!target || !cells) && (around?.text || tables.length > 1)) {
+      if ((!target || !cells) && (around?.text || around?.pictures || tables.length > 1)) {
         // Text on the left, tables on the right.
         const size = deck.document.value!.slideSize
         const [margin, width] = [size.width / 20, size.width * 0.425]
@@ -474,12 +548,12 @@ export function useDeckClipboard(
           ...tables.map((one, index): EditorAction => {
             return { type: 'addTable', slideId, cells: one, x, y: margin + 2 * STEP * index, width }
           }),
+          ...(await pictureActions(slideId, around?.pictures ?? [])),
         ])
       }
       return pasteCells(first)
     }
-    const linked = found.custom[OFFICE_IMAGES_MIME_TYPE]
-    const pictures = linked ? (parseOfficeImagesPayload(linked)?.images ?? []) : []
+    const pictures = images?.images ?? []
     const blobs = pictures.length
       ? await Promise.all(pictures.map(async ({ src }) => (await fetch(src)).blob()))
       : await convertMetafileImages(found.images)
@@ -495,7 +569,14 @@ export function useDeckClipboard(
       return deck.run([{ type: 'pasteTableCells', slideId, elementId: target.id, ...at, values }]) !== undefined
     }
     const marked = found.html ? readPastedHtml(found.html) : undefined
-    if (marked?.marks.length || marked?.listItems || marked?.alignments) return pasteText(slideId, marked)
+    if (marked?.pictures) {
+      const { width: room } = deck.document.value!.slideSize
+      const box = { x: room / 20, y: room / 20, width: room * 0.425 }
+      const words = marked.text ? textActions(slideId, marked, box) : []
+      return insert.add([...words, ...(await pictureActions(slideId, marked.pictures, marked.text === ''))])
+    }
+    if (marked?.marks.length || marked?.listItems || marked?.alignments || marked?.equations)
+      return pasteText(slideId, marked)
     const plain = found.plainText.replaceAll(/\r\n?/g, '\n').replace(/\n$/, '')
     return plain.trim() !== '' && pasteText(slideId, { text: plain, marks: [] })
   }

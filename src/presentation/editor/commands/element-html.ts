@@ -2,7 +2,7 @@ import { chartRows, chartRowsHtml } from '@/graphics/charts'
 import { withLists } from '@/graphics/payloads'
 import { escapeHtml } from '@/ooxml'
 import { equationHtml } from '@/text/equations'
-import type { PptxElement, PptxParagraph, PptxRun } from '../../model'
+import { paragraphText, type PptxElement, type PptxParagraph, type PptxRun } from '../../model'
 
 function runHtml({
   text,
@@ -57,6 +57,11 @@ export function elementHtml(element: PptxElement): string {
     return `<p><img src="${escapeHtml(src)}" alt="${escapeHtml(description)}" ${size}></p>`
   }
   if (element.type === 'chart' && element.chart) return chartRowsHtml(chartRows(element.chart))
+  if (element.type === 'diagram') {
+    const texts = (element.diagramDrawingElements ?? []).filter((one) => one.type === 'text')
+    const words = texts.flatMap(({ paragraphs }) => paragraphs.map(paragraphText).join(' ').trim() || [])
+    return withLists(words.map((text) => ({ html: `<li>${escapeHtml(text)}</li>`, list: 'ul' })))
+  }
   if (element.type !== 'table') return ''
   const rows = element.rows.map(({ cells }) => {
     const shown = cells

@@ -1,3 +1,6 @@
+import { equationOf } from '@/ui/canvas'
+import type { PptxParagraph, PptxRun } from '../../model'
+import { equationRun } from './equations'
 import type { TextPoint } from './text-dom'
 
 /** A stretch of pasted text that looks different, by its places in that text. */
@@ -15,6 +18,17 @@ export interface MarkedText {
   /** For each paragraph, of a text that goes back to where it was. */
   readonly paragraphFormats?: readonly Readonly<Record<string, unknown>>[]
   readonly alignments?: readonly { readonly paragraphIndex: number; readonly align: Alignment }[]
+  /** In reading order; the text has their plain form. */
+  readonly equations?: readonly { readonly start: number; readonly run: PptxRun }[]
+  /** Slides have them beside their texts. */
+  readonly pictures?: readonly PastedPicture[]
+}
+
+/** A picture whose bytes came along. Without a size it has its own. */
+export interface PastedPicture {
+  readonly src: string
+  readonly description: string
+  readonly size?: { readonly width: number; readonly height: number }
 }
 
 type Alignment = 'left' | 'center' | 'right' | 'justify'
@@ -24,6 +38,17 @@ export interface ListItem {
   readonly paragraphIndex: number
   readonly level: number
   readonly isNumbered: boolean
+}
+
+function pictureOf(image: Element): PastedPicture | undefined {
+  const src = image.getAttribute('src') ?? ''
+  if (!/^data:image\/(?:png|jpeg|gif|webp|bmp|svg\+xml);base64,/i.test(src)) return undefined
+  const { style } = image as HTMLElement
+  const [width, height] = (['width', 'height'] as const).map((name) =>
+    Number.parseFloat(style[name] || (image.getAttribute(name) ?? '')),
+  ) as [number, number]
+  const isKnown = width > 0 && height > 0 && !/%/.test(`${style.width}${style.height}`)
+  return { src, description: image.getAttribute('alt') ?? '', ...(isKnown && { size: { width, height } }) }
 }
 
 const BLOCKS = 'address,article,blockquote,dd,div,dl,dt,h1,h2,h3,h4,h5,h6,li,ol,p,pre,section,table,tr,ul'
@@ -119,20 +144,24 @@ function listItemOf(node: Element): Omit<ListItem, 'paragraphIndex'> | undefined
   return { level: Math.min(8, Math.max(0, level)), isNumbered }
 }
 
-/** Longer markup takes too long to read; its plain text is taken then. */
-export const MOST_HTML = 4_000_000
+/** Longer markup takes too long to read; its plain text is taken then. The bytes of its pictures don't count. */
+const MOST_HTML = 4_000_000
+export const isReadable = (html: string): boolean =>
+  html.length <= MOST_HTML || html.replaceAll(/data:image\/[\w.+-]+;base64,[\w+/=]+/g, '').length <= MOST_HTML
 
 /**
  * Text from another place. It keeps emphasis, links and lists; `isPlain` leaves the rest to where it is put, otherwise it
  * brings fonts, sizes, colours and alignment too.
  */
 export function readPastedHtml(html: string, { isPlain: isUnpainted = false } = {}): MarkedText {
-  if (html.length > MOST_HTML) return { text: '', marks: [] }
+  if (!isReadable(html)) return { text: '', marks: [] }
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   let text = ''
   const marks: TextMark[] = []
   const listItems: ListItem[] = []
   const alignments = new Map<number, Alignment>()
+  const equations: { start: number; run: PptxRun }[] = []
+  const pictures: PastedPicture[] = []
   const endParagraph = () => {
     text = text.replace(/ +$/, '')
     if (text !== '' && !text.endsWith('\n')) text += '\n'
@@ -158,6 +187,17 @@ export function readPastedHtml(html: string, { isPlain: isUnpainted = false } = 
           text += '\v'
           continue
         }
+        if (node.localName === 'img') {
+          pictures.push(...[pictureOf(node)].filter((picture) => picture !== undefined))
+          continue
+        }
+        const equation = equationOf(node)
+        if (equation) {
+          const run = equationRun(equation, node.getAttribute('display') === 'block')
+          equations.push({ start: text.length, run })
+          text += run.text
+          continue
+        }
         const isBlock = node.matches(BLOCKS)
         if (isBlock) endParagraph()
         const paragraphIndex = text.split('\n').length - 1
@@ -179,6 +219,8 @@ export function readPastedHtml(html: string, { isPlain: isUnpainted = false } = 
     text: whole,
     marks: marks.filter(({ start }) => start < whole.length),
     ...(listItems.length > 0 && { listItems }),
+    ...(equations.length > 0 && { equations }),
+    ...(pictures.length > 0 && { pictures }),
     ...(alignments.size > 0 &&
       !isUnpainted && { alignments: Array.from(alignments, ([paragraphIndex, align]) => ({ paragraphIndex, align })) }),
   }
@@ -198,5 +240,22 @@ export function markedRanges({ text, marks }: MarkedText, at: TextPoint) {
       position += line.length + 1
     }
     return { ranges, fields }
+  })
+}
+
+/** The text without its looks, with its equations. */
+export function plainParagraphs({ text, equations = [] }: MarkedText): readonly PptxParagraph[] {
+  let position = 0
+  return text.split('\n').map((line) => {
+    const start = position
+    position += line.length + 1
+    const runs: PptxRun[] = []
+    let at = start
+    for (const equation of equations.filter((one) => one.start >= start && one.start <= start + line.length)) {
+      runs.push({ text: text.slice(at, equation.start) }, equation.run)
+      at = equation.start + equation.run.text.length
+    }
+    runs.push({ text: text.slice(at, start + line.length) })
+    return { runs: runs.filter((run) => run.text) }
   })
 }

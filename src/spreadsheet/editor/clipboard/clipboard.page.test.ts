@@ -8,15 +8,28 @@ import { readSpreadsheetHtmlTable } from './read-html-table'
 const cleanups: (() => void)[] = []
 afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
 
-test('a table of a web page keeps values, merges and looks', () => {
-  const html =
-    '<p>before</p><table><tr><td colspan="2" style="font-weight:bold">Sales</td></tr><tr><td>1.5</td><td>x</td></tr></table>'
-  const copied = readSpreadsheetHtmlTable(html)!
-  expect(copied.cells).toMatchObject([
+test('a table of a web page keeps values, merges and looks, and the text around it', () => {
+  const html = `<h2>Sales</h2>of <b>this</b> year<table><tr><td colspan="2" style="font-weight:bold">Total</td></tr>
+    <tr><td>1.5</td><td><a href="https://a.test/">x</a></td></tr></table><ul><li>after</li></ul>
+    <p><img src="data:image/png;base64,AA==" width="30" height="50" alt="Sun"></p><p>end</p>`
+  const { cells, merges, pictures } = readSpreadsheetHtmlTable(html)!
+  expect(cells).toMatchObject([
     [{ value: 'Sales', style: { font: { bold: true } } }, {}],
-    [{ value: '1.5' }, { value: 'x' }],
+    [
+      { value: 'of this year', richText: [{ text: 'of ' }, { text: 'this', font: { bold: true } }, { text: ' year' }] },
+      {},
+    ],
+    [{ value: 'Total', style: { font: { bold: true } } }, {}],
+    [{ value: '1.5' }, { value: 'x', hyperlink: { target: 'https://a.test/' } }],
+    [{ value: 'after' }, {}],
+    [{}, {}],
+    [{}, {}],
+    [{}, {}],
+    [{ value: 'end' }, {}],
   ])
-  expect(copied.merges).toHaveLength(1)
+  expect(merges).toEqual([{ row: 2, column: 0, rowSpan: 1, columnSpan: 2 }])
+  expect(pictures).toMatchObject([{ row: 5, altText: 'Sun', width: 30, height: 50 }])
+  expect(readSpreadsheetHtmlTable('<p>only text</p>')).toBeUndefined()
 })
 
 test('connected applications carry cells from one workbook to another', { timeout: 60_000 }, async () => {

@@ -1,6 +1,7 @@
 import { shallowRef, type ShallowRef } from 'vue'
 import { portableChartMarkup } from '@/graphics/charts'
 import {
+  drawingOfImages,
   OFFICE_DRAWING_MIME_TYPE,
   OFFICE_DRAWING_VERSION,
   OFFICE_IMAGES_MIME_TYPE,
@@ -52,12 +53,14 @@ import { parseCellInput } from '../formula/cell-input'
 import { lastUsedCell, type GridSelection } from '../grid/grid-selection'
 import type { SelectedObjects } from '../grid/objects/selected-object'
 import { countOf } from '../grid/headers/dimension-ranges'
+import { pictureSize } from '../commands/picture-commands'
 import type { WorkbookBinding } from '../workbook-binding'
 import { type CopiedObject, objectPasteAction, readCopiedObject, SHEET_OBJECT_MIME_TYPE } from './copied-object'
 import { cellsFromOfficeTable, createOfficeTable } from './office-table'
 import { pastedDrawingActions } from './pasted-drawing'
+import { objectHtml, portableObject } from './portable-object'
 import { writeSpreadsheetHtml } from './range-html'
-import { readSpreadsheetHtmlTable } from './read-html-table'
+import { type CopiedPicture, readSpreadsheetHtmlTable } from './read-html-table'
 import {
   type CopiedMerge,
   cellsForOtherWorkbook,
@@ -151,7 +154,12 @@ export function useGridClipboard(
   ]
   /** The last copy of this grid, for clipboards that keep texts alone. */
   let stored:
-    | { readonly text: string; readonly payload: SpreadsheetPayload; readonly object?: CopiedObject }
+    | {
+        readonly text: string
+        readonly payload: SpreadsheetPayload
+        readonly object?: CopiedObject
+        readonly token?: string
+      }
     | undefined
   /** A step that waited is over when another one has begun. */
   let operation = 0
@@ -239,17 +247,22 @@ export function useGridClipboard(
     const clicked = objects?.clicked.value
     if (!clicked) return undefined
     const object: CopiedObject = { workbookId: workbookId(), ...clicked }
-    const cells = clicked.kind === 'chart' ? content() : { plainText: clicked.record.name }
+    const cells: ClipboardContent =
+      clicked.kind === 'chart'
+        ? content()
+        : { plainText: clicked.record.text || clicked.record.name, html: objectHtml(clicked.record) }
     const payload = stored?.payload ?? payloadOf(sheet.value, selection.range.value, false)
-    stored = { text: cells.plainText, payload, object }
+    const token = crypto.randomUUID()
+    stored = { text: cells.plainText, payload, object, token }
     const own = { mime: SHEET_OBJECT_MIME_TYPE, payload: JSON.stringify(object) }
     source.value = undefined
-    const drawing = clicked.kind === 'chart' ? portableChart(clicked.record) : undefined
-    if (!drawing) return { ...cells, customFormats: [own, ...(cells.customFormats ?? [])] }
-    const chart = { mime: OFFICE_DRAWING_MIME_TYPE, payload: serializeOfficeDrawingPayload(drawing) }
+    const drawing = clicked.kind === 'chart' ? portableChart(clicked.record) : portableObject(clicked.record)
     // By the token the page knows its own copy again, where the system keeps only its texts and its picture.
-    const html = wrapClipboardHtmlWithToken(cells.html ?? '', crypto.randomUUID())
-    return { plainText: cells.plainText, html, customFormats: [own, chart] }
+    const html = wrapClipboardHtmlWithToken(cells.html ?? '', token)
+    const portable = drawing
+      ? [{ mime: OFFICE_DRAWING_MIME_TYPE, payload: serializeOfficeDrawingPayload(drawing) }]
+      : (cells.customFormats ?? [])
+    return { plainText: cells.plainText, html, customFormats: [own, ...portable] }
   }
 
   function pasteObject(object: CopiedObject): boolean {
@@ -620,7 +633,7 @@ export function useGridClipboard(
       let name = wanted
       for (let number = 2; names.has(name.toLowerCase()); number++) name = `${wanted} ${number}`
       names.add(name.toLowerCase())
-      const anchor = { row: row + index, column: column + 1 + index, width: 320, height: 200 }
+      const anchor = { row: row + index, column: column + 1 + index, ...(await pictureSize(image)) }
       const contentType = image.type || 'image/png'
       actions.push({
         type: 'drawing.image.add',
@@ -654,9 +667,11 @@ export function useGridClipboard(
   }
 
   /** Systems have line ends of their own. */
-  function isOwnText({ plainText }: ClipboardReadResult): boolean {
+  function isOwnText({ plainText, html }: ClipboardReadResult): boolean {
     if (!stored || !plainText) return false
-    const { text } = stored
+    const { text, token } = stored
+    // A shape's word may have been copied elsewhere since.
+    if (token !== undefined && html && !html.includes(token)) return false
     return plainText === text || plainText.replaceAll('\r\n', '\n') === text.replaceAll('\r\n', '\n')
   }
 
@@ -681,7 +696,8 @@ export function useGridClipboard(
       if (!isCurrent()) return true
     }
     if (payload && (await pastePayload(payload))) return true
-    const drawing = parseOfficeDrawingPayload(read.custom[OFFICE_DRAWING_MIME_TYPE] ?? '')
+    const named = parseOfficeImagesPayload(read.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
+    const drawing = parseOfficeDrawingPayload(read.custom[OFFICE_DRAWING_MIME_TYPE] ?? '') ?? drawingOfImages(named)
     if (drawing && pasteDrawing(drawing)) return true
     const table = parseOfficeTablePayload(read.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
     if (table) {
@@ -691,9 +707,15 @@ export function useGridClipboard(
     const fromHtml = readSpreadsheetHtmlTable(read.html)
     if (fromHtml) {
       const cells = fromHtml.cells.map((row) => row.map((cell) => typedCell(cell, snapshot.value.workbook.locale)))
-      return pasteCells(cells, fromHtml.merges)
+      const { start } = selection.range.value
+      const pictures = await Promise.all(
+        fromHtml.pictures.map((picture) => pictureAction(picture, sheet.value.id, start)),
+      )
+      if (!isCurrent()) return true
+      const areCells = cells.some((row) => row.some(({ value }) => value))
+      if (areCells && !(await pasteCells(cells, fromHtml.merges))) return false
+      return pictures.length === 0 || workbook.apply(pictures) !== undefined
     }
-    const named = parseOfficeImagesPayload(read.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
     const images = read.images.length ? read.images : named ? await collectOfficeImages(named) : []
     if (images.length && (await pasteImages(images, isCurrent))) return true
     return read.plainText !== '' && isCurrent() && pasteCells(typedCells(read.plainText), [])
@@ -878,5 +900,22 @@ function typedCell(cell: CellInput, locale: WorkbookState['locale'] = {}): CellI
   if (typeof cell.value !== 'string') return cell
   const { value = cell.value, numberFormat } = parseCellInput(cell.value, { locale })
   const style = { ...cell.style, ...(numberFormat ? { numberFormat } : {}) }
-  return { ...cell, value, ...(Object.keys(style).length ? { style } : {}) }
+  const { richText, ...plain } = cell
+  return {
+    ...plain,
+    value,
+    ...(richText && typeof value === 'string' ? { richText } : {}),
+    ...(Object.keys(style).length ? { style } : {}),
+  }
+}
+
+/** A picture of copied text, in the rows that were left for it. */
+async function pictureAction(
+  { row, src, altText, width, height }: CopiedPicture,
+  sheet: string,
+  start: CellPosition,
+): Promise<SpreadsheetAction> {
+  const size = width && height ? { width, height } : await pictureSize(await (await fetch(src)).blob())
+  const anchor = { row: start.row + row, column: start.column, offsetX: 2, offsetY: 2, ...size }
+  return { type: 'drawing.image.add', sheet, data: src, options: { ...(altText && { altText }), anchor } }
 }

@@ -1,3 +1,4 @@
+import { presetColor } from '@/graphics/colour'
 import { normalizeHexColor } from '@/ui/base'
 import type { CellFont, CellInput, CellStyle } from '../../session'
 import { type CopiedCells, present } from './office-table'
@@ -12,20 +13,90 @@ const MOST_CELLS = 500_000
 
 const UNWANTED = 'script,style,iframe,object,embed,svg,math,form,link,meta'
 
-/** The first table of a copied page; nothing when there is none. */
-export function readSpreadsheetHtmlTable(html: string): CopiedCells | undefined {
+/** A picture among copied text, with the row that it begins in. */
+export interface CopiedPicture {
+  readonly row: number
+  readonly src: string
+  readonly altText: string
+  readonly width?: number
+  readonly height?: number
+}
+
+export interface CopiedPage extends CopiedCells {
+  readonly pictures: readonly CopiedPicture[]
+}
+
+/** So many pixels of a picture need a row. */
+const ROW_HEIGHT = 20
+/** A picture whose size nobody tells. */
+const USUAL_HEIGHT = 200
+
+const PICTURE = 'img[src^="data:image/" i]'
+
+/**
+ * The tables of a copied page, with the paragraphs and pictures around them in rows of their own; nothing when there is
+ * neither a table nor a picture.
+ */
+export function readSpreadsheetHtmlTable(html: string): CopiedPage | undefined {
   if (!html || html.length > MOST_CHARACTERS || typeof DOMParser === 'undefined') return undefined
   const page = new DOMParser().parseFromString(html, 'text/html')
   for (const element of page.querySelectorAll(UNWANTED)) element.remove()
-  const table = page.querySelector('table')
-  const lines = [...(table?.querySelectorAll('tr') ?? [])].filter((row) => row.closest('table') === table)
-  if (!lines.length || lines.length > MOST_ROWS) return undefined
+  if (!page.querySelector(`tr, ${PICTURE}`)) return undefined
 
+  const rows: CellInput[][] = []
+  const merges: CopiedMerge[] = []
+  const pictures: CopiedPicture[] = []
+  let isTooLarge = false
+  let line: Node[] = []
+  /** What stands between blocks is a paragraph, too. */
+  const endParagraph = (block?: Element) => {
+    const paragraph = document.createElement('div')
+    paragraph.append(...line.map((node) => node.cloneNode(true)))
+    line = []
+    const cell = readHtmlCell(paragraph, block)
+    if (cell.value) rows.push([cell])
+    for (const image of paragraph.querySelectorAll<HTMLImageElement>(PICTURE)) {
+      const size = (name: 'width' | 'height') =>
+        Number.parseFloat(image.style[name] || (image.getAttribute(name) ?? '')) || undefined
+      const [width, height] = [size('width'), size('height')]
+      const sizes = width && height ? { width, height } : {}
+      pictures.push({ row: rows.length, src: image.src, altText: image.alt, ...sizes })
+      for (let taken = 0; taken < (sizes.height ?? USUAL_HEIGHT) + ROW_HEIGHT / 2; taken += ROW_HEIGHT) rows.push([])
+    }
+  }
+  const visit = (parent: Element) => {
+    for (const node of parent.childNodes) {
+      if (node instanceof HTMLTableElement) {
+        endParagraph(parent)
+        const table = readTable(node)
+        if (!table) isTooLarge = true
+        else {
+          merges.push(...table.merges.map((merge) => ({ ...merge, row: merge.row + rows.length })))
+          rows.push(...table.cells)
+        }
+      } else if (node instanceof Element && (PARAGRAPHS.test(node.nodeName) || node.querySelector('table'))) {
+        endParagraph(parent)
+        visit(node)
+        endParagraph(node)
+      } else line.push(node)
+    }
+  }
+  visit(page.body)
+  endParagraph()
+  const width = rows.reduce((widest, { length }) => Math.max(widest, length), 0)
+  if (isTooLarge || !rows.length || rows.length > MOST_ROWS || rows.length * width > MOST_CELLS) return undefined
+  const cells = rows.map((row) => Array.from({ length: Math.max(1, width) }, (_, column) => row[column] ?? {}))
+  return { cells, merges, pictures }
+}
+
+/** Nothing when it has too many cells. */
+function readTable(table: HTMLTableElement): { cells: CellInput[][]; merges: CopiedMerge[] } | undefined {
+  const lines = [...table.querySelectorAll('tr')].filter((row) => row.closest('table') === table)
+  if (lines.length > MOST_ROWS) return undefined
   const cells: CellInput[][] = lines.map(() => [])
   const merges: CopiedMerge[] = []
   const taken = new Set<string>()
   let count = 0
-  let width = 0
   for (const [row, line] of lines.entries()) {
     let column = 0
     for (const element of line.children) {
@@ -36,7 +107,7 @@ export function readSpreadsheetHtmlTable(html: string): CopiedCells | undefined 
       const columnSpan = clamp(element.colSpan)
       count += rowSpan * columnSpan
       if (count > MOST_CELLS || column + columnSpan > MOST_COLUMNS) return undefined
-      cells[row]![column] = readHtmlTableCell(element)
+      cells[row]![column] = readHtmlCell(element)
       if (rowSpan > 1 || columnSpan > 1) {
         merges.push({ row, column, rowSpan, columnSpan })
         for (let down = 0; down < rowSpan; down++) {
@@ -44,14 +115,14 @@ export function readSpreadsheetHtmlTable(html: string): CopiedCells | undefined 
         }
       }
       column += columnSpan
-      width = Math.max(width, column)
+      cells[row]!.length = column
     }
   }
-  if (!width || lines.length * width > MOST_CELLS) return undefined
-  return { cells: cells.map((row) => Array.from({ length: width }, (_, column) => row[column] ?? {})), merges }
+  return { cells, merges }
 }
 
 const BLOCKS = /^(?:P|DIV|LI|H[1-6]|TR)$/
+const PARAGRAPHS = /^(?:ADDRESS|ARTICLE|BLOCKQUOTE|DD|DIV|DL|DT|FIGURE|H[1-6]|HR|LI|OL|P|PRE|SECTION|UL)$/
 
 /** What a cell says, with its line breaks. */
 function textOf(node: Node): string {
@@ -61,32 +132,87 @@ function textOf(node: Node): string {
   return BLOCKS.test(node.nodeName) ? `${text.trim()}\n` : text
 }
 
-function readHtmlTableCell(cell: HTMLTableCellElement): CellInput {
-  const text = textOf(cell).replaceAll('\u00a0', ' ').replaceAll('\0', '').trim()
-  const inner = cell.querySelector<HTMLElement>('span,font,b,strong,i,em,u') ?? cell
-  const { style } = inner
-  const own = cell.style
-  const size = /^([\d.]+)(px|pt)?/.exec(style.fontSize || own.fontSize)
-  const family = (style.fontFamily || own.fontFamily).split(',')[0]!.replaceAll(/["']/g, '').trim()
-  const is = (...names: readonly string[]) => names.includes(inner.nodeName)
-  const decoration = style.textDecorationLine || style.textDecoration
-  const font: CellFont = present({
-    size: size ? Number(size[1]) * (size[2] === 'px' ? 0.75 : 1) : undefined,
-    family: family || undefined,
-    bold: is('B', 'STRONG') || /bold|[6-9]00/.test(style.fontWeight || own.fontWeight) || undefined,
-    italic: is('I', 'EM') || /italic|oblique/.test(style.fontStyle || own.fontStyle) || undefined,
-    underline: is('U') || decoration.includes('underline') || undefined,
-    strike: decoration.includes('line-through') || undefined,
-    color: normalizeHexColor(style.color || own.color),
-  })
+/** What letters of an element look like, within those around it. */
+function fontOf(element: Element, around: CellFont): CellFont {
+  const { nodeName } = element
+  const { style } = element as HTMLElement
+  const is = (...names: readonly string[]) => names.includes(nodeName)
+  const size = /^([\d.]+)(px|pt)?/.exec(style?.fontSize ?? '')
+  const family = (style?.fontFamily || (is('FONT') && element.getAttribute('face')) || '').split(',')[0]!
+  const weight = style?.fontWeight ?? ''
+  const decoration = `${style?.textDecorationLine ?? ''} ${style?.textDecoration ?? ''}`
+  const color = style?.color || (is('FONT') && element.getAttribute('color')) || ''
+  const isBold = weight ? /bold|[6-9]00/.test(weight) : is('B', 'STRONG', 'TH', 'H1', 'H2', 'H3', 'H4', 'H5', 'H6')
+  return {
+    ...around,
+    ...present({
+      size: size ? Number(size[1]) * (size[2] === 'px' ? 0.75 : 1) : undefined,
+      family: family.replaceAll(/["']/g, '').trim() || undefined,
+      bold: isBold || (weight && around.bold ? false : undefined),
+      italic: is('I', 'EM') || /italic|oblique/.test(style?.fontStyle ?? '') || undefined,
+      underline: is('U') || decoration.includes('underline') || undefined,
+      strike: is('S', 'STRIKE', 'DEL') || decoration.includes('line-through') || undefined,
+      color: normalizeHexColor(color) ?? namedColor(color),
+    }),
+  }
+}
+
+const namedColor = (name: string) => {
+  const digits = /^(?:black)?$/i.test(name) ? undefined : presetColor(name)
+  return digits && `#${digits}`
+}
+
+interface Run {
+  readonly text: string
+  readonly font: CellFont
+}
+
+/** The letters of a cell; neighbours that look alike stand together. */
+function runsOf(parent: Element, font: CellFont): Run[] {
+  const runs: Run[] = []
+  const add = (run: Run) => {
+    const last = runs.at(-1)
+    const isSame = last && (!run.text.trim() || JSON.stringify(last.font) === JSON.stringify(run.font))
+    if (isSame) runs.splice(-1, 1, { ...last, text: last.text + run.text })
+    else runs.push(run)
+  }
+  for (const node of parent.childNodes) {
+    if (node instanceof Element && node.nodeName !== 'BR') {
+      for (const run of runsOf(node, fontOf(node, font))) add(run)
+      if (BLOCKS.test(node.nodeName)) add({ text: '\n', font })
+    } else if (textOf(node)) add({ text: clean(textOf(node)), font })
+  }
+  return runs
+}
+
+const clean = (text: string) => text.replaceAll('\u00a0', ' ').replaceAll('\0', '')
+
+/** `block` is the paragraph that the element was taken from. */
+function readHtmlCell(cell: HTMLElement, block: Element = cell): CellInput {
+  const text = clean(textOf(cell)).trim()
+  const own = (block as HTMLElement).style
+  const font = fontOf(block, {})
+  const runs = runsOf(cell, font)
+  runs.splice(0, 1, ...runs.slice(0, 1).map((run) => ({ ...run, text: run.text.trimStart() })))
+  runs.splice(-1, 1, ...runs.slice(-1).map((run) => ({ ...run, text: run.text.trimEnd() })))
+  const told = runs.filter((run) => run.text)
+  const isMixed = told.length > 1 && told.map((run) => run.text).join('') === text
+  const shown = isMixed ? font : (told[0]?.font ?? font)
+  const links = [...cell.querySelectorAll('a[href]')].map((link) => link.getAttribute('href')!)
+  const target = links.length === 1 && /^(?:https?|mailto|tel):/i.test(links[0]!) ? links[0] : undefined
   const horizontal = /^(?:left|center|right|justify)$/.exec(own.textAlign)?.[0] as CellStyle['horizontalAlignment']
   const vertical = { middle: 'center', top: 'top', bottom: 'bottom' } as const
   const look: CellStyle = present({
-    font: Object.keys(font).length ? font : undefined,
-    fill: normalizeHexColor(own.backgroundColor || (cell.getAttribute('bgcolor') ?? '')),
+    font: Object.keys(shown).length ? shown : undefined,
+    fill: normalizeHexColor(own.backgroundColor || (block.getAttribute('bgcolor') ?? '')),
     horizontalAlignment: horizontal,
     verticalAlignment: vertical[own.verticalAlign as keyof typeof vertical],
     wrapText: text.includes('\n') || undefined,
   })
-  return { value: text, ...(Object.keys(look).length ? { style: look } : {}) }
+  return {
+    value: text,
+    ...(isMixed && { richText: told }),
+    ...(target !== undefined && { hyperlink: { target } }),
+    ...(Object.keys(look).length ? { style: look } : {}),
+  }
 }

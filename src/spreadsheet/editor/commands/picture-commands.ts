@@ -31,7 +31,7 @@ async function dataUrlOf(file: Blob): Promise<string> {
 }
 
 /** The picture's own size, made smaller where it is larger than most sheets want it. */
-async function sizeOf(file: Blob): Promise<{ readonly width: number; readonly height: number }> {
+export async function pictureSize(file: Blob): Promise<{ readonly width: number; readonly height: number }> {
   const picture = new Image()
   const url = URL.createObjectURL(file)
   try {
@@ -77,7 +77,7 @@ export function usePictureCommands(
       const isCurrent = workbook.captureOperation()
       const { id: sheet } = workbook.sheet.value
       const { row, column } = selection.range.value.start
-      const [data, size] = await Promise.all([dataUrlOf(file), sizeOf(file)])
+      const [data, size] = await Promise.all([dataUrlOf(file), pictureSize(file)])
       if (!isCurrent()) return
       const name = file.name.replace(/\.[^.]*$/, '')
       const options = { ...(name ? { name } : {}), altText: file.name, anchor: { row, column: column + 2, ...size } }

@@ -63,7 +63,7 @@ export function buildClipboardPayload(
         ? rows.map((row) => row.map(tabSeparatedField).join('\t')).join('\n')
         : fragmentPlainText(fragment),
       html: wrapClipboardHtmlWithToken(
-        rows ? chartRowsHtml(rows) : blocksToHtml(fragment.blocks, fragment.tableStyles),
+        rows ? chartRowsHtml(rows) : blocksToHtml(portable.blocks, fragment.tableStyles),
         token,
       ),
       customMime: WORD_FRAGMENT_MIME,

@@ -1,8 +1,9 @@
+import { presetColor } from '@/graphics/colour'
 import type { CellBorder } from '@/word/model'
 
 /**
- * Six capital hexadecimal digits, as documents write colours; nothing for names, other notations and what can't be seen.
- * Faint colours are mixed with the white of the page.
+ * Six capital hexadecimal digits, as documents write colours; nothing for other notations and what can't be seen. Faint
+ * colours are mixed with the white of the page. Black by its name is what pages say that leave the colour to the reader.
  */
 export function parseCssColorHex(value: string): string | undefined {
   const text = value.trim()
@@ -16,6 +17,7 @@ export function parseCssColorHex(value: string): string | undefined {
   const found = /^rgba?\(\s*([\d.]+)[\s,]+([\d.]+)[\s,]+([\d.]+)(?:[\s,/]+([\d.]+)(%?))?\s*\)$/i.exec(text)
   const [red, green, blue, given = '1', percent] = found?.slice(1) ?? []
   const opacity = Math.min(1, Number(given) / (percent ? 100 : 1))
+  if (red === undefined && !/^black$/i.test(text)) return presetColor(text)
   if (red === undefined || opacity === 0) return undefined
   return [red, green!, blue!]
     .map((channel) =>

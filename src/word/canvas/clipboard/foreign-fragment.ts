@@ -111,10 +111,15 @@ const withChartParts = (fragment: ClipboardFragment, charts: ReadonlyMap<string,
         return markup === undefined ? drawing : { ...drawing, advancedObject: { ...drawing.advancedObject!, markup } }
       })
 
-/** A fragment of pictures and drawings as other editors need it, with the bytes of its pictures. */
+/** So much of a text's pictures goes along with it to other programs, in letters. */
+const MOST_PICTURE_DATA = 16_000_000
+
+/** A fragment as other editors need it, with the bytes of its pictures. */
 function withPictureData(fragment: ClipboardFragment, parts: CopiedParts): ClipboardFragment {
+  let room = holdsOnlyObjects(fragment) ? Infinity : MOST_PICTURE_DATA
   const blocks = mapPictures(fragment.blocks, (picture) => {
-    const src = picture.src || parts.picture(picture, picture.partPath)
+    const src = picture.src || (room > 0 ? parts.picture(picture, picture.partPath) : undefined)
+    room -= src?.length ?? 0
     return src ? { ...picture, src } : picture
   })
   return changeDrawings({ ...fragment, blocks }, (drawing) => {
@@ -146,8 +151,7 @@ export function keepCopied(
   })
   const charts = chartParts(whole, parts)
   const portable = withChartParts(whole, charts)
-  const holdsObjects = parts !== undefined && holdsOnlyObjects(whole)
-  const built = buildClipboardPayload(portable, origin, holdsObjects ? withPictureData(portable, parts) : portable)
+  const built = buildClipboardPayload(portable, origin, parts ? withPictureData(portable, parts) : portable)
   copied = { built, fragment: whole, pictures, charts }
   return built
 }

@@ -307,6 +307,14 @@ function drawnPart({ source, elements, canvasWidthPx, canvasHeightPx }: Portable
 export function officeDrawingToFragment(payload: PortableDrawing, now = Date.now()): ClipboardFragment {
   const stamp = `portable-${now.toString(36)}`
   const { elements, diagrams = [], charts = [] } = payload
+  // Pictures alone are pictures of the text, without a canvas around them.
+  const arePictures =
+    elements.length > 0 && elements.every(({ kind, src, rotation }) => kind === 'image' && src && !rotation)
+  const pictures = (arePictures ? elements : []).map((element, i): InlineNode => {
+    const { src, altText = '' } = element
+    const { widthPx, heightPx } = inText(element)
+    return { id: `${stamp}-picture-${i + 1}`, type: 'inlinePicture', src, altText, widthPx, heightPx } as InlineNode
+  })
   const drawn = drawnPart(payload)
   const drawing: DrawingNode = {
     id: `${stamp}-drawing`,
@@ -329,12 +337,12 @@ export function officeDrawingToFragment(payload: PortableDrawing, now = Date.now
     const advancedObject = { kind: 'chart' as const, editable: true, markup }
     return [{ ...inText(chart), id: `${stamp}-chart-${i + 1}`, name, ...(altText && { altText }), advancedObject }]
   })
-  const children = [...(elements.length ? [drawing] : []), ...smartArt, ...drawnCharts]
+  const children = [...pictures, ...(elements.length && !arePictures ? [drawing] : []), ...smartArt, ...drawnCharts]
   return { version: 1, blocks: [{ id: `${stamp}-paragraph`, type: 'paragraph', format: {}, children }] }
 }
 
 /** An object among the text, no wider than it. */
-function inText({ width, height }: Framed) {
+function inText({ width, height }: Pick<Framed, 'width' | 'height'>) {
   const factor = Math.min(1, TEXT_WIDTH / (width || 1))
   const size = { widthPx: width * factor, heightPx: height * factor }
   return { type: 'inlineDrawing', ...size, wrap: 'inline', elements: [] } as const

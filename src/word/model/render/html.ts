@@ -8,6 +8,7 @@ import type { TextFormat } from '../records/format'
 import { childrenOf, isDeletion, type HyperlinkNode, type InlineNode } from '../records/inline'
 import type { WordTableStyle } from '../records/style'
 import { tableCellGrid, type TableGridEntry } from '../structure'
+import { drawingWords } from '../text/text'
 import { rowGridWidth } from '../text/walk'
 
 /** Documents as simple HTML with inline styles, without layout: for the clipboard and for excerpts. */
@@ -88,6 +89,8 @@ function inlineToHtml(node: InlineNode): string {
     case 'inlineShape':
     case 'inlineDrawing': {
       const isShape = node.type === 'inlineShape'
+      const words = isShape ? [] : drawingWords(node)
+      if (words.length > 0) return words.map((text) => escapeHtml(text).replaceAll('\n', '<br>')).join('<br>')
       const label = isShape ? (node.text ?? '') : node.altText || node.name || 'Drawing canvas'
       const stroke = isShape ? cssColor(node.stroke) : '#aab2bd'
       const style = styleAttribute([

@@ -1,5 +1,5 @@
 import type { ParagraphBlock, WordBlock } from '../records/block'
-import { childrenOf, isDeletion, type InlineNode, type TextNode } from '../records/inline'
+import { childrenOf, type DrawingNode, isDeletion, type InlineNode, type TextNode } from '../records/inline'
 
 /**
  * Text and length of inline content. Offsets count UTF-16 units of text, 1 for a tab, a line break and an object, 0 for
@@ -95,6 +95,16 @@ export function blockPlainText(block: WordBlock): string {
     .join('\n')
 }
 
+/** What the shapes of a drawing and the points of a diagram say. */
+export function drawingWords({ advancedObject, elements }: DrawingNode): readonly string[] {
+  if (advancedObject?.kind === 'chart') return []
+  const { data } = (advancedObject ?? {}) as { data?: { readonly nodes?: readonly { readonly text?: string }[] } }
+  const words =
+    data?.nodes?.map(({ text }) => text) ??
+    elements.map(({ text, textBlocks }) => text ?? textBlocks?.map(blockPlainText).join('\n'))
+  return words.flatMap((text) => text?.trim() || [])
+}
+
 export function inlinePlainText(nodes: readonly InlineNode[]): string {
   return nodes.map(nodePlainText).join('')
 }
@@ -110,7 +120,7 @@ function nodePlainText(node: InlineNode): string {
     case 'inlineShape':
       return node.text ?? ''
     case 'inlineDrawing':
-      return `[${node.altText || 'Drawing canvas'}]`
+      return drawingWords(node).join('\n') || `[${node.altText || 'Drawing canvas'}]`
     case 'math':
       return node.textFallback
     case 'inlinePicture':

@@ -1,0 +1,77 @@
+import type { DrawingElement } from '@/graphics/shapes'
+import {
+  OFFICE_DRAWING_VERSION,
+  type OfficeDrawingPayload,
+  type OfficeImagesPayload,
+  type OfficeTableCell,
+  type OfficeTablePayload,
+} from './payload'
+
+/** Between pictures that come together, in pixels. */
+const GAP = 16
+
+/** Pictures side by side, as large as where they were copied; nothing when that isn't known of each. */
+export function drawingOfImages(payload: OfficeImagesPayload | undefined): OfficeDrawingPayload | undefined {
+  if (!payload?.images.every(({ src, widthPx, heightPx }) => widthPx && heightPx && /^data:/i.test(src)))
+    return undefined
+  let x = 0
+  const elements = payload.images.map(({ src, altText, widthPx, heightPx }, index): DrawingElement => {
+    const [width, height] = [widthPx!, heightPx!]
+    const element = { id: `picture-${index + 1}`, kind: 'image', src, altText: altText ?? '', x, y: 0, width, height }
+    x += width + GAP
+    return element as DrawingElement
+  })
+  // A place of its own has only what comes from a page of shapes.
+  return { kind: 'office-drawing', version: OFFICE_DRAWING_VERSION, source: 'docx', elements }
+}
+
+const [COLUMN, ROW] = [96, 28]
+
+function boxOf({ text, format = {} }: OfficeTableCell): Partial<DrawingElement> {
+  const { fontFamily, fontSizePt, bold, italic, underline, color, fill, horizontalAlign, verticalAlign } = format
+  const line = format.borders?.bottom ?? format.borders?.top
+  const isNumber = /^[\s\d.,+\-−%()$€£¥]+$/.test(text) && /\d/.test(text)
+  return {
+    text,
+    textFormat: {
+      ...(fontFamily && { fontFamily }),
+      ...(fontSizePt && { fontSizePt }),
+      ...(bold && { bold }),
+      ...(italic && { italic }),
+      ...(underline && { underline: 'single' }),
+      ...(color && { color }),
+    },
+    textAlignment: horizontalAlign === 'justify' ? 'left' : (horizontalAlign ?? (isNumber ? 'right' : 'left')),
+    verticalAlignment: verticalAlign ?? 'middle',
+    fill: fill ?? '#ffffff',
+    stroke: line?.color && line.style !== 'none' ? line.color : '#808080',
+    strokeWidth: 1,
+  }
+}
+
+/** A table as a group of boxes, one for each cell. */
+export function drawingOfTable({
+  rows,
+  columnWidthsPx = [],
+  rowHeightsPx = [],
+}: OfficeTablePayload): OfficeDrawingPayload {
+  const starts = (count: number, sizes: readonly number[], usual: number) => {
+    const edges = [0]
+    for (let index = 0; index < count; index++) edges.push(edges.at(-1)! + (sizes[index] || usual))
+    return edges
+  }
+  const across = starts(Math.max(...rows.map(({ length }) => length)), columnWidthsPx, COLUMN)
+  const down = starts(rows.length, rowHeightsPx, ROW)
+  const edge = (edges: readonly number[], index: number) => edges[Math.min(index, edges.length - 1)]!
+  const elements = rows.flatMap((cells, row) =>
+    cells.flatMap((cell, column): DrawingElement[] => {
+      if (cell.covered) return []
+      const [x, y] = [across[column]!, down[row]!]
+      const width = edge(across, column + (cell.columnSpan ?? 1)) - x
+      const height = edge(down, row + (cell.rowSpan ?? 1)) - y
+      const place = { id: `cell-${row + 1}-${column + 1}`, x, y, width, height, groupId: 'table' }
+      return [{ ...place, kind: 'shape', shapeType: 'rect', ...boxOf(cell) } as DrawingElement]
+    }),
+  )
+  return { kind: 'office-drawing', version: OFFICE_DRAWING_VERSION, source: 'docx', elements }
+}

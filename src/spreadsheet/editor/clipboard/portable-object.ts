@@ -1,0 +1,62 @@
+import { OFFICE_DRAWING_VERSION, type OfficeDrawingPayload } from '@/graphics/payloads'
+import { canvasGeometryOf, type DrawingElement } from '@/graphics/shapes'
+import { escapeHtml } from '@/ooxml'
+import { drawingAssets, type DrawingRecord } from '../../session'
+import { presetShapeName } from '../grid/objects/preset-shape-name'
+
+const present = <T extends object>(record: T): T =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T
+
+/** A picture or shape of a sheet as other editors take it; nothing for a picture whose bytes are held elsewhere. */
+function drawnElement(drawing: DrawingRecord): DrawingElement | undefined {
+  const { id, type, name, altText, anchor, text, shapeType = 'rectangle', customGeometry, style = {} } = drawing
+  const { opacity, rotation, fillEnabled, fill, fillGradient, lineEnabled, lineColor, lineWidth, lineDash } = style
+  const { width, height } = anchor
+  const common = present({ id, name, opacity, rotation, x: 0, y: 0, width, height })
+  if (type === 'image') {
+    const src = drawingAssets.displaySrc(drawing.data ?? '')
+    return src.startsWith('data:')
+      ? ({ ...common, kind: 'image', src, altText: altText ?? '' } as DrawingElement)
+      : undefined
+  }
+  const line = {
+    stroke: lineEnabled === false ? 'none' : (lineColor ?? '#4EA72E'),
+    strokeWidth: ((lineWidth ?? 1.5) * 4) / 3,
+    dashPattern: lineDash && (lineDash === 'dot' ? 'dot' : 'dash'),
+  } as const
+  if (!customGeometry && /^(?:line|arrow|connector)$/.test(shapeType)) {
+    const ends = { y: height / 2, height: 0, ...(shapeType === 'arrow' && { endArrow: 'triangle' }) }
+    return present({ ...common, ...line, ...ends, kind: 'connector', connectorType: 'straight' }) as DrawingElement
+  }
+  return present({
+    ...common,
+    ...line,
+    kind: 'shape',
+    shapeType: presetShapeName(shapeType),
+    geometry: customGeometry && canvasGeometryOf(customGeometry),
+    fill: fillEnabled === false ? 'none' : (fillGradient?.stops[0]?.color ?? fill ?? '#E2F0D9'),
+    fillGradient: fillGradient && {
+      type: fillGradient.type === 'path' ? 'radial' : 'linear',
+      angle: fillGradient.degree,
+      stops: fillGradient.stops.map(({ position, color }) => ({ offset: position, color })),
+    },
+    text,
+    textFormat: { color: style.textColor ?? '#242424', fontSizePt: style.fontSize ?? 10.5, bold: style.bold === true },
+    textAlignment: 'center',
+    verticalAlignment: 'middle',
+  }) as DrawingElement
+}
+
+export function portableObject(drawing: DrawingRecord): OfficeDrawingPayload | undefined {
+  const element = drawnElement(drawing)
+  return element && { kind: 'office-drawing', version: OFFICE_DRAWING_VERSION, source: 'xlsx', elements: [element] }
+}
+
+/** What programs that know no drawings take: the picture, or the words of the shape. */
+export function objectHtml(drawing: DrawingRecord): string {
+  const { type, text, name, altText = '', anchor } = drawing
+  const src = type === 'image' ? drawingAssets.displaySrc(drawing.data ?? '') : ''
+  if (!src.startsWith('data:')) return `<p>${escapeHtml(text || name).replaceAll('\n', '<br>')}</p>`
+  const size = `width="${Math.round(anchor.width)}" height="${Math.round(anchor.height)}"`
+  return `<p><img src="${escapeHtml(src)}" alt="${escapeHtml(altText)}" ${size}></p>`
+}
