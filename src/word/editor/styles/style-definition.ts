@@ -45,6 +45,10 @@ export const orderStyles = (styles: readonly WordStyle[]): WordStyle[] =>
 
 const hexColor = (color: string) => `#${color.replace(/^#/, '')}`
 
+/** Dark letters are lighter on dark ground, unless the style brings a ground of its own. */
+const readableColor = (color: string, shading: string | undefined) =>
+  shading ? hexColor(color) : `light-dark(${hexColor(color)}, color-mix(in oklab, ${hexColor(color)} 40%, white))`
+
 /** Draws a sample of a style, no larger than given in pixels. */
 export function stylePreview(styles: readonly WordStyle[], style: WordStyle, largest = 22): CSSProperties {
   const { textFormat = {}, paragraphFormat = {} } = resolveStyle(styles, style.id) ?? style
@@ -54,7 +58,7 @@ export function stylePreview(styles: readonly WordStyle[], style: WordStyle, lar
     ...(fontSizePt ? { fontSize: `${Math.min(largest, Math.max(10, fontSizePt))}px` } : {}),
     ...(bold ? { fontWeight: 700 } : {}),
     ...(italic ? { fontStyle: 'italic' } : {}),
-    ...(color && color !== 'auto' ? { color: hexColor(color) } : {}),
+    ...(color && color !== 'auto' ? { color: readableColor(color, paragraphFormat.shading) } : {}),
     ...(underline && underline !== 'none' ? { textDecoration: 'underline' } : {}),
     ...(paragraphFormat.shading ? { backgroundColor: hexColor(paragraphFormat.shading) } : {}),
     ...(paragraphFormat.alignment

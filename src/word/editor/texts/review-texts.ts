@@ -31,7 +31,7 @@ export const reviewTexts = /* @__PURE__ */ defineTexts({
   'docx.comments.unreadOnly': ['Unread', '未读'],
   'docx.comments.deleteAllQuestion': ['Delete all {count} comments?', '删除全部 {count} 条批注？'],
   'docx.comments.editorInitials': ['E', '编'],
-  'docx.comments.editorUser': ['Editor', '编辑者'],
+  'docx.comments.editorUser': ['Me', '我'],
   'docx.comments.new': ['New comment', '新建批注'],
   'docx.comments.next': ['Next', '下一条'],
   'docx.comments.previous': ['Previous', '上一条'],
