@@ -19,7 +19,7 @@ export async function decodeHeicPixels(bytes: Uint8Array): Promise<Blob> {
   library ??= (await createLibrary()) as HeifLibrary
   const images = new library.HeifDecoder().decode(bytes)
   const [image] = images
-  if (!image) throw importFailure('undecodable', 'The HEIC file holds no picture.')
+  if (!image) throw importFailure('damaged', 'The HEIC file holds no picture.')
   try {
     const size = { width: image.get_width(), height: image.get_height() }
     if (size.width * size.height > 8 * maxImportPixels) {
@@ -28,7 +28,7 @@ export async function decodeHeicPixels(bytes: Uint8Array): Promise<Blob> {
     const pixels = await new Promise<ImageData>((resolve, reject) => {
       image.display(new ImageData(size.width, size.height), (shown) => {
         if (shown) resolve(shown)
-        else reject(importFailure('undecodable', 'The HEIC picture could not be decoded.'))
+        else reject(importFailure('damaged', 'The HEIC picture could not be decoded.'))
       })
     })
     const target = importedSize(size)

@@ -26,6 +26,7 @@ export async function decodeHeic(photo: Blob): Promise<Blob> {
         : await decodeOnPage(bytes)
     return await decodeToPng(pixels, 'image/png')
   } catch (cause) {
+    if ((cause as { readonly code?: string }).code === 'damaged') throw cause
     throw Object.assign(importFailure('heic', '这台设备无法解码 HEIC 照片。'), { cause })
   }
 }

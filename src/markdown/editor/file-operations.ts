@@ -33,7 +33,10 @@ export interface DownloadFileOptions extends ExportOptions {
   readonly intent?: FileDeliveryIntent
 }
 
-/** The document as files. Saving and downloads run one after another; each works on the text as it was when asked. */
+/**
+ * The document as files. They leave one after another, each with the text as it was when asked. Saving doesn't wait for
+ * another file that takes long to make.
+ */
 export function createMarkdownFileOperations({ source, giveAway, markSaved }: MarkdownFilePorts) {
   let queue: Promise<unknown> = Promise.resolve()
   const inTurn = <T>(work: () => Promise<T>): Promise<T> => {
@@ -72,9 +75,10 @@ export function createMarkdownFileOperations({ source, giveAway, markSaved }: Ma
     ): Promise<Blob> {
       const snapshot = source()
       const target = normalizeFormat(format)
+      throwIfEditorTaskAborted(options.signal)
+      const blob = await makeFile(snapshot, target, options)
       return inTurn(async () => {
         throwIfEditorTaskAborted(options.signal)
-        const blob = await makeFile(snapshot, target, options)
         const fileName = markdownDownloadName(name || snapshot.fileName || 'Document.md', target)
         const isCurrent = () => target === 'md' && source().generation === snapshot.generation
         const { isKept } = await giveAway({ blob, fileName, intent, isCurrent })

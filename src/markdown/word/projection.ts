@@ -446,6 +446,7 @@ class Projection {
       sourceType: 'markdown:table',
       sourcePath: alignments.join(','),
       ...tableLook,
+      width: '100%',
       styleOptions: { headerRow: true },
     }
   }

@@ -35,7 +35,9 @@ export function useRunningExport(): ExportRun {
     exportedPages,
     cancelExport: () => running?.abort(),
     async run(work, isQuick = false) {
-      isExporting.value = !isQuick
+      // What goes on beside it stays in sight.
+      if (isQuick) return work({ signal: new AbortController().signal, onPage() {} })
+      isExporting.value = true
       const control = (running = new AbortController())
       const onPage = (done: number, all: number) => (exportedPages.value = { done, all })
       try {

@@ -9,6 +9,8 @@ let openings = 0
 function hold(event: KeyboardEvent): void {
   // Input methods keep their keys to themselves.
   if (!event.isTrusted || event.isComposing || event.keyCode === 229) return
+  // Files can only be chosen at the press itself, and that is about other documents anyway.
+  if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'o') return
   event.preventDefault()
   event.stopImmediatePropagation()
   held.push(event)
