@@ -32,3 +32,10 @@ test('text that replaces all letters turns its paragraph', () => {
   }
   expect([typed(0), typed(4)]).toEqual([3, 2])
 })
+
+test('forms are filled in and stay as they are', () => {
+  const documentProtection = { enforcement: true, mode: 'forms' } as const
+  const document = { ...createBlankDocument('Test'), blocks: [createParagraph('p', '')], documentProtection }
+  const insertion: DocxCommand = { type: 'text.insert', at: { blockId: 'p', offset: 0 }, text: 'ا' }
+  expect(withDirection(document, [insertion])).toEqual([insertion])
+})

@@ -2,10 +2,16 @@ import { firstLetter, RIGHT_TO_LEFT } from '@/text/scripts'
 import {
   type DocxCommand,
   findParagraph,
+  hasLockedContents,
   paragraphText,
   resolveParagraphFormats,
   type WordDocument,
 } from '@/word/model'
+
+/** Whether one may write there without changing how the paragraph looks, as in forms. */
+const keepsItsLook = ({ documentProtection, contentControls }: WordDocument, blockId: string): boolean =>
+  documentProtection?.enforcement === true ||
+  contentControls.some((control) => control.blockIds?.includes(blockId) && hasLockedContents(control))
 
 /** Lines of Arabic and Hebrew begin with such names, too. */
 const LATIN = /\p{Script=Latin}/u
@@ -31,7 +37,7 @@ export function withDirection(
   const offsets = places.map(({ blockId, offset }) => (blockId === paragraph.id ? offset : Infinity))
   const text = paragraphText(paragraph)
   const kept = text.slice(0, Math.min(...offsets)) + text.slice(Math.max(...offsets))
-  if (firstLetter(kept) !== undefined) return commands
+  if (firstLetter(kept) !== undefined || keepsItsLook(document!, paragraph.id)) return commands
   const format = { rightToLeft: isRightToLeft }
   return [{ type: 'paragraph.format', blockIds: [paragraph.id], format }, ...commands]
 }
