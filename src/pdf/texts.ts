@@ -87,6 +87,7 @@ export const pdfTexts = /* @__PURE__ */ defineTexts({
   ],
   'pdf.noteWithoutText': ['Write a text first.', '请输入批注或填写文字。'],
   'pdf.writeText': ['Write on page', '写在页面上'],
+  'pdf.placeHint': ['Tap the page where it belongs.', '点按页面选择位置。'],
   'pdf.note': ['Note', '便签'],
   'pdf.color': ['Colour', '颜色'],
   'pdf.color1': ['Red', '红色'],

@@ -130,9 +130,14 @@ test('on a phone, what was typed into a form stays when a note is written and ta
 
   await page.getByRole('button', { name: 'Marks and notes' }).click()
   await page.getByRole('textbox', { name: 'Text of the note' }).fill('Checked')
+  // It goes where the page was tapped.
+  const sheetOnScreen = page.getByRole('region', { name: 'Page 1' })
+  await sheetOnScreen.click({ position: { x: 60, y: 250 } })
   await page.getByRole('button', { name: 'Note', exact: true }).click()
   const note = page.getByRole('button', { name: 'Comment by Author' })
   await note.waitFor()
+  const [place, top] = [await note.boundingBox(), (await sheetOnScreen.boundingBox())!.y]
+  expect(Math.abs(place!.y - top - 250)).toBeLessThan(40)
   await expect.poll(() => field.inputValue()).toBe('Ada')
 
   await page.getByRole('button', { name: 'Undo' }).click()

@@ -6,6 +6,12 @@ export interface PdfBox {
   readonly height: number
 }
 
+/** A part of one of the pages. */
+export interface PdfPlace {
+  readonly pageNumber: number
+  readonly rect: PdfBox
+}
+
 interface Edges {
   readonly left: number
   readonly top: number
