@@ -26,18 +26,18 @@ export function withDirection(
 ): readonly DocxCommand[] {
   const typed = commands.find((command) => command.type === 'text.insert')
   const letter = typed && firstLetter(typed.text)
-  const paragraph = letter !== undefined && document ? findParagraph(document, typed!.at.blockId) : undefined
+  if (letter === undefined || LATIN.test(letter)) return commands
+  const paragraph = document && findParagraph(document, typed!.at.blockId)
   if (!paragraph) return commands
-  const isRightToLeft = RIGHT_TO_LEFT.test(letter!)
-  const { paragraphFormat } = resolveParagraphFormats(document!.styles, paragraph)
-  if (isRightToLeft === (paragraphFormat.rightToLeft === true) || (!isRightToLeft && LATIN.test(letter!)))
-    return commands
+  const isRightToLeft = RIGHT_TO_LEFT.test(letter)
+  const { paragraphFormat } = resolveParagraphFormats(document.styles, paragraph)
+  if (isRightToLeft === (paragraphFormat.rightToLeft === true)) return commands
   const gone = commands.find((command) => command.type === 'text.delete')?.range
   const places = gone ? [gone.anchor, gone.focus] : [typed!.at]
   const offsets = places.map(({ blockId, offset }) => (blockId === paragraph.id ? offset : Infinity))
   const text = paragraphText(paragraph)
   const kept = text.slice(0, Math.min(...offsets)) + text.slice(Math.max(...offsets))
-  if (firstLetter(kept) !== undefined || keepsItsLook(document!, paragraph.id)) return commands
+  if (firstLetter(kept) !== undefined || keepsItsLook(document, paragraph.id)) return commands
   const format = { rightToLeft: isRightToLeft }
   return [{ type: 'paragraph.format', blockIds: [paragraph.id], format }, ...commands]
 }
