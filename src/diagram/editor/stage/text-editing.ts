@@ -8,6 +8,7 @@ import { changesWithin, letterFormat, memberOf, textOf, withLetterFormat } from 
 import { heightForText } from '../new-elements'
 import type { TypingPlace } from '../typed-texts'
 import { type FieldRange, selectedRange, selectRange } from './field-range'
+import { pastedLetters } from './pasted-letters'
 
 export interface TextEditing {
   readonly place: Readonly<ShallowRef<TypingPlace | undefined>>
@@ -22,6 +23,8 @@ export interface TextEditing {
     elementId: string,
     options?: { readonly memberId?: string; readonly slotId?: string; readonly letters?: string },
   ): boolean
+  /** The browser pastes the letters; bold and other emphasis come after them. */
+  paste(data: DataTransfer): void
   /** Writes what was typed into the drawing, and goes on. */
   flush(): void
   /** Writes it and leaves the text. */
@@ -95,11 +98,16 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
   }
   document.addEventListener('selectionchange', noteRange)
   onScopeDispose(() => document.removeEventListener('selectionchange', noteRange))
-  function patchLetters(changes: VsdxTextFormat) {
+  const patchLetters = (changes: VsdxTextFormat) =>
+    range.value && formatParts([{ ...range.value, format: changes }], range.value)
+  function formatParts(parts: readonly (FieldRange & { readonly format: VsdxTextFormat })[], chosen: FieldRange) {
     flush()
-    const [{ value: at }, { value: target }, { value: chosen }] = [place, element, range]
-    if (!at || !chosen || !target || target.kind === 'image') return
-    const textRuns = withLetterFormat(target, chosen.from, chosen.to, changes)
+    const [{ value: at }, { value: target }] = [place, element]
+    if (!at || !target || target.kind === 'image') return
+    const { textRuns } = parts.reduce(
+      (content, { from, to, format }) => ({ ...content, textRuns: withLetterFormat(content, from, to, format) }),
+      target,
+    )
     const { pageId, elementId, memberId } = at
     const changed = changesWithin(whole.value!, memberId, { textRuns })
     editor.run([{ type: 'element.update', pageId, elementId, changes: changed }])
@@ -146,6 +154,20 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
         if (letters !== undefined) chosen?.collapseToEnd()
       })
       return true
+    },
+    paste(data) {
+      const { value: node } = field
+      const from = node && selectedRange(node)?.from
+      const html = data.getData('text/html')
+      if (from === undefined || !html || place.value?.slotId !== undefined) return
+      const { text, parts } = pastedLetters(data.getData('text/plain'), html)
+      if (parts.length === 0) return
+      setTimeout(() => {
+        const to = from + text.length
+        if (field.value !== node || typedText(node).slice(from, to) !== text) return
+        const placed = parts.map((part) => ({ ...part, from: from + part.from, to: from + part.to }))
+        formatParts(placed, { from: to, to })
+      })
     },
     flush,
     end() {
