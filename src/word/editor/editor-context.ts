@@ -107,6 +107,10 @@ export interface DocxEditorCore {
   readonly reviewUser: ComputedRef<Required<DocxUser>>
   /** Something typed waits for others to pause: it isn't in the document yet. */
   readonly isTypingKeptOut: ShallowRef<boolean>
+  /** Whether others are at work in a block of a shared document. */
+  readonly isBlockTaken: ShallowRef<(id: string) => boolean>
+  /** A new comment waits for others to pause where it belongs. */
+  readonly isCommentWaiting: ShallowRef<boolean>
   /** An edit met a locked content control. */
   reportLockedEdit(contentControlId: string): void
   isDisposed(): boolean

@@ -110,6 +110,8 @@ export function createDocxEditorController(
     controller.pictureUrl(picture, partPath)
   const pictureUrl = shallowRef(urlOf())
   const isTypingKeptOut = shallowRef(false)
+  const isBlockTaken = shallowRef<(id: string) => boolean>(() => false)
+  const isCommentWaiting = shallowRef(false)
   const state = useDocxDocumentState({
     controller,
     keepsCanvas: () => editor.retainingView.value,
@@ -303,6 +305,8 @@ export function createDocxEditorController(
     reportLockedEdit,
     reviewUser,
     isTypingKeptOut,
+    isBlockTaken,
+    isCommentWaiting,
     isDisposed: () => isDisposed,
     focusDocument() {
       if (editor.textRegion.value) return editor.textRegion.value.focus()

@@ -44,7 +44,15 @@ export const useDocxPresence = () => inject(key, undefined)
 export function useDocxCoauthoring(
   editor: Pick<
     DocxEditorController,
-    'controller' | 'snapshot' | 'frame' | 'tr' | 'props' | 'isTypingKeptOut' | 'endWaiting'
+    | 'controller'
+    | 'snapshot'
+    | 'frame'
+    | 'tr'
+    | 'props'
+    | 'isTypingKeptOut'
+    | 'isBlockTaken'
+    | 'isCommentWaiting'
+    | 'endWaiting'
   >,
 ): DocxCoauthoring {
   const { controller, snapshot, tr } = editor
@@ -53,6 +61,7 @@ export function useDocxCoauthoring(
   const refusal = shallowRef<StatusBarItem>()
   const typed = useDocxTypedTexts(controller, () => session.value)
   watch(typed.isWaiting, (isWaiting) => (editor.isTypingKeptOut.value = isWaiting), { flush: 'sync' })
+  editor.isBlockTaken.value = (id) => session.value?.ended === false && !session.value.canEdit(id)
   const presence = createDocxPresenceStore(() => selfId.value)
   const status = useDocxPresenceStatus({
     snapshot,
@@ -200,7 +209,8 @@ export function useDocxCoauthoring(
     statusItems: computed(() => {
       const label = tr('docx.collab.status.typingWaits')
       const waits: StatusBarItem = { id: 'collab-typing-waits', label, tone: 'warning' }
-      return [status.value, typed.isWaiting.value ? waits : refusal.value].filter((item) => item !== undefined)
+      const isWaiting = typed.isWaiting.value || editor.isCommentWaiting.value
+      return [status.value, isWaiting ? waits : refusal.value].filter((item) => item !== undefined)
     }),
     placeOf(participantId) {
       const peer = presence.peers.value.find((one) => one.participantId === participantId)

@@ -16,6 +16,7 @@ import {
   type WordComment,
   type WordPosition,
 } from '@/word/model'
+import { survivingSelection } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
 import type { DocxEditorEmit, DocxUser } from '../editor-props'
 import {
@@ -106,6 +107,9 @@ export interface CommentPorts {
   readonly user: ComputedRef<DocxUser & { readonly id: string; readonly name: string }>
   readonly emit: DocxEditorEmit
 }
+
+/** So often a comment that waits for others looks whether they have paused. */
+const LOOK = 300
 
 const FIELD = '.qrn-kit-ui-comments-editor__composer :is(textarea, [contenteditable="true"])'
 const PANEL_FIELD = `.qrn-kit-docx-comments-panel ${FIELD}`
@@ -269,6 +273,39 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
     const range = targetOf(selection)
     return canCommentRange(range) ? range : undefined
   })
+
+  /** Keeps a place in the text at its letters, whatever others write before it, until `stop` is called. */
+  function follow(range: ShallowRef<TextRange | undefined>) {
+    return watch(
+      () => editor.snapshot.value.document,
+      (now, before) => {
+        const moved = range.value && survivingSelection(range.value, before, now, { followsText: true })
+        if (range.value) range.value = moved ? { anchor: moved.anchor, focus: moved.focus } : undefined
+      },
+      { flush: 'sync' },
+    )
+  }
+  follow(commentComposerRange)
+
+  /** The place of a new comment, once nobody else is at work there. Nothing when it's gone, or no longer wanted. */
+  async function freePlace(range: TextRange): Promise<TextRange | undefined> {
+    const place = shallowRef<TextRange | undefined>(range)
+    const isBeside = commentComposerRange.value !== undefined
+    const isTaken = () =>
+      [place.value?.anchor, place.value?.focus].some((end) => end && editor.isBlockTaken.value(end.blockId))
+    const stop = follow(place)
+    try {
+      while (isTaken()) {
+        editor.isCommentWaiting.value = true
+        await new Promise((resolve) => setTimeout(resolve, LOOK))
+        if (isBeside && !commentComposerRange.value) return undefined
+      }
+    } finally {
+      editor.isCommentWaiting.value = false
+      stop()
+    }
+    return place.value
+  }
 
   const operations = createCommentOperations(editor, {
     collaboration,
@@ -457,8 +494,12 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
       })
     },
     async submitNewComment(text, richText, mentions, fields) {
+      const target = commentComposerRange.value ?? commentTarget.value
+      const free = target && (await freePlace(target))
+      if (target && !free) throw new Error('The place of the comment is gone.')
       const id = await operations.add({
         text,
+        ...(free && { range: free }),
         ...(richText && { richText }),
         ...(mentions && { mentions }),
         ...(fields && { fields }),

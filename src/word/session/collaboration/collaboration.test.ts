@@ -20,6 +20,9 @@ async function openShared(texts: readonly string[]) {
   return { ann, bob: await join(ann, 'bob') }
 }
 
+/** In the first paragraph. */
+const span = (start: number, end: number) => ({ anchor: at('p1', start), focus: at('p1', end) })
+
 const send = (to: WordEditorController, { transaction }: Pick<ReadyTransaction, 'transaction'>) =>
   to.collaboration.applyRemoteTransaction({
     id: transaction.id,
@@ -56,6 +59,55 @@ test('participants end with the same document, whatever is undone', async () => 
   expect(textsOf(ann)).toEqual(['!Number One', 'Two'])
 })
 
+test.each<[does: string, mine: DocxCommand, theirs: readonly DocxCommand[], undone: string, redone: string]>([
+  ['types', insert('p1', 3, ' new'), [insert('p1', 0, '!'), insert('p1', 12, '?')], '!One two?', '!One new two?'],
+  ['deletes', { type: 'text.delete', range: span(0, 4) }, [insert('p1', 3, '!')], 'One two!', 'two!'],
+  ['has others within', insert('p1', 3, '123'), [insert('p1', 5, '-')], 'One- two', 'One123- two'],
+  [
+    'comments',
+    { type: 'comment.add', range: span(4, 7), text: 'Why?' },
+    [insert('p1', 0, '!')],
+    '!One two',
+    '!One two',
+  ],
+  [
+    'formats',
+    { type: 'text.format', range: span(0, 3), format: { bold: true } },
+    [insert('p1', 7, '!')],
+    'One two!',
+    'One two!',
+  ],
+])(
+  'undo takes back only what one has done where others write in the same paragraph: who %s',
+  async (_, mine, theirs, undone, redone) => {
+    const { ann, bob } = await openShared(['One two'])
+    const before = ann.getDocument()
+    send(bob, { transaction: ann.execute(mine) })
+    for (const command of theirs) send(ann, { transaction: bob.execute(command) })
+    for (const [direction, text] of [
+      ['undo', undone],
+      ['redo', redone],
+      ['undo', undone],
+    ] as const) {
+      const step = ann[direction]()
+      expect(textsOf(ann)).toEqual([text])
+      send(bob, { transaction: { ...step, intents: step.replicatedIntents! } })
+      expectSame(ann, bob)
+    }
+    expect(ann.getDocument().comments).toEqual(before.comments)
+  },
+)
+
+test('undo refuses where somebody has replaced what was written', async () => {
+  const { ann, bob } = await openShared(['One'])
+  send(bob, { transaction: ann.execute(insert('p1', 3, ' two')) })
+  send(ann, { transaction: bob.execute({ type: 'text.delete', range: span(5, 7) }) })
+  expect(() => ann.undo()).toThrow(
+    expect.objectContaining({ details: expect.objectContaining({ reason: 'historyConflict' }) }),
+  )
+  expect(textsOf(ann)).toEqual(['One t'])
+})
+
 test('undo leaves alone what others have written in other cells of the table', async () => {
   const { ann } = await openShared(['One'])
   ann.execute({ type: 'table.insert', at: at('p1', 3), rows: 2, columns: 2 })
@@ -71,7 +123,8 @@ test('undo leaves alone what others have written in other cells of the table', a
   expectSame(ann, bob)
   bob.redo()
   write(bob, ann, 0, 'Not ')
-  expect(() => bob.undo()).toThrow('changed by another transaction')
+  bob.undo()
+  expect(textsOf(bob).join('|')).toContain('Not |||Yours')
 })
 
 test('paragraphs take the identifiers of all participants without a trace in the history', async () => {

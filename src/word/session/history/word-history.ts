@@ -16,7 +16,7 @@ import { enforceReviewPolicy } from '../review/enforce-review'
 import { type EditingState, nextIdToken, requireKernel } from '../state'
 import { survivingSelection } from '../transactions/surviving-selection'
 import { changedBlocks } from './changed-blocks'
-import { withOtherCells } from './other-cells'
+import { withOthersWork } from './others-work'
 import { removeFromLog, returnToLog } from './session-log'
 
 type Direction = 'undo' | 'redo'
@@ -106,7 +106,8 @@ export class WordHistory {
   ): { readonly document: WordDocument; readonly plan: DocumentRestorePlan } {
     const { state } = this
     const [to, from] = direction === 'undo' ? [entry.before, entry.after] : [entry.after, entry.before]
-    const [target, opposite] = withOtherCells(to, from, state.document)
+    const newId = (of: string) => `${of}-${nextIdToken(state)}`
+    const [target, opposite] = withOthersWork(to, from, state.document, newId)
     const plan = new DetachedReplay(kernel.session).plan(target, opposite, changedBlocks(opposite, target))
     const { document } = kernel.execute([{ type: 'document.restore', plan }], {
       intents: [{ tracked: false }],
