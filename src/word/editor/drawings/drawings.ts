@@ -195,7 +195,14 @@ export function useDocxDrawings(
       return { ...smartArt, appearance: completeSmartArtAppearance(smartArt.appearance, { schemeColors }) }
     }),
     selectedSmartArtShape,
-    selectedSmartArtNodeId: computed(() => (selectedSmartArtShape.value ? pressedShape.value!.nodeId : undefined)),
+    // It may stand in the shape of another node, as points below a title do.
+    selectedSmartArtNodeId: computed(() => {
+      const { drawingId, nodeId } = pressedShape.value ?? {}
+      const isThere =
+        drawingId === selectedDrawing.value?.id &&
+        drawings.selectedSmartArt.value?.data.nodes?.some(({ id }) => id === nodeId)
+      return isThere ? nodeId : undefined
+    }),
     chooseSmartArtNode(nodeId) {
       const drawingId = selectedDrawing.value?.id
       if (drawingId !== undefined) pressedShape.value = { drawingId, nodeId }
@@ -289,9 +296,11 @@ export function useDocxDrawings(
       const nodesNow = () => drawings.selectedSmartArt.value?.data.nodes ?? []
       const known = new Set(nodesNow().map((node) => node.id))
       run(operations.flatMap((operation) => smartArtCommand(id, operation) ?? []))
-      // A new shape is the one that people go on with.
+      // A new shape is the one that people go on with, and whose text they type.
       const added = nodesNow().find((node) => node.id !== undefined && !known.has(node.id))
-      if (added?.id && operations.some(({ type }) => type === 'node.add')) drawings.chooseSmartArtNode(added.id)
+      if (!added?.id || !operations.some(({ type }) => type === 'node.add')) return
+      drawings.chooseSmartArtNode(added.id)
+      smartArtPaneOpen.value = true
     },
     convertSelectedSmartArt(target) {
       const node = selectedDrawing.value
