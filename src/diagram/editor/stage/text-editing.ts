@@ -157,9 +157,10 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
     },
     paste(data) {
       const { value: node } = field
-      const from = node && selectedRange(node)?.from
+      const chosen = node && selectedRange(node)
       const html = data.getData('text/html')
-      if (from === undefined || !html || place.value?.slotId !== undefined) return
+      if (!chosen || !html || place.value?.slotId !== undefined) return
+      const { from } = chosen
       const { text, parts } = pastedLetters(data.getData('text/plain'), html)
       if (parts.length === 0) return
       setTimeout(() => {
