@@ -4,7 +4,8 @@ import { type SpreadsheetAction, XLSX_MIME_TYPE } from '../session'
 import type { WorkbookBinding } from './workbook-binding'
 
 export const EXPORT_FORMATS = ['xlsx', 'csv', 'tsv', 'pdf'] as const
-export type ExportFormat = (typeof EXPORT_FORMATS)[number]
+/** Beside them the PDF of all sheets. */
+export type ExportFormat = (typeof EXPORT_FORMATS)[number] | 'pdf-all'
 
 interface WorkbookExportOptions extends ExportOptions {
   /** The file is written as if these actions had been carried out. */
@@ -23,7 +24,7 @@ export interface EditorFilesOptions {
   readonly commitEdit: () => void
   /** Whether an entry still waits for others to pause. */
   readonly isTyping: () => boolean
-  readonly exportPdf: (options: ExportOptions) => Promise<Blob>
+  readonly exportPdf: (options: ExportOptions, scope: 'sheet' | 'workbook') => Promise<Blob>
   readonly onSaved: (file: Blob) => void
   readonly onFailure: (error: Error) => void
 }
@@ -41,7 +42,10 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
     openedFile: workbook.openedFile,
     ending: /\.(?:xlsx|xlsm|xltm|csv|tsv)$/i,
     nameless: 'workbook',
-    endingOf: (file, format) => (format === 'xlsx' ? officeMacroEnabledExtensionForMimeType(file.type) : undefined),
+    endingOf(file, format) {
+      if (format === 'pdf-all') return 'pdf'
+      return format === 'xlsx' ? officeMacroEnabledExtensionForMimeType(file.type) : undefined
+    },
     finishTyping: (isCopy) => isCopy || commitEdit(),
     isTyping,
     onSaved,
@@ -49,7 +53,10 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
     async write(format, { signal, onPage, pending }) {
       const { value: session } = workbook.session
       if (!session) throw new Error('XlsxEditor is not ready')
-      if (format === 'pdf') return exportPdf({ ...(signal && { signal }), ...(onPage && { onPage }) })
+      if (format === 'pdf' || format === 'pdf-all') {
+        const scope = format === 'pdf' ? 'sheet' : 'workbook'
+        return exportPdf({ ...(signal && { signal }), ...(onPage && { onPage }) }, scope)
+      }
       if (format === 'csv' || format === 'tsv') {
         const { delimiter, type } = DELIMITED[format]
         const text = await session.exportDelimited(workbook.sheet.value.id, delimiter, signal)

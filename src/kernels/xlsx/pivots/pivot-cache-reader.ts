@@ -11,6 +11,8 @@ export interface CacheField {
   readonly numberFormat: number
   /** Items by the numbers that the file gives them. */
   readonly items: readonly Scalar[]
+  /** What records name by number: the single values, also where they are grouped. */
+  readonly shared: readonly Scalar[]
   /** Whether it is a column of the source. */
   readonly isColumn: boolean
   readonly isCalculated: boolean
@@ -34,12 +36,15 @@ export function readPivotCache(text: string, system: DateSystem): PivotCache {
     const { attributes } = node
     const group = childOf(node, 'fieldGroup')
     const grouped = childOf(group, 'groupItems')
+    const itemsOf = (list: XmlNode | undefined) => list?.children.map((item) => readItem(item, system)) ?? []
+    const shared = itemsOf(childOf(node, 'sharedItems'))
     return {
       name: (attributes.name ?? '').replace(/_x([0-9a-fA-F]{4})_/g, (_, code: string) =>
         String.fromCharCode(Number.parseInt(code, 16)),
       ),
       numberFormat: numberOf(attributes.numFmtId) ?? 0,
-      items: (grouped ?? childOf(node, 'sharedItems'))?.children.map((item) => readItem(item, system)) ?? [],
+      items: grouped ? itemsOf(grouped) : shared,
+      shared,
       isColumn: isOn(attributes.databaseField, true),
       isCalculated: attributes.formula !== undefined,
       ...(group ? { group } : {}),
@@ -74,7 +79,7 @@ export function readPivotRecords(
     own.forEach((field, index) => {
       const item = record.children[index]
       const isShared = item?.name === 'x'
-      const value = !item ? null : isShared ? field.items[Number(item.attributes.v)] : readItem(item, system)
+      const value = !item ? null : isShared ? field.shared[Number(item.attributes.v)] : readItem(item, system)
       columns[index]!.push(value ?? null)
     })
   }

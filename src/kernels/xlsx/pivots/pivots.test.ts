@@ -81,9 +81,13 @@ test('a pivot chart of months has no bar for the sum of their only year', () => 
   const place = { sourceSheet: sheet, sourceRange: 'A1:B3', destinationSheet: sheet, destinationAddress: 'D1' }
   change(workbook, { type: 'pivot.create', ...place, options })
   change(workbook, { type: 'pivot.chart.create', pivotTable: 'PivotTable1' })
-  expect(workbook.introduce().model.worksheets[0]!.charts[0]!.series).toMatchObject([
-    { nameSource: 'Sheet1!$E$1', categoriesSource: 'Sheet1!$D$3:$D$4', valuesSource: 'Sheet1!$E$3:$E$4' },
-  ])
+  const reopened = OpenWorkbook.open(workbook.save(), CLOCK)
+  change(reopened, { type: 'pivot.chart.create', pivotTable: 'PivotTable1' })
+  for (const { charts } of [workbook, reopened].map((one) => one.introduce().model.worksheets[0]!)) {
+    expect(charts.at(-1)!.series).toMatchObject([
+      { nameSource: 'Sheet1!$E$1', categoriesSource: 'Sheet1!$D$3:$D$4', valuesSource: 'Sheet1!$E$3:$E$4' },
+    ])
+  }
 })
 
 test('the looks of a pivot table stay with its totals, however many items it has', () => {

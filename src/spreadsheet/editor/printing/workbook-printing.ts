@@ -52,8 +52,8 @@ export interface WorkbookPrinting {
   readonly job: Readonly<ShallowRef<PrintJob | undefined>>
   /** Opens the system's dialog for the active sheet, or for all that are shown. */
   print(scope?: 'sheet' | 'workbook'): void
-  /** The active sheet as a file. */
-  exportPdf(options?: ExportOptions): Promise<Blob>
+  /** The active sheet as a file, or all that are shown. */
+  exportPdf(options?: ExportOptions, scope?: 'sheet' | 'workbook'): Promise<Blob>
 }
 
 export interface PrintingOptions {
@@ -108,9 +108,9 @@ export function useWorkbookPrinting(
         },
       }
     },
-    async exportPdf(options = {}) {
+    async exportPdf(options = {}, scope = 'sheet') {
       if (job.value || !workbook.session.value) throw new Error(describe('nothingToPrint', 0))
-      const made = prepare('sheet')
+      const made = prepare(scope)
       if (typeof made === 'string') throw new Error(made)
       try {
         const pages = await new Promise<PageSource>((resolve, fail) => {

@@ -213,6 +213,7 @@ export const ribbonTexts = /* @__PURE__ */ defineTexts({
   'xlsx.page.orientation': ['Orientation', '纸张方向'],
   'xlsx.page.pages': ['{count} pages', '{count} 页'],
   'xlsx.page.portrait': ['Portrait', '纵向'],
+  'xlsx.page.pdfOfAll': ['PDF of all sheets', '所有工作表的 PDF'],
   'xlsx.page.print': ['Print', '打印'],
   'xlsx.page.printSheet': ['This sheet', '此工作表'],
   'xlsx.page.printWorkbook': ['All sheets', '所有工作表'],

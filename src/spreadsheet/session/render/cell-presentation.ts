@@ -144,7 +144,9 @@ export class CellPresentation {
     }
     this.tables = [...placeTables(sheet.tables, workbook.theme, rows), ...placePivotTables(sheet, workbook.theme)]
     this.plainColor = workbook.cellStyles.find(({ builtinId }) => builtinId === 0)?.style.font?.color
-    this.ignored = (sheet.ignoredNumberAsText ?? []).map(parseRangeAddress)
+    // Years and other groups stand as texts in pivot tables.
+    const pivots = sheet.pivotTables.flatMap(({ outputRange }) => outputRange ?? [])
+    this.ignored = [...(sheet.ignoredNumberAsText ?? []), ...pivots].map(parseRangeAddress)
     this.conditionalAreas = sheet.conditionalFormatting.flatMap(({ ranges }) => ranges.map(parseRangeAddress))
     this.names = Array.from({ length: columns.count }, (_, index) => columnIndexToName(index))
   }

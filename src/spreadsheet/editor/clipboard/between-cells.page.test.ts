@@ -1,0 +1,66 @@
+import { mount } from '@vue/test-utils'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { sessionOf } from '../../session/session.fixture'
+import XlsxEditor from '../XlsxEditor.vue'
+
+const session = sessionOf({ A1: 1, A2: 2, A3: 3, B3: '=A3*2', C1: 'x' })
+let wrapper: ReturnType<typeof mountEditor>
+const mountEditor = () => mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
+beforeAll(async () => {
+  wrapper = mountEditor()
+  await vi.waitFor(() => expect(wrapper.find('[data-address="A2"]').exists()).toBe(true), 60_000)
+}, 60_000)
+afterAll(() => wrapper.unmount())
+
+async function select(range: string) {
+  wrapper.vm.focusRange(range)
+  await vi.waitFor(() => wrapper.find<HTMLElement>('.qrn-kit-xlsx-cell-editor textarea').element.focus())
+}
+const contents = (...addresses: string[]) => {
+  const { cells } = session.getSnapshot().workbook.worksheets[0]!
+  return addresses.map((address) => cells[address]?.formula ?? cells[address]?.value ?? null)
+}
+
+test.each([
+  ['copied rows', 'c', 'A3:Z3', 'A2', [1, 3, 2, 3, '=A2*2', '=A4*2']],
+  ['copied rows in their own midst', 'c', 'A1:Z2', 'A2', [1, 1, 2, 2, null, null]],
+  ['cut rows', 'x', 'A3:Z3', 'A1', [3, 1, 2, null, null, null]],
+])('%s go between the others', async (_, key, source, target, after) => {
+  while (session.getSnapshot().history.canUndo) session.undo()
+  await select(source)
+  await userEvent.keyboard(`{Control>}${key}{/Control}`)
+  await select(target)
+  await userEvent.keyboard('{Shift>}{F10}{/Shift}')
+  await page.getByRole('menuitem', { name: /^Insert (copied|cut) rows$/ }).click()
+  await expect.poll(() => contents('A1', 'A2', 'A3', 'A4', 'B2', 'B4')).toEqual(after)
+  session.undo()
+  expect(contents('A1', 'A2', 'A3', 'A4', 'B3')).toEqual([1, 2, 3, null, '=A3*2'])
+})
+
+test('links show what was copied', async () => {
+  await select('A2:B3')
+  await userEvent.keyboard('{Control>}c{/Control}')
+  await select('E5')
+  await userEvent.keyboard('{Control>}{Alt>}v{/Alt}{/Control}')
+  await page.getByRole('button', { name: 'Paste links' }).click()
+  await expect.poll(() => contents('E5', 'F5', 'E6', 'F6')).toEqual(['=A2', '=B2', '=A3', '=B3'])
+  session.undo()
+})
+
+test('cells are pulled to another place by their outline, and what refers to them follows', async () => {
+  await select('A3')
+  const edge = await vi.waitFor(() => wrapper.get('.qrn-kit-xlsx-selection-edge.is-bottom').element)
+  const { left, top } = edge.getBoundingClientRect()
+  const [column, row] = ['C1', 'A2'].map((cell) =>
+    wrapper.get(`[data-address="${cell}"]`).element.getBoundingClientRect(),
+  )
+  const to = { left: column!.left, top: row!.top }
+  const press = (type: string, clientX: number, clientY: number) =>
+    new PointerEvent(type, { pointerId: 1, button: 0, bubbles: true, cancelable: true, clientX, clientY })
+  edge.dispatchEvent(press('pointerdown', left + 8, top + 1))
+  window.dispatchEvent(press('pointermove', to.left + 8, to.top + 8))
+  window.dispatchEvent(press('pointerup', to.left + 8, to.top + 8))
+  await expect.poll(() => contents('A3', 'C2', 'B3')).toEqual([null, 3, '=C2*2'])
+  session.undo()
+})
