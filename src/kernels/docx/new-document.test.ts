@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createNewDocument } from '@/word/model'
+import { createNewDocument, isGridStyle, type WordTableStyle } from '@/word/model'
 import { WordKernel } from './word-kernel'
 
 test('a document that is begun in Chinese keeps its paper, font and language', () => {
@@ -28,4 +28,18 @@ test('others begin on the paper and in the East Asian language of their region',
     [794, undefined],
     [794, 'ja-JP'],
   ])
+})
+
+test('tables of a new document have the same lines once it is opened again', () => {
+  const kernel = new WordKernel()
+  const document = createNewDocument('Report', 'en')
+  kernel.openModel(document)
+  kernel.open(kernel.save())
+  const linesOf = (style: WordTableStyle) => {
+    const outer = isGridStyle(style) ? style.cellCss : style.tableCss
+    const sides = ['top', 'left', 'bottom', 'right'].map((side) => outer?.[`border-${side}`] ?? '')
+    return [...sides, style.cellCss?.['border-bottom'] ?? '', style.cellCss?.['border-left'] ?? '']
+  }
+  const { tableStyles } = kernel.document
+  expect(tableStyles.map(linesOf)).toEqual(document.tableStyles.map(linesOf))
 })

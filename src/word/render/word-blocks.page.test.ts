@@ -131,6 +131,17 @@ test.each([
   expect(getComputedStyle(last).textDecorationLine).toBe(isLined ? 'underline' : 'none')
 })
 
+test.each([
+  ['a word', 'one two', [400, 300], [400, 0]],
+  ['a word without room goes below', 'Overwhelmingly', [560], [0, 40]],
+])('beside objects at one side, %s', (_name, text, widths, [left, top]) => {
+  const beside = widths.map((width, index) => ({ side: 'left', width, top: 0, bottom: 40 + 20 * index }) as const)
+  const { element } = mountBlocks([{ ...paragraph('p', text), __layoutPageExclusions: beside } as WordBlock])
+  const box = boxOf(element, text.split(' ')[0]!)
+  expect(box.left).toBeCloseTo(left!, 0)
+  expect(box.top - element.getBoundingClientRect().top).toBeGreaterThanOrEqual(top!)
+})
+
 test('tabs that follow each other go on to the next stops, and are counted from the margin in centred lines', async () => {
   const tab = (id: string) => ({ id, type: 'tab' as const })
   const [a, b] = ['a', 'b'].map((text) => paragraph(text, text).children)

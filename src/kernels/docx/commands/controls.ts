@@ -13,6 +13,7 @@ import {
   type ParagraphBlock,
   type Patch,
   type PictureNode,
+  promptOf,
   type TableRow,
   type WordBlock,
   walkBlocks,
@@ -25,7 +26,6 @@ import type { CommandFamily } from './family'
 import { whereControlStands } from './side-text'
 import { richBlocks } from './text'
 
-const PLACEHOLDER = 'Click or tap here to enter text.'
 const CHECKED: CheckBoxSymbol = { char: '☒', font: 'MS Gothic' }
 const UNCHECKED: CheckBoxSymbol = { char: '☐', font: 'MS Gothic' }
 
@@ -200,7 +200,7 @@ function setData(edit: DocumentEdit, { id, values }: DocxCommand<'contentControl
   edit.isTracked = false
   const control = controlOf(edit, id)
   const [first = { kind: 'empty' as const }, ...more] = values
-  const placeholder = control.placeholder ?? PLACEHOLDER
+  const placeholder = promptOf(control)
   const isPrompt = control.importedShowingPlaceholder === true && first.kind !== 'empty'
   if (control.inlineNodeId !== undefined) {
     const { node, paragraph } = findNode(edit, control.inlineNodeId, 'Content control', 'inlineGroup')

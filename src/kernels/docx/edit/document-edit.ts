@@ -55,6 +55,7 @@ import {
   insertNodes,
   joinCuts,
   pageBreaksOf,
+  patchTextFormat,
   removeRange,
   stretchBetweenBreaks,
   typeText,
@@ -275,7 +276,7 @@ export class DocumentEdit {
     const offset = Math.min(at.offset, inlineLength(paragraph.children))
     const open = stretchBetweenBreaks(paragraph.children, at)
       ? undefined
-      : (this.controlEndingAt(paragraph, { ...at, offset }) ??
+      : ((at.isBehindControl ? undefined : this.controlEndingAt(paragraph, offset)) ??
         (commentId === undefined ? undefined : commentEndingAt(paragraph.children, offset, commentId)))
     if (open) {
       const { children } = open
@@ -296,7 +297,18 @@ export class DocumentEdit {
         return this.selectBehind({ ...at, offset }, text.length)
       }
     }
-    this.insertInlines({ ...at, offset }, this.textNodes(text, format ?? typingFormat(paragraph, offset)))
+    const own = format ?? typingFormat(paragraph, offset)
+    const isLikePrompt = format === undefined && at.isBehindControl && this.isPromptEnding(paragraph, offset)
+    const looks = isLikePrompt ? patchTextFormat(own, { color: null, characterStyleId: null }) : own
+    this.insertInlines({ ...at, offset }, this.textNodes(text, looks))
+  }
+
+  /** Whether a control ends there that still asks for its text. */
+  private isPromptEnding(paragraph: ParagraphBlock, offset: number): boolean {
+    const id = this.controlEndingAt(paragraph, offset)?.id
+    const asks = ({ inlineNodeId, importedShowingPlaceholder }: ContentControl) =>
+      inlineNodeId === id && importedShowingPlaceholder === true
+    return id !== undefined && this.units.contentControls.some(asks)
   }
 
   /** Content put where somebody writes: words go on in the control that ends there, as typed ones do. */
@@ -305,8 +317,8 @@ export class DocumentEdit {
     const offset = Math.min(at.offset, inlineLength(paragraph.children))
     const areWords = nodes.length > 0 && nodes.every(({ type }) => type === 'text' || type === 'tab')
     const control =
-      areWords && !stretchBetweenBreaks(paragraph.children, at)
-        ? this.controlEndingAt(paragraph, { ...at, offset })
+      areWords && !at.isBehindControl && !stretchBetweenBreaks(paragraph.children, at)
+        ? this.controlEndingAt(paragraph, offset)
         : undefined
     if (control) return this.growContainer({ ...at, offset }, control, nodes)
     // Links can't stand in links, nor insertions in others.
@@ -336,8 +348,7 @@ export class DocumentEdit {
   }
 
   /** The innermost control within the text that ends there and takes text, an emptied one too: typing goes on in it. */
-  private controlEndingAt(paragraph: ParagraphBlock, { offset, isBehindControl }: WordPosition): GroupNode | undefined {
-    if (isBehindControl) return undefined
+  private controlEndingAt(paragraph: ParagraphBlock, offset: number): GroupNode | undefined {
     const open = new Set(
       this.units.contentControls.flatMap((control) => {
         const { blockIds, inlineNodeId } = control

@@ -1,6 +1,7 @@
 import { type EditableElement, EditablePart } from '@/ooxml'
 import {
   type CssDeclarations,
+  isGridStyle,
   type ParagraphFormat,
   stableStringify,
   type TableStyleRegion,
@@ -115,23 +116,25 @@ function writeStyle(
 
 const CSS_LINES: Readonly<Record<string, string>> = { solid: 'single', none: 'nil' }
 
-function cssBorders(css: CssDeclarations | undefined, name: string, inner = false): string {
-  const sides = (['top', 'left', 'bottom', 'right'] as const).flatMap((side) => {
-    const match = /^([\d.]+[a-z]*)\s+(\w+)\s+(#\w+)$/.exec(css?.[`border-${side}`] ?? '')
-    if (!match) return []
-    const width = Math.max(2, Math.round((cssPoints(match[1]) ?? 0.5) * 8))
-    const line = { 'w:val': CSS_LINES[match[2]!] ?? match[2], 'w:sz': width, 'w:space': 0, 'w:color': hex(match[3]) }
-    return [[side, line] as const]
-  })
-  if (sides.length === 0) return ''
-  const tags = sides.map(([side, line]) => tag(`w:${side}`, line))
-  // Lines of all cells are also those between them.
-  const between = inner
-    ? sides.flatMap(([side, line]) =>
-        side === 'top' ? [tag('w:insideH', line)] : side === 'left' ? [tag('w:insideV', line)] : [],
-      )
-    : []
-  return `<${name}>${tags.join('')}${between.join('')}</${name}>`
+const SIDES = ['top', 'left', 'bottom', 'right'] as const
+
+function cssLine(css: CssDeclarations | undefined, side: (typeof SIDES)[number], name: string = side): string {
+  const match = /^([\d.]+[a-z]*)\s+(\w+)\s+(#\w+)$/.exec(css?.[`border-${side}`] ?? '')
+  if (!match) return ''
+  const width = Math.max(2, Math.round((cssPoints(match[1]) ?? 0.5) * 8))
+  const style = CSS_LINES[match[2]!] ?? match[2]
+  return tag(`w:${name}`, { 'w:val': style, 'w:sz': width, 'w:space': 0, 'w:color': hex(match[3]) })
+}
+
+const cssBorders = (css: CssDeclarations | undefined, name: string): string =>
+  wrap(name, SIDES.map((side) => cssLine(css, side)).join(''))
+
+/** The lines round a table, and those of its cells, which stand between them. */
+function tableBorders({ tableCss, cellCss }: WordTableStyle): string {
+  const outer = isGridStyle({ tableCss, cellCss }) ? cellCss : tableCss
+  const across = cssLine(cellCss, 'top', 'insideH') || cssLine(cellCss, 'bottom', 'insideH')
+  const down = cssLine(cellCss, 'left', 'insideV') || cssLine(cellCss, 'right', 'insideV')
+  return wrap('w:tblBorders', SIDES.map((side) => cssLine(outer, side)).join('') + across + down)
 }
 
 const cssShading = (css: CssDeclarations | undefined) => {
@@ -168,7 +171,7 @@ const writeRegion = ({ type, tableCss, cellCss, textCss }: TableStyleRegion) =>
   `${wrap('w:tcPr', cssBorders(cellCss, 'w:tcBorders') + cssShading(cellCss))}</w:tblStylePr>`
 
 function writeTableStyle(save: SaveContext, style: WordTableStyle): string {
-  const { paragraphDefaults, textDefaults, bandSizes, cellCss, tableCss } = style
+  const { paragraphDefaults, textDefaults, bandSizes, cellCss } = style
   const padding = (['top', 'left', 'bottom', 'right'] as const)
     .map((side) => {
       const width = cssPoints(cellCss?.[`padding-${side}`])
@@ -178,7 +181,7 @@ function writeTableStyle(save: SaveContext, style: WordTableStyle): string {
   const table =
     valueTag('w:tblStyleRowBandSize', bandSizes?.rows) +
     valueTag('w:tblStyleColBandSize', bandSizes?.columns) +
-    (cssBorders(tableCss, 'w:tblBorders') || cssBorders(cellCss, 'w:tblBorders', true)) +
+    tableBorders(style) +
     wrap('w:tblCellMar', padding)
   const regions = [...(style.regions ?? []), ...(style.cornerRegions ?? [])].map(writeRegion)
   const attributes = {

@@ -72,3 +72,25 @@ test('Enter at the start of a table with which a document begins makes room abov
     ['paragraph.split'],
   ])
 })
+
+test.each([
+  ['its last letter', 5, 4, false, 'contentControl.data.set'],
+  ['its last letter, tracked', 5, 4, true, 'text.delete'],
+  ['a letter before it', 4, 3, false, 'text.delete'],
+])('a field of a form asks for its text again once %s is deleted', (_name, from, to, trackChanges, expected) => {
+  const held = { ...createParagraph('', 'B').children[0]!, id: 'text' }
+  const group = { id: 'group', type: 'inlineGroup', contentControlId: 'c', children: [held] }
+  const block = { ...createParagraph('p1', 'Mr A'), children: [...createParagraph('p1', 'Mr A').children, group] }
+  const contentControls = [{ id: 'c', inlineNodeId: 'group', blockIds: ['p1'], placeholder: 'Name?' }]
+  const commands: DocxCommand[] = []
+  const caret = { blockId: 'p1', offset: from }
+  createTyping({
+    props: { document: { ...createBlankDocument('Test'), blocks: [block], contentControls, trackChanges } },
+    ranges: {},
+    editingRange: () => ({ anchor: caret, focus: caret }),
+    write: (made: readonly DocxCommand[]) => commands.push(...made),
+  } as never).deleteBackward({ anchor: caret, focus: caret })
+  expect(commands[0]!.type).toBe(expected)
+  const selected = commands.find((command) => command.type === 'selection.set')
+  if (!trackChanges && from === 5) expect(selected).toMatchObject({ selection: { focus: { offset: to + 5 } } })
+})

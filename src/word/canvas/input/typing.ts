@@ -20,6 +20,7 @@ import type { CanvasPorts } from '../canvas-props'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from '../mapping/character-boundaries'
 import { caretAt, type DocumentRanges, isCollapsed } from '../selection/document-ranges'
 import { breakBeside } from '../selection/page-breaks'
+import { textDeleteCommands } from '../selection/selection-edits'
 import { nextWordBoundary, previousWordBoundary } from '../selection/word-range'
 import { autoCorrection, smartQuote, typedListMarkers } from './auto-correct'
 
@@ -88,10 +89,12 @@ const leaveList = (paragraph: ParagraphBlock, keepsIndent = false): DocxCommand 
 /** Turns what is typed into commands. Each gesture is one write; it keeps nothing itself. */
 export function createTyping({ props, ranges, editingRange, write }: TypingPorts): Typing {
   const paragraphAt = (blockId: string) => props.document && findParagraph(props.document, blockId)
+  const textDeletion = (range: TextRange): DocxCommand[] =>
+    props.document ? textDeleteCommands(props.document, range) : []
   /** `caret`: where one goes on, unless it is the usual place. */
   const remove = (anchor: WordPosition, focus: WordPosition, caret?: WordPosition) =>
     write([
-      { type: 'text.delete', range: { anchor, focus } },
+      ...textDeletion({ anchor, focus }),
       ...(caret ? [{ type: 'selection.set', selection: { kind: 'text', ...caretAt(caret) } } as const] : []),
     ])
 
@@ -182,7 +185,7 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
     },
 
     deleteBackward(range, unit = 'character') {
-      if (!isCollapsed(range)) return write([{ type: 'text.delete', range }])
+      if (!isCollapsed(range)) return write(textDeletion(range))
       const { anchor: caret } = range
       const paragraph = paragraphAt(caret.blockId)
       const pageBreak = paragraph && breakBeside(paragraph, caret, -1)
@@ -215,7 +218,7 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
     },
 
     deleteForward(range, unit = 'character') {
-      if (!isCollapsed(range)) return write([{ type: 'text.delete', range }])
+      if (!isCollapsed(range)) return write(textDeletion(range))
       const { anchor: caret } = range
       const paragraph = paragraphAt(caret.blockId)
       if (!paragraph) return

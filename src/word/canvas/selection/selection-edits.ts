@@ -1,4 +1,5 @@
 import {
+  controlEmptiedBy,
   type DocxCommand,
   findInlineNode,
   findTable,
@@ -6,6 +7,7 @@ import {
   inlineLength,
   type ParagraphBlock,
   paragraphsOf,
+  promptOf,
   tableDeleteCommand,
   type TextFormat,
   type TextRange,
@@ -47,6 +49,18 @@ function objectDeletion(document: WordDocument, id: string): DocxCommand | undef
     default:
       return undefined
   }
+}
+
+/** Takes text away. An emptied field of a form asks for its text again, unless the deletion is tracked. */
+export function textDeleteCommands(document: WordDocument, range: TextRange): DocxCommand[] {
+  const emptied = document.trackChanges ? undefined : controlEmptiedBy(document, range)
+  if (!emptied) return [{ type: 'text.delete', range }]
+  const { control, start } = emptied
+  const end = start.offset + promptOf(control).length
+  return [
+    { type: 'contentControl.data.set', id: control.id, values: [{ kind: 'empty' }] },
+    { type: 'selection.set', selection: { kind: 'text', anchor: start, focus: { ...start, offset: end } } },
+  ]
 }
 
 /** What Backspace or Delete does to a selected table range or to objects; nothing where it deletes text as usual. */

@@ -9,6 +9,7 @@ import {
   inlineControlRange,
   isControlInText,
   paragraphsOf,
+  publicContentControl,
   sideTextsWith,
 } from '@/word/model'
 import { applyContentControlBindings, type AppliedBindings, type ApplyBindingsOptions } from '@/word/session'
@@ -52,6 +53,7 @@ export function useDocxContentControls(
     | 'tr'
     | 'readonlySurface'
     | 'applyChange'
+    | 'applyChanges'
     | 'setEditorSelection'
     | 'revealBlock'
     | 'revealHeaderFooter'
@@ -149,8 +151,17 @@ export function useDocxContentControls(
       insert({ type: 'contentControl.insert', blockIds: ids.slice(from, to! + 1) })
     },
     updateContentControl(change) {
-      const id = selectedContentControl.value?.id
-      if (id !== undefined) editor.applyChange({ type: 'contentControl.update', id, ...change })
+      const control = selectedContentControl.value
+      if (!control) return
+      const { id } = control
+      const asks = publicContentControl(document(), { placeholder: '', ...control }).showingPlaceholder
+      editor.applyChanges([
+        { type: 'contentControl.update', id, ...change },
+        // An empty one shows at once what it asks for.
+        ...(asks && change.placeholder
+          ? [{ type: 'contentControl.data.set', id, values: [{ kind: 'empty' }] } as const]
+          : []),
+      ])
     },
     removeContentControl({ id }, withContent) {
       editor.applyChange({ type: withContent ? 'contentControl.delete' : 'contentControl.unwrap', id })

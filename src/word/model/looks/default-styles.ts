@@ -136,6 +136,7 @@ export function defaultTableStyles(): WordTableStyle[] {
     cellCss: { 'border-bottom': '1.5pt solid #104862' },
     textCss: { color: '#104862', 'font-weight': '700' },
   }
+  const below = { 'border-bottom': `0.5pt solid #${ACCENT}` }
   const strong = { 'font-weight': '700' }
   /** What total row, first and last column, and banded columns look like. */
   const options = (line: string, tint: string): TableStyleRegion[] => [
@@ -149,10 +150,10 @@ export function defaultTableStyles(): WordTableStyle[] {
     style('TableNormal', 'No Style, Table Grid', grid('BFBFBF')),
     style('TableGrid', 'Table Grid', grid('7F7F7F')),
     style('LightShadingAccent1', 'Light Shading Accent 1', {}, [header(ACCENT), ...bands], true),
-    style('LightListAccent1', 'Light List Accent 1', { 'border-bottom': `0.5pt solid #${ACCENT}` }, [
-      underlined,
-      ...options('104862', 'D0DFE6'),
-    ]),
+    {
+      ...style('LightListAccent1', 'Light List Accent 1', below, [underlined, ...options('104862', 'D0DFE6')]),
+      tableCss: below,
+    },
     style(
       'MediumShading1Accent1',
       'Medium Shading 1 Accent 1',

@@ -19,6 +19,10 @@ const REGION_ORDER = [
   'seCell',
 ]
 
+/** A style that gives the same lines to all sides of all cells, and none to the table: they stand round the table, too. */
+export const isGridStyle = ({ tableCss, cellCss }: Pick<WordTableStyle, 'tableCss' | 'cellCss'>): boolean =>
+  ['top', 'right', 'bottom', 'left'].every((side) => !tableCss?.[`border-${side}`] && cellCss?.[`border-${side}`])
+
 const resolvedStyles = new WeakMap<readonly WordTableStyle[], Map<string | undefined, WordTableStyle | undefined>>()
 
 /** A table style with everything that it inherits; the default one when no id is given. */

@@ -57,6 +57,21 @@ export function promptAt(
   return range && { control, range }
 }
 
+/** The control whose prompt comes back once the text of a range is gone: it holds nothing else. */
+export function controlEmptiedBy(document: WordDocument, range: TextRange) {
+  const control = document.contentControls.length > 0 ? controlAt(document, range) : undefined
+  if (!control || control.checkBox || control.rowIds || !isTypedIn(control)) return undefined
+  if (control.placeholder === undefined && control.placeholderDocPart === undefined) return undefined
+  const whole = inlineControlRange(document, control) ?? rangeOfBlocks(document, control)
+  const isAt = (a: WordPosition, b: WordPosition) => a.blockId === b.blockId && a.offset === b.offset
+  const { anchor, focus } = range
+  const isWhole =
+    whole &&
+    ((isAt(whole.anchor, anchor) && isAt(whole.focus, focus)) ||
+      (isAt(whole.anchor, focus) && isAt(whole.focus, anchor)))
+  return isWhole ? { control, start: whole.anchor } : undefined
+}
+
 function rangeOfBlocks(document: WordDocument, { blockIds = [] }: ContentControl): TextRange | undefined {
   const paragraphs = blockIds.flatMap((id) => findParagraph(document, id) ?? [])
   const [first, last] = [paragraphs[0], paragraphs.at(-1)]
@@ -64,6 +79,9 @@ function rangeOfBlocks(document: WordDocument, { blockIds = [] }: ContentControl
   const end = { blockId: last.id, offset: inlineLength(last.children) }
   return { anchor: { blockId: first.id, offset: 0 }, focus: end }
 }
+
+/** What an empty control asks for. */
+export const promptOf = ({ placeholder }: ContentControl): string => placeholder ?? 'Click or tap here to enter text.'
 
 /** Kinds of content controls that hold text of one's own. */
 const TYPED_IN: ReadonlySet<string | undefined> = new Set([undefined, 'text', 'richText', 'comboBox', 'date'])

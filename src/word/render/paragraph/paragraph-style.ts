@@ -1,6 +1,7 @@
 import type { CSSProperties } from 'vue'
 import { officeFontCustomProperties } from '@/text/fonts'
 import {
+  collectTextSpans,
   inlineText,
   isEmptyInlines,
   type ParagraphBlock,
@@ -26,6 +27,7 @@ import {
   isAutomaticColor,
   pt,
   px,
+  PX_PER_PT,
 } from '../declarations'
 import { decorationStyle, familyStyle } from '../runs/run-style'
 import type { BlockSurroundings } from './block-surroundings'
@@ -111,13 +113,49 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
   }
 }
 
-/** Keeps a place free beside the text, for an object that stands on the page. */
-export const exclusionStyle = ({ side, top, bottom, width }: Exclusion): CSSProperties => ({
-  float: side === 'right' ? 'right' : 'left',
-  width: px(width),
-  height: px(bottom),
-  shapeOutside: top > 0 ? `inset(${px(top)} 0 0 0)` : undefined,
-})
+/**
+ * Keep places free beside the text, for objects that stand on the page. Those of one side share a float, since floats
+ * would stand beside each other where the objects overlap.
+ */
+export const exclusionStyles = (exclusions: readonly Exclusion[] = []): CSSProperties[] =>
+  (['left', 'right'] as const).flatMap((side) => {
+    const own = exclusions.filter((one) => one.side === side)
+    const [first] = own
+    if (!first) return []
+    const width = Math.max(...own.map((one) => one.width))
+    const height = Math.max(...own.map(({ bottom }) => bottom))
+    const inset = first.top > 0 ? `inset(${px(first.top)} 0 0 0)` : undefined
+    const shapeOutside = own.length > 1 ? commonOutline(own, side, width) : inset
+    return [{ float: side, width: px(width), height: px(height), shapeOutside }]
+  })
+
+function commonOutline(exclusions: readonly Exclusion[], side: 'left' | 'right', width: number): string {
+  const heights = [...new Set(exclusions.flatMap(({ top, bottom }) => [top, bottom]))].sort((a, b) => a - b)
+  const at = (reach: number, y: number) => `${px(side === 'left' ? reach : width - reach)} ${px(y)}`
+  const steps = heights.slice(1).flatMap((end, index) => {
+    const start = heights[index]!
+    const reach = Math.max(
+      0,
+      ...exclusions.filter((one) => one.top < end && one.bottom > start).map((one) => one.width),
+    )
+    return [at(reach, start), at(reach, end)]
+  })
+  return `polygon(${[at(0, heights[0]!), ...steps, at(0, heights.at(-1)!)].join(', ')})`
+}
+
+/** Beside an object a word isn't broken: it goes below, unless it is too long for the column itself. */
+export function keepsWordsBeside(
+  { children, __layoutPageExclusions: beside }: LayoutPiece<ParagraphBlock>,
+  { fontSizePt = 10 }: TextFormat,
+  widthPx: number,
+): boolean {
+  const text = inlineText(children)
+  if (!beside?.length && !text.includes('\uFFFC')) return false
+  const sizes = collectTextSpans(children).map(({ format }) => format.fontSizePt ?? fontSizePt)
+  // Hardly a letter is wider than it is high.
+  const most = Math.floor(widthPx / (Math.max(fontSizePt, ...sizes) * PX_PER_PT))
+  return text.split(/\s+/).every((word) => word.length <= most)
+}
 
 /** The letters of all lines move together, without moving what follows. */
 function spacing(

@@ -2,6 +2,7 @@ import {
   type CellBorder,
   conditionalRegionsForCell,
   type CssDeclarations,
+  isGridStyle,
   resolveTableStyle,
   rowGridWidth,
   type TableBlock,
@@ -158,17 +159,13 @@ function cellBorders(
     )
     const styled =
       (region && regionBorder(region.type, side, region.tableCss, region.cellCss, isOuter)) ??
-      (isOuter[side] && !isGrid(style) ? style?.tableCss?.[name] : style?.cellCss?.[name])
+      (isOuter[side] && !(style && isGridStyle(style)) ? style?.tableCss?.[name] : style?.cellCss?.[name])
     borders[name] = own
       ? borderCss(own)
       : (cell.style?.[name] ?? styled ?? presetLine(table.borderPreset, side, isOuter[side]))
   }
   return borders
 }
-
-/** A style that gives the same lines to all sides of all cells, and none to the table. */
-const isGrid = (style: WordTableStyle | undefined): boolean =>
-  SIDES.every((side) => !style?.tableCss?.[`border-${side}`] && style?.cellCss?.[`border-${side}`])
 
 /** Rows have their region's outer lines above and below, columns at their sides; the others are lines between cells. */
 function regionBorder(
