@@ -3,7 +3,7 @@ import type { EditorI18nHolder } from '@/ui/base'
 import type { SubmittedComment } from '@/ui/canvas'
 import type { DocumentAuthor } from '@/ui/document'
 import type { PersistenceWorkspace } from '@/ui/versions'
-import type { Point, ShapePreset, VsdxAction, VsdxPage, VsdxStencil, VsdxTransactionResult } from '../model'
+import type { Point, ShapePreset, VsdxAction, VsdxPage, VsdxShape, VsdxStencil, VsdxTransactionResult } from '../model'
 import type { DataTable, VsdxKernelEditorSession, VsdxLayoutProposal } from '../session'
 import type { DrawingCoauthoring } from './presence/drawing-coauthoring'
 import type { DrawingBinding } from './drawing-binding'
@@ -61,6 +61,8 @@ export interface TextBoxOptions {
   readonly width?: number
   readonly height?: number
   readonly text?: string
+  /** The same text with its formats. */
+  readonly textRuns?: VsdxShape['textRuns']
 }
 
 /** What the parts of the diagram editor share. */

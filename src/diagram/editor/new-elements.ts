@@ -32,7 +32,7 @@ export function useNewElements(
 
   return {
     nextIdentity,
-    insertTextBox({ text = 'Text box', ...place }: TextBoxOptions = {}) {
+    insertTextBox({ text = 'Text box', textRuns, ...place }: TextBoxOptions = {}) {
       const { value: page } = selection.page
       if (!page || !drawing.isEditable.value) return undefined
       const width = Math.max(48, place.width ?? 220)
@@ -48,6 +48,7 @@ export function useNewElements(
         width,
         height,
         text,
+        ...(textRuns && { textRuns }),
         fill: 'transparent',
         stroke: 'transparent',
         strokeWidth: 1,

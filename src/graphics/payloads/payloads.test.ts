@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { drawingOfImages, drawingOfTable } from './as-drawing'
 import { readClipboardHtmlToken, wrapClipboardHtmlWithToken } from './clipboard-html'
 import type { OfficeTablePayload } from './payload'
 import { parseOfficeDrawingPayload, parseOfficeImagesPayload, parseOfficeTablePayload } from './read-payload'
@@ -99,4 +100,32 @@ test('a table as HTML', () => {
 test('an editor finds the token of its own copy', () => {
   expect(readClipboardHtmlToken(wrapClipboardHtmlWithToken('<b>x</b>', 'a"&amp;<1>'))).toBe('a"&amp;<1>')
   expect(readClipboardHtmlToken('<div>data-vornhall-copy="x"</div>')).toBeUndefined()
+})
+
+test('a table as boxes, one for each cell that is seen', () => {
+  const [head, covered] = [
+    { text: 'Sales', columnSpan: 2 },
+    { text: '', covered: true },
+  ]
+  const rows = [
+    [head, covered],
+    [{ text: 'a' }, { text: '1.5' }],
+  ]
+  const { elements } = drawingOfTable({ kind: 'office-table', version: 1, rows, columnWidthsPx: [50, 70] })
+  const shown = elements.map(({ text, x, width, textAlignment }) => [text, x, width, textAlignment])
+  expect(shown).toEqual([
+    ['Sales', 0, 120, 'left'],
+    ['a', 0, 50, 'left'],
+    ['1.5', 50, 70, 'right'],
+  ])
+})
+
+test('pictures as a drawing, where their sizes are known', () => {
+  const picture = { src: 'data:image/png;base64,AA==', widthPx: 20, heightPx: 10 }
+  const drawn = drawingOfImages(images(picture, picture))
+  expect(drawn?.elements.map(({ x, width, height }) => [x, width, height])).toEqual([
+    [0, 20, 10],
+    [36, 20, 10],
+  ])
+  expect(drawingOfImages(images(picture, { src: picture.src }))).toBeUndefined()
 })

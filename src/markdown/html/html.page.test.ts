@@ -80,3 +80,7 @@ it('lists that a word processor writes as paragraphs are lists', () => {
     '<p class=MsoNormal>Text</p>'
   expect(importRichText(html, '')).toBe('- First\n  - Nested\n- Second\n\n1. **One**\n2. Two\n\nText')
 })
+
+it('a formula alone stays one', () => {
+  expect(importRichText('<p><span data-vornhall-equation="a^{2}">a^2</span></p>', 'a^2')).toBe('$a^{2}$')
+})

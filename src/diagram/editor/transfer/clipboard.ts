@@ -6,6 +6,9 @@ import {
   OFFICE_IMAGES_MIME_TYPE,
   OFFICE_IMAGES_VERSION,
   OFFICE_TABLE_MIME_TYPE,
+  OFFICE_TABLE_VERSION,
+  type OfficeTableCell,
+  type OfficeTablePayload,
   parseOfficeDrawingPayload,
   parseOfficeImagesPayload,
   parseOfficeTablePayload,
@@ -38,6 +41,7 @@ import {
 import { prepareVsdxCopiedElements, withPortablePictures } from '../../session'
 import type { DiagramEditor } from '../editor-context'
 import { elementsFromOfficeDrawing, officeDrawingOf } from './office-drawing'
+import { emphasizedText } from './pasted-text'
 
 export const VSDX_ELEMENTS_MIME_TYPE = 'application/x-vornhall-vsdx-elements'
 
@@ -120,6 +124,37 @@ function textOfHtml(html: string): string {
     element.remove()
   }
   return body.textContent
+}
+
+/** Pictures whose bytes stand in the copied text itself. */
+async function picturesOfHtml(html: string): Promise<readonly Blob[]> {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  const sources = Array.from(body.querySelectorAll('img'), ({ src }) => src).filter((src) => /^data:image\//i.test(src))
+  return convertMetafileImages(await Promise.all(sources.map(async (src) => (await fetch(src)).blob())))
+}
+
+/** The table that copied HTML consists of; nothing when there is text beside it. */
+function tableOfHtml(html: string): OfficeTablePayload | undefined {
+  if (!/<table\b/i.test(html)) return undefined
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  const [table, another] = body.querySelectorAll('table')
+  const textOf = (node: Node) => node.textContent!.replaceAll(/\s+/g, ' ').trim()
+  if (!table || another || textOf(table) !== textOf(body)) return undefined
+  const rows = Array.from(table.rows, () => [] as OfficeTableCell[])
+  for (const [row, { cells }] of Array.from(table.rows).entries()) {
+    let column = 0
+    for (const cell of cells) {
+      while (rows[row]![column]) column++
+      const { rowSpan, colSpan: columnSpan } = cell
+      for (const line of rows.slice(row, row + rowSpan)) {
+        for (let under = 0; under < columnSpan; under++) line[column + under] = { text: '', covered: true }
+      }
+      const isBold = cell.localName === 'th' || textOf(cell) === textOf(cell.querySelector('b, strong') ?? new Text())
+      rows[row]![column] = { text: textOf(cell), rowSpan, columnSpan, ...(isBold && { format: { bold: true } }) }
+    }
+  }
+  const filled = rows.map((row) => Array.from(row, (cell): OfficeTableCell => cell ?? { text: '' }))
+  return { kind: 'office-table', version: OFFICE_TABLE_VERSION, rows: filled }
 }
 
 const STEP = 16
@@ -248,7 +283,7 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
       return place(elements, at, STEP * ++copied.times)
     }
     const linked = parseOfficeImagesPayload(found.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
-    const table = parseOfficeTablePayload(found.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
+    const table = parseOfficeTablePayload(found.custom[OFFICE_TABLE_MIME_TYPE] ?? '') ?? tableOfHtml(found.html)
     const drawing =
       parseOfficeDrawingPayload(found.custom[OFFICE_DRAWING_MIME_TYPE] ?? '') ??
       (table ? drawingOfTable(table) : drawingOfImages(linked))
@@ -259,10 +294,14 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
     const files = linked ? await collectOfficeImages(linked) : await convertMetafileImages(found.images)
     if (!isCurrent()) return []
     if (files.length) return editor.pictures.insert(files, at)
-    const text = (found.plainText || textOfHtml(found.html)).replaceAll(/\r\n?/g, '\n').replace(/\n$/, '')
-    if (!text.trim()) return []
-    const id = editor.insertTextBox({ text, ...(at && { x: at.x, y: at.y }) })
-    return id === undefined ? [] : [id]
+    const textRuns = emphasizedText(found.html)
+    const plain = (found.plainText || textOfHtml(found.html)).replaceAll(/\r\n?/g, '\n').replace(/\n$/, '')
+    const text = textRuns?.map((run) => run.text).join('') ?? plain
+    if (!text.trim()) return editor.pictures.insert(await picturesOfHtml(found.html), at)
+    const id = editor.insertTextBox({ text, ...(textRuns && { textRuns }), ...(at && { x: at.x, y: at.y }) })
+    const pictures = await picturesOfHtml(found.html)
+    const added = pictures.length && isCurrent() ? await editor.pictures.insert(pictures, at) : []
+    return id === undefined ? added : [id, ...added]
   }
 
   return {

@@ -60,7 +60,7 @@ function textOf({
       underline: underline ? 'single' : undefined,
       color,
     }),
-    textAlignment: alignment[first?.align as keyof typeof alignment],
+    textAlignment: alignment[(first?.align ?? 'l') as keyof typeof alignment],
     verticalAlignment: verticalAlign === 'ctr' ? 'middle' : verticalAlign === 'b' ? 'bottom' : 'top',
   } as const)
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { markedRanges, readPastedHtml } from './pasted-text'
+import { markedRanges, plainParagraphs, readPastedHtml } from './pasted-text'
 
 test.each<[html: string, text: string, marks: string]>([
   ['<p>One <b>two</b></p><p>three</p>', 'One two\nthree', '4-7 bold'],
@@ -29,6 +29,20 @@ test('paragraphs keep their alignment', () => {
   expect(readPastedHtml(html).alignments).toEqual([
     { paragraphIndex: 1, align: 'right' },
     { paragraphIndex: 2, align: 'center' },
+  ])
+})
+
+test('equations stand in the text, pictures beside it', () => {
+  const dot = 'data:image/png;base64,AA=='
+  const html = `<p>a</p><p>So <span data-vornhall-equation="\\frac{1}{2}">1/2</span> is</p><p><img src="${dot}" width="20" height="10"><img src="https://a.test/"></p>`
+  const read = readPastedHtml(html)
+  expect(read.text).toBe('a\nSo 1/2 is')
+  expect(read.pictures).toEqual([{ src: dot, description: '', size: { width: 20, height: 10 } }])
+  const runs = plainParagraphs(read)[1]!.runs.map(({ text, math }) => [text, math !== undefined])
+  expect(runs).toEqual([
+    ['So ', false],
+    ['1/2', true],
+    [' is', false],
   ])
 })
 

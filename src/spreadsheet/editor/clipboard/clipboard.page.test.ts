@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { AiContentTransferStore } from '@/core/ai'
 import { sessionOf } from '../../session/session.fixture'
 import XlsxEditor from '../XlsxEditor.vue'
-import { readSpreadsheetHtmlTable } from './read-html-table'
+import { readSpreadsheetHtmlTable, readSpreadsheetHtmlText } from './read-html-table'
 
 const cleanups: (() => void)[] = []
 afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
@@ -30,6 +30,20 @@ test('a table of a web page keeps values, merges and looks, and the text around 
   expect(merges).toEqual([{ row: 2, column: 0, rowSpan: 1, columnSpan: 2 }])
   expect(pictures).toMatchObject([{ row: 5, altText: 'Sun', width: 30, height: 50 }])
   expect(readSpreadsheetHtmlTable('<p>only text</p>')).toBeUndefined()
+  const text = '<p style="color:red"><b>One</b></p><p>and <i>two</i></p>'
+  expect(readSpreadsheetHtmlText(text, 'One\r\nand two')).toEqual([
+    [{ value: 'One', style: { font: { bold: true } } }],
+    [
+      {
+        value: 'and two',
+        richText: [
+          { text: 'and ', font: {} },
+          { text: 'two', font: { italic: true } },
+        ],
+      },
+    ],
+  ])
+  expect(readSpreadsheetHtmlText(text, 'One\tand two')).toBeUndefined()
 })
 
 test('connected applications carry cells from one workbook to another', { timeout: 60_000 }, async () => {

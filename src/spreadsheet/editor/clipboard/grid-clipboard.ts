@@ -60,7 +60,7 @@ import { cellsFromOfficeTable, createOfficeTable } from './office-table'
 import { pastedDrawingActions } from './pasted-drawing'
 import { objectHtml, portableObject } from './portable-object'
 import { writeSpreadsheetHtml } from './range-html'
-import { type CopiedPicture, readSpreadsheetHtmlTable } from './read-html-table'
+import { type CopiedPicture, readSpreadsheetHtmlTable, readSpreadsheetHtmlText } from './read-html-table'
 import {
   type CopiedMerge,
   cellsForOtherWorkbook,
@@ -718,7 +718,10 @@ export function useGridClipboard(
     }
     const images = read.images.length ? read.images : named ? await collectOfficeImages(named) : []
     if (images.length && (await pasteImages(images, isCurrent))) return true
-    return read.plainText !== '' && isCurrent() && pasteCells(typedCells(read.plainText), [])
+    if (read.plainText === '' || !isCurrent()) return false
+    const said = readSpreadsheetHtmlText(read.html, read.plainText)
+    const cells = said?.map((row) => row.map((cell) => typedCell(cell, snapshot.value.workbook.locale)))
+    return pasteCells(cells ?? typedCells(read.plainText), [])
   }
 
   async function pasteValues(read: ClipboardReadResult, form: 'values' | 'transposed') {

@@ -38,11 +38,45 @@ const PICTURE = 'img[src^="data:image/" i]'
  * neither a table nor a picture.
  */
 export function readSpreadsheetHtmlTable(html: string): CopiedPage | undefined {
+  const page = parsePage(html)
+  return page?.querySelector(`tr, ${PICTURE}`) ? readPage(page) : undefined
+}
+
+/** The lines of copied text with their emphasis and links; nothing where the page divides them otherwise or one is a formula. */
+export function readSpreadsheetHtmlText(html: string, plainText: string): CopiedCells['cells'] | undefined {
+  const page = parsePage(html)
+  const { cells = [] } = (page && readPage(page)) ?? {}
+  const lines = plainText.replaceAll(/\r\n?/g, '\n').replace(/\n$/, '').split('\n')
+  if (
+    cells.length !== lines.length ||
+    lines.some((line, index) => line.startsWith('=') || cells[index]![0]!.value !== line.trim())
+  )
+    return undefined
+  // Fonts, sizes and colours are those of the sheet.
+  const emphasis = ({ bold, italic, underline, strike }: CellFont = {}): CellFont =>
+    present({ bold, italic, underline, strike })
+  return cells.map(([cell]) => {
+    const { value, richText, hyperlink, style } = cell!
+    const font = emphasis(style?.font)
+    return [
+      {
+        value,
+        ...(richText && { richText: richText.map((run) => ({ text: run.text, font: emphasis(run.font) })) }),
+        ...(hyperlink && { hyperlink }),
+        ...(Object.keys(font).length > 0 && { style: { font } }),
+      },
+    ]
+  })
+}
+
+function parsePage(html: string): Document | undefined {
   if (!html || html.length > MOST_CHARACTERS || typeof DOMParser === 'undefined') return undefined
   const page = new DOMParser().parseFromString(html, 'text/html')
   for (const element of page.querySelectorAll(UNWANTED)) element.remove()
-  if (!page.querySelector(`tr, ${PICTURE}`)) return undefined
+  return page
+}
 
+function readPage(page: Document): CopiedPage | undefined {
   const rows: CellInput[][] = []
   const merges: CopiedMerge[] = []
   const pictures: CopiedPicture[] = []

@@ -1,5 +1,6 @@
 import { computed, type ComputedRef, shallowRef } from 'vue'
 import {
+  drawingOfImages,
   OFFICE_DRAWING_MIME_TYPE,
   OFFICE_IMAGES_MIME_TYPE,
   OFFICE_TABLE_MIME_TYPE,
@@ -218,7 +219,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       const { custom, plainText } = content
       const table = parseOfficeTablePayload(custom[OFFICE_TABLE_MIME_TYPE] ?? '')
       const images = parseOfficeImagesPayload(custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
-      const drawing = parseOfficeDrawingPayload(custom[OFFICE_DRAWING_MIME_TYPE] ?? '')
+      const drawing = parseOfficeDrawingPayload(custom[OFFICE_DRAWING_MIME_TYPE] ?? '') ?? drawingOfImages(images)
       const copied = readCopied(custom[WORD_FRAGMENT_MIME] ?? '', readClipboardHtmlToken(content.html))
       const html = table ? officeTableToHtml(table) : content.html
 
@@ -234,7 +235,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
         const adopted = await adoptFragment(wanted)
         return insertFragment(adopted.fragment, selection, at, plain(plainText), adopted.mediaAssets)
       }
-      if (drawing && !images) {
+      if (drawing) {
         return insertFragment(officeDrawingToFragment(drawing as never), selection, at)
       }
       const range = isTextSelection(selection) ? { anchor: selection.anchor, focus: selection.focus } : undefined

@@ -201,7 +201,8 @@ export function readParagraphs(root: HTMLElement, onTable?: OnTable): readonly P
     const equation = equationOf(element)
     if (equation) return void runs.push({ text: OBJECT_CHARACTER, format: inherited, equation })
     // The words of a formula by themselves would be another one.
-    if (element.localName === 'math') return addText(element.getAttribute('alttext') ?? '', inherited, url)
+    if (element.localName === 'math')
+      return addText(element.getAttribute('alttext') ?? element.textContent, inherited, url)
     if (isWrittenMarker(element)) {
       marker = { text: element.textContent, fontFamily: inherited.fontFamily ?? '' }
       return

@@ -1,0 +1,64 @@
+import type { VsdxTextRun } from '../../model'
+
+type Format = NonNullable<VsdxTextRun['format']>
+
+/** Code editors copy HTML only to colour it: their plain text keeps more. */
+const EMPHASIS = 'b, strong, i, em, u, s, del, li, h1, h2, h3, h4, h5, h6'
+const BLOCKS = /^(?:address|article|blockquote|dd|div|dl|dt|h[1-6]|li|ol|p|pre|section|table|tr|ul)$/
+const UNWANTED = 'script, style, iframe, object, embed, svg, math, form'
+
+function formatOf({ localName }: Element, around: Format): Format {
+  return {
+    ...around,
+    ...(/^(?:b|strong|th|h[1-6])$/.test(localName) && { bold: true }),
+    ...(/^(?:i|em)$/.test(localName) && { italic: true }),
+    ...(localName === 'u' && { underline: 'single' as const }),
+    ...(/^(?:s|del|strike)$/.test(localName) && { strikethrough: true }),
+  }
+}
+
+/** Before an item of a list, by which people know it as one. */
+function markerOf(item: Element): string {
+  let depth = -1
+  for (let list = item.parentElement; list; list = list.parentElement) if (list.matches('ul, ol')) depth++
+  const items = [...(item.parentElement?.children ?? [])].filter(({ localName }) => localName === 'li')
+  const marker = item.parentElement?.localName === 'ol' ? `${items.indexOf(item) + 1}.` : '•'
+  return `${'    '.repeat(Math.max(0, depth))}${marker} `
+}
+
+/** Copied text with its emphasis and the markers of its lists; nothing when its plain text says as much. */
+export function emphasizedText(html: string): readonly VsdxTextRun[] | undefined {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  // Some programs wrap everything in a bold element that isn't bold.
+  for (const wrapper of body.querySelectorAll('b[style*="normal"]')) wrapper.replaceWith(...wrapper.childNodes)
+  for (const element of body.querySelectorAll(UNWANTED)) element.remove()
+  if (!body.querySelector(EMPHASIS)) return undefined
+  const runs: { text: string; format: Format }[] = []
+  const isAtStart = () => /(?:^|\n)$/.test(runs.at(-1)?.text ?? '')
+  const add = (text: string, format: Format) => {
+    const last = runs.at(-1)
+    if (last && JSON.stringify(last.format) === JSON.stringify(format)) last.text += text
+    else if (text) runs.push({ text, format })
+  }
+  const endLine = () => isAtStart() || add('\n', runs.at(-1)!.format)
+  const visit = (parent: Element, format: Format) => {
+    for (const node of parent.childNodes) {
+      if (node instanceof Text) {
+        const text = node.data.replaceAll(/\s+/g, ' ')
+        add(isAtStart() ? text.trimStart() : text, format)
+      } else if (node instanceof Element && node.localName === 'br') add('\n', format)
+      else if (node instanceof Element) {
+        const isBlock = BLOCKS.test(node.localName)
+        if (isBlock) endLine()
+        if (node.localName === 'li') add(markerOf(node), format)
+        visit(node, formatOf(node, format))
+        if (isBlock) endLine()
+      }
+    }
+  }
+  visit(body, {})
+  const last = runs.at(-1)
+  if (last) last.text = last.text.trimEnd()
+  const said = runs.filter(({ text }) => text)
+  return said.length ? said : undefined
+}
