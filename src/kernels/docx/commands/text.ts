@@ -105,6 +105,7 @@ function typeOver(edit: DocumentEdit, at: WordPosition, text: string, commentId?
   if (to !== undefined && !edit.isTracked && !/[\r\n\t]/.test(text)) {
     edit.replace(before)
     edit.replaceText(before.id, from, to, text)
+    edit.selectBehind(at, text.length)
   } else insertLines(edit, at, text, commentId, format)
   return true
 }

@@ -851,7 +851,7 @@ export class DocumentEdit {
   }
 
   /** The caret behind what was put in; before a page's end it stays there. */
-  private selectBehind({ blockId, offset, breaks }: WordPosition, length: number): void {
+  selectBehind({ blockId, offset, breaks }: WordPosition, length: number): void {
     const focus = { blockId, offset: offset + length, ...(breaks !== undefined && { breaks: 0 }) }
     this.selection = { anchor: focus, focus }
   }
