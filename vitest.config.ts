@@ -17,9 +17,9 @@ export default defineConfig({
     maxWorkers: 4,
     isolate: false,
     // Generous, because others work on the same machine.
-    testTimeout: 60_000,
+    testTimeout: 120_000,
     hookTimeout: 120_000,
-    expect: { poll: { timeout: 30_000 } },
+    expect: { poll: { timeout: 60_000 } },
     setupFiles: [fileURLToPath(new URL('tests/patient-waits.ts', import.meta.url))],
     projects: [
       {

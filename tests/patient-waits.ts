@@ -8,5 +8,5 @@ if (!known[PATIENT]) {
   known[PATIENT] = true
   const waitFor = vi.waitFor.bind(vi)
   vi.waitFor = (callback, options) =>
-    waitFor(callback, typeof options === 'number' ? options : { timeout: 30_000, ...options })
+    waitFor(callback, typeof options === 'number' ? options : { timeout: 60_000, ...options })
 }

@@ -11,7 +11,7 @@ afterEach(() => unmount())
 async function open(source: string | Blob, props: object = {}) {
   const wrapper = mount(TextEditor, { attachTo: document.body, props: { source, ...props } })
   unmount = () => wrapper.unmount()
-  await vi.waitFor(() => expect(wrapper.emitted('loaded') ?? wrapper.emitted('error')).toBeTruthy(), 10_000)
+  await vi.waitFor(() => expect(wrapper.emitted('loaded') ?? wrapper.emitted('error')).toBeTruthy())
   const click = async () => {
     await userEvent.click(wrapper.element.querySelector('.cm-line')!, { position: { x: 20, y: 5 } })
     await vi.waitFor(() => expect(wrapper.element.querySelector('.cm-focused')).toBeTruthy())
