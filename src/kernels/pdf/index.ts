@@ -27,7 +27,7 @@ interface EditRequest {
   readonly edits: PdfEdits
   readonly now: number
   /** Font files as base64. */
-  readonly fonts?: { readonly form?: string; readonly annotation?: string }
+  readonly fonts?: { readonly form?: readonly string[]; readonly annotation?: readonly string[] }
 }
 
 const unsupported = (type: string, commandIndex = 0) =>
@@ -99,8 +99,8 @@ export const createKernel = defineKernel(() => {
       edit({ edits, now, fonts = {} }: EditRequest) {
         const { form, annotation } = fonts
         const sent = {
-          ...(form !== undefined && { form: decodeBase64(form) }),
-          ...(annotation !== undefined && { annotation: decodeBase64(annotation) }),
+          ...(form !== undefined && { form: form.map(decodeBase64) }),
+          ...(annotation !== undefined && { annotation: annotation.map(decodeBase64) }),
         }
         return replace(applyEdit(opened(), edits, now, sent))
       },

@@ -1,3 +1,6 @@
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { dirname, join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { latin1, type NormalizedRect, pageContent, PdfFile, type PdfStream, textOf } from '@/kernels/pdf-core'
 import { openPdf, pdfOf, samplePdf } from './document.fixture'
@@ -101,6 +104,24 @@ describe('forms', () => {
     expect(textOf(city!.raw('DA'))).toBe('/Text1 9 Tf 1 0 0 rg')
     const fonts = file.dict(file.dict(file.dict(file.catalog.raw('AcroForm'))!.raw('DR'))!.raw('Font'))!
     expect(file.name(file.dict(fonts.raw('Text1'))!.raw('BaseFont'))).toBe('Helvetica')
+  })
+
+  it('draws a text in several fonts where no single one shows all of it', () => {
+    const { resolve } = createRequire(import.meta.url)
+    const latin = join(dirname(resolve('pdfjs-dist')), '../standard_fonts/LiberationSans-Regular.ttf')
+    const chinese = join(dirname(resolve('@embedpdf/fonts-sc')), '../fonts/NotoSansHans-Regular.otf')
+    const form = [latin, chinese].map((path) => readFileSync(path).toString('base64'))
+    const { ask, save } = openPdf(samplePdf())
+    ask('edit', { edits: { fields: [{ name: 'city', value: 'Łódź 東京 Київ' }] }, now, fonts: { form } })
+    const { file, pages } = new PdfSource(save(), '')
+    const widget = pages
+      .flatMap((page) => file.list(page.dict.raw('Annots')).map((one) => file.dict(one)!))
+      .find((dict) => textOf(dict.raw('T')) === 'city')!
+    const look = file.get(file.dict(widget.raw('AP'))!.raw('N')) as PdfStream
+    expect(latin1(look.data).match(/F\d(?= [\d.]+ Tf <)/g)).toEqual(['F1', 'F2', 'F1'])
+    const fonts = file.dict(file.dict(look.dict.raw('Resources'))!.raw('Font'))!
+    const names = ['F1', 'F2'].map((name) => file.name(file.dict(fonts.raw(name))!.raw('BaseFont'))!.slice(7))
+    expect(names).toEqual(['LiberationSans', 'NotoSansHans-Regular'])
   })
 
   it('writes nothing when no font shows a character', () => {

@@ -10,13 +10,30 @@ function wrapped(resolver: FontResolver): OfficeFontResolver {
   return wrapper
 }
 
-/** A font file that shows all of a text; nothing for text that the font of every PDF reader shows. */
-export async function resolveDefaultPdfFont(text: string, resolver?: FontResolver): Promise<Uint8Array | undefined> {
-  if (!resolver) return undefined
+/**
+ * Font files that show a text together: one wherever one is enough. None for text that the font of every PDF reader
+ * shows.
+ */
+export async function resolvePdfFonts(text: string, resolver?: FontResolver): Promise<Uint8Array[]> {
+  if (!resolver) return []
   const characters = [...new Set(text)].filter((character) => !/[\r\n\t]/.test(character))
   const { Encodings } = await import('@pdf-lib/standard-fonts')
   const isPlain = (character: string) => Encodings.WinAnsi.canEncodeUnicodeCodePoint(character.codePointAt(0)!)
-  if (characters.every(isPlain)) return undefined
+  if (characters.every(isPlain)) return []
+  const chosen: Uint8Array[] = []
+  let missing = characters
+  while (missing.length) {
+    // Fonts for all scripts at once may hold none for a rare one.
+    const found = (await bestFontFor(missing, resolver)) ?? (await bestFontFor(missing.slice(0, 1), resolver))
+    if (!found) throw new Error('No available default PDF font supports all characters in this text.')
+    chosen.push(found.bytes)
+    missing = missing.filter((character) => !found.has(character))
+  }
+  return chosen
+}
+
+/** The font that shows most of these characters; nothing when none shows any. */
+async function bestFontFor(characters: readonly string[], resolver: FontResolver) {
   const [answer, fonts, { create }] = await Promise.all([
     wrapped(resolver).resolve({
       family: 'Noto Sans',
@@ -29,13 +46,18 @@ export async function resolveDefaultPdfFont(text: string, resolver?: FontResolve
     loadPdfFonts(),
     import('fontkit'),
   ])
+  let best: { readonly bytes: Uint8Array; readonly has: (character: string) => boolean } | undefined
+  let most = 0
   for (const candidate of [...(answer.fallbackFonts ?? []), answer]) {
     const bytes = await programOf(candidate, fonts)
     if (!bytes) continue
     const font = create(bytes as Buffer) as { hasGlyphForCodePoint?: (codePoint: number) => boolean }
-    if (characters.every((character) => font.hasGlyphForCodePoint?.(character.codePointAt(0)!))) return bytes
+    const has = (character: string) => font.hasGlyphForCodePoint?.(character.codePointAt(0)!) === true
+    const count = characters.filter(has).length
+    if (count > most) [best, most] = [{ bytes, has }, count]
+    if (most === characters.length) break
   }
-  throw new Error('No available default PDF font supports all characters in this text.')
+  return best
 }
 
 async function programOf(

@@ -2,7 +2,7 @@ import { throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
 import type { KernelModule } from '@/core/kernels'
 import type { FontResolver } from '@/text/fonts'
 import { loadPdfKernel, PdfKernelDocument } from '../kernel/kernel-document'
-import { resolveDefaultPdfFont } from './default-font'
+import { resolvePdfFonts } from './default-font'
 import type { PdfEditingSnapshot, PdfEdits, PdfRedactionCandidate } from './records'
 
 export interface PdfOperationOptions {
@@ -54,14 +54,14 @@ export function editPdfDocument(bytes: Bytes, edits: PdfEdits, options: PdfEditO
   const fontBytes = options.fontBytes?.slice()
   return withKernel(bytes, options, async (document) => {
     const { formText, freeText } = document.editPlan(own)
-    const fontFor = async (text: string | null) =>
-      text === null
-        ? undefined
-        : (fontBytes ?? (await withEditorTaskAbort(resolveDefaultPdfFont(text, fontResolver), signal)))
-    const formFont = await fontFor(formText)
-    const annotationFont = await fontFor(freeText)
+    const fontsFor = async (text: string | null) => {
+      if (text === null) return []
+      return fontBytes ? [fontBytes] : withEditorTaskAbort(resolvePdfFonts(text, fontResolver), signal)
+    }
+    const form = await fontsFor(formText)
+    const annotation = await fontsFor(freeText)
     throwIfEditorTaskAborted(signal)
-    document.edit(own, { ...(formFont && { formFont }), ...(annotationFont && { annotationFont }) })
+    document.edit(own, { ...(form.length && { form }), ...(annotation.length && { annotation }) })
     return pdfBlob(document.save())
   })
 }

@@ -147,13 +147,16 @@ export class PdfKernelDocument {
     return this.request('editPlan', { edits })
   }
 
-  edit(edits: PdfEdits, fonts: { readonly formFont?: Uint8Array; readonly annotationFont?: Uint8Array } = {}): void {
-    const { formFont, annotationFont } = fonts
+  edit(
+    edits: PdfEdits,
+    fonts: { readonly form?: readonly Uint8Array[]; readonly annotation?: readonly Uint8Array[] } = {},
+  ): void {
+    const { form, annotation } = fonts
     this.replace('edit', {
       edits,
       fonts: {
-        ...(formFont && { form: encodeBase64(formFont) }),
-        ...(annotationFont && { annotation: encodeBase64(annotationFont) }),
+        ...(form && { form: form.map(encodeBase64) }),
+        ...(annotation && { annotation: annotation.map(encodeBase64) }),
       },
     })
   }

@@ -1,9 +1,17 @@
 import { expect, test } from 'vitest'
 import { readSfntCmapCoverage } from '@/text/fonts'
+import { resolvePdfFonts } from '../editing/default-font'
 import { mobileGlyphFont } from './glyph-font'
 
 test.each(['Ada 王小明', 'Łódź, Αθήνα, İstanbul', '王小明 Łódź Москва'])('one font writes all of %s', async (text) => {
   const { source } = await mobileGlyphFont.resolve({ format: 'pdf', family: 'Noto Sans', characters: text })
   const isShown = readSfntCmapCoverage(source as Uint8Array)!
   expect([...text].filter((character) => !isShown(character.codePointAt(0)!))).toEqual([])
+})
+
+test('several fonts together write scripts that no single one has', async () => {
+  const text = 'Łukasz 田中 שלום Київ สวัสดี सेवा'
+  const shown = (await resolvePdfFonts(text, mobileGlyphFont)).map((font) => readSfntCmapCoverage(font)!)
+  const lacking = [...text].filter((character) => !shown.some((isShown) => isShown(character.codePointAt(0)!)))
+  expect(lacking).toEqual([])
 })

@@ -35,6 +35,14 @@ async function widerFont(request: FontResolveRequest, characters: string): Promi
   return undefined
 }
 
+/** Other scripts have families of their own. */
+async function scriptFont(request: FontResolveRequest): Promise<FontResolution | undefined> {
+  if (widerFamilies.includes(request.family)) return undefined
+  const { createOpenFontResolver } = await import('@/text/fonts/view')
+  const answer = await createOpenFontResolver().resolve({ ...request, purpose: 'export' })
+  return answer.source instanceof Uint8Array ? answer : undefined
+}
+
 function hasAll(font: Uint8Array, characters: string): boolean {
   const isShown = readSfntCmapCoverage(font)
   return [...characters].every((character) => /\s/.test(character) || isShown?.(character.codePointAt(0)!))
@@ -55,7 +63,9 @@ export const mobileGlyphFont = {
     })
     const source = await loading
     signal?.throwIfAborted()
-    const wider = hasAll(source, characters) ? undefined : await widerFont(request, characters)
+    const wider = hasAll(source, characters)
+      ? undefined
+      : ((await widerFont(request, characters)) ?? (await scriptFont(request)))
     if (wider) return { ...wider, requestedFamily: family }
     return {
       requestedFamily: family,

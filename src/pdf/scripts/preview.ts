@@ -1,7 +1,7 @@
 import type { PDFDocument, PDFPage, PDFTextField, PDFWidgetAnnotation } from '@cantoo/pdf-lib'
 import type { PageViewport, PDFDocumentProxy } from 'pdfjs-dist'
 import type { FontResolver } from '@/text/fonts'
-import { resolveDefaultPdfFont } from '../editing/default-font'
+import { resolvePdfFonts } from '../editing/default-font'
 import type { PdfScriptExecutor } from './executor'
 import type { PdfScriptRequest, PdfScriptUpdate, ScriptBox } from './messages'
 
@@ -194,7 +194,7 @@ async function drawTexts(
   fontResolver: FontResolver | undefined,
 ): Promise<void> {
   const text = fields.map((field) => field.getText() ?? '').join('\n')
-  const bytes = await resolveDefaultPdfFont(text, fontResolver)
+  const [bytes] = await resolvePdfFonts(text, fontResolver)
   if (bytes) document.registerFontkit(await import('fontkit'))
   const { StandardFonts } = await import('@cantoo/pdf-lib')
   const font = await document.embedFont(bytes ?? StandardFonts.Helvetica, { subset: !!bytes })

@@ -18,7 +18,6 @@ export const defaultColors = {
 export type DrawnKind = keyof typeof defaultColors
 export const isDrawnKind = (type: string): type is DrawnKind => Object.hasOwn(defaultColors, type)
 
-const FONT = 'F1'
 const largestText = 12
 const smallestText = 6
 
@@ -124,12 +123,12 @@ function freeText(
     const signs = drawnCharacters(line, font.has)
     assertShown(font, signs)
     const x = padding + (startsFromRight(line) ? inner - lineWidth(font, signs, size) : 0)
-    if (signs.length) text += `1 0 0 1 ${numbers(x, y)} Tm ${font.encode(signs)} Tj\n`
+    if (signs.length) text += `1 0 0 1 ${numbers(x, y)} Tm ${font.show(signs, size)}`
     y -= step * size
   }
   return appearanceStream({
     ...frame,
-    content: text && `BT\n${color} rg\n/${FONT} ${number(size)} Tf\n${text}ET\n`,
-    resources: text ? { Font: PdfDict.of({ [FONT]: font.resource() }) } : {},
+    content: text && `BT\n${color} rg\n${font.select(size)}\n${text}ET\n`,
+    resources: text ? { Font: font.resources() } : {},
   })
 }

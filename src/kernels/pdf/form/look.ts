@@ -19,7 +19,7 @@ import { type FieldNode, inherited } from './field-node'
 import { fieldOptions, type FieldWidget, FLAG, type FormField } from './fields'
 import { formattedText } from './format-actions'
 
-/** The name of the font within each drawing. */
+/** The name of the font of marks within their drawing. */
 const FONT = 'F1'
 
 const smallestText = 4
@@ -67,9 +67,9 @@ function frameOf(file: PdfFile, { dict }: FieldNode): Frame {
   return { width, height, rotation, border, content: content && `q\n${content}Q\n` }
 }
 
-const lineHeight = (font: TextFont) => font.ascent - font.descent
+const lineHeight = (font: Pick<TextFont, 'ascent' | 'descent'>) => font.ascent - font.descent
 
-/** Draws the value of a text field or of a list, and says in which font. */
+/** Draws the value of a text field or of a list, and says in which font it begins. */
 export function drawTextWidget(
   file: PdfFile,
   field: FormField,
@@ -98,7 +98,7 @@ export function drawTextWidget(
     assertShown(font, signs)
     const free = width - lineWidth(font, signs, size)
     const left = x + (align === 1 ? free / 2 : align === 2 ? free : 0)
-    return signs.length ? `1 0 0 1 ${numbers(left, y)} Tm ${font.encode(signs)} Tj\n` : ''
+    return signs.length ? `1 0 0 1 ${numbers(left, y)} Tm ${font.show(signs, size)}` : ''
   }
 
   let size = look.size
@@ -141,18 +141,18 @@ export function drawTextWidget(
         const signs = drawnCharacters(character, font.has)
         assertShown(font, signs)
         const left = cell * index + (cell - lineWidth(font, signs, size)) / 2
-        text += `1 0 0 1 ${numbers(left, y)} Tm ${font.encode(signs)} Tj\n`
+        text += `1 0 0 1 ${numbers(left, y)} Tm ${font.show(signs, size)}`
       }
     } else text = draw(line, size, padding, y, inner.width)
   }
   const { border } = frame
   const clip = `${numbers(border, border, frame.width - border * 2, frame.height - border * 2)} re W n\n`
-  const letters = text && `BT\n${look.colorOperators}\n/${FONT} ${number(size)} Tf\n${text}ET\n`
-  const used = letters ? font.resource() : null
+  const letters = text && `BT\n${look.colorOperators}\n${font.select(size)}\n${text}ET\n`
+  const used = letters ? font.main : null
   const drawn = appearanceStream({
     ...frame,
     content: `${frame.content}/Tx BMC\nq\n${clip}${background}${letters}Q\nEMC\n`,
-    resources: letters ? { Font: PdfDict.of({ [FONT]: used }) } : {},
+    resources: letters ? { Font: font.resources() } : {},
   })
   return { look: drawn, font: used }
 }

@@ -119,7 +119,7 @@ function characterCodes(file: PdfFile, dict: PdfDict): Map<string, number> | und
 }
 
 /** Fails for a character that the font lacks: nothing is written then. */
-export function assertShown(font: TextFont, signs: readonly DrawnCharacter[]): void {
+export function assertShown(font: Pick<TextFont, 'has'>, signs: readonly DrawnCharacter[]): void {
   const missing = signs.find(({ character }) => !font.has(character) && !/\s/.test(character))
   if (!missing) return
   throw new KernelFailure(

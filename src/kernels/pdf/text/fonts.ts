@@ -1,16 +1,17 @@
 import type { PdfFile, PdfValue } from '@/kernels/pdf-core'
 import { embeddedFont } from './embedded-font'
 import { documentFont, standardFont, type TextFont } from './font'
+import { FontSet } from './font-set'
 
-/** Font files that were sent with an edit. */
+/** Font files that were sent with an edit. Texts of many scripts need several. */
 export interface SentFonts {
-  readonly form?: Uint8Array
-  readonly annotation?: Uint8Array
+  readonly form?: readonly Uint8Array[]
+  readonly annotation?: readonly Uint8Array[]
 }
 
 /** The fonts of one edit: each is written once, whatever it is used for. */
 export class EditFonts {
-  private readonly embedded = new Map<keyof SentFonts, TextFont>()
+  private readonly embedded = new Map<keyof SentFonts, readonly TextFont[]>()
   private standard: TextFont | undefined
 
   constructor(
@@ -18,20 +19,23 @@ export class EditFonts {
     private readonly sent: SentFonts,
   ) {}
 
-  /** The font that was sent for texts of this kind, else one that the document has, else Helvetica. */
-  choose(kind: keyof SentFonts, text: string, own?: PdfValue): TextFont {
-    const bytes = this.sent[kind]
-    if (bytes) {
-      let font = this.embedded.get(kind)
-      if (!font) this.embedded.set(kind, (font = embeddedFont(this.file, bytes)))
-      return font
+  /** The fonts that were sent for texts of this kind, else one that the document has, else Helvetica. */
+  choose(kind: keyof SentFonts, text: string, own?: PdfValue): FontSet {
+    const files = this.sent[kind]
+    if (files?.length) {
+      let fonts = this.embedded.get(kind)
+      if (!fonts) this.embedded.set(kind, (fonts = files.map((bytes) => embeddedFont(this.file, bytes))))
+      const characters = [...text].filter((character) => !/\s/.test(character))
+      const whole = fonts.find((font) => characters.every(font.has))
+      const needed = fonts.filter((font) => characters.some((one) => fonts.find(({ has }) => has(one)) === font))
+      return new FontSet(whole ? [whole] : needed.length ? needed : fonts)
     }
     const known = own ? documentFont(this.file, own, text) : undefined
-    return known ?? (this.standard ??= shared(this.file, standardFont()))
+    return new FontSet([known ?? (this.standard ??= shared(this.file, standardFont()))])
   }
 
   finish(): void {
-    for (const font of this.embedded.values()) font.finish?.()
+    for (const font of [...this.embedded.values()].flat()) font.finish?.()
   }
 }
 

@@ -1,13 +1,15 @@
-import { type TextFont } from './font'
+import type { TextFont } from './font'
 import { type DrawnCharacter, drawnCharacters } from './joining'
 
-export const lineWidth = (font: TextFont, signs: readonly DrawnCharacter[], size: number): number =>
+type Measured = Pick<TextFont, 'has' | 'width'>
+
+export const lineWidth = (font: Pick<TextFont, 'width'>, signs: readonly DrawnCharacter[], size: number): number =>
   signs.reduce((sum, { character }) => sum + font.width(character), 0) * size
 
-const widthOf = (font: TextFont, text: string, size: number) => lineWidth(font, drawnCharacters(text, font.has), size)
+const widthOf = (font: Measured, text: string, size: number) => lineWidth(font, drawnCharacters(text, font.has), size)
 
 /** Breaks text at blanks and between ideographs; a word that is too wide for a line, anywhere. */
-export function wrapText(font: TextFont, text: string, size: number, width: number): string[] {
+export function wrapText(font: Measured, text: string, size: number, width: number): string[] {
   const lines: string[] = []
   for (const paragraph of text.replaceAll(/\r\n?/g, '\n').split('\n')) {
     let line = ''
