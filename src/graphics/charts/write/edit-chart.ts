@@ -431,10 +431,21 @@ export class ChartEdit {
 
   /** The colour of all texts that have none of their own. */
   setTextColor(color: string): void {
+    this.letters()
+      .remove('a:noFill', 'a:solidFill', 'a:gradFill')
+      .insert(fragment(solidFill(color)))
+  }
+
+  /** The font of all texts that have none of their own; one that the chart has stays. */
+  setTextFont(family: string): void {
+    const latin = this.letters().ensure('a:latin')
+    if (!latin.attributes.typeface) latin.set('typeface', family)
+  }
+
+  private letters(): EditableElement {
     const { root } = this.part
     if (!root.child('c:txPr')) root.insert(fragment('<c:txPr><a:bodyPr/><a:lstStyle/><a:p/></c:txPr>'))
-    const letters = root.ensure('c:txPr').ensure('a:p').ensure('a:pPr').ensure('a:defRPr')
-    letters.remove('a:noFill', 'a:solidFill', 'a:gradFill').insert(fragment(solidFill(color)))
+    return root.ensure('c:txPr').ensure('a:p').ensure('a:pPr').ensure('a:defRPr')
   }
 
   /** Combined charts hold a plot for each kind and each pair of axes. */

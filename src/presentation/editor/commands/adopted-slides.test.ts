@@ -103,7 +103,8 @@ test('charts that keep their own look have it after saving, too', () => {
   const { records } = portableRecords([slides[1]!], source)
   const target = session()
   const colors = { ...theme!.colors, accent1: '00AA00', accent2: 'BB0000' }
-  applyEditorActions(target, [{ type: 'restyleDeck', theme: { ...theme!, colors } }])
+  const minorFont = { ...theme!.minorFont, latin: 'Georgia' }
+  applyEditorActions(target, [{ type: 'restyleDeck', theme: { ...theme!, colors, minorFont } }])
   applyEditorActions(
     target,
     adoptingActions(foreignSlides(source.peekDocument(), records), 'source', target, 1).actions,
@@ -117,7 +118,10 @@ test('charts that keep their own look have it after saving, too', () => {
     )
   const before = shown(slides[1]!.elements)
   expect(before.flat(2)).toHaveLength(3)
+  const [first] = saved.peekDocument().slides[1]!.elements.filter((one) => one.type === 'chart')
   expect(shown(saved.peekDocument().slides[1]!.elements)).toEqual(before)
+  const fonts = new Set(JSON.stringify(first!.chart).match(/"fontFamily":"[^"]*"/g))
+  expect([...fonts]).toEqual([`"fontFamily":"${theme!.minorFont!.latin}"`])
 })
 
 test('what a hidden group of a master hides stays hidden on slides that bring it along', () => {

@@ -1,4 +1,5 @@
 import { ChartEdit } from '@/graphics/charts'
+import { escapeXml10Attribute } from '@/ooxml'
 import {
   parseThemeColorReference,
   type PptxChartElement,
@@ -21,8 +22,8 @@ function hasPaint(series: string): boolean {
 }
 
 /**
- * A chart with all colours written out, so that it looks the same in presentations with other themes: those that its
- * markup names, and those that its series and texts have because the markup says nothing.
+ * A chart with its colours and font written out, so that it looks the same in presentations with other themes: those that
+ * its markup names, and those that its series and texts have because the markup says nothing.
  */
 export function fixedChart(element: PptxChartElement, theme: PptxTheme | undefined): PptxChartElement {
   const { chart, chartXml } = element
@@ -31,7 +32,11 @@ export function fixedChart(element: PptxChartElement, theme: PptxTheme | undefin
     const reference = parseThemeColorReference(`theme:${name}`)
     return reference && resolveThemeColorReference(reference, theme).slice(1, 7)
   }
-  const named = chartXml.replace(NAMED, (whole, prefix: string, name: string, changes?: string) => {
+  const font = { mn: theme?.minorFont?.latin, mj: theme?.majorFont?.latin }
+  const withFonts = chartXml.replace(/(?<=\stypeface=")\+(mn|mj)-lt(?=")/g, (whole, name: 'mn' | 'mj') =>
+    font[name] ? escapeXml10Attribute(font[name]) : whole,
+  )
+  const named = withFonts.replace(NAMED, (whole, prefix: string, name: string, changes?: string) => {
     const digits = digitsOf(name)
     if (!digits) return whole
     return `<${prefix}srgbClr val="${digits}"${changes ? `>${changes}</${prefix}srgbClr>` : '/>'}`
@@ -46,5 +51,6 @@ export function fixedChart(element: PptxChartElement, theme: PptxTheme | undefin
       edit.setPointColors(seriesIndex, Object.fromEntries(points))
   }
   if (!/<(?:\w+:)?txPr\b[\s\S]*?solidFill/.test(named)) edit.setTextColor(`#${digitsOf('tx1')}`)
+  if (font.mn) edit.setTextFont(font.mn)
   return { ...element, chartXml: edit.markup }
 }
