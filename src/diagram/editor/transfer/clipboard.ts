@@ -158,6 +158,8 @@ function tableOfHtml(html: string): OfficeTablePayload | undefined {
 }
 
 const STEP = 16
+/** New pictures are no higher. */
+const PICTURE_ROOM = 240
 const EDGE = 20
 
 type PageSize = Pick<VsdxPage, 'width' | 'height'>
@@ -271,6 +273,12 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
     return done.createdIds
   }
 
+  /** Where a picture leaves an element uncovered. */
+  function below(id: string | undefined): Point | undefined {
+    const box = editor.page.value?.elements.find((element) => element.id === id)
+    return box && { x: box.x + box.width / 2, y: box.y + box.height + PICTURE_ROOM / 2 }
+  }
+
   async function paste(found: ClipboardReadResult, at?: PastePlace): Promise<readonly string[]> {
     const { session, page } = { session: editor.session.value, page: editor.page.value }
     const isCurrent = () => editor.session.value === session && editor.page.value?.id === page?.id
@@ -300,7 +308,7 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
     if (!text.trim()) return editor.pictures.insert(await picturesOfHtml(found.html), at)
     const id = editor.insertTextBox({ text, ...(textRuns && { textRuns }), ...(at && { x: at.x, y: at.y }) })
     const pictures = await picturesOfHtml(found.html)
-    const added = pictures.length && isCurrent() ? await editor.pictures.insert(pictures, at) : []
+    const added = pictures.length && isCurrent() ? await editor.pictures.insert(pictures, below(id) ?? at) : []
     return id === undefined ? added : [id, ...added]
   }
 

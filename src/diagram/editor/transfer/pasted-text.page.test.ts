@@ -8,7 +8,9 @@ test.each<[html: string, expected: string | undefined]>([
   ['<div><span style="color:red">if</span> (a)</div>', undefined],
 ])('%s', (html, expected) => {
   const shown = emphasizedText(html)?.map(({ text, format = {} }) => {
-    const marks = Object.keys(format).join()
+    const marks = Object.entries(format)
+      .flatMap(([name, value]) => (value ? [name] : []))
+      .join()
     return marks ? `[${marks}:${text}]` : text
   })
   expect(shown?.join('')).toBe(expected)

@@ -1,3 +1,4 @@
+import { writeOutEquations } from '@/ui/canvas'
 import type { VsdxTextRun } from '../../model'
 
 type Format = NonNullable<VsdxTextRun['format']>
@@ -17,6 +18,9 @@ function formatOf({ localName }: Element, around: Format): Format {
   }
 }
 
+/** Said outright: other programs go on with the look of the run before. */
+const PLAIN: Format = { bold: false, italic: false }
+
 /** Before an item of a list, by which people know it as one. */
 function markerOf(item: Element): string {
   let depth = -1
@@ -31,6 +35,7 @@ export function emphasizedText(html: string): readonly VsdxTextRun[] | undefined
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   // Some programs wrap everything in a bold element that isn't bold.
   for (const wrapper of body.querySelectorAll('b[style*="normal"]')) wrapper.replaceWith(...wrapper.childNodes)
+  writeOutEquations(body)
   for (const element of body.querySelectorAll(UNWANTED)) element.remove()
   if (!body.querySelector(EMPHASIS)) return undefined
   const runs: { text: string; format: Format }[] = []
@@ -56,7 +61,7 @@ export function emphasizedText(html: string): readonly VsdxTextRun[] | undefined
       }
     }
   }
-  visit(body, {})
+  visit(body, PLAIN)
   const last = runs.at(-1)
   if (last) last.text = last.text.trimEnd()
   const said = runs.filter(({ text }) => text)

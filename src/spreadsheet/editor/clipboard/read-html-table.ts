@@ -1,5 +1,6 @@
 import { presetColor } from '@/graphics/colour'
 import { normalizeHexColor } from '@/ui/base'
+import { writeOutEquations } from '@/ui/canvas'
 import type { CellFont, CellInput, CellStyle } from '../../session'
 import { type CopiedCells, present } from './office-table'
 import type { CopiedMerge } from './spreadsheet-payload'
@@ -72,6 +73,7 @@ export function readSpreadsheetHtmlText(html: string, plainText: string): Copied
 function parsePage(html: string): Document | undefined {
   if (!html || html.length > MOST_CHARACTERS || typeof DOMParser === 'undefined') return undefined
   const page = new DOMParser().parseFromString(html, 'text/html')
+  writeOutEquations(page)
   for (const element of page.querySelectorAll(UNWANTED)) element.remove()
   return page
 }

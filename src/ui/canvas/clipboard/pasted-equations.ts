@@ -1,4 +1,4 @@
-import { EQUATION_ATTRIBUTE, type MathAst, parseMathLinear } from '@/text/equations'
+import { EQUATION_ATTRIBUTE, type MathAst, mathAstTextFallback, parseMathLinear } from '@/text/equations'
 
 /** Longer ones are no formulas that somebody has written. */
 const LONGEST = 20_000
@@ -46,4 +46,14 @@ export function equationOf(element: Element): MathAst | undefined {
   if (!tex?.trim() || tex.length > LONGEST) return undefined
   const { root, errors } = parseMathLinear({ text: tex, syntax: 'latex', multiline: 'equationArray' })
   return errors.length > 0 || root.children.length === 0 ? undefined : root
+}
+
+/** Puts lines of text in the place of a page's formulas, for texts that hold none. */
+export function writeOutEquations(page: ParentNode): void {
+  for (const element of page.querySelectorAll('math')) {
+    const equation = equationOf(element)
+    element.replaceWith(
+      equation ? mathAstTextFallback(equation) : (element.getAttribute('alttext') ?? element.textContent),
+    )
+  }
 }
