@@ -19,6 +19,7 @@ export {
   numberNotes,
   numbersFootnotesByPage,
   pagesOfFootnotes,
+  seenNoteReferences,
 } from './notes/note-numbers'
 export { noteParagraphs, noteSeparatorParagraphs, type SeparatorPart, separatorsOf } from './notes/note-paragraphs'
 export { expandAll } from './blocks/joined-paragraphs'

@@ -46,3 +46,23 @@ test('endnotes go on over pages, with what tells so at their ends', () => {
   const again = place([...body], document, options)
   expect(again.every((page, index) => page === pages[index])).toBe(true)
 })
+
+test('endnotes whose mark is deleted go with it, where the change is seen in the text only', () => {
+  const document = documentWith([note('a', 1), note('b', 1)])
+  const [paragraph] = document.blocks
+  if (paragraph?.type !== 'paragraph') throw new Error('no paragraph')
+  const by = { type: 'revision', revisionId: 'r', changeType: 'delete' } as const
+  const children = paragraph.children.map((node) =>
+    node.id === 'mark-a' ? { ...by, id: 'r', children: [node] } : node,
+  )
+  const changed = {
+    ...document,
+    blocks: [{ ...paragraph, children }],
+    revisions: [{ id: 'r', type: 'delete' as const, status: 'pending' as const }],
+  }
+  const notesIn = (revisions: 'final' | 'markup') =>
+    createEndnotePlacer()(new WordPaginator().paginate(changed, { revisions }), changed, { revisions })
+      .flatMap(({ endnotes = [] }) => endnotes)
+      .map(({ noteId }) => noteId)
+  expect([notesIn('final'), notesIn('markup')]).toEqual([['b'], ['a', 'b']])
+})

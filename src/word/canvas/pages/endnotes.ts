@@ -11,6 +11,7 @@ import {
   type LayoutPiece,
   noteParagraphs,
   noteReferencesOf,
+  seenNoteReferences,
   noteSeparatorParagraphs,
   noteSettings,
   type PaginationOptions,
@@ -47,9 +48,24 @@ interface EndnoteGroup {
 const referencedEndnotes = (block: WordBlock): string[] =>
   noteReferencesOf(block).flatMap((node) => (node.type === 'endnoteReference' ? [node.endnoteId] : []))
 
+/** Notes whose marks a view of the tracked changes leaves out. */
+function unseenEndnotes({ blocks, revisions }: WordDocument, view: string): ReadonlySet<string> {
+  const unseen = new Set<string>()
+  if (revisions.length === 0) return unseen
+  for (const block of blocks) for (const id of referencedEndnotes(block)) unseen.add(id)
+  for (const block of blocks)
+    for (const node of seenNoteReferences(block, view))
+      if (node.type === 'endnoteReference') unseen.delete(node.endnoteId)
+  return unseen
+}
+
 /** Sections may hold their notes at their end; all others come at the end of the document. */
-export function endnoteGroups(document: WordDocument, view: 'print' | 'web'): EndnoteGroup[] {
-  const known = document.endnotes.map(({ id }) => id)
+function endnoteGroups(
+  document: WordDocument,
+  { view = 'print', revisions = 'final' }: PaginationOptions,
+): EndnoteGroup[] {
+  const unseen = unseenEndnotes(document, revisions)
+  const known = document.endnotes.flatMap(({ id }) => (unseen.has(id) ? [] : [id]))
   if (view === 'web') return [{ noteIds: known }]
   const groups: EndnoteGroup[] = []
   const placed = new Set<string>()
@@ -191,7 +207,7 @@ export function createEndnotePlacer() {
     const basis = [pages, document.endnotes, options]
     if (known?.basis.every((one, index) => one === basis[index])) return known.pages
     const byPage = new Map<number, string[]>()
-    for (const { before, noteIds } of endnoteGroups(document, options.view ?? 'print')) {
+    for (const { before, noteIds } of endnoteGroups(document, options)) {
       const next = before === undefined ? -1 : pages.findIndex(({ sourceStartIndex }) => sourceStartIndex >= before)
       const index = next < 0 ? pages.length - 1 : Math.max(0, next - 1)
       byPage.set(index, [...(byPage.get(index) ?? []), ...noteIds])

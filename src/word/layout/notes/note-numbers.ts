@@ -3,6 +3,7 @@ import {
   formatListNumber,
   type InlineNode,
   type NoteSettings,
+  revisionChildrenForView,
   type WordBlock,
   type WordDocument,
   type WordSection,
@@ -39,18 +40,22 @@ export function formatNoteNumber(value: number, format: string): string {
 
 type Reference = Extract<InlineNode, { type: 'footnoteReference' | 'endnoteReference' }>
 
-/** Visits the references to notes in reading order. */
-export function visitNoteReferences(block: WordBlock, visit: (reference: Reference) => void): void {
+/** Visits the references to notes in reading order: all, or those that a view of the tracked changes shows. */
+export function visitNoteReferences(
+  block: WordBlock,
+  visit: (reference: Reference) => void,
+  view: string = 'markup',
+): void {
   const walk = (nodes: readonly InlineNode[]) => {
     for (const node of nodes) {
       if (node.type === 'footnoteReference' || node.type === 'endnoteReference') visit(node)
-      else walk(childrenOf(node) ?? [])
+      else walk(node.type === 'revision' ? revisionChildrenForView(node, view) : (childrenOf(node) ?? []))
     }
   }
   if (block.type === 'paragraph') walk(block.children)
   if (block.type !== 'table') return
   for (const { cells } of block.rows)
-    for (const cell of cells) for (const one of cell.blocks) visitNoteReferences(one, visit)
+    for (const cell of cells) for (const one of cell.blocks) visitNoteReferences(one, visit, view)
 }
 
 const references = new WeakMap<WordBlock, readonly Reference[]>()
@@ -66,6 +71,14 @@ export function noteReferencesOf(block: WordBlock): readonly Reference[] {
   return found
 }
 const NO_REFERENCES: readonly Reference[] = []
+
+/** The references in a block that a view of the tracked changes shows. */
+export function seenNoteReferences(block: WordBlock, view: string): readonly Reference[] {
+  if (noteReferencesOf(block).length === 0) return NO_REFERENCES
+  const list: Reference[] = []
+  visitNoteReferences(block, (reference) => list.push(reference), view)
+  return list
+}
 
 /** Whether some footnotes are numbered anew on each page. */
 export const numbersFootnotesByPage = ({ settings, sections }: WordDocument): boolean =>

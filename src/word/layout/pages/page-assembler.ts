@@ -29,7 +29,7 @@ import {
   takenAt,
 } from '../lines/exclusions'
 import { FootnotePlacer, NO_FOOTNOTES } from '../notes/footnote-area'
-import { noteReferencesOf } from '../notes/note-numbers'
+import { seenNoteReferences } from '../notes/note-numbers'
 import type { FootnoteCarry, LayoutPage, PageContinuation, PageGeometry, PlacedFootnote, SectionBand } from '../page'
 import type { Exclusion, LayoutPiece } from '../piece'
 import { inlineOffsetText, splitAtPageBreaks } from '../rules/offset-text'
@@ -589,7 +589,7 @@ export class PageAssembler {
     if (this.input.document.footnotes.length === 0) return []
     const { notes, columnNotes } = this.flow
     const known = new Set([...notes.placed, ...notes.carry, ...columnNotes].map(({ noteId }) => noteId))
-    return noteReferencesOf(piece).flatMap((reference) => {
+    return seenNoteReferences(piece, this.input.context.view).flatMap((reference) => {
       if (reference.type !== 'footnoteReference' || known.has(reference.footnoteId)) return []
       known.add(reference.footnoteId)
       return this.footnotes.has(reference.footnoteId)

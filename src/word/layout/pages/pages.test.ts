@@ -268,6 +268,21 @@ test('footnotes stand below the text that refers to them, and go on where they h
   expect([first!.footnotesContinued, second!.footnotesContinued]).toEqual([undefined, true])
 })
 
+test('footnotes whose mark is deleted go with it, where the change is seen in the text only', () => {
+  const gone: InlineNode = {
+    id: 'gone',
+    type: 'revision',
+    revisionId: 'r',
+    changeType: 'delete',
+    children: [note('1')],
+  }
+  const text = { ...lines('a', 1), children: [...lines('a', 1).children, gone, note('2')] }
+  const footnotes = ['1', '2'].map((id) => ({ id, text: 'a note' }))
+  const notesIn = (revisions: 'final' | 'markup') =>
+    pagesOf([text], { revisions }, { footnotes })[0]!.footnotes!.map(({ noteId }) => noteId)
+  expect([notesIn('final'), notesIn('markup')]).toEqual([['2'], ['1', '2']])
+})
+
 test('a note shows its number, a mark of its own, or none', () => {
   const textOf = (customMark?: string) =>
     noteParagraphs({ id: '1', text: 'a note', ...(customMark !== undefined && { customMark }) }, 'footnote')
