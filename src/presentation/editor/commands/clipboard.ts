@@ -115,6 +115,8 @@ interface Copied {
 let copied: Copied | undefined
 
 const STEP = 24
+/** How high the rows of a new table are. */
+const ROW_HEIGHT = 38
 const textOf = (element: PptxElement): string => {
   if (element.type === 'text') return element.paragraphs.map(paragraphText).join('\n')
   if (element.type === 'image') return element.description ?? element.title ?? ''
@@ -476,17 +478,18 @@ export function useDeckClipboard(
   }
 
   /** Pictures below one another on the right, or in the middle where there is nothing else. */
-  async function pictureActions(slideId: string, pictures: readonly PastedPicture[], isAlone = false) {
+  async function pictureActions(slideId: string, pictures: readonly PastedPicture[], isAlone = false, above = 0) {
     const { width, height } = deck.document.value!.slideSize
     const margin = width / 20
-    const room = { width: width * (isAlone ? 0.8 : 0.425), height: (height - 2 * margin) / pictures.length }
+    const top = margin + above
+    const room = { width: width * (isAlone ? 0.8 : 0.425), height: (height - margin - top) / pictures.length }
     const actions: EditorAction[] = []
     for (const [index, { src, description, size }] of pictures.entries()) {
       const own = size ?? (await pictureSize(await (await fetch(src)).blob())) ?? { width: 360, height: 270 }
       const factor = Math.min(1, room.width / own.width, (room.height - STEP / 2) / own.height)
       const box = { width: own.width * factor, height: own.height * factor }
       const x = isAlone ? (width - box.width) / 2 : width - margin - room.width
-      const y = isAlone ? margin + room.height * index + (room.height - box.height) / 2 : margin + room.height * index
+      const y = isAlone ? top + room.height * index + (room.height - box.height) / 2 : top + room.height * index
       actions.push({ type: 'addImage', slideId, src, ...(description && { description }), x, y, ...box })
     }
     return actions
@@ -539,16 +542,21 @@ export function useDeckClipboard(
       const { value: target } = selection.table
       const { value: cells } = selection.cells
       if ((!target || !cells) && (around?.text || around?.pictures || tables.length > 1)) {
-        // Text on the left, tables on the right.
+        // Text on the left, tables on the right, pictures below them.
         const size = deck.document.value!.slideSize
         const [margin, width] = [size.width / 20, size.width * 0.425]
         const x = around?.text ? size.width - margin - width : margin
+        const heightOf = (some: readonly CarriedCells[]) =>
+          some.reduce((sum, { length }) => sum + length * ROW_HEIGHT + STEP / 2, 0)
+        const needed = heightOf(tables)
+        const isRoomy = needed < size.height * 0.6
         return insert.add([
           ...(around?.text ? textActions(slideId, around, { x: margin, y: margin, width }) : []),
           ...tables.map((one, index): EditorAction => {
-            return { type: 'addTable', slideId, cells: one, x, y: margin + 2 * STEP * index, width }
+            const above = isRoomy ? heightOf(tables.slice(0, index)) : 2 * STEP * index
+            return { type: 'addTable', slideId, cells: one, x, y: margin + above, width }
           }),
-          ...(await pictureActions(slideId, around?.pictures ?? [])),
+          ...(await pictureActions(slideId, around?.pictures ?? [], false, isRoomy ? needed : 0)),
         ])
       }
       return pasteCells(first)

@@ -58,6 +58,8 @@ interface Look {
   readonly italic?: boolean
   readonly underline?: boolean
   readonly strike?: boolean
+  /** In percent of the letters' height; negative is below the line. */
+  readonly baseline?: number
   readonly hyperlink?: string
   readonly fontFamily?: string
   /** In points. */
@@ -111,11 +113,14 @@ const alignmentOf = (node: Element): Alignment | undefined => {
   return /^(?:left|center|right|justify)$/.test(textAlign) ? (textAlign as Alignment) : undefined
 }
 
+const BASELINES: Readonly<Record<string, number>> = { sub: -25, sup: 30, super: 30 }
+
 function lookOf(node: Element, outer: Look): Look {
-  const { fontWeight, fontStyle, textDecorationLine, textDecoration } = (node as HTMLElement).style ?? {}
+  const { fontWeight, fontStyle, textDecorationLine, textDecoration, verticalAlign } = (node as HTMLElement).style ?? {}
   const name = node.localName
   const line = `${textDecorationLine ?? ''} ${textDecoration ?? ''}`
   const address = name === 'a' ? node.getAttribute('href') : null
+  const baseline = BASELINES[verticalAlign || name]
   const isBold = fontWeight ? fontWeight === 'bold' || Number(fontWeight) >= 600 : /^(?:b|strong|h[1-6])$/.test(name)
   return {
     ...outer,
@@ -124,6 +129,7 @@ function lookOf(node: Element, outer: Look): Look {
     ...((fontStyle || /^(?:i|em)$/.test(name)) && { italic: fontStyle ? fontStyle === 'italic' : true }),
     ...((line.includes('underline') || name === 'u') && { underline: true }),
     ...((line.includes('line-through') || /^(?:s|del|strike)$/.test(name)) && { strike: true }),
+    ...(baseline && { baseline }),
     ...(address && /^(?:https?|mailto|tel):/i.test(address) && { hyperlink: address }),
   }
 }
