@@ -1,5 +1,6 @@
 import type { Page } from 'playwright'
 import { expect } from 'vitest'
+import { createZipEntry, writeZip } from '@/ooxml'
 import { test } from './open-page'
 
 /** How somebody changes a new document of each kind. */
@@ -25,6 +26,13 @@ const writers: Readonly<Record<string, (page: Page) => Promise<unknown>>> = {
   },
 }
 
+const book = {
+  'META-INF/container.xml': '<container><rootfiles><rootfile full-path="b.opf"/></rootfiles></container>',
+  'b.opf': `<package><metadata><title>The Fox</title></metadata><manifest>
+    <item id="a" href="a.xhtml" media-type="application/xhtml+xml"/></manifest><spine><itemref idref="a"/></spine></package>`,
+  'a.xhtml': '<html xmlns="http://www.w3.org/1999/xhtml"><body><p>Once upon a time.</p></body></html>',
+}
+
 test('a host shows an editor of each kind, hears of changes and keeps what is saved', async ({ openPage }) => {
   const page = await openPage({ example: true, locale: 'en-US', viewport: { width: 1500, height: 900 } })
   const heard = page.getByRole('list', { name: 'Heard' })
@@ -43,6 +51,12 @@ test('a host shows an editor of each kind, hears of changes and keeps what is sa
   // What the host kept opens again.
   await kept.first().click()
   await expect.poll(() => page.locator('.qrn-kit-docx-word-paragraph').allInnerTexts()).toEqual(['S'])
+  // A book has nothing that changes.
+  const entries = Object.entries(book).map(([name, text]) => createZipEntry(name, new TextEncoder().encode(text)))
+  const file = { name: 'fox.epub', mimeType: 'application/epub+zip', buffer: Buffer.from(writeZip(entries)) }
+  await page.getByLabel('Open a file').setInputFiles(file)
+  await heard.getByText('loaded').waitFor()
+  expect(await state.innerText()).toBe('')
 })
 
 test('an editor in the dialog of a host keeps its look, and hands over what is saved', async ({ openPage }) => {
