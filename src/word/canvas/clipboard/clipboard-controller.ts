@@ -40,7 +40,7 @@ import type { WordRendering } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import { type ChosenParagraph, createChosenParagraph } from '../selection/chosen-paragraph'
 import { isCollapsed, isTextSelection } from '../selection/document-ranges'
-import { selectionDeleteCommands, textDeleteCommands } from '../selection/selection-edits'
+import { selectionDeleteCommands } from '../selection/selection-edits'
 import { WORD_FRAGMENT_MIME } from './clipboard-payload'
 import { adoptFragment, keepCopied, ownFragment, readCopied, withPictureSizes } from './foreign-fragment'
 import { importClipboardHtml } from './html-import'
@@ -187,9 +187,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       if (!fragment || !document || !selection) return
       const { anchor, focus } = chosenParagraph.withEnd(document, selection)
       const deletion = selectionDeleteCommands(document, selection, 'Backspace') ?? removal({ anchor, focus })
-      const emptied = isTextSelection(selection) ? textDeleteCommands(document, selection) : []
-      if (emptied.length > 1) write(emptied)
-      else if (deletion.length > 0) write(takeOutCommands(document, fragment, deletion))
+      if (deletion.length > 0) write(takeOutCommands(document, fragment, deletion))
       // Emptied cells stay chosen, so that they can be filled again.
       const areLeft = selection.kind === 'table' && deletion.every(({ type }) => type === 'text.delete')
       if (areLeft) write([{ type: 'selection.set', selection }])
