@@ -76,6 +76,8 @@ function simplified(record: Fields): Fields {
   })
   const fields: Record<string, unknown> = Object.fromEntries(kept)
   if (fields.verticalAlign === 'center') fields.verticalAlign = 'middle'
+  // Follows from the letters; files say it once their text has changed.
+  if (record.type === 'text') fields.format = { ...(record.format as Fields), rightToLeft: undefined }
   // Objects are counted by their names.
   if (record.type === 'inlineDrawing' || record.type === 'inlinePicture')
     fields.name = String(record.name).replace(/\d+$/, '')
