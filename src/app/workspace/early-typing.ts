@@ -1,4 +1,4 @@
-import { holdKeys } from '@/ui/controls'
+import { holdKeys } from '@/ui/base'
 
 const SURFACE = '[data-document-id]'
 /** Takes text, as the sheet or page of an editor does. */

@@ -1,12 +1,12 @@
 import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { defineComponent, h, nextTick, ref } from 'vue'
+import { type Component, defineComponent, h, nextTick, ref } from 'vue'
 import { useRibbonMode } from '@/ui/base'
 import '../base/tooltip/TooltipBubble.vue'
 import { useContextMenuFocus } from './context-menu-focus'
-import './ContextMenuPanel.vue'
-import './DropdownMenu.vue'
+import ContextMenuPanel from './ContextMenuPanel.vue'
+import DropdownMenu from './DropdownMenu.vue'
 import './MenuSheetDialog.vue'
 import { cloneElementPreview } from './layout-clone'
 import type { MenuItem } from './menu-item'
@@ -24,6 +24,7 @@ const sizes: MenuItem[] = [
 ]
 const open = () => document.querySelector<HTMLElement>('[role="menu"][data-state="open"]')
 const menuShown = () => vi.waitFor(() => expect(open()).not.toBeNull(), 15_000)
+const panelOpen = ref(false)
 const ITEM = '[role^="menuitem"], .qrn-kit-ui-mobile-menu button'
 const focusedText = (text: string) =>
   vi.waitFor(() => expect(document.activeElement?.closest(ITEM)?.textContent ?? '').toContain(text))
@@ -70,6 +71,28 @@ test('letters typed before a menu has the keyboard are for the menu', async () =
   await vi.waitFor(() => expect(menu.emitted('select')).toEqual([[{ id: 'other', label: 'Other size' }]]))
   expect(behind.value).toBe('')
   behind.remove()
+})
+
+test.each([
+  ['dropdown', () => ({ open: panelOpen.value, trigger: document.body }), DropdownMenu],
+  ['context menu', () => ({ open: panelOpen.value, label: 'Size', point: { x: 9, y: 9 } }), ContextMenuPanel],
+])('a %s that opens again while it fades out has the keyboard', async (_name, props, panel) => {
+  const elsewhere = document.body.appendChild(document.createElement('input'))
+  panelOpen.value = true
+  mount(
+    defineComponent(() => () => h(panel as Component, { items: sizes, ...props() })),
+    { attachTo: document.body },
+  )
+  const hasKeyboard = () => vi.waitFor(() => expect(document.activeElement?.closest('[role="menu"]')).toBe(open()))
+  await menuShown()
+  await hasKeyboard()
+  panelOpen.value = false
+  await vi.waitFor(() => expect(open()).toBeNull())
+  elsewhere.focus()
+  panelOpen.value = true
+  await menuShown()
+  await hasKeyboard()
+  elsewhere.remove()
 })
 
 test('a second press on the trigger closes the menu; disabling does too', async () => {

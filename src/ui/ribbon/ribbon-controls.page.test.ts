@@ -233,7 +233,6 @@ test('a font size is chosen from the list or typed, in whole and half points', a
   for (const typed of ['17', '10,5', '17.3', '9999']) {
     const button = picker.get('button').element
     await userEvent.click(button)
-    await vi.waitFor(() => expect(document.activeElement?.closest('[role="menu"]')).toBeTruthy())
     await userEvent.keyboard(`${typed}{Enter}`)
     await vi.waitFor(() => expect(button.getAttribute('aria-expanded')).toBe('false'))
   }

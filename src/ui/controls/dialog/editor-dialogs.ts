@@ -1,6 +1,5 @@
 import { getCurrentScope, nextTick, onScopeDispose } from 'vue'
-import { collectThemeVariables, createEditorI18n, layerAbove, type TextKey, useEditorI18n } from '@/ui/base'
-import { holdKeys } from './held-keys'
+import { collectThemeVariables, createEditorI18n, holdKeys, layerAbove, type TextKey, useEditorI18n } from '@/ui/base'
 import type { AlertDialogProps, ConfirmDialogProps, InputDialogProps } from './dialog-props'
 
 interface QuestionOptions {

@@ -1,5 +1,5 @@
+import { holdKey } from '@/ui/base'
 import { commandKeys, runCommand, whyNot } from '@/ui/commands'
-import { holdKey } from '@/ui/controls'
 import type { DocxEditorController } from '../editor-context'
 import { WORD_COMMANDS } from './index'
 import { insertCommands } from './insert'

@@ -1,5 +1,3 @@
-import { type Component, defineAsyncComponent, nextTick } from 'vue'
-
 /** What opens without taking the keyboard gives the keys back after this time, in milliseconds. */
 const LONGEST = 10_000
 
@@ -41,7 +39,8 @@ export function holdKey(event: KeyboardEvent): void {
 async function giveBack(): Promise<void> {
   while (openings === 0 && held.length > 0) {
     repeat(held.shift()!)
-    await nextTick()
+    // A menu moves its focus only after each key.
+    await new Promise((resolve) => setTimeout(resolve))
   }
   if (openings === 0) window.removeEventListener('keydown', hold, true)
 }
@@ -67,31 +66,4 @@ export function holdKeys(longest = LONGEST): (hasOpened?: boolean) => void {
   }
   const timer = setTimeout(release, longest)
   return release
-}
-
-type Load = () => Promise<{ readonly default: Component } | Component>
-
-/** A dialog whose code is loaded when it first opens. */
-export const lazyDialog = (load: Load): Component =>
-  defineAsyncComponent(async () => {
-    const release = holdKeys()
-    try {
-      const loaded = await load()
-      release()
-      return loaded as Component
-    } catch (error) {
-      release(false)
-      throw error
-    }
-  })
-
-/** Loads what opens by keys while the page has nothing else to do. What can't be fetched is left to its opening. */
-export function fetchDialogsAhead(...loads: readonly Load[]): void {
-  const frame: readonly (() => Promise<unknown>)[] = [
-    () => import('./DialogPanel.vue'),
-    () => import('./render-question'),
-  ]
-  const fetch = () => void Promise.allSettled([...frame, ...loads].map((load) => load()))
-  // The document itself goes first.
-  setTimeout(() => (typeof requestIdleCallback === 'function' ? requestIdleCallback(fetch) : fetch()), 1000)
 }

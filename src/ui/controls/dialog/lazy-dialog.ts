@@ -1,0 +1,29 @@
+import { type Component, defineAsyncComponent } from 'vue'
+import { holdKeys } from '@/ui/base'
+
+type Load = () => Promise<{ readonly default: Component } | Component>
+
+/** A dialog whose code is loaded when it first opens. */
+export const lazyDialog = (load: Load): Component =>
+  defineAsyncComponent(async () => {
+    const release = holdKeys()
+    try {
+      const loaded = await load()
+      release()
+      return loaded as Component
+    } catch (error) {
+      release(false)
+      throw error
+    }
+  })
+
+/** Loads what opens by keys while the page has nothing else to do. What can't be fetched is left to its opening. */
+export function fetchDialogsAhead(...loads: readonly Load[]): void {
+  const frame: readonly (() => Promise<unknown>)[] = [
+    () => import('./DialogPanel.vue'),
+    () => import('./render-question'),
+  ]
+  const fetch = () => void Promise.allSettled([...frame, ...loads].map((load) => load()))
+  // The document itself goes first.
+  setTimeout(() => (typeof requestIdleCallback === 'function' ? requestIdleCallback(fetch) : fetch()), 1000)
+}
