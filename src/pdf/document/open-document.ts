@@ -2,10 +2,11 @@ import type { PDFDocumentProxy, PDFPageProxy, RenderTask, TextLayer } from 'pdfj
 import { editorTaskAbortError, throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
 import type { FontResolver } from '@/text/fonts'
 import { boxOfEdges, type PdfBox } from './box'
+import { type PdfLetterWidths, readLetterWidths } from './letter-widths'
 import { NamedFonts } from './named-fonts'
 import { pageOfDestination, readOutline, type PdfOutlineEntry } from './outline'
 import { loadPdfRenderer, pdfDataAddresses } from './renderer'
-import { groupPdfTextBlocks, type PdfTextBlock, type PdfTextItem } from './text-blocks'
+import { groupPdfTextBlocks, type PdfTextBlock, withoutOverprint } from './text-blocks'
 
 export type PdfSource = string | URL | Blob | ArrayBuffer | Uint8Array
 
@@ -114,12 +115,18 @@ export async function openPdfDocument(
 const textOf = (value: unknown): string | undefined =>
   typeof value === 'string' && value.trim() ? value.trim() : undefined
 
+async function readText(page: PDFPageProxy) {
+  const content = await page.getTextContent({ includeMarkedContent: false })
+  return { ...content, items: withoutOverprint(content.items.filter((item) => 'str' in item)) }
+}
+
 export type PdfDrawing = Pick<RenderTask, 'promise' | 'cancel'>
 
 /** An open PDF. */
 export class PdfViewerDocument {
   readonly documentId: string
   private readonly pages = new Map<number, Promise<PdfPageSnapshot>>()
+  private readonly letterWidths = new Map<number, Promise<PdfLetterWidths>>()
   private metadata: Promise<PdfMetadata> | undefined
   private outline: Promise<readonly PdfOutlineEntry[]> | undefined
   private scripted: Promise<Uint8Array | undefined> | undefined
@@ -206,11 +213,18 @@ export class PdfViewerDocument {
   private async readPage(pageNumber: number): Promise<PdfPageSnapshot> {
     const page = await this.getPageProxy(pageNumber)
     const { width, height, rotation, transform } = page.getViewport({ scale: 1 })
-    const content = await page.getTextContent({ includeMarkedContent: false }).catch(() => undefined)
-    const items = (content?.items ?? []).filter((item) => 'str' in item) as unknown as PdfTextItem[]
+    const content = await readText(page).catch(() => undefined)
+    const items = content?.items ?? []
     const fontFamilies = (content?.styles ?? {}) as Record<string, { readonly fontFamily?: string }>
     const blocks = groupPdfTextBlocks(items, { pageNumber, width, height, transform, fontFamilies })
     return { pageNumber, width, height, rotation, blocks, textSource: blocks.length ? 'embeddedText' : 'none' }
+  }
+
+  /** Read once. */
+  getLetterWidths(pageNumber: number): Promise<PdfLetterWidths> {
+    let widths = this.letterWidths.get(pageNumber)
+    if (!widths) this.letterWidths.set(pageNumber, (widths = this.getPageProxy(pageNumber).then(readLetterWidths)))
+    return widths
   }
 
   async getAnnotations(pageNumber: number): Promise<readonly PdfAnnotationRecord[]> {
@@ -312,7 +326,7 @@ export class PdfViewerDocument {
     container.style.width = `${viewport.width}px`
     container.style.height = `${viewport.height}px`
     for (const name of ['--total-scale-factor', '--scale-factor']) container.style.setProperty(name, String(scale))
-    const textContentSource = await page.getTextContent({ includeMarkedContent: false })
+    const textContentSource = await readText(page)
     const layer = new this.textLayer({ textContentSource, container, viewport })
     await layer.render()
     return layer

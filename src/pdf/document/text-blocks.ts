@@ -3,6 +3,7 @@ import { boxOfEdges, type PdfBox } from './box'
 /** A piece of text as the renderer reads it. */
 export interface PdfTextItem {
   readonly str: string
+  readonly dir?: string
   /** From text units to points of the page, as the format writes it. */
   readonly transform: readonly number[]
   readonly width: number
@@ -13,6 +14,11 @@ export interface PdfTextItem {
 
 export interface PdfTextSpan {
   readonly text: string
+  /** It begins with a space that stands for a gap before its box. */
+  readonly hasGapBefore?: true
+  readonly isRightToLeft?: true
+  /** How long it is, in thousandths of the font's size. */
+  readonly advance: number
   readonly fontName: string
   /** Origin in points from the top left corner, and the direction of the line. */
   readonly baseline: { readonly x: number; readonly y: number; readonly dx: number; readonly dy: number }
@@ -69,6 +75,37 @@ export function needsSpace(before: string, after: string, gap: number, height: n
   return gap > 0.15 * height && (hasWords.test(last + first) || gap > height)
 }
 
+/** What follows the first letters of a piece, as long on the page as another piece. */
+function restAfter<Item extends PdfTextItem>(item: Item, { str, width }: Item): Item {
+  const [a = 1, b = 0, c = 0, d = 0, x = 0, y = 0] = item.transform
+  const length = Math.hypot(a, b) || 1
+  const transform = [a, b, c, d, x + (width * a) / length, y + (width * b) / length]
+  return { ...item, str: item.str.slice(str.length), width: Math.max(0, item.width - width), transform }
+}
+
+/** Letters are made bold, or given a shadow, by drawing them again almost where they are: nobody reads them twice. */
+export function withoutOverprint<Item extends PdfTextItem>(items: readonly Item[]): Item[] {
+  const seen = new Map<string, Item[]>()
+  return items.map((item) => {
+    const [, , c = 0, d = 0, x = 0, y = 0] = item.transform
+    const first = item.str.trim() && item.str[0]!
+    if (!first) return item
+    const others = seen.get(first) ?? []
+    const below = others.findLast(
+      ({ str, transform }) =>
+        (str.startsWith(item.str) || item.str.startsWith(str)) &&
+        Math.hypot(transform[4]! - x, transform[5]! - y) < 0.1 * Math.hypot(c, d),
+    )
+    if (!below) {
+      seen.set(first, [...others, item])
+      return item
+    }
+    const rest = restAfter(item, below)
+    if (rest.str.trim()) seen.set(rest.str[0]!, [...(seen.get(rest.str[0]!) ?? []), rest])
+    return rest
+  })
+}
+
 /** Lines and pieces of lines in the order of the file. */
 export function groupPdfTextBlocks(items: readonly PdfTextItem[], page: PageFrame): PdfTextBlock[] {
   const { pageNumber, width: pageWidth, height: pageHeight, fontFamilies } = page
@@ -97,6 +134,9 @@ export function groupPdfTextBlocks(items: readonly PdfTextItem[], page: PageFram
     const fontFamily = fontFamilies[item.fontName]?.fontFamily
     const span: PdfTextSpan = {
       text: space + item.str,
+      ...(space && { hasGapBefore: true }),
+      ...(item.dir === 'rtl' && { isRightToLeft: true }),
+      advance: (item.width / (Math.hypot(item.transform[0]!, item.transform[1]!) || 1)) * 1000,
       fontName: item.fontName,
       baseline: { x: left, y: baseline, dx: a / length, dy: b / length },
       bbox: boxOfEdges(edges, pageWidth, pageHeight),

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
-import { findInBlock } from '../viewer/pdf-find'
+import { boxesOfFound, findInBlock } from '../viewer/pdf-find'
 import { mergePdfRedactionRects, pdfClientRectsToBoundingBoxes } from './box'
-import { groupPdfTextBlocks, type PdfTextItem } from './text-blocks'
+import { groupPdfTextBlocks, type PdfTextItem, withoutOverprint } from './text-blocks'
 
 const page = { pageNumber: 2, width: 200, height: 100, transform: [1, 0, 0, -1, 0, 100], fontFamilies: {} }
 const item = (str: string, x: number, y: number, width = 10 * str.length, hasEOL = false): PdfTextItem => ({
@@ -27,9 +27,27 @@ describe('text of a page', () => {
     const [block] = groupPdfTextBlocks([item('One', 0, 80), item('Two', 36, 80)], page)
     const [match] = findInBlock(block!, 'TWO')
     expect(match).toMatchObject({ line: 'One Two', start: 4, end: 7 })
-    expect(match!.boxes[0]!.x).toBeGreaterThan(0.17)
+    expect(boxesOfFound(match!)).toMatchObject([{ x: 0.18, width: 0.15 }])
     expect(findInBlock(block!, ' ')).toEqual([])
   })
+})
+
+it('reads letters once that are drawn again to make them bold', () => {
+  const drawn = [item('Top', 20, 80), item('ten', 60, 80), item('Top', 20.4, 79.8), item('tens', 60.4, 79.8)]
+  const again = [item('s', 90, 80, 10, true), item('Top', 20, 60), item('Top', 60, 60)]
+  expect(texts(...withoutOverprint([...drawn, ...again]))).toEqual(['Top tens', 'Top Top'])
+})
+
+it.each<[string, string, string, Partial<PdfTextItem>, number[]]>([
+  ['by the widths of its letters', 'Will', 'll', {}, [0.056, 0.022]],
+  ['from the right in Arabic', 'Will', 'll', { dir: 'rtl' }, [0, 0.022]],
+  ['between gaps that the line has instead of spaces', 'll i ll', 'i', { width: 29 }, [0.067, 0.011]],
+])('marks a found word %s', (_name, text, word, more, place) => {
+  const widths = new Map([['f1', new Map(Object.entries({ W: 900, i: 220, l: 220 }))]])
+  const length = more.width ?? 0.01 * [...text].reduce((sum, letter) => sum + widths.get('f1')!.get(letter)!, 0)
+  const [block] = groupPdfTextBlocks([{ ...item(text, 0, 80, length), ...more }], page)
+  const [box] = boxesOfFound(findInBlock(block!, word)[0]!, widths)
+  expect([box!.x, box!.width].map((share) => Math.round(share * 1000) / 1000)).toEqual(place)
 })
 
 it('joins boxes that overlap, and leaves out slivers', () => {

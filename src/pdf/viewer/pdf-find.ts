@@ -1,12 +1,19 @@
 import type { EditorFindSource } from '@/ui/tools'
 import type { PdfBox } from '../document/box'
+import { edgesOfLetters, type PdfLetterWidths } from '../document/letter-widths'
 import type { PdfViewerDocument } from '../document/open-document'
 import type { PdfTextBlock } from '../document/text-blocks'
 
-export interface PdfFindMatch {
+/** Some letters of a block. */
+export interface PdfFoundText {
+  readonly block: PdfTextBlock
+  readonly from: number
+  readonly to: number
+}
+
+export interface PdfFindMatch extends PdfFoundText {
   readonly id: string
   readonly pageNumber: number
-  readonly boxes: readonly PdfBox[]
   /** The text around it, and where it stands there. */
   readonly line: string
   readonly start: number
@@ -19,15 +26,18 @@ const fold = (text: string): string =>
     .map((character) => (character.toLowerCase().length === character.length ? character.toLowerCase() : character))
     .join('')
 
-/** Where a stretch of a block stands on the page: shares of its pieces, by the number of letters. */
-function boxesOf({ spans }: PdfTextBlock, start: number, end: number): PdfBox[] {
+/** Where found text stands on the page; about there as long as nobody knows how wide its letters are. */
+export function boxesOfFound({ block, from, to }: PdfFoundText, widths?: PdfLetterWidths): PdfBox[] {
   const boxes: PdfBox[] = []
   let offset = 0
-  for (const { text, bbox } of spans) {
-    const [from, to] = [Math.max(start, offset) - offset, Math.min(end, offset + text.length) - offset]
-    if (to > from) {
-      const letter = bbox.width / text.length
-      boxes.push({ ...bbox, x: bbox.x + from * letter, width: (to - from) * letter })
+  for (const span of block.spans) {
+    const { text, bbox, isRightToLeft } = span
+    const [first, end] = [Math.max(from, offset) - offset, Math.min(to, offset + text.length) - offset]
+    if (end > first) {
+      const edges = edgesOfLetters(span, widths)
+      const width = (edges[end]! - edges[first]!) * bbox.width
+      const before = (isRightToLeft ? 1 - edges[end]! : edges[first]!) * bbox.width
+      if (width > 0) boxes.push({ ...bbox, x: bbox.x + before, width })
     }
     offset += text.length
   }
@@ -40,10 +50,10 @@ export function findInBlock(block: PdfTextBlock, query: string): Omit<PdfFindMat
   if (!words) return []
   const matches: Omit<PdfFindMatch, 'id' | 'pageNumber'>[] = []
   for (let at = folded.indexOf(words); at >= 0; at = folded.indexOf(words, at + words.length)) {
-    const from = Math.max(0, at - 32)
-    const line = `${from > 0 ? '…' : ''}${text.slice(from, at + words.length + 48)}`
-    const start = at - from + (from > 0 ? 1 : 0)
-    matches.push({ boxes: boxesOf(block, at, at + words.length), line, start, end: start + words.length })
+    const lead = Math.max(0, at - 32)
+    const line = `${lead > 0 ? '…' : ''}${text.slice(lead, at + words.length + 48)}`
+    const start = at - lead + (lead > 0 ? 1 : 0)
+    matches.push({ block, from: at, to: at + words.length, line, start, end: start + words.length })
   }
   return matches
 }
