@@ -185,6 +185,18 @@ test('Up and Down go by lines, and in tables to the cell above and below', async
   expect(visited).toEqual(['b-2', 'end', 'b-2', 'a-2', 'p1'])
 })
 
+test('typing goes on where the browser leaves its caret between rows', async () => {
+  const rows = ['a', 'b'].map((id) => ({ id, cells: [{ id: `cell-${id}`, blocks: [createParagraph(`in-${id}`)] }] }))
+  const { caret, host, texts } = await mountCanvas([{ id: 'table', type: 'table', rows }])
+  await caret('in-b', 0)
+  await userEvent.keyboard('x')
+  // As when the caret's row goes to another page.
+  getSelection()!.collapse(host.querySelector('tbody'), 1)
+  await settled()
+  await userEvent.keyboard('y')
+  await expect.poll(texts).toEqual(['', 'xy'])
+})
+
 test('Up and Down go by lines where a line begins with another look', async () => {
   const long = 'Words that fill more than one line of the page. '.repeat(3)
   const look = { ...createParagraph('', 'bold '.repeat(30)).children[0]!, id: 'bold', format: { bold: true } }

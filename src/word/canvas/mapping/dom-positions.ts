@@ -103,11 +103,15 @@ export function domOffsetInBlock(fragment: Element, node: Node, offset: number):
   return at
 }
 
-/** The place of a point of the element tree; nothing outside of the pages' blocks. */
+/**
+ * The place of a point of the element tree; nothing outside of the pages' blocks. Between the cells of a table there is
+ * none either: there a browser's caret comes only when its row goes to another page.
+ */
 export function domPointToPosition(host: Element, node: Node | null, offset: number): WordPosition | undefined {
   const fragment = elementOf(node)?.closest(FRAGMENT)
   const blockId = fragment?.getAttribute(marks.blockId)
   if (!node || !fragment || !blockId || !host.contains(fragment)) return undefined
+  if (fragment instanceof HTMLTableElement) return undefined
   if (fragment.getAttribute('contenteditable') === 'false') return { blockId, offset: 0 }
   return positionIn(fragment, blockId, domOffsetInBlock(fragment, node, offset))
 }
