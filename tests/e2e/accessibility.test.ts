@@ -85,3 +85,33 @@ test('F6 goes through ribbon, panels and document in the order of the page, and 
   for (let count = 0; count < 2; count++) await page.keyboard.press('F6')
   expect(await has(slide)).toBe(true)
 })
+
+test.for([
+  ['Document', 'Show comments', 'Comments'],
+  ['Document', 'Show changes', 'Changes'],
+  ['Presentation', 'Format', 'Format'],
+] as const)(
+  'in a %s "%s" takes a keyboard along into its panel, and Escape leads back',
+  async ([kind, command, name], { openPage }) => {
+    const page = await openPage({ locale: 'en', viewport: { width: 1400, height: 900 } })
+    await page.getByRole('button', { name: 'New' }).first().click()
+    await page.getByRole('menuitem', { name: kind }).click()
+    const home = page.locator('[data-workspace-region="stage"] :is([role="application"], [role="textbox"])').first()
+    await home.focus()
+    const panel = page.getByRole('tabpanel', { name, exact: true })
+    const isIn = (place: typeof panel) => place.evaluate((element) => element.contains(document.activeElement))
+    const choose = async () => {
+      await page.keyboard.press('Control+Shift+P')
+      await page.getByRole('combobox', { name: 'Find a command' }).fill(command)
+    }
+    await choose()
+    await page.getByRole('option', { name: command }).first().click()
+    await panel.waitFor()
+    await expect.poll(() => isIn(home)).toBe(true)
+    await choose()
+    await page.keyboard.press('Enter')
+    await expect.poll(() => isIn(panel)).toBe(true)
+    await page.keyboard.press('Escape')
+    await expect.poll(() => isIn(home)).toBe(true)
+  },
+)

@@ -1,4 +1,4 @@
-import { focusHome } from '@/ui/shell'
+import { entranceOf, FOCUSABLE, focusHome, isOnScreen } from '@/ui/shell'
 
 /** The parts of the screen, and what takes the focus in each. Panels and the document find their own. */
 const BARS: readonly (readonly [area: string, target: string])[] = [
@@ -12,25 +12,13 @@ const PANELS = ['aside', 'nav', '[role="complementary"]', '[role="navigation"]',
 /** The first that is there: some documents have no frame around them. */
 const DOCUMENTS = ['[data-workspace-region="stage"]', '.vornix-epub-stage', '.start-page', '.harmony-app__main']
 
-const FOCUSABLE = [
-  ':is(button, input, textarea, select):enabled',
-  'a[href]',
-  'iframe',
-  '[contenteditable="true"]',
-  '[tabindex]',
-]
-  .map((control) => `${control}:not([tabindex="-1"])`)
-  .join()
-/** What a list shows as chosen comes before its first item. */
-const CHOSEN = ':is([aria-current="true"], [aria-selected="true"]:not([role="tab"]), [data-active="true"])'
-
 interface Region {
   readonly area: Element
   focus(): boolean
 }
 
-const isShown = (element: Element) => element.checkVisibility() && element.getClientRects().length > 0
-const shownIn = (root: ParentNode, selector: string) => [...root.querySelectorAll<HTMLElement>(selector)].find(isShown)
+const shownIn = (root: ParentNode, selector: string) =>
+  [...root.querySelectorAll<HTMLElement>(selector)].find(isOnScreen)
 const focusOn = (target: HTMLElement | undefined) => {
   target?.focus()
   return target !== undefined && target.contains(document.activeElement)
@@ -40,7 +28,7 @@ const focusOn = (target: HTMLElement | undefined) => {
 const left = new WeakMap<Element, HTMLElement>()
 const lastIn = (area: Element) => {
   const last = left.get(area)
-  return last && area.contains(last) && isShown(last) ? last : undefined
+  return last && area.contains(last) && isOnScreen(last) ? last : undefined
 }
 
 /** In the order of the page. */
@@ -50,15 +38,12 @@ function regionsOnScreen(): readonly Region[] {
     return area ? [{ area, focus: () => focusOn(shownIn(area, target)) }] : []
   })
   const panels = [...document.querySelectorAll(PANELS)]
-    .filter((area, _, all) => isShown(area) && !all.some((other) => other !== area && other.contains(area)))
-    .map((area): Region => {
-      const chosen = () => [...area.querySelectorAll<HTMLElement>(CHOSEN)].find((one) => one.matches(FOCUSABLE))
-      return { area, focus: () => focusOn(lastIn(area) ?? chosen() ?? shownIn(area, FOCUSABLE)) }
-    })
+    .filter((area, _, all) => isOnScreen(area) && !all.some((other) => other !== area && other.contains(area)))
+    .map((area): Region => ({ area, focus: () => focusOn(lastIn(area) ?? entranceOf(area)) }))
   const stage = DOCUMENTS.map((selector) => shownIn(document, selector)).find(Boolean)
   const isBeside = (target: Element) => panels.some(({ area }) => area.contains(target))
   const text = (area: Element) =>
-    lastIn(area) ?? [...area.querySelectorAll<HTMLElement>(FOCUSABLE)].find((one) => isShown(one) && !isBeside(one))
+    lastIn(area) ?? [...area.querySelectorAll<HTMLElement>(FOCUSABLE)].find((one) => isOnScreen(one) && !isBeside(one))
   const documents = stage ? [{ area: stage, focus: () => focusHome(stage) || focusOn(text(stage)) }] : []
   return [...bars, ...panels, ...documents].toSorted((a, b) =>
     a.area.compareDocumentPosition(b.area) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1,

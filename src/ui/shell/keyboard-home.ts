@@ -50,6 +50,8 @@ let isOwed = false
 /** The person goes from control to control with the keyboard. */
 let isWalking = false
 let isPressed = false
+/** What was done last was done by keyboard. */
+let isTyped = false
 /** Until then nothing that a menu or dialog leaves behind takes the keys from the document again. */
 let quietUntil = 0
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -108,6 +110,17 @@ export function focusHome(element: Element): boolean {
   return !isLost()
 }
 
+/** Whether the person's last deed was a key, not a press of the mouse or a finger. */
+export const isByKeys = (): boolean => isTyped
+
+/** Takes the keyboard to a control, as if the person had gone there by Tab: it stays there. */
+export function walkTo(control: HTMLElement): void {
+  isWalking = true
+  isOwed = false
+  quietUntil = 0
+  control.focus()
+}
+
 function settle(): void {
   timer = undefined
   // Another document came in its place.
@@ -131,6 +144,7 @@ const settleSoon = () => (timer ??= setTimeout(settle))
 function onPointerDown({ target }: Event): void {
   if (!(target instanceof Element)) return
   isPressed = isOwed = true
+  isTyped = false
   quietUntil = 0
   isWalking = false
   if (!isInOverlay(target)) goTo(homeOf(target))
@@ -178,6 +192,7 @@ function handOn(event: KeyboardEvent): void {
 
 function onKeyDown(event: KeyboardEvent): void {
   const { target, key } = event
+  isTyped = true
   if (!(target instanceof Element)) return
   // What was typed while a command took its time comes before the timer.
   if (event.isTrusted && timer !== undefined) {

@@ -348,7 +348,7 @@ export function createDocxEditorController(
       confirmLabel: tr(`docx.output.${action}Anyway`),
       cancelLabel: tr('docx.output.showIssues'),
     })
-    if (!goesOn) editor.showDock('issues')
+    if (!goesOn) editor.openDock('issues')
     return goesOn
   }
   const output = useDocxOutput({
@@ -491,7 +491,7 @@ export function createDocxEditorController(
               icon: 'table-of-contents',
               label: tr('docx.dock.outline'),
               active: editor.navigationOpen.value,
-              run: () => editor.setLeftPanelOpen(!editor.navigationOpen.value),
+              run: () => (editor.navigationOpen.value ? editor.setLeftPanelOpen(false) : editor.openOutline()),
             },
           ]
         : [],

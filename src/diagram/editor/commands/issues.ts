@@ -1,4 +1,5 @@
 import { type ShallowRef, shallowRef } from 'vue'
+import { openPanel } from '@/ui/shell'
 import { checkVsdxAccessibility, validateVsdxDiagram, type VsdxIssue } from '../../session'
 import { drawingCommands, isLoaded } from './conditions'
 import { perEditor } from './per-editor'
@@ -31,7 +32,7 @@ export const drawingIssues = perEditor((editor): DrawingIssues => {
     run(kind) {
       check.value = kind
       analysisIssues.value = CHECKS[kind](editor.pages.value, { ignoredIssueIds, ignoredRules })
-      editor.dock.right.value = 'issues'
+      openPanel(editor.dock.right, 'issues')
     },
     selectIssue({ pageId, elementId }) {
       editor.openPage(pageId)

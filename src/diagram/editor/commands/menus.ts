@@ -1,4 +1,5 @@
 import { type Command, type CommandItem, menuItems } from '@/ui/commands'
+import { openPanel } from '@/ui/shell'
 import type { DiagramEditor } from '../editor-context'
 import type { PastePlace } from '../transfer/clipboard'
 import { openDialog, startRenamePage } from './dialogs'
@@ -38,7 +39,7 @@ export function canvasMenuItems(editor: DiagramEditor, elementId?: string, place
     id: 'view.format',
     text: subject.kind === 'connector' ? 'drawing.format.connector' : 'drawing.format.shape',
     icon: 'panel',
-    run: () => void (dock.right.value = 'format'),
+    run: () => openPanel(dock.right, 'format'),
   }
   return menu([
     transfer,

@@ -1,4 +1,5 @@
 import { createEditorTaskScope, withEditorTaskAbort } from '@/core/artifacts'
+import { openPanel } from '@/ui/shell'
 import type { ShapeDataField, ShapeDataValue, VsdxAction, VsdxShape } from '../../model'
 import { createVsdxDataBindingActions, type DataTable } from '../../session'
 import type { DataProvider, DiagramEditor } from '../editor-context'
@@ -133,7 +134,7 @@ export const dataCommands = drawingCommands(
       can: [isWritable, ({ selection }) => selection.elements.value[0]?.kind === 'shape' || 'drawing.cannot.select1'],
       run(editor) {
         addShapeDataField(editor)
-        editor.dock.right.value = 'shape-data'
+        openPanel(editor.dock.right, 'shape-data')
       },
     },
   },

@@ -1,4 +1,5 @@
 import type { IconName, TextIn } from '@/ui/base'
+import { switchPanel } from '@/ui/shell'
 import type { LeftDock, RightDock, ViewOptions } from '../editor-context'
 import { drawingCommands, type DrawingFacts, isLoaded } from './conditions'
 
@@ -16,13 +17,13 @@ const leftDock = (name: LeftDock, icon: IconName): DrawingFacts => ({
   text: `drawing.dock.${name}`,
   icon,
   isOn: ({ dock }) => dock.left.value === name,
-  run: ({ dock }) => void (dock.left.value = dock.left.value === name ? undefined : name),
+  run: ({ dock }) => switchPanel(dock.left, name, 'left'),
 })
 const rightDock = (name: RightDock, icon: IconName, text: TextIn<'drawing'> = `dock.${name}`): DrawingFacts => ({
   text: `drawing.${text}`,
   icon,
   isOn: ({ dock }) => dock.right.value === name,
-  run: ({ dock }) => void (dock.right.value = dock.right.value === name ? undefined : name),
+  run: ({ dock }) => switchPanel(dock.right, name),
 })
 
 export const viewCommands = {

@@ -1,3 +1,4 @@
+import { openPanel } from '@/ui/shell'
 import { deckCommands, isLoaded, isUnlocked, isWritable, selects } from './conditions'
 
 export const fileCommands = deckCommands(
@@ -13,7 +14,7 @@ export const fileCommands = deckCommands(
       text: 'pptx.dock.versions',
       icon: 'history',
       can: [isLoaded, ({ versions }) => versions.value !== undefined || 'pptx.cannot.noVersions'],
-      run: ({ regions }) => void (regions.dock.value = 'versions'),
+      run: ({ regions }) => openPanel(regions.dock, 'versions'),
     },
   },
   { can: [isLoaded] },

@@ -1,5 +1,6 @@
 import { computed, type ComputedRef } from 'vue'
 import type { TextIn } from '@/ui/base'
+import { openPanel } from '@/ui/shell'
 import { type EditorAction, followingLayout, type PptxFill, type PptxLayout, type PptxSection } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
@@ -308,7 +309,7 @@ export const wholeSlideCommands = {
       'slides.format': {
         text: 'pptx.command.formatSlide',
         icon: 'pane-slide',
-        run: ({ regions }) => void (regions.dock.value = 'format'),
+        run: ({ regions }) => openPanel(regions.dock, 'format'),
       },
     },
     { can: [isWritable, hasSlide], isUnlisted: true },

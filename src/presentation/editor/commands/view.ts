@@ -1,16 +1,20 @@
 import type { IconName, TextIn } from '@/ui/base'
 import type { Command } from '@/ui/commands'
 import type { Ref } from 'vue'
+import { dockAt, enterPanel, openPanel, switchPanel } from '@/ui/shell'
 import { visibleAnimations } from '../../model'
 import type { DockPanelId } from '../dock/dock-panels'
 import type { PresentationEditor } from '../editor-context'
 import { type DeckCondition, deckCommands, type DeckFacts, isLoaded, isWritable } from './conditions'
 
-const region = (name: 'rail' | 'notes', text: TextIn<'pptx.view'>, icon: IconName): DeckFacts => ({
+const region = (name: 'rail' | 'notes', area: string, text: TextIn<'pptx.view'>, icon: IconName): DeckFacts => ({
   text: `pptx.view.${text}`,
   icon,
   isOn: ({ regions }) => regions[name].value,
-  run: ({ regions }) => void (regions[name].value = !regions[name].value),
+  run({ regions }) {
+    regions[name].value = !regions[name].value
+    if (regions[name].value) void enterPanel(area)
+  },
 })
 const layout = (isSorting: boolean): DeckFacts => ({
   text: isSorting ? 'pptx.view.sorter' : 'pptx.view.normal',
@@ -21,7 +25,7 @@ const layout = (isSorting: boolean): DeckFacts => ({
 const panel = (id: DockPanelId, icon: IconName): DeckFacts => ({
   text: `pptx.dock.${id}`,
   icon,
-  run: ({ regions }) => void (regions.dock.value = id),
+  run: ({ regions }) => openPanel(regions.dock, id),
 })
 const aid = (
   text: TextIn<'pptx.view'>,
@@ -37,8 +41,8 @@ const aid = (
 export const viewCommands = {
   ...deckCommands(
     {
-      'view.slides': region('rail', 'slides', 'pane-slide'),
-      'view.notes': region('notes', 'notes', 'notes'),
+      'view.slides': region('rail', dockAt('left'), 'slides', 'pane-slide'),
+      'view.notes': region('notes', '.qrn-kit-pptx-notes textarea', 'notes', 'notes'),
       'view.sorter': layout(true),
       'view.comments': panel('comments', 'comments'),
       'view.inspector': { ...panel('format', 'pane-shape'), can: [isWritable] },
@@ -81,5 +85,5 @@ export const panelSwitch = (
   icon,
   can,
   isOn: ({ regions }) => regions.dock.value === id,
-  run: ({ regions }) => void (regions.dock.value = regions.dock.value === id ? undefined : id),
+  run: ({ regions }) => switchPanel(regions.dock, id),
 })

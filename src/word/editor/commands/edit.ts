@@ -47,7 +47,7 @@ export const fileCommands = wordCommands(
       keywords: 'versions, history, restore, recovery',
       icon: 'history',
       can: [hasPanel('versions')],
-      run: ({ showDock }) => showDock('versions'),
+      run: ({ openDock }) => openDock('versions'),
     },
     'file.properties': {
       text: 'docx.info.properties',

@@ -166,7 +166,7 @@ export const paragraphCommands = {
       keywords: 'styles pane, heading',
       icon: 'font',
       can: [hasPanel('styles')],
-      run: ({ showDock }) => showDock('styles'),
+      run: ({ openDock }) => openDock('styles'),
     },
   }),
   ...wordCommands(

@@ -10,7 +10,7 @@ export const panel = (id: DockPanelId, text: TextKey, icon: IconName): WordFacts
   text,
   icon,
   can: [hasPanel(id)],
-  run: ({ showDock }) => showDock(id),
+  run: ({ openDock }) => openDock(id),
 })
 /** A button of the ribbon that opens a panel beside the pages, and closes it again. */
 export const panelSwitch = (id: DockPanelId, text: TextKey, icon: IconName): WordCommand => ({
@@ -56,7 +56,7 @@ export const viewCommands = {
       keywords: 'navigation, headings',
       icon: 'table-of-contents',
       can: [({ leftPanelAvailable }) => leftPanelAvailable.value || 'docx.cannot.panel'],
-      run: ({ setLeftPanelOpen }) => setLeftPanelOpen(true),
+      run: ({ openOutline }) => openOutline(),
     },
     'view.shortcuts': {
       text: 'docx.commands.shortcuts',
@@ -121,7 +121,7 @@ export const viewCommands = {
           'navigation',
           'table-of-contents',
           ({ navigationOpen }) => navigationOpen,
-          ({ setLeftPanelOpen }, isShown) => setLeftPanelOpen(isShown),
+          ({ openOutline, setLeftPanelOpen }, isShown) => (isShown ? openOutline() : setLeftPanelOpen(false)),
         ),
       },
       'view.bookmarks': {

@@ -62,7 +62,7 @@ export function useDocxNoteSettings(
     | 'insertNote'
     | 'saveNoteSettings'
     | 'openNote'
-    | 'showDock'
+    | 'openDock'
     | 'readonlySurface'
     | 'applyChanges'
     | 'dispatchConfirmingUnmarked'
@@ -158,7 +158,7 @@ export function useDocxNoteSettings(
           .map(({ noteId }) => ({ kind, id: noteId })),
       )
       if (here[0] && !editor.readonlySurface.value) editor.openNote.value = here[0]
-      else editor.showDock('notes')
+      else editor.openDock('notes')
     },
     goToNote(kind, direction) {
       const references = collectNoteReferences(document(), kind).map((one) => ({ ...one, offset: offsetOf(one) }))

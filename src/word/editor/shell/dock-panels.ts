@@ -1,6 +1,6 @@
 import { computed, onMounted, ref, type ComputedRef, type Ref, watch } from 'vue'
 import type { IconName, TextKey } from '@/ui/base'
-import type { DockTabItem } from '@/ui/shell'
+import { dockAt, type DockTabItem, enterPanel } from '@/ui/shell'
 import type { DocxEditorEmit, DocxEditorProps } from '../editor-props'
 
 /** Panels beside the pages; at the right, unless the host wants them elsewhere. */
@@ -58,6 +58,10 @@ export interface DocxPanels {
   /** A panel of the host. */
   hostPanel(id: string): HostDockPanel | undefined
   showDock(id: AnyPanelId): void
+  /** For somebody who asked for the panel: by keyboard one goes on in it. */
+  openDock(id: AnyPanelId): void
+  /** For somebody who asked for the outline, as above. */
+  openOutline(): void
   /** Closes the dock when the panel is the one that it shows. */
   toggleDock(id: AnyPanelId): void
   closeDock(): void
@@ -179,6 +183,11 @@ export function useDocxPanels(ports: PanelPorts): DocxPanels {
     setRightPanelOpen(true)
   }
 
+  function openDock(id: AnyPanelId) {
+    showDock(id)
+    void enterPanel(dockAt(sideOf(id)))
+  }
+
   const shownTab = computed(() => {
     const items = dockItems.value
     return items.some(({ id }) => id === activeDockTab.value) ? activeDockTab.value : (items[0]?.id ?? '')
@@ -227,7 +236,12 @@ export function useDocxPanels(ports: PanelPorts): DocxPanels {
     setLeftPanelOpen,
     setRightPanelOpen,
     showDock,
-    toggleDock: (id) => (shownTab.value === id && !inspectorClosed.value ? setRightPanelOpen(false) : showDock(id)),
+    openDock,
+    openOutline() {
+      setLeftPanelOpen(true)
+      void enterPanel(dockAt('left'))
+    },
+    toggleDock: (id) => (shownTab.value === id && !inspectorClosed.value ? setRightPanelOpen(false) : openDock(id)),
     closeDock: () => setRightPanelOpen(false),
     hasDockPanel,
     arrangePanelsFor(outlineLength) {
