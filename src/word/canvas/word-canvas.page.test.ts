@@ -197,6 +197,20 @@ test('typing goes on where the browser leaves its caret between rows', async () 
   await expect.poll(texts).toEqual(['', 'xy'])
 })
 
+test('typing goes on where the page of the caret is still laid out', async () => {
+  const { caret, host, texts, focus } = await mountCanvas(paragraphs('one', 'two'))
+  await caret('p0', 3)
+  host.querySelector('[data-word-block-id=p1]')!.removeAttribute('data-word-block-id')
+  await caret('p1', 3)
+  // Drawing the page before takes the browser's caret along.
+  const { anchorNode } = getSelection()!
+  ;(anchorNode as Text).replaceWith(anchorNode!.cloneNode())
+  await settled()
+  expect(focus()).toEqual({ blockId: 'p1', offset: 3 })
+  await userEvent.keyboard('x')
+  expect(texts()).toEqual(['one', 'twox'])
+})
+
 test('Up and Down go by lines where a line begins with another look', async () => {
   const long = 'Words that fill more than one line of the page. '.repeat(3)
   const look = { ...createParagraph('', 'bold '.repeat(30)).children[0]!, id: 'bold', format: { bold: true } }

@@ -85,7 +85,11 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
       const { selection } = props
       const shown =
         selection && !isTextSelection(selection) ? { anchor: selection.anchor, focus: selection.anchor } : selection
-      if (!applySelectionToDom(pages, shown)) return
+      if (!applySelectionToDom(pages, shown)) {
+        // Its page is still laid out. Until then the browser's own stands anywhere.
+        given = pointsOf(native)
+        return
+      }
     }
     // A place beside an object takes the keyboard for itself; letters elsewhere are the pages' own.
     const focused = document.activeElement
