@@ -162,6 +162,12 @@ test.each<[name: string, made: EditorAction, change: Change, expected: object]>(
     { rows: [{ cells: [{ text: [{ runs: [{ text: 'one ' }, { text: 'two', italic: true }] }] }, {}] }] },
   ],
   [
+    'lines that begin on the right',
+    box,
+    { type: 'updateParagraphStyle', rtl: true, ranges: [{ paragraphIndex: 0 }] },
+    { paragraphs: [{ rtl: true, align: 'r' }, expect.not.objectContaining({ align: 'r' })] },
+  ],
+  [
     'a diagram whose shapes fill its new frame',
     { type: 'addSmartArt', slideId: '', layout: 'default', width: 640, height: 400 },
     { type: 'transformSelection', scaleX: 0.5, scaleY: 0.5 },

@@ -8,6 +8,15 @@ const DIGIT = /\p{Nd}/u
 /** The first letter of a text, which tells its direction. */
 export const firstLetter = (text: string): string | undefined => LETTER.exec(text)?.[0]
 
+/** Lines of Arabic and Hebrew begin with such names, too. */
+const LATIN = /\p{Script=Latin}/u
+
+/** Whether a paragraph that begins with a text runs from right to left; nothing when its first letter doesn't tell. */
+export function beginsRightToLeft(text: string): boolean | undefined {
+  const letter = firstLetter(text)
+  return letter === undefined || LATIN.test(letter) ? undefined : RIGHT_TO_LEFT.test(letter)
+}
+
 /** A piece of a text whose letters and marks run one way. `end` counts UTF-16 units of the whole text. */
 export interface DirectedStretch {
   readonly end: number

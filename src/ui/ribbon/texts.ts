@@ -63,6 +63,7 @@ export const ribbonTexts = /* @__PURE__ */ defineTexts({
   'paragraph.multilevel': ['Multilevel list', '多级列表'],
   'paragraph.numbering': ['Numbering', '编号'],
   'paragraph.promoteListLevel': ['Promote list level', '提升列表级别'],
+  'paragraph.rightToLeft': ['Right to left', '从右到左'],
   'ribbon.choices': ['{label}: more choices', '{label}：更多选项'],
   'ribbon.collapse': ['Collapse the ribbon', '折叠功能区'],
   'ribbon.expand': ['Expand the ribbon', '展开功能区'],

@@ -25,7 +25,7 @@ import { withFields } from '../edit/themed'
 import { DEFAULT_TABLE_STYLE } from '../read/table-style'
 import { type ActionTable, styleFields } from './action'
 import { newBase, plainParagraphs } from './insert'
-import { givenParagraphs, styledRun, withParagraphStyle } from './text'
+import { givenParagraphs, styledRun, withMirroredSide, withParagraphStyle } from './text'
 
 const MOST_LINES = 1000
 const MOST_CELLS = 100_000
@@ -475,7 +475,11 @@ export const tableActions: ActionTable = {
               const stretches = ranges?.filter((one) => one.paragraphIndex === paragraphIndex)
               if (stretches?.length === 0) return paragraph
               const formatted = paragraphStyle
-                ? withParagraphStyle(paragraph, paragraphStyle as Record<string, unknown>, deck)
+                ? withParagraphStyle(
+                    paragraph,
+                    withMirroredSide(paragraph, paragraphStyle as Record<string, unknown>),
+                    deck,
+                  )
                 : paragraph
               if (!textStyle) return formatted
               const fields = textStyle as Record<string, unknown>

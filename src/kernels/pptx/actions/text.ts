@@ -180,6 +180,14 @@ function remarked(
 const LEVEL_FIELDS = ['marginLeft', 'indent'] as const
 const BULLET_FIELDS = ['bullet', 'bulletChar', 'autoNumber', 'autoNumberStart', 'bulletImage'] as const
 
+const OTHER_SIDE: Readonly<Record<string, string>> = { l: 'r', r: 'l' }
+
+/** What is set on a paragraph. One that is turned round keeps to the side where its lines begin, or end. */
+export function withMirroredSide({ rtl = false, align = 'l' }: PptxParagraph, fields: Fields): Fields {
+  const isTurned = fields.rtl !== undefined && (fields.rtl ?? false) !== rtl
+  return isTurned && fields.align === undefined && OTHER_SIDE[align] ? { ...fields, align: OTHER_SIDE[align] } : fields
+}
+
 export function withParagraphStyle(
   paragraph: PptxParagraph,
   given: Fields,
@@ -384,7 +392,7 @@ export const textActions: ActionTable = {
         index++
         if (chosen && !chosen.has(index)) return paragraph
         const inherited = (level: number) => levelStyle(edit.deck, action.slideId, element, level)?.paragraph
-        const next = withParagraphStyle(paragraph, fields, edit.deck, inherited)
+        const next = withParagraphStyle(paragraph, withMirroredSide(paragraph, fields), edit.deck, inherited)
         if (next.level === paragraph.level) return next
         if (hasOwnIndent(paragraph, inherited)) {
           const all = element.type === 'text' ? element.paragraphs : []

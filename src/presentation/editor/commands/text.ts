@@ -114,6 +114,12 @@ export const paragraphCommands = deckCommands(
     'format.alignCenter': { ...aligned('ctr', 'alignCenter', 'align-center'), keys: ['Ctrl+E'] },
     'format.alignRight': { ...aligned('r', 'alignRight', 'align-right'), keys: ['Ctrl+R'] },
     'format.justify': { ...aligned('just', 'justify', 'align-justify'), keys: ['Ctrl+J'] },
+    'format.rightToLeft': {
+      text: 'paragraph.rightToLeft',
+      icon: 'right-to-left',
+      isOn: ({ formats }) => formats.paragraph.value?.rtl === true,
+      run: ({ formats }) => formats.styleParagraphs({ rtl: !formats.paragraph.value?.rtl }),
+    },
   },
   shared,
 )

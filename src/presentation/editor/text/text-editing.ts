@@ -25,6 +25,7 @@ import {
   type TextRange,
   wholeText,
 } from './text-dom'
+import { directionActions } from './first-letter'
 import { type ListItem, markedRanges, type MarkedText } from './pasted-text'
 import { offsetOfPoint, pointAtOffset } from './text-offsets'
 import { type DeckTexts, paragraphsAt, type TextPlace } from './typed-texts'
@@ -168,7 +169,7 @@ export function useTextEditing(
       return true
     }
     const texts = text === mine ? given : textsOfWhole(text)
-    const more: EditorAction[] = []
+    const more = directionActions(at, paragraphs() ?? [], textsOfWhole(now), texts)
     const typedAt = (caret ?? (host && selectedRange(host)) ?? range.value)?.to
     const styled = Object.keys(nextStyle.value).length ? changedStretch(textsOfWhole(now), texts) : undefined
     if (styled && !isCollapsed(styled)) {

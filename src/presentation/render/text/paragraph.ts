@@ -93,7 +93,8 @@ function renderParagraph(
     'font-size': px(smallest),
     'font-family': families,
     'line-height': isExact ? px(lineHeight) : String(rounded(lineHeight / largest)),
-    'text-align': align && (ALIGNMENTS[align] ?? 'left'),
+    // Left is left, also in lines that begin on the right.
+    'text-align': align || rtl ? (ALIGNMENTS[align ?? 'l'] ?? 'left') : undefined,
     'text-align-last': /^(?:dist|thaiDist|justDist)$/.test(align ?? '') ? 'justify' : undefined,
     'padding-inline-start': marginLeft ? px(marginLeft) : undefined,
     'padding-inline-end': marginRight ? px(marginRight) : undefined,

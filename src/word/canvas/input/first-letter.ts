@@ -1,4 +1,4 @@
-import { firstLetter, RIGHT_TO_LEFT } from '@/text/scripts'
+import { beginsRightToLeft, firstLetter } from '@/text/scripts'
 import {
   type DocxCommand,
   findParagraph,
@@ -13,9 +13,6 @@ const keepsItsLook = ({ documentProtection, contentControls }: WordDocument, blo
   documentProtection?.enforcement === true ||
   contentControls.some((control) => control.blockIds?.includes(blockId) && hasLockedContents(control))
 
-/** Lines of Arabic and Hebrew begin with such names, too. */
-const LATIN = /\p{Script=Latin}/u
-
 /**
  * What typing writes, with the direction that the first letter gives to its paragraph. A letter that others stand beside
  * changes nothing, and neither does a Latin one.
@@ -25,11 +22,10 @@ export function withDirection(
   commands: readonly DocxCommand[],
 ): readonly DocxCommand[] {
   const typed = commands.find((command) => command.type === 'text.insert')
-  const letter = typed && firstLetter(typed.text)
-  if (letter === undefined || LATIN.test(letter)) return commands
+  const isRightToLeft = typed && beginsRightToLeft(typed.text)
+  if (isRightToLeft === undefined) return commands
   const paragraph = document && findParagraph(document, typed!.at.blockId)
   if (!paragraph) return commands
-  const isRightToLeft = RIGHT_TO_LEFT.test(letter)
   const { paragraphFormat } = resolveParagraphFormats(document.styles, paragraph)
   if (isRightToLeft === (paragraphFormat.rightToLeft === true)) return commands
   const gone = commands.find((command) => command.type === 'text.delete')?.range

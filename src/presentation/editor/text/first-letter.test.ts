@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { directionActions } from './first-letter'
+
+test.each<[before: string[], after: string[], turned: (number | string)[], rtl?: boolean]>([
+  [[''], ['ا'], [0, 'rtl']],
+  [
+    ['One', '1. '],
+    ['One', '1. א'],
+    [1, 'rtl'],
+  ],
+  [
+    ['One', ''],
+    ['One', 'שלום', 'Two', 'עולם'],
+    [1, 'rtl', 3, 'rtl'],
+  ],
+  [['One'], ['Oneا'], []],
+  [['One'], ['One', ''], []],
+  [[''], ['ا'], [], true],
+  [[''], ['港'], [0, 'ltr'], true],
+  // Names stand at the beginning of such lines, too.
+  [[''], ['a'], [], true],
+])('%j becomes %j', (before, after, turned, rtl = false) => {
+  const paragraphs = before.map((text) => ({ rtl, runs: [{ text }] }))
+  const actions = directionActions({ slideId: 's', elementId: 'e' }, paragraphs, before, after)
+  const shown = actions.flatMap((action) =>
+    action.type === 'updateParagraphStyle'
+      ? [action.ranges![0]!.paragraphIndex, action.rtl ? 'rtl' : 'ltr']
+      : [action.type],
+  )
+  expect(shown).toEqual(turned)
+})
