@@ -99,6 +99,17 @@ test.each(cases)('%s, and every row covers the same grid', (_name, commands, exp
   expect(kernel.document.blocks).toBe(document.blocks)
 })
 
+test('repeats all rows that merged cells of the first one reach into', () => {
+  const kernel = open()
+  const tableId = tableOf(kernel).id
+  const headers = () => tableOf(kernel).rows.map(({ isHeader = false }) => isHeader)
+  run(kernel, merge('a1', 'a2')(kernel, tableId))
+  run(kernel, { type: 'table.format', tableId, format: { repeatHeaderRow: true } })
+  expect(headers()).toEqual([true, true, false])
+  run(kernel, { type: 'table.format', tableId, format: { repeatHeaderRow: false } })
+  expect(headers()).toEqual([false, false, false])
+})
+
 test('keeps the width of the table while columns come, go and are dragged', () => {
   const kernel = open()
   const width = () => tableOf(kernel).columns!.reduce((sum, column) => sum + parseFloat(String(column.width)), 0)

@@ -530,6 +530,15 @@ function widthAfter(stated: TableBlock['width'], widths: readonly number[], befo
   return `${Math.round(share * 50) / 50}%`
 }
 
+/** The rows that belong to the first one: merged cells reach from one into the next. */
+function rowsOfFirst({ rows }: TableBlock): number {
+  let end = 1
+  for (let index = 0; index < end; index++) {
+    for (const { rowSpan = 1 } of rows[index]?.cells ?? []) end = Math.max(end, index + rowSpan)
+  }
+  return end
+}
+
 export const tableCommands = {
   'table.insert': insertTable,
   'table.delete'(edit, { tableId }) {
@@ -596,9 +605,10 @@ export const tableCommands = {
     const { repeatHeaderRow, ...patch } = format
     const next = trackedLooks(edit, table, patchFormat<TableBlock>(table, patch), { tableId })
     if (repeatHeaderRow === undefined) return edit.replace(next)
+    const headers = rowsOfFirst(next)
     const rows = next.rows.map((row, index) => {
       const { isHeader, ...rest } = row
-      const isKept = index > 0 ? repeatHeaderRow || !isHeader : false
+      const isKept = repeatHeaderRow ? index >= headers : index > 0 && !isHeader
       if (isKept) return row
       const changed = repeatHeaderRow ? { ...row, isHeader: true } : rest
       return trackedLooks<TableRow>(edit, row, changed, { tableId, rowId: row.id })

@@ -253,6 +253,16 @@ describe('tables', () => {
     expect(pages[1]!.blocks[0]).toMatchObject({ __layoutContinuation: true, __layoutRepeatedRows: 1 })
   })
 
+  test('repeat merged cells only as far as the header goes', () => {
+    const table = rows('t', [2, 5, 5])
+    const [first, ...others] = table.rows
+    const merged = { ...first!, isHeader: true, cells: first!.cells.map((cell) => ({ ...cell, rowSpan: 2 })) }
+    const besides = others.map((row, index) => (index === 0 ? { ...row, cells: [] } : row))
+    const [, second] = pagesOf([lines('a', 6), { ...table, rows: [merged, ...besides] }])
+    const [repeated] = (second!.blocks[0] as TableBlock).rows
+    expect(repeated!.cells.map(({ rowSpan = 1 }) => rowSpan)).toEqual([1])
+  })
+
   test('that are taller than a page run over several', () => {
     expect(pagesOf([rows('t', [25], { allowBreakAcrossPages: false })])).toHaveLength(3)
   })

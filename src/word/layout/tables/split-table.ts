@@ -119,12 +119,18 @@ function withoutHeight(row: TableRow): TableRow {
   return rest
 }
 
+/** Cells of repeated rows don't reach into those below, which are others on each page. */
+const withinRows = (row: TableRow, index: number, rows: readonly TableRow[]): TableRow =>
+  row.cells.some(({ rowSpan = 1 }) => rowSpan > rows.length - index)
+    ? { ...row, cells: row.cells.map((cell) => spanning(cell, Math.min(cell.rowSpan ?? 1, rows.length - index))) }
+    : row
+
 /** The rest begins with the rows that every page repeats. */
 function piecesOf(table: TablePiece, rows: readonly TableRow[], rest: readonly TableRow[]): TableSplit {
   const repeated = table.__layoutRepeatedRows ?? headerRowCount(table)
   return {
     head: pieceOf(table, rows),
-    tail: pieceOf(table, [...table.rows.slice(0, repeated), ...rest], {
+    tail: pieceOf(table, [...table.rows.slice(0, repeated).map(withinRows), ...rest], {
       __layoutContinuation: true,
       ...(repeated > 0 && { __layoutRepeatedRows: repeated }),
     }),
