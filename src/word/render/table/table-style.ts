@@ -63,13 +63,17 @@ function tableMargins(
   }
   if (position && offset) return { 'margin-left': px(offset) }
   // Wide tables reach over both margins.
-  if (alignment === 'center') return { 'margin-left': px(room / 2) }
-  if (alignment === 'right') return { 'margin-left': px(room) }
+  if (alignment === 'center') return { 'margin-left': besideTable(room / 2), 'margin-right': besideTable(0) }
+  if (alignment === 'right') return { 'margin-left': besideTable(room) }
   const indent = cssLengthPx(start) - shift
   // Tables whose columns run from the right begin there.
-  if (table.style?.direction === 'rtl') return { 'margin-left': px(room - indent) }
+  if (table.style?.direction === 'rtl') return { 'margin-left': besideTable(room - indent) }
+  if (indent < 0) return { 'margin-inline-start': `var(--qrn-kit-docx-table-overhang, ${px(indent)})` }
   return { 'margin-inline-start': indent ? px(indent) : undefined }
 }
+
+/** Room on paper; where text follows the window, what is left there. */
+const besideTable = (width: number) => `var(--qrn-kit-docx-beside-table, ${px(width)})`
 
 export function tableRowHeight(row: TableRow, table: TableBlock): string | undefined {
   return row.height && row.heightRule !== 'auto'
