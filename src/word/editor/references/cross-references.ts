@@ -4,12 +4,14 @@ import {
   type FieldNode,
   findInlineNode,
   findParagraph,
+  orderSelection,
   parseFieldInstruction,
   type ReferenceOptions,
   type ReferenceTarget,
   resolveReferenceSource,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
+import { isCollapsed } from '../formatting/text-formatting'
 
 type InsertAs = ReferenceOptions['insertAs']
 
@@ -127,7 +129,7 @@ export function useDocxCrossReferences(editor: DocxEditorController): DocxCrossR
       crossReferenceOpen.value = true
     },
     insertCrossReference() {
-      const at = editor.snapshot.value.selection?.focus
+      const { document, selection } = editor.snapshot.value
       const { targetId, insertAs, includePosition, hyperlink, preserveFormatting } = crossReferenceDraft.value
       const target = targets.value.find(({ id }) => id === targetId)
       if (!target) return
@@ -141,7 +143,18 @@ export function useDocxCrossReferences(editor: DocxEditorController): DocxCrossR
       }
       const { value: fieldId } = editedReferenceId
       if (fieldId !== undefined) editor.applyChange({ type: 'reference.edit', fieldId, ...reference })
-      else if (at) editor.applyChange({ type: 'reference.insert', at, ...reference })
+      else if (selection) {
+        // It comes in the place of words that are selected.
+        const isText = (selection.kind ?? 'text') === 'text' && !isCollapsed(selection)
+        editor.applyChanges([
+          ...(isText ? [{ type: 'text.delete', range: selection } as const] : []),
+          {
+            type: 'reference.insert',
+            at: isText ? orderSelection(document, selection).start : selection.focus,
+            ...reference,
+          },
+        ])
+      }
       crossReferenceOpen.value = false
       editor.focusDocument()
     },
