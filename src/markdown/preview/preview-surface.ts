@@ -228,6 +228,10 @@ export class PreviewSurface {
         section.render = undefined
         this.observer.unobserve(element)
         element.replaceChildren(sanitizeHtml(render()))
+        // Their marks stand where their text begins. Each paragraph goes by its own first letter.
+        for (const block of element.querySelectorAll<HTMLElement>(':scope > :is(ul, ol, blockquote, dl)')) {
+          block.dir ||= 'auto'
+        }
         if (this.tasksEnabled) this.enableTasks(element)
         element.style.minHeight = ''
         // What scrolls by itself must be within reach of the keyboard.

@@ -14,6 +14,7 @@ import {
   type Transaction,
 } from '@codemirror/state'
 import {
+  Decoration,
   drawSelection,
   dropCursor,
   EditorView,
@@ -22,8 +23,10 @@ import {
   keymap,
   lineNumbers,
   placeholder,
+  ViewPlugin,
 } from '@codemirror/view'
 import { tags } from '@lezer/highlight'
+import { beginsRightToLeft } from '@/text/scripts'
 import { unspacedWordKeys } from '@/text/scripts/view'
 import { lineBreakOf, smallestChange, type LineBreak, type MarkdownSelection, type SourceRange } from '../model'
 import { LineEnds } from './line-ends'
@@ -77,8 +80,33 @@ const highlightStyle = HighlightStyle.define([
 function languageOf(language: SourceLanguage): Extension {
   if (language === 'json') return [json(), codeFolding(), foldGutter()]
   if (language === 'html') return html()
-  return markdown({ base: markdownLanguage, codeLanguages: languages, completeHTMLTags: false })
+  return [markdown({ base: markdownLanguage, codeLanguages: languages, completeHTMLTags: false }), directions]
 }
+
+const fromRight = Decoration.line({ attributes: { dir: 'rtl' } })
+function linesFromRight({ state: { doc }, visibleRanges }: EditorView) {
+  const lines = []
+  for (const { from, to } of visibleRanges) {
+    for (let at = from; at <= to; at = doc.lineAt(at).to + 1) {
+      const { from: start, text } = doc.lineAt(at)
+      if (beginsRightToLeft(text.replace(/^\W*\[[xX]\]/, ''))) lines.push(fromRight.range(start))
+    }
+  }
+  return Decoration.set(lines)
+}
+/** Each line begins on the side of its first letter. */
+const directions: Extension = [
+  EditorView.perLineTextDirection.of(true),
+  ViewPlugin.define(
+    (view) => ({
+      lines: linesFromRight(view),
+      update({ docChanged, viewportChanged, view: changed }) {
+        if (docChanged || viewportChanged) this.lines = linesFromRight(changed)
+      },
+    }),
+    { decorations: ({ lines }) => lines },
+  ),
+]
 
 /**
  * The code editor as a view of a text that lives elsewhere. It hands on what the user changes, in offsets of the file,

@@ -53,6 +53,14 @@ describe('typing', () => {
     expect(selection()).toEqual([undone.indexOf('four'), undone.length])
   })
 
+  it('shows each line from the side of its first letter', async () => {
+    const { select, type, wrapper } = open('- שלום\n- [x] שלום\nA שלום\n')
+    select(0, 0)
+    await type('{Control>}{End}{/Control}א')
+    const lines = [...wrapper.element.querySelectorAll<HTMLElement>('.cm-line')]
+    expect(lines.map(({ dir }) => dir)).toEqual(['rtl', 'rtl', '', 'rtl'])
+  })
+
   it('reports several places at once in an order that fits', async () => {
     const { select, type, text } = open('a\n   b\n\tc\nd')
     select(0, 10)

@@ -45,8 +45,10 @@ export function filterMarkdownCanvasCommand(command: DocxCommand): DocxCommand |
       return Object.keys(format).length ? { ...command, format } : undefined
     }
     case 'paragraph.format': {
-      const { styleId, listType, listLevel } = command.format
+      const { styleId, listType, listLevel, rightToLeft } = command.format
       const format = {
+        // Markdown tells it by the first letter.
+        ...(rightToLeft !== undefined && { rightToLeft }),
         ...(isMarkdownStyle(styleId) && { styleId }),
         ...((isListType(listType) || listType === null) && { listType }),
         ...(listLevel !== undefined && listLevel !== null && { listLevel: clampLevel(listLevel) }),
@@ -102,8 +104,9 @@ export function plainBlocks(blocks: readonly WordBlock[]): WordBlock[] {
 }
 
 function plainParagraph(block: ParagraphBlock): ParagraphBlock {
-  const { listType, listLevel = block.listLevel } = block.format
+  const { listType, listLevel = block.listLevel, rightToLeft } = block.format
   const format: ParagraphFormat = {
+    ...(rightToLeft && { rightToLeft }),
     ...(isListType(listType) && { listType, listLevel: clampLevel(listLevel) }),
     ...(block.sourceType === 'markdown:horizontal-rule' && { borderPreset: 'bottom' }),
   }
@@ -143,7 +146,7 @@ function plainInlines(nodes: readonly InlineNode[]): InlineNode[] {
 }
 
 /** Code and settings are one paragraph of several lines: Enter begins a new line there. */
-const isLines = (paragraph: ParagraphBlock | undefined) =>
+export const isLines = (paragraph: ParagraphBlock | undefined) =>
   paragraph?.styleId === markdownStyleIds.code || paragraph?.styleId === markdownStyleIds.frontMatter
 
 /** The commands that the canvas writes, as a Markdown document takes them. */

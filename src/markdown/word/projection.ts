@@ -1,4 +1,5 @@
 import type { Token } from 'markdown-it'
+import { beginsRightToLeft } from '@/text/scripts'
 import {
   builtInNumberingDefinition,
   createBlankDocument,
@@ -7,6 +8,7 @@ import {
   type OpaqueBlock,
   type ParagraphBlock,
   type ParagraphFormat,
+  paragraphText,
   type TableBlock,
   type TableRow,
   type WordBlock,
@@ -23,6 +25,7 @@ import {
   type SourceRange,
   splitFrontMatter,
 } from '../model'
+import { isLines } from './command-filter'
 import {
   checkBoxes,
   inlineNodes,
@@ -323,7 +326,9 @@ class Projection {
   }
 
   private paragraph(children: readonly InlineNode[], own: Partial<ParagraphBlock>): ParagraphBlock {
-    return { id: this.id('paragraph'), type: 'paragraph', children, format: {}, ...own }
+    const paragraph: ParagraphBlock = { id: this.id('paragraph'), type: 'paragraph', children, format: {}, ...own }
+    if (isLines(paragraph) || !beginsRightToLeft(paragraphText(paragraph))) return paragraph
+    return { ...paragraph, format: { ...paragraph.format, rightToLeft: true } }
   }
 
   private textParagraph(children: readonly InlineNode[], isTight: boolean): ParagraphBlock {

@@ -1,3 +1,4 @@
+import { beginsRightToLeft, firstLetter } from '@/text/scripts'
 import {
   type DocxCommand,
   findParagraph,
@@ -14,7 +15,7 @@ import { createWordEditorController, type WordEditorController, type WordEditorS
 import { htmlToMarkdown } from '../html/markdown'
 import type { BlockKind, TextMark } from '../model'
 import type { ResourceResolver } from '../render/references'
-import { filterCanvasCommands } from './command-filter'
+import { filterCanvasCommands, isLines } from './command-filter'
 import { checkBoxes, type PictureSize } from './inline-nodes'
 import { type MarkdownWordOptions, projectMarkdownToWord } from './projection'
 import { codeFont, headingLevel, headingStyleId, markdownStyleIds } from './styles'
@@ -143,11 +144,25 @@ export class MarkdownWordDocument {
     const task = admitted.length === 1 && split?.type === 'paragraph.split' ? this.taskAt(split.at.blockId) : undefined
     // Enter in a task without words ends the list, as in other lists.
     if (task?.isEmpty) return this.endTasks(task.paragraph)
-    if (admitted.length) this.controller.transact(admitted)
+    if (admitted.length) {
+      this.controller.transact(admitted)
+      this.turnParagraph()
+    }
     const at = this.controller.getSelection()?.focus
     if (!task || !at || at.blockId === task.paragraph.id) return
     const box = { type: 'text.insert', at: { ...at, offset: 0 }, text: `${checkBoxes[' ']} ` } as const
     this.controller.transact([box], { continuesStep: true })
+  }
+
+  /** Markdown tells by the first letter on which side a paragraph begins, whatever stood there before. */
+  private turnParagraph(): void {
+    const paragraph = findParagraph(this.document, this.controller.getSelection()?.focus.blockId ?? '')
+    const text = paragraph && !isLines(paragraph) ? paragraphText(paragraph) : ''
+    const rightToLeft = beginsRightToLeft(text) === true
+    if (!paragraph || !firstLetter(text) || rightToLeft === (paragraph.format.rightToLeft ?? false)) return
+    this.controller.transact([{ type: 'paragraph.format', blockIds: [paragraph.id], format: { rightToLeft } }], {
+      continuesStep: true,
+    })
   }
 
   /** The item of a list of tasks, where the paragraph is one. */

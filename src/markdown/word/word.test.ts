@@ -291,3 +291,20 @@ it.each([
   expect(text).toBe(expected)
   document.close()
 })
+
+it('begins each paragraph on the side of its first letter, also while one types', async () => {
+  const source = '# שלום (1)\n\nEnglish, שלום\n\n- [ ] משימה\n\n```\nשלום\n```\n'
+  const document = await MarkdownWordDocument.open(source, {
+    documentName: '',
+    readonly: false,
+    onView() {},
+    onEdit() {},
+  })
+  const paragraphs = () => document.controller.getDocument().blocks as readonly ParagraphBlock[]
+  const fromRight = () => paragraphs().map(({ format }) => format.rightToLeft === true)
+  expect(fromRight()).toEqual([true, false, true, false])
+  for (const [block, text] of ['A', 'א'].entries())
+    document.write([{ type: 'text.insert', at: { blockId: paragraphs()[block]!.id, offset: 0 }, text }])
+  expect(fromRight()).toEqual([false, true, true, false])
+  document.close()
+})
