@@ -22,10 +22,11 @@ const builtModules = {
 }
 const asBuilt = {
   name: 'as-built',
-  resolveId: (id) => (id in builtModules || /\.css(?:\?\w+)?$/.test(id) ? id : undefined),
+  resolveId: (id) => (id in builtModules || /\.css(?:\?\w+)?$|^\..*[?&]url\b/.test(id) ? id : undefined),
   // Documents are opened without a screen.
   load: (id) =>
-    builtModules[id] ?? (/\.(?:vue|css)(?:\?\w+)?$/.test(id) ? { code: 'export default {}', moduleType: 'js' } : null),
+    builtModules[id] ??
+    (/\.(?:vue|css)(?:\?\w+)?$|[?&]url\b/.test(id) ? { code: 'export default {}', moduleType: 'js' } : null),
 }
 
 const nameOf = (file) => dirname(file).split(sep).join('/')
@@ -85,8 +86,8 @@ export async function bundle(input, file) {
     input,
     platform: 'node',
     tsconfig: true,
-    // Addresses of files that the built page loads, and a library that reads files beside its own.
-    external: [/[?&]url\b/, 'fontkit'],
+    // Addresses of files of libraries that the built page loads, and a library that reads files beside its own.
+    external: [/^[^.].*[?&]url\b/, 'fontkit'],
     plugins: [asBuilt],
     logLevel: 'silent',
   })

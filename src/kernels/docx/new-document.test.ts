@@ -43,3 +43,12 @@ test('tables of a new document have the same lines once it is opened again', () 
   const { tableStyles } = kernel.document
   expect(tableStyles.map(linesOf)).toEqual(document.tableStyles.map(linesOf))
 })
+
+test('a new document is written for the rules of layout by which it is shown', () => {
+  const kernel = new WordKernel()
+  const document = createNewDocument('Report', 'en')
+  kernel.openModel(document)
+  kernel.open(kernel.save())
+  expect(kernel.document.settings.compatibilityMode).toBe(15)
+  expect(document.settings.compatibilityMode).toBe(15)
+})

@@ -55,6 +55,7 @@ import { readEmbeddedFonts } from './read/fonts'
 import { parseWordSources } from './read/sources'
 import type { LastChange } from './write/properties'
 import { withKnownRecords } from './write/known-records'
+import { writeCompatibilityMode } from './write/settings'
 import { writeDocumentDefaults } from './write/styles'
 import { DocumentSaver, isSameBlock, type ReportProgress } from './write/save-document'
 
@@ -190,7 +191,7 @@ export class WordKernel {
   openModel(model: WordDocument): void {
     const styles = writeDocumentDefaults(model.styles)
     // Blanks made of underlined spaces have their line at a paragraph's end, too.
-    const settings = '<w:compat><w:ulTrailSpace/></w:compat>'
+    const settings = `<w:compat><w:ulTrailSpace/>${writeCompatibilityMode(model.settings)}</w:compat>`
     const bytes = createPackage({ theme: model, styles, settings })
     const paragraphIds = new ParagraphIds()
     for (const { id } of paragraphsOf(model)) {

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { type EquationNode, type InlineNode, type ParagraphBlock, type PictureNode } from '@/word/model'
+import {
+  type DocxCommand,
+  type EquationNode,
+  type InlineNode,
+  type ParagraphBlock,
+  type PictureNode,
+  walkInlineNodes,
+} from '@/word/model'
 import { body, ids, openDocument, run, texts } from '../document.fixture'
 import type { WordKernel } from '../word-kernel'
 
@@ -55,4 +62,44 @@ test('equations are typed, edited, moved and named alike by everyone', () => {
   expect(changed.ast!.children[0]!.children.map((row) => row.children.length)).toEqual([1, 1, 1])
   run(kernel, { type: 'math.move', mathId: id, at: { ...at, offset: 0 } })
   expect(texts(kernel)).toEqual(['\uFFFCOne'])
+})
+
+test('objects lie over each other by when they left the line, wherever they stand in the text', () => {
+  const kernel = openDocument(body('One', 'Two'))
+  const [one, two] = ids(kernel) as [string, string]
+  const insert = (blockId: string, id: string, wrap: 'square' | 'inline') =>
+    run(kernel, { type: 'picture.insert', id, at: { blockId, offset: 0 }, assetId: 'a', format: { wrap } })
+  const format = (pictureId: string, change: object) =>
+    run(kernel, { type: 'picture.format', pictureId, format: change })
+  const order = () => {
+    const found: PictureNode[] = []
+    walkInlineNodes(kernel.document.blocks, (node) => void (node.type === 'inlinePicture' && found.push(node)))
+    const placed = found.filter(({ wrap }) => wrap !== 'inline')
+    return placed.toSorted((a, b) => a.__docxStackHeight! - b.__docxStackHeight!).map(({ id }) => id)
+  }
+  insert(two, 'second', 'square')
+  insert(one, 'first', 'inline')
+  expect(order()).toEqual(['second'])
+  format('first', { wrap: 'square' })
+  expect(order()).toEqual(['second', 'first'])
+  format('second', { widthPx: 50 })
+  expect(order()).toEqual(['second', 'first'])
+  format('second', { __docxStackHeight: null })
+  expect(order()).toEqual(['first', 'second'])
+})
+
+test.each([
+  ['another text', 'Ann', undefined],
+  ['nothing', '', true],
+])('a control that asked for its text and got %s', (_, text, asks) => {
+  const prompt =
+    '<w:sdt><w:sdtPr><w:showingPlcHdr/></w:sdtPr><w:sdtContent><w:r><w:t>Name?</w:t></w:r></w:sdtContent></w:sdt>'
+  const kernel = openDocument(body(`<w:p>${prompt}</w:p>`, 'One'))
+  const [blockId] = ids(kernel) as [string]
+  const at = { blockId, offset: 5 }
+  const next: DocxCommand[] = text
+    ? [{ type: 'text.insert', at, text }]
+    : [{ type: 'text.insert', at: { blockId: ids(kernel)[1]!, offset: 0 }, text: 'x' }]
+  run(kernel, next)
+  expect(kernel.document.contentControls[0]!.importedShowingPlaceholder).toBe(asks)
 })

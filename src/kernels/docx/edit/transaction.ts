@@ -13,6 +13,7 @@ import type { ExecutedIntent, ExecuteMembers, ExecutionReceipt } from '@/word/se
 import { commandHandlers } from '../commands'
 import { holdsBoxes, labelBlocks, ListSheet } from '../lists/labels'
 import type { ParagraphIds } from '../read/context'
+import { noteAnswers } from './answered-prompts'
 import type { Snapshot } from './block-list'
 import type { BlockPlaces } from './block-store'
 import { type BodyDifference, compareBodies } from './difference'
@@ -20,6 +21,7 @@ import { DocumentEdit, type EditSettings } from './document-edit'
 import { IdSource } from './ids'
 import { inOrderOfMarks, noteMarks } from './note-marks'
 import { dropLostRecords } from './references'
+import { stackNewObjects } from './stacking'
 
 /** What the instance remembers between transactions. */
 export interface EditingState {
@@ -143,8 +145,10 @@ function runCommand(
 
 /** Brings what follows from the text into agreement with it, and tells what has changed. */
 function finish(edit: DocumentEdit, before: Snapshot, defersLabels: boolean): BodyDifference {
-  const body = compareBodies(before.blocks, edit.blocks.list)
+  let body = compareBodies(before.blocks, edit.blocks.list)
+  if (!edit.isRestoring && stackNewObjects(edit.blocks, body)) body = compareBodies(before.blocks, edit.blocks.list)
   dropLostRecords(edit, body, before.units)
+  if (!edit.isRestoring) noteAnswers(edit, body, before.units.contentControls)
   orderNotes(edit, before, body)
   if (defersLabels || !needsNewLabels(edit, before, body)) return body
   const { blocks } = edit.blocks

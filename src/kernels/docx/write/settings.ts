@@ -1,5 +1,5 @@
 import { EditablePart } from '@/ooxml'
-import type { DocumentProtection, WordDocument } from '@/word/model'
+import type { DocumentProtection, WordDocument, WordSettings } from '@/word/model'
 import { tag, toggle, units, valueTag } from './property-table'
 import { childOf, childrenNamed } from '../xml/element'
 import { writeNoteSettings } from './section'
@@ -31,6 +31,16 @@ function writeProtection(protection: DocumentProtection | undefined): string {
     ...password,
   })
 }
+
+/** The rules of layout that a document was written for. */
+export const writeCompatibilityMode = ({ compatibilityMode: mode }: WordSettings): string =>
+  mode === undefined
+    ? ''
+    : tag('w:compatSetting', {
+        'w:name': 'compatibilityMode',
+        'w:uri': 'http://schemas.microsoft.com/office/word',
+        'w:val': mode,
+      })
 
 /** Settings that have changed; all others stay as the part has them. */
 export function writeSettings(document: WordDocument, original: WordDocument, source: string): string {

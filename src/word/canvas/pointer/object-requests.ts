@@ -15,6 +15,7 @@ import {
   type WordDocument,
   type WordPosition,
 } from '@/word/model'
+import { textFitAfter } from '@/word/layout'
 import type { ObjectMoveRequest, ObjectResizeRequest, WordRequests } from '@/word/render'
 import { scaledBox, wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
@@ -27,8 +28,11 @@ export function drawingResizeCommands(document: WordDocument, request: ObjectRes
   const elements = node?.type === 'inlineDrawing' && node.advancedObject?.kind !== 'chart' ? node.elements : []
   return [
     { type: 'drawing.format', drawingId, format: { widthPx, heightPx } },
-    ...elements.map(({ id: elementId, x, y, width, height }): DocxCommand => {
-      const changes = scaledBox({ x, y, width, height }, byX, byY)
+    ...elements.map((element): DocxCommand => {
+      const { id: elementId, x, y, width, height } = element
+      const box = scaledBox({ x, y, width, height }, byX, byY)
+      const textFit = textFitAfter(document, element, { ...element, ...box })
+      const changes = { ...box, ...(textFit !== element.textFit && { textFit: textFit ?? null }) }
       return { type: 'drawing.element.update', drawingId, elementId, changes }
     }),
   ]
@@ -36,8 +40,10 @@ export function drawingResizeCommands(document: WordDocument, request: ObjectRes
 
 function formatCommand(
   node: InlineNode,
-  format: ObjectPlacement & { widthPx?: number; heightPx?: number },
+  changes: ObjectPlacement & { widthPx?: number; heightPx?: number },
 ): DocxCommand[] {
+  const isLifted = '__docxStackHeight' in changes && changes.__docxStackHeight === undefined
+  const format = isLifted ? { ...changes, __docxStackHeight: null } : changes
   if (node.type === 'inlinePicture') return [{ type: 'picture.format', pictureId: node.id, format }]
   if (node.type === 'inlineShape') return [{ type: 'shape.format', shapeId: node.id, format }]
   if (node.type === 'inlineDrawing') return [{ type: 'drawing.format', drawingId: node.id, format }]
@@ -102,6 +108,7 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
     ]
     const scale = sheet.width / page.offsetWidth || 1
     const placement = {
+      ...(coversAnother(page, element, deltaX * scale, deltaY * scale) && { __docxStackHeight: undefined }),
       horizontalPosition: movedPosition(node.horizontalPosition, deltaX, 'page', (box.left - sheet.left) / scale),
       verticalPosition: movedPosition(node.verticalPosition, deltaY, 'paragraph', (box.top - text.top) / scale),
     }
@@ -117,6 +124,20 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
     const at = { blockId: holder.getAttribute(marks.blockId)!, offset: 0 }
     const moved = moveInText(props.document!, node, paragraph.getAttribute(marks.blockId)!, at, placement)
     return moved.length > 0 ? moved : formatCommand(node, placement)
+  }
+
+  /** What is put onto another object lies above it: without a height of its own it comes to the top. */
+  function coversAnother(page: Element, element: Element, byX: number, byY: number): boolean {
+    const box = element.getBoundingClientRect()
+    const others = page.querySelectorAll(`[${marks.nodeId}][${marks.inlineOffsetStart}]`)
+    return [...others].some((other) => {
+      const node = other === element ? undefined : nodeOf(other.getAttribute(marks.nodeId)!)?.node
+      if (!node || !('wrap' in node) || (node.wrap ?? 'inline') === 'inline') return false
+      const { left, right, top, bottom } = other.getBoundingClientRect()
+      const covers = (x: number, y: number) =>
+        box.left - x < right && box.right - x > left && box.top - y < bottom && box.bottom - y > top
+      return covers(0, 0) && !covers(byX, byY)
+    })
   }
 
   /** Text flows only around objects of its own paragraph and of those above: one that was dragged up gets a new one. */

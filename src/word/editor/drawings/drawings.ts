@@ -252,7 +252,6 @@ export function useDocxDrawings(
         textMargins: { left: 9.6, right: 9.6, top: 4.8, bottom: 4.8 },
         textAlignment: isTextBox ? 'left' : 'center',
         verticalAlignment: isTextBox ? 'top' : 'middle',
-        ...(isTextBox && { textFit: 'resize' }),
       }
       const name = tr(`docx.drawing.shape.${shapeType as TextIn<'docx.drawing.shape'>}`)
       const size = { widthPx: element.width, heightPx: element.height }

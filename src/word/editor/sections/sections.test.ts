@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { shallowRef } from 'vue'
 import { blockPlainText, type ParagraphBlock, paragraphsOf } from '@/word/model'
 import { at, caret, openTexts } from '../../session/session.fixture'
-import { sectionBreakAt, useDocxSections } from './sections'
+import { columnCommands, sectionBreakAt, useDocxSections } from './sections'
 
 test('what is written after a page break stands behind it', async () => {
   const controller = await openTexts(['One'])
@@ -31,4 +31,25 @@ test.each<[name: string, paragraph: string, offset: number, expected: string[]]>
   controller.transact(sectionBreakAt(controller.getSnapshot().document, at(paragraph, offset)))
   const { blocks } = controller.getSnapshot().document
   expect(blocks.map((block) => (block.type === 'sectionBreak' ? '|' : blockPlainText(block)))).toEqual(expected)
+})
+
+test.each<[name: string, from: string, to: string, expected: string]>([
+  ['in the middle', 'p2', 'p3', '1 One | 2 Two Three | 1 Four'],
+  ['at the start', 'p1', 'p2', '2 One Two | 1 Three Four'],
+  ['at the end', 'p3', 'p4', '1 One Two | 2 Three Four'],
+  ['everywhere', 'p1', 'p4', '2 One Two Three Four'],
+  ['and nothing selected', 'p2', 'p2', '2 One Two Three Four'],
+])('columns hold the selected paragraphs: %s', async (_name, from, to, expected) => {
+  const controller = await openTexts(['One', 'Two', 'Three', 'Four'])
+  const selection = { anchor: at(to, 2), focus: at(from, 2) }
+  const { document } = controller.getSnapshot()
+  controller.transact(columnCommands(document, selection, document.sections[0]!, 2))
+  const { blocks, sections } = controller.getSnapshot().document
+  const shown = blocks.map((block) =>
+    block.type === 'sectionBreak' ? `| ${block.section.columnCount ?? 1}` : blockPlainText(block),
+  )
+  expect([sections[0]!.columnCount ?? 1, ...shown].join(' ')).toBe(expected)
+  expect(sections.slice(1).every(({ sectionType }) => sectionType === 'continuous')).toBe(true)
+  controller.undo()
+  expect(controller.getSnapshot().document.sections).toHaveLength(1)
 })

@@ -6,11 +6,14 @@ import {
   findTopLevelBlock,
   isEmptyInlines,
   locateBlock,
+  type WordBlock,
   type WordDocument,
   type WordPosition,
   type WordSection,
+  type WordSelection,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
+import { isCollapsed } from '../formatting/text-formatting'
 import { type DocxPageLengths, useDocxPageLengths } from './page-lengths'
 import {
   COLUMN_COUNTS,
@@ -42,6 +45,18 @@ export interface DocxSections extends DocxPageLengths {
   insertSectionBreak(): Promise<void>
 }
 
+/** From the first to the last block of a stretch, with all of the lists made of the text that it cuts. */
+function wholeLists(blocks: readonly WordBlock[], first: number, last: number): [number, number] {
+  const listAt = (at: number) => {
+    const block = blocks[at]
+    return block?.type === 'paragraph' ? block.generatedList?.id : undefined
+  }
+  let [start, end] = [first, last]
+  while (listAt(start) !== undefined && listAt(start - 1) === listAt(start)) start--
+  while (listAt(end) !== undefined && listAt(end + 1) === listAt(end)) end++
+  return [start, end]
+}
+
 /**
  * A break before the paragraph when the caret stands at its start, so that a heading begins the new page; else behind it,
  * with an empty line to write on. Tables and lists that are made of the text stay whole.
@@ -49,13 +64,9 @@ export interface DocxSections extends DocxPageLengths {
 export function sectionBreakAt(document: WordDocument, { blockId, offset }: WordPosition): DocxCommand[] {
   const { blocks } = document
   const top = findTopLevelBlock(document, blockId)
-  let index = blocks.findIndex((block) => block === top)
+  const index = blocks.findIndex((block) => block === top)
   if (!top) return []
-  const listAt = (at: number) => {
-    const block = blocks[at]
-    return block?.type === 'paragraph' ? block.generatedList?.id : undefined
-  }
-  const isInside = top.id !== blockId || (listAt(index) !== undefined && listAt(index - 1) === listAt(index))
+  const isInside = top.id !== blockId || wholeLists(blocks, index, index)[0] < index
   const isAtStart = offset === 0 && !isInside && top.type === 'paragraph' && !isEmptyInlines(top.children)
   if (isAtStart) {
     const before = blocks[index - 1]
@@ -65,11 +76,51 @@ export function sectionBreakAt(document: WordDocument, { blockId, offset }: Word
       { type: 'section.insert', afterBlockId, sectionType: 'nextPage' },
     ]
   }
-  while (listAt(index) !== undefined && listAt(index + 1) === listAt(index)) index++
-  const afterBlockId = blocks[index]!.id
+  const [, last] = wholeLists(blocks, index, index)
+  const afterBlockId = blocks[last]!.id
   return [
     { type: 'paragraph.insert', after: afterBlockId },
     { type: 'section.insert', afterBlockId, sectionType: 'nextPage' },
+  ]
+}
+
+/**
+ * Puts the selected paragraphs into columns, in a section of their own on the same page; without such a selection, the
+ * whole section.
+ */
+export function columnCommands(
+  document: WordDocument,
+  selection: WordSelection | null | undefined,
+  { id: sectionId, columnCount, columnTracks }: WordSection,
+  count: number,
+): DocxCommand[] {
+  const format = (columns: SectionPatch): DocxCommand => ({ type: 'section.format', sectionId, format: columns })
+  const all = format({ columnCount: count, columnTracks: null })
+  const { blocks } = document
+  const placeOf = ({ blockId }: WordPosition) => blocks.indexOf(findTopLevelBlock(document, blockId)!)
+  const ends = selection ? [selection.anchor, selection.focus].toSorted((a, b) => placeOf(a) - placeOf(b)) : []
+  const [first = -1, behind = -1] = ends.map(placeOf)
+  // A selection that ends before a paragraph's first letter doesn't mean that paragraph.
+  const last = behind > first && ends[1]!.offset === 0 && ends[1]!.blockId === blocks[behind]!.id ? behind - 1 : behind
+  const isText = selection && (selection.kind ?? 'text') === 'text' && !isCollapsed(selection)
+  const isInTable = first === last && blocks[first]?.type !== 'paragraph'
+  const isWithin = first >= 0 && !blocks.slice(first, last + 1).some(({ type }) => type === 'sectionBreak')
+  if (!isText || isInTable || !isWithin) return [all]
+  const edge = (block: WordBlock | undefined) => !block || block.type === 'sectionBreak'
+  const [start, end] = wholeLists(blocks, first, last)
+  const beginAfter = (at: number): DocxCommand => ({
+    type: 'section.insert',
+    afterBlockId: blocks[at]!.id,
+    sectionType: 'continuous',
+  })
+  // Each new section begins with the columns of the one before it.
+  return [
+    ...(edge(blocks[end + 1]) ? [] : [beginAfter(end)]),
+    all,
+    ...(edge(blocks[start - 1])
+      ? []
+      : [beginAfter(start - 1), format({ columnCount: columnCount ?? null, columnTracks: columnTracks ?? null })]),
+    { type: 'selection.set', selection },
   ]
 }
 
@@ -132,7 +183,10 @@ export function useDocxSections(editor: DocxEditorController): DocxSections {
     selectMargins: (id) => (id === 'custom' ? editor.showDock('format') : formatSection(marginPatch(id))),
     selectOrientation: (id) => formatSection(orientationPatch(activeSection.value, id)),
     selectPageSize: (id) => formatSection(paperSizePatch(activeSection.value, id)),
-    selectColumns: (id) => formatSection({ columnCount: Number(id), columnTracks: null }),
+    selectColumns(id) {
+      const { document, selection } = editor.snapshot.value
+      void editor.dispatchConfirmingUnmarked(columnCommands(document, selection, activeSection.value, Number(id)))
+    },
     insertBreak(breakType) {
       const at = anchor()
       if (!at) return

@@ -144,6 +144,15 @@ export interface ObjectBox {
   readonly nodeId: string
   /** The top of the object itself, from the top of the page. */
   readonly pageTop: number
+  /** The page gives its height, and not its paragraph. */
+  readonly isOnPage: boolean
+  readonly allowsOverlap: boolean
+}
+
+/** Whether an object stands on room that is taken. */
+export function isOn({ left, right, top, bottom }: ObjectBox, taken: Exclusion, column: number): boolean {
+  const from = taken.side === 'right' ? column - taken.width : (taken.left ?? 0)
+  return left < from + taken.width - 1 && right > from + 1 && top < taken.bottom - 1 && bottom > taken.top + 1
 }
 
 /** The objects of a paragraph that text flows around. `top` is where its text begins, from the top of the page. */
@@ -169,6 +178,8 @@ export const objectBoxes = (
       isBand: isBand(node),
       nodeId: node.id,
       pageTop: top + from,
+      isOnPage: isPlacedByPage(node),
+      allowsOverlap: node.allowOverlap !== false,
     }
   })
 

@@ -1,7 +1,16 @@
-import type { DrawingNode, InlineNode, ParagraphBlock, TableBlock, WordBlock, WordDrawingElement } from '@/word/model'
+import type {
+  DrawingNode,
+  InlineNode,
+  ParagraphBlock,
+  TableBlock,
+  WordBlock,
+  WordDocument,
+  WordDrawingElement,
+} from '@/word/model'
 import type { FlowContext } from '../blocks/paragraph-lines'
 import { rememberPiece } from '../blocks/paragraph-piece'
 import { currentFontEpoch } from '../measure/measurement-state'
+import { withLayoutSettings } from '../settings'
 import { contentHeight } from '../tables/row-heights'
 
 /** Between the edges of a text box and its text, where the file says nothing. */
@@ -76,9 +85,7 @@ function grownDrawing(node: DrawingNode, context: FlowContext, heights: number[]
   const count = heights.length
   const elements = node.elements.map((element) => {
     if (!grows(element)) return element
-    const { top, right, bottom, left } = { ...TEXT_MARGINS, ...element.textMargins }
-    const text = contentHeight(element.textBlocks!, Math.max(1, element.width - left - right), context)
-    const height = Math.ceil(text + top + bottom)
+    const height = heightOfText(element, context)
     if (height <= element.height + 1) return element
     heights.push(height)
     return { ...element, height }
@@ -86,6 +93,36 @@ function grownDrawing(node: DrawingNode, context: FlowContext, heights: number[]
   if (heights.length === count) return node
   const grown = bottomOf(elements) - bottomOf(node.elements)
   return { ...node, elements, heightPx: (node.heightPx ?? bottomOf(node.elements)) + grown }
+}
+
+/** How high a text box has to be for its text. */
+function heightOfText({ textBlocks = [], textMargins, width }: WordDrawingElement, context: FlowContext): number {
+  const { top, right, bottom, left } = { ...TEXT_MARGINS, ...textMargins }
+  return Math.ceil(contentHeight(textBlocks, Math.max(1, width - left - right), context) + top + bottom)
+}
+
+/** Other programs need a little more or less room for the same text. */
+const ABOUT = 4
+
+/**
+ * Whether a text box grows with its text (`textFit`) after it got another text or size. One with room left doesn't, since
+ * other programs would make it as low as its text. What was cut off before stays so.
+ */
+export function textFitAfter(
+  { settings, styles }: WordDocument,
+  before: WordDrawingElement,
+  after: WordDrawingElement,
+): string | undefined {
+  const { textFit, shapeType = '', textDirection, rotation } = before
+  const isBox = /^rect(angle)?$/.test(shapeType) && !textDirection && !rotation && textFit !== 'shrink'
+  if (!isBox || !after.textBlocks?.length) return textFit
+  return withLayoutSettings(settings, () => {
+    const context: FlowContext = { styles, view: 'markup' }
+    const needed = heightOfText(after, context)
+    if (textFit === 'resize') return needed > after.height - ABOUT ? textFit : undefined
+    const isCut = needed > after.height + 1 && heightOfText(before, context) <= before.height + 1
+    return isCut ? 'resize' : textFit
+  })
 }
 
 const bottomOf = (elements: readonly WordDrawingElement[]): number =>

@@ -22,9 +22,11 @@ import {
 } from '../blocks/paragraph-piece'
 import {
   isMiddleTaken,
+  isOn,
   movedExclusions,
   nextFreeHeight,
   objectBoxes,
+  type ObjectBox,
   pageExclusions,
   takenAt,
 } from '../lines/exclusions'
@@ -240,11 +242,11 @@ export class PageAssembler {
     else this.placeBlock(piece)
   }
 
-  private placeParagraph(source: LayoutPiece<ParagraphBlock>): void {
+  private placeParagraph(source: LayoutPiece<ParagraphBlock>, pinned = this.flow.pinned): void {
     const { flow } = this
     const { context } = this.input
     const width = this.columnWidth()
-    const piece = withObjectsInColumn(source, this.column(), flow.section, flow.pinned)
+    const piece = withObjectsInColumn(source, this.column(), flow.section, pinned)
     const { gridPitchPx } = this.geometry()
     let box = paragraphBox(piece, width, this.context, gridPitchPx)
     if (box.height === 0) return this.addHidden(piece)
@@ -270,6 +272,9 @@ export class PageAssembler {
       beside = all
     }
     if (!isTop && this.lacksRoomForObjects(box, top)) return this.moveOn(source)
+    // Objects lie over each other rather than make way like text.
+    const covering = this.objectsOn([...movedExclusions(flow.exclusions, -top), ...beside], piece, top)
+    if (covering.length > 0) return this.placeParagraph(source, new Map([...pinned, ...covering]))
     const around = [...flow.exclusions, ...movedExclusions([...box.exclusions, ...beside], top)]
     const hanging = box.lines.at(-1)?.leading ?? 0
     const bottom = top + box.height + bottomBorder
@@ -308,15 +313,32 @@ export class PageAssembler {
     return overhangIn([...overhang, ...reaching].filter(isNew), this.column(), top)
   }
 
-  private rememberObjects(piece: LayoutPiece<ParagraphBlock>, top: number): void {
-    const { flow } = this
+  /** The paragraph's objects that text flows around, from the top of its text. */
+  private objectsOf(piece: LayoutPiece<ParagraphBlock>, top: number): readonly ObjectBox[] {
     const geometry = this.geometry()
-    if (geometry.isVertical) return
-    const { left, width } = this.column()
+    if (geometry.isVertical) return []
     const { spaceBeforePt } = resolveParagraphFormats(this.input.context.styles, piece).paragraphFormat
     const room = { left: 0, right: 0, above: pointsToPx(spaceBeforePt) }
-    const boxes = objectBoxes(piece, width, room, this.bodyTop() + top, geometry, this.input.context.view)
+    return objectBoxes(piece, this.columnWidth(), room, this.bodyTop() + top, geometry, this.input.context.view)
+  }
+
+  /** Those that stand on what others keep free, with their height on the page, unless the page gives it already. */
+  private objectsOn(
+    taken: readonly Exclusion[],
+    piece: LayoutPiece<ParagraphBlock>,
+    top: number,
+  ): readonly (readonly [nodeId: string, pageTop: number])[] {
+    if (taken.length === 0) return []
+    return this.objectsOf(piece, top)
+      .filter((box) => !box.isOnPage && box.allowsOverlap && taken.some((one) => isOn(box, one, this.columnWidth())))
+      .map(({ nodeId, pageTop }) => [nodeId, pageTop])
+  }
+
+  private rememberObjects(piece: LayoutPiece<ParagraphBlock>, top: number): void {
+    const { flow } = this
+    const boxes = this.objectsOf(piece, top)
     if (boxes.length === 0) return
+    const { left } = this.column()
     const placed = boxes.map((box) => ({
       ...box,
       left: left + box.left,

@@ -44,7 +44,7 @@ export function createBlankDocument(documentName: string): WordDocument {
     trackChanges: false,
     footnotes: [],
     endnotes: [],
-    settings: { defaultTabStopPt: 36 },
+    settings: { defaultTabStopPt: 36, compatibilityMode: 15 },
     metadata: { documentName, createdAt: Date.now(), importWarnings: [] },
   }
 }

@@ -20,6 +20,13 @@ export function pageScale(element: Element): number {
   return Number.isFinite(scale) && scale > 0 ? scale : 1
 }
 
+/** The end of a drag is no click on what lies under the pointer there. */
+function ignoreClick(): void {
+  const over = new AbortController()
+  window.addEventListener('click', (event) => event.stopPropagation(), { capture: true, signal: over.signal })
+  setTimeout(() => over.abort())
+}
+
 /** Follows a pressed pointer until it is let go. Gives a function that breaks the gesture off. */
 export function followDrag(press: PointerEvent, steps: DragSteps): () => void {
   const scale = pageScale(press.target as Element)
@@ -38,7 +45,10 @@ export function followDrag(press: PointerEvent, steps: DragSteps): () => void {
   }
   const release = (event: PointerEvent) => {
     if (event.pointerId !== press.pointerId) return
-    if (hasMoved) steps.commit(event)
+    if (hasMoved) {
+      ignoreClick()
+      steps.commit(event)
+    }
     stop()
   }
   const escape = (event: KeyboardEvent) => {

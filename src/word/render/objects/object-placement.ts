@@ -76,11 +76,14 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
       ...vertical(node.verticalPosition, height, column),
     }
   }
+  // Those with the text beside them are stacked with the others.
+  const stacked = { position: 'relative', 'z-index': stackingOf(node) }
   const { top = 0, right = 0, bottom = 0, left = 0 } = node.distanceFromTextPx ?? {}
   const below = floatTop(node, column.spaceAbovePx)
   if (isBand(node)) {
     const free = Math.max(0, below - top)
     return {
+      ...stacked,
       float: 'left',
       'margin-left': px(start - column.indentPx),
       'margin-right': px(column.widthPx - start - width),
@@ -91,6 +94,7 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
   }
   if (isBetweenLines(node)) {
     return {
+      ...stacked,
       display: 'block',
       'margin-left': px(start - column.indentPx),
       'margin-top': px(top + below),
@@ -109,6 +113,7 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
   const reach = outlineReach(node)
   const free = Math.max(0, below - top - turnedReach(node).y)
   return {
+    ...stacked,
     float: isLeft ? 'left' : 'right',
     'shape-outside': free > 0 ? `inset(${px(free)} 0 0 0)` : undefined,
     'margin-top': px(below),

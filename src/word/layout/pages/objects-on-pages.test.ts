@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest'
+import {
+  createBlankDocument,
+  createParagraph,
+  type InlineNode,
+  type ParagraphBlock,
+  type TableBlock,
+  type WordBlock,
+} from '@/word/model'
+import { textFitAfter } from './grown-boxes'
+import { WordPaginator } from './paginator'
+
+/** A table of three rows, each 20 pixels high. */
+const table = (widthPx: number): TableBlock => ({
+  id: 'table',
+  type: 'table',
+  columns: [{ width: widthPx }],
+  autoFit: 'fixed',
+  cellPaddingPt: 0,
+  borderPreset: 'none',
+  rows: [0, 1, 2].map((row) => ({
+    id: `row${row}`,
+    heightRule: 'exact',
+    height: 20,
+    cells: [{ id: `cell${row}`, blocks: [createParagraph(`text${row}`, 'Text')] }],
+  })),
+})
+
+test.each([
+  ['a narrow one stands beside it', 100, 80],
+  ['a wide one stands below it as a whole', 250, 140],
+])('a picture reaches the second row of the table below its paragraph: %s', (_, widthPx, height) => {
+  const picture = {
+    id: 'picture',
+    type: 'inlinePicture',
+    wrap: 'square',
+    widthPx: 100,
+    heightPx: 40,
+    horizontalPosition: { relativeTo: 'column', offsetPx: 160 },
+    verticalPosition: { relativeTo: 'paragraph', offsetPx: 40 },
+  } as InlineNode
+  const anchor = createParagraph('anchor', 'Text')
+  const lineHeightRule = { rule: 'exact', pt: 15 } as const
+  const blocks: WordBlock[] = [
+    { ...anchor, lineHeightRule, format: { spaceAfterPt: 0 }, children: [picture, ...anchor.children] },
+    table(widthPx),
+  ]
+  const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
+  const sections = [{ id: 'section', pageSize: { width: 300, height: 400 }, pageMargins }]
+  const [page] = new WordPaginator().paginate({ ...createBlankDocument('test'), blocks, sections })
+  expect(page!.estimatedContentHeightPx).toBe(height)
+})
+
+test('a picture keeps its place below a text box that lies on it', () => {
+  const picture = (id: string, offsetPx: number) =>
+    ({
+      id,
+      type: 'inlinePicture',
+      wrap: 'square',
+      widthPx: 260,
+      heightPx: 40,
+      horizontalPosition: { relativeTo: 'column', offsetPx: 0 },
+      verticalPosition: { relativeTo: 'paragraph', offsetPx },
+    }) as InlineNode
+  const paragraph = (id: string, node: InlineNode): WordBlock => {
+    const anchor = createParagraph(id, 'Text')
+    const lineHeightRule = { rule: 'exact', pt: 15 } as const
+    return { ...anchor, lineHeightRule, format: { spaceAfterPt: 0 }, children: [node, ...anchor.children] }
+  }
+  const blocks = [paragraph('above', picture('box', 30)), paragraph('below', picture('picture', 0))]
+  const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
+  const sections = [{ id: 'section', pageSize: { width: 300, height: 400 }, pageMargins }]
+  const [page] = new WordPaginator().paginate({ ...createBlankDocument('test'), blocks, sections })
+  const [, below] = page!.blocks as ParagraphBlock[]
+  // It begins where its paragraph does: below the first line.
+  expect(below!.children[0]).toMatchObject({ verticalPosition: { relativeTo: 'page', offsetPx: 40 } })
+})
+
+test.each([
+  ['that its text fills', 'resize', 40, 1, 'resize'],
+  ['with room left', 'resize', 90, 1, undefined],
+  ['whose text no longer fits', undefined, 40, 3, 'resize'],
+  ['whose text still fits', undefined, 90, 3, undefined],
+] as const)('other programs fit a text box to its text: one %s', (_, textFit, height, count, expected) => {
+  const textBlocks = (lines: number) =>
+    Array.from({ length: lines }, (__, index) => ({
+      ...createParagraph(`p${index}`, 'Text'),
+      format: { spaceAfterPt: 0 },
+      lineHeightRule: { rule: 'exact', pt: 15 } as const,
+    }))
+  const margins = { left: 0, right: 0, top: 10, bottom: 10 }
+  const shape = { id: 'box', kind: 'shape', shapeType: 'rectangle', x: 0, y: 0, width: 100 } as const
+  const before = { ...shape, height, textMargins: margins, textBlocks: textBlocks(1), textFit }
+  const after = { ...before, textBlocks: textBlocks(count) }
+  expect(textFitAfter(createBlankDocument('test'), before, after)).toBe(expected)
+})
