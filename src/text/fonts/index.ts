@@ -71,7 +71,7 @@ export {
 } from './session'
 export { mergeFontSlices } from './slices'
 export { fitFont, type StandIn, standInFor } from './stand-ins'
-export { type CodePointRange, isInRanges, parseUnicodeRange, unicodeRangeOf } from './unicode-range'
+export { type CodePointRange, isInRanges, parseUnicodeRange, rangeWithout, unicodeRangeOf } from './unicode-range'
 export { woffToSfnt } from './woff'
 
 /** Fonts in PDF files. They need the PDF library and a font parser, so they load when an export starts. */

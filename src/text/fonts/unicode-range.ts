@@ -26,3 +26,12 @@ export function unicodeRangeOf(codePoints: Iterable<number>): string {
   const hex = (codePoint: number) => codePoint.toString(16).toUpperCase()
   return ranges.map(([first, last]) => `U+${hex(first)}${last > first ? `-${hex(last)}` : ''}`).join(',')
 }
+
+/** The CSS `unicode-range` of the characters in one that aren't in another. */
+export function rangeWithout(range: string, others: string): string {
+  const taken = parseUnicodeRange(others)
+  const points = parseUnicodeRange(range).flatMap(([first, last]) =>
+    Array.from({ length: last - first + 1 }, (_, index) => first + index),
+  )
+  return unicodeRangeOf(points.filter((point) => !isInRanges(point, taken)))
+}

@@ -11,7 +11,10 @@ import notoSansSymbols2 from '@fontsource/noto-sans-symbols-2/unicode.json'
 import notoSerif from '@fontsource/noto-serif/unicode.json'
 import notoSerifSc from '@fontsource/noto-serif-sc/unicode.json'
 import tinos from '@fontsource/tinos/unicode.json'
-import { fontSlices } from './font-slices'
+import { rangeWithout } from '@/text/fonts'
+import { fontSlices, type OpenFontSlice } from './font-slices'
+import { USUAL_SYMBOLS } from './usual-symbols'
+import usualSymbolsUrl from './usual-symbols.woff?url&no-inline'
 
 const families = [
   ['Arimo', 'arimo', arimo],
@@ -37,5 +40,14 @@ const urls = import.meta.glob<string>(
   { eager: true, query: '?url&no-inline', import: 'default' },
 )
 
+const symbols = 'Noto Sans Symbols 2'
+const allSlices = fontSlices(families, urls).map((slice) =>
+  slice.family === symbols ? { ...slice, unicodeRange: rangeWithout(slice.unicodeRange, USUAL_SYMBOLS) } : slice,
+)
+
 /** The fonts that most documents need. */
-export const openFontSlices = fontSlices(families, urls)
+export const openFontSlices: readonly OpenFontSlice[] = [
+  // Nearly all symbols stand in one large file, which most lists can do without.
+  { family: symbols, weight: 400, style: 'normal', unicodeRange: USUAL_SYMBOLS, url: usualSymbolsUrl },
+  ...allSlices,
+]

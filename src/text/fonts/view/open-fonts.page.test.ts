@@ -63,6 +63,16 @@ it.each([
   expect(widthOf(`100px "${resolvedFamily}"`, 'Hamburg')).not.toBe(widthOf('100px sans-serif', 'Hamburg'))
 })
 
+it('draws bullets and check marks without the large file of all symbols', async () => {
+  const ask = { ...request, family: 'Noto Sans Symbols 2' } as const
+  const usual = await resolver.resolve({ ...ask, characters: '▪➢✓☐☒❖⮚🗹', purpose: 'export' })
+  expect((usual.source as Uint8Array).length).toBeLessThan(40_000)
+  const covers = readSfntCmapCoverage(usual.source as Uint8Array)!
+  expect(Array.from('▪🗹✂', (character) => covers(character.codePointAt(0)!))).toEqual([true, true, false])
+  const both = await resolver.resolve({ ...ask, characters: '✓✂', purpose: 'export' })
+  expect((both.source as Uint8Array).length).toBeGreaterThan(200_000)
+})
+
 it('gives Chinese text a font of its kind', async () => {
   const { fallbackFonts } = await resolver.resolve({ ...request, family: 'Cambria', characters: 'a中文' })
   expect(fallbackFonts).toMatchObject([{ resolvedFamily: 'Noto Serif SC', unicodeRange: 'U+4E2D,U+6587' }])

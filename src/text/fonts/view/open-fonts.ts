@@ -83,6 +83,16 @@ function installFiles(fontSet: FontFaceSet, files: FontFiles): Promise<void> {
   return done
 }
 
+/**
+ * Makes the letters of a Japanese or Korean text known to the page. Where it doesn't know them yet when it draws the
+ * text, it loads all of those that Chinese fonts have of them. Nothing for other texts.
+ */
+export function installLettersOf(text: string, fontSet: FontFaceSet = document.fonts): Promise<void> | undefined {
+  const files = /[\u3040-\u30ff]/.test(text) ? 'jp' : /[\uac00-\ud7af]/.test(text) ? 'kr' : undefined
+  // A list that doesn't come is asked for again with the text's fonts.
+  return files && installFiles(fontSet, FURTHER_FILES[files]!).catch(() => {})
+}
+
 /** Makes the East Asian letters of an open font known to the page by another name. */
 export async function addEastAsianLetters(family: string, name: string): Promise<void> {
   const { openFontSlices } = await filesOf(family)()

@@ -1,6 +1,7 @@
 import { ref, type Ref } from 'vue'
 import { announceStage, type DownloadProgress, readSourceBytes } from '@/core/host'
 import { type OpenDocument, type OpenOptions, useOpenDocument } from '@/ui/document'
+import { installFirstLetters } from '@/word/fonts'
 import {
   type LoadedPackage,
   type LoadOptions,
@@ -68,7 +69,9 @@ export function useDocxOpening(ports: DocumentOpeningPorts): DocumentOpening {
       } satisfies LoadOptions
       if (source === undefined) return { loaded: await newPackage(options.documentName, ports.locale()), options }
       await announceStage('parsing', onStage)
-      return { loaded: await loadPackage(await readSourceBytes(source), options), options }
+      const loaded = await loadPackage(await readSourceBytes(source), options)
+      await installFirstLetters(loaded.document)
+      return { loaded, options }
     },
     discard: ({ loaded }) => loaded.kernel.close(),
     close() {
