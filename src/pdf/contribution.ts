@@ -1,4 +1,5 @@
 import { createEditorAdapter, type FormatContribution } from '@/core/artifacts'
+import { preparePdfWorker } from './document/renderer'
 import { MOBILE_PDF_CONTRIBUTION } from './phone/contribution'
 import { createPdfFormatPlugin, PDF_FORMAT_MANIFEST } from './plugin'
 import PdfViewer from './viewer/PdfViewer.vue'
@@ -7,6 +8,8 @@ import PdfViewer from './viewer/PdfViewer.vue'
 export const pdfContribution: FormatContribution = {
   plugin: createPdfFormatPlugin(),
   createBinding(context) {
+    // The viewer, which comes next, reports a failure.
+    preparePdfWorker().catch(() => {})
     const { source, fileName, fontResolver, headerMode, ribbonMode, services } = context
     if (ribbonMode === 'mobile') return MOBILE_PDF_CONTRIBUTION.createBinding(context)
     const { actor: currentUser, aiResourceOptions: aiOptions, aiContentTransfer } = services

@@ -1,11 +1,11 @@
-import type { PDFDocumentProxy, PDFPageProxy, RenderTask, TextLayer } from 'pdfjs-dist'
+import type { PDFDocumentProxy, PDFPageProxy, PDFWorker, RenderTask, TextLayer } from 'pdfjs-dist'
 import { editorTaskAbortError, throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
 import type { FontResolver } from '@/text/fonts'
 import { boxOfEdges, type PdfBox } from './box'
 import { type PdfLetterWidths, readLetterWidths } from './letter-widths'
 import { NamedFonts } from './named-fonts'
 import { pageOfDestination, readOutline, type PdfOutlineEntry } from './outline'
-import { loadPdfRenderer, pdfDataAddresses } from './renderer'
+import { loadPdfRenderer, pdfDataAddresses, preparePdfWorker, takePdfWorker } from './renderer'
 import { groupPdfTextBlocks, type PdfTextBlock, withoutOverprint } from './text-blocks'
 
 export type PdfSource = string | URL | Blob | ArrayBuffer | Uint8Array
@@ -82,6 +82,9 @@ const loadOptions = (password: string | undefined) => ({
   stopAtErrors: false,
 })
 
+/** The first pages of a document go before what another one will need. */
+const PAUSE_BEFORE_NEXT_MS = 3000
+
 /** Opens a PDF for showing and reading. Whoever opens it destroys it. */
 export async function openPdfDocument(
   source: PdfSource,
@@ -90,22 +93,25 @@ export async function openPdfDocument(
   throwIfEditorTaskAborted(signal)
   const library = await loadPdfRenderer(workerSrc)
   const input = await withEditorTaskAbort(toPdfLoadSource(source), signal)
+  const worker = takePdfWorker(library)
   const task = library.getDocument({
     ...input,
     ...loadOptions(password),
+    worker,
   })
   let byteLength = 'data' in input ? input.data.length : undefined
   task.onProgress = ({ loaded, total }: { loaded: number; total: number }) => {
     if (total > 0) byteLength = total
     onProgress?.(loaded, total > 0 ? total : undefined)
   }
-  const stop = () => void task.destroy()
+  const stop = () => void task.destroy().finally(() => worker.destroy())
   signal?.addEventListener('abort', stop, { once: true })
   try {
     const proxy = await withEditorTaskAbort(task.promise, signal)
-    return new PdfViewerDocument(proxy, library.TextLayer, byteLength, password, fontResolver)
+    setTimeout(() => void preparePdfWorker().catch(() => {}), PAUSE_BEFORE_NEXT_MS)
+    return new PdfViewerDocument(proxy, worker, library.TextLayer, byteLength, password, fontResolver)
   } catch (error) {
-    void task.destroy()
+    stop()
     throw signal?.aborted ? editorTaskAbortError(signal) : error
   } finally {
     signal?.removeEventListener('abort', stop)
@@ -137,6 +143,7 @@ export class PdfViewerDocument {
 
   constructor(
     readonly proxy: PDFDocumentProxy,
+    private readonly worker: PDFWorker,
     readonly textLayer: typeof TextLayer,
     readonly byteLength?: number,
     /** With which it was opened. */
@@ -342,5 +349,6 @@ export class PdfViewerDocument {
     const drawn = await this.drawn?.catch(() => undefined)
     if (drawn && drawn !== this.proxy) await drawn.loadingTask.destroy()
     await this.proxy.loadingTask.destroy()
+    this.worker.destroy()
   }
 }
