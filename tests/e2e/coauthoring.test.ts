@@ -101,6 +101,47 @@ test('two pages write in one Word document', { timeout: 240_000 }, async ({ open
   if (process.env.PICTURES) await bob.screenshot({ path: `${process.env.PICTURES}/word.png` })
 })
 
+test(
+  'words are selected by mouse while somebody else writes before them',
+  { timeout: 240_000 },
+  async ({ openPage }) => {
+    const service = new TestService({ format: 'docx', capabilities: ['docx-replay:5'] })
+    const file = {
+      name: 'harbour.docx',
+      buffer: Buffer.from(openDocument(body('The harbour town and its ships')).save()),
+    }
+    const [ann, bob] = await Promise.all([openPage(wide), openPage(wide)])
+    await Promise.all([share(ann, service, 'Ann', file), share(bob, service, 'Bob', file)])
+    await ann.getByText('The harbour').first().click()
+    await ann.keyboard.press('Home')
+    /** Where the text up to these letters ends on the page. */
+    const endOf = (letters: string) =>
+      bob.evaluate((letters) => {
+        const pages = document.querySelector('[role="textbox"][aria-multiline]')!
+        const texts = document.createTreeWalker(pages, NodeFilter.SHOW_TEXT)
+        while (!texts.nextNode()?.nodeValue?.includes(letters));
+        const range = document.createRange()
+        range.setStart(texts.currentNode, 0)
+        range.setEnd(texts.currentNode, texts.currentNode.nodeValue!.indexOf(letters) + letters.length)
+        const { right, top, height } = range.getBoundingClientRect()
+        return [right, top + height / 2] as const
+      }, letters)
+    const write = async (text: string) => {
+      await ann.keyboard.type(text)
+      await bob.getByText(`${text}The harbour`).first().waitFor()
+    }
+    await bob.mouse.move(...(await endOf('The ')))
+    await bob.mouse.down()
+    await write('See ')
+    await bob.mouse.move(...(await endOf('harb')))
+    await write('all of ')
+    await bob.mouse.move(...(await endOf('town')))
+    await write('what ')
+    await bob.mouse.up()
+    await expect.poll(() => bob.evaluate(() => String(getSelection()))).toBe('harbour town')
+  },
+)
+
 test('two pages work in one presentation', { timeout: 240_000 }, async ({ openPage }) => {
   const deck = Deck.create()
   const [title] = deck.model.slides[0]!.elements

@@ -8,6 +8,8 @@ export interface Pagination {
   readonly bodyPages: Readonly<ShallowRef<readonly LayoutPage[]>>
   /** False until all pages of a long document were there for the first time. */
   readonly isComplete: Readonly<ShallowRef<boolean>>
+  /** Whose pages they are: the document may have gone on since. */
+  shownDocument(): WordDocument | undefined
   /** Whether the pages are those of the current document. Fails when layout did. */
   isSettled(): boolean
 }
@@ -39,9 +41,11 @@ export function usePagination(
   const isComplete = shallowRef(false)
   let running: AbortController | undefined
   let settled: WordDocument | undefined
+  let shown: WordDocument | undefined
   let failure: unknown
 
   function settle(document: WordDocument, pages: readonly LayoutPage[]) {
+    shown = document
     bodyPages.value = pages
     isComplete.value = true
     settled = document
@@ -61,6 +65,7 @@ export function usePagination(
     const showPart = (partial: readonly LayoutPage[]) => {
       const begun = performance.now()
       if (control.signal.aborted || partial.length === 0 || begun < showsAgainAt) return
+      shown = document
       bodyPages.value = mergePartialPages(partial, before)
       // Thousands of pages take long to place: most of the time belongs to layout, and to people.
       showsAgainAt = begun + PARTIAL_RESULTS
@@ -108,6 +113,7 @@ export function usePagination(
   return {
     bodyPages,
     isComplete,
+    shownDocument: () => shown,
     isSettled() {
       if (failure !== undefined) throw failure
       return isComplete.value && !running && settled === props.document

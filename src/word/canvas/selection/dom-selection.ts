@@ -1,5 +1,13 @@
 import { nextTick } from 'vue'
-import type { TextRange, WordSelection } from '@/word/model'
+import { changesBetween, placeAfter } from '@/text/differences'
+import {
+  findParagraph,
+  paragraphText,
+  type TextRange,
+  type WordDocument,
+  type WordPosition,
+  type WordSelection,
+} from '@/word/model'
 import { wordAttributes as marks } from '@/word/render'
 import { applySelectionToDom, domPointToPosition } from '../mapping/dom-positions'
 import { positionBeside } from '../mapping/hit-mapping'
@@ -18,6 +26,8 @@ export interface DomSelection {
   suppress(milliseconds?: number): void
   /** While a pointer selects, the browser keeps its own selection, also where it means cells. */
   setDragging(dragging: boolean): void
+  /** The pages are about to show this document, which may not be the latest. */
+  beforeDrawing(document: WordDocument | undefined): void
   /** Puts the selection back whenever drawing the pages takes its place away. Returns what ends that. */
   outlastDrawing(pages: Node): () => void
 }
@@ -44,12 +54,33 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
   let quietUntil = 0
   let isDragging = false
   let isWriting = false
+  /** What the pages show: somebody else may have written since. */
+  let drawn: WordDocument | undefined
+  /** What a pointer had selected before others' changes were drawn, which take its place away. */
+  let dragged: TextRange | undefined
+  /**
+   * Where the pointer was pressed, in the drawn text. As long as nothing is selected, the browser begins anew from that
+   * point of the screen, where other letters may stand by now.
+   */
+  let pressed: WordPosition | undefined
+  /** Until the browser has put the caret where the pointer is, it still has what was selected before. */
+  let isPlaced = false
+  let beforePress: Points | undefined
+  let placing: ReturnType<typeof setTimeout> | undefined
 
-  function selected(native: Selection): TextRange | undefined {
+  /** Where a place of the pages stands in a later document. */
+  function placeIn(document: WordDocument | null | undefined, position: WordPosition | undefined) {
+    if (!position || !drawn || !document || drawn === document) return position
+    const [before, after] = [drawn, document].map((one) => findParagraph(one, position.blockId))
+    if (!before || !after || before === after) return position
+    const offset = placeAfter(position.offset, changesBetween(paragraphText(before), paragraphText(after)))
+    return offset === position.offset ? position : { ...position, offset }
+  }
+  function selected(native: Selection, document = props.document): TextRange | undefined {
     const pages = host()
     if (!pages) return undefined
-    const anchor = domPointToPosition(pages, native.anchorNode, native.anchorOffset)
-    const focus = domPointToPosition(pages, native.focusNode, native.focusOffset)
+    const anchor = placeIn(document, domPointToPosition(pages, native.anchorNode, native.anchorOffset))
+    const focus = placeIn(document, domPointToPosition(pages, native.focusNode, native.focusOffset))
     if (anchor && focus) return { anchor, focus }
     // Some browsers let a drag begin and end in the blank part of a page, at no place of the text.
     if (!isDragging || native.isCollapsed) return undefined
@@ -79,7 +110,7 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
   function give() {
     const pages = host()
     const native = getSelection()
-    if (!pages || !native || isDragging || isBusy() || !pages.contains(document.activeElement)) return
+    if (!pages || !native || isBusy() || !pages.contains(document.activeElement)) return
     // A selection that means the same place stays, so that a drag with the pointer isn't disturbed.
     if (!isModels(selected(native))) {
       const { selection } = props
@@ -99,7 +130,23 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
     given = pointsOf(native)
   }
 
+  /** The pointer goes on from where it was pressed. */
+  function giveBack() {
+    const [pages, native, range] = [host(), getSelection(), dragged]
+    dragged = undefined
+    if (!pages || !native || !range) return
+    const now = selected(native, drawn)
+    if (now && isSamePosition(now.anchor, range.anchor) && isSamePosition(now.focus, range.focus)) return
+    applySelectionToDom(pages, { kind: 'text', ...range })
+  }
+  /** The browser's selection, from the letter where the pointer was pressed. */
+  function fromPressed(native: Selection, document = props.document): TextRange | undefined {
+    const range = selected(native, document)
+    return range && pressed ? { anchor: placeIn(document, pressed)!, focus: range.focus } : range
+  }
+
   function write() {
+    if (isDragging) return giveBack()
     // A selection that is set may move the focus, which asks for the selection again.
     if (isWriting) return
     isWriting = true
@@ -113,10 +160,29 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
   return {
     setDragging(dragging) {
       isDragging = dragging
-      if (dragging) return
+      dragged = undefined
+      clearTimeout(placing)
+      if (dragging) {
+        const native = getSelection()
+        beforePress = native ? pointsOf(native) : undefined
+        pressed = undefined
+        isPlaced = false
+        placing = setTimeout(() => (isPlaced = true))
+        return
+      }
       // The last step of a gesture may not have been heard of yet.
       this.read()
+      pressed = undefined
       void nextTick(() => this.write())
+    },
+    beforeDrawing(document) {
+      const native = isDragging ? getSelection() : null
+      if (native) {
+        isPlaced ||= !isSame(beforePress, pointsOf(native))
+        dragged = isPlaced ? fromPressed(native, document) : undefined
+        if (pressed || native.isCollapsed) pressed = dragged?.anchor
+      }
+      drawn = document
     },
     disown() {
       const native = getSelection()
@@ -128,9 +194,13 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
       if (!native?.anchorNode || isBusy() || performance.now() < quietUntil) return
       const points = pointsOf(native)
       if (isSame(given, points)) return
+      if (pressed) {
+        dragged = fromPressed(native, drawn)
+        giveBack()
+      }
       const range = selected(native)
       if (!range) return
-      given = points
+      given = pointsOf(native)
       const cells = cellSelection(range)
       if (cells) return isShown(cells) || emit('selectionChange', cells)
       if (!isModels(range)) emit('selectionChange', { kind: 'text', ...range })

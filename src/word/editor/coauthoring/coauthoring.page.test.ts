@@ -12,7 +12,7 @@ afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
 async function open(source: Uint8Array<ArrayBuffer>, onSelectionChange: (selection: unknown) => void = () => {}) {
   const host = document.body.appendChild(document.createElement('div'))
   host.style.height = '600px'
-  const props = { source: source.slice(), fileName: 'harbour.docx', onSelectionChange }
+  const props = { source: source.slice(), fileName: 'harbour.docx', comments: true, onSelectionChange }
   const editor = mount(DocxEditor, { attachTo: host, props })
   cleanups.push(
     () => editor.unmount(),
@@ -102,6 +102,32 @@ test('what is typed where somebody else is at work comes in as it was typed', { 
   cleanups.push(() => clearInterval(clock))
   await expect.poll(() => ann.texts(), { timeout: 30_000 }).toEqual(['See the Quays town'])
   await expect.poll(() => bob.texts()).toEqual(['See the Quays town'])
+})
+
+test('a new comment waits by itself for who writes there, and stays at its word', { timeout: 120_000 }, async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const { ann, bob } = await share(service, ['The harbour'], 120_000)
+  const write = (offset: number, text: string) => {
+    const [first] = paragraphsOf(ann.editor.vm.getDocument())
+    ann.editor.vm.dispatch({ type: 'text.insert', at: { blockId: first!.id, offset }, text })
+  }
+  write(11, ' town')
+  await expect.poll(() => bob.texts()).toEqual(['The harbour town'])
+  await bob.place.getByText('The harbour town').first().dblClick()
+  await userEvent.keyboard('{Control>}{Alt>}m{/Alt}{/Control}')
+  const field = () => bob.host.querySelector('[data-composer] [contenteditable]')
+  await expect.poll(() => field() && document.activeElement === field()).toBe(true)
+  await userEvent.keyboard('Which one?')
+  await bob.place.getByRole('button', { name: 'Post' }).click()
+  await expect.element(bob.place.getByText('Others are editing the same paragraph.')).toBeVisible()
+  write(0, 'See ')
+  await expect.poll(() => bob.texts()).toEqual(['See The harbour town'])
+  const comments = () => ann.editor.vm.getDocument().comments
+  expect(comments()).toEqual([])
+  service.expireLeases()
+  await expect.poll(() => comments().map(({ text }) => text)).toEqual(['Which one?'])
+  const { anchor, focus } = comments()[0]!.range!
+  expect(ann.texts()[0]!.slice(anchor.offset, focus.offset)).toBe('harbour')
 })
 
 test('what nobody else has is not shared', { timeout: 120_000 }, async () => {
