@@ -23,7 +23,9 @@ export function useDocxClipboard(
   function pasteIntoPages(data: DataTransfer) {
     const SURFACE = '.qrn-kit-docx-word-canvas__document'
     const surface = document.activeElement?.closest(SURFACE) ?? editor.editorRoot.value?.querySelector(SURFACE)
-    const event = new ClipboardEvent('paste', { clipboardData: data, bubbles: true, cancelable: true })
+    const event = new ClipboardEvent('paste', { bubbles: true, cancelable: true })
+    // Firefox takes no data when it makes the event.
+    Object.defineProperty(event, 'clipboardData', { value: data })
     surface?.dispatchEvent(event)
   }
 
