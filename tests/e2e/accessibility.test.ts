@@ -115,3 +115,20 @@ test.for([
     await expect.poll(() => isIn(home)).toBe(true)
   },
 )
+
+test('a text box that is asked for by keyboard comes to the slide at once, and one types into it', async ({
+  openPage,
+}) => {
+  const page = await openPage({ locale: 'en', viewport: { width: 1400, height: 900 } })
+  await page.getByRole('button', { name: 'New' }).first().click()
+  await page.getByRole('menuitem', { name: 'Presentation' }).click()
+  const slide = page.getByRole('application', { name: 'Slide 1' })
+  await slide.waitFor()
+  await page.getByRole('tab', { name: 'Insert', exact: true }).press('Enter')
+  await page.getByRole('button', { name: 'Text box' }).press('Enter')
+  await page.getByRole('textbox', { name: /^Text of/ }).waitFor()
+  await page.keyboard.type('Typed')
+  await page.keyboard.press('Escape')
+  await expect.poll(() => slide.innerText()).toContain('Typed')
+  expect(await slide.evaluate((element) => element === document.activeElement)).toBe(true)
+})

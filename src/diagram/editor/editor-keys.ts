@@ -1,4 +1,4 @@
-import { commandKeys, runCommand } from '@/ui/commands'
+import { commandKeys, runCommand, whyNot } from '@/ui/commands'
 import { DRAWING_COMMANDS } from './commands'
 import { carriedFormat, textCommands } from './commands/formats'
 import type { DiagramEditor } from './editor-context'
@@ -30,6 +30,8 @@ const isField = (target: Element) => target.closest('input, textarea, select, [c
 const isOnStage = (target: Element) => target.closest('.qrn-kit-vsdx-stage') !== null || target === document.body
 
 const commandOf = commandKeys(DRAWING_COMMANDS)
+/** Nobody has to hear that there is nothing to undo. */
+const isStep = (id: string) => id === 'edit.undo' || id === 'edit.redo'
 const isMeantInField = (id: string, field: Element) =>
   id === 'file.save' || (id in textCommands && field.closest('[data-editor-editing]') !== null)
 
@@ -133,6 +135,8 @@ export function createEditorKeys(ports: EditorKeyPorts): {
       if (command && (!isField(target) || isMeantInField(command.id, target))) {
         // The browser would do something of its own when the command can't run.
         isDone = true
+        const reason = whyNot(editor, command)
+        if (reason !== undefined && !isStep(command.id)) editor.notify(reason)
         void runCommand(editor, command)
       } else if (isField(target)) return
       else if (event.key === 'ContextMenu' || (event.shiftKey && event.key === 'F10')) {

@@ -21,7 +21,9 @@ export function entranceOf(area: Element): HTMLElement | undefined {
   const open = [area, ...area.querySelectorAll(FOCUSABLE)].filter(
     (one): one is HTMLElement => one instanceof HTMLElement && one.matches(FOCUSABLE) && isOnScreen(one),
   )
-  return open.find((one) => one.matches(CHOSEN)) ?? open[0]
+  // Nobody goes into a panel to close it.
+  const isClosing = (one: Element) => one.matches('.qrn-kit-ui-editor-dock__close')
+  return open.find((one) => one.matches(CHOSEN)) ?? open.find((one) => !isClosing(one)) ?? open[0]
 }
 
 /** Contents of panels load with their first use. */

@@ -102,6 +102,8 @@ export function useInsertCommands(
   selection: DeckSelection,
   startTyping: (elementId: string, cell?: TextPlace['cell']) => void,
   words: Words,
+  /** The new elements are there, and selected. */
+  onAdded: () => void = () => {},
 ): InsertCommands {
   const slideId = () => selection.slide.value?.id
   const elementIds = () => new Set(selection.slide.value?.elements.map(({ id }) => id))
@@ -110,6 +112,7 @@ export function useInsertCommands(
     const before = elementIds()
     if (!deck.run(actions)) return false
     selection.select([...elementIds()].filter((id) => !before.has(id)))
+    onAdded()
     return true
   }
 

@@ -175,7 +175,14 @@ export function useSheetCommands(
       const count = end[axis] - start[axis] + 1
       const index = side === 'before' ? start[axis] : end[axis] + 1
       const action = { type: `${axis}.insert`, sheet: sheet.value.id, index, count } as SpreadsheetAction
-      if (await workbook.run([action])) focusAt(axis, index)
+      const across = axis === 'row' ? 'column' : 'row'
+      const isWhole = start[across] === 0 && end[across] >= countOf(sheet.value, across) - 1
+      if (!(await workbook.run([action]))) return
+      focusAt(axis, index)
+      // Whole lines stay selected, so that the same key makes more of them, or takes them away.
+      if (!isWhole) return
+      const added = { start: { ...start, [axis]: index }, end: { ...end, [axis]: index + count - 1 } }
+      selection.selectRanges([formatRangeAddress(added)], added.start)
     },
     async delete(axis) {
       // Rows that a filter hides aren't meant: nobody sees them go.

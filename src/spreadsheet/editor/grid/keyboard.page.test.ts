@@ -171,7 +171,7 @@ test('who comes to a chart by Tab moves and deletes it, not the cells behind it'
   expect(sheet().charts[0]!.anchor).toMatchObject({ row: 6, column: 1, offsetX: 10, offsetY: 1 })
   await userEvent.keyboard('{Delete}')
   expect([sheet().charts, content('B2')]).toEqual([[], 1])
-  expect(focused()).toBe('B2, 1')
+  expect(focused()).toBe('B2:D3, B2, 1')
 })
 
 test('copied cells are marked until Escape, and pasted by Ctrl+V', async () => {

@@ -111,8 +111,11 @@ export function useFilterState(
   const rows = computed(() => {
     if (!data.value) return { count: 0, shown: 0 }
     const { start, end } = parseRangeAddress(data.value.range)
-    const hidden = sheet.value.hiddenRows.filter((row) => row >= start.row && row <= end.row)
-    return { count: data.value.count, shown: data.value.count - hidden.length }
+    const filteredOut = session.value?.view.getFilteredOutRows(sheet.value.id) ?? []
+    const hidden = new Set(
+      [...sheet.value.hiddenRows, ...filteredOut].filter((row) => row >= start.row && row <= end.row),
+    )
+    return { count: data.value.count, shown: data.value.count - hidden.size }
   })
 
   const mode = ref<FilterMode>('values')

@@ -33,6 +33,7 @@ test('a column is filtered under its header by value and by rule, and shows all 
   await expect.element(page.getByRole('checkbox', { name: 'Paper' })).not.toBeInTheDocument()
   await button('Apply').click()
   expect(shown()).toEqual([3, 4])
+  await expect.element(page.getByText(/^2 of \d rows$/)).toBeInTheDocument()
 
   // By keyboard it opens as a dialog, for the column of the selection.
   await userEvent.keyboard('{ArrowRight}{Alt>}{ArrowDown}{/Alt}')

@@ -2,6 +2,7 @@ import type { IconName, TextIn } from '@/ui/base'
 import type { DocxEditorController } from '../editor-context'
 import type { TextPatch } from '../formatting/text-formatting'
 import type { ListKind } from '../lists/lists'
+import { headingFor } from '../styles/style-definition'
 import {
   hasPanel,
   inText,
@@ -110,8 +111,10 @@ const heading = (level: 1 | 2 | 3): WordFacts => ({
   keys: [`Ctrl+Alt+${level}`],
   run: inText((editor) => {
     const { styles } = editor.snapshot.value.document
-    const style = styles.find(({ name }) => name.toLowerCase() === `heading ${level}`)
-    if (style) editor.selectParagraphStyle(style.id)
+    const known = styles.find(({ name }) => name.toLowerCase() === `heading ${level}`)
+    const style = known ?? headingFor(styles, level)
+    if (!known) editor.applyChange({ type: 'style.set', style })
+    editor.selectParagraphStyle(style.id)
   }),
 })
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { createBlankDocument, createParagraph, type WordStyle } from '@/word/model'
 import {
+  headingFor,
   styleDraftOf,
   styleFromSelection,
   styleLikeSelection,
@@ -60,4 +61,13 @@ test('fonts for Chinese text go into a style and stay when a Latin one is chosen
   const slotsWith = (fontFamily: string) => styleOfDraft(style, { ...draft, fontFamily }, draft).textFormat?.fontSlots
   expect(slotsWith('Arial')).toMatchObject({ ascii: 'Arial', eastAsia: '黑体' })
   expect(slotsWith('楷体')).toMatchObject({ ascii: '楷体', eastAsia: '楷体' })
+})
+
+test('a heading for a document without one stands on the styles that there are, in the letters of the text', () => {
+  const plain = headingFor([normal], 1)
+  expect(plain).toMatchObject({ id: 'Heading1', name: 'Heading 1', basedOn: 'Normal', textFormat: { fontSizePt: 20 } })
+  expect(plain.textFormat).not.toHaveProperty('fontFamily')
+  const taken = headingFor([{ id: 'Heading1', name: 'Mine' }], 1)
+  expect(taken.id).not.toBe('Heading1')
+  expect(taken).not.toHaveProperty('basedOn')
 })

@@ -3,6 +3,7 @@ import { expandFontFamilyStack } from '@/text/fonts'
 import type { CSSProperties } from 'vue'
 import {
   chosenFont,
+  defaultStyles,
   findParagraph,
   fontsByScript,
   paragraphStyleId,
@@ -275,5 +276,22 @@ export function styleOfDraft(base: WordStyle, draft: StyleDraft, opened: StyleDr
     quickStyle: draft.quick,
     textFormat: text,
     paragraphFormat: paragraph,
+  }
+}
+
+/**
+ * The heading that new documents have, for one whose maker left it out. It takes the letters of the text around it.
+ */
+export function headingFor(styles: readonly WordStyle[], level: number): WordStyle {
+  const name = `Heading ${level}`
+  const { id, basedOn, nextStyleId, textFormat, ...style } = defaultStyles().find((one) => one.name === name)!
+  const { fontFamily: _, ...look } = textFormat ?? {}
+  const isKnown = (other: string | undefined) => styles.some((one) => one.id === other)
+  return {
+    ...style,
+    id: isKnown(id) ? newStyleId(styles, name) : id,
+    textFormat: look,
+    ...(isKnown(basedOn) && { basedOn }),
+    ...(isKnown(nextStyleId) && { nextStyleId }),
   }
 }
