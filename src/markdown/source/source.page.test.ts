@@ -57,7 +57,7 @@ describe('typing', () => {
     const { select, type, wrapper } = open('- שלום\n- [x] שלום\nA שלום\n')
     select(0, 0)
     await type('{Control>}{End}{/Control}א')
-    const lines = [...wrapper.element.querySelectorAll<HTMLElement>('.cm-line')]
+    const lines: HTMLElement[] = [...wrapper.element.querySelectorAll('.cm-line')]
     expect(lines.map(({ dir }) => dir)).toEqual(['rtl', 'rtl', '', 'rtl'])
   })
 

@@ -317,6 +317,7 @@ export const SCRIPT_FALLBACK_FAMILIES: Readonly<Record<string, readonly string[]
   mlym: ['Noto Sans Malayalam'],
   mymr: ['Noto Sans Myanmar'],
   math: ['STIX Two Math', 'Noto Sans Math'],
+  emoji: ['Noto Color Emoji'],
   symbol: ['Noto Sans Symbols', 'Noto Sans Symbols 2', 'Noto Color Emoji'],
 }
 

@@ -21,7 +21,7 @@ const COMPLEX_SCRIPTS = {
 export type ComplexScript = keyof typeof COMPLEX_SCRIPTS
 
 /** The script that decides which font draws a character. */
-export type ScriptTag = EastAsianScript | ComplexScript | 'latin' | 'symbol' | 'math' | 'unknown'
+export type ScriptTag = EastAsianScript | ComplexScript | 'latin' | 'emoji' | 'symbol' | 'math' | 'unknown'
 
 export function isEastAsianScript(script: ScriptTag): script is EastAsianScript {
   return script === 'hans' || script === 'hant' || script === 'jpan' || script === 'kore'
@@ -57,6 +57,8 @@ const OWN_SCRIPTS: readonly (readonly [RegExp, OwnScript])[] = [
   [/[\p{Script=Han}\u3000-\u303F\u30FB\u3190-\u33FF\uFE30-\uFE6F\uFF00-\uFFEF]/u, 'han'],
   ...Object.entries(COMPLEX_SCRIPTS).map(([script, pattern]) => [pattern, script as ComplexScript] as const),
   [/\p{Script=Latin}/u, 'latin'],
+  // Pictures that are coloured by themselves, and others that a sign behind them makes so.
+  [/(?:\p{Emoji_Presentation}(?!\uFE0E)|\uFE0F)/u, 'emoji'],
   [/[\p{Extended_Pictographic}\u20E3]/u, 'symbol'],
   [/\p{Math}/u, 'math'],
   [/\p{Symbol}/u, 'symbol'],
