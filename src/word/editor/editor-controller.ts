@@ -358,6 +358,7 @@ export function createDocxEditorController(
     emit,
     exportPdf: async (options) => (await editor.exportPdf(options)).blob,
     commitPendingInput: () => editor.handOverText(),
+    renumberBeforeSaving: () => editor.renumberBeforeSaving(),
     confirm: confirmOutput,
     onDownload: (fileName) => say(tr('docx.output.downloadStarted', { fileName })),
     onSaved(file) {

@@ -33,6 +33,8 @@ export interface OutputPorts {
   readonly onDownload: (fileName: string) => void
   /** What was being typed elsewhere goes into the document first. */
   readonly commitPendingInput: () => void
+  /** Page numbers in lists are those of the screen, also for other programs. */
+  readonly renumberBeforeSaving: () => Promise<void>
   readonly onSaved: (file: Blob) => void
   /** Tells the person of a failure, and the host unless it has heard of it. */
   readonly onFailure: (error: Error, hasHostHeard: boolean) => void
@@ -53,6 +55,7 @@ export function useDocxOutput(ports: OutputPorts): DocumentOutput {
     throwIfEditorTaskAborted(signal)
     emit('saving')
     try {
+      if (isDirty()) await ports.renumberBeforeSaving()
       const file = await controller.save({
         ...(signal && { signal }),
         ...(check && { check }),

@@ -70,6 +70,8 @@ export interface DocxGeneratedLists {
   updateFields(): void
   /** Writes the pages of entries, and of references in the text, into the document as soon as they are known. */
   numberGeneratedLists(listIds: readonly string[], made?: number): Promise<void>
+  /** What was written since may have moved the pages of lists that were made or updated here. Others stay as they are. */
+  renumberBeforeSaving(): Promise<void>
   removeGeneratedList(listId: string): void
 
   readonly contentsDialogOpen: Ref<boolean>
@@ -86,6 +88,8 @@ export interface DocxGeneratedLists {
 
 /** Long documents take a while to be laid out. */
 const LONGEST_LAYOUT = 60_000
+/** Nobody waits longer for a file, only for the sake of page numbers. */
+const LONGEST_WAIT_OF_SAVING = 3000
 
 const leaderOf = (stops: readonly TabStop[] | undefined): Leader => {
   const leader = stops?.find(({ alignment }) => alignment === 'right')?.leader
@@ -116,7 +120,7 @@ export function useDocxGeneratedLists(
   }
 
   /** The pages of the document as it is now; nothing when that takes too long. */
-  function settledPages(): Promise<LaidOutDocument | undefined> {
+  function settledPages(longest = LONGEST_LAYOUT): Promise<LaidOutDocument | undefined> {
     const isSettled = (layout?: LaidOutDocument) => layout?.document === editor.snapshot.value.document
     return new Promise((resolve) => {
       const finish = (layout?: LaidOutDocument) => {
@@ -124,7 +128,7 @@ export function useDocxGeneratedLists(
         clearTimeout(timeout)
         resolve(layout)
       }
-      const timeout = setTimeout(finish, LONGEST_LAYOUT)
+      const timeout = setTimeout(finish, longest)
       const stop = watch(laidOutDocument, (layout) => isSettled(layout) && finish(layout))
       if (isSettled(laidOutDocument.value)) finish(laidOutDocument.value)
     })
@@ -132,18 +136,11 @@ export function useDocxGeneratedLists(
 
   let latest = 0
   let unnumbered = new Set<string>()
-  /**
-   * The page numbers on screen are live; this writes those of lists and of all references to pages into the document, for
-   * other programs. One undo takes them back with the change that left the given revision.
-   */
-  async function writePageNumbers(lists: Iterable<string>, made?: number) {
-    const request = ++latest
-    for (const id of lists) unnumbered.add(id)
-    const layout = await settledPages()
-    if (!layout || request !== latest || editor.isDisposed()) return
-    const listIds = unnumbered
-    unnumbered = new Set()
-    const { document, pages } = layout
+  /** The page numbers that were written last, by list; those of references in the text stand under "". */
+  const written = new Map<string, string>()
+  const keyOf = (command: DocxCommand) => ('listId' in command ? String(command.listId) : '')
+
+  function pageNumberCommands({ document, pages }: LaidOutDocument, listIds: ReadonlySet<string>): DocxCommand[] {
     const labels = pageNumberLabels(pages, document.sections)
     const contents = tocPageNumbers({ document, pages, labels }, listIds)
     const marks = pagesOfFields({ pages, labels }, new Set(['XE', 'TA']))
@@ -156,8 +153,24 @@ export function useDocxGeneratedLists(
     })
     const resolvedPages = referencePageNumbers({ document, pages, labels })
     if (resolvedPages.length) commands.push({ type: 'reference.updateAll', resolvedPages })
-    const continuesStep = document.revision === made
+    return commands
+  }
+  function applyPageNumbers(commands: readonly DocxCommand[], continuesStep: boolean) {
     if (commands.length) editor.applyChanges(commands, { source: 'system', continuesStep, untracked: true })
+    for (const command of commands) written.set(keyOf(command), JSON.stringify(command))
+  }
+  /**
+   * The page numbers on screen are live; this writes those of lists and of all references to pages into the document, for
+   * other programs. One undo takes them back with the change that left the given revision.
+   */
+  async function writePageNumbers(lists: Iterable<string>, made?: number) {
+    const request = ++latest
+    for (const id of lists) unnumbered.add(id)
+    const layout = await settledPages()
+    if (!layout || request !== latest || editor.isDisposed()) return
+    const listIds = unnumbered
+    unnumbered = new Set()
+    applyPageNumbers(pageNumberCommands(layout, listIds), layout.document.revision === made)
   }
   const currentRevision = () => editor.snapshot.value.document.revision
   /** Changes lists and then writes their page numbers. */
@@ -179,6 +192,21 @@ export function useDocxGeneratedLists(
     return isEmpty && !document.trackChanges ? block.id : undefined
   }
 
+  /** Whoever stands before a heading wants the list above it: a line for it, which it takes the place of. */
+  function lineAbove(): { readonly id: string; readonly heading: string } | undefined {
+    const { document, selection } = editor.snapshot.value
+    const { blockId, offset } = selection?.anchor ?? {}
+    const block = offset === 0 && document.blocks.find(({ id }) => id === blockId)
+    if (!block || block.type !== 'paragraph' || block.generatedList || document.trackChanges) return undefined
+    const id = `line-${crypto.randomUUID()}`
+    const caret = { blockId: id, offset: 0 }
+    editor.applyChanges([
+      { type: 'paragraph.insert', id, before: block.id, inheritTypography: false },
+      { type: 'selection.set', selection: { kind: 'text', anchor: caret, focus: caret } },
+    ])
+    return { id, heading: block.id }
+  }
+
   /** People write on in an empty line behind the list, as they stood in one before. */
   function replaceLine(blockId: string) {
     const { document, selection } = editor.snapshot.value
@@ -198,10 +226,24 @@ export function useDocxGeneratedLists(
   }
 
   /** A new list comes into view, and gets its page numbers. */
-  function insertList(command: DocxCommand) {
+  function insertList(make: (place: { readonly afterBlockId?: string }) => DocxCommand) {
     const known = new Set(currentLists().map(({ id }) => id))
     const line = emptyLine()
-    editor.applyChange(command)
+    const above = line === undefined ? lineAbove() : undefined
+    try {
+      editor.applyChange(make(afterCaret()), { continuesStep: above !== undefined })
+    } finally {
+      if (above) {
+        const caret = { blockId: above.heading, offset: 0 }
+        editor.applyChanges(
+          [
+            { type: 'paragraph.delete', blockIds: [above.id] },
+            { type: 'selection.set', selection: { kind: 'text', anchor: caret, focus: caret } },
+          ],
+          { continuesStep: true },
+        )
+      }
+    }
     const made = currentLists().filter(({ id }) => !known.has(id))
     if (!made[0]) return
     if (line !== undefined) replaceLine(line)
@@ -212,15 +254,15 @@ export function useDocxGeneratedLists(
     )
   }
   const insertToc = (title: string, more: Readonly<Record<string, unknown>>) =>
-    insertList({
+    insertList((place) => ({
       type: 'toc.insert',
-      ...afterCaret(),
+      ...place,
       title,
       maxLevel: 3,
       tabLeader: 'dot',
       hyperlinks: true,
       ...more,
-    })
+    }))
 
   function updateGeneratedLists(lists = currentLists(), mode: 'entire' | 'pageNumbers' = 'entire') {
     const commands = lists.flatMap(({ id: listId, kind }): DocxCommand[] => {
@@ -275,7 +317,7 @@ export function useDocxGeneratedLists(
       const id = block?.type === 'paragraph' ? block.generatedList?.id : undefined
       return id === undefined ? undefined : generatedLists.value.find((list) => list.id === id)
     }),
-    insertGeneratedList: (make) => insertList(make(afterCaret())),
+    insertGeneratedList: insertList,
     insertTableOfContents: (title, isManual = false) =>
       insertToc(title, isManual ? { manual: true } : { contentControl: true }),
     insertTableOfFigures: (label) => insertToc('', { captionLabel: label }),
@@ -285,6 +327,16 @@ export function useDocxGeneratedLists(
       changeLists(currentLists(), () => editor.applyChange(command))
     },
     numberGeneratedLists: (listIds, made) => writePageNumbers(listIds, made),
+    async renumberBeforeSaving() {
+      const layout = written.size > 0 ? await settledPages(LONGEST_WAIT_OF_SAVING) : undefined
+      if (!layout || editor.isDisposed() || editor.readonlySurface.value) return
+      const commands = pageNumberCommands(layout, new Set(written.keys()))
+      const isOld = (command: DocxCommand) => written.get(keyOf(command)) !== JSON.stringify(command)
+      applyPageNumbers(
+        commands.filter((command) => written.has(keyOf(command)) && isOld(command)),
+        true,
+      )
+    },
     removeGeneratedList(listId) {
       const list = currentLists().find(({ id }) => id === listId)
       if (list) editor.applyChange({ type: list.kind === 'index' ? 'index.delete' : 'toc.delete', listId })
@@ -400,7 +452,7 @@ export function useDocxGeneratedLists(
       if (edited) {
         const command: DocxCommand = { type: 'index.options', listId: edited.id, ...options }
         changeLists([edited], () => editor.applyChange(command))
-      } else insertList({ type: 'index.insert', ...afterCaret(), ...options })
+      } else insertList((place) => ({ type: 'index.insert', ...place, ...options }))
       indexDialogOpen.value = false
     },
   }
