@@ -1,14 +1,15 @@
 import { expect, test } from 'vitest'
 import { shallowRef } from 'vue'
-import { blockPlainText, type ParagraphBlock, paragraphsOf } from '@/word/model'
+import { blockPlainText, isListItem, numberingPresets, type ParagraphBlock, paragraphsOf } from '@/word/model'
 import { at, caret, openTexts } from '../../session/session.fixture'
-import { columnCommands, sectionBreakAt, useDocxSections } from './sections'
+import { columnCommands, pageBreakAt, sectionBreakAt, useDocxSections } from './sections'
 
 test('what is written after a page break stands behind it', async () => {
   const controller = await openTexts(['One'])
   controller.execute(caret('p1', 3))
   const { insertBreak } = useDocxSections({
     snapshot: shallowRef(controller.getSnapshot()),
+    caretCalls: shallowRef(0),
     applyChanges: (commands: Parameters<typeof controller.transact>[0]) => controller.transact(commands),
   } as never)
   insertBreak('page')
@@ -20,6 +21,20 @@ test('what is written after a page break stands behind it', async () => {
   controller.undo()
   controller.undo()
   expect(paragraphsOf(controller.getSnapshot().document)).toHaveLength(1)
+})
+
+test('a page break before an item of a list leaves none without words', async () => {
+  const controller = await openTexts(['One', 'Two'])
+  const definition = numberingPresets().find(({ kind }) => kind === 'numbering')!
+  controller.execute({ type: 'paragraph.list', blockIds: ['p1', 'p2'], action: 'apply', definition })
+  controller.transact(pageBreakAt(controller.getSnapshot().document, at('p2', 0), 'page'))
+  const { document, selection } = controller.getSnapshot()
+  expect(paragraphsOf(document).map((one) => [blockPlainText(one).trim(), isListItem(one)])).toEqual([
+    ['One', true],
+    ['', false],
+    ['Two', true],
+  ])
+  expect(selection?.anchor).toEqual(at('p2', 0))
 })
 
 test.each<[name: string, paragraph: string, offset: number, expected: string[]]>([

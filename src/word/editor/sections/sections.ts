@@ -3,8 +3,11 @@ import { computed, type ComputedRef } from 'vue'
 import type { MenuItem } from '@/ui/menu'
 import {
   type DocxCommand,
+  findParagraph,
   findTopLevelBlock,
+  headingLevelOf,
   isEmptyInlines,
+  isListItem,
   locateBlock,
   type WordBlock,
   type WordDocument,
@@ -81,6 +84,30 @@ export function sectionBreakAt(document: WordDocument, { blockId, offset }: Word
   return [
     { type: 'paragraph.insert', after: afterBlockId },
     { type: 'section.insert', afterBlockId, sectionType: 'nextPage' },
+  ]
+}
+
+/**
+ * The end of a page or column, and a new paragraph for what follows. Before a heading or an item of a list it gets a plain
+ * line of its own: one without words would be counted among them.
+ */
+export function pageBreakAt(document: WordDocument, at: WordPosition, breakType: 'page' | 'column'): DocxCommand[] {
+  const paragraph = findParagraph(document, at.blockId)
+  const isCounted = paragraph && (isListItem(paragraph) || headingLevelOf(document, paragraph) !== undefined)
+  if (isCounted && at.offset === 0 && !isEmptyInlines(paragraph.children)) {
+    const blockId = `page-end-${crypto.randomUUID()}`
+    const caret = { blockId: at.blockId, offset: 0 }
+    return [
+      { type: 'paragraph.insert', id: blockId, before: at.blockId, inheritTypography: false },
+      { type: 'break.insert', at: { blockId, offset: 0 }, breakType },
+      { type: 'selection.set', selection: { kind: 'text', anchor: caret, focus: caret } },
+    ]
+  }
+  // A place before a page's end can't be told from one behind it, so what follows gets a paragraph of its own.
+  const behind = at.breaks === undefined ? at : { ...at, breaks: at.breaks + 1 }
+  return [
+    { type: 'break.insert', at, breakType },
+    { type: 'paragraph.split', at: behind },
   ]
 }
 
@@ -190,13 +217,13 @@ export function useDocxSections(editor: DocxEditorController): DocxSections {
     insertBreak(breakType) {
       const at = anchor()
       if (!at) return
-      const isLine = breakType === 'line'
-      // A place before a page's end can't be told from one behind it, so what follows gets a paragraph of its own.
-      const behind = at.breaks === undefined ? at : { ...at, breaks: at.breaks + 1 }
-      editor.applyChanges([
-        { type: 'break.insert', at, breakType },
-        ...(isLine ? [] : [{ type: 'paragraph.split', at: behind } as const]),
-      ])
+      editor.applyChanges(
+        breakType === 'line'
+          ? [{ type: 'break.insert', at, breakType }]
+          : pageBreakAt(editor.snapshot.value.document, at, breakType),
+      )
+      // One writes on where the caret is, on the next page.
+      editor.caretCalls.value++
     },
     async insertSectionBreak() {
       const at = anchor()
