@@ -12,7 +12,7 @@ import { handleEditorDelivery, printActiveDocument, saveActiveDocument } from '.
 import { flushDrafts, watchRevisions, stopFollowing } from './kept/draft-keeping'
 import { startNativeTabSession } from './native-window'
 import { openFiles } from './opening'
-import { followKeyboard } from './phone/phone-editing'
+import { followKeyboard, makeRoomForTyping } from './phone/phone-editing'
 import { handleRegionKey } from './region-keys'
 import { selectDocument } from './select-document'
 import { activeTab, reportError, showPanel, type Workspace } from './workspace'
@@ -76,7 +76,7 @@ export function usePageEvents(workspace: Workspace, handleBack: () => boolean, c
     hooks.selkaFlushDrafts = flush
     undo.push(registerFileDelivery((request) => handleEditorDelivery(workspace, request)))
     undo.push(followOperations(workspace), keepFinishedWrites(workspace))
-    undo.push(followKeyboard(workspace))
+    undo.push(followKeyboard(workspace), makeRoomForTyping(workspace))
   })
 
   onUnmounted(() => {

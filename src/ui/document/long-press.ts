@@ -12,11 +12,13 @@ const TEXT = 'input, textarea, [contenteditable="true"]'
 export function openMenusByLongPress(root: HTMLElement): () => void {
   const ended = new AbortController()
   let press: { readonly x: number; readonly y: number; readonly timer: ReturnType<typeof setTimeout> } | undefined
+  let frame = 0
   /** The press became a menu, until the next one. */
   let menu: AbortController | undefined
 
   function end() {
     clearTimeout(press?.timer)
+    cancelAnimationFrame(frame)
     press = undefined
   }
 
@@ -25,14 +27,16 @@ export function openMenusByLongPress(root: HTMLElement): () => void {
     menu?.abort()
     menu = undefined
     if (pointerType !== 'touch' || !isPrimary || !(target instanceof Element) || target.closest(TEXT)) return
-    const timer = setTimeout(() => {
+    const open = () => {
       press = undefined
       menu = new AbortController()
       // The finger that lets go would tap the menu.
       target.addEventListener('touchend', (event) => event.preventDefault(), { passive: false, signal: menu.signal })
       const place = { clientX, clientY, button: 2, pointerType }
       target.dispatchEvent(new PointerEvent('contextmenu', { bubbles: true, cancelable: true, ...place }))
-    }, LONG_PRESS)
+    }
+    // A slow phone may hear only then that the finger has moved long since.
+    const timer = setTimeout(() => (frame = requestAnimationFrame(open)), LONG_PRESS)
     press = { x: clientX, y: clientY, timer }
   }
 

@@ -115,6 +115,20 @@ export async function openMobileRibbon(workspace: Workspace, tabId?: string): Pr
   if (ribbonTab && ribbonTab.getAttribute('aria-selected') !== 'true') ribbonTab.click()
 }
 
+/** The commands leave when somebody taps a text to write there: its keyboard takes their room. Gives the undo. */
+export function makeRoomForTyping(workspace: Workspace): () => void {
+  const follow = ({ target }: MouseEvent) => {
+    if (!workspace.state.phone || !workspace.state.panels.has('ribbon')) return
+    const { activeElement: field } = document
+    const stage = target instanceof Element && target.closest('[data-workspace-region="stage"]')
+    if (!stage || !(field instanceof HTMLElement) || !stage.contains(field)) return
+    if (field.inputMode === 'none' || !(field.isContentEditable || field.matches('input, textarea'))) return
+    showPanel(workspace, 'ribbon', false)
+  }
+  document.addEventListener('click', follow)
+  return () => document.removeEventListener('click', follow)
+}
+
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
 
 const KEYBOARD_INSET = '--harmony-mobile-ime-inset'

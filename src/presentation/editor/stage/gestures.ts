@@ -610,11 +610,18 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
       return move(event, follow || (() => wasSelected && selection.toggle(element.id)))
     }
     if (event.pointerType === 'touch' && !wasSelected) {
-      // The finger may scroll; only a tap selects.
-      begin(event, { move() {}, end() {}, click: follow || (() => selection.select([element.id])) })
+      // The finger may scroll; only a tap selects. What asks for text gets it at once.
+      const asksForText = deck.isEditable.value && isBlank(element) && isForText(element)
+      const tap = (last: PointerEvent) => {
+        selection.select([element.id])
+        if (asksForText) typeInto(element, last)
+      }
+      begin(event, { move() {}, end() {}, click: follow || tap })
       return
     }
-    if (hit.cell && wasAlone) return choose(event, hit)
+    // A finger moves a whole table, as it does other objects, and chooses cells from one that is chosen.
+    const movesTable = event.pointerType === 'touch' && !selection.cells.value
+    if (hit.cell && wasAlone && !movesTable) return choose(event, hit)
     if (!wasSelected) selection.select([element.id])
     move(event, (last) => {
       if (follow) return follow()
