@@ -233,3 +233,18 @@ test('where a table was cut, one writes on', async () => {
   editor.execute({ type: 'table.delete', tableId: 'table' })
   expect(editor.getSelection()).toMatchObject({ kind: 'text', anchor: at('p2', 0), focus: at('p2', 0) })
 })
+
+test.each<[what: string, command: DocxCommand, outcome: RegExp | undefined]>([
+  ['its text', { type: 'text.delete', range: { anchor: at('p1', 6), focus: at('p1', 9) } }, undefined],
+  ['what is typed at its end', insert('p1', 9, 'a'), undefined],
+  ['its label', { type: 'text.delete', range: { anchor: at('p1', 0), focus: at('p1', 9) } }, /blocks text\.delete/],
+  ['what stands behind it', insert('p1', 12, 'a'), /blocks text\.insert/],
+])('in a protected form, a field takes changes of its own text only: %s', async (_, command, refused) => {
+  const editor = await openTexts(['Name: Ann, Miss'])
+  editor.transact([
+    { type: 'contentControl.insert', range: { anchor: at('p1', 6), focus: at('p1', 9) } },
+    { type: 'document.protection.set', protection: { mode: 'forms', enforcement: true } },
+  ])
+  if (refused) expect(() => editor.execute(command)).toThrow(refused)
+  else expect(() => editor.execute(command)).not.toThrow()
+})

@@ -34,6 +34,7 @@ import {
   type WordDocument,
   type WordPosition,
   type WordSelection,
+  isFormOnly,
 } from '@/word/model'
 import { withoutForbiddenCharacters } from '@/ooxml'
 import type { WordRendering } from '@/word/render'
@@ -226,6 +227,8 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       const at = inCells ?? selectionCollapsePoint(document, selection)
       if (!at) return
 
+      // The fields of a form take words only, and in the look of the form.
+      if (plainText && isFormOnly(document)) return ports.replaceSelection(plain(plainText))
       if (copied) {
         if (replaceEquation(copied.fragment)) return
         const wanted = isMatching ? matchingFragment(copied.fragment, document, at) : copied.fragment

@@ -1,9 +1,12 @@
 import { nextTick } from 'vue'
 import {
+  controlAt,
   type DocxCommand,
   findParagraph,
   findTable,
+  inlineControlRange,
   inlineLength,
+  isFormOnly,
   type ParagraphBlock,
   paragraphText,
   paragraphsOf,
@@ -179,6 +182,12 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
     const index = ranges.blockOrder(range.focus.blockId)
     const paragraph = paragraphs[index]!
     const isFar = event.ctrlKey || event.metaKey
+    // Who only fills in a form stays in the field: its label stands in the same line.
+    const { document } = props
+    const control = document && isFormOnly(document) && !isFar ? controlAt(document, caretAt(range.focus)) : undefined
+    const field = control && inlineControlRange(document!, control)
+    if (field && event.key === 'Home') return field.anchor
+    if (field && event.key === 'End') return field.focus
     switch (event.key) {
       case 'Home':
         return startOf((isFar && inReadingOrder(-1, 1)) || paragraph)

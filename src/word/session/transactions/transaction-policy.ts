@@ -1,11 +1,14 @@
 import { isValidXml10String } from '@/ooxml'
 import {
   commandRow,
+  controlAt,
   type DocxCommand,
   hasLockedContents,
   isTrackingLocked,
+  type TextRange,
   type WordDocument,
   WordEditorError,
+  type WordPosition,
 } from '@/word/model'
 import { docxReplayProtocols } from '../collaboration/replay-protocols'
 import type { TransactionOptions, TransactionSource } from '../model'
@@ -121,10 +124,21 @@ function isFormInput(document: WordDocument, command: DocxCommand): boolean {
     return BOX_DESIGN.every((key) => command[key] === undefined)
   }
   const blockIds = commandRow(command).fills?.(command) ?? []
-  return (
-    blockIds.length > 0 &&
-    blockIds.every((id) =>
-      document.contentControls.some((control) => control.blockIds?.includes(id) && !hasLockedContents(control)),
-    )
+  if (blockIds.length === 0) return false
+  const place = placeOf(command)
+  // Beside a field stands its label, often in the same paragraph: that isn't for filling in.
+  if (place) {
+    const control = controlAt(document, place)
+    return control !== undefined && !control.checkBox && !hasLockedContents(control)
+  }
+  return blockIds.every((id) =>
+    document.contentControls.some((control) => control.blockIds?.includes(id) && !hasLockedContents(control)),
   )
+}
+
+/** Where a command changes the text. What is typed is formatted behind its insertion, where the field doesn't reach yet. */
+function placeOf(command: DocxCommand): TextRange | undefined {
+  const { at, range } = command as { readonly at?: WordPosition; readonly range?: TextRange }
+  if (at) return { anchor: at, focus: at }
+  return range && command.type === 'text.format' ? { anchor: range.anchor, focus: range.anchor } : range
 }
