@@ -1,4 +1,5 @@
 import { computed, nextTick, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef, watch } from 'vue'
+import { workInSlices } from '@/core/artifacts'
 import { isEqual } from '@/schema'
 import { normalizeLocaleSettings } from '@/text/numbers'
 import { phoneLayouts } from '@/ui/base'
@@ -336,9 +337,9 @@ export function useCellEditing(
     return true
   }
 
-  function contentOf(position: CellPosition, typed: string) {
-    const { richText, ...record } = recordAt(position)
-    const kept = richText && !isReplaced ? { richText } : {}
+  const contentOf = (position: CellPosition, typed: string) => contentIn(recordAt(position), typed, !isReplaced)
+  function contentIn({ richText, ...record }: CellRecord, typed: string, keepsLook: boolean) {
+    const kept = richText && keepsLook ? { richText } : {}
     return cellFromText({ ...record, ...kept }, typed, { locale: locale.value })
   }
 
@@ -404,21 +405,25 @@ export function useCellEditing(
     setText(typed, at)
   }
 
-  /** What a formula typed for one cell puts into others. Those of one look differ in its references only. */
-  function formulaContents(typed: string, from: CellPosition): (position: CellPosition) => CellInput {
+  /** What is typed for one cell, put into others. Formulas of one look differ in their references only. */
+  function contentsFor(typed: string, from: CellPosition): (position: CellPosition, record: CellRecord) => CellInput {
+    const keepsLook = !isReplaced
+    if (!typed.startsWith('=')) return (_, record) => contentIn(record, typed, keepsLook)
     const textAt = movableFormula(typed)
     const byStyle = new Map<CellRecord['style'], { sample: CellInput; formulaAt?: typeof textAt }>()
-    return (position) => {
-      const { style } = recordAt(position)
+    return (position, record) => {
+      const { style } = record
       let known = byStyle.get(style)
       if (!known) {
-        const sample = contentOf(position, typed)
+        const sample = contentIn(record, typed, keepsLook)
         known = { sample, ...(sample.formula && { formulaAt: movableFormula(sample.formula) }) }
         byStyle.set(style, known)
       }
       const [rows, columns] = [position.row - from.row, position.column - from.column]
       const { sample, formulaAt } = known
-      return formulaAt ? { ...sample, formula: formulaAt(rows, columns) } : contentOf(position, textAt(rows, columns))
+      return formulaAt
+        ? { ...sample, formula: formulaAt(rows, columns) }
+        : contentIn(record, textAt(rows, columns), keepsLook)
     }
   }
 
@@ -429,24 +434,44 @@ export function useCellEditing(
     if (!from) return
     const typed = balanced(text.value)
     const { value: where } = place
-    const contentAt = typed.startsWith('=') ? formulaContents(typed, from) : (at: CellPosition) => contentOf(at, typed)
-    const actions: SpreadsheetAction[] = []
-    const hidden = new Set(workbook.session.value!.view.getFilteredOutRows(sheet.value.id))
-    for (const { start: first, end } of selection.ranges.value) {
-      for (let row = first.row; row <= end.row; row++) {
-        if (hidden.has(row)) continue
-        for (let column = first.column; column <= end.column; column++) {
-          const address = formatCellAddress({ row, column })
-          const content = contentAt({ row, column })
-          actions.push({ type: 'cell.set', sheet: sheet.value.id, address, cell: content, validateInput: true })
-        }
-      }
-    }
+    const { id } = sheet.value
+    const contentAt = contentsFor(typed, from)
+    const { value: ranges } = selection.ranges
     // What is typed from now on is the next entry.
     close()
+    let actions: readonly SpreadsheetAction[] = []
+    let revision: number | undefined
+    // Whole columns take a while. What changed meanwhile may have been these cells.
+    for (let tries = 3; tries > 0 && revision !== snapshot.value.revision; tries--) {
+      revision = snapshot.value.revision
+      actions = await actionsFor(id, ranges, contentAt)
+    }
     const refusal = await workbook.attemptInSteps(actions)
     if (!refusal || cell.value || !start(from, typed, where)) return
     workbook.message.value = refusal
+  }
+
+  async function actionsFor(
+    sheetId: string,
+    ranges: readonly CellRange[],
+    contentAt: ReturnType<typeof contentsFor>,
+  ): Promise<readonly SpreadsheetAction[]> {
+    const actions: SpreadsheetAction[] = []
+    const cells = snapshot.value.workbook.worksheets.find((one) => one.id === sheetId)?.cells ?? {}
+    const hidden = new Set(workbook.session.value?.view.getFilteredOutRows(sheetId))
+    for (const { start: first, end } of ranges) {
+      let { row } = first
+      await workInSlices(() => {
+        for (let column = first.column; column <= end.column && !hidden.has(row); column++) {
+          const position = { row, column }
+          const content = contentAt(position, cellAt(cells, row, column) ?? {})
+          const address = formatCellAddress(position)
+          actions.push({ type: 'cell.set', sheet: sheetId, address, cell: content, validateInput: true })
+        }
+        return ++row <= end.row
+      })
+    }
+    return actions
   }
 
   function insertText(added: string) {
