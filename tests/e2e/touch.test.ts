@@ -146,3 +146,66 @@ test('a line of text on a slide is moved by a finger, not stretched', async ({ o
   await expect.poll(async () => Math.round((await box.boundingBox())!.y - before.y)).toBeGreaterThan(60)
   expect(Math.round((await box.boundingBox())!.height)).toBe(Math.round(before.height))
 })
+
+test('a Markdown text that is read stays where it is when the phone is turned', async ({ openPage }) => {
+  const page = await openPage({ ...phone, locale: 'en' })
+  await page
+    .locator('input[type=file]')
+    .first()
+    .setInputFiles({ name: 'ships.md', mimeType: '', buffer: Buffer.from(lines.join('\n\n')) })
+  await page.getByText('Line 0:').first().waitFor()
+  /** The number of the line at the upper edge. */
+  const read = () =>
+    page.evaluate(() => {
+      const { left, top, width } = document.querySelector('.qrn-kit-ui-markdown-preview')!.getBoundingClientRect()
+      const found = [8, 24, 40].map((y) => document.elementFromPoint(left + width / 2, top + y)?.closest('p'))
+      return Number(/Line (\d+)/.exec(found.find((one) => one)?.textContent ?? '')?.[1])
+    })
+  for (let swipe = 0; swipe < 4; swipe++)
+    await touch(
+      page,
+      between(700, 200).map((y) => [[195, y]]),
+    )
+  await page.waitForTimeout(800)
+  const place = await read()
+  expect(place).toBeGreaterThan(5)
+  await page.setViewportSize({ width: 844, height: 390 })
+  await expect.poll(async () => Math.abs((await read()) - place)).toBeLessThan(2)
+})
+
+test('on a phone a tap on what asks for text begins to write, and a table is moved by a finger', async ({
+  openPage,
+}) => {
+  const page = await openPage({ ...phone, locale: 'en' })
+  await page.getByRole('button', { name: 'New' }).click()
+  await page.getByRole('button', { name: 'Presentation PPTX' }).click()
+  const elements = page.locator('.qrn-kit-pptx-stage__sheet [data-element-id]')
+  await elements.first().waitFor()
+  await page.getByRole('toolbar', { name: 'Editing tools' }).waitFor()
+  const title = (await elements.first().boundingBox())!
+  await page.touchscreen.tap(title.x + title.width / 2, title.y + title.height / 2)
+  await expect.poll(() => page.evaluate(() => (document.activeElement as HTMLElement).isContentEditable)).toBe(true)
+
+  await page.getByRole('button', { name: 'Insert', exact: true }).tap()
+  await page.getByRole('button', { name: 'New slide' }).tap()
+  await page.getByRole('button', { name: 'Table', exact: true }).tap()
+  await page.getByRole('gridcell', { name: '3 × 4 table' }).tap()
+  await expect.poll(() => page.evaluate(() => (document.activeElement as HTMLElement).isContentEditable)).toBe(true)
+  await page.getByRole('button', { name: 'Insert', exact: true }).tap()
+  await page.touchscreen.tap(20, 70)
+  const table = page.locator('.qrn-kit-pptx-stage__sheet table').first()
+  const middle = async () => {
+    const { x, y, width, height } = (await table.boundingBox())!
+    return { x: x + width / 2, y: y + height / 2, height }
+  }
+  await expect.poll(async () => (await middle()).height).toBeLessThan(60)
+  const { x, y, height } = await middle()
+  await page.touchscreen.tap(x, y)
+  await page.locator('.qrn-kit-ui-selection-overlay').first().waitFor()
+  await touch(
+    page,
+    between(0, -50).map((way) => [[x, y + way]]),
+  )
+  await expect.poll(async () => Math.round(y - (await middle()).y)).toBeGreaterThan(30)
+  expect(Math.round((await middle()).height)).toBe(Math.round(height))
+})
