@@ -57,6 +57,10 @@ export interface DocumentFilesPorts<Format extends string, Options extends Expor
   readonly onFailure: (error: Error) => void
 }
 
+const exportFailures = new WeakSet<Error>()
+/** Whether only a file in another format failed, which says nothing of the document's own. */
+export const isExportFailure = (error: Error): boolean => exportFailures.has(error)
+
 /** Writes a document to files, and knows whether its content is in one. */
 export interface DocumentFiles<
   Format extends string,
@@ -140,12 +144,14 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
     else await send(await exportFile(format, options as Options))
   }
 
-  async function attempt(work: () => Promise<void>) {
+  async function attempt(work: () => Promise<void>, isExport = false) {
     try {
       await work()
     } catch (error) {
       if (error instanceof Error && error.name === 'AbortError') return
-      ports.onFailure(error instanceof Error ? error : new Error(String(error)))
+      const failure = error instanceof Error ? error : new Error(String(error))
+      if (isExport) exportFailures.add(failure)
+      ports.onFailure(failure)
     }
   }
 
@@ -160,7 +166,10 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
     saveFile: ({ signal, deliver: take } = {}) => saveBy(take, signal),
     deliver,
     deliverFromUi: (format, intent) =>
-      run((options) => attempt(() => deliver(format, intent, undefined, options)), format === nativeFormat),
+      run(
+        (options) => attempt(() => deliver(format, intent, undefined, options), format !== nativeFormat),
+        format === nativeFormat,
+      ),
     attempt,
     ...running,
     baseName: () => baseName(),

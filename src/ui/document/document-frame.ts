@@ -27,7 +27,7 @@ import {
   useHistoryMenu,
 } from '@/ui/tools'
 import { type ApplicationReads, useApplicationReads } from './application-reads'
-import type { DocumentFiles } from './document-files'
+import { type DocumentFiles, isExportFailure } from './document-files'
 import type { ExportOptions } from './running-export'
 import type { DocumentEmit, DocumentProps } from './document-props'
 import type { HostSettings } from './host-settings'
@@ -304,7 +304,8 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     fail,
     failToSave(error, hasHostHeard = false) {
       const reason = failureText(i18n.value, error, format)
-      notice.value = reason === i18n.value.t('failure.inner') ? t('notSaved') : `${t('notSaved')} ${reason}`
+      const what = t(isExportFailure(error) ? 'notExported' : 'notSaved')
+      notice.value = reason === i18n.value.t('failure.inner') ? what : `${what} ${reason}`
       noteShown(error)
       if (!hasHostHeard) emit('error', error)
     },

@@ -13,6 +13,7 @@ export const documentTexts = /* @__PURE__ */ defineTexts({
   'document.exporting': ['Exporting…', '正在导出…'],
   'document.exportingPage': ['Page {done} of {all}', '第 {done} 页，共 {all} 页'],
   'document.me': ['Me', '我'],
+  'document.notExported': ['No file was made.', '未生成文件。'],
   'document.notSaved': [
     'The file could not be saved. Your changes are still available.',
     '无法保存文件。您的更改仍然保留。',
