@@ -275,6 +275,11 @@ function openRecord(workspace: Workspace, record: DraftRecord, mobileMode: 'read
 /** Their new documents have a caret at once. */
 const TYPED_FORMATS: ReadonlySet<AppFormat> = new Set(['docx', 'xlsx', 'markdown'])
 
+/** What is typed from now on is meant for a document that is about to open without bytes. */
+export function awaitTyping(format: AppFormat): void {
+  if (TYPED_FORMATS.has(format)) keepEarlyTyping()
+}
+
 /** Numbered where a document of that name is open or in the recent list: "Notes 2.md". */
 export async function createNewDocument(workspace: Workspace, format: AppFormat): Promise<void> {
   const { baseNames, extension } = formatRow(workspace, format)
@@ -282,7 +287,7 @@ export async function createNewDocument(workspace: Workspace, format: AppFormat)
   const taken = new Set([...workspace.state.tabs, ...workspace.state.records].map(({ fileName }) => fileName))
   let fileName = `${baseName}.${extension}`
   for (let number = 2; taken.has(fileName); number++) fileName = `${baseName} ${number}.${extension}`
-  if (TYPED_FORMATS.has(format)) keepEarlyTyping()
+  awaitTyping(format)
   await whileOpening(workspace, () => openDocument(workspace, format, fileName))
 }
 

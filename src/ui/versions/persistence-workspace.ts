@@ -14,7 +14,7 @@ import {
   VersionConflictError,
   VersionHistoryController,
 } from '@/core/recovery'
-import { failureText, useEditorI18n } from '@/ui/base'
+import { failureText, holdKeys, useEditorI18n } from '@/ui/base'
 import { versionTexts } from './texts'
 
 export interface PersistenceWorkspaceOptions {
@@ -90,6 +90,7 @@ export interface NewerVersion {
 const MOST_PLACES = 8
 /** A person who works without a pause gets a snapshot at least this often. */
 const LONGEST_WAIT = 15_000
+const LONGEST_OPENING = 30_000
 
 interface Place {
   readonly documentId: string
@@ -171,6 +172,17 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   }
 
   async function documentOpened(): Promise<void> {
+    const chosenId = isWanted() ? takeChosenWork({ format: artifact.format, fileName: options.fileName() }) : undefined
+    if (chosenId === undefined) return lookForWork()
+    // The document is empty until the chosen work takes its place: what is typed meanwhile belongs there.
+    const release = holdKeys(LONGEST_OPENING)
+    try {
+      await lookForWork(chosenId)
+    } finally {
+      release()
+    }
+  }
+  async function lookForWork(chosenId?: string): Promise<void> {
     const current = ++opening
     releaseAll()
     baseVersionId = undefined
@@ -185,7 +197,6 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     }
     const kept: Place[] = []
     let free: Place | undefined
-    const chosenId = takeChosenWork({ format: artifact.format, fileName: options.fileName() })
     const chosen = chosenId === undefined ? undefined : await holdPlace(chosenId)
     for (let index = 0; index < MOST_PLACES && !free; index++) {
       const place = await holdPlace(placeOf(index))

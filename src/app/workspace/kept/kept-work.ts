@@ -1,7 +1,7 @@
 import { chooseKeptWork, type RecoveryRecord, RecoveryStore } from '@/core/recovery'
 import type { DraftRecord } from '../../host/draft-record'
 import type { AppFormat } from '../formats/format-table'
-import { openDocument, whileOpening } from '../opening'
+import { awaitTyping, openDocument, whileOpening } from '../opening'
 import { reportError, textOf, type Workspace } from '../workspace'
 
 const store = new RecoveryStore()
@@ -31,6 +31,7 @@ export async function refreshKeptWork(workspace: Workspace): Promise<void> {
 
 /** Opens it as a document with unsaved changes. The snapshot stays until these are saved or given up. */
 export async function restoreKeptWork(workspace: Workspace, work: RecoveryRecord): Promise<void> {
+  awaitTyping(work.format as AppFormat)
   await whileOpening(workspace, async () => {
     const fileName = nameOfKeptWork(work)
     chooseKeptWork(work, fileName)
