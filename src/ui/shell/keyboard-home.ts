@@ -160,7 +160,11 @@ function onClick({ target }: Event): void {
 }
 
 function onChange({ target }: Event): void {
-  if (target instanceof Element && target.matches(OPENING)) settleSoon()
+  if (!(target instanceof Element)) return
+  // What a chosen file brings is new in the document, also for those who came to the button by keyboard.
+  const isFile = target.matches('input[type="file"]')
+  isOwed ||= isFile
+  if (isFile || target.matches(OPENING)) settleSoon()
 }
 
 function onFocusIn({ target }: Event): void {

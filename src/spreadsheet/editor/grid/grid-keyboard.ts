@@ -128,12 +128,13 @@ export function createGridKeyboard({
   /** Keys that a clicked chart, picture or shape takes for itself. */
   function onObject({ key, shiftKey, altKey, isCommand }: Key): boolean {
     const { value: clicked } = objects.clicked
-    if (!clicked || isCommand || altKey) return false
+    if (!clicked) return false
     const step = arrowStep(key)
     if (step) {
       const pixels = shiftKey ? 10 : 1
       objects.nudge(step[1] * pixels, step[0] * pixels)
-    } else if (key === 'Tab') objects.selectNext(shiftKey ? -1 : 1)
+    } else if (isCommand || altKey) return false
+    else if (key === 'Tab') objects.selectNext(shiftKey ? -1 : 1)
     else if (key === 'Enter') panels.open(clicked.kind, { id: clicked.record.id })
     // What one types isn't meant for the cell behind it.
     else return key.length === 1

@@ -167,7 +167,7 @@ test('who comes to a chart by Tab moves and deletes it, not the cells behind it'
   await expect.poll(() => wrapper.find('.qrn-kit-xlsx-chart').exists()).toBe(true)
   await userEvent.keyboard('{F5}{Tab}{Tab}{Tab}')
   await expect.poll(focused).toContain('selected')
-  await userEvent.keyboard('7{Shift>}{ArrowRight}{/Shift}{ArrowDown}')
+  await userEvent.keyboard('7{Shift>}{ArrowRight}{/Shift}{Control>}{ArrowDown}{/Control}')
   expect(sheet().charts[0]!.anchor).toMatchObject({ row: 6, column: 1, offsetX: 10, offsetY: 1 })
   await userEvent.keyboard('{Delete}')
   expect([sheet().charts, content('B2')]).toEqual([[], 1])
