@@ -615,3 +615,15 @@ test('a picture that is dragged over the paragraph above belongs to it, so that 
   await expect.poll(holders).toEqual(['inlinePicture', 'text'])
   await expect.poll(() => controller.getSnapshot().selection?.kind).toBe('object')
 })
+
+test('a picture that is dragged within its line stays selected, not the one beside it', async () => {
+  const size = { widthPx: 40, heightPx: 20 }
+  const [first, second] = ['first', 'second'].map((id) => ({ id, type: 'inlinePicture' as const, src: PIXEL, ...size }))
+  const paragraph = createParagraph('a', 'words')
+  const { controller, host } = await mountCanvas([{ ...paragraph, children: [first!, second!, ...paragraph.children] }])
+  const element = host.querySelector<HTMLElement>('[data-word-node-id=first]')!
+  const { right, top, height } = host.querySelector('[data-word-node-id=second]')!.getBoundingClientRect()
+  const detail = { nodeId: 'first', deltaX: 60, deltaY: 0, clientX: right - 2, clientY: top + height / 2 }
+  element.dispatchEvent(new CustomEvent('word-object-move', { bubbles: true, detail }))
+  await expect.poll(() => controller.getSnapshot().selection).toMatchObject({ kind: 'object', anchor: { offset: 1 } })
+})

@@ -159,11 +159,16 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
     return above.findLast((one) => one.getBoundingClientRect().top <= top) ?? above[0]
   }
 
-  /** An object that was put into another paragraph, where it may have got another name, stays selected. */
-  async function selectMoved({ type }: InlineNode, { blockId }: WordPosition): Promise<void> {
+  /** An object that was put elsewhere in the text, where it may have got another name, stays selected. */
+  async function selectMoved({ id, type }: InlineNode, at: WordPosition): Promise<void> {
     await nextTick()
-    const children = (props.document && findParagraph(props.document, blockId)?.children) ?? []
-    const object = children.find((one) => one.type === type)
+    const { document } = props
+    const paragraph = document && (findInlineNode(document, id)?.paragraph ?? findParagraph(document, at.blockId))
+    if (!paragraph) return
+    const { id: blockId, children } = paragraph
+    const object =
+      children.find((one) => one.id === id) ??
+      children.find((one) => one.type === type && (inlineOffsetOf(children, one.id) ?? 0) >= at.offset)
     if (!object) return
     const offset = inlineOffsetOf(children, object.id) ?? 0
     const [anchor, focus] = [offset, offset + 1].map((place) => ({ blockId, offset: place })) as [
@@ -205,8 +210,7 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
       } else commands = moveOnPage(node as InlineNode & ObjectPlacement, request)
       if (commands.length > 0) write(commands)
       const last = commands.at(-1)
-      if ((request.wrap ?? 'inline') !== 'inline' && last && 'at' in last)
-        void selectMoved(node, last.at as WordPosition)
+      if (last && 'at' in last) void selectMoved(node, last.at as WordPosition)
     },
     'word-alt-chunk-convert'({ blockId }) {
       if (!isReadonly()) write([{ type: 'altChunk.convert', blockId }])
