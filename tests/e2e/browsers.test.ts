@@ -11,12 +11,14 @@ import { paragraphText as slideText } from '@/presentation/model'
 import { XlsxKernelSession } from '@/spreadsheet/session'
 import { newKernel, sessionOf } from '@/spreadsheet/session/session.fixture'
 import { paragraphsOf, paragraphText } from '@/word/model'
+import type { DrivenPage } from './driven-page'
 import { FirefoxPage, findFirefox } from './firefox'
+import { findWebKit, WebKitPage } from './webkit'
 
 interface Kind {
   readonly name: string
   readonly make: () => Uint8Array | string | Promise<Uint8Array>
-  readonly write: (page: FirefoxPage) => Promise<unknown>
+  readonly write: (page: DrivenPage) => Promise<unknown>
   /** What the saved file says where something was written. */
   readonly read: (bytes: Buffer) => unknown
   readonly written: string
@@ -102,21 +104,27 @@ const kinds: readonly Kind[] = [
   },
 ]
 
-const firefox = findFirefox()
-if (!firefox)
-  console.warn('No Firefox here: what is different in that browser is not tested. Set FIREFOX_PATH to its program.')
+const [firefox, webkit] = [findFirefox(), findWebKit()]
+const browsers = [
+  { name: 'Firefox', isThere: firefox, open: (url: string) => FirefoxPage.open(firefox!, url) },
+  { name: 'WebKit', isThere: webkit, open: (url: string) => WebKitPage.open(webkit!, url) },
+]
 
-test.skipIf(!firefox)('documents of all kinds are written and saved in Firefox', async () => {
-  const page = await FirefoxPage.open(firefox!, inject('pageUrl'))
-  try {
-    for (const { name, make, write, read, written } of kinds) {
-      await page.openFile(name, await make())
-      await write(page)
-      await page.press('Control+s')
-      expect(await read(await page.delivered()), name).toBe(written)
+for (const { name: browser, isThere, open } of browsers) {
+  if (!isThere) console.warn(`No ${browser} here: what is different in that browser is not tested.`)
+
+  test.skipIf(!isThere)(`documents of all kinds are written and saved in ${browser}`, async () => {
+    const page = await open(inject('pageUrl'))
+    try {
+      for (const { name, make, write, read, written } of kinds) {
+        await page.openFile(name, await make())
+        await write(page)
+        await page.press('Control+s')
+        expect(await read(await page.delivered()), name).toBe(written)
+      }
+      expect(await page.faults()).toEqual([])
+    } finally {
+      await page.close()
     }
-    expect(page.faults).toEqual([])
-  } finally {
-    await page.close()
-  }
-})
+  })
+}
