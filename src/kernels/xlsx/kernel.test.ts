@@ -223,7 +223,7 @@ describe('reads', () => {
 })
 
 test('delimited text becomes cells', () => {
-  const text = '\ufeffname;count;day\r\n"a;""b""\nc";007;2024-03-05\r\nx;1.5;=1+1'
+  const text = '\ufeffname;count;day\r\n"a;""b""\r\nc";007;2024-03-05\r\nx;1.5;=1+1'
   const { model } = ask('openDelimited', {
     workbook: createDefaultWorkbookState('Text'),
     text,
@@ -237,6 +237,7 @@ test('delimited text becomes cells', () => {
     1.5,
     '=1+1',
   ])
+  expect([cells.A2.style.wrapText, cells.A3.style?.wrapText]).toEqual([true, undefined])
 })
 
 test.each<[string, string, string | undefined, unknown[]]>([

@@ -39,6 +39,8 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
     styles.set(numberFormat, known)
     return known
   }
+  /** For texts of several lines. */
+  let wrapped: number | undefined
   const content = text.startsWith('\ufeff') ? text.slice(1) : text
   const delimiter = !options.delimiter || options.delimiter === 'auto' ? detectDelimiter(content) : options.delimiter
   const written = inferTypes ? writtenRegion(firstRecords(content, delimiter), delimiter, options.locale) : undefined
@@ -78,7 +80,10 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
       if (inferTypes && /^0\d+$/.test(field)) codes.add(column)
       // Where commas part decimals, a point parts thousands or nothing.
       const isForeign = written?.region.decimalSeparator === ',' && field.includes('.')
-      sheet.cells.setValue(row, column, inferTypes && !isForeign ? inferValue(field) : field)
+      if (/[\r\n]/.test(field)) {
+        sheet.cells.setValue(row, column, field.replaceAll(/\r\n?/g, '\n'))
+        sheet.cells.setStyle(row, column, (wrapped ??= context.styleIndex({ wrapText: true }, 0)))
+      } else sheet.cells.setValue(row, column, inferTypes && !isForeign ? inferValue(field) : field)
     }
     row++
     if (row % ROWS_AT_ONCE === 0) yield

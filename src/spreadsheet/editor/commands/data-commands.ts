@@ -68,6 +68,17 @@ export function findDataRegion(sheet: WorksheetState, range: CellRange): CellRan
     while (hasColumn(left - 1)) [left, isGrowing] = [left - 1, true]
     while (hasColumn(right + 1)) [right, isGrowing] = [right + 1, true]
   }
+  // An empty cell beside the data has led here, but its row and column hold none of it.
+  const isEmpty = (from: CellPosition, to: CellPosition) => {
+    for (let { row } = from; row <= to.row; row++)
+      for (let { column } = from; column <= to.column; column++) if (isFilled(sheet, row, column)) return false
+    return true
+  }
+  const at = (row: number, column: number): CellPosition => ({ row, column })
+  if (top < bottom && isEmpty(at(top, left), at(top, right))) top++
+  if (top < bottom && isEmpty(at(bottom, left), at(bottom, right))) bottom--
+  if (left < right && isEmpty(at(top, left), at(bottom, left))) left++
+  if (left < right && isEmpty(at(top, right), at(bottom, right))) right--
   return { start: { row: top, column: left }, end: { row: bottom, column: right } }
 }
 

@@ -35,6 +35,7 @@ import {
   TEXT_INSET,
   type TextAlignment,
   type TextSpan,
+  withoutBreaks,
 } from './text-layout'
 import { measureCellText } from './text-measure'
 
@@ -435,7 +436,7 @@ export class CellPresentation {
       ...(record?.richText?.length && !draft.isHashed
         ? {
             runs: record.richText.map((run) => ({
-              text: run.text,
+              text: isWrapping(style) ? run.text : withoutBreaks(run.text),
               style: runStyle(run.font && wholeFont(run.font, style?.font), workbook, run.text),
             })),
           }

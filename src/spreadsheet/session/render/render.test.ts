@@ -75,6 +75,8 @@ describe('text in its cell', () => {
     ['long in merged cells', fit('a'.repeat(20), {}, { isMerged: true }), { isOverflowing: false }],
     ['repeated', fit('abc', {}, { horizontal: 'fill' }), { text: 'abcabcabc' }],
     ['shrunk', fit('a'.repeat(50), { shrinkToFit: true }), { fontScale: expect.closeTo(0.233, 3) }],
+    ['of two lines', fit('one\r\ntwo'), { text: 'onetwo' }],
+    ['of two lines, wrapped', fit('one\ntwo', { wrapText: true }), { text: 'one\ntwo' }],
     ['wrapped', fit('a'.repeat(50), { wrapText: true }), { text: 'a'.repeat(50) }],
     ['a little wide', fit('123456789012', {}, { isNumber: true, width: 102 }), { spacing: 0 }],
     ['wide, drawn closer', fit('a'.repeat(12)), { spacing: expect.closeTo(-0.067, 3) }],

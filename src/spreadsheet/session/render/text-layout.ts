@@ -16,6 +16,9 @@ export const isWrapping = (style: CellStyle | undefined): boolean =>
 
 export const isRotated = (style: CellStyle | undefined): boolean => !!style?.textRotation
 
+/** Lines of a text show only where it wraps. */
+export const withoutBreaks = (text: string): string => (/[\r\n]/.test(text) ? text.replaceAll(/[\r\n]+/g, '') : text)
+
 export interface FitInput {
   readonly text: string
   readonly isNumber: boolean
@@ -45,7 +48,7 @@ export interface FittedText {
 
 /** How a text meets the width of its cell. */
 export function fitCellText({
-  text,
+  text: whole,
   isNumber,
   font,
   width,
@@ -55,9 +58,10 @@ export function fitCellText({
   needed: given,
   inCharacters,
 }: FitInput): FittedText {
+  const wraps = isWrapping(style)
+  const text = wraps ? whole : withoutBreaks(whole)
   if (!text) return { text }
   const room = Math.max(0, width - 2 * TEXT_INSET - (style?.indent ?? 0) * INDENT)
-  const wraps = isWrapping(style)
   const rotated = isRotated(style)
   if (horizontal === 'fill' && !isNumber) {
     const once = measureCellText(text, font)
