@@ -100,6 +100,9 @@ describe('the shell', () => {
     expect(shell.get('mark').text()).toBe('Jasmine')
     await userEvent.keyboard('{Escape}')
     expect(find.query.value).toBe('')
+    shell.vm.focusFind()
+    await userEvent.keyboard('tea{Tab}green')
+    expect([find.query.value, find.replacement.value]).toEqual(['tea', 'green'])
   })
 
   test('one goes on from match to match by Enter and buttons, and with Escape to the text, also when it was drawn anew', async () => {
