@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { shallowRef } from 'vue'
 import { parseTabSeparatedText, tabSeparatedField } from '@/graphics/payloads'
-import { fillTarget } from '../grid/fill-handle'
+import { fillTarget, lastRowBeside } from '../grid/fill-handle'
 import { cellStyleAt, createDefaultWorkbookState, formatRangeAddress, parseRangeAddress } from '../../session'
 import { sessionOf } from '../../session/session.fixture'
 import { adjacentAnnotation, annotationAddresses } from './annotations'
@@ -35,6 +35,15 @@ test.each([
   ['B2:C3', 'C2', 'B2:C3'],
 ])('a pull of %s towards %s fills %s', (source, cell, filled) => {
   expect(formatRangeAddress(fillTarget(parseRangeAddress(source), parseRangeAddress(cell).start))).toBe(filled)
+})
+
+test('a formula is filled down as far as the data beside it, over gaps in the next column, and not over a sum', () => {
+  const data = { A1: 1, A2: 2, A3: 3, A4: 4, B1: 'x', B4: 'y', C1: 7 }
+  const last = (more: object) => {
+    const [sheet] = sessionOf({ ...data, ...more }).getSnapshot().workbook.worksheets
+    return lastRowBeside(sheet!, parseRangeAddress('C1')) + 1
+  }
+  expect([last({}), last({ C4: 10 }), last({ C2: 1, C3: 1 })]).toEqual([4, 3, 3])
 })
 
 test('tab-separated texts keep tabs, breaks and quotation marks inside of cells', () => {

@@ -1,5 +1,13 @@
 import { shallowRef, type ShallowRef } from 'vue'
-import { type CellPosition, type CellRange, cellAt, formatRangeAddress, plainCellValue } from '../../session'
+import {
+  type CellPosition,
+  type CellRange,
+  cellAt,
+  formatRangeAddress,
+  plainCellValue,
+  type WorksheetState,
+} from '../../session'
+import { findDataRegion } from '../commands/data-commands'
 import type { WorkbookBinding } from '../workbook-binding'
 import type { GridSelection } from './grid-selection'
 import type { GridView } from './grid-view'
@@ -9,7 +17,7 @@ export interface FillHandle {
   /** What a drag of the handle would fill, the source included. */
   readonly preview: Readonly<ShallowRef<CellRange | undefined>>
   start(event: PointerEvent): void
-  /** Fills down as far as the neighbouring column goes. */
+  /** Fills down as far as the data around goes. */
   fillDown(): void
 }
 
@@ -22,6 +30,22 @@ export function fillTarget({ start, end }: CellRange, { row, column }: CellPosit
   if (above === farthest) return { start: { row, column: start.column }, end }
   if (right === farthest) return { start, end: { row: end.row, column } }
   return { start: { row: start.row, column }, end }
+}
+
+/** How far down the data reaches in which a block stands. What stands below the block already, such as a sum, is left out. */
+export function lastRowBeside(sheet: WorksheetState, { start, end }: CellRange): number {
+  const corner = { row: end.row, column: start.column }
+  const last = findDataRegion(sheet, { start: corner, end: corner }).end.row
+  const isFilled = (row: number) => {
+    for (let { column } = start; column <= end.column; column++)
+      if ((plainCellValue(cellAt(sheet.cells, row, column)) ?? '') !== '') return true
+    return false
+  }
+  // Formulas that stand there already are written anew, as far as they go.
+  const isOver = isFilled(end.row + 1)
+  let { row } = end
+  while (row < last && isFilled(row + 1) === isOver) row++
+  return row
 }
 
 export function useFillHandle(workbook: WorkbookBinding, view: GridView, selection: GridSelection): FillHandle {
@@ -59,15 +83,8 @@ export function useFillHandle(workbook: WorkbookBinding, view: GridView, selecti
     },
     fillDown() {
       if (!workbook.isEditable.value) return
-      const { cells, rowCount } = workbook.sheet.value
       const { start, end } = selection.range.value
-      const depthOf = (column: number) => {
-        let { row } = end
-        if (column < 0) return row
-        while (row + 1 < rowCount && (plainCellValue(cellAt(cells, row + 1, column)) ?? '') !== '') row++
-        return row
-      }
-      const last = Math.max(depthOf(start.column - 1), depthOf(end.column + 1))
+      const last = lastRowBeside(workbook.sheet.value, { start, end })
       if (last > end.row) void fillTo({ start, end: { row: last, column: end.column } })
     },
   }
