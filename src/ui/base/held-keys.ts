@@ -20,6 +20,7 @@ function repeat(event: KeyboardEvent): void {
   if (!target?.dispatchEvent(new KeyboardEvent('keydown', event))) return
   const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement
   const { key: data, ctrlKey, metaKey } = event
+  if (target instanceof HTMLButtonElement && (data === 'Enter' || data === ' ')) return target.click()
   if (isField && (ctrlKey || metaKey) && data.toLowerCase() === 'a') target.select()
   if ((!isField && !(target as HTMLElement).isContentEditable) || ctrlKey || metaKey) return
   if (data === 'Backspace') document.execCommand('delete')

@@ -3,6 +3,7 @@ export type { DropdownVariant, LayoutPreview, MenuItem, PreviewStyle } from './m
 export { default as UiDropdown } from './UiDropdown.vue'
 export { default as UiRibbonCommandButton } from './UiRibbonCommandButton.vue'
 export { UiMenu } from './lazy-menu'
+export { keepKeysForMenu } from './early-keys'
 export { default as UiContextMenu } from './UiContextMenu.vue'
 export { useContextMenuFocus } from './context-menu-focus'
 export { useCoarseMenuMode } from './coarse-menu-mode'

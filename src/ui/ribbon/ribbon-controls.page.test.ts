@@ -172,6 +172,17 @@ test('a table is sized by keyboard, within the grid', async () => {
   expect(picker.emitted('update:modelValue')).toEqual([[true], [false]])
 })
 
+test('keys pressed before a popover has the keyboard are for it, not for the text behind', async () => {
+  const behind = document.body.appendChild(document.createElement('textarea'))
+  const picker = mount(UiTableSizePicker, { attachTo: document.body })
+  behind.focus()
+  named('Insert a table').dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
+  await userEvent.keyboard('{ArrowRight}{ArrowDown}{ArrowDown}{Enter}')
+  await vi.waitFor(() => expect(picker.emitted('select')).toEqual([[{ columns: 2, rows: 3 }]]))
+  expect(behind.value).toBe('')
+  behind.remove()
+})
+
 test('an object is renamed in place, chosen, or left alone', async () => {
   const row = (id: string, rest: Partial<SelectionPaneRow> = {}): SelectionPaneRow => ({
     id,
