@@ -3,6 +3,10 @@ import { defineTexts, type TextsOf } from '@/ui/base'
 export const canvasTexts = /* @__PURE__ */ defineTexts({
   'docx.canvas.document': ['Document text', '文档正文'],
   'docx.canvas.comment': ['Comment', '批注'],
+  'docx.canvas.selected': ['{name} selected', '已选择{name}'],
+  'docx.canvas.selectedMany': ['{count} objects selected', '已选择 {count} 个对象'],
+  'docx.canvas.picture': ['Picture', '图片'],
+  'docx.canvas.object': ['Object', '对象'],
   'docx.canvas.footnotes': ['Footnotes', '脚注'],
   'docx.canvas.endnotes': ['Endnotes', '尾注'],
   'docx.canvas.pasteOptions': ['Paste options', '粘贴选项'],
