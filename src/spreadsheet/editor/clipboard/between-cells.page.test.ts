@@ -64,3 +64,12 @@ test('cells are pulled to another place by their outline, and what refers to the
   await expect.poll(() => contents('A3', 'C2', 'B3')).toEqual([null, 3, '=C2*2'])
   session.undo()
 })
+
+test('cells that were cut go to a sheet that is added before they are pasted', async () => {
+  await select('A3')
+  await userEvent.keyboard('{Control>}x{/Control}')
+  await page.getByRole('button', { name: 'Add sheet' }).click()
+  await select('A1')
+  await userEvent.keyboard('{Control>}v{/Control}')
+  await expect.poll(() => contents('A3', 'B3')).toEqual([null, '=Sheet2!A1*2'])
+})

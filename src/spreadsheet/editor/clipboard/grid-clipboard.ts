@@ -76,9 +76,13 @@ export interface ClipboardSource {
   readonly sheetId: string
   readonly range: string
   readonly isCut: boolean
-  /** Its cells are those of this revision: after a change the range may mean others. */
-  readonly revision: number
+  /** The sheet as it was: after a change of it the range may mean other cells. */
+  readonly sheet: WorksheetState
 }
+
+/** Whether the range still means what was marked; other sheets may have changed. */
+export const isFresh = (source: ClipboardSource | undefined, { worksheets }: WorkbookState): boolean =>
+  !!source && worksheets.includes(source.sheet)
 
 export type PasteOptions = Omit<
   SpreadsheetActionOf<'range.copy'>,
@@ -121,6 +125,8 @@ export interface GridClipboard {
 
 /** Up to so many cells travel with everything they hold; larger ranges as text alone. */
 const MOST_CELLS = 100_000
+/** Shown rows are read together when no more hidden ones than these lie between them. */
+const MOST_BETWEEN = 20
 /** Rows that are written at once before the page gets its turn. */
 const ROWS_AT_ONCE = 5000
 
@@ -182,7 +188,12 @@ export function useGridClipboard(
     }
   }
 
-  const sizeOf = ({ start, end }: CellRange) => (end.row - start.row + 1) * (end.column - start.column + 1)
+  /** Cells that one sees: those that a filter hides aren't copied. */
+  function shownSize({ start, end }: CellRange): number {
+    const hidden = session.value!.view.getFilteredOutRows(sheet.value.id)
+    const rows = end.row - start.row + 1 - hidden.filter((row) => row >= start.row && row <= end.row).length
+    return rows * (end.column - start.column + 1)
+  }
 
   function shownTexts(range: CellRange): readonly (readonly string[])[] {
     const { cells } = session.value!.view.query<{ cells: readonly (readonly { displayValue: string }[])[] }>({
@@ -198,6 +209,19 @@ export function useGridClipboard(
     )
   }
 
+  /** The same of some rows, which may be far apart. */
+  function textsOfRows({ start, end }: CellRange, rows: readonly number[]): readonly (readonly string[])[] {
+    const texts: (readonly string[])[] = []
+    for (let index = 0; index < rows.length;) {
+      const first = rows[index]!
+      let last = index
+      while (last + 1 < rows.length && rows[last + 1]! - rows[last]! <= MOST_BETWEEN) last++
+      const read = shownTexts({ start: { ...start, row: first }, end: { ...end, row: rows[last]! } })
+      for (; index <= last; index++) texts.push(read[rows[index]! - first]!)
+    }
+    return texts
+  }
+
   function payloadOf(part: WorksheetState, range: CellRange, withCells: boolean): SpreadsheetPayload {
     return createSpreadsheetPayload(snapshot.value, workbookId(), part, range, formatRangeAddress(range), withCells)
   }
@@ -207,8 +231,7 @@ export function useGridClipboard(
     const whole = copiedRange()
     const hidden = session.value!.view.getFilteredOutRows(sheet.value.id)
     const { sheet: part, range, rows } = shownPart(sheet.value, whole, hidden)
-    const allTexts = shownTexts(whole)
-    const texts = rows.map((row) => allTexts[row - whole.start.row]!)
+    const texts = textsOfRows(whole, rows)
     const payload = payloadOf(part, range, true)
     const plainText = texts.map((row) => row.map(tabSeparatedField).join('\t')).join('\n')
     stored = { text: plainText, payload }
@@ -275,7 +298,7 @@ export function useGridClipboard(
 
   const mark = (isCut: boolean) => {
     const { range } = selection.selection.value
-    source.value = { sheetId: sheet.value.id, range, isCut, revision: snapshot.value.revision }
+    source.value = { sheetId: sheet.value.id, range, isCut, sheet: sheet.value }
   }
 
   /** Writes a range of many cells bit by bit, so that the page goes on. */
@@ -309,7 +332,7 @@ export function useGridClipboard(
       return
     }
     const range = copiedRange()
-    if (sizeOf(range) > MOST_CELLS) {
+    if (shownSize(range) > MOST_CELLS) {
       void copyLargeRange(range, isCut)
       return
     }
@@ -322,14 +345,13 @@ export function useGridClipboard(
   async function applyKeepingSource(actions: readonly SpreadsheetAction[]): Promise<boolean> {
     const copied = freshSource()
     if (!(await workbook.run(actions))) return false
-    if (copied && !copied.isCut) source.value = { ...copied, revision: snapshot.value.revision }
+    if (copied && !copied.isCut) source.value = { ...copied, sheet: sheetOf(copied) }
     return true
   }
 
   /** The marked range, unless the workbook changed since. */
   function freshSource(): ClipboardSource | undefined {
-    const { value } = source
-    if (value && value.revision !== snapshot.value.revision) source.value = undefined
+    if (!isFresh(source.value, snapshot.value.workbook)) source.value = undefined
     return source.value
   }
 
@@ -544,12 +566,12 @@ export function useGridClipboard(
     return done
   }
 
-  const sheetOf = ({ sheetId }: ClipboardSource) =>
+  const sheetOf = ({ sheetId }: Pick<ClipboardSource, 'sheetId'>) =>
     snapshot.value.workbook.worksheets.find(({ id }) => id === sheetId) ?? sheet.value
 
   function waitingAxis(): Axis | undefined {
     const { value: waiting } = source
-    if (!waiting || waiting.revision !== snapshot.value.revision) return undefined
+    if (!waiting || !isFresh(waiting, snapshot.value.workbook)) return undefined
     const { start, end } = parseRangeAddress(waiting.range)
     const spans = (axis: Axis) => start[axis] === 0 && end[axis] >= countOf(sheetOf(waiting), axis) - 1
     return spans('column') ? 'row' : spans('row') ? 'column' : undefined
@@ -596,8 +618,8 @@ export function useGridClipboard(
     })
     const room = { type: `${axis}.insert`, sheet: sheet.value.id, index, count } as SpreadsheetAction
     if (!(await workbook.run([room, ...copies]))) return
-    const kept = { sheetId, range: moved(start[axis], end[axis]), isCut: false, revision: snapshot.value.revision }
-    source.value = isParted ? undefined : kept
+    const kept = { sheetId, range: moved(start[axis], end[axis]), isCut: false }
+    source.value = isParted ? undefined : { ...kept, sheet: sheetOf(kept) }
     selectLines(axis, index, count)
   }
 
@@ -767,7 +789,7 @@ export function useGridClipboard(
           return
         }
         const range = copiedRange()
-        if (sizeOf(range) > MOST_CELLS) {
+        if (shownSize(range) > MOST_CELLS) {
           await copyLargeRange(range, isCut)
           return
         }
@@ -856,7 +878,7 @@ export function useGridClipboard(
       const { id: sheetId } = sheet.value
       selection.moveTo(target)
       if (isCopied) return copyRange(sheetId, range, {})
-      source.value = { sheetId, range, isCut: true, revision: snapshot.value.revision }
+      source.value = { sheetId, range, isCut: true, sheet: sheet.value }
       return moveCut()
     },
     async pasteSpecial(options) {
