@@ -360,6 +360,12 @@ test('a table takes in what is typed beside it, and a formula fills its column',
   expect(cellsOf(workbook)).toMatchObject({ C1: 'Column3', C3: '=B3*2', C4: '=B4*2', A4: 'c' })
   const [table] = workbook.introduce().model.worksheets[0]!.tables
   expect(table).toMatchObject({ range: 'A1:C4', columns: [{}, {}, { calculatedFormula: '=B2*2' }] })
+  // Whoever corrects the formula corrects the column, unless some cell of it goes its own way.
+  type('C3', { formula: '=B3*3' })
+  expect(cellsOf(workbook)).toMatchObject({ C2: '=B2*3', C4: '=B4*3' })
+  type('C4', { value: 7 })
+  type('C2', { formula: '=B2*4' })
+  expect(cellsOf(workbook)).toMatchObject({ C2: '=B2*4', C3: '=B3*3', C4: 7 })
 })
 
 test.each([

@@ -5,7 +5,7 @@ import { copyCell } from './copy'
 
 /**
  * What a table does when somebody types into or beside it: it takes in a new row or column, and a formula typed into an
- * empty column fills the column.
+ * empty column, or into one that holds one formula all the way down, fills the column.
  */
 export function growTable(context: ActionContext, sheet: Sheet, row: number, column: number): void {
   if (!hasContent(sheet, row, column)) return
@@ -96,12 +96,38 @@ function addColumn(context: ActionContext, sheet: Sheet, table: SheetTable, type
   if (!isHeader) fillColumn(context, sheet, next, typed, column)
 }
 
+/** The formula that all rows of a column have, as the first one has it; nothing when they differ. One row may be left out. */
+export function formulaOfAll(
+  { engine }: ActionContext,
+  { key, cells }: Sheet,
+  column: number,
+  first: number,
+  last: number,
+  except?: number,
+): string | undefined {
+  const top = first === except ? first + 1 : first
+  const formula = cells.formula(top, column)
+  if (formula <= 0) return undefined
+  const source = engine.source(formula, top, column)
+  const place = { sheet: key, row: top, column }
+  for (let row = top + 1; row <= last; row++) {
+    const own = cells.formula(row, column)
+    if (row === except || own === formula) continue
+    if (own <= 0 || engine.source(own, row, column) !== engine.translate(source, place, { ...place, row }))
+      return undefined
+  }
+  return source
+}
+
 function fillColumn(context: ActionContext, sheet: Sheet, table: SheetTable, typed: number, column: number): void {
   const { area, headerRows, totalsRows } = table
   const [first, last] = [area.top + headerRows, area.bottom - totalsRows]
   const formula = sheet.cells.formula(typed, column)
   if (formula <= 0 || typed < first || typed > last || first === last) return
-  for (let row = first; row <= last; row++) if (row !== typed && hasContent(sheet, row, column)) return
+  const isCalculated = table.columns[column - area.left]?.calculatedFormula !== undefined
+  if (!isCalculated || formulaOfAll(context, sheet, column, first, last, typed) === undefined) {
+    for (let row = first; row <= last; row++) if (row !== typed && hasContent(sheet, row, column)) return
+  }
   for (let row = first; row <= last; row++) {
     if (row !== typed) copyCell(context, sheet, typed, column, sheet, row, column, { content: 'formulas' })
   }

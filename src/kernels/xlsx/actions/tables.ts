@@ -6,7 +6,7 @@ import { clearContents } from './cells'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 import { followChange } from './follow-change'
 import { changeCells } from './structure'
-import { withoutTotal } from './table-growth'
+import { formulaOfAll, withoutTotal } from './table-growth'
 
 const DEFAULT_STYLE = 'TableStyleMedium2'
 
@@ -99,8 +99,8 @@ export const tableHandlers: ActionHandlers = {
 
 /** Columns that hold one formula all the way down have it from now on. */
 function* withFormulas(
-  { engine }: ActionContext,
-  { key, cells }: Sheet,
+  context: ActionContext,
+  sheet: Sheet,
   area: Area,
   headerRows: number,
   totalsRows: number,
@@ -110,18 +110,8 @@ function* withFormulas(
   const found: TableColumnRecord[] = []
   for (const [offset, column] of columns.entries()) {
     yield
-    const at = area.left + offset
-    const formula = cells.formula(first, at)
-    const source = formula > 0 ? engine.source(formula, first, at) : ''
-    const place = { sheet: key, row: first, column: at }
-    let isSame = formula > 0
-    for (let row = first + 1; isSame && row <= last; row++) {
-      const own = cells.formula(row, at)
-      isSame =
-        own === formula ||
-        (own > 0 && engine.source(own, row, at) === engine.translate(source, place, { ...place, row }))
-    }
-    found.push(isSame ? { ...column, calculatedFormula: source } : column)
+    const calculatedFormula = formulaOfAll(context, sheet, area.left + offset, first, last)
+    found.push(calculatedFormula === undefined ? column : { ...column, calculatedFormula })
   }
   return found
 }

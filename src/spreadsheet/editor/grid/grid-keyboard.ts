@@ -62,10 +62,16 @@ export function createGridKeyboard({
     const [down, right] = step
     const from = origin(key.shiftKey)
     const { rows, columns } = view.geometry.value
-    const target = key.isCommand
-      ? findDataEdge(sheet.value, from, down, right)
-      : { row: stepFrom(rows, from.row, down), column: stepFrom(columns, from.column, right) }
-    goTo(target, key.shiftKey)
+    const axis = down ? 'row' : 'column'
+    // A selection grows along the data of the cell that it began with: beyond it there may be none.
+    const along = key.shiftKey ? { ...selection.anchor.value, [axis]: from[axis] } : from
+    const index = key.isCommand
+      ? findDataEdge(sheet.value, along, down, right)[axis]
+      : down
+        ? stepFrom(rows, from.row, down)
+        : stepFrom(columns, from.column, right)
+    selection.moveTo({ ...from, [axis]: index }, key.shiftKey)
+    view.reveal(key.shiftKey ? { [axis]: index } : { ...from, [axis]: index })
     return true
   }
 

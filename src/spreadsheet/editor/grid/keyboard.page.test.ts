@@ -39,6 +39,7 @@ test.each([
   ['A1', '{Control>}{ArrowDown}{/Control}', 'A100'],
   ['B2', '{Control>}{ArrowRight}{ArrowRight}{/Control}', 'F2'],
   ['B2', '{Control>}{Shift>}{ArrowRight}{/Shift}{/Control}', 'B2:D2'],
+  ['B2:F2', '{Control>}{Shift>}{ArrowDown}{/Shift}{/Control}', 'B2:F3'],
   ['C3', '{Home}', 'A3'],
   ['C3', '{Shift>}{Home}{/Shift}', 'A3:C3'],
   ['C3', '{Control>}{Home}{/Control}', 'A1'],
