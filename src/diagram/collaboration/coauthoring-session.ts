@@ -24,7 +24,7 @@ import {
   withUnsetFields,
 } from '../model'
 import type { TransactionOptions, VsdxKernelEditorSession, VsdxProbe } from '../session'
-import { createVsdxUndoRedoIntents, type HistoryEntry } from './page-diff'
+import { areSamePages, diffVsdxPages, type HistoryEntry, historyEntryOf } from './page-diff'
 import { GivenNumbers, type IdSpace, type Renamed, SharedNames, type TakeId } from './shared-names'
 import { changedDetails, computeVsdxWriteScopes, PAGE_ORDER_SCOPE } from './write-scopes'
 
@@ -188,7 +188,7 @@ const LEASE_IDLE_MS = 5000
 
 type Direction = 'undo' | 'redo'
 
-/** An open drawing that several people work on. People take back their own steps, as long as nobody else has changed those pages. */
+/** An open drawing that several people work on. People take back their own steps, as long as nobody else has changed the same things. */
 export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, VsdxTransactionResult> {
   private readonly settled: WeakSet<readonly VsdxAction[]>
   private readonly listeners: Set<(status: DrawingStatus) => void>
@@ -268,7 +268,7 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
     this.tell = tell
     detach = drawing.attachCollaboration({
       apply: (actions, options) => this.write(actions, options),
-      canStep: (direction) => this.history[direction].at(-1)?.[direction].matches(drawing.peekPages()) === true,
+      canStep: (direction) => this.history[direction].at(-1)?.[direction](drawing.peekPages()) !== undefined,
       step: (direction) => this.step(direction),
       takeNumber: (kind) => {
         if (this.idsLeft(kind) === 0) return undefined
@@ -300,7 +300,7 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
     const edit = this.edit(actions, { source: by, ...(actorId !== undefined && { actorId }) })
     if (edit.applied && this.renamed) this.tell({ type: 'remapped', remap: this.renamed })
     if (edit.applied && history) {
-      const entry = createVsdxUndoRedoIntents(before, this.drawing.peekPages())
+      const entry = historyEntryOf(before, this.drawing.peekPages())
       if (entry) this.history.undo.push(entry)
       this.history.redo = []
       void edit.done.then(({ status }) => {
@@ -324,17 +324,34 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
 
   private step(direction: Direction): void {
     const entry = this.history[direction].at(-1)
-    const step = entry?.[direction]
-    if (!entry || !step?.matches(this.drawing.peekPages())) return
-    const after = pagesAfter(this.drawing, this.drawing.probe(step.intents, carried))
-    if (!step.restores(this.drawing.peekPages(), after)) {
+    const pages = this.drawing.peekPages()
+    const wanted = entry?.[direction](pages)
+    if (!entry || !wanted) return
+    const intents = this.actionsTo(wanted)
+    if (!intents) {
       // What can't be taken back exactly isn't taken back.
       this.history[direction].pop()
       throw new CoauthoringRefusedError({ status: 'rejected', reason: 'refused', refusal: 'history-conflict' })
     }
-    this.settled.add(step.intents)
-    this.resultOf(this.edit(step.intents))
+    this.settled.add(intents)
+    this.resultOf(this.edit(intents))
     this.history[direction].pop()
     this.history[direction === 'undo' ? 'redo' : 'undo'].push(entry)
+  }
+
+  /** What makes exactly these pages of those that are there; nothing when no actions do. */
+  private actionsTo(wanted: readonly VsdxPage[]): readonly VsdxAction[] | undefined {
+    const pagesWith = (actions: readonly VsdxAction[]) => pagesAfter(this.drawing, this.drawing.probe(actions, carried))
+    const actions = diffVsdxPages(this.drawing.peekPages(), wanted)
+    if (!actions) return undefined
+    const pages = pagesWith(actions)
+    if (areSamePages(pages, wanted)) return actions
+    // Shapes that are added get what they lack, such as a font.
+    const added = new Set(actions.map((action) => action.type === 'element.add' && action.element.id))
+    const corrected = diffVsdxPages(pages, wanted)?.filter(
+      (action) => action.type === 'element.update' && added.has(action.elementId),
+    )
+    const all = [...actions, ...(corrected ?? [])]
+    return areSamePages(pagesWith(all), wanted) ? all : undefined
   }
 }

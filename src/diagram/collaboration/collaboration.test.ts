@@ -158,7 +158,7 @@ test.each([1, 2, 3, 4, 5, 6])('three people end with the same drawing (%i)', asy
   expect(errors.filter((error) => (error as OfficeKernelError).code !== 'UnknownElement')).toEqual([])
 })
 
-test('people take back their own steps, unless somebody else has changed the page since', async () => {
+test('people take back their own steps, unless somebody else has changed the same since', async () => {
   const service = new TestService({ format: 'vsdx' })
   const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
   const paint = (session: VsdxKernelEditorSession, pageId: number, elementId: string) =>
@@ -178,7 +178,26 @@ test('people take back their own steps, unless somebody else has changed the pag
   await service.settle()
   paint(bob.session, 0, 'shape-2')
   await service.settle()
-  expect([fills(ann), ann.session.canUndo]).toEqual([[2, 1], false])
+  expect([fills(ann), ann.session.canUndo]).toEqual([[2, 1], true])
+  ann.session.undo()
+  await service.settle()
+  expect([fills(bob), bob.session.canUndo]).toEqual([[1, 1], true])
+
+  // What was deleted comes back to its place below and above the others, also when they have more by now.
+  ann.session.transact([{ type: 'elements.delete', pageId: 0, elementIds: ['shape-2'] }])
+  await service.settle()
+  expect(bob.session.canUndo).toBe(false)
+  bob.session.transact([{ type: 'element.add', pageId: 0, element: shape(90, { sourceShapeId: -90, zIndex: 9 }) }])
+  await service.settle()
+  ann.session.undo()
+  await service.settle()
+  const ids = contentOf(bob.session)[0]!.elements.map(({ id }) => id)
+  expect([ids.slice(0, 3), ids.length]).toEqual([['shape-1', 'shape-2', 'shape-3'], 4])
+  paint(ann.session, 0, 'shape-3')
+  await service.settle()
+  bob.session.transact([{ type: 'element.update', pageId: 0, elementId: 'shape-3', changes: { fill: '#ff0000' } }])
+  await service.settle()
+  expect(ann.session.canUndo).toBe(false)
 })
 
 test('taking back a page leaves those alone that somebody else has put upon it', async () => {

@@ -75,45 +75,96 @@ export function diffVsdxPages(from: readonly VsdxPage[], to: readonly VsdxPage[]
   return actions
 }
 
-/** One direction of a step: what it does, and when it may. */
-export interface HistoryStep {
-  readonly intents: readonly VsdxAction[]
-  /** The pages are as the step expects them. */
-  matches(pages: readonly VsdxPage[]): boolean
-  /** The step gave exactly what it should, and left everything else alone. */
-  restores(before: readonly VsdxPage[], after: readonly VsdxPage[]): boolean
-}
+/** The pages with a step taken back or made again, and all that others did beside it; nothing when they changed the same. */
+export type HistoryStep = (pages: readonly VsdxPage[]) => readonly VsdxPage[] | undefined
 
 export interface HistoryEntry {
   readonly undo: HistoryStep
   readonly redo: HistoryStep
 }
 
-/** How a change is taken back and made again, whatever others do on other pages; nothing when it can't be. */
-export function createVsdxUndoRedoIntents(
-  before: readonly VsdxPage[],
-  after: readonly VsdxPage[],
-): HistoryEntry | undefined {
-  const old = new Map(before.map((page) => [page.id, page]))
-  const next = new Map(after.map((page) => [page.id, page]))
+const unplaced = (element: VsdxElement | undefined) => element && { ...element, zIndex: 0 }
+const isSameElement = (one: VsdxElement | undefined, other: VsdxElement | undefined) =>
+  one === other || vsdxDeepEqual(unplaced(one), unplaced(other))
+const idsOf = (records: readonly { readonly id: string | number }[]) => records.map(({ id }) => id).join()
+
+/** Which element lies above which counts, not the numbers that say so. */
+export function areSamePages(some: readonly VsdxPage[], others: readonly VsdxPage[]): boolean {
+  const numbered = (page: VsdxPage) => ({ ...page, elements: page.elements.map(unplaced) })
+  return (
+    idsOf(some) === idsOf(others) &&
+    some.every((page, index) => page === others[index] || vsdxDeepEqual(numbered(page), numbered(others[index]!)))
+  )
+}
+
+/** The elements in their order now, as the change between the other two leaves them. */
+function changedElements(
+  now: readonly VsdxElement[],
+  from: readonly VsdxElement[],
+  to: readonly VsdxElement[],
+): readonly VsdxElement[] | undefined {
+  const byId = (elements: readonly VsdxElement[]) => new Map(elements.map((element) => [element.id, element]))
+  const [current, old, next] = [byId(now), byId(from), byId(to)]
+  const changed = [...new Set([...old.keys(), ...next.keys()])].filter(
+    (id) => !isSameElement(old.get(id), next.get(id)),
+  )
+  if (!changed.every((id) => isSameElement(current.get(id), old.get(id)))) return undefined
+  let order = now.flatMap(({ id }) => (old.has(id) && !next.has(id) ? [] : [id]))
+  if (idsOf(from.filter(({ id }) => next.has(id))) !== idsOf(to.filter(({ id }) => old.has(id)))) {
+    if (idsOf(now) !== idsOf(from)) return undefined
+    order = to.map(({ id }) => id)
+  } else {
+    let place = 0
+    for (const { id } of to) {
+      if (!old.has(id)) order.splice(place, 0, id)
+      const found = order.indexOf(id)
+      if (found >= 0) place = found + 1
+    }
+  }
+  const isChanged = new Set(changed)
+  return order.map((id, zIndex) => {
+    const element = (isChanged.has(id) ? next : current).get(id)!
+    return element.zIndex === zIndex ? element : { ...element, zIndex }
+  })
+}
+
+function changedPage(now: VsdxPage, from: VsdxPage, to: VsdxPage): VsdxPage | undefined {
+  const { changes = {}, unset = [] } = changedFields(from, to, ['elements']) ?? {}
+  const fields = [...Object.keys(changes), ...unset]
+  if (!fields.every((field) => vsdxDeepEqual((now as unknown as Fields)[field], (from as unknown as Fields)[field]))) {
+    return undefined
+  }
+  const elements = changedElements(now.elements, from.elements, to.elements)
+  if (!elements) return undefined
+  const left = Object.entries(now).filter(([field]) => !unset.includes(field))
+  return { ...(Object.fromEntries(left) as unknown as VsdxPage), ...changes, elements }
+}
+
+/** Does to any pages what turned the first into the second. */
+function stepBetween(from: readonly VsdxPage[], to: readonly VsdxPage[]): HistoryStep {
+  const old = new Map(from.map((page) => [page.id, page]))
+  const next = new Map(to.map((page) => [page.id, page]))
   const changed = [...new Set([...old.keys(), ...next.keys()])].filter((id) => old.get(id) !== next.get(id))
-  const orderOf = (pages: readonly VsdxPage[]) => pages.map(({ id }) => id).join()
-  const changesOrder = orderOf(before) !== orderOf(after)
-  const isState = (expected: ReadonlyMap<number, VsdxPage>, order: string) => (pages: readonly VsdxPage[]) => {
-    if (changesOrder && orderOf(pages) !== order) return false
+  const changesOrder = idsOf(from) !== idsOf(to)
+  return (pages) => {
+    if (changesOrder && idsOf(pages) !== idsOf(from)) return undefined
     const now = new Map(pages.map((page) => [page.id, page]))
-    return changed.every((id) => vsdxDeepEqual(now.get(id), expected.get(id)))
+    for (const id of changed) {
+      const [page, before, after] = [now.get(id), old.get(id), next.get(id)]
+      if (page && before && after) {
+        const done = changedPage(page, before, after)
+        if (!done) return undefined
+        now.set(id, done)
+      } else if (!vsdxDeepEqual(page, before)) return undefined
+      else if (after) now.set(id, after)
+    }
+    const order = changesOrder ? to : pages
+    return order.every(({ id }) => now.has(id)) ? order.map(({ id }) => now.get(id)!) : undefined
   }
-  const [wasBefore, isAfter] = [isState(old, orderOf(before)), isState(next, orderOf(after))]
-  const restores = (isWanted: typeof isAfter) => (from: readonly VsdxPage[], to: readonly VsdxPage[]) => {
-    const now = new Map(to.map((page) => [page.id, page]))
-    const isSame = (page: VsdxPage) => changed.includes(page.id) || vsdxDeepEqual(page, now.get(page.id))
-    return isWanted(to) && from.every(isSame) && (changesOrder || orderOf(from) === orderOf(to))
-  }
-  const [undo, redo] = [diffVsdxPages(after, before), diffVsdxPages(before, after)]
-  if (!undo?.length || !redo?.length) return undefined
-  return {
-    undo: { intents: undo, matches: isAfter, restores: restores(wasBefore) },
-    redo: { intents: redo, matches: wasBefore, restores: restores(isAfter) },
-  }
+}
+
+/** How a change is taken back and made again, whatever others do beside it; nothing when it can't be. */
+export function historyEntryOf(before: readonly VsdxPage[], after: readonly VsdxPage[]): HistoryEntry | undefined {
+  if (!diffVsdxPages(after, before)?.length || !diffVsdxPages(before, after)?.length) return undefined
+  return { undo: stepBetween(after, before), redo: stepBetween(before, after) }
 }
