@@ -21,6 +21,7 @@ export interface JoinOptions extends WorkbookCoauthoringOptions {
 export interface WorkbookCoauthoring {
   readonly participants: Readonly<ShallowRef<readonly GridParticipant[]>>
   readonly people: ComputedRef<readonly PresenceParticipant[]>
+  isShared(): boolean
   /** What is typed into cells. */
   readonly entries: CellEntries
   join(adapter: CollaborationAdapter<WorkbookTransaction>, options?: JoinOptions): Promise<WorkbookCoauthoringSession>
@@ -67,6 +68,7 @@ export function useWorkbookCoauthoring(ports: CoauthoringPorts): WorkbookCoautho
   return {
     participants,
     people,
+    isShared: () => session.value !== undefined,
     entries,
     join: (adapter, { source: given, state = given ? undefined : ports.state(), ...options } = {}) =>
       share(options, async (heard) => {

@@ -104,6 +104,14 @@ export const tableCommands = workbookCommands(
   { can: [hasCells, isInTable], isUnlisted: true },
 )
 
+/** Charts the pivot table that holds the active cell, without its totals, and follows it. */
+export function insertPivotChart({ workbook, objects }: WorkbookEditor, type = 'column'): void {
+  const { id, name } = objects.pivotTable.value!
+  const made = workbook.apply([{ type: 'pivot.chart.create', pivotTable: id, options: { type, title: name } }])
+  const chart = made?.createdIds[0]
+  if (chart) objects.select(chart)
+}
+
 /** For the pivot table that holds the active cell. */
 export const pivotCommands = workbookCommands(
   {
@@ -126,10 +134,7 @@ export const pivotCommands = workbookCommands(
     'insert.pivotChart': {
       text: 'xlsx.pivotTab.chart',
       icon: 'chart',
-      run({ workbook, objects }) {
-        const { id, name } = objects.pivotTable.value!
-        workbook.apply([{ type: 'pivot.chart.create', pivotTable: id, options: { type: 'column', title: name } }])
-      },
+      run: (editor) => insertPivotChart(editor),
     },
   },
   { can: [hasCells, isInPivotTable], isUnlisted: true },

@@ -93,9 +93,10 @@ export function editableText(cell: CellRecord, locale: Partial<LocaleSettings> =
   return (cell.style?.quotePrefix ? "'" : '') + value
 }
 
-/** Dates and percentages as people type them, in full precision. */
+/** Dates and percentages as people type them, with the 15 digits that spreadsheets count as exact. */
 function typedNumber(value: number, format: string | undefined, locale: Partial<LocaleSettings>): string {
-  const digits = (number: number) => String(number).replace('.', regionOf(locale.locale).decimalSeparator)
+  const digits = (number: number) =>
+    String(Number(number.toPrecision(15))).replace('.', regionOf(locale.locale).decimalSeparator)
   if (!format || /^general$/i.test(format)) return digits(value)
   const section = tokenizeNumberFormatSection(splitNumberFormatSections(format)[0] ?? '')
   if (section.isDate && value >= 0) {
@@ -105,5 +106,5 @@ function typedNumber(value: number, format: string | undefined, locale: Partial<
       formatCellValue(value, 'm/d/yyyy', locale) + (hasTime ? ` ${formatCellValue(value % 1, 'h:mm:ss', locale)}` : '')
     )
   }
-  return isPercentage(format) ? `${digits(Number((value * 100).toPrecision(15)))}%` : digits(value)
+  return isPercentage(format) ? `${digits(value * 100)}%` : digits(value)
 }

@@ -114,6 +114,7 @@ describe('typed text', () => {
     expect(cellFromText({ style: { quotePrefix: true } }, '7', {})).toEqual({ value: 7, style: { quotePrefix: false } })
     expect(editableText({ value: '007', style: { quotePrefix: true } })).toBe("'007")
     expect(editableText({ value: true })).toBe('TRUE')
+    expect(editableText({ value: 0.1 + 0.2 })).toBe('0.3')
   })
 
   test.each([

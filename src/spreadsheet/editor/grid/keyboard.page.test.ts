@@ -308,3 +308,18 @@ test('typing is entered before the selection moves on or a command changes the s
   wrapper.vm.undo()
   expect(content('H3')).toBe('Rice')
 })
+
+test('an amount has its currency at the left edge of the cell and its digits at the right one', async () => {
+  await begin('B2')
+  session.apply({
+    actions: [{ type: 'range.format', sheet: 'sheet-1', range: 'B2', style: { numberFormat: '"£"* #,##0.00' } }],
+  })
+  const cell = await vi.waitFor(() => {
+    const found = wrapper.get('[data-address="B2"]').element
+    expect(found.textContent).toContain('£')
+    return found
+  })
+  const [edges, filled] = [cell, cell.querySelector('i')!].map((element) => element.getBoundingClientRect())
+  expect(filled!.left).toBeGreaterThan(edges!.left)
+  expect(filled!.right).toBeLessThan(edges!.right - 15)
+})

@@ -217,9 +217,17 @@ export class CellPresentation {
     records: readonly (CellRecord | undefined)[],
     above: readonly (CellRecord | undefined)[],
   ): RowView {
-    const { rows, columns: layout } = this.frame
+    const { rows, columns: layout, sheet } = this.frame
     const merges = this.merges.filter(({ start, end }) => row >= start.row && row <= end.row)
     const tables = this.tables.filter(({ range }) => row >= range.start.row && row <= range.end.row)
+    const isPlainRow = !merges.length && !tables.length && !this.hasLooksBesideCells(row)
+    /** Most cells of a window that is zoomed out are empty, and nothing reaches into them. */
+    const isBlank = (column: number, index: number) =>
+      isPlainRow &&
+      !records[index] &&
+      !sheet.columnStyles?.[column] &&
+      !records[index - 1]?.style?.borders &&
+      !above[index]?.style?.borders
     const drafts: (DraftCell | undefined)[] = []
     const spanInputs: SpanInput[] = []
     columns.forEach((column, index) => {
@@ -231,6 +239,10 @@ export class CellPresentation {
       const flags = { isOverflowing: false, isOccupied: false, isCenteredAcross: false }
       if (isCovered) {
         spanInputs.push({ ...input, ...flags, isCovered: column !== merge.start.column || merge.start.row !== row })
+        return
+      }
+      if (isBlank(column, index)) {
+        spanInputs.push({ ...input, ...flags, isCovered: false })
         return
       }
       const { draft, font, isOverflowing, needed } = this.draft(row, column, records[index], merge, tables)
@@ -268,6 +280,17 @@ export class CellPresentation {
     })
     const hasTallCells = !!this.mergesFrom.get(row)?.some(({ end }) => end.row > row)
     return { row, top: startOf(rows, row), height: sizeOf(rows, row), cells, hasTallCells }
+  }
+
+  /** Whether cells of the row may show something though they are empty. */
+  private hasLooksBesideCells(row: number): boolean {
+    const { sheet, sparklines } = this.frame
+    return (
+      sparklines.size > 0 ||
+      sheet.threadedComments.length > 0 ||
+      sheet.rowStyles?.[row] !== undefined ||
+      this.conditionalAreas.some(({ start, end }) => row >= start.row && row <= end.row)
+    )
   }
 
   private draft(
@@ -422,7 +445,10 @@ export class CellPresentation {
       (draft.spacing ? `letter-spacing:${draft.spacing.toFixed(3)}px;` : '') +
       (span ? 'overflow:visible;z-index:1;' : '')
     const valueStyle =
-      (span ? this.spanStyle(draft, span, filled) : '') + css.value + (isHidden ? 'visibility:hidden;' : '')
+      (span ? this.spanStyle(draft, span, filled) : '') +
+      (draft.formatted.fill ? FILLING : '') +
+      css.value +
+      (isHidden ? 'visibility:hidden;' : '')
     const hyperlink = record?.hyperlink
     const title = hyperlink?.tooltip
     return {
@@ -574,6 +600,8 @@ function cssOf(
   return css
 }
 
+/** What stands before and behind a repeated character keeps to the edges of the cell. */
+const FILLING = 'display:flex;flex:1 1 0;min-width:0;'
 const WRAPPING = 'white-space:pre-wrap;overflow-wrap:anywhere;'
 
 function fontCss(font: CellFont | undefined, { theme }: WorkbookState, script: ScriptTag): string {
