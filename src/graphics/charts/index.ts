@@ -1,5 +1,6 @@
 export * from './kinds'
 export * from './model'
 export * from './slides'
+export { cellNumber } from './typed-number'
 export * from './value-formats'
 export * from './write'

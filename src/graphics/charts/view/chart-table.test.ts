@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { plainNumber, withPastedCells } from './chart-table'
+import { withPastedCells } from './chart-table'
 
 const TABLE = [
   ['', 'Actual', 'Plan'],
@@ -12,17 +12,10 @@ test.each([
   ['a column of values', '7\n8', 1, 1, '|Actual|Plan\nQ1|7|2\nQ2|8|4'],
   ['more than there is room for', '7|8\n9|10', 2, 2, '|Actual|Plan|\nQ1|1|2|\nQ2|3|7|8\n||9|10'],
   ['a whole table', 'Month|Cost|Sales|\nJan|$1,200.50|5\n|||', 1, 0, 'Month|Cost|Sales\nJan|1200.50|5'],
+  ['a table with quarters', 'Branch|Q1|Q2\nKiel|$5|6', 1, 0, 'Branch|Q1|Q2\nKiel|5|6'],
+  ['a table with years', '|2025|2026\nKiel|1,240|1,510', 1, 0, '|2025|2026\nKiel|1240|1510'],
+  ['rows of years', 'Founded|1998|2004\nMoved|2011|2020', 1, 0, '|Actual|Plan\nFounded|1998|2004\nMoved|2011|2020'],
   ['names alone', 'Jan\nFeb', 1, 0, '|Actual|Plan\nJan|1|2\nFeb|3|4'],
 ])('%s can be pasted', (_, pasted, row, column, result) =>
   expect(withPastedCells(TABLE, table(pasted), row, column)).toEqual(table(result)),
 )
-
-test.each([
-  ['1,234', '1234'],
-  ['12,5', '12.5'],
-  ['-3.25', '-3.25'],
-  ['12 %', '0.12'],
-  ['1 200,5 €', '1 200,5 €'],
-  ['￥5600', '5600'],
-  ['n/a', 'n/a'],
-])('"%s" means %s', (text, number) => expect(plainNumber(text)).toBe(number))

@@ -1,5 +1,6 @@
 import { chartKind } from '../kinds'
 import type { RenderSeries } from '../model'
+import { plainNumber } from '../typed-number'
 
 /** What people change of a chart in a table: its numbers by category and series, its kind and title. */
 export interface ChartTableData {
@@ -49,21 +50,12 @@ export function chartTableOf(
 /** The texts of a chart's table: series side by side under their names, categories in the first column. */
 export type ChartCells = readonly (readonly string[])[]
 
-const AMOUNT =
-  /^[^\d.,+-]*([+-]?)[^\d.,+-]*(\d{1,3}(?:[,\u00a0\u202f' ]\d{3})+(?:\.\d+)?|\d+(?:[.,]\d+)?)\s*(%?)[^\d%]{0,4}$/
-
-/** A number as sheets show it, such as "$1,200.50" or "12 %", in plain digits. Other texts stay. */
-export function plainNumber(text: string): string {
-  const [, sign = '', digits, percent] = AMOUNT.exec(text.trim()) ?? []
-  if (digits === undefined) return text.trim()
-  const plain =
-    /^\d+[.,]\d+$/.test(digits) && !/^\d{1,3},\d{3}$/.test(digits)
-      ? digits.replace(',', '.')
-      : digits.replace(/[^\d.]/g, '')
-  return sign + (percent ? String(Number((Number(plain) / 100).toPrecision(15))) : plain)
-}
-
-const isName = (text: string) => text.trim() !== '' && !/\d/.test(plainNumber(text))
+const YEAR = /^(19|20)\d\d$/
+/** "Sales", "Q1", or a year over other numbers. */
+const isName = (text: string, below: readonly string[]) =>
+  YEAR.test(text.trim())
+    ? !below.every((other) => YEAR.test(other.trim()))
+    : text.trim() !== '' && (/^\p{L}\d/u.test(text.trim()) || !/\d/.test(plainNumber(text)))
 
 /**
  * The table after cells were pasted at a place in it. A whole table, whose first row has names, replaces everything;
@@ -73,7 +65,17 @@ export function withPastedCells(table: ChartCells, pasted: ChartCells, row: numb
   const lines = pasted.filter((line) => line.some((text) => text.trim()))
   const filled = Math.max(0, ...lines.map((line) => line.findLastIndex((text) => text.trim()) + 1))
   const [first = []] = lines
-  const isWhole = column === 0 && row <= 1 && lines.length > 1 && filled > 1 && first.slice(1, filled).every(isName)
+  const isWhole =
+    column === 0 &&
+    row <= 1 &&
+    lines.length > 1 &&
+    filled > 1 &&
+    first.slice(1, filled).every((text, index) =>
+      isName(
+        text,
+        lines.slice(1).map((line) => line[index + 1] ?? ''),
+      ),
+    )
   const [top, left] = isWhole ? [0, 0] : [row, column]
   const height = isWhole ? lines.length : Math.max(table.length, top + lines.length)
   const width = isWhole ? filled : Math.max(table[0]!.length, left + filled)

@@ -19,7 +19,7 @@ test.each([
     ],
     0,
   ],
-  ['commas with quotes', ', "x, y", z\n"say ""a""", "1,5", 2', ['x, y', 'z'], [['say "a"', 15, 2]], 0],
+  ['commas with quotes', ', "x, y", z\n"say ""a""", "1,5", 2', ['x, y', 'z'], [['say "a"', 1.5, 2]], 0],
   ['missing names', ',,\n, 1, 2', ['C1', 'C2'], [['S1', 1, 2]], 0],
   ['words among numbers', ', a\nS, many', ['a'], [['S', null]], 1],
 ] as const)('chart data: %s', (_, text, categories, rows, invalid) => {

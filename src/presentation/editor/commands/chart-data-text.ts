@@ -1,4 +1,4 @@
-import type { RenderChart } from '@/graphics/charts'
+import { cellNumber, type RenderChart } from '@/graphics/charts'
 
 /** Rows of cells, separated by tabs or commas, as spreadsheets give them: names of categories first, then a row for each series. */
 export interface ChartDataText {
@@ -78,11 +78,10 @@ export function parseChartDataText(text: string, words: Words): ChartDataText {
   const series = rows.map(([name, ...cells], index) => ({
     name: name || words.series(index + 1),
     values: categories.map((_, at) => {
-      // "1,234" is one number, whoever wrote it.
-      const cell = (cells[at] ?? '').replaceAll(',', '')
-      const value = Number(cell)
-      if (cell !== '' && !Number.isFinite(value)) invalid++
-      return cell === '' || !Number.isFinite(value) ? null : value
+      const value = cellNumber(cells[at] ?? '')
+      if (value === null || Number.isFinite(value)) return value
+      invalid++
+      return null
     }),
   }))
   return { categories, series, invalid }
