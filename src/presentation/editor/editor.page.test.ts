@@ -259,3 +259,18 @@ test('the address of the page keeps the view, and gives it back', async () => {
   await expect.element(page.getByRole('img', { name: 'Slide 2' })).toBeVisible()
   expect(page.getByRole('tab', { name: 'Design' }).query()).toBeNull()
 })
+
+test('letters on a new slide go into its title, and the space bar leaves the text of what is selected', async () => {
+  const { wrapper, text } = await open()
+  const words = () =>
+    wrapper.vm
+      .getDocument()!
+      .slides.map(({ elements }) =>
+        elements.map((one) => (one.type === 'text' ? one.paragraphs.map(paragraphText).join('\n') : one.type)),
+      )
+  await text.click()
+  await userEvent.keyboard('{Escape} ')
+  await button('New slide').first().click()
+  await userEvent.keyboard('Tides')
+  await expect.poll(words).toEqual([expect.arrayContaining(['Harbour']), expect.arrayContaining(['Tides']), []])
+})

@@ -35,8 +35,10 @@ export function useFirstLetters({ stage, canType, place, type }: Ports): Readonl
     const { text } = target
     target.updateText(0, text.length, '')
     unfinished.value = ''
+    // A press of the space bar shall not take the place of a whole text.
+    if (text.trim() === '') return
     // The browser has to be done with the word before the text gets the caret.
-    if (text) setTimeout(() => type(text))
+    setTimeout(() => type(text))
   }
   target.addEventListener('compositionstart', () => {
     isComposing = true

@@ -1,4 +1,5 @@
 import { type Command, commandKeys, runCommand, whyNot } from '@/ui/commands'
+import { paragraphText, type PptxElement, type PptxSlide } from '../../model'
 import { areaAt } from '../cell-range'
 import { isSelectable } from '../deck-selection'
 import type { PresentationEditor } from '../editor-context'
@@ -51,8 +52,21 @@ const ARROWS: Readonly<Record<string, readonly [x: number, y: number]>> = {
 const isField = (target: Element) =>
   target.closest('input, textarea, select, [role="dialog"], [role="menu"], [role="listbox"]') !== null
 
+const TEXT_PLACES: ReadonlySet<string | undefined> = new Set(['title', 'ctrTitle', 'subTitle', 'body', 'obj'])
+/** Where letters go while nothing is selected, as on a new slide: the first place that waits for text. */
+export const waitingPlace = (slide: PptxSlide | undefined): PptxElement | undefined =>
+  slide?.elements.find(
+    (element) =>
+      element.type === 'text' &&
+      TEXT_PLACES.has(element.placeholder?.type) &&
+      isSelectable(element) &&
+      element.paragraphs.every((paragraph) => paragraphText(paragraph) === ''),
+  )
+
 /** Into the only selected element, or its selected cell. False: it has no text. */
 export function beginTyping({ selection, text, typeInDiagram }: PresentationEditor, caret: 'all' | 'end'): boolean {
+  const waiting = selection.elementIds.value.length ? undefined : waitingPlace(selection.slide.value)
+  if (waiting) selection.select([waiting.id])
   const [element, another] = selection.elements.value
   const slideId = selection.slide.value?.id
   if (!element || another || slideId === undefined) return false
@@ -242,7 +256,7 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
         return (selection.stepSlide(Infinity), true)
       default:
         // The letter itself is typed into the text, which has the caret by then.
-        if (isLetter(event) && hasElements) beginTyping(editor, 'all')
+        if (isLetter(event)) beginTyping(editor, 'all')
         return false
     }
   }
