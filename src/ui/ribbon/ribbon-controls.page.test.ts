@@ -183,6 +183,20 @@ test('keys pressed before a popover has the keyboard are for it, not for the tex
   behind.remove()
 })
 
+test('a popover that fades out leaves presses to what lies behind it', async () => {
+  mount(UiTableSizePicker, { attachTo: document.body })
+  named('Insert a table').click()
+  await popoverShown()
+  const { left, top, width, height } = popover()!.getBoundingClientRect()
+  const isInTheWay = () =>
+    document.elementFromPoint(left + width / 2, top + height / 2)?.closest('[data-reka-popper-content-wrapper]') != null
+  expect(isInTheWay()).toBe(true)
+  popover()!.style.animationDuration = '10s'
+  popover()!.querySelector<HTMLElement>('[role="gridcell"]')!.click()
+  await vi.waitFor(() => expect(popover()?.dataset.state).toBe('closed'))
+  expect(isInTheWay()).toBe(false)
+})
+
 test('an object is renamed in place, chosen, or left alone', async () => {
   const row = (id: string, rest: Partial<SelectionPaneRow> = {}): SelectionPaneRow => ({
     id,
