@@ -15,7 +15,7 @@ import {
   type WordDocument,
   type WordPosition,
 } from '@/word/model'
-import { textFitAfter } from '@/word/layout'
+import { drawingAsShown, textFitAfter } from '@/word/layout'
 import type { ObjectMoveRequest, ObjectResizeRequest, WordRequests } from '@/word/render'
 import { scaledBox, wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
@@ -25,7 +25,10 @@ export function drawingResizeCommands(document: WordDocument, request: ObjectRes
   const { nodeId: drawingId, widthPx, heightPx, fromWidthPx, fromHeightPx } = request
   const node = findInlineNode(document, drawingId)?.node
   const [byX, byY] = [widthPx / Math.max(1, fromWidthPx), heightPx / Math.max(1, fromHeightPx)]
-  const elements = node?.type === 'inlineDrawing' && node.advancedObject?.kind !== 'chart' ? node.elements : []
+  const elements =
+    node?.type === 'inlineDrawing' && node.advancedObject?.kind !== 'chart'
+      ? drawingAsShown(document, node).elements
+      : []
   return [
     { type: 'drawing.format', drawingId, format: { widthPx, heightPx } },
     ...elements.map((element): DocxCommand => {

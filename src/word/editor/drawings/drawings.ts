@@ -17,6 +17,7 @@ import {
   type ShapeNode,
   type WordDrawingElement,
 } from '@/word/model'
+import { textColumnWidth } from '@/word/layout'
 import { pressedText, type PressedText } from '@/word/canvas'
 import { wordClasses } from '@/word/render'
 import type { WordTransaction } from '@/word/session'
@@ -82,6 +83,17 @@ const NEW_SERIES = [
   { name: 'docx.insert.chartPlan', values: [10, 16, 20, 22], color: '4EA72E' },
 ] as const
 
+type NewDrawing = Extract<DocxCommand, { readonly type: 'drawing.insert' }>['drawing']
+
+/** A new drawing is as wide as its column at most. A single shape fills it. */
+function inColumn(drawing: NewDrawing, columnWidth: number): NewDrawing {
+  const { widthPx = 0, heightPx = 0, elements } = drawing
+  if (widthPx <= columnWidth) return drawing
+  const [width, height] = [columnWidth, Math.min(heightPx, columnWidth)]
+  const shapes = elements && { elements: elements.map((element) => ({ ...element, width, height })) }
+  return { ...drawing, widthPx: width, heightPx: height, ...shapes }
+}
+
 const canHoldText = ({ kind }: WordDrawingElement) => kind === 'shape' || kind === 'text'
 
 export function useDocxDrawings(
@@ -89,6 +101,7 @@ export function useDocxDrawings(
     DocxEditorController,
     | 'tr'
     | 'snapshot'
+    | 'activeSection'
     | 'readonlySurface'
     | 'applyChange'
     | 'applyChanges'
@@ -131,10 +144,11 @@ export function useDocxDrawings(
     return node
   }
   /** Answers the new drawing, which is selected. */
-  function insert(drawing: Extract<DocxCommand, { readonly type: 'drawing.insert' }>['drawing']) {
+  function insert(drawing: NewDrawing) {
     const { selection } = editor.snapshot.value
     if (!selection || editor.readonlySurface.value) return undefined
-    return selectNew(run([{ type: 'drawing.insert', at: selection.anchor, drawing }]))
+    const fitted = inColumn(drawing, textColumnWidth(editor.activeSection.value))
+    return selectNew(run([{ type: 'drawing.insert', at: selection.anchor, drawing: fitted }]))
   }
 
   const selectedChart = computed((): ChartTableData | undefined => {

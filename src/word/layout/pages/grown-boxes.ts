@@ -95,6 +95,10 @@ function grownDrawing(node: DrawingNode, context: FlowContext, heights: number[]
   return { ...node, elements, heightPx: (node.heightPx ?? bottomOf(node.elements)) + grown }
 }
 
+/** A drawing whose text boxes are as high as the screen shows them. */
+export const drawingAsShown = ({ settings, styles }: WordDocument, node: DrawingNode): DrawingNode =>
+  withLayoutSettings(settings, () => grownDrawing(node, { styles, view: 'markup' }, []))
+
 /** How high a text box has to be for its text. */
 function heightOfText({ textBlocks = [], textMargins, width }: WordDrawingElement, context: FlowContext): number {
   const { top, right, bottom, left } = { ...TEXT_MARGINS, ...textMargins }

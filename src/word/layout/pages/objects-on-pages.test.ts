@@ -2,12 +2,13 @@ import { expect, test } from 'vitest'
 import {
   createBlankDocument,
   createParagraph,
+  type DrawingNode,
   type InlineNode,
   type ParagraphBlock,
   type TableBlock,
   type WordBlock,
 } from '@/word/model'
-import { textFitAfter } from './grown-boxes'
+import { drawingAsShown, textFitAfter } from './grown-boxes'
 import { WordPaginator } from './paginator'
 
 /** A table of three rows, each 20 pixels high. */
@@ -93,4 +94,15 @@ test.each([
   const before = { ...shape, height, textMargins: margins, textBlocks: textBlocks(1), textFit }
   const after = { ...before, textBlocks: textBlocks(count) }
   expect(textFitAfter(createBlankDocument('test'), before, after)).toBe(expected)
+})
+
+test('a text box and its drawing grow alike, so that both get the size to which they are dragged', () => {
+  const format = { spaceAfterPt: 0 }
+  const textBlocks = [{ ...createParagraph('p', 'Text'), format, lineHeightRule: { rule: 'exact', pt: 45 } as const }]
+  const textMargins = { left: 0, right: 0, top: 10, bottom: 10 }
+  const size = { x: 0, y: 0, width: 100, height: 72 }
+  const box = { id: 'box', kind: 'shape', shapeType: 'rectangle', textFit: 'resize', ...size, textMargins, textBlocks }
+  const drawing = { id: 'drawing', type: 'inlineDrawing', widthPx: 100, heightPx: 72, elements: [box] }
+  const shown = drawingAsShown(createBlankDocument('test'), drawing as unknown as DrawingNode)
+  expect([shown.heightPx, shown.elements[0]!.height]).toEqual([80, 80])
 })
