@@ -1,4 +1,4 @@
-import { type Box, elementBounds, frameOf, outerBox } from '@/graphics/shapes'
+import { type Box, elementBounds, frameOf, outerBox, type Point } from '@/graphics/shapes'
 import type { VsdxElement } from './element'
 
 export const boxOf = (element: VsdxElement): Box =>
@@ -20,6 +20,22 @@ export const isList = (element: VsdxElement): boolean => element.kind === 'shape
 /** Whether other shapes are kept in it and move along: lanes, and what the file calls a container or a list. */
 export const isContainer = (element: VsdxElement): boolean =>
   element.kind === 'shape' && (element.semanticRole === 'container' || isList(element) || LANE.test(element.shapeType))
+
+/**
+ * Whether a point of the page lies on the floor of a lane, where people choose what stands on it: more than `reach` from
+ * its edges and not on its title, by which it is moved. Containers without a title in a band of its own have none.
+ */
+export function isOnLaneFloor(element: VsdxElement, { x, y }: Point, reach: number): boolean {
+  if (element.kind !== 'shape' || !element.textMargins || element.rotation || isList(element)) return false
+  if (!isContainer(element)) return false
+  const { left = 0, right = 0, top = 0, bottom = 0 } = element.textMargins
+  const [width, height] = [element.width - left - right, element.height - top - bottom]
+  if (width * height > (element.width * element.height) / 2) return false
+  const title = { x: element.x + left, y: element.y + top, width, height, rotation: element.textRotation ?? 0 }
+  const isAt = (box: Box, by: number) =>
+    x >= box.x - by && x <= box.x + box.width + by && y >= box.y - by && y <= box.y + box.height + by
+  return isAt(boxOf(element), -reach) && !isAt(outerBox(title), reach)
+}
 
 /** Shapes may stick out a little: their middle decides. Lines to other containers belong to neither. */
 function standsOn({ kind }: VsdxElement, box: Box, area: Box): boolean {

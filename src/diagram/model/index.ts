@@ -28,6 +28,7 @@ export {
   isContainer,
   isInside,
   isList,
+  isOnLaneFloor,
   membersOfList,
   standingOn,
   withListMembers,
@@ -39,7 +40,7 @@ export { vsdxDeepEqual, vsdxLooksEqual } from './equality'
 export { assertFiniteNumbers, assertUniqueVsdxIds, copyVsdxPages } from './invariants'
 export { middleOf, movePoint, placeRoute, shiftElement } from './moving'
 export { VSDX_STATE_CODEC } from './shared-state'
-export { VSDX_TEXT_MARGINS, vsdxTextMarginsIn } from './text-block'
+export { isTextBeside, VSDX_TEXT_MARGINS, vsdxTextMarginsIn } from './text-block'
 export { presetMembers, shapeFromPreset, type ShapePreset, vsdxMasterGuid, type VsdxStencil } from './stencil'
 export {
   circleArc,

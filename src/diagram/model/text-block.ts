@@ -3,6 +3,13 @@ import { roundLength } from '@/graphics/shapes'
 
 export const VSDX_TEXT_MARGINS: Required<VsdxTextMargins> = { left: 10, right: 10, top: 7, bottom: 7 }
 
+/**
+ * Whether a text stands wholly beside its shape along one side, given its margins there. It then keeps its size and its
+ * distance: the name over a line, the caption below a picture.
+ */
+export const isTextBeside = (side: number, before: number, behind: number): boolean =>
+  side > 0 && (before >= side || behind >= side)
+
 /** Texts that stand in a part of their shape, or beside it, keep that place when the shape gets another size. */
 export function vsdxTextMarginsIn(
   shape: Pick<VsdxShape, 'width' | 'height' | 'textMargins' | 'textRotation'>,
@@ -22,10 +29,23 @@ export function vsdxTextMarginsIn(
   const blockHeight = (shape.height - top - bottom) * (isUpright ? wide : high)
   const middleX = ((shape.width + left - right) / 2) * wide
   const middleY = ((shape.height + top - bottom) / 2) * high
+  const isTurned = Boolean(shape.textRotation)
+  const across =
+    !isTurned && isTextBeside(shape.width, left, right)
+      ? moved(shape.width, width, left, right)
+      : [middleX - blockWidth / 2, width - middleX - blockWidth / 2]
+  const down =
+    !isTurned && isTextBeside(shape.height, top, bottom)
+      ? moved(shape.height, height, top, bottom)
+      : [middleY - blockHeight / 2, height - middleY - blockHeight / 2]
   return {
-    left: roundLength(middleX - blockWidth / 2),
-    right: roundLength(width - middleX - blockWidth / 2),
-    top: roundLength(middleY - blockHeight / 2),
-    bottom: roundLength(height - middleY - blockHeight / 2),
+    left: roundLength(across[0]!),
+    right: roundLength(across[1]!),
+    top: roundLength(down[0]!),
+    bottom: roundLength(down[1]!),
   }
 }
+
+/** The margins of a text beside its shape when the side gets another length. */
+const moved = (side: number, next: number, before: number, behind: number): readonly [number, number] =>
+  before >= side ? [before + next - side, behind] : [before, behind + next - side]

@@ -499,6 +499,28 @@ test('other programs learn what stands on a lane, and what a file says of its co
   expect(links(again)).toBe('1 2')
 })
 
+test('a text beside its shape keeps its size and distance when the shape grows, also in the file', () => {
+  const drawing = open()
+  const { id: pageId } = drawing.page
+  const line = { id: 'n', sourceShapeId: -1, kind: 'shape', shapeType: 'rect', text: 'Phase', x: 0, y: 0, zIndex: 0 }
+  const [above, behind] = [
+    { left: -46, right: -46, top: -24, bottom: 360 },
+    { left: 20, right: -60, top: 100, bottom: 100 },
+  ]
+  const margins = (textMargins: object, height: number) => {
+    const element = { ...line, width: 8, height: 360, textMargins }
+    drawing.apply({ type: 'element.add', pageId, element })
+    const elementId = drawing.page.elements.at(-1)!.id
+    drawing.apply({ type: 'element.update', pageId, elementId, changes: { height } })
+    const shown = [drawing, drawing.reopened()].map(({ page }) => (page.elements.at(-1) as VsdxShape).textMargins)
+    expect(vsdxLooksEqual(shown[0], shown[1], 0.1), JSON.stringify(shown)).toBe(true)
+    drawing.apply({ type: 'elements.delete', pageId, elementIds: [elementId] })
+    return shown[0]
+  }
+  expect(margins(above, 720)).toEqual({ ...above, bottom: 720 })
+  expect(margins(behind, 720)).toEqual({ ...behind, top: 200, bottom: 200 })
+})
+
 const pageText = (drawing: TestDrawing) => textOf(drawing.kernel.save(), 'visio/pages/page1.xml')
 
 test('copies keep their size on pages of any scale', () => {

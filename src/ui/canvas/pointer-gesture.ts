@@ -52,6 +52,8 @@ export function followPointer(
     gesture.release(event, isDrag)
   })
   hear('pointercancel', cancel)
+  // A selection left under the pointer would be dragged instead, which cancels the pointer.
+  window.addEventListener('dragstart', (event) => event.preventDefault(), { capture: true, signal })
   return cancel
 }
 

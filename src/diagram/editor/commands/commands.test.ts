@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
 import { shapeFromPreset, type VsdxElement, type VsdxPage, type VsdxShape } from '../../model'
 import { buildCommentSubmission } from '@/ui/canvas'
+import { connectorFromGesture } from './connectors'
 import { parseVsdxCsv } from './csv'
 import { nearestConnectionSite, nearestSide } from './glue'
 import { lineEndMaskImage, parseLineEnd } from './line-ends'
+import { moveAlongSide } from './pages'
 import { quickAddNode, quickAddPosition } from './quick-add'
 import { subprocessShapePosition } from './subprocess'
 import { recolour, variantColors } from './themes'
@@ -61,6 +63,16 @@ test('a quickly added shape is connected from side to side, by connection points
 })
 
 test.each([
+  ['#000000', '#000000'],
+  ['none', '#4472C4'],
+  [undefined, '#4472C4'],
+])('a connector drawn from a shape with the line %s is %s', (stroke, colour) => {
+  const source = shape(100, 100, 100, 60, { stroke })
+  const drawn = { x: 200, y: 130, width: 80, height: 0, fromElementId: source.id }
+  expect(connectorFromGesture(pageOf([source]), drawn, { id: 'a', sourceShapeId: -1 }).stroke).toBe(colour)
+})
+
+test.each([
   [{ x: 0.5, y: 0.5 }, 0],
   [{ x: 0.9, y: 0.5 }, 1],
   [{ x: 0.1, y: 0.5 }, 3],
@@ -85,6 +97,15 @@ test('a placed shape keeps off the upper left edge', () => {
   const preset = { id: 'a', label: 'Start', shapeType: 'ellipse', width: 140, height: 70 }
   const placed = shapeFromPreset(preset, pageOf([]), { id: 'x', sourceShapeId: -1 }, { x: 10, y: 10 })
   expect(placed).toMatchObject({ x: 20, y: 20, name: 'Start', text: 'Start', fill: '#FFFFFF' })
+})
+
+test.each([
+  ['keeps its distance from the lower edge', [300, 1000], -240],
+  ['stays on the page', [100, 300], -28],
+  ['shows its beginning where it has no room', [100, 1000], 0],
+  ['stays beside the page', [-50, 300], -240],
+] as const)('what is on a page that gets lower %s', (_name, [top, bottom], way) => {
+  expect(Math.round(moveAlongSide(top, bottom, 1056, 816, -240))).toBe(way)
 })
 
 test.each([

@@ -89,6 +89,13 @@ function gluedEnd(page: VsdxPage, end: 'from' | 'to', drawn: DrawnConnector) {
   }
 }
 
+/** Lines have the colour of the shape that they begin at, as those of quickly added shapes do. */
+function strokeFrom(page: VsdxPage, { fromElementId }: DrawnConnector): string {
+  const source = page.elements.find(({ id }) => id === fromElementId)
+  const stroke = source?.kind === 'shape' ? source.stroke : undefined
+  return stroke && stroke !== 'none' && stroke !== 'transparent' ? stroke : LINE.stroke
+}
+
 /** The connector that a gesture draws; its line is made when it is added. */
 export function connectorFromGesture(page: VsdxPage, drawn: DrawnConnector, identity: ElementIdentity): VsdxConnector {
   const { x, y, width, height, isLine = false } = drawn
@@ -104,6 +111,7 @@ export function connectorFromGesture(page: VsdxPage, drawn: DrawnConnector, iden
     ...gluedEnd(page, 'from', drawn),
     ...gluedEnd(page, 'to', drawn),
     ...LINE,
+    stroke: strokeFrom(page, drawn),
     ...(isLine ? { edgeKind: 'line' } : { endArrow: 'triangle' }),
     zIndex: page.elements.length,
   }

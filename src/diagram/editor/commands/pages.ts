@@ -1,4 +1,5 @@
-import type { VsdxAction, VsdxPage } from '../../model'
+import { selectionBounds } from '@/graphics/shapes'
+import { boxOf, type VsdxAction, type VsdxPage } from '../../model'
 import type { DiagramEditor, PresencePeer } from '../editor-context'
 import { drawingCommands, isWritable } from './conditions'
 
@@ -84,18 +85,29 @@ export function setBackgroundPage(editor: DiagramEditor, backgroundPageId: numbe
   editor.run([{ type: 'page.update', pageId: page.id, changes: { backgroundPageId } }])
 }
 
-/** Inches. Everything on the page keeps its distance from the lower edge, from which files count. */
+/** How far what reaches from `start` to `end` moves along a side that changes: by `way`, unless that takes it off the paper. */
+export function moveAlongSide(start: number, end: number, before: number, after: number, way: number): number {
+  const wasOnPage = start >= 0 && end <= before
+  if (!wasOnPage || (start + way >= 0 && end + way <= after)) return way
+  const room = after - (end - start)
+  return room < 0 ? 0 : (start * room) / (before - (end - start)) - start
+}
+
+/**
+ * Inches. Everything on the page keeps its distance from the lower edge, from which files count, as long as it stays on
+ * the paper.
+ */
 export function setPageSize(editor: DiagramEditor, widthInches: number, heightInches: number): void {
   const { value: page } = editor.page
   const isSize = (length: number) => Number.isFinite(length) && length > 0
   if (!page || editor.isReadOnly.value || !isSize(widthInches) || !isSize(heightInches)) return
   const [width, height] = [widthInches * PIXELS_PER_INCH, heightInches * PIXELS_PER_INCH]
   const { id: pageId, elements } = page
-  const dy = height - page.height
+  const box = selectionBounds(elements.map(boxOf))
+  const dx = box ? moveAlongSide(box.x, box.x + box.width, page.width, width, 0) : 0
+  const dy = box ? moveAlongSide(box.y, box.y + box.height, page.height, height, height - page.height) : 0
   const moves: readonly VsdxAction[] =
-    dy && elements.length
-      ? [{ type: 'elements.move', pageId, elementIds: elements.map(({ id }) => id), dx: 0, dy }]
-      : []
+    dx || dy ? [{ type: 'elements.move', pageId, elementIds: elements.map(({ id }) => id), dx, dy }] : []
   editor.run([...moves, { type: 'page.update', pageId, changes: { width, height } }])
 }
 

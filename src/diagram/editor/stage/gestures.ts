@@ -17,6 +17,7 @@ import {
   boxOf,
   connectorLine,
   isInside,
+  isOnLaneFloor,
   parsePathData,
   type Point,
   type VsdxAction,
@@ -489,9 +490,12 @@ export function useStageGestures(
     })
   }
 
+  const reachOf = ({ pointerType }: { readonly pointerType?: string }) =>
+    (pointerType === 'touch' ? TOUCH_REACH : LINE_REACH) / stage.zoom.value
+
   function hitAt(place: { readonly clientX: number; readonly clientY: number; readonly pointerType?: string }) {
     const { value: shown } = page
-    const reach = (place.pointerType === 'touch' ? TOUCH_REACH : LINE_REACH) / stage.zoom.value
+    const reach = reachOf(place)
     return shown && vsdxElementAt(shown.elements, stage.toPage(place), reach)
   }
 
@@ -544,8 +548,9 @@ export function useStageGestures(
       if (tool.value === 'text') return drawText(event)
       if (tool.value !== 'pointer') return drawConnector(event)
       const hit = hitAt(event)
-      // In the middle of a frame people choose what is in it, or the frame by a click.
-      const isFrame = hit && !hit.isPainted && !selection.elementIds.value.includes(hit.element.id)
+      // In the middle of a frame or a lane people choose what is in it, or the frame by a click.
+      const isFloor = hit && (!hit.isPainted || isOnLaneFloor(hit.element, stage.toPage(event), reachOf(event)))
+      const isFrame = isFloor && !selection.elementIds.value.includes(hit.element.id)
       if (hit && !isFrame) pressElement(event, hit.element)
       else selectWithin(event, hit?.element)
     },

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { VsdxElement } from '../../model'
+import { isOnLaneFloor, type VsdxElement } from '../../model'
 import { withLaneContents } from './lanes'
 
 const shape = (id: string, shapeType: string, x: number, y: number, width: number, height: number) =>
@@ -35,4 +35,13 @@ test('a copy that lies on its original takes nothing from it', () => {
   expect(withLaneContents({ elements }, [class1])).toEqual([class1, row1])
   // Drawn around what was there already.
   expect(withLaneContents({ elements: [row1, class1] }, [class1])).toEqual([class1, row1])
+})
+
+test('on the floor of a lane people choose what stands there; its title and its edges move it', () => {
+  const margins = { left: -35.7, right: 350.7, top: 35.7, bottom: 35.7 }
+  const lane = { ...shape('lane', 'crossFunctionalSwimlane', 0, 0, 420, 105), textMargins: margins, textRotation: 270 }
+  const isFloor = (element: object, x: number, y: number) => isOnLaneFloor(element as VsdxElement, { x, y }, 4)
+  expect([200, 20, 417].map((x) => isFloor(lane, x, 50))).toEqual([true, false, false])
+  expect(isFloor({ ...lane, textMargins: { left: 4, right: 4 }, textRotation: 0 }, 200, 50)).toBe(false)
+  expect(isFloor({ ...lane, shapeType: 'rect' }, 200, 50)).toBe(false)
 })

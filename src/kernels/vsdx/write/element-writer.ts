@@ -3,6 +3,7 @@ import {
   formatPathData,
   isBareGroup,
   isRoundedRectangle,
+  isTextBeside,
   type Matrix,
   multiply,
   parsePathData,
@@ -382,9 +383,17 @@ function writeBlock(
   const margins = { Left: left, Right: right, Top: top, Bottom: bottom }
   for (const [side, value] of Object.entries(margins)) editor.set(`${side}Margin`, isInside ? value / 96 : 0)
   if (isInside && !hasBlock) return
+  const isBeside = {
+    Width: !angle && isTextBeside(shape.width, left, right),
+    Height: !angle && isTextBeside(shape.height, top, bottom),
+  }
   const set = (cell: string, value: number, isAcross: boolean) => {
-    const side = isAcross ? width : height
-    editor.set(cell, value, side ? { formula: `${isAcross ? 'Width' : 'Height'}*${roundLength(value / side)}` } : {})
+    const [name, side] = isAcross ? (['Width', width] as const) : (['Height', height] as const)
+    if (!isBeside[name]) {
+      return editor.set(cell, value, side ? { formula: `${name}*${roundLength(value / side)}` } : {})
+    }
+    const isBehind = cell.startsWith('TxtPin') && value > side
+    editor.set(cell, value, isBehind ? { formula: `${name}+${roundLength(value - side)}IN` } : {})
   }
   const isUpright = Math.round((shape.textRotation ?? 0) / 90) % 2 !== 0
   set('TxtWidth', blockWidth, !isUpright)

@@ -85,7 +85,8 @@ function rest(event: PointerEvent) {
   if (element === rested) return
   rested = element
   close()
-  if (!element) return
+  // Whoever drags something across it doesn't ask what it is.
+  if (!element || event.buttons) return
   const soon = performance.now() - lastClosed < skipDelay
   opening = setTimeout(() => show(element), soon ? 0 : (tooltips.get(element)?.delayDuration ?? 500))
 }
