@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { OpenXmlPackage, PackageEditor } from '@/ooxml'
-import { headerFootersAsText } from '@/word/model'
+import { headerFootersAsText, resolveHeaderFooterVariant } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
 
@@ -21,6 +21,19 @@ test('a new section copies the page, and goes with its break', () => {
   expect(() => run(kernel, { type: 'section.delete', sectionId: kernel.document.sections[0]!.id })).toThrow('first')
   kernel.operations.navigate!({ undo: true, count: 3, projection: true, projectionDelta: true })
   expect(kernel.document.sections).toEqual(before.sections)
+})
+
+test('a new section has the header of the one before, also in the file, with the words across its pages', () => {
+  const kernel = openDocument(body('One', 'two'))
+  const sectionId = kernel.document.sections[0]!.id
+  run(kernel, { type: 'headerFooter.set', sectionId, kind: 'header', text: 'Club' })
+  run(kernel, { type: 'section.format', sectionId, format: { watermark: 'Draft' } })
+  run(kernel, { type: 'section.insert', afterBlockId: ids(kernel)[0]!, sectionType: 'continuous' })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  const { sections } = again.document
+  const { text, linkedToPrevious } = resolveHeaderFooterVariant(sections, 1, 'header', 'default')
+  expect([text, linkedToPrevious, sections[1]!.watermark]).toEqual(['Club', true, 'Draft'])
 })
 
 test.each([

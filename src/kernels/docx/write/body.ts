@@ -258,11 +258,12 @@ class BodyWriter {
 
   /** The properties of the current section, which ends here. */
   private sectionEnd(): SectionEnd {
+    const isFirst = this.section === 0
     const section = this.document.sections[this.section++]!
     const old = this.original.sections.findIndex((one) => one.id === section.id)
     const before = this.original.sections[old]
     const isUnchanged = this.part.save.isSameSection(section, before)
-    return { xml: writeSection(this.part, section, before && this.source(old)), isUnchanged }
+    return { xml: writeSection(this.part, section, before && this.source(old), isFirst), isUnchanged }
   }
 
   private lastSection(): string {
@@ -273,7 +274,7 @@ class BodyWriter {
     if (isLast && this.part.save.isSameSection(section, before)) {
       return this.body.part.source.slice(this.body.groupsEnd, this.body.end)
     }
-    return writeSection(this.part, section, before && this.source(old))
+    return writeSection(this.part, section, before && this.source(old), this.section === 0)
   }
 
   /** The markup that a section was read from. */

@@ -42,13 +42,15 @@ export function writeReferences(
   part: PartWriter,
   section: WordSection,
   known: SectionSourceRecord | undefined,
+  isFirst: boolean,
 ): string {
   const references: { readonly xml: string; readonly place: number }[] = []
   for (const side of ['header', 'footer'] as const) {
     for (const variant of VARIANTS) {
       const now = headerFooterVariant(section[side], variant)
       const isBare = now.text === undefined && now.content === undefined
-      const needsHeader = side === 'header' && variant === 'default' && section.watermark !== undefined
+      // Later ones have the header of the section before, and with it the words across its pages.
+      const needsHeader = isFirst && side === 'header' && variant === 'default' && section.watermark !== undefined
       if (now.link === true || (isBare && !needsHeader)) continue
       const before = headerFooterVariant(known?.value[side], variant)
       const watermark = side === 'header' ? section.watermark : undefined

@@ -165,8 +165,13 @@ const rules: PropertyRules<WordSection> = {
 }
 
 /** A section's properties; `known` are those that it was read from. */
-export function writeSection(part: PartWriter, section: WordSection, known: SectionSourceRecord | undefined): string {
-  const more = writeReferences(part, section, known) + writeChange(part, section, known)
+export function writeSection(
+  part: PartWriter,
+  section: WordSection,
+  known: SectionSourceRecord | undefined,
+  isFirst: boolean,
+): string {
+  const more = writeReferences(part, section, known, isFirst) + writeChange(part, section, known)
   const attributes = Object.entries(known?.element.attributes ?? {}).filter(([name]) => name.startsWith('w'))
   const start = `<w:sectPr${writeAttributes(Object.fromEntries(attributes))}>`
   return `${start}${writeProperties(rules, section, known, more)}</w:sectPr>`
