@@ -10,6 +10,8 @@ export interface HistoryTarget {
   canRedo(): boolean
   undo(): unknown
   redo(): unknown
+  /** Shared documents of some kinds keep no steps. */
+  keepsNoSteps?(): boolean
 }
 
 export interface HistoryLabels {
@@ -72,8 +74,8 @@ export function useHistoryMenu(
   const texts = (): HistoryLabels => ({
     undo: i18n.value.t('history.undo'),
     redo: i18n.value.t('history.redo'),
-    undoShortcut: i18n.value.t('history.undoShortcut'),
-    redoShortcut: i18n.value.t('history.redoShortcut'),
+    undoShortcut: i18n.value.t(target.value?.keepsNoSteps?.() ? 'history.shared' : 'history.undoShortcut'),
+    redoShortcut: i18n.value.t(target.value?.keepsNoSteps?.() ? 'history.shared' : 'history.redoShortcut'),
     ...(typeof labels === 'function' ? labels() : labels),
   })
   return {

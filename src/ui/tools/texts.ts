@@ -18,6 +18,7 @@ export const toolTexts = /* @__PURE__ */ defineTexts({
   'borders.width': ['{width} pt', '{width} 磅'],
   'history.redo': ['Redo last action', '恢复上一步操作'],
   'history.redoShortcut': ['Redo (Ctrl+Y or Ctrl+Shift+Z)', '恢复 (Ctrl+Y 或 Ctrl+Shift+Z)'],
+  'history.shared': ['Nothing can be undone while others share this document', '与他人共享此文档时无法撤销'],
   'history.undo': ['Undo last action', '撤销上一步操作'],
   'history.undoShortcut': ['Undo (Ctrl+Z)', '撤销 (Ctrl+Z)'],
   'image.adjustNote': ['The picture is replaced by the adjusted one.', '调整后的图片将替换原图片。'],

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { historyMenuItems } from './history-menu'
+import { createApp, shallowRef } from 'vue'
+import { historyMenuItems, useHistoryMenu } from './history-menu'
 import { outlineLabel, visibleOutlineRows } from './outline'
 import { presenceFaces, presenceInitials } from './presence'
 import { handleCommandPaletteShortcut, handleFindShortcut, handleUndoRedoShortcut } from './shortcuts'
@@ -137,4 +138,11 @@ test.each([
 ])('in an outline of levels %j, %i stands below %j', (levels, index, chain) => {
   const entries = levels.map((level, position) => ({ level, position }))
   expect(outlineAncestors(entries, index).map((entry) => entry.position)).toEqual(chain)
+})
+
+test('the buttons say why nothing can be undone in a shared document that keeps no steps', () => {
+  const no = () => false
+  const target = shallowRef({ canUndo: no, canRedo: no, undo: no, redo: no, keepsNoSteps: () => true })
+  const { items } = createApp({}).runWithContext(() => useHistoryMenu(target))
+  expect(items.value[0]).toMatchObject({ disabled: true, title: expect.stringContaining('others share') })
 })
