@@ -46,6 +46,8 @@ export type ReferenceChange =
     }
   /** Structured references become plain ones. */
   | { readonly type: 'deleteTable'; readonly name: string }
+  /** A formula goes out of its table: what it reads of its own row stands beside it there, too. */
+  | { readonly type: 'leaveTable' }
   /** `sheet` is the one that alone knows the name. */
   | { readonly type: 'renameName'; readonly from: string; readonly to: string; readonly sheet?: number }
   /** References to another workbook break; links behind it move up. `number` is the one in formulas. */

@@ -9,7 +9,7 @@ import { runOffPage } from '@/core/kernels'
 import { XLSX_FILES, XLSX_MIME_TYPE } from './file-kinds'
 import { packDelimitedText } from './delimited-text'
 import { loadXlsxKernelModule, openAbortableKernel } from './kernel-module'
-import { sheetNameOf } from './opening'
+import { readersRegion, sheetNameOf } from './opening'
 
 /** Writes the active sheet of a package as another format. */
 export function createXlsxExportConverter(
@@ -65,7 +65,7 @@ function createDelimitedConverter(source: ConverterEndpoint, delimiter: string):
       const bytes = await runOffPage(
         () => new Worker(new URL('./text-worker.ts', import.meta.url), { type: 'module', name: 'text-to-workbook' }),
         packDelimitedText,
-        { module, blob, delimiter, sheetName },
+        { module, blob, delimiter, sheetName, locale: readersRegion() },
         signal,
       )
       return new Blob([bytes], { type: XLSX_MIME_TYPE })

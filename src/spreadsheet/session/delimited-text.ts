@@ -6,6 +6,8 @@ export interface DelimitedText {
   readonly blob: Blob
   readonly delimiter: string
   readonly sheetName: string
+  /** Language tag of the reader's region. */
+  readonly locale: string
 }
 
 /** Text whose columns are parted by a character, as a workbook's package. */

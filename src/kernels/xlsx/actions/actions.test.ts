@@ -350,6 +350,37 @@ describe('sorting and filtering', () => {
   })
 })
 
+test('sums take in rows and columns that come right before them', () => {
+  const sums = { A4: '=SUM(A1:A3)', B4: '=ROUND(AVERAGE($B$1:$B$3),2)', C4: '=ROWS(C1:C3)', D1: '=SUM(A1:C1)' }
+  const workbook = workbookOf({ A1: 1, B1: 2, C1: 3, ...sums })
+  change(
+    workbook,
+    { type: 'row.insert', sheet, index: 3, count: 2 },
+    { type: 'column.insert', sheet, index: 3, count: 1 },
+  )
+  expect(cellsOf(workbook)).toMatchObject({
+    A6: '=SUM(A1:A5)',
+    B6: '=ROUND(AVERAGE($B$1:$B$5),2)',
+    C6: '=ROWS(C1:C3)',
+    E1: '=SUM(A1:D1)',
+  })
+})
+
+test('formulas that are copied out of a table read the copied row', () => {
+  const workbook = workbookOf({ A1: 'Name', B1: 'Count', A2: 'a', B2: 1, A3: 'b', B3: 2 })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:B3' })
+  const formula = '=[@Count]*2+SUM([Count])'
+  change(workbook, { type: 'cell.set', sheet, address: 'C2', cell: { formula }, validateInput: true })
+  const copy = (sourceRange: string, targetRange: string) =>
+    change(workbook, { type: 'range.copy', sourceSheet: sheet, sourceRange, targetSheet: sheet, targetRange })
+  copy('A3:C3', 'F8')
+  copy('C3', 'E3')
+  expect(cellsOf(workbook)).toMatchObject({
+    H8: '=G8*2+SUM(Table1[Count])',
+    E3: '=Table1[@Count]*2+SUM(Table1[Count])',
+  })
+})
+
 test('a table takes in what is typed beside it, and a formula fills its column', () => {
   const workbook = workbookOf({ A1: 'Name', B1: 'Count', A2: 'a', B2: 1, A3: 'b', B3: 2 })
   const type = (address: string, cell: object) =>

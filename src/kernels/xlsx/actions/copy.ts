@@ -1,5 +1,15 @@
 import type { ConditionalFormat, DataValidation } from '@/spreadsheet/session/model'
-import { type Area, CellError, encloses, type Scalar, type Sheet, intersection, LAST_COLUMN, LAST_ROW } from '../store'
+import {
+  type Area,
+  CellError,
+  contains,
+  encloses,
+  type Scalar,
+  type Sheet,
+  intersection,
+  LAST_COLUMN,
+  LAST_ROW,
+} from '../store'
 import { followLook, followText } from './automatic-heights'
 import { clearFormula, fillArray, setExtras } from './cell-input'
 import { releaseCovered, repeatedArea } from './target-area'
@@ -105,6 +115,7 @@ export const copyHandlers: ActionHandlers = {
       comments: { notes: true },
     }[mode]
     if (parts.content) releaseCovered(context, to, target)
+    const outside = formulasOutside(context, from.key)
     for (let row = target.top; row <= target.bottom; row++) {
       if (row % ROWS_AT_ONCE === 0) yield (row - target.top) / (target.bottom - target.top + 1)
       for (let column = target.left; column <= target.right; column++) {
@@ -129,8 +140,12 @@ export const copyHandlers: ActionHandlers = {
           if (parts.style) copyCell(context, from, sourceRow, sourceColumn, to, row, column, { style: true })
         } else {
           copyCell(context, from, sourceRow, sourceColumn, to, row, column, parts)
-          const formula = transpose && parts.content === 'formulas' ? to.cells.formula(row, column) : 0
-          if (formula > 0) {
+          let formula = parts.content === 'formulas' ? to.cells.formula(row, column) : 0
+          if (formula > 0 && leavesTable(from, sourceRow, sourceColumn, to, row, column)) {
+            formula = outside(formula, sourceRow, sourceColumn)
+            to.cells.setFormula(row, column, formula)
+          }
+          if (transpose && formula > 0) {
             const { engine, workbook } = context
             const source = engine.turn(
               engine.source(formula, sourceRow, sourceColumn),
@@ -149,6 +164,26 @@ export const copyHandlers: ActionHandlers = {
     if (mode === 'all' && !transpose) copyMerges(from, source, to, target)
     return areaSize(target)
   },
+}
+
+/** Whether a copy can't read the row of the table that its original reads. */
+function leavesTable(from: Sheet, sourceRow: number, sourceColumn: number, to: Sheet, row: number, column: number) {
+  const table = from.tables.find(({ area }) => contains(area, sourceRow, sourceColumn))
+  return !!table && !(from.key === to.key && (row === sourceRow || contains(table.area, row, column)))
+}
+
+/** Gives formulas of tables as they read outside; those of a column are all the same. */
+function formulasOutside({ engine }: ActionContext, sheet: number) {
+  const known = new Map<string, number>()
+  return (formula: number, row: number, column: number): number => {
+    const key = `${formula} ${column}`
+    let next = known.get(key)
+    if (next === undefined) {
+      const place = { sheet, row, column }
+      known.set(key, (next = engine.adjust(formula, place, place, { type: 'leaveTable' }).formula))
+    }
+    return next
+  }
 }
 
 /** The rows of an area that no filter hides; undefined when none is hidden. */

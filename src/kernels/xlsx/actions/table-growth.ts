@@ -93,7 +93,12 @@ function addColumn(context: ActionContext, sheet: Sheet, table: SheetTable, type
     writeValue(context, sheet, area.top, column, name)
   const next = { ...table, area, columns: [...table.columns, { name }] }
   replace(sheet, table, next)
-  if (!isHeader) fillColumn(context, sheet, next, typed, column)
+  if (isHeader) return
+  const formula = sheet.cells.formula(typed, column)
+  const text = formula > 0 ? context.engine.text(formula, typed, column) : ''
+  // Columns that it names alone are those of this table now.
+  if (text.includes('[')) writeFormula(context, sheet, typed, column, text)
+  fillColumn(context, sheet, next, typed, column)
 }
 
 /** The formula that all rows of a column have, as the first one has it; nothing when they differ. One row may be left out. */

@@ -91,6 +91,23 @@ export interface Adjustment {
   readonly isChanged: boolean
 }
 
+/** What stands before a range that is summed up. */
+const SUMMING = /(?:^|[^\w.])(?:SUM|AVERAGE|COUNTA?|MAX|MIN|PRODUCT|SUBTOTAL|AGGREGATE)\([^()]*$/i
+
+/**
+ * Rows that come between some cells and their sum right below, or columns before a sum on the right. Whoever puts them there
+ * means to add something that counts.
+ */
+export function addedBeforeSum(area: SheetArea, sum: CellPlace, change: ReferenceChange): number {
+  if (change.type !== 'insert' || change.sheet !== area.sheet || sum.sheet !== area.sheet) return 0
+  const isRow = change.axis === 'row'
+  const [at, end] = isRow ? [sum.row, area.bottom] : [sum.column, area.right]
+  const [across, first, last] = isRow ? [sum.column, area.left, area.right] : [sum.row, area.top, area.bottom]
+  if (end !== at - 1 || across < first || across > last) return 0
+  if (across < (change.from ?? 0) || across > (change.to ?? Infinity)) return 0
+  return change.intervals.find(({ index }) => index === at)?.count ?? 0
+}
+
 /** The formula of the cell `before` after a change, written for the cell `after`. */
 export function adjustFormula(
   text: string,
@@ -107,7 +124,10 @@ export function adjustFormula(
     const sheet = prefix ? names.sheetKey(prefix.sheet) : before.sheet
     if (sheet === undefined) return undefined
     const area = areaOf(token, sheet)
-    const next = changedArea(area, change)
+    const added = token.last && SUMMING.test(text.slice(0, token.start)) ? addedBeforeSum(area, before, change) : 0
+    const moved = changedArea(area, change)
+    const side = after.row > before.row ? 'bottom' : 'right'
+    const next = moved && added ? { ...moved, [side]: moved[side] + added } : moved
     if (next === area && after.sheet === before.sheet) return undefined
     if (!next) {
       isChanged = true
@@ -146,9 +166,18 @@ export function adjustFormula(
       const isIt = names.name(token.name, seenFrom ?? -1)?.sheet === change.sheet
       return isIt ? prefixText(text, token) + change.to : undefined
     }
-    if (token.kind !== 'table' || (change.type !== 'renameTable' && change.type !== 'deleteTable')) return undefined
+    if (token.kind !== 'table') return undefined
+    if (change.type !== 'renameTable' && change.type !== 'deleteTable' && change.type !== 'leaveTable') return undefined
     const part = parseTablePart(token.table, token.inner, token.start)
-    const own = part.table || names.tableAt(before.sheet, before.row, before.column)?.table.name
+    const around = names.tableAt(before.sheet, before.row, before.column)
+    const own = part.table || around?.table.name
+    if (change.type === 'leaveTable') {
+      if (own?.toLowerCase() !== around?.table.name.toLowerCase() || part.rows.join() !== 'thisRow') return undefined
+      const read = around && resolveTablePart(around, part, before.row)
+      if (!read) return undefined
+      const at = (column: number): Corner => ({ row: read.top, column, isRowFixed: false, isColumnFixed: false })
+      return cornersText(at(read.left), read.left === read.right ? undefined : at(read.right))
+    }
     const changedName = change.type === 'renameTable' ? change.from : change.name
     if (own?.toLowerCase() !== changedName.toLowerCase()) return undefined
     if (change.type === 'renameTable') {

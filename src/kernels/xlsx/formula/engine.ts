@@ -10,7 +10,7 @@ import {
   type ReferenceChange,
 } from '../calculation'
 import { finish, type Steps } from '@/kernels/frame'
-import { adjustFormula, areaOf, changedArea } from './adjust'
+import { addedBeforeSum, adjustFormula, areaOf, changedArea } from './adjust'
 import { Calculation } from './calculation/calculation'
 import { DependencyIndex } from './calculation/dependency-index'
 import { type FormulaShape, FormulaShapes, relativeText } from './calculation/shapes'
@@ -245,6 +245,7 @@ export class Engine implements FormulaEngine {
       const expected = resolveArea(one.area, after.row, after.column)
       stays =
         next !== undefined &&
+        !addedBeforeSum(area, before, change) &&
         next.sheet === sheet &&
         next.top === expected.top &&
         next.left === expected.left &&

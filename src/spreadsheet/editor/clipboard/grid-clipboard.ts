@@ -63,6 +63,7 @@ import { writeSpreadsheetHtml } from './range-html'
 import { type CopiedPicture, readSpreadsheetHtmlTable, readSpreadsheetHtmlText } from './read-html-table'
 import {
   type CopiedMerge,
+  cellsForOtherSheet,
   cellsForOtherWorkbook,
   createSpreadsheetPayload,
   readSpreadsheetPayload,
@@ -511,8 +512,10 @@ export function useGridClipboard(
     if (isTogether && isStored(payload) && copied?.sheetId === sheetId && !copied.isCut) {
       return copyRange(sheetId, copied.range, {})
     }
-    if (cells)
-      return pasteCells(cells as readonly (readonly CellInput[])[], merges, parseRangeAddress(range).start, true)
+    if (cells) {
+      const matrix = sheetId === sheet.value.id ? cells : cellsForOtherSheet(cells)
+      return pasteCells(matrix as readonly (readonly CellInput[])[], merges, parseRangeAddress(range).start, true)
+    }
     // Too many cells to travel: they are copied inside the workbook, while they are still the same.
     if (!isOwn || revision !== snapshot.value.revision) return false
     return copyRange(sheetId, range, {})

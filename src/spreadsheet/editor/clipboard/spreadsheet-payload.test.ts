@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createWorksheetState } from '../../session'
-import { cellMatrix, shownPart } from './spreadsheet-payload'
+import { cellMatrix, cellsForOtherSheet, shownPart } from './spreadsheet-payload'
 
 test('of a filtered list only the rows that one sees are copied, and their formulas stay with their rows', () => {
   const sheet = {
@@ -12,4 +12,14 @@ test('of a filtered list only the rows that one sees are copied, and their formu
     [{ value: 1 }, {}],
     [{ value: 3 }, { formula: '=A2*$A$1' }],
   ])
+})
+
+test('on another sheet, formulas that read their row of a table become their results', () => {
+  const cells = [
+    [
+      { formula: '=Sales[@Count]*2', cachedValue: 6 },
+      { formula: '=SUM(Sales[Count])', cachedValue: 9 },
+    ],
+  ]
+  expect(cellsForOtherSheet(cells)).toEqual([[{ value: 6 }, cells[0]![1]]])
 })

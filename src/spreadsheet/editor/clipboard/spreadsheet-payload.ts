@@ -134,12 +134,19 @@ export function cellsForOtherWorkbook({ cells = [], names = [] }: SpreadsheetPay
   const keepsFilled = all.some((cell) => cell.formula !== undefined && cell.dynamicArray && !isBound(cell))
   const resultOf = (cell: CellRecord): CellRecord => {
     const isFilled = cell.formulaType === 'spill' && !keepsFilled
-    if (!isBound(cell) && !isFilled) return cell
-    const { formula: _, formulaType: __, cachedValue: ___, dynamicArray: ____, ...rest } = cell
-    return { ...rest, value: plainCellValue(cell) }
+    return isBound(cell) || isFilled ? withResult(cell) : cell
   }
   return { cells: cells.map((row) => row.map(resultOf)), hasResults: true }
 }
+
+function withResult(cell: CellRecord): CellRecord {
+  const { formula: _, formulaType: __, cachedValue: ___, dynamicArray: ____, ...rest } = cell
+  return { ...rest, value: plainCellValue(cell) }
+}
+
+/** The cells for another sheet, where formulas that read their own row of a table would read another one. */
+export const cellsForOtherSheet = (cells: readonly (readonly CellRecord[])[]): readonly (readonly CellRecord[])[] =>
+  cells.map((row) => row.map((cell) => (/\[@|#This Row/i.test(cell.formula ?? '') ? withResult(cell) : cell)))
 
 /** A record that another program may have written: nothing unless it has the form of ours. */
 export function readSpreadsheetPayload(text: string | undefined): SpreadsheetPayload | undefined {
