@@ -103,6 +103,12 @@ function copyStyles(to: Document): void {
 }
 
 function prepare(page: Document, title: string, given?: HTMLElement): HTMLElement {
+  // An empty window measures lines as pages of old did, by which those of slides lie over each other.
+  if (!given && page.compatMode === 'BackCompat') {
+    page.open()
+    page.write('<!doctype html>')
+    page.close()
+  }
   page.title = title
   copyStyles(page)
   const root = given ?? page.createElement('main')
@@ -153,13 +159,15 @@ export async function openAudience(
   const screens = await listScreens()
   const hosted = await host?.openAudienceWindow?.({ title, width: 960, height: 540, fullscreen: true })
   if (hosted) {
+    // What listens to the window before would be forgotten.
+    const root = prepare(hosted.document, title, hosted.root)
     const stopListening = hosted.onClosed?.(onClosed)
     const { first, moveOn } = screenTour(screens, ({ id }) => host?.moveAudienceWindow?.(hosted, id))
     // A host that can't move its window leaves it where it opened.
     if (first) await Promise.resolve(host?.moveAudienceWindow?.(hosted, first.id)).catch(() => {})
     host?.setAlwaysOnTop?.(hosted, true)
     return {
-      root: prepare(hosted.document, title, hosted.root),
+      root,
       ...(moveOn && host?.moveAudienceWindow && { moveOn }),
       close() {
         stopListening?.()

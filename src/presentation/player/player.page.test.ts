@@ -5,6 +5,7 @@ import { emf } from '@/graphics/metafile/metafile.fixture'
 import { toDataUrl } from '@/ooxml'
 import type { PptxDocument, PptxElement, PptxSlide, PptxTextElement } from '../model'
 import { createPartSource, deckSlideOptions, PartCache, RenderedSlide } from '../render'
+import { openAudience } from './audience'
 import PresentationPlayer from './PresentationPlayer.vue'
 import { previewSlide } from './preview'
 import { SlideStage } from './stage'
@@ -212,4 +213,14 @@ test('Tab stays in the show, each slide is said, and the page behind comes back'
   player.unmount()
   behind.focus()
   expect(document.activeElement).toBe(behind)
+})
+
+test('the audience’s window has the lines of a text below each other', async () => {
+  const frame = document.body.appendChild(document.createElement('iframe'))
+  const host = { openAudienceWindow: () => ({ document: frame.contentDocument! }) }
+  const audience = (await openAudience('Show', host, () => {}))!
+  audience.root.append(draw({ id: 's', elements: [box('a', 'First\nSecond')] }).rendered.node)
+  const [first, second] = Array.from(audience.root.querySelectorAll('p'), (line) => line.getBoundingClientRect())
+  expect(first!.height).toBeGreaterThan(10)
+  expect(second!.top).toBeGreaterThanOrEqual(first!.bottom)
 })
