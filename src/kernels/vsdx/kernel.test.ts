@@ -655,6 +655,19 @@ test('a label of unknown width stands around its pin, also after its line moved'
   expect(drawing.reopened().page.elements[0]).toMatchObject({ textBox: { x: 202, y: 452 } })
 })
 
+test('other programs give a label the width of its longest line, also after it was typed anew', () => {
+  const line = { kind: 'connector', connectorType: 'straight', path: '', x: 0, y: 50, width: 300, height: 0, zIndex: 9 }
+  const element = { ...line, id: 'n', sourceShapeId: -1, text: 'yes' }
+  let drawing = open()
+  const widthOf = () => Number(/"TxtWidth" V="([^"]*)"/.exec(pageText(drawing))![1]) * 96
+  drawing.apply({ type: 'element.add', pageId: 0, element })
+  expect(widthOf()).toBeCloseTo(80)
+  drawing = drawing.reopened()
+  const elementId = drawing.page.elements.at(-1)!.id
+  drawing.apply({ type: 'element.update', pageId: 0, elementId, changes: { text: 'new date\nfor the customer' } })
+  expect(widthOf()).toBeGreaterThan(150)
+})
+
 test('texts on backgrounds say the number and name of the page that lies on them', () => {
   const content = tag(
     'Section',

@@ -106,8 +106,8 @@ function writeLabelPlace(
   }
   const { width, height, rotation } = connector.textBox ?? {}
   const scale = Math.abs(frame.scaleX)
-  if (width !== undefined || !cells) {
-    const wide = (width ?? 80) / scale
+  if (width !== undefined) {
+    const wide = width / scale
     editor.set('TxtWidth', wide)
     editor.set('TxtLocPinX', wide / 2, { formula: 'TxtWidth*0.5' })
   }
@@ -117,6 +117,29 @@ function writeLabelPlace(
     editor.set('TxtLocPinY', high / 2, { formula: 'TxtHeight*0.5' })
   }
   if (rotation || cells?.numberAt('', '', 'TxtAngle')) editor.set('TxtAngle', (-(rotation ?? 0) * Math.PI) / 180)
+}
+
+const TEXT_WIDTH = 'TEXTWIDTH(TheText)'
+
+/**
+ * A label without a width of its own is as wide as its longest line, up to what the screen gives it. Programs with fonts
+ * measure that themselves; others break its lines by this estimate.
+ */
+export function writeLabelWidth(
+  editor: SheetEditor,
+  { text = '', textFormat, textBox }: VsdxConnector,
+  frame: Frame,
+  cells: ShapeCells | undefined,
+): void {
+  if (textBox?.width !== undefined || (cells && cells.formulaAt('', '', 'TxtWidth') !== TEXT_WIDTH)) return
+  const letter = ((textFormat?.fontSizePt ?? 12) * 4) / 3
+  const widthOf = (line: string) =>
+    Array.from(line).reduce((width, sign) => width + letter * (sign < '\u2e80' ? 0.65 : 1), 10)
+  const wide = Math.min(240, Math.max(80, ...text.split('\n').map(widthOf))) / Math.abs(frame.scaleX)
+  editor.set('TxtWidth', wide, { formula: TEXT_WIDTH })
+  if (!cells || cells.formulaAt('', '', 'TxtLocPinX') === 'TxtWidth*0.5') {
+    editor.set('TxtLocPinX', wide / 2, { formula: 'TxtWidth*0.5' })
+  }
 }
 
 const NAMED_ARROWS: Readonly<Record<string, number>> = {
