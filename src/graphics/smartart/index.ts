@@ -21,6 +21,7 @@ export { type DiagramLayoutKind, inferDrawingmlDiagramLayoutKind } from './defin
 export {
   createDrawingmlSmartArt,
   drawingmlSmartArtOfficeAppearance,
+  rethemedSmartArtAppearance,
   type SmartArtItem,
   type SmartArtRequest,
 } from './edit/create'

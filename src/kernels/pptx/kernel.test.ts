@@ -760,6 +760,26 @@ test('letters of charts and diagrams follow the fonts of the theme', () => {
   }
 })
 
+test('charts and diagrams follow the colours of the theme, also after their data changed', () => {
+  const made = Deck.create()
+  const slideId = made.model.slides[1]!.id
+  made.run({ ...chart, slideId }, { type: 'addSmartArt', slideId, layout: 'default', width: 640, height: 400 })
+  for (const deck of [made, made.saved()]) {
+    const { id: elementId, chart: drawn } = deck.element('chart', 1)
+    const series = drawn!.series.map(({ values, color }) => ({ values, color }))
+    deck.run({ type: 'replaceChartData', slideId, elementId, series } as EditorAction, {
+      type: 'restyleDeck',
+      theme: { colors: { accent1: '405060' } },
+    })
+    for (const one of [deck, deck.saved()]) {
+      const shapes = one.element('diagram', 1).diagramDrawingElements!
+      const fills = shapes.flatMap((shape) => ('fill' in shape && shape.fill ? [shape.fill] : []))
+      const colors = [one.element('chart', 1).chart!.series[0]!.color!, ...fills]
+      expect([...new Set(colors.map((color) => color.replace('#', '')))]).toEqual(['405060'])
+    }
+  }
+})
+
 test('the animation of a group goes with it', () => {
   const deck = Deck.create()
   const slideId = deck.model.slides[1]!.id

@@ -1,4 +1,5 @@
 import { parseXmlElement, type XmlElement } from '@/ooxml'
+import { isEqual } from '@/schema'
 import {
   DRAWINGML_SMARTART_COLOR_DEFINITIONS,
   DRAWINGML_SMARTART_DEFAULT_COLORS,
@@ -89,6 +90,26 @@ export const drawingmlSmartArtOfficeAppearance = (
   quickStyle: string = DRAWINGML_SMARTART_DEFAULT_QUICK_STYLE,
   options: DrawingmlColorOptions = {},
 ): DrawingmlSmartArtAppearance => ({ ...builtInQuickStyle(quickStyle, options), ...builtInColors(colors, options) })
+
+/** The appearance in the colours of another theme, but for what isn't as its definitions made it with those `before`. */
+export function rethemedSmartArtAppearance(
+  appearance: DrawingmlSmartArtAppearance,
+  before: DrawingmlColorOptions,
+  now: DrawingmlColorOptions,
+): DrawingmlSmartArtAppearance {
+  const { colorDefinitionId: colors, quickStyleDefinitionId: style } = appearance
+  const isKnown = (known: readonly { readonly id: string }[], wanted: string | undefined) =>
+    wanted === undefined || known.some(({ id }) => id === wanted)
+  if (!isKnown(DRAWINGML_SMARTART_COLOR_DEFINITIONS, colors) || !isKnown(DRAWINGML_SMARTART_QUICK_STYLES, style)) {
+    return appearance
+  }
+  const [old, next] = [before, now].map((options): Readonly<Record<string, unknown>> => ({
+    ...drawingmlSmartArtOfficeAppearance(colors, style, options),
+  }))
+  return Object.fromEntries(
+    Object.entries(appearance).map(([name, value]) => [name, isEqual(value, old![name]) ? next![name] : value]),
+  )
+}
 
 const EXPLICIT = ['variant', 'fillMode', 'effect', 'shadow'] as const
 const DEFAULT_COLORS = ['4472C4', 'ED7D31', 'A5A5A5', 'FFC000', '5B9BD5', '70AD47']

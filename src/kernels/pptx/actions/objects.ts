@@ -3,6 +3,7 @@ import { KernelFailure } from '@/kernels/frame'
 import {
   applyDrawingmlSmartArtOperation,
   createDrawingmlSmartArt,
+  rethemedSmartArtAppearance,
   type SmartArtOperation,
   type SmartArtRequest,
 } from '@/graphics/smartart'
@@ -14,7 +15,7 @@ import { readChartMarkup } from '../read/chart'
 import { diagramColors, themePaint } from '../read/diagram'
 import type { Scope } from '../read/scope'
 import { diagramElements } from '../smart-art/diagram-elements'
-import { withNewTexts, withOldLooks } from '../smart-art/kept-shapes'
+import { inNewColours, withNewTexts, withOldLooks } from '../smart-art/kept-shapes'
 import { CHART_TEXT_SIZE } from '../write/chart'
 import { type ActionTable, styleFields } from './action'
 import { setAutoplay } from './animations'
@@ -71,6 +72,16 @@ const withDrawing = (element: PptxDiagramElement, edit: DeckEdit): PptxDiagramEl
   diagramDrawingElements: draw(element, scopeOfDeck(edit.deck)),
 })
 
+/** A diagram after the theme changed, whose colours its drawing doesn't name. */
+export function rethemedDiagram(element: PptxElement, before: Scope, now: Scope): PptxElement {
+  if (element.type !== 'diagram' || !element.diagram || !element.diagramDrawingElements) return element
+  const appearance =
+    element.appearance && rethemedSmartArtAppearance(element.appearance, diagramColors(before), diagramColors(now))
+  const next = { ...element, ...(appearance && { appearance }) }
+  const shapes = inNewColours(element.diagramDrawingElements, draw(element, before), draw(next, now))
+  return { ...next, diagramDrawingElements: shapes }
+}
+
 /** The part of a picture that covers a frame. */
 function coveringCrop(width: number, height: number, imageWidth: number, imageHeight: number): PptxRect {
   const [frame, image] = [width / height, imageWidth / imageHeight]
@@ -103,8 +114,14 @@ export const objectActions: ActionTable = {
   },
 
   replaceChartData(edit, action) {
+    const element = edit.element(action.slideId, action.elementId)
+    const before = element.type === 'chart' ? (element.chart?.series ?? []) : []
+    // A colour that a series has already may be one of the theme, which it shall go on to follow.
+    const series = action.series.map(({ color, ...one }, index) =>
+      color === undefined || color === before[index]?.color ? one : { ...one, color },
+    )
     editChart(edit, action.slideId, action.elementId, (chart) => {
-      chart.replaceData(action)
+      chart.replaceData({ ...action, series })
       if (action.title !== undefined) chart.setTitle(action.title || null)
     })
   },

@@ -41,6 +41,7 @@ import { builtInLayouts } from './built-in-layouts'
 import { copiedComments } from './comments'
 import { foreign, plainParagraphs } from './insert'
 import { withFill } from './look'
+import { rethemedDiagram } from './objects'
 import { rewrittenText, styledRun } from './text'
 
 function deckLayout(edit: DeckEdit, layoutId: string): PptxLayout {
@@ -539,7 +540,11 @@ export const slideActions: ActionTable = {
       for (const slide of deck.slides) {
         const own = themeOfSlide(edit.deck, slide) ?? next
         const rethemed = rethemedSheet(slide, own)
-        const elements = rethemed.elements.map((element) => rethemedChart(element, { ...edit.deck, theme: own }, edit))
+        const inOwn = { ...edit.deck, theme: own }
+        const scopes = [{ ...deck, theme: themeOfSlide(deck, slide) ?? usual }, inOwn].map(scopeOfDeck)
+        const elements = rethemed.elements.map((element) =>
+          rethemedDiagram(rethemedChart(element, inOwn, edit), scopes[0]!, scopes[1]!),
+        )
         const changed = { ...rethemed, elements }
         for (const field of Object.keys(changed) as (keyof PptxSlide)[]) {
           if (changed[field] !== slide[field]) edit.updateSlide(slide.id, { [field]: changed[field] })

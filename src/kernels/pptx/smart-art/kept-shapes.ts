@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import { changedParagraphs, changedPieces, type DrawingmlDiagramData, showChanges, shrunkBy } from '@/graphics/smartart'
 import type { PptxElement, PptxParagraph, PptxRun, PptxRunStyle, PptxTextElement } from '@/presentation/model'
 
@@ -161,7 +162,24 @@ export function withOldLooks(
   })
 }
 
-const only = (value: object, keys: readonly string[]) =>
+/**
+ * The shapes in the colours of another theme, as far as nobody gave them others: `before` is the diagram as it is drawn in
+ * the old theme, `drawn` as in the new one.
+ */
+export function inNewColours(
+  shapes: readonly PptxElement[],
+  before: readonly PptxElement[],
+  drawn: readonly PptxElement[],
+): readonly PptxElement[] {
+  if (shapes.length !== before.length || shapes.length !== drawn.length) return shapes
+  return shapes.map((shape, index) => {
+    const [own, old, next] = [shape, before[index]!, drawn[index]!].map((one) => only(one, LOOK))
+    const changed = LOOK.filter((field) => !isEqual(old![field], next![field]) && isEqual(own![field], old![field]))
+    return changed.length ? ({ ...shape, ...only(next!, changed) } as PptxElement) : shape
+  })
+}
+
+const only = (value: object, keys: readonly string[]): Readonly<Record<string, unknown>> =>
   Object.fromEntries(Object.entries(value).filter(([key]) => keys.includes(key)))
 const without = <Value extends object>(value: Value, keys: readonly string[]): Value =>
   Object.fromEntries(Object.entries(value).filter(([key]) => !keys.includes(key))) as Value

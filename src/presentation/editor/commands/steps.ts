@@ -9,6 +9,7 @@ export function useSteps(deck: DeckBinding, selection: DeckSelection, text: Pick
   function step(change: () => PptxSessionChange | undefined) {
     const ids = () => deck.document.value?.slides.map(({ id }) => id) ?? []
     const before = new Set(ids())
+    const selectedBefore = selection.elementIds.value
     const done = change()
     if (!done) return
     const brought = ids().filter((id) => !before.has(id))
@@ -29,7 +30,9 @@ export function useSteps(deck: DeckBinding, selection: DeckSelection, text: Pick
         'element' in operation ? operation.element.id : 'elementId' in operation ? operation.elementId : undefined
       return id !== undefined && shownIds.has(id) ? [id] : []
     })
-    if (changed.length && !text.place.value) selection.select(changed)
+    // Lines that had followed a moved box aren't chosen with it.
+    const isSeen = selectedBefore.some((id) => changed.includes(id))
+    if (changed.length && !isSeen && !text.place.value) selection.select(changed)
   }
   return { undo: () => step(deck.undo), redo: () => step(deck.redo) }
 }
