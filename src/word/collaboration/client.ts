@@ -384,11 +384,12 @@ export class DocxCollaboration {
     // Steps back have nothing of their own to revert.
     this.withdraw(rollback.unrevertedTransactionIds)
     for (const id of [...rollback.transactionIds, ...rollback.unrevertedTransactionIds]) this.transport.forget(id)
-    this.options.leases?.onRollback?.(rollback)
     const withdrawn = this.withdrawn.splice(0)
     const { reason, refusal = 'lease-conflict' } = rollback
-    if (reason === 'lost' || refusal !== 'lease-conflict') return
-    this.keepTyping(withdrawn.filter(({ typed }) => typed)).catch((error: unknown) => this.report(error))
+    const typing = reason === 'lost' || refusal !== 'lease-conflict' ? [] : withdrawn.filter(({ typed }) => typed)
+    const isKept = typing.length > 0 && typing.length === withdrawn.length
+    this.options.leases?.onRollback?.(isKept ? { ...rollback, isKept } : rollback)
+    if (typing.length > 0) this.keepTyping(typing).catch((error: unknown) => this.report(error))
   }
 
   private async keepTyping(changes: readonly Change[]): Promise<void> {

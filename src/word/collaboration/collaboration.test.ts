@@ -6,7 +6,7 @@ import { withAi } from '../ai/ai.fixture'
 import { openTexts } from '../session/session.fixture'
 import { examplesOf, TEXTS } from '../ai/examples.fixture'
 import { type ParagraphBlock, paragraphsOf, paragraphText, type WordDocument, WordEditorError } from '@/word/model'
-import { createWordEditorController, type WordEditorController } from '@/word/session'
+import { createWordEditorController, type LeaseRollback, type WordEditorController } from '@/word/session'
 import { DocxCollaboration, type DocxCollaborationOptions } from './index'
 
 async function join(service: TestService, source: Uint8Array, name: string, options: DocxCollaborationOptions = {}) {
@@ -164,6 +164,24 @@ test('while somebody writes, others answer comments on the same text and switch 
   const { comments, revisions, trackChanges } = ann!.controller.getDocument()
   expect([comments[0]!.replies?.length, revisions.length, trackChanges]).toEqual([1, 1, true])
   expect(contentOf(bob!.controller.getDocument())).toEqual(contentOf(ann!.controller.getDocument()))
+})
+
+test('typing without a line that meets somebody else’s is told as kept, other changes as taken back', async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const source = openDocument(body('One', 'Two')).save()
+  const told: (boolean | undefined)[] = []
+  const options = { leases: { onRollback: ({ isKept }: LeaseRollback) => void told.push(isKept) } }
+  const [ann, bob] = [await join(service, source, 'ann'), await join(service, source, 'bob', options)]
+  const [first, second] = paragraphsOf(ann.controller.getDocument()).map(({ id }) => id)
+  const at = (blockId: string | undefined, offset: number) => ({ blockId: blockId!, offset })
+  service.disconnect('bob')
+  bob.controller.execute({ type: 'text.insert', at: at(first, 3), text: '!' })
+  const range = { anchor: at(second, 0), focus: at(second, 1) }
+  bob.controller.execute({ type: 'text.format', range, format: { bold: true } })
+  for (const id of [first, second]) ann.controller.execute({ type: 'text.insert', at: at(id, 0), text: '+' })
+  await service.settle(ann)
+  service.reconnect('bob')
+  await expect.poll(() => told).toEqual([true, undefined])
 })
 
 test('everything that connected applications can change is changed for everybody', async () => {

@@ -111,7 +111,7 @@ export function useDocxCoauthoring(
   ) => ({
     ...(leases as Leases),
     onRollback(rollback: LeaseRollback) {
-      rolledBack(rollback)
+      if (!rollback.isKept) rolledBack(rollback)
       for (const id of [...rollback.transactionIds, ...rollback.unrevertedTransactionIds]) takeBackComment(id)
       leases?.onRollback?.(rollback)
     },

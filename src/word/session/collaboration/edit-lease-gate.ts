@@ -57,6 +57,8 @@ export interface LeaseRollback {
   readonly blockIds: readonly string[]
   readonly holder?: LeaseHolder
   readonly refusal?: unknown
+  /** It was all typing, which is written in again when others pause. */
+  readonly isKept?: boolean
 }
 
 export interface EditLeaseOptions {
