@@ -760,6 +760,19 @@ test('letters of charts and diagrams follow the fonts of the theme', () => {
   }
 })
 
+test('bullets in a font of the theme stay so when the theme gets another one', () => {
+  const made = Deck.create()
+  const elementId = made.model.slides[0]!.elements[0]!.id
+  made.run({ type: 'rewriteSlideText', slideId: '256', elementId, text: 'Harbour' })
+  const path = 'ppt/slides/slide1.xml'
+  const bullet = '<a:pPr><a:buFont typeface="+mj-lt"/><a:buAutoNum type="arabicPeriod"/></a:pPr>'
+  const deck = made.rewritten({ [path]: (text) => text.replace(/<a:p>.*?<a:r>/, `<a:p>${bullet}<a:r>`) })
+  deck.run({ type: 'restyleDeck', theme: { colors: {}, majorFont: { latin: 'Georgia' } } })
+  const { paragraphs } = deck.model.slides[0]!.elements[0] as PptxTextElement
+  expect(paragraphs[0]!.bulletFontFamily).toBe('Georgia')
+  expect(new TextDecoder().decode(readZip(deck.kernel.save()).get(path)!.bytes())).toContain(bullet)
+})
+
 test('charts and diagrams follow the colours of the theme, also after their data changed', () => {
   const made = Deck.create()
   const slideId = made.model.slides[1]!.id

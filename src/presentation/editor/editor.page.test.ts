@@ -274,3 +274,23 @@ test('letters on a new slide go into its title, and the space bar leaves the tex
   await userEvent.keyboard('Tides')
   await expect.poll(words).toEqual([expect.arrayContaining(['Harbour']), expect.arrayContaining(['Tides']), []])
 })
+
+test('a double click selects a word also in a group, and no end of a line', async () => {
+  const { wrapper, text } = await open()
+  const words = () => {
+    const [title] = wrapper.vm.getDocument()!.slides[0]!.elements
+    return title?.type === 'text' ? title.paragraphs.map(paragraphText).join('\n') : ''
+  }
+  await text.click()
+  await userEvent.keyboard('{End}{Enter}Pier')
+  const [first, second] = document.querySelectorAll('[data-editor-editing] p')
+  document.getSelection()!.setBaseAndExtent(first!, first!.childNodes.length, second!, 0)
+  first!.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))
+  await userEvent.keyboard('s')
+  await expect.poll(words).toBe('Harbours\nPier')
+  await userEvent.keyboard('{Escape}{Escape}{Control>}a{/Control}{Control>}g{/Control}')
+  await text.click({ force: true })
+  await text.dblClick({ force: true })
+  await userEvent.keyboard('Quay')
+  await expect.poll(words).toBe('Quay\nPier')
+})

@@ -220,7 +220,7 @@ export function withParagraphStyle(
       Object.assign(fields, {
         bulletSize,
         bulletColor: themeRefs?.bulletColor ?? bulletColor,
-        bulletFontFamily,
+        bulletFontFamily: themeRefs?.bulletFontFamily ?? bulletFontFamily,
         ...fields,
       })
     }

@@ -66,6 +66,10 @@ export function readParagraphStyle(
   const style: Mutable<PptxParagraphStyle> = { ...base }
   const fields = style as Record<string, unknown>
   let refs = style.themeRefs
+  const refer = (field: 'bulletColor' | 'bulletFontFamily', reference: string | undefined) => {
+    const { [field]: _, ...others } = refs ?? {}
+    refs = reference ? { ...others, [field]: reference } : others
+  }
   for (const [name, value] of Object.entries(properties.attributes)) {
     const rule = rules.get(name)
     if (rule) fields[rule.field] = rule.read(value)
@@ -108,25 +112,22 @@ export function readParagraphStyle(
         const color = readColor(child, inheritance.palette)
         style.bulletColor = color?.css
         delete style.bulletColorFollowText
-        refs = { ...refs }
-        if (color?.ref) (refs as Record<string, string>).bulletColor = color.ref
-        else delete (refs as Record<string, string>).bulletColor
+        refer('bulletColor', color?.ref)
         break
       }
       case 'a:buClrTx':
         delete style.bulletColor
         style.bulletColorFollowText = true
-        if (refs?.bulletColor) {
-          const { bulletColor: _, ...others } = refs
-          refs = others
-        }
+        refer('bulletColor', undefined)
         break
       case 'a:buFont':
         style.bulletFontFamily = themeTypeface(attributes.typeface, inheritance)
         delete style.bulletFontFollowText
+        refer('bulletFontFamily', attributes.typeface?.startsWith('+') ? attributes.typeface : undefined)
         break
       case 'a:buFontTx':
         delete style.bulletFontFamily
+        refer('bulletFontFamily', undefined)
         style.bulletFontFollowText = true
         break
       case 'a:buSzPct':
@@ -178,11 +179,9 @@ export function shownParagraphStyle(style: PptxParagraphStyle): PptxParagraphSty
   // The look of a bullet counts only where there is one.
   if (!kept.bullet) {
     for (const field of Object.keys(kept)) if (field.startsWith('bullet')) delete kept[field]
-    if (kept.themeRefs && 'bulletColor' in (kept.themeRefs as object)) {
-      const { bulletColor: _, ...others } = kept.themeRefs as Record<string, string>
-      if (Object.keys(others).length > 0) kept.themeRefs = others
-      else delete kept.themeRefs
-    }
+    const { bulletColor: _, bulletFontFamily: __, ...others } = (kept.themeRefs ?? {}) as Record<string, string>
+    if (Object.keys(others).length > 0) kept.themeRefs = others
+    else delete kept.themeRefs
   }
   found = Object.freeze(kept) as PptxParagraphStyle
   shown.set(style, found)

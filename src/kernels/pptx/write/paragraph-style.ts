@@ -67,10 +67,11 @@ export function writeParagraphStyle(
         : inherited.bulletColor && '<a:buClrTx/>',
     )
     put(
-      written.bulletFontFamily === bulletFontFamily,
+      written.bulletFontFamily === bulletFontFamily &&
+        written.themeRefs?.bulletFontFamily === themeRefs?.bulletFontFamily,
       ['a:buFont', 'a:buFontTx'],
       bulletFontFamily
-        ? tag('a:buFont', { typeface: bulletFontFamily })
+        ? tag('a:buFont', { typeface: themeRefs?.bulletFontFamily ?? bulletFontFamily })
         : inherited.bulletFontFamily && '<a:buFontTx/>',
     )
     put(

@@ -551,10 +551,18 @@ export function useTextEditing(
       noteSelection()
     },
     selectWord() {
+      noteSelection()
       const { value: now } = range
-      if (!host || !now || !isCollapsed(now)) return
+      if (!host || !now) return
       const { paragraph, offset } = now.from
       const line = readParagraphs(host)[paragraph]!
+      // Beside a short line browsers select its end: what is typed then would join it with the next one.
+      const isLineEnd = offset === line.length && now.to.paragraph === paragraph + 1 && now.to.offset === 0
+      if (isLineEnd) {
+        selectInPage(host, { from: now.from, to: now.from })
+        return noteSelection()
+      }
+      if (!isCollapsed(now)) return
       const start = offset - /[\p{L}\p{M}\p{N}_'’-]*$/u.exec(line.slice(0, offset))![0].length
       const end = offset + /^[\p{L}\p{M}\p{N}_'’-]*/u.exec(line.slice(offset))![0].length
       selectInPage(host, { from: { paragraph, offset: start }, to: { paragraph, offset: end } })
