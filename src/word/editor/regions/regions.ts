@@ -20,14 +20,20 @@ export interface DocxRegions {
   readonly isInBody: ComputedRef<boolean>
   /** What is typed in a note, text box or bound control right now belongs into files, pages and kept work too. */
   handOverText(): void
-  /** Of the section with the selection. */
+  /** The one that the page with the caret shows: a section that begins within a page has another from the next page on. */
   openHeaderFooter(kind: HeaderFooterRegion['kind']): void
 }
 
 export function useDocxRegions(
   editor: Pick<
     DocxEditorController,
-    'activeSection' | 'alignBoundControls' | 'canvasDocumentKey' | 'readonlySurface' | 'snapshot'
+    | 'activeSection'
+    | 'alignBoundControls'
+    | 'canvasDocumentKey'
+    | 'laidOutDocument'
+    | 'pageStatus'
+    | 'readonlySurface'
+    | 'snapshot'
   >,
 ): DocxRegions {
   const openRegion: DocxRegions['openRegion'] = shallowRef()
@@ -47,7 +53,10 @@ export function useDocxRegions(
       textRegion.value?.handOver()
       editor.alignBoundControls()
     },
-    openHeaderFooter: (kind) =>
-      (openRegion.value = { kind, sectionId: editor.activeSection.value.id, variant: 'default' }),
+    openHeaderFooter(kind) {
+      const page = editor.laidOutDocument.value?.pages[editor.pageStatus.value.current - 1]
+      const { id: sectionId } = page?.section ?? editor.activeSection.value
+      openRegion.value = { kind, sectionId, variant: page?.headerFooterVariants[kind] ?? 'default' }
+    },
   }
 }
