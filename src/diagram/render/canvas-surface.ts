@@ -114,11 +114,12 @@ export class CanvasSurface implements PageSurface {
     context.restore()
   }
 
-  text({ text, x, baseline, anchor, width, style }: PlacedText): void {
+  text({ text, x, baseline, anchor, width, style, isRightToLeft }: PlacedText): void {
     const { context } = this
     applyTextStyle(context, style)
     context.textAlign = anchor === 'middle' ? 'center' : anchor === 'end' ? 'right' : 'left'
     context.textBaseline = 'alphabetic'
+    context.direction = isRightToLeft ? 'rtl' : 'ltr'
     context.fillStyle = style.color
     context.globalAlpha = style.opacity
     context.fillText(text, x, baseline)

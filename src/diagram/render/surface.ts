@@ -82,6 +82,8 @@ export interface PlacedText {
   readonly anchor: 'start' | 'middle' | 'end'
   readonly width: number
   readonly style: TextStyle
+  /** The way of its paragraph, which marks between letters of two ways follow. */
+  readonly isRightToLeft?: boolean
 }
 
 export interface PlacedPicture {

@@ -63,14 +63,17 @@ export class SvgSurface implements PageSurface {
     )
   }
 
-  text({ text, x, baseline, anchor, width, style }: PlacedText): void {
+  text({ text, x, baseline, anchor, width, style, isRightToLeft }: PlacedText): void {
+    // There a text's start is the side where one begins to read.
+    const held = !isRightToLeft ? anchor : anchor === 'start' ? 'end' : anchor === 'end' ? 'start' : anchor
     this.markup.push(
       svgTag(
         'text',
         {
           x,
           y: baseline,
-          'text-anchor': anchor === 'start' ? undefined : anchor,
+          direction: isRightToLeft ? 'rtl' : undefined,
+          'text-anchor': held === 'start' ? undefined : held,
           ...fontAttributes(style),
           'xml:space': 'preserve',
         },

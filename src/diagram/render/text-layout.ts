@@ -1,3 +1,4 @@
+import { beginsRightToLeft } from '@/text/scripts'
 import type { VsdxParagraphFormat, VsdxTextAlignment, VsdxTextContent, VsdxTextFormat } from '../model'
 import type { PlacedText, TextStyle } from './surface'
 import { displayedText, type TextMeasurer, textStyle } from './text-style'
@@ -175,9 +176,12 @@ export function layOutText(
     const ascent = Math.max(0, ...extents.map((one) => one.ascent))
     const descent = Math.max(0, ...extents.map((one) => one.descent))
     const baseline = lineTop + (height - ascent - descent) / 2 + ascent
-    const { format, alignment } = line.paragraph
-    const from = area.x + (format.indentLeftPx ?? 0) + (line.isFirst ? (format.indentFirstPx ?? 0) : 0)
-    const to = area.x + area.width - (format.indentRightPx ?? 0)
+    const { format, alignment, parts } = line.paragraph
+    const isRightToLeft = beginsRightToLeft(parts.map(({ text }) => text).join('')) ?? false
+    const before = (format.indentLeftPx ?? 0) + (line.isFirst ? (format.indentFirstPx ?? 0) : 0)
+    const behind = format.indentRightPx ?? 0
+    const from = area.x + (isRightToLeft ? behind : before)
+    const to = area.x + area.width - (isRightToLeft ? before : behind)
     const start = alignment === 'left' ? from : alignment === 'right' ? to - line.width : (from + to - line.width) / 2
     left = Math.min(left, start)
     right = Math.max(right, start + line.width)
@@ -185,10 +189,11 @@ export function layOutText(
     const isAlone = line.fragments.length === 1
     const anchor = isAlone && alignment !== 'left' ? (alignment === 'right' ? 'end' : 'middle') : 'start'
     let x = start
-    for (const { text, width, style } of line.fragments) {
+    for (const { text, width, style } of isRightToLeft ? line.fragments.toReversed() : line.fragments) {
       if (text && text !== '\t') {
         const place = anchor === 'end' ? x + width : anchor === 'middle' ? x + width / 2 : x
-        pieces.push({ text, x: place, baseline: baseline - style.rise, anchor, width, style })
+        const way = isRightToLeft && { isRightToLeft }
+        pieces.push({ text, x: place, baseline: baseline - style.rise, anchor, width, style, ...way })
       }
       x += width
     }

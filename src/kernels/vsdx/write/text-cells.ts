@@ -8,6 +8,7 @@ import {
 import { escapeXml10Text, newEditableElement, tag } from '@/ooxml'
 import { changesBetween } from '@/text/differences'
 import { isEastAsianFamily } from '@/text/fonts'
+import { beginsRightToLeft, RIGHT_TO_LEFT } from '@/text/scripts'
 import { BULLETS, marksOf } from '../read/text'
 import { parseCssColor } from '../sheet/palette'
 import type { ShapeCells } from '../sheet/shape-cells'
@@ -39,8 +40,8 @@ function characterCells(format: VsdxTextFormat): [name: string, value: string | 
 
 const ALIGNMENTS = { left: 0, center: 1, right: 2 }
 
-function paragraphCells(format: VsdxParagraphFormat, alignment: VsdxTextAlignment): [string, string | number][] {
-  const { bullet = '', indentFirstPx = 0, indentLeftPx = 0, indentRightPx = 0 } = format
+function paragraphCells({ paragraph, alignment, isRightToLeft }: WordLook): [string, string | number][] {
+  const { bullet = '', indentFirstPx = 0, indentLeftPx = 0, indentRightPx = 0 } = paragraph
   const known = BULLETS.indexOf(bullet)
   return [
     ['IndFirst', indentFirstPx / 96],
@@ -49,6 +50,7 @@ function paragraphCells(format: VsdxParagraphFormat, alignment: VsdxTextAlignmen
     ['HorzAlign', ALIGNMENTS[alignment]],
     ['Bullet', known < 0 ? 1 : known],
     ['BulletStr', known < 0 ? bullet : ''],
+    ...(isRightToLeft ? [['Flags', 1] satisfies [string, number]] : []),
   ]
 }
 
@@ -56,18 +58,32 @@ interface WordLook {
   readonly format: VsdxTextFormat
   readonly paragraph: VsdxParagraphFormat
   readonly alignment: VsdxTextAlignment
+  readonly isRightToLeft?: boolean
 }
+type Stretch = WordLook & { readonly text: string }
 
 /** Stretches of one look. */
-const looksOf = ({ text = '', textRuns, textFormat = {}, textAlignment = 'center' }: VsdxTextContent) =>
-  (textRuns?.length ? textRuns : [{ text }]).map((run): WordLook & { readonly text: string } => ({
+function looksOf({ text = '', textRuns, textFormat = {}, textAlignment = 'center' }: VsdxTextContent): Stretch[] {
+  const looks = (textRuns?.length ? textRuns : [{ text }]).map((run): Stretch => ({
     text: run.text,
     format: run.format ?? textFormat,
     paragraph: run.paragraphFormat ?? {},
     alignment: run.textAlignment ?? textAlignment,
   }))
+  const whole = looks.map((run) => run.text).join('')
+  if (!RIGHT_TO_LEFT.test(whole)) return looks
+  // Each paragraph runs as its first letter says, as on the screen.
+  const ways = whole.split('\n').map((paragraph) => beginsRightToLeft(paragraph) ?? false)
+  let at = 0
+  return looks.flatMap((run) =>
+    run.text.split(/(?<=\n)/).map((part) => {
+      const isRightToLeft = ways[at]!
+      if (part.endsWith('\n')) at++
+      return { ...run, text: part, isRightToLeft }
+    }),
+  )
+}
 
-const paragraphLook = ({ paragraph, alignment }: WordLook) => paragraphCells(paragraph, alignment)
 const characterLook = ({ format }: WordLook) => characterCells(format)
 
 /** All of a shape's text with its formats. */
@@ -80,7 +96,7 @@ export function writeText(editor: SheetEditor, content: VsdxTextContent): void {
   }
   let text = ''
   for (const run of looksOf(content)) {
-    const [cp, pp] = [placeIn('Character', characterLook(run)), placeIn('Paragraph', paragraphLook(run))]
+    const [cp, pp] = [placeIn('Character', characterLook(run)), placeIn('Paragraph', paragraphCells(run))]
     text += `${tag('cp', { IX: cp })}${tag('pp', { IX: pp })}${escapeXml10Text(run.text)}`
   }
   for (const section of ['Character', 'Paragraph'] as const) {
@@ -148,7 +164,7 @@ export function changeText(
 
   const rowFor = {
     Character: formatRows(editor, cells, 'Character', characterLook),
-    Paragraph: formatRows(editor, cells, 'Paragraph', paragraphLook),
+    Paragraph: formatRows(editor, cells, 'Paragraph', paragraphCells),
   }
   letters.forEach(({ cp, pp }, index) => {
     rowFor.Character.learn(cp, looksBefore[index]!)

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import type { VsdxShape } from '@/diagram/model'
+import { readZip } from '@/ooxml'
+import { drawingFile, shape, TestDrawing } from '../drawing.fixture'
+
+test('paragraphs that begin with an Arabic letter run from right to left in the file, and the others don’t', () => {
+  const content = '<Text>Old\n</Text>'
+  const drawing = new TestDrawing(drawingFile({ shapes: [shape({ id: 1, cells: 'Width=1 Height=1', content })] }))
+  const written = (text: string) => {
+    drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { text } })
+    expect((drawing.reopened().page.elements[0] as VsdxShape).text).toBe(text)
+    const page = new TextDecoder().decode(readZip(drawing.kernel.save()).get('visio/pages/page1.xml')!.bytes())
+    const turned = /<Row IX="(\d+)"><Cell N="Flags" V="1"\/><\/Row>/.exec(page)?.[1]
+    return page.match(/<Text>[^]*<\/Text>/)![0].replaceAll(`<pp IX="${turned}"/>`, '<rtl/>')
+  }
+  expect(written('نعم!\nYes')).toMatch(/<rtl\/>نعم!\n<pp IX="0"\/>Yes/)
+  expect(written('Yes')).not.toContain('<rtl/>')
+})
