@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { directionActions } from './first-letter'
 
-test.each<[before: string[], after: string[], turned: (number | string)[], rtl?: boolean]>([
+test.each<[before: string[], after: string[], turned: (number | string)[], rtl?: boolean | boolean[]]>([
   [[''], ['ا'], [0, 'rtl']],
   [
     ['One', '1. '],
@@ -13,6 +13,14 @@ test.each<[before: string[], after: string[], turned: (number | string)[], rtl?:
     ['One', 'שלום', 'Two', 'עולם'],
     [1, 'rtl', 3, 'rtl'],
   ],
+  // Written together with the line behind it.
+  [[''], ['ا', ''], [0, 'rtl']],
+  [
+    ['ا', ''],
+    ['ا', 'ב', ''],
+    [1, 'rtl'],
+    [true, false],
+  ],
   [['One'], ['Oneا'], []],
   [['One'], ['One', ''], []],
   [[''], ['ا'], [], true],
@@ -20,7 +28,7 @@ test.each<[before: string[], after: string[], turned: (number | string)[], rtl?:
   // Names stand at the beginning of such lines, too.
   [[''], ['a'], [], true],
 ])('%j becomes %j', (before, after, turned, rtl = false) => {
-  const paragraphs = before.map((text) => ({ rtl, runs: [{ text }] }))
+  const paragraphs = before.map((text, index) => ({ rtl: Array.isArray(rtl) ? rtl[index]! : rtl, runs: [{ text }] }))
   const actions = directionActions({ slideId: 's', elementId: 'e' }, paragraphs, before, after)
   const shown = actions.flatMap((action) =>
     action.type === 'updateParagraphStyle'

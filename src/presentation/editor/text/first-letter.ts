@@ -18,8 +18,8 @@ export function directionActions(
   let end = 0
   while (end < most - start && before.at(-1 - end) === after.at(-1 - end)) end++
   if (before.slice(start, before.length - end).some((text) => firstLetter(text) !== undefined)) return []
-  // New paragraphs are like those beside them.
-  const near = paragraphs.slice(Math.max(0, start - 1), before.length - end)
+  // New paragraphs are like one of those beside them.
+  const near = paragraphs.slice(Math.max(0, start - 1), before.length - end + 1)
   return after.slice(start, after.length - end).flatMap((text, index): EditorAction[] => {
     const rtl = beginsRightToLeft(text)
     if (rtl === undefined || near.every((one) => (one.rtl ?? false) === rtl)) return []
