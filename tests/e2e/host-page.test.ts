@@ -3,6 +3,8 @@ import { expect } from 'vitest'
 import { createZipEntry, writeZip } from '@/ooxml'
 import { test } from './open-page'
 
+const stateOf = (page: Page) => page.locator('header output').first()
+
 /** How somebody changes a new document of each kind. */
 const writers: Readonly<Record<string, (page: Page) => Promise<unknown>>> = {
   docx: (page) => page.keyboard.type('S'),
@@ -19,10 +21,14 @@ const writers: Readonly<Record<string, (page: Page) => Promise<unknown>>> = {
   md: (page) => page.keyboard.type('S'),
   txt: (page) => page.keyboard.type('S'),
   vornpad: async (page) => {
-    await page.mouse.move(400, 500)
-    // At once: a pen that rests where it went down opens the quick tools instead.
-    await Promise.all([page.mouse.down(), page.mouse.move(600, 560, { steps: 4 })])
-    await page.mouse.up()
+    // On a busy machine the pen rests where it went down, which opens the quick tools instead.
+    for (let tries = 0; tries < 5 && (await stateOf(page).innerText()) !== 'changed'; tries++) {
+      await page.keyboard.press('Escape')
+      await page.mouse.move(400, 500)
+      await Promise.all([page.mouse.down(), page.mouse.move(600, 560, { steps: 4 })])
+      await page.mouse.up()
+      await page.waitForTimeout(500)
+    }
   },
 }
 
@@ -36,7 +42,7 @@ const book = {
 test('a host shows an editor of each kind, hears of changes and keeps what is saved', async ({ openPage }) => {
   const page = await openPage({ example: true, locale: 'en-US', viewport: { width: 1500, height: 900 } })
   const heard = page.getByRole('list', { name: 'Heard' })
-  const state = page.locator('header output').first()
+  const state = stateOf(page)
   const kept = page.getByRole('complementary').last().getByRole('button')
   for (const [ending, write] of Object.entries(writers)) {
     await page.getByRole('button', { name: ending, exact: true }).click()
