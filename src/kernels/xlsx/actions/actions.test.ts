@@ -397,6 +397,10 @@ test('a table takes in what is typed beside it, and a formula fills its column',
   type('C4', { value: 7 })
   type('C2', { formula: '=B2*4' })
   expect(cellsOf(workbook)).toMatchObject({ C2: '=B2*4', C3: '=B3*3', C4: 7 })
+  // New rows get the formula that was filled down last.
+  change(workbook, { type: 'range.fill', sheet, sourceRange: 'C2', targetRange: 'C2:C4' })
+  type('A5', { value: 'd' })
+  expect(cellsOf(workbook).C5).toBe('=B5*4')
 })
 
 test.each([

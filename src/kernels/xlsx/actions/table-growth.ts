@@ -62,16 +62,23 @@ function addRow(context: ActionContext, sheet: Sheet, table: SheetTable, row: nu
     if (column !== typed && hasContent(sheet, row, column)) return
   }
   if (!mayGrow(sheet, table, area)) return
-  replace(sheet, table, { ...table, area })
-  const isFirst = row - 1 < table.area.top + table.headerRows
-  table.columns.forEach(({ calculatedFormula }, offset) => {
+  const first = area.top + table.headerRows
+  const isFirst = row === first
+  const columns = table.columns.map((one, offset) => {
+    if (isFirst || one.calculatedFormula === undefined) return one
+    // Another formula may have been filled in or pasted since.
+    const now = formulaOfAll(context, sheet, area.left + offset, first, row - 1)
+    return now === undefined ? one : { ...one, calculatedFormula: now }
+  })
+  replace(sheet, table, { ...table, area, columns })
+  columns.forEach(({ calculatedFormula }, offset) => {
     const column = area.left + offset
     if (!isFirst && !sheet.cells.style(row, column)) {
       copyCell(context, sheet, row - 1, column, sheet, row, column, { style: true })
     }
     if (calculatedFormula !== undefined && column !== typed) {
       // The formula stands as the first row has it.
-      const place = { sheet: sheet.key, row: table.area.top + table.headerRows, column }
+      const place = { sheet: sheet.key, row: first, column }
       const source = context.engine.translate(calculatedFormula, place, { ...place, row })
       writeFormula(context, sheet, row, column, context.engine.textOf(source))
     }
