@@ -627,3 +627,11 @@ test('a picture that is dragged within its line stays selected, not the one besi
   element.dispatchEvent(new CustomEvent('word-object-move', { bubbles: true, detail }))
   await expect.poll(() => controller.getSnapshot().selection).toMatchObject({ kind: 'object', anchor: { offset: 1 } })
 })
+
+test('what is typed after a double click beside a short line stays in that line', async () => {
+  const { host, texts } = await mountCanvas(paragraphs('One', 'Two'))
+  const line = host.querySelector('[data-word-block-id="p0"]')!
+  await userEvent.dblClick(line, { position: { x: 300, y: line.getBoundingClientRect().height / 2 } })
+  await userEvent.keyboard('s')
+  await expect.poll(texts).toEqual(['Ones', 'Two'])
+})
