@@ -38,6 +38,13 @@ import type { WorkbookView } from './query/workbook-view'
 import type { StyleRecords } from './records/style-records'
 import { type ReportedEffect, runActions, searchActions } from './transaction'
 
+/** As the file tells it; 0 when it doesn't. */
+function lastSavedAt({ file }: SourcePackage): number {
+  const path = file.relatedPart(null, 'core-properties') ?? file.relatedPart(null, 'coreProperties')
+  const [, text = ''] = /<dcterms:modified\b[^>]*>\s*([^<\s]*)/.exec((path && file.load(path)) ?? '') ?? []
+  return Date.parse(text) || 0
+}
+
 export interface KernelState {
   readonly revision: number
   readonly selection: WorkbookSelection
@@ -144,7 +151,10 @@ export class OpenWorkbook implements WorkbookView {
   }
 
   static *openInSteps(bytes: Uint8Array, clock: Clock, options: ReadingOptions = {}): Steps<OpenWorkbook> {
-    return yield* OpenWorkbook.adopt(yield* readWorkbookInSteps(bytes, options), clock, options.name)
+    const read = yield* readWorkbookInSteps(bytes, options)
+    // Before anybody has changed a shared workbook, its dates are those of the day when it was saved, for all alike.
+    const time = clock.localNow === 0 ? lastSavedAt(read.source) : 0
+    return yield* OpenWorkbook.adopt(read, time ? { ...clock, now: time, localNow: time } : clock, options.name)
   }
 
   /** A workbook that was made from a record, not read from a file. */

@@ -45,6 +45,15 @@ test('the same batches give the same bytes on every machine', async () => {
   expect(joined.view.getWorksheet('sheet-7')?.name).toBe('Sheet2')
 })
 
+test('before the first change, shared workbooks show the dates of the day when they were saved', async () => {
+  const state = createDefaultWorkbookState('Shared')
+  const session = XlsxKernelSession.fromWorkbook(newKernel(), state)
+  session.apply({ actions: [{ ...value('A1', 0), cell: { formula: '=YEAR(TODAY())' } }] as never })
+  const saved = new Uint8Array(await session.exportXlsx())
+  const opened = XlsxKernelSession.open(newKernel(), saved, { collaboration: true })
+  expect(opened.view.getCellValue('sheet-1', 'A1')).toBe(new Date().getUTCFullYear())
+})
+
 test('own edits go through the hook, and the order of batches can be mended', () => {
   const session = shared()
   const edit = () => session.apply({ actions: [value('A1', 1)] as never })
