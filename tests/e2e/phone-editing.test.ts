@@ -22,6 +22,14 @@ test('on a phone a text is read, then edited with its commands in a sheet', asyn
   await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('INPUT')
   await page.keyboard.type('harbour')
   await expect.poll(() => page.locator('[data-find-result]').count()).toBe(2)
+  // The list gives way to the place that was chosen; a closed search leaves no empty bar.
+  const list = page.getByRole('list', { name: 'Results' })
+  const heightOfList = async () => (await list.boundingBox())?.height
+  expect(await heightOfList()).toBeGreaterThan(60)
+  await page.locator('[data-find-result]').last().click()
+  await expect.poll(heightOfList).toBeLessThan(2)
+  await page.getByRole('button', { name: 'Clear the search' }).click()
+  await page.getByRole('search').waitFor({ state: 'hidden' })
 
   await page.getByRole('button', { name: 'Done editing' }).click()
   await page.getByRole('heading', { name: 'Plan' }).waitFor()

@@ -189,8 +189,12 @@ test('on a phone a tap on what asks for text begins to write, and a table is mov
   await page.getByRole('button', { name: 'Insert', exact: true }).tap()
   await page.getByRole('button', { name: 'New slide' }).tap()
   await page.getByRole('button', { name: 'Table', exact: true }).tap()
-  await page.getByRole('gridcell', { name: '3 × 4 table' }).tap()
+  await page.getByRole('gridcell', { name: '4 × 4 table' }).tap()
   await expect.poll(() => page.evaluate(() => (document.activeElement as HTMLElement).isContentEditable)).toBe(true)
+  // The keyboard takes the room of the commands; for letters there are others than for new things.
+  await page.getByRole('tab', { name: 'Insert', selected: true }).waitFor({ state: 'hidden' })
+  await page.getByRole('button', { name: 'Format', exact: true }).tap()
+  await page.getByRole('button', { name: 'Bold', exact: true }).waitFor()
   await page.getByRole('button', { name: 'Insert', exact: true }).tap()
   await page.touchscreen.tap(20, 70)
   const table = page.locator('.qrn-kit-pptx-stage__sheet table').first()

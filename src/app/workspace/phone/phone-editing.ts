@@ -99,8 +99,8 @@ export async function openFind(workspace: Workspace): Promise<void> {
   reportError(workspace, new AppFailure('phone.noFind'))
 }
 
-/** Shows the editor's commands as a sheet above the toolbar, on one of their tabs. */
-export async function openMobileRibbon(workspace: Workspace, tabId?: string): Promise<void> {
+/** Shows the editor's commands as a sheet above the toolbar: those that insert, or those for what is selected. */
+export async function openMobileRibbon(workspace: Workspace, purpose: 'format' | 'insert'): Promise<void> {
   const tab = activeTab(workspace)
   const surface = tab && surfaceOf(tab)
   if (!tab || !surface || tab.mobileMode !== 'editing') return
@@ -111,22 +111,54 @@ export async function openMobileRibbon(workspace: Workspace, tabId?: string): Pr
   // Word's commands work where the caret is.
   const word = tab.format === 'docx' ? wordMobileApi(workspace) : undefined
   if (word && !word.getSelection()) placeCaretAtEnd(workspace, word)
-  const ribbonTab = tabId && surface.querySelector<HTMLElement>(`[data-ribbon-tab="${CSS.escape(tabId)}"]`)
-  if (ribbonTab && ribbonTab.getAttribute('aria-selected') !== 'true') ribbonTab.click()
+  const shown = surface.querySelector('[data-ribbon-tab][aria-selected="true"]')
+  // A selected picture or table has commands of its own.
+  if (purpose === 'format' && shown?.hasAttribute('data-ribbon-context')) return
+  const wanted = surface.querySelector<HTMLElement>(`[data-ribbon-tab="${purpose === 'format' ? 'home' : 'insert'}"]`)
+  if (wanted && wanted !== shown) wanted.click()
 }
 
-/** The commands leave when somebody taps a text to write there: its keyboard takes their room. Gives the undo. */
+const STAGE = '[data-workspace-region="stage"]'
+const SEARCH_BOX = '.qrn-kit-ui-search-box'
+
+/**
+ * The commands leave when somebody taps a text to write there, or has inserted what is written in: its keyboard takes
+ * their room. Gives the undo.
+ */
 export function makeRoomForTyping(workspace: Workspace): () => void {
-  const follow = ({ target }: MouseEvent) => {
-    if (!workspace.state.phone || !workspace.state.panels.has('ribbon')) return
-    const { activeElement: field } = document
-    const stage = target instanceof Element && target.closest('[data-workspace-region="stage"]')
-    if (!stage || !(field instanceof HTMLElement) || !stage.contains(field)) return
-    if (field.inputMode === 'none' || !(field.isContentEditable || field.matches('input, textarea'))) return
-    showPanel(workspace, 'ribbon', false)
+  const ended = new AbortController()
+  const takesText = (field: unknown): field is HTMLElement =>
+    field instanceof HTMLElement &&
+    field.inputMode !== 'none' &&
+    (field.isContentEditable || field.matches('input, textarea')) &&
+    field.closest(STAGE) !== null
+  const leave = () => {
+    if (workspace.state.phone && workspace.state.panels.has('ribbon')) showPanel(workspace, 'ribbon', false)
   }
-  document.addEventListener('click', follow)
-  return () => document.removeEventListener('click', follow)
+  /** Commands that give the caret back to it may be followed by others. */
+  let last: HTMLElement | undefined
+  const hear = ({ target }: FocusEvent) => {
+    if (!takesText(target) || target === last) return
+    last = target
+    const tab = activeTab(workspace)
+    if (tab && surfaceOf(tab)?.querySelector('[data-ribbon-tab="insert"][aria-selected="true"]')) leave()
+  }
+  /** The bar of a search that was closed has nothing left to say. */
+  const leaveFind = async (box: HTMLElement) => {
+    await nextFrame()
+    await nextFrame()
+    if (!box.dataset.open && !box.querySelector('input')?.value) showPanel(workspace, 'find', false)
+  }
+  const tap = (event: MouseEvent) => {
+    const { target } = event
+    // The button that closes it is gone by now.
+    const box = event.composedPath().find((node) => node instanceof HTMLElement && node.matches(SEARCH_BOX))
+    if (box && workspace.state.phone && workspace.state.panels.has('find')) void leaveFind(box as HTMLElement)
+    if (target instanceof Element && target.closest(STAGE) && takesText(document.activeElement)) leave()
+  }
+  document.addEventListener('focusin', hear, { signal: ended.signal })
+  document.addEventListener('click', tap, { signal: ended.signal })
+  return () => ended.abort()
 }
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))

@@ -3,6 +3,9 @@ import type { DeckBinding } from '../deck-binding'
 import type { StageView } from '../stage/stage-view'
 import type { TextEditing } from './text-editing'
 
+/** Of letters on the screen, in pixels: nearer than that, only more of the slide leaves the screen. */
+const LEGIBLE = 18
+
 /** Letters on a whole slide are too small to be typed on phones: the text that has the caret comes closer. */
 export function usePhoneZoom(deck: DeckBinding, view: StageView, text: TextEditing, isPhone: () => boolean): void {
   let wasFitted = false
@@ -21,10 +24,16 @@ export function usePhoneZoom(deck: DeckBinding, view: StageView, text: TextEditi
     // A column beside the cell stays in sight.
     const column = place.cell && element.type === 'table' ? element.colWidths[place.cell.column] : undefined
     const width = column === undefined ? element.width : 2 * column
-    const closer = Math.min(110, (100 * (scroller.clientWidth - 32)) / Math.max(1, width))
+    const line = scroller.querySelector('[data-editor-editing] p')
+    const letters = line ? parseFloat(getComputedStyle(line).fontSize) : LEGIBLE
+    const closer = 100 * Math.min(1.1, (scroller.clientWidth - 32) / Math.max(1, width), LEGIBLE / letters)
     if (closer <= view.zoom.value * 1.15) return
     view.setZoom(closer)
     await nextTick()
-    scroller.querySelector('[data-editor-editing]')?.scrollIntoView({ block: 'center', inline: 'center' })
+    const field = scroller.querySelector('[data-editor-editing]')
+    field?.scrollIntoView({ block: 'center', inline: 'center' })
+    const table = field?.closest('table')
+    const fits = table && table.getBoundingClientRect().width <= scroller.clientWidth
+    if (fits) table.scrollIntoView({ block: 'nearest', inline: 'center' })
   })
 }
