@@ -81,12 +81,12 @@ describe('pictures', () => {
     expect(pagesOf(open(png, { imageMime: 'image/png' }).prepared!)).toEqual(['blank 1.5x0.75'])
   })
 
-  it('are drawn into a box of a page, upright as the page is shown', () => {
+  it('stand on the lower edge of a box of a page, upright as the page is shown', () => {
     const document = open(samplePdf())
     document.requests['preparePdfImage']!({})
     document.upload!(png)
     document.requests['signature']!({ page: 2, box: { x: 0, y: 0, width: 1, height: 0.5 } })
     // The second page is turned by 90 degrees: its left edge is at the top.
-    expect(latin1(document.prepared!)).toContain('q 0 100 -50 0 75 0 cm /Signature Do Q')
+    expect(latin1(document.prepared!)).toContain('q 0 100 -50 0 100 0 cm /Signature Do Q')
   })
 })

@@ -26,7 +26,7 @@ export interface SignaturePlace {
   readonly box: NormalizedRect
 }
 
-/** Draws a picture into a box of a page, upright as the page is shown. */
+/** Draws a picture onto the lower edge of a box of a page, upright as the page is shown. */
 export function drawSignature(
   source: PdfFile,
   picture: Uint8Array,
@@ -45,7 +45,8 @@ export function drawSignature(
   const scale = Math.min(room.width / across, room.height / down)
   const [drawnWidth, drawnHeight] = [across * scale, down * scale]
   const left = box.x * geometry.width + (room.width - drawnWidth) / 2
-  const top = box.y * geometry.height + (room.height - drawnHeight) / 2
+  // On the line that the box stands on.
+  const top = box.y * geometry.height + room.height - drawnHeight
   // From the unit square to the box as shown, and from there to the page's own coordinates.
   const origin = geometry.toPage(left, top + drawnHeight)
   const right = geometry.toPage(left + drawnWidth, top + drawnHeight)
