@@ -1,4 +1,4 @@
-import { computed, onBeforeUnmount, onMounted, shallowRef, useTemplateRef } from 'vue'
+import { computed, nextTick, onBeforeUnmount, onMounted, shallowRef, useTemplateRef } from 'vue'
 import type MarkdownPreview from '../preview/MarkdownPreview.vue'
 import type MarkdownWordView from '../word/MarkdownWordView.vue'
 import type MarkdownSourceEditor from '../source/MarkdownSourceEditor.vue'
@@ -32,6 +32,14 @@ export function usePanes(firstMode: MarkdownViewMode) {
 
   /** The pane that was touched last takes the other along. */
   let leading: 'source' | 'preview' = 'source'
+  /** The preview has no such line yet, or ends before it. */
+  let isBehind = false
+  function followSource() {
+    if (mode.value !== 'split' || !sourceEditor.value || !preview.value) return
+    const line = sourceEditor.value.getTopLine()
+    preview.value.scrollToLine(line)
+    isBehind = preview.value.getTopLine() < line - 1
+  }
   return {
     sourceEditor,
     preview,
@@ -49,9 +57,14 @@ export function usePanes(firstMode: MarkdownViewMode) {
     },
     followScroll({ target }: Event) {
       if (mode.value !== 'split' || !sourceEditor.value || !preview.value) return
-      const [leader, follower] =
-        leading === 'source' ? [sourceEditor.value, preview.value] : [preview.value, sourceEditor.value]
-      if (leader.$el.contains(target)) follower.scrollToLine(leader.getTopLine())
+      const leader = leading === 'source' ? sourceEditor.value : preview.value
+      if (!leader.$el.contains(target)) return
+      if (leading === 'source') followSource()
+      else sourceEditor.value.scrollToLine(preview.value.getTopLine())
+    },
+    /** To be called when the preview shows another text. */
+    catchUp() {
+      if (isBehind && leading === 'source') void nextTick(followSource)
     },
   }
 }

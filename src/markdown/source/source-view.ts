@@ -2,7 +2,7 @@ import { defaultKeymap } from '@codemirror/commands'
 import { html } from '@codemirror/lang-html'
 import { json } from '@codemirror/lang-json'
 import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
-import { codeFolding, foldGutter, HighlightStyle, syntaxHighlighting } from '@codemirror/language'
+import { codeFolding, foldGutter, HighlightStyle, syntaxHighlighting, syntaxTree } from '@codemirror/language'
 import { languages } from '@codemirror/language-data'
 import {
   Annotation,
@@ -80,7 +80,32 @@ const highlightStyle = HighlightStyle.define([
 function languageOf(language: SourceLanguage): Extension {
   if (language === 'json') return [json(), codeFolding(), foldGutter()]
   if (language === 'html') return html()
-  return [markdown({ base: markdownLanguage, codeLanguages: languages, completeHTMLTags: false }), directions]
+  return [
+    markdown({ base: markdownLanguage, codeLanguages: languages, completeHTMLTags: false }),
+    directions,
+    EditorView.inputHandler.of(closeFence),
+  ]
+}
+
+/** Code is indented, but the fence below it isn't: deep within the lines it would end nothing. */
+function closeFence(view: EditorView, from: number, to: number, text: string): boolean {
+  const { doc } = view.state
+  const line = doc.lineAt(from)
+  const [, indent, marks] = /^([ \t]+)(``|~~)$/.exec(line.text) ?? []
+  if (!indent || from !== to || from !== line.to || text !== marks![0]) return false
+  let code = syntaxTree(view.state).resolveInner(from, -1)
+  while (code.name !== 'FencedCode' && code.parent) code = code.parent
+  const first = doc.lineAt(code.from)
+  const before = first.text.slice(0, code.from - first.from)
+  const isSame = first.text.startsWith(marks!, before.length)
+  if (code.name !== 'FencedCode' || first.number === line.number || !isSame || before.includes('>')) return false
+  const fence = before.replace(/\S/g, ' ') + marks + text
+  view.dispatch({
+    changes: { from: line.from, to, insert: fence },
+    selection: { anchor: line.from + fence.length },
+    userEvent: 'input.type',
+  })
+  return true
 }
 
 const fromRight = Decoration.line({ attributes: { dir: 'rtl' } })
@@ -296,10 +321,10 @@ function writingOf(readonly: boolean): Extension {
   return readonly ? [EditorState.readOnly.of(true), EditorView.editable.of(false)] : []
 }
 
-/** Two blanks at the caret, or before every selected line. */
 /** What stands before the first word of a list item. */
 const itemMark = /^\s*((?:[-+*]|\d{1,9}[.)])\s+)(?:\[[ xX]\]\s+)?$/
 
+/** Two blanks at the caret, or before every selected line. */
 function indentLines(view: EditorView): boolean {
   const { state } = view
   if (state.readOnly) return false

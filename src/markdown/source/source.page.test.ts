@@ -72,6 +72,17 @@ describe('typing', () => {
   })
 
   it.each([
+    ['```py\nif a:\n    b\n    ', '```py\nif a:\n    b\n```'],
+    ['- ```\n  a\n      ', '- ```\n  a\n  ```'],
+    ['a\n\n  ', 'a\n\n  ```'],
+  ])('a fence below indented code ends it: %j', async (source, expected) => {
+    const { select, type, text } = open(source)
+    select(source.length)
+    await type('```')
+    expect(text()).toBe(expected)
+  })
+
+  it.each([
     ['- a\n- ', '- a\n  - b'],
     ['1. a\n2. ', '1. a\n   2. b'],
     ['a ', 'a   b'],

@@ -333,7 +333,14 @@ export class MarkdownWordDocument {
   /** Where the caret is in the source. */
   sourceOffset(): number | undefined {
     const id = this.controller.getSelection()?.focus.blockId
-    return id === undefined ? undefined : this.written.offsetOf(id)
+    const block = id === undefined ? undefined : findTopLevelBlock(this.document, id)
+    let offset = block && this.written.offsetOf(block.id)
+    if (offset === undefined || block?.type !== 'table') return offset
+    const row = block.rows.findIndex(({ cells }) => cells.some(({ blocks }) => blocks.some((own) => own.id === id)))
+    const { text } = this.written
+    // A line of dashes stands below the first row.
+    for (let line = row > 0 ? row + 1 : 0; line > 0; line--) offset = text.indexOf('\n', offset) + 1 || offset
+    return offset
   }
 
   /** The block that a place of the source lies in, and how far it reaches there. */

@@ -1,5 +1,12 @@
 import { expect, it } from 'vitest'
-import { type DocxCommand, inlineLength, type ParagraphBlock, type WordBlock, type WordPosition } from '@/word/model'
+import {
+  type DocxCommand,
+  inlineLength,
+  type ParagraphBlock,
+  type TableBlock,
+  type WordBlock,
+  type WordPosition,
+} from '@/word/model'
 import { createWordEditorController } from '@/word/session'
 import { projectMarkdownToWord } from './projection'
 import { blockToMarkdown } from './to-markdown'
@@ -289,6 +296,24 @@ it.each([
   document.write([{ type: 'paragraph.split', at: { blockId: item.id, offset: inlineLength(item.children) } }])
   document.write([{ type: 'text.insert', at: document.controller.getSelection()!.focus, text: 'new' }])
   expect(text).toBe(expected)
+  document.close()
+})
+
+it('tells the line of the source where the caret is, in tables too', async () => {
+  let text = 'p\n\n| a | b |\n|---|---|\n| c | d |\n| e | f |\n\nq\n'
+  const document = await MarkdownWordDocument.open(text, {
+    documentName: '',
+    readonly: false,
+    onView() {},
+    onEdit: (edit) => (text = text.slice(0, edit.start) + edit.text + text.slice(edit.end)),
+  })
+  const [first, table, last] = document.controller.getDocument().blocks as [ParagraphBlock, TableBlock, ParagraphBlock]
+  const cells = table.rows.map((row) => row.cells[1]!.blocks[0] as ParagraphBlock)
+  const lines = [first, ...cells, last].map(({ id, children }) => {
+    document.write([{ type: 'text.insert', at: { blockId: id, offset: inlineLength(children) }, text: '!' }])
+    return text.slice(document.sourceOffset()).split('\n')[0]
+  })
+  expect(lines).toEqual(['p!', '| a | b! |', '| c | d! |', '| e | f! |', 'q!'])
   document.close()
 })
 
