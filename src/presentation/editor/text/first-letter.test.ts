@@ -25,6 +25,7 @@ test.each<[before: string[], after: string[], turned: (number | string)[], rtl?:
   [['One'], ['One', ''], []],
   [[''], ['ا'], [], true],
   [[''], ['港'], [0, 'ltr'], true],
+  [[''], ['港', 'Port'], [0, 'ltr', 1, 'ltr'], true],
   // Names stand at the beginning of such lines, too.
   [[''], ['a'], [], true],
 ])('%j becomes %j', (before, after, turned, rtl = false) => {

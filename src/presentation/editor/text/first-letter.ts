@@ -20,8 +20,11 @@ export function directionActions(
   if (before.slice(start, before.length - end).some((text) => firstLetter(text) !== undefined)) return []
   // New paragraphs are like one of those beside them.
   const near = paragraphs.slice(Math.max(0, start - 1), before.length - end + 1)
+  let above: boolean | undefined
   return after.slice(start, after.length - end).flatMap((text, index): EditorAction[] => {
-    const rtl = beginsRightToLeft(text)
+    // Latin letters below a line from left to right go on so.
+    const rtl = beginsRightToLeft(text) ?? (above === false ? false : undefined)
+    above = rtl
     if (rtl === undefined || near.every((one) => (one.rtl ?? false) === rtl)) return []
     const paragraphIndex = start + index
     if (!cell)
