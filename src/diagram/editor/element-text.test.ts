@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { VsdxElement, VsdxShape } from '../model'
 import { createVsdx, exportVsdxSession, openVsdxEditing } from '../session'
-import { changesWithin, memberOf, textChanges, withLetterFormat } from './element-text'
+import { changesWithin, memberOf, onlyMemberWithText, textChanges, withLetterFormat } from './element-text'
 
 test('some letters of a text look different, also after more typing and in the saved file', async () => {
   const { session } = await openVsdxEditing(await createVsdx())
@@ -47,6 +47,9 @@ test('a member’s text changes within its group, wherever that is turned to', (
   const { member, around } = memberOf(group, 'shape-3')!
   expect(member).toMatchObject({ text: 'Old' })
   expect(around.map(Math.round).map(Math.abs)).toEqual([1, 0, 0, 1, 100, 50])
+  expect(onlyMemberWithText(group)).toBe(member)
+  expect(onlyMemberWithText({ ...group, text: 'Own' } as VsdxElement)).toBeUndefined()
+  expect(onlyMemberWithText(shape(1, { children: [shape(2, { text: 'a' }), shape(3, { text: 'b' })] }))).toBeUndefined()
   const { children } = changesWithin(group, 'shape-3', { text: 'New' }) as { children: VsdxElement[] }
   expect(children).toMatchObject([{ id: 'shape-2', children: [{ text: 'New' }] }, {}])
   expect(children[1]).toBe(other)

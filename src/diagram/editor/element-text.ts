@@ -78,6 +78,14 @@ export function memberOf(
   return undefined
 }
 
+/** The member whose words are meant by a group without words of its own, when no other has any. */
+export function onlyMemberWithText(group: VsdxElement): VsdxElement | undefined {
+  const withText = (element: VsdxElement): readonly VsdxElement[] =>
+    membersOf(element).flatMap((child) => [...(textOf(child) ? [child] : []), ...withText(child)])
+  const [only, another] = textOf(group) ? [] : withText(group)
+  return another ? undefined : only
+}
+
 /** What changes an element so that its member has the changes. */
 export function changesWithin(
   element: VsdxElement,
