@@ -97,6 +97,8 @@ async function onBuiltPage(names) {
       try {
         for (let round = 0; round < 5; round++) {
           const context = await browser.newContext()
+          // A busy machine makes figures worse, not wrong.
+          context.setDefaultTimeout(120_000)
           const reference = (await measure(referenceWork))[''].milliseconds
           rounds.push({ figures: await benchmark(context, server.url), reference })
           await context.close()

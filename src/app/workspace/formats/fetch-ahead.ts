@@ -13,7 +13,7 @@ const kernels: Partial<Record<LoaderKey, () => Promise<unknown>>> = {
   markdown: kernel('markdown-kernel'),
   image: kernel('image-kernel'),
   notes: () => loadKernelBesideScript('notes-kernel'),
-  pdf: () => loadKernelBesideScript('pdf-kernel'),
+  pdf: () => Promise.all([loadKernelBesideScript('pdf-kernel'), import('@/pdf').then((pdf) => pdf.preparePdfWorker())]),
 }
 
 function kernel(name: KernelAssetName) {
@@ -21,7 +21,7 @@ function kernel(name: KernelAssetName) {
 }
 
 /** What people open most, whatever the recent list says. */
-const USUAL: readonly LoaderKey[] = ['docx', 'xlsx', 'pptx', 'vsdx']
+const USUAL: readonly LoaderKey[] = ['docx', 'xlsx', 'pptx', 'pdf', 'vsdx']
 
 /**
  * Fetches editors while the start page has nothing to do, so that the first document needn't wait for them: those of the
