@@ -605,6 +605,20 @@ test('what fills a placeholder follows the layout, and comes back to it from one
   ).toEqual([boxOf(one!), boxOf(two!)])
 })
 
+test('the columns and rows of a table fill its place in another layout', () => {
+  const deck = Deck.create().saved()
+  const slideId = deck.model.slides[1]!.id
+  const layoutOf = (kind: string) => deck.model.layouts!.find(({ type }) => type === kind)!.id
+  deck.run({ type: 'applySlideLayout', slideId, layout: layoutOf('twoObj') })
+  const place = deck.model.slides[1]!.elements.find(({ placeholder }) => placeholder?.type !== 'title')!
+  deck.run({ ...table, slideId, placeholderId: place.id })
+  const before = deck.element('table', 1).width
+  deck.run({ type: 'applyDeckLayout', slideId, layoutId: layoutOf('obj'), reconcile: true })
+  const { width, colWidths } = deck.element('table', 1)
+  expect(width).toBeGreaterThan(before * 1.5)
+  expect(colWidths[0]! + colWidths[1]!).toBeCloseTo(width)
+})
+
 test('what comes to a slide of another master has that one’s colours at once', () => {
   const made = Deck.create().saved()
   made.run({ type: 'duplicateSlideMaster', masterId: made.model.masters![0]!.id })

@@ -4,7 +4,7 @@ import { isInheritedProjection, type PptxElement } from '@/presentation/model'
 import { updateWithConnectors } from '../edit/connectors'
 import { shifted } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber, shapeNumberOf } from '../edit/deck-edit'
-import { fittedDiagram } from '../edit/scaled'
+import { fittedDiagram, fittedTable } from '../edit/scaled'
 import { animatedIds } from '../edit/timeline'
 import { withFields } from '../edit/themed'
 import type { ActionTable } from './action'
@@ -66,7 +66,7 @@ const resized = (element: PptxElement, box: Partial<Area> & { readonly rotation?
   const sized = { ...next, width: Math.max(least, next.width), height: Math.max(least, next.height) }
   return withFields(
     element.type === 'table' && sized.type === 'table'
-      ? tableIn(sized, element)
+      ? fittedTable(sized, element)
       : sized.type === 'diagram'
         ? fittedDiagram(sized, element)
         : sized,
@@ -81,16 +81,6 @@ const resized = (element: PptxElement, box: Partial<Area> & { readonly rotation?
 const turnedTo = (degrees: number) => {
   const value = ((degrees % 360) + 360) % 360
   return Math.round(value * 60_000) / 60_000 === 360 ? 0 : value
-}
-
-/** The rows and columns of a table fill its frame. */
-function tableIn(table: Extract<PptxElement, { type: 'table' }>, before: PptxElement): PptxElement {
-  const [sx, sy] = [table.width / (before.width || 1), table.height / (before.height || 1)]
-  return {
-    ...table,
-    ...(sx !== 1 && { colWidths: table.colWidths.map((one) => one * sx) }),
-    ...(sy !== 1 && { rows: table.rows.map((row) => ({ ...row, height: row.height * sy })) }),
-  }
 }
 
 /** Keeps the order in which an action names the elements. */

@@ -32,7 +32,7 @@ import {
   ownElements,
   pairedPlaceholders,
 } from '../edit/placeholders'
-import { fittedDiagram } from '../edit/scaled'
+import { fittedDiagram, fittedTable } from '../edit/scaled'
 import { coveringSections, removeSlide, sectionsWith } from '../edit/sections'
 import { changedTheme } from '../edit/theme-change'
 import { retheme, withFields } from '../edit/themed'
@@ -190,6 +190,7 @@ function inPlace(element: PptxElement, place: PptxElement, deck: PptxDocument): 
       width: w,
       height: h,
     }
+    if (moved.type === 'table') return fittedTable(moved, element)
     return moved.type === 'diagram' ? fittedDiagram(moved, element) : moved
   }
   const levels = place.type === 'text' ? place.paragraphs : []

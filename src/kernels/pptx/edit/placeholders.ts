@@ -141,8 +141,16 @@ export function pairedPlaceholders(
 ): ReadonlyMap<PptxElement, PptxElement> {
   const pairs = new Map<PptxElement, PptxElement>()
   const taken = new Set<PptxElement>()
+  const isContent = ({ type }: PptxPlaceholder) => roleOf(type) === 'content'
+  const countContent = (all: readonly PptxElement[]) =>
+    all.filter(({ placeholder }) => placeholder && isContent(placeholder)).length
+  // Where there are too few places, what says something comes first.
+  const inOrder =
+    countContent(elements) > countContent(places)
+      ? elements.toSorted((one, other) => Number(isEmptyElement(one)) - Number(isEmptyElement(other)))
+      : elements
   const pair = (fits: (one: PptxPlaceholder, other: PptxPlaceholder) => boolean) => {
-    for (const element of elements) {
+    for (const element of inOrder) {
       if (!element.placeholder || pairs.has(element)) continue
       const place = places.find((one) => !taken.has(one) && fits(element.placeholder!, one.placeholder!))
       if (!place) continue
@@ -151,7 +159,6 @@ export function pairedPlaceholders(
     }
   }
   const isSame = (one: PptxPlaceholder, other: PptxPlaceholder) => one.type === other.type && one.idx === other.idx
-  const isContent = ({ type }: PptxPlaceholder) => roleOf(type) === 'content'
   const areNumbered = elements.every(
     ({ placeholder: one }) => !one || !isContent(one) || places.some((place) => isSame(one, place.placeholder!)),
   )

@@ -1,4 +1,11 @@
-import type { PptxDiagramElement, PptxElement, PptxPadding, PptxParagraph, PptxRunStyle } from '@/presentation/model'
+import type {
+  PptxDiagramElement,
+  PptxElement,
+  PptxPadding,
+  PptxParagraph,
+  PptxRunStyle,
+  PptxTableElement,
+} from '@/presentation/model'
 
 export interface Scaling {
   readonly scale: number
@@ -120,6 +127,16 @@ export function stretchedElement(element: PptxElement, { scale, across, down, sl
   })
   const { connector } = scaled
   return { ...scaled, ...box, connector: { ...connector, start: end(connector.start), end: end(connector.end) } }
+}
+
+/** The rows and columns of a table fill its new frame. */
+export function fittedTable(table: PptxTableElement, before: Pick<PptxElement, 'width' | 'height'>): PptxTableElement {
+  const [sx, sy] = [table.width / (before.width || 1), table.height / (before.height || 1)]
+  return {
+    ...table,
+    ...(sx !== 1 && { colWidths: table.colWidths.map((one) => one * sx) }),
+    ...(sy !== 1 && { rows: table.rows.map((row) => ({ ...row, height: row.height * sy })) }),
+  }
 }
 
 /** The shapes of a diagram fill its new frame as far as they can without being distorted. */
