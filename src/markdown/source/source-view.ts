@@ -2,7 +2,14 @@ import { defaultKeymap } from '@codemirror/commands'
 import { html } from '@codemirror/lang-html'
 import { json } from '@codemirror/lang-json'
 import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
-import { codeFolding, foldGutter, HighlightStyle, syntaxHighlighting, syntaxTree } from '@codemirror/language'
+import {
+  codeFolding,
+  foldGutter,
+  HighlightStyle,
+  indentOnInput,
+  syntaxHighlighting,
+  syntaxTree,
+} from '@codemirror/language'
 import { languages } from '@codemirror/language-data'
 import {
   Annotation,
@@ -159,6 +166,7 @@ export class SourceView {
           this.writing.of(writingOf(options.readonly)),
           lineNumbers(),
           languageOf(options.language),
+          indentOnInput(),
           syntaxHighlighting(highlightStyle),
           drawSelection(),
           dropCursor(),

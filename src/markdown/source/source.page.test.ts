@@ -71,6 +71,13 @@ describe('typing', () => {
     expect(text()).toBe('a\n b\nc\nd')
   })
 
+  it('a closing bracket stands below the line that it closes', async () => {
+    const { select, type, text } = open('', { language: 'json' })
+    select(0)
+    await type('{{{Enter}"a": [[{Enter}1{Enter}]{Enter}}')
+    expect(text()).toBe('{\n  "a": [\n    1\n  ]\n}')
+  })
+
   it.each([
     ['```py\nif a:\n    b\n    ', '```py\nif a:\n    b\n```'],
     ['- ```\n  a\n      ', '- ```\n  a\n  ```'],
