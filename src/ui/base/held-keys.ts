@@ -36,6 +36,11 @@ export function holdKey(event: KeyboardEvent): void {
   if (openings > 0) hold(event)
 }
 
+/** Whoever presses something else means that to come after what was typed. */
+function giveRest(): void {
+  while (openings === 0 && held.length > 0) repeat(held.shift()!)
+}
+
 /** One after the other: each key finds what the one before has done. */
 async function giveBack(): Promise<void> {
   while (openings === 0 && held.length > 0) {
@@ -43,7 +48,9 @@ async function giveBack(): Promise<void> {
     // A menu moves its focus only after each key.
     await new Promise((resolve) => setTimeout(resolve))
   }
-  if (openings === 0) window.removeEventListener('keydown', hold, true)
+  if (openings > 0) return
+  window.removeEventListener('keydown', hold, true)
+  window.removeEventListener('pointerdown', giveRest, true)
 }
 
 /**
@@ -52,7 +59,10 @@ async function giveBack(): Promise<void> {
  * forgotten.
  */
 export function holdKeys(longest = LONGEST): (hasOpened?: boolean) => void {
-  if (openings++ === 0) window.addEventListener('keydown', hold, true)
+  if (openings++ === 0) {
+    window.addEventListener('keydown', hold, true)
+    window.addEventListener('pointerdown', giveRest, true)
+  }
   let isOver = false
   function release(hasOpened = true) {
     if (isOver) return
