@@ -1,8 +1,10 @@
 /** What opens without taking the keyboard gives the keys back after this time, in milliseconds. */
 const LONGEST = 10_000
 
-let held: KeyboardEvent[] = []
+/** Keys, and text that came without one, as from a list of symbols. */
+let held: (KeyboardEvent | string)[] = []
 let openings = 0
+let isRepeating = false
 
 function hold(event: KeyboardEvent): void {
   // Input methods keep their keys to themselves.
@@ -14,10 +16,24 @@ function hold(event: KeyboardEvent): void {
   held.push(event)
 }
 
+function holdText(event: InputEvent): void {
+  if (isRepeating || !event.isTrusted || event.inputType !== 'insertText' || !event.data) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  held.push(event.data)
+}
+
+function insert(target: Element | null, data: string): void {
+  const input = { inputType: 'insertText', data, bubbles: true, cancelable: true, composed: true }
+  if (target?.dispatchEvent(new InputEvent('beforeinput', input))) document.execCommand('insertText', false, data)
+}
+
 /** Does with a key what the browser would have done. */
-function repeat(event: KeyboardEvent): void {
+function repeat(event: KeyboardEvent | string): void {
+  if (typeof event === 'string') return insert(document.activeElement, event)
+  if (!document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', event))) return
+  // The key may have opened a text, which takes its letter.
   const target = document.activeElement
-  if (!target?.dispatchEvent(new KeyboardEvent('keydown', event))) return
   const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement
   const { key: data, ctrlKey, metaKey } = event
   if (target instanceof HTMLButtonElement && (data === 'Enter' || data === ' ')) return target.click()
@@ -25,10 +41,7 @@ function repeat(event: KeyboardEvent): void {
   if ((!isField && !(target as HTMLElement).isContentEditable) || ctrlKey || metaKey) return
   if (data === 'Backspace') document.execCommand('delete')
   else if (data === 'Enter' && target instanceof HTMLInputElement) target.form?.requestSubmit()
-  else if (data.length === 1) {
-    const input = { inputType: 'insertText', data, bubbles: true, cancelable: true, composed: true }
-    if (target.dispatchEvent(new InputEvent('beforeinput', input))) document.execCommand('insertText', false, data)
-  }
+  else if (data.length === 1) insert(target, data)
 }
 
 /** Lets a key wait that has opened something by itself. */
@@ -36,20 +49,46 @@ export function holdKey(event: KeyboardEvent): void {
   if (openings > 0) hold(event)
 }
 
-/** Whoever presses something else means that to come after what was typed. */
+const isLetter = (event: KeyboardEvent | string): boolean =>
+  typeof event === 'string' || (event.key.length === 1 && !event.ctrlKey && !event.metaKey)
+
+/**
+ * Whoever presses something else means that to come after what was typed. Nothing is drawn meanwhile, so that letters only
+ * keep their order as one text; what follows another key waits for its turn.
+ */
 function giveRest(): void {
-  while (openings === 0 && held.length > 0) repeat(held.shift()!)
+  const { activeElement: target } = document
+  const isText =
+    target instanceof HTMLInputElement ||
+    target instanceof HTMLTextAreaElement ||
+    (target as HTMLElement).isContentEditable
+  if (openings > 0 || !isText) return
+  const end = held.findIndex((event) => !isLetter(event))
+  const letters = held.splice(0, end < 0 ? held.length : end)
+  if (letters.length === 0) return
+  isRepeating = true
+  try {
+    insert(target, letters.map((event) => (typeof event === 'string' ? event : event.key)).join(''))
+  } finally {
+    isRepeating = false
+  }
 }
 
 /** One after the other: each key finds what the one before has done. */
 async function giveBack(): Promise<void> {
   while (openings === 0 && held.length > 0) {
-    repeat(held.shift()!)
+    isRepeating = true
+    try {
+      repeat(held.shift()!)
+    } finally {
+      isRepeating = false
+    }
     // A menu moves its focus only after each key.
     await new Promise((resolve) => setTimeout(resolve))
   }
   if (openings > 0) return
   window.removeEventListener('keydown', hold, true)
+  window.removeEventListener('beforeinput', holdText, true)
   window.removeEventListener('pointerdown', giveRest, true)
 }
 
@@ -61,6 +100,7 @@ async function giveBack(): Promise<void> {
 export function holdKeys(longest = LONGEST): (hasOpened?: boolean) => void {
   if (openings++ === 0) {
     window.addEventListener('keydown', hold, true)
+    window.addEventListener('beforeinput', holdText, true)
     window.addEventListener('pointerdown', giveRest, true)
   }
   let isOver = false

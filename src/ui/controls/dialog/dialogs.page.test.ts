@@ -60,12 +60,12 @@ test('what is typed while a dialog is still loading goes into its field, not int
     defineComponent(() => () => h('div', [h(Late)])),
     { attachTo: document.body },
   )
-  await userEvent.keyboard('ab{Backspace}c')
+  await userEvent.keyboard('ab{Backspace}²c')
   load(defineComponent(() => () => h(UiDialog, { modelValue: true, title: 'Link' }, () => h('input'))))
   await shown('Link')
   await focused(() => dialogs()[0]!.querySelector('input'))
   await userEvent.keyboard('d')
-  await vi.waitFor(() => expect(dialogs()[0]!.querySelector('input')!.value).toBe('acd'))
+  await vi.waitFor(() => expect(dialogs()[0]!.querySelector('input')!.value).toBe('a²cd'))
   expect(text.value).toBe('')
   text.remove()
 })
