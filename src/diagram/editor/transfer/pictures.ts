@@ -1,3 +1,4 @@
+import { uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
 import type { Point, VsdxAction, VsdxImage, VsdxPage } from '../../model'
 import type { DiagramEditor } from '../editor-context'
@@ -66,7 +67,7 @@ export async function loadPicture(file: Blob): Promise<LoadedPicture> {
   if (!file.size) throw new PictureError('empty')
   if (file.size > MOST_BYTES) throw new PictureError('tooLarge')
   const name = (file instanceof File ? file.name : '').replace(/\.[^.]*$/, '').trim() || 'Picture'
-  let bytes: Uint8Array = new Uint8Array(await file.arrayBuffer())
+  let bytes: Uint8Array = new Uint8Array(await (await uprightPicture(file)).arrayBuffer())
   let size: { readonly width: number; readonly height: number }
   if (type === 'image/svg+xml') {
     const root = cleanSvg(new TextDecoder().decode(bytes))

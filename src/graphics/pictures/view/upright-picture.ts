@@ -33,7 +33,8 @@ export async function uprightPicture(picture: Blob): Promise<Blob> {
   const head = new Uint8Array(await picture.slice(0, HEAD).arrayBuffer())
   if (head[0] !== 0xff || head[1] !== 0xd8) return picture
   const orientation = photoOrientation(head)
-  if (orientation < 2 || orientation > 8) return picture
+  // Outside of a page nothing can be drawn.
+  if (orientation < 2 || orientation > 8 || typeof OffscreenCanvas === 'undefined') return picture
   const image = await createImageBitmap(picture, { imageOrientation: 'from-image' })
   const canvas = new OffscreenCanvas(image.width, image.height)
   canvas.getContext('2d')!.drawImage(image, 0, 0)

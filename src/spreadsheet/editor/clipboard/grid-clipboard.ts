@@ -16,6 +16,7 @@ import {
   tabSeparatedField,
   wrapClipboardHtmlWithToken,
 } from '@/graphics/payloads'
+import { uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
 import {
   type ClipboardAdapter,
@@ -77,7 +78,7 @@ export interface ClipboardSource {
   readonly sheetId: string
   readonly range: string
   readonly isCut: boolean
-  /** The sheet as it was: after a change of it the range may mean other cells. */
+  /** The workbook's record of the sheet as it was: after a change of it the range may mean other cells. */
   readonly sheet: WorksheetState
 }
 
@@ -299,7 +300,8 @@ export function useGridClipboard(
 
   const mark = (isCut: boolean) => {
     const { range } = selection.selection.value
-    source.value = { sheetId: sheet.value.id, range, isCut, sheet: sheet.value }
+    const at = { sheetId: sheet.value.id }
+    source.value = { ...at, range, isCut, sheet: sheetOf(at) }
   }
 
   /** Writes a range of many cells bit by bit, so that the page goes on. */
@@ -569,6 +571,7 @@ export function useGridClipboard(
     return done
   }
 
+  /** The grid's own record may have more rows and columns. */
   const sheetOf = ({ sheetId }: Pick<ClipboardSource, 'sheetId'>) =>
     snapshot.value.workbook.worksheets.find(({ id }) => id === sheetId) ?? sheet.value
 
@@ -652,7 +655,8 @@ export function useGridClipboard(
     const names = new Set(sheet.value.drawings.map(({ name }) => name.toLowerCase()))
     const actions: SpreadsheetAction[] = []
     for (const [index, image] of (await convertMetafileImages(images)).entries()) {
-      const data = toDataUrl(new Uint8Array(await image.arrayBuffer()), image.type)
+      const upright = await uprightPicture(image)
+      const data = toDataUrl(new Uint8Array(await upright.arrayBuffer()), image.type)
       if (!isCurrent()) return false
       const wanted = images.length > 1 ? `Pasted image ${index + 1}` : 'Pasted image'
       let name = wanted
@@ -881,7 +885,7 @@ export function useGridClipboard(
       const { id: sheetId } = sheet.value
       selection.moveTo(target)
       if (isCopied) return copyRange(sheetId, range, {})
-      source.value = { sheetId, range, isCut: true, sheet: sheet.value }
+      source.value = { sheetId, range, isCut: true, sheet: sheetOf({ sheetId }) }
       return moveCut()
     },
     async pasteSpecial(options) {

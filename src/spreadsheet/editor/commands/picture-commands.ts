@@ -1,3 +1,4 @@
+import { uprightPicture } from '@/graphics/pictures/view'
 import { type DrawingRecord, type SpreadsheetAction } from '../../session'
 import type { GridSelection } from '../grid/grid-selection'
 import type { SelectedObjects } from '../grid/objects/selected-object'
@@ -19,7 +20,8 @@ export interface PictureCommands {
 }
 
 async function dataUrlOf(file: Blob): Promise<string> {
-  const bytes = new Uint8Array(await file.arrayBuffer())
+  const picture = await uprightPicture(file)
+  const bytes = new Uint8Array(await picture.arrayBuffer())
   let text = ''
   // In pieces that fit into one call.
   for (let start = 0; start < bytes.length; start += 0x8000) {

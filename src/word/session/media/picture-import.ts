@@ -1,5 +1,6 @@
 import { detectMetafileFormat, isMetafileFileName, isMetafileMimeType, parseMetafile } from '@/graphics/metafile'
 import { pictureTypeOf } from '@/graphics/pictures'
+import { uprightPicture } from '@/graphics/pictures/view'
 import { WordEditorError } from '@/word/model'
 import { isTiff, sniffImageSize } from './image-size'
 import type { WordMediaAsset } from './media-asset'
@@ -26,7 +27,7 @@ export async function normalizeImportedPicture(
   const given = (mimeType ?? (blob.type || 'application/octet-stream')).trim().toLowerCase()
   const type = given === 'image/jpg' || given === 'image/pjpeg' ? 'image/jpeg' : given
   const name = fileName?.trim() || undefined
-  const data = await bytesOf(blob)
+  const data = await bytesOf(await uprightPicture(blob))
   if (type === 'image/svg+xml' || /\.svg$/i.test(name ?? '')) return importSvg(data, name ?? `${id}.svg`)
   if (isTiff(data)) return importTiff(data, name ?? `${id}.tiff`)
   const metafile = detectMetafileFormat(data)
