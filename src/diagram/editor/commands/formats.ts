@@ -205,10 +205,17 @@ const raised = (position: 'superscript' | 'subscript'): DrawingFacts => {
 const hasCapitals = (editor: DiagramEditor) => selectedTextFormat(editor).caps === 'all'
 
 export const FONT_SIZES = [8, 9, 10, 11, 12, 14, 16, 18, 20, 24, 28, 32, 36, 48, 60, 72]
+/** Each text from its own size. */
 function stepFontSize(editor: DiagramEditor, direction: 1 | -1) {
-  const { fontSizePt: size = 12 } = selectedTextFormat(editor)
-  const next = direction > 0 ? FONT_SIZES.find((one) => one > size) : FONT_SIZES.findLast((one) => one < size)
-  if (next !== undefined) patchTextFormat(editor, { fontSizePt: next })
+  const next = ({ fontSizePt: size = 12 }: VsdxTextFormat) =>
+    (direction > 0 ? FONT_SIZES.find((one) => one > size) : FONT_SIZES.findLast((one) => one < size)) ?? size
+  const { value: letters } = selectedLetters(editor)
+  if (letters) return letters.patch({ fontSizePt: next(letters.format) })
+  formatSelection(editor, (element) => {
+    if (element.kind === 'image') return undefined
+    const { textFormat, textRuns } = element
+    return { textFormat: { ...textFormat, fontSizePt: next({ ...textRuns?.[0]?.format, ...textFormat }) } }
+  })
 }
 
 /** How texts look, whole ones or the letters that are selected in one. */

@@ -346,7 +346,7 @@ function insertTable(edit: DocumentEdit, command: DocxCommand<'table.insert'>): 
     id: edit.ids.block('created', id),
     type: 'table',
     columns: widths.map((each) => ({ width: pointsText(each) })),
-    width: pointsText(width),
+    width: '100%',
     autoFit: 'window',
     ...usualStyle(edit),
     ...gridBorders(edit),

@@ -73,6 +73,18 @@ test('Enter at the start of a table with which a document begins makes room abov
   ])
 })
 
+test('Enter at the end of a page begins a line there, not on the next page', () => {
+  const written: DocxCommand[] = []
+  const at = { blockId: 'p1', offset: 3 }
+  createTyping({
+    props: { document: { ...createBlankDocument('Test'), blocks: [first, second] } },
+    ranges: { startOfRange: () => at },
+    editingRange: () => ({ anchor: at, focus: at }),
+    write: (made: readonly DocxCommand[]) => written.push(...made),
+  } as never).insertEditingBreak(false)
+  expect(written).toEqual([{ type: 'paragraph.split', at: { ...at, breaks: 0 } }])
+})
+
 test.each([
   ['its last letter', 5, 4, false, 'contentControl.data.set'],
   ['its last letter, tracked', 5, 4, true, 'text.delete'],

@@ -19,7 +19,7 @@ import {
 import type { CanvasPorts } from '../canvas-props'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from '../mapping/character-boundaries'
 import { caretAt, type DocumentRanges, isCollapsed } from '../selection/document-ranges'
-import { breakBeside } from '../selection/page-breaks'
+import { beforeBreaks, breakBeside } from '../selection/page-breaks'
 import { textDeleteCommands } from '../selection/selection-edits'
 import { nextWordBoundary, previousWordBoundary } from '../selection/word-range'
 import { autoCorrection, smartQuote, typedListMarkers } from './auto-correct'
@@ -97,6 +97,12 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
       ...textDeletion({ anchor, focus }),
       ...(caret ? [{ type: 'selection.set', selection: { kind: 'text', ...caretAt(caret) } } as const] : []),
     ])
+
+  /** Where a page ends with the paragraph, one writes before that end, and new lines begin there too. */
+  function beforeLastBreaks(at: WordPosition): WordPosition {
+    const paragraph = at.breaks === undefined ? paragraphAt(at.blockId) : undefined
+    return paragraph && at.offset === inlineLength(paragraph.children) ? beforeBreaks(paragraph, at) : at
+  }
 
   function neighbour(blockId: string, step: 1 | -1) {
     const container = ranges.paragraphContainer(blockId)
@@ -270,7 +276,7 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
     insertEditingBreak(isLineBreak) {
       const range = editingRange()
       if (!range) return false
-      const at = ranges.startOfRange(range)
+      const at = beforeLastBreaks(ranges.startOfRange(range))
       const paragraph = isCollapsed(range) && !isLineBreak ? paragraphAt(at.blockId) : undefined
       const isItem = paragraph && isListItem(paragraph) && headingLevelOf(props.document!, paragraph) === undefined
       // An item that stays empty ends its list.

@@ -1,4 +1,5 @@
 import type { IconName, TextIn } from '@/ui/base'
+import { type DocxCommand, selectedFontSizes } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import type { TextPatch } from '../formatting/text-formatting'
 import type { ListKind } from '../lists/lists'
@@ -39,13 +40,23 @@ const underlined = (kind: 'single' | 'double', text: TextIn<'font'>, icon: IconN
   isOn: ({ selectionFormat }) => selectionFormat.value.underline === kind,
 })
 
-/** To the next size of the list, from wherever the text is. */
+/** To the next size of the list, from wherever the text is: where there are several, each piece from its own. */
 function stepFontSize(editor: DocxEditorController, step: 1 | -1): void {
   const { fontSizePt } = editor.selectionFormat.value
   const sizes = editor.fontSizeItems.map(({ id }) => Number(id))
-  if (fontSizePt === undefined) return
-  const next = step > 0 ? sizes.find((size) => size > fontSizePt) : sizes.findLast((size) => size < fontSizePt)
-  if (next) editor.applyTextFormat({ fontSizePt: next })
+  const after = (pt: number) => (step > 0 ? sizes.find((size) => size > pt) : sizes.findLast((size) => size < pt))
+  if (fontSizePt !== undefined) {
+    const next = after(fontSizePt)
+    if (next) editor.applyTextFormat({ fontSizePt: next })
+    return
+  }
+  const { document, selection } = editor.snapshot.value
+  if (!selection || selection.kind === 'object') return
+  const changes = selectedFontSizes(document, selection).flatMap(({ range, pt }): DocxCommand[] => {
+    const next = after(pt)
+    return next ? [{ type: 'text.format', range, format: { fontSizePt: next } }] : []
+  })
+  if (changes.length > 0) editor.applyChanges([...changes, { type: 'selection.set', selection }])
 }
 
 const shared = { can: [isLoaded, takesText, isAtText], isUnlisted: true } as const

@@ -2,6 +2,7 @@ import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef 
 import {
   type DocxCommand,
   findParagraph,
+  headingLevelOf,
   type NumberingDefinition,
   type ParagraphBlock,
   paragraphsOf,
@@ -97,11 +98,16 @@ export function useDocxLists(
     return found ? [found.id] : editor.selectedParagraphIds()
   }
 
-  /** Whether the selection stands right behind items of a list. */
+  /** Whether the selection stands right behind items of a list, or is a heading of chapters that it numbers. */
   function continuesList({ id }: NumberingDefinition): boolean {
+    const { document } = editor.snapshot.value
     const [first] = editor.selectedParagraphIds()
-    const paragraphs = paragraphsOf(editor.snapshot.value.document)
-    return listIdOf(paragraphs[paragraphs.findIndex((one) => one.id === first) - 1]) === id
+    const paragraphs = paragraphsOf(document)
+    const index = paragraphs.findIndex((one) => one.id === first)
+    if (listIdOf(paragraphs[index - 1]) === id) return true
+    const isHeading = (one: ParagraphBlock) => headingLevelOf(document, one) !== undefined
+    const before = paragraphs.slice(0, Math.max(0, index)).findLast(isHeading)
+    return index > 0 && isHeading(paragraphs[index]!) && listIdOf(before) === id
   }
 
   /** Another list that looks the same, with numbers of its own. */

@@ -370,7 +370,8 @@ export function useDocxTables(
     setAutoFit: (autoFit) =>
       write((table) => {
         if (autoFit === 'content') return fitToContent(table)
-        return [{ type: 'table.format', tableId: table.id, format: { autoFit } }]
+        const format = autoFit === 'window' ? { autoFit, width: '100%' } : { autoFit }
+        return [{ type: 'table.format', tableId: table.id, format }]
       }, true),
     distributeColumns: () =>
       write((table) => {

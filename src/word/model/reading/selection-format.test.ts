@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createBlankDocument } from '../looks/default-styles'
 import type { ParagraphBlock, TableBlock } from '../records/block'
-import { selectionFormat } from './selection-format'
+import { selectedFontSizes, selectionFormat } from './selection-format'
 
 const text = (id: string, bold: boolean, rightToLeft = false): ParagraphBlock => ({
   id,
@@ -31,4 +31,25 @@ test.each([
 test('a word from right to left leaves its paragraph as it is', () => {
   const place = { blockId: 'p', offset: 1 }
   expect(selectionFormat(document, { anchor: place, focus: place }).rightToLeft).toBeUndefined()
+})
+
+test('selected text tells its pieces of different sizes', () => {
+  const sized = (id: string, ...sizes: number[]): ParagraphBlock => ({
+    ...text(id, false),
+    children: sizes.map((pt, index) => ({
+      id: `${id}${index}`,
+      type: 'text',
+      text: 'abc',
+      format: { fontSizePt: pt },
+    })),
+  })
+  const blocks = [sized('a', 20, 12), sized('b', 12), sized('c', 8)]
+  const at = (blockId: string, offset: number) => ({ blockId, offset })
+  const sizes = selectedFontSizes({ ...document, blocks }, { anchor: at('c', 1), focus: at('a', 2) })
+  expect(sizes.map(({ range, pt }) => [range.anchor.blockId, range.anchor.offset, range.focus.offset, pt])).toEqual([
+    ['a', 2, 3, 20],
+    ['a', 3, 6, 12],
+    ['b', 0, 3, 12],
+    ['c', 0, 1, 8],
+  ])
 })

@@ -5,9 +5,9 @@ import { WordEditorError } from '../error'
 import type { LineHeightRule, ParagraphFormat, TextFormat } from '../records/format'
 import { FONT_SLOTS, fontsByScript } from '../looks/chosen-font'
 import { mergeFormats } from '../looks/merge-formats'
-import type { WordSelection } from '../records/position'
+import type { TextRange, WordSelection } from '../records/position'
 import { orderSelection, paragraphSelectionSpan } from '../text/selection'
-import { collectTextSpans, formatAtOffset, formatsInRange } from '../text/span'
+import { collectTextSpans, formatAtOffset, formatRuns, formatsInRange } from '../text/span'
 import { paragraphText } from '../text/text'
 import {
   lineHeightRule,
@@ -121,6 +121,32 @@ export function selectionFormat(document: WordDocument, selection: WordSelection
     const run = textFormat(paragraph, formatAtOffset(paragraph, anchor.offset))
     return commonFormat([run], [paragraphRecord(projected, paragraph)])
   }
+}
+
+/** Stretches of the selected text with one size each, from the start on. */
+export function selectedFontSizes(
+  document: WordDocument,
+  selection: WordSelection,
+): { range: TextRange; pt: number }[] {
+  const projected = styledDocument(document, undefined)
+  const { styles } = projected
+  const sizes = (paragraph: ParagraphBlock, from = 0, to = Infinity) =>
+    formatRuns(paragraph.children).flatMap(({ start, end, format }) => {
+      const [first, last] = [Math.max(start, from), Math.min(end, to)]
+      const { textFormat } = resolveParagraphFormats(styles, paragraph)
+      const pt = first < last ? resolveRunTextFormat(styles, format, textFormat).fontSizePt : undefined
+      const at = (offset: number) => ({ blockId: paragraph.id, offset })
+      return pt === undefined ? [] : [{ range: { anchor: at(first), focus: at(last) }, pt }]
+    })
+  if (selection.kind === 'table') {
+    const table = findTable(projected, selection.anchor.blockId)
+    return table ? selectedParagraphs(table, new Set(selection.objectIds)).flatMap((one) => sizes(one)) : []
+  }
+  const ordered = orderSelection(projected, selection)
+  return ordered.paragraphs.slice(ordered.startIndex, ordered.endIndex + 1).flatMap((paragraph, index) => {
+    const { start, end } = paragraphSelectionSpan(ordered, ordered.startIndex + index)
+    return sizes(paragraph, start, end)
+  })
 }
 
 /** A letter of the selection, or the one that a caret stands behind; nothing where there is no text. */
