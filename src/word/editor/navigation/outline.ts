@@ -7,6 +7,7 @@ import {
   headingLevelOf,
   paragraphsOf,
   paragraphText,
+  walkBlocks,
   type WordDocument,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
@@ -55,15 +56,23 @@ export function useDocxNavigation(
   /** While a chosen heading comes into view, it is the active one, whatever passes by. */
   const goal = ref<string>()
   const places = computed(() => {
-    const { value: document } = editor.analyzedDocument
-    return new Map(paragraphsOf(document).map(({ id }, index) => [id, index]))
+    const found = new Map<string, number>()
+    // Tables count: cells are selected by them.
+    walkBlocks(editor.analyzedDocument.value.blocks, ({ id }) => void found.set(id, found.size))
+    return found
   })
+
+  /** The block at the top of the window once a heading was shown. While it stays, the caret tells where one is. */
+  const shownUnder = ref<string>()
 
   async function go(blockId: string) {
     goal.value = blockId
     editor.setEditorSelection({ anchor: { blockId, offset: 0 }, focus: { blockId, offset: 0 } })
     try {
       await editor.revealBlock(blockId)
+      // The canvas tells what is on top some frames after it was scrolled.
+      for (let frame = 0; frame < 3; frame++) await new Promise((resolve) => requestAnimationFrame(resolve))
+      shownUnder.value = viewportBlockId.value
     } finally {
       if (goal.value === blockId) goal.value = undefined
     }
@@ -74,7 +83,9 @@ export function useDocxNavigation(
     pressedHeading: shallowRef(),
     viewportBlockId,
     activeOutlineItemId: computed(() => {
-      const block = goal.value ?? viewportBlockId.value ?? editor.snapshot.value.selection?.anchor.blockId
+      const top = viewportBlockId.value
+      const caret = editor.snapshot.value.selection?.anchor.blockId
+      const block = goal.value ?? (top === shownUnder.value ? caret : top) ?? top ?? caret
       const place = block === undefined ? undefined : places.value.get(block)
       if (place === undefined) return undefined
       return outline.value.findLast(({ blockId }) => (places.value.get(blockId) ?? Infinity) <= place)?.id

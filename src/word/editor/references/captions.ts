@@ -110,6 +110,8 @@ export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
       if (id === undefined) return
       const { label, text, position, excludeLabel } = captionDraft.value
       const { format, includeChapter, chapterLevel, separator } = numberingOf(label)
+      // The caret leaves the table for the caption.
+      lastLabels[editor.selectedTable.value ? 'table' : 'other'] = label
       editor.applyChange({
         type: 'caption.insert',
         target: id,
@@ -120,7 +122,6 @@ export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
         ...(format !== 'arabic' && { numberFormat: format }),
         ...(includeChapter && { chapterLevel, separator }),
       })
-      lastLabels[editor.selectedTable.value ? 'table' : 'other'] = label
       captionDialogOpen.value = false
       editor.focusDocument()
     },

@@ -227,7 +227,9 @@ export function useDocxSections(editor: DocxEditorController): DocxSections {
     },
     async insertSectionBreak() {
       const at = anchor()
-      if (at) await editor.dispatchConfirmingUnmarked(sectionBreakAt(editor.snapshot.value.document, at))
+      if (!at) return
+      await editor.dispatchConfirmingUnmarked(sectionBreakAt(editor.snapshot.value.document, at))
+      editor.caretCalls.value++
     },
   }
 }

@@ -72,7 +72,8 @@ function bookmarkTargets(document: WordDocument): ReferenceTarget[] {
 
 function paragraphTargets(document: WordDocument): ReferenceTarget[] {
   return paragraphsOf(document).flatMap((paragraph) => {
-    const text = collapseSpace(paragraphText(paragraph))
+    // Pictures have no words.
+    const text = collapseSpace(paragraphText(paragraph).replaceAll('\uFFFC', ''))
     if (paragraph.generatedList || !text) return []
     const marker = paragraph.numbering?.marker
     const label = [marker, text].filter(Boolean).join(' ')

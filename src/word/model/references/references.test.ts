@@ -45,7 +45,9 @@ describe('bookmarks and references', () => {
     text('：  A tree'),
   )
   const heading = { ...paragraph('head', text(' Growth ')), styleId: 'Heading_2', outlineLevel: 0 }
+  const logo = { ...paragraph('logo', text('\uFFFC')), styleId: 'Heading_1' }
   const document = documentOf([
+    logo,
     heading,
     caption,
     paragraph('a', mark('Long', 'start', text('one'))),
@@ -74,6 +76,7 @@ describe('bookmarks and references', () => {
   it('offers targets and knows what a field shows of one', () => {
     const targets = collectReferenceTargets(document)
     expect(targets.map((one) => one.id)).toContain('caption:cap')
+    expect(targets.map((one) => one.id)).not.toContain('heading:logo')
     expect(targets.find((one) => one.id === 'heading:head')).toMatchObject({ level: 2, label: 'Growth' })
     expect(targets.find((one) => one.id === 'bookmark:Long')).toMatchObject({ blockId: 'a', endBlockId: 'b' })
     expect(resolveReferenceSource(document, field('REF _Ref1 \\h'))).toMatchObject({
