@@ -122,3 +122,14 @@ test('the keyboard stays with what the mouse last touched', async ({ openPage })
   const shapeOf = (deck: Deck) => deck.model.slides[0]!.elements.at(-1)!
   expect(shapeOf(after).x - shapeOf(before).x).toBeCloseTo(10)
 })
+
+test('what is typed while a new presentation still opens is its title', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  await page.route(/pptx-kernel/, async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 800))
+    await route.continue()
+  })
+  await page.getByRole('button', { name: /Presentation/ }).click()
+  await page.keyboard.type('Closing the year', { delay: 30 })
+  await onSlide(page, 'Closing the year').waitFor()
+})

@@ -1,10 +1,10 @@
 import { holdKeys } from '@/ui/base'
 
 const SURFACE = '[data-document-id]'
-/** Takes text, as the sheet or page of an editor does. */
-const TEXT_TARGET = 'textarea, [contenteditable="true"]'
+/** Takes text, as the sheet, page or slide of an editor does. */
+const TEXT_TARGET = 'textarea, [contenteditable="true"], [role="application"]'
 /** Over a slow line an editor takes its time. */
-const LONGEST = 30_000
+const LONGEST = 60_000
 
 /**
  * Whoever makes a new document writes at once, though its editor may still be on its way: keys wait until it has the

@@ -272,19 +272,20 @@ function openRecord(workspace: Workspace, record: DraftRecord, mobileMode: 'read
   return openDocument(workspace, format as AppFormat, fileName, blob, kept)
 }
 
-/** Their new documents have a caret at once. */
-const TYPED_FORMATS: ReadonlySet<AppFormat> = new Set(['docx', 'xlsx', 'markdown'])
+/** Their new documents take letters at once. */
+const TYPED_FORMATS: ReadonlySet<AppFormat> = new Set(['docx', 'xlsx', 'pptx', 'markdown'])
 
 /** What is typed from now on is meant for a document that is about to open without bytes. */
 export function awaitTyping(format: AppFormat): void {
   if (TYPED_FORMATS.has(format)) keepEarlyTyping()
 }
 
-/** Numbered where a document of that name is open or in the recent list: "Notes 2.md". */
+/** Numbered where a document of that name is open, in the recent list or has unsaved work left: "Notes 2.md". */
 export async function createNewDocument(workspace: Workspace, format: AppFormat): Promise<void> {
   const { baseNames, extension } = formatRow(workspace, format)
   const baseName = baseNames[isInChinese(workspace) ? 1 : 0]
-  const taken = new Set([...workspace.state.tabs, ...workspace.state.records].map(({ fileName }) => fileName))
+  const { tabs, records, keptWork } = workspace.state
+  const taken = new Set([...tabs, ...records, ...keptWork].map(({ fileName }) => fileName))
   let fileName = `${baseName}.${extension}`
   for (let number = 2; taken.has(fileName); number++) fileName = `${baseName} ${number}.${extension}`
   awaitTyping(format)
