@@ -65,6 +65,20 @@ test('cells are pulled to another place by their outline, and what refers to the
   session.undo()
 })
 
+test('what refers to a cell that was cut follows it, also from below the rows that the sheet has', async () => {
+  session.apply({
+    actions: [
+      { type: 'cell.set', sheet: 'sheet-1', address: 'A200', cell: { value: 5 } },
+      { type: 'cell.set', sheet: 'sheet-1', address: 'E1', cell: { formula: '=A200' } },
+    ],
+  })
+  await select('A200')
+  await userEvent.keyboard('{Control>}x{/Control}')
+  await select('D1')
+  await userEvent.keyboard('{Control>}v{/Control}')
+  await expect.poll(() => contents('A200', 'D1', 'E1')).toEqual([null, 5, '=D1'])
+})
+
 test('cells that were cut go to a sheet that is added before they are pasted', async () => {
   await select('A3')
   await userEvent.keyboard('{Control>}x{/Control}')
