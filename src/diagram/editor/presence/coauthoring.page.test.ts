@@ -64,6 +64,16 @@ test('two people draw on one page, and see each other', { timeout: 120_000 }, as
   ann.editor.vm.undo()
   await expect.poll(() => bob.elements()).toEqual([])
 
+  // Once something could be done again, nothing is said of it any more.
+  const draw = () => {
+    bob.host.querySelector<HTMLElement>('.qrn-kit-ui-shape-stencil-item')!.click()
+    service.expireLeases()
+    return bob.elements().length
+  }
+  await expect.poll(draw).toBeGreaterThan(0)
+  await expect.element(page.getByText('Change refused by Ann')).not.toBeInTheDocument()
+  await expect.poll(() => ann.elements()).toEqual(bob.elements())
+
   // What the service has stored isn't unsaved any more.
   const unsaved = () => [ann, bob].map(({ editor }) => editor.vm.isDirty())
   expect(unsaved()).toEqual([true, true])

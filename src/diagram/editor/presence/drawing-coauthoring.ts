@@ -109,6 +109,9 @@ export function useDrawingCoauthoring({
         })
         joined.subscribe((status) => {
           if (status.type === 'error') trouble.value = { kind: 'error' }
+          // The next change was made.
+          else if (status.type === 'remapped')
+            trouble.value = trouble.value?.kind === 'refused' ? undefined : trouble.value
           else if (status.type === 'ended') trouble.value = status.reason === 'left' ? undefined : { kind: 'ended' }
           else if (status.type === 'refused') {
             const { reason, holder } = status
