@@ -2,16 +2,26 @@ import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { holdKeys } from './held-keys'
 
-test('a press elsewhere comes after all that was typed before', async () => {
-  const field = document.body.appendChild(document.createElement('input'))
-  const release = holdKeys()
+const moment = (milliseconds = 0) => new Promise((resolve) => setTimeout(resolve, milliseconds))
+
+test.each([
+  ['a text gets all that was typed before', '', 'Harbour'],
+  ['what was meant for a menu is forgotten', 'menu', 'H'],
+])('when something else is pressed, %s', async (_, role, expected) => {
+  const around = document.body.appendChild(document.createElement('div'))
+  around.setAttribute('role', role)
+  const field = around.appendChild(document.createElement('input'))
+  const release = holdKeys(60_000)
   field.focus()
   await userEvent.keyboard('Harbour')
   expect(field.value).toBe('')
   release()
   // The letters come back one after the other.
-  await new Promise((resolve) => setTimeout(resolve))
+  await moment()
   field.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
-  expect(field.value).toBe('Harbour')
-  field.remove()
+  expect(field.value).toBe(expected)
+  await moment(50)
+  await userEvent.keyboard('!')
+  expect(field.value).toBe(`${expected}!`)
+  around.remove()
 })

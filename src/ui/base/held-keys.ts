@@ -4,6 +4,8 @@ const LONGEST = 10_000
 /** Keys, and text that came without one, as from a list of symbols. */
 let held: (KeyboardEvent | string)[] = []
 let openings = 0
+/** Those of them whose keys wait for a moment only. */
+let over = 0
 let isRepeating = false
 
 function hold(event: KeyboardEvent): void {
@@ -58,6 +60,8 @@ const isLetter = (event: KeyboardEvent | string): boolean =>
  */
 function giveRest(): void {
   const { activeElement: target } = document
+  // The press closes a menu; what was meant for it must not come into the text behind.
+  if (over === openings && target?.closest('[role="menu"]')) held = []
   const isText =
     target instanceof HTMLInputElement ||
     target instanceof HTMLTextAreaElement ||
@@ -109,9 +113,11 @@ export function holdKeys(longest = LONGEST): (hasOpened?: boolean) => void {
     isOver = true
     clearTimeout(timer)
     if (!hasOpened) held = []
+    over++
     // What takes the keyboard may still select the text that it begins with, or open something in its turn.
     setTimeout(() => {
       openings--
+      over--
       void giveBack()
     })
   }
