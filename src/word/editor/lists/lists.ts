@@ -106,8 +106,8 @@ export function useDocxLists(
     const index = paragraphs.findIndex((one) => one.id === first)
     if (listIdOf(paragraphs[index - 1]) === id) return true
     const isHeading = (one: ParagraphBlock) => headingLevelOf(document, one) !== undefined
-    const before = paragraphs.slice(0, Math.max(0, index)).findLast(isHeading)
-    return index > 0 && isHeading(paragraphs[index]!) && listIdOf(before) === id
+    const isNumbered = (one: ParagraphBlock) => listIdOf(one) === id && isHeading(one)
+    return index > 0 && isHeading(paragraphs[index]!) && paragraphs.slice(0, index).some(isNumbered)
   }
 
   /** Another list that looks the same, with numbers of its own. */

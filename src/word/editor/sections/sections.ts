@@ -227,9 +227,7 @@ export function useDocxSections(editor: DocxEditorController): DocxSections {
     },
     async insertSectionBreak() {
       const at = anchor()
-      if (!at) return
-      await editor.dispatchConfirmingUnmarked(sectionBreakAt(editor.snapshot.value.document, at))
-      editor.caretCalls.value++
+      if (at) await editor.dispatchConfirmingUnmarked(sectionBreakAt(editor.snapshot.value.document, at))
     },
   }
 }
