@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { createBlankDocument, createParagraph, type DocxCommand, type ParagraphBlock } from '@/word/model'
+import {
+  contentControlText,
+  createBlankDocument,
+  createParagraph,
+  type DocxCommand,
+  type ParagraphBlock,
+} from '@/word/model'
 import type { WordEditorEvent } from './index'
 import { createWordEditorController } from './index'
 import { at, caret, insert, openTexts, textsOf } from './session.fixture'
@@ -247,4 +253,43 @@ test.each<[what: string, command: DocxCommand, outcome: RegExp | undefined]>([
   ])
   if (refused) expect(() => editor.execute(command)).toThrow(refused)
   else expect(() => editor.execute(command)).not.toThrow()
+})
+
+test.each([
+  ['as it is', false],
+  ['as a tracked change', true],
+])('what is typed at the start of a field of a protected form belongs to the field, %s', async (_, enabled) => {
+  const editor = await openTexts(['Group: Choir, town'])
+  editor.execute({ type: 'contentControl.insert', range: { anchor: at('p1', 7), focus: at('p1', 12) } })
+  /** What stands in the field, and round it. */
+  const parts = () => {
+    const document = editor.getDocument()
+    const text = contentControlText(document, document.contentControls[0]!)
+    return [text, textsOf(editor)[0]!.replace(text, '…')]
+  }
+  editor.execute(insert('p1', 7, 'the '))
+  expect(parts()).toEqual(['Choir', 'Group: the …, town'])
+  editor.undo()
+  editor.transact([
+    { type: 'tracking.set', enabled },
+    { type: 'document.protection.set', protection: { mode: 'forms', enforcement: true } },
+  ])
+  editor.execute(insert('p1', 7, 'O'))
+  editor.execute(insert('p1', 8, 'ur '))
+  expect(parts()).toEqual(['Our Choir', 'Group: …, town'])
+  expect(editor.getSelection()).toMatchObject({ focus: at('p1', 11) })
+  while (parts()[0] !== 'Choir') editor.undo()
+  expect(parts()).toEqual(['Choir', 'Group: …, town'])
+})
+
+test('in a protected form, nothing is typed beside a list of choices', async () => {
+  const made = await openTexts(['Size: Big hall'])
+  made.transact([
+    { type: 'contentControl.insert', range: { anchor: at('p1', 6), focus: at('p1', 9) } },
+    { type: 'document.protection.set', protection: { mode: 'forms', enforcement: true } },
+  ])
+  const document = made.getDocument()
+  const contentControls = document.contentControls.map((control) => ({ ...control, type: 'dropDownList' }))
+  const editor = await openTexts([], { document: { ...document, contentControls } })
+  for (const offset of [6, 9]) expect(() => editor.execute(insert('p1', offset, 'x'))).toThrow(/blocks text\.insert/)
 })

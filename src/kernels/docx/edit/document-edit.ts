@@ -9,6 +9,7 @@ import {
   createParagraph,
   formatAtOffset,
   hasLockedContents,
+  isFormOnly,
   isTypedIn,
   type InlineNode,
   type GroupNode,
@@ -81,6 +82,12 @@ export interface EditSettings {
   readonly readChunk?: (relationshipId: string) => EmbeddedContent | undefined
   /** The text of a part of the package. */
   readonly readPart?: (path: string) => string | undefined
+}
+
+/** Where text goes in at the edge of what encloses it: `place` is counted within the container. */
+interface InnerEdge {
+  readonly container: GroupNode | CommentAnchorNode
+  readonly place: number
 }
 
 /**
@@ -276,14 +283,14 @@ export class DocumentEdit {
     const offset = Math.min(at.offset, inlineLength(paragraph.children))
     const open = stretchBetweenBreaks(paragraph.children, at)
       ? undefined
-      : ((at.isBehindControl ? undefined : this.controlEndingAt(paragraph, offset)) ??
+      : (this.controlOpenAt(paragraph, { ...at, offset }) ??
         (commentId === undefined ? undefined : commentEndingAt(paragraph.children, offset, commentId)))
     if (open) {
-      const { children } = open
-      const like = collectTextSpans(children).at(-1)?.format ?? typingFormat(paragraph, offset)
+      const { children } = open.container
+      const like = collectTextSpans(children).at(open.place === 0 ? 0 : -1)?.format ?? typingFormat(paragraph, offset)
       const typed = this.textNodes(text, format ?? like)
       const isPlain = !this.isTracked && format === undefined
-      const next = isPlain ? typeText(children, inlineLength(children), text) : undefined
+      const next = isPlain ? typeText(children, open.place, text) : undefined
       return this.growContainer({ ...at, offset }, open, typed, next)
     }
     if (!this.isTracked && format === undefined && !text.includes('\t')) {
@@ -305,20 +312,20 @@ export class DocumentEdit {
 
   /** Whether a control ends there that still asks for its text. */
   private isPromptEnding(paragraph: ParagraphBlock, offset: number): boolean {
-    const id = this.controlEndingAt(paragraph, offset)?.id
+    const id = this.controlBeside(paragraph, offset, 'end')?.container.id
     const asks = ({ inlineNodeId, importedShowingPlaceholder }: ContentControl) =>
       inlineNodeId === id && importedShowingPlaceholder === true
     return id !== undefined && this.units.contentControls.some(asks)
   }
 
-  /** Content put where somebody writes: words go on in the control that ends there, as typed ones do. */
+  /** Content put where somebody writes: words go into the control that is open there, as typed ones do. */
   insertWritten(at: WordPosition, nodes: readonly InlineNode[]): void {
     const paragraph = this.editable(at)
     const offset = Math.min(at.offset, inlineLength(paragraph.children))
     const areWords = nodes.length > 0 && nodes.every(({ type }) => type === 'text' || type === 'tab')
     const control =
-      areWords && !at.isBehindControl && !stretchBetweenBreaks(paragraph.children, at)
-        ? this.controlEndingAt(paragraph, offset)
+      areWords && !stretchBetweenBreaks(paragraph.children, at)
+        ? this.controlOpenAt(paragraph, { ...at, offset })
         : undefined
     if (control) return this.growContainer({ ...at, offset }, control, nodes)
     // Links can't stand in links, nor insertions in others.
@@ -327,14 +334,14 @@ export class DocumentEdit {
     this.insertInlines(at, around.size > 0 ? unwrapNodes(nodes, isTwice) : nodes)
   }
 
-  /** Puts nodes to the end of what encloses a stretch of text. `next` is its whole content where that is known already. */
+  /** Puts nodes to an edge of what encloses a stretch of text. `next` is its whole content where that is known already. */
   private growContainer(
     at: WordPosition,
-    container: GroupNode | CommentAnchorNode,
+    { container, place }: InnerEdge,
     nodes: readonly InlineNode[],
     next: readonly InlineNode[] = this.isTracked
-      ? insertTracked(container.children, inlineLength(container.children), nodes, this.changeAuthor)
-      : insertNodes(container.children, inlineLength(container.children), nodes),
+      ? insertTracked(container.children, place, nodes, this.changeAuthor)
+      : insertNodes(container.children, place, nodes),
   ): void {
     const paragraph = this.paragraph(at.blockId)
     this.affected.add(container.id)
@@ -347,8 +354,18 @@ export class DocumentEdit {
     this.selectBehind(at, inlineLength(nodes))
   }
 
-  /** The innermost control within the text that ends there and takes text, an emptied one too: typing goes on in it. */
-  private controlEndingAt(paragraph: ParagraphBlock, offset: number): GroupNode | undefined {
+  /**
+   * The control at whose edge typing goes into it: where it ends, and in a form, whose other text is locked, where it
+   * begins, too.
+   */
+  private controlOpenAt(paragraph: ParagraphBlock, { offset, isBehindControl }: WordPosition): InnerEdge | undefined {
+    const ending = isBehindControl ? undefined : this.controlBeside(paragraph, offset, 'end')
+    if (ending || !isFormOnly(this.units)) return ending
+    return this.controlBeside(paragraph, offset, 'start')
+  }
+
+  /** The innermost control within the text that ends or begins there and takes text, an emptied one too. */
+  private controlBeside(paragraph: ParagraphBlock, offset: number, edge: 'start' | 'end'): InnerEdge | undefined {
     const open = new Set(
       this.units.contentControls.flatMap((control) => {
         const { blockIds, inlineNodeId } = control
@@ -357,14 +374,16 @@ export class DocumentEdit {
       }),
     )
     if (open.size === 0) return undefined
-    const visit = (nodes: readonly InlineNode[], from: number): GroupNode | undefined => {
+    const visit = (nodes: readonly InlineNode[], from: number): InnerEdge | undefined => {
       let start = from
       for (const node of nodes) {
         const end = start + inlineNodeLength(node)
         const inner = start <= offset && offset <= end && !isDeletion(node) ? childrenOf(node) : undefined
         const found = inner && visit(inner, start)
         if (found) return found
-        if (node.type === 'inlineGroup' && end === offset && open.has(node.id)) return node
+        if (node.type === 'inlineGroup' && (edge === 'end' ? end : start) === offset && open.has(node.id)) {
+          return { container: node, place: offset - start }
+        }
         start = end
       }
       return undefined
@@ -959,13 +978,14 @@ function commentEndingAt(
   offset: number,
   commentId: string,
   from = 0,
-): CommentAnchorNode | undefined {
+): InnerEdge | undefined {
   let start = from
-  let found: CommentAnchorNode | undefined
+  let found: InnerEdge | undefined
   for (const node of nodes) {
     const end = start + inlineNodeLength(node)
-    if (node.type === 'commentAnchor' && node.commentId === commentId && end === offset) found = node
-    else if (start <= offset && offset <= end && !isDeletion(node)) {
+    if (node.type === 'commentAnchor' && node.commentId === commentId && end === offset) {
+      found = { container: node, place: offset - start }
+    } else if (start <= offset && offset <= end && !isDeletion(node)) {
       found = commentEndingAt(childrenOf(node) ?? [], offset, commentId, start) ?? found
     }
     start = end

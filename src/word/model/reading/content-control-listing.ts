@@ -116,7 +116,7 @@ export function controlAt(document: WordDocument, { anchor, focus }: WordSelecti
 }
 
 /** Whether only what is filled in may be changed. */
-export const isFormOnly = ({ documentProtection }: WordDocument): boolean =>
+export const isFormOnly = ({ documentProtection }: Pick<WordDocument, 'documentProtection'>): boolean =>
   documentProtection?.mode === 'forms' && documentProtection.enforcement !== false
 
 /** The text of the next control to fill in, or of the one before, in the order of the text. The last leads to the first. */

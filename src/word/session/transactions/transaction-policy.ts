@@ -5,6 +5,7 @@ import {
   type DocxCommand,
   hasLockedContents,
   isTrackingLocked,
+  isTypedIn,
   type TextRange,
   type WordDocument,
   WordEditorError,
@@ -129,7 +130,9 @@ function isFormInput(document: WordDocument, command: DocxCommand): boolean {
   // Beside a field stands its label, often in the same paragraph: that isn't for filling in.
   if (place) {
     const control = controlAt(document, place)
-    return control !== undefined && !control.checkBox && !hasLockedContents(control)
+    if (!control || control.checkBox) return false
+    // What is typed beside a list of choices within the text would come into the label.
+    return control.inlineNodeId === undefined ? !hasLockedContents(control) : isTypedIn(control)
   }
   return blockIds.every((id) =>
     document.contentControls.some((control) => control.blockIds?.includes(id) && !hasLockedContents(control)),
