@@ -10,6 +10,9 @@ const box =
   '<wps:spPr/><wps:txbx><w:txbxContent><w:p><w:r><w:t>Inside</w:t></w:r></w:p></w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp>' +
   '</a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>'
 
+/** The text in its box, not what is told to screen readers of it. */
+const inside = () => page.getByLabelText('Document text').getByText('Inside').first()
+
 test('while a text box is typed in, symbols go to it, and what only the pages can hold is off', async () => {
   const editor = await openEditor(box)
   const texts = () => {
@@ -17,7 +20,7 @@ test('while a text box is typed in, symbols go to it, and what only the pages ca
     return [children.length, (children.at(-1) as DrawingNode).elements[0]!.text]
   }
   expect(texts()).toEqual([2, 'Inside'])
-  await page.getByText('Inside').first().dblClick({ force: true })
+  await inside().dblClick({ force: true })
   await expect.poll(() => document.activeElement?.textContent).toBe('Inside')
   await userEvent.keyboard('{End}')
   await page.getByRole('tab', { name: 'Insert' }).click()
@@ -30,7 +33,7 @@ test('while a text box is typed in, symbols go to it, and what only the pages ca
 
 test('one press puts the caret among the letters of a text box, and what is typed at once stands there', async () => {
   const editor = await openEditor(box)
-  const text = page.getByText('Inside').first()
+  const text = inside()
   await text.click({ force: true, position: { x: 1, y: 6 } })
   await userEvent.keyboard('At once ')
   const written = () => (editor.getDocument().blocks[0] as ParagraphBlock).children.at(-1) as DrawingNode
@@ -44,7 +47,7 @@ test('links are made, and taken away again, in the text box that is typed in', a
     const [line] = (children.at(-1) as DrawingNode).elements[0]!.textBlocks as [ParagraphBlock]
     return line.children.map(({ type }) => type)
   }
-  await page.getByText('Inside').first().dblClick({ force: true })
+  await inside().dblClick({ force: true })
   await expect.poll(() => document.activeElement?.textContent).toBe('Inside')
   await userEvent.keyboard('{Home}{Shift>}{End}{/Shift}{Control>}k{/Control}')
   await page.getByLabelText('Address').fill('https://example.org/')
@@ -67,7 +70,7 @@ test('letters go into the note that is pressed after a text box, and a pressed w
     return [paragraphText(line!), editor.getDocument().footnotes[0]?.text.trim(), inBox]
   }
   const [before] = texts()
-  await page.getByText('Inside').first().click({ force: true })
+  await inside().click({ force: true })
   await expect.poll(() => document.activeElement?.textContent).toBe('Inside')
   await page
     .getByText('Said')
