@@ -31,6 +31,27 @@ async function raiseKeyboard(page: Page, height: number): Promise<void> {
   }, height)
 }
 
+/** Scrolls by finger until a later line is at the upper edge, and waits until it stays there. */
+async function readOn(page: Page, lineAtEdge: () => Promise<number>): Promise<number> {
+  for (let swipe = 0; swipe < 4; swipe++)
+    await touch(
+      page,
+      between(700, 200).map((y) => [[195, y]]),
+    )
+  let place = NaN
+  await expect
+    .poll(
+      async () => {
+        const before = place
+        place = await lineAtEdge()
+        return place > 5 && place === before
+      },
+      { interval: 400, timeout: 20_000 },
+    )
+    .toBe(true)
+  return place
+}
+
 const lines = Array.from({ length: 80 }, (_, index) => `Line ${index}: ${'the ships lie at the quay, '.repeat(8)}`)
 
 test('two fingers enlarge a text, turning the phone keeps the place, and the keyboard leaves the caret in sight', async ({
@@ -70,14 +91,7 @@ test('two fingers enlarge a text, turning the phone keeps the place, and the key
       )
       return Number(/Line (\d+)/.exec(found.find((one) => one?.textContent)?.textContent ?? '')?.[1])
     })
-  for (let swipe = 0; swipe < 4; swipe++)
-    await touch(
-      page,
-      between(700, 200).map((y) => [[195, y]]),
-    )
-  await page.waitForTimeout(800)
-  const place = await read()
-  expect(place).toBeGreaterThan(5)
+  const place = await readOn(page, read)
   // The gap before a line counts as either.
   const away = async () => Math.abs((await read()) - place)
   await page.setViewportSize({ width: 844, height: 390 })
@@ -161,14 +175,7 @@ test('a Markdown text that is read stays where it is when the phone is turned', 
       const found = [8, 24, 40].map((y) => document.elementFromPoint(left + width / 2, top + y)?.closest('p'))
       return Number(/Line (\d+)/.exec(found.find((one) => one)?.textContent ?? '')?.[1])
     })
-  for (let swipe = 0; swipe < 4; swipe++)
-    await touch(
-      page,
-      between(700, 200).map((y) => [[195, y]]),
-    )
-  await page.waitForTimeout(800)
-  const place = await read()
-  expect(place).toBeGreaterThan(5)
+  const place = await readOn(page, read)
   await page.setViewportSize({ width: 844, height: 390 })
   await expect.poll(async () => Math.abs((await read()) - place)).toBeLessThan(2)
 })
