@@ -1,7 +1,7 @@
 import axe from 'axe-core'
 import { expect } from 'vitest'
 import type { Page } from 'playwright'
-import { phone, test } from './open-page'
+import { type OpenPage, phone, test } from './open-page'
 
 const file = { name: 'a.txt', mimeType: 'text/plain', buffer: Buffer.from('Text') }
 
@@ -55,6 +55,15 @@ test('the phone workspace can be used by everybody', async ({ openPage }) => {
   expect(await faults(page)).toEqual([])
 })
 
+async function newPresentation(openPage: OpenPage) {
+  const page = await openPage({ locale: 'en', viewport: { width: 1400, height: 900 } })
+  await page.getByRole('button', { name: 'New' }).first().click()
+  await page.getByRole('menuitem', { name: 'Presentation' }).click()
+  const slide = page.getByRole('application', { name: 'Slide 1' })
+  await slide.waitFor()
+  return { page, slide }
+}
+
 test('F6 leads out of a text, which takes the Tab key, and back to it', async ({ openPage }) => {
   const page = await openPage({ locale: 'en' })
   await page.locator('input[type=file]').setInputFiles(file)
@@ -70,10 +79,7 @@ test('F6 leads out of a text, which takes the Tab key, and back to it', async ({
 test('F6 goes through ribbon, panels and document in the order of the page, and always back to the text', async ({
   openPage,
 }) => {
-  const page = await openPage({ locale: 'en', viewport: { width: 1400, height: 900 } })
-  await page.getByRole('button', { name: 'New' }).first().click()
-  await page.getByRole('menuitem', { name: 'Presentation' }).click()
-  const slide = page.getByRole('application', { name: 'Slide 1' })
+  const { page, slide } = await newPresentation(openPage)
   const listed = page.getByRole('navigation', { name: 'Slides' }).getByRole('button', { name: 'Slide 1' })
   await listed.waitFor()
   await slide.focus()
@@ -119,11 +125,7 @@ test.for([
 test('a text box that is asked for by keyboard comes to the slide at once, and one types into it', async ({
   openPage,
 }) => {
-  const page = await openPage({ locale: 'en', viewport: { width: 1400, height: 900 } })
-  await page.getByRole('button', { name: 'New' }).first().click()
-  await page.getByRole('menuitem', { name: 'Presentation' }).click()
-  const slide = page.getByRole('application', { name: 'Slide 1' })
-  await slide.waitFor()
+  const { page, slide } = await newPresentation(openPage)
   await page.getByRole('tab', { name: 'Insert', exact: true }).press('Enter')
   await page.getByRole('button', { name: 'Text box' }).press('Enter')
   await page.getByRole('textbox', { name: /^Text of/ }).waitFor()

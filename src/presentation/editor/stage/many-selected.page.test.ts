@@ -1,8 +1,7 @@
-import { mount } from '@vue/test-utils'
-import { expect, test, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
-import PptxEditor from '../PptxEditor.vue'
+import { openDeck } from '../editor.fixture'
 
 test('many selected objects share one frame, and keep their drawing while they move', { timeout: 90_000 }, async () => {
   const deck = Deck.create()
@@ -10,28 +9,18 @@ test('many selected objects share one frame, and keep their drawing while they m
     const elementIds = deck.model.slides[0]!.elements.map(({ id }) => id)
     deck.run({ type: 'duplicateElements', slideId: '256', elementIds, offsetX: 3 * 2 ** times, offsetY: 0 })
   }
-  await page.viewport(1280, 800)
-  const host = document.body.appendChild(document.createElement('div'))
-  host.style.height = '800px'
-  const wrapper = mount(PptxEditor, { attachTo: host, props: { source: deck.kernel.save(), fileName: 'a.pptx' } })
-  try {
-    await vi.waitFor(() => expect(wrapper.vm.ready()).toBe(true), 60_000)
-    const stage = page.getByRole('application', { name: 'Slide 1' })
-    await stage.click({ position: { x: 4, y: 4 } })
-    await userEvent.keyboard('{Control>}a{/Control}')
-    const frames = () => Array.from(stage.element().querySelectorAll('.qrn-kit-ui-selection-overlay'))
-    await expect.poll(() => frames().length).toBe(1)
-    const drawn = () => Array.from(stage.element().querySelectorAll<HTMLElement>('[data-element-id]'))
-    const before = drawn()
-    const places = before.map(({ offsetLeft }) => offsetLeft)
-    const left = frames()[0]!.getBoundingClientRect().left
-    expect(before).toHaveLength(64)
-    await userEvent.keyboard('{ArrowRight}')
-    await expect.poll(() => drawn().every((node, index) => node.offsetLeft > places[index]!)).toBe(true)
-    expect(drawn()).toEqual(before)
-    expect(frames()[0]!.getBoundingClientRect().left).toBeGreaterThan(left)
-  } finally {
-    wrapper.unmount()
-    host.remove()
-  }
+  const stage = await openDeck(deck)
+  await stage.click({ position: { x: 4, y: 4 } })
+  await userEvent.keyboard('{Control>}a{/Control}')
+  const frames = () => Array.from(stage.element().querySelectorAll('.qrn-kit-ui-selection-overlay'))
+  await expect.poll(() => frames().length).toBe(1)
+  const drawn = () => Array.from(stage.element().querySelectorAll<HTMLElement>('[data-element-id]'))
+  const before = drawn()
+  const places = before.map(({ offsetLeft }) => offsetLeft)
+  const left = frames()[0]!.getBoundingClientRect().left
+  expect(before).toHaveLength(64)
+  await userEvent.keyboard('{ArrowRight}')
+  await expect.poll(() => drawn().every((node, index) => node.offsetLeft > places[index]!)).toBe(true)
+  expect(drawn()).toEqual(before)
+  expect(frames()[0]!.getBoundingClientRect().left).toBeGreaterThan(left)
 })
