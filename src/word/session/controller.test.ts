@@ -293,3 +293,26 @@ test('in a protected form, nothing is typed beside a list of choices', async () 
   const editor = await openTexts([], { document: { ...document, contentControls } })
   for (const offset of [6, 9]) expect(() => editor.execute(insert('p1', offset, 'x'))).toThrow(/blocks text\.insert/)
 })
+
+test('texts of older forms are filled in, emptied and filled in again, and nothing beside them', async () => {
+  const blank = { id: 't', type: 'text', text: '\u2002'.repeat(5), format: {} } as const
+  const text = { id: 'f', type: 'field', fieldType: 'FORMTEXT', instruction: 'FORMTEXT', children: [blank] } as const
+  const label = createParagraph('p1', 'Nr: ')
+  const document = {
+    ...createBlankDocument('Form'),
+    blocks: [{ ...label, children: [...label.children, { ...text, formField: { name: 'Nr' } }] }],
+    documentProtection: { mode: 'forms', enforcement: true },
+  } as const
+  const editor = await openTexts([], { document })
+  const erase = (from: number, to: number) =>
+    editor.execute({ type: 'text.delete', range: { anchor: at('p1', from), focus: at('p1', to) } })
+  erase(4, 9)
+  editor.execute(insert('p1', 4, 'A7'))
+  erase(4, 6)
+  editor.execute(insert('p1', 4, 'B'))
+  editor.execute({ type: 'break.insert', at: at('p1', 5), breakType: 'line' })
+  editor.execute(insert('p1', 6, 'C'))
+  expect(textsOf(editor)).toEqual(['Nr: B\nC'])
+  expect((editor.getDocument().blocks[0] as ParagraphBlock).children.at(-1)).toMatchObject({ id: 'f' })
+  expect(() => editor.execute(insert('p1', 3, 'x'))).toThrow(/blocks text\.insert/)
+})

@@ -316,7 +316,9 @@ export const textCommands = {
   },
 
   'break.insert'(edit, { at, breakType }) {
-    edit.insertInlines(at, [{ id: edit.ids.next('insert'), type: 'break', breakType }])
+    const node = { id: edit.ids.next('insert'), type: 'break', breakType } as const
+    if (breakType === 'line') edit.insertWritten(at, [node])
+    else edit.insertInlines(at, [node])
   },
 
   'break.delete'(edit, { breakId }) {

@@ -10,8 +10,10 @@ import {
   formatAtOffset,
   hasLockedContents,
   isFormOnly,
+  isFormText,
   isTypedIn,
   type InlineNode,
+  type FieldNode,
   type GroupNode,
   inlineLength,
   inlineNodeLength,
@@ -84,9 +86,13 @@ export interface EditSettings {
   readonly readPart?: (path: string) => string | undefined
 }
 
+/** What comes by typing: words, tabs and new lines. */
+const isWritten = (node: InlineNode): boolean =>
+  node.type === 'text' || node.type === 'tab' || (node.type === 'break' && node.breakType === 'line')
+
 /** Where text goes in at the edge of what encloses it: `place` is counted within the container. */
 interface InnerEdge {
-  readonly container: GroupNode | CommentAnchorNode
+  readonly container: GroupNode | CommentAnchorNode | FieldNode
   readonly place: number
 }
 
@@ -322,7 +328,7 @@ export class DocumentEdit {
   insertWritten(at: WordPosition, nodes: readonly InlineNode[]): void {
     const paragraph = this.editable(at)
     const offset = Math.min(at.offset, inlineLength(paragraph.children))
-    const areWords = nodes.length > 0 && nodes.every(({ type }) => type === 'text' || type === 'tab')
+    const areWords = nodes.length > 0 && nodes.every(isWritten)
     const control =
       areWords && !stretchBetweenBreaks(paragraph.children, at)
         ? this.controlOpenAt(paragraph, { ...at, offset })
@@ -373,7 +379,8 @@ export class DocumentEdit {
         return isOpen && inlineNodeId !== undefined ? [inlineNodeId] : []
       }),
     )
-    if (open.size === 0) return undefined
+    const isForm = isFormOnly(this.units)
+    if (open.size === 0 && !isForm) return undefined
     const visit = (nodes: readonly InlineNode[], from: number): InnerEdge | undefined => {
       let start = from
       for (const node of nodes) {
@@ -381,8 +388,9 @@ export class DocumentEdit {
         const inner = start <= offset && offset <= end && !isDeletion(node) ? childrenOf(node) : undefined
         const found = inner && visit(inner, start)
         if (found) return found
-        if (node.type === 'inlineGroup' && (edge === 'end' ? end : start) === offset && open.has(node.id)) {
-          return { container: node, place: offset - start }
+        const isOpen = node.type === 'inlineGroup' ? open.has(node.id) : isForm && isFormText(node)
+        if (isOpen && (edge === 'end' ? end : start) === offset) {
+          return { container: node as GroupNode | FieldNode, place: offset - start }
         }
         start = end
       }
@@ -465,7 +473,7 @@ export class DocumentEdit {
     this.changed = blockId
     const children = this.isTracked
       ? deleteTracked(paragraph.children, start, end, this.changeAuthor)
-      : removeRange(paragraph.children, start, end)
+      : removeRange(paragraph.children, start, end, (node) => isFormOnly(this.units) && isFormText(node))
     this.setContent(paragraph, children)
   }
 

@@ -201,8 +201,13 @@ function isMark(node: InlineNode): boolean {
   return node.type === 'inlineGroup' && (node.contentControlId !== undefined || node.children.length === 0)
 }
 
-/** Removes what lies in a range, containers that it empties too. Text keeps its identity. */
-export function removeRange(nodes: Nodes, from: number, to: number): InlineNode[] {
+/** Removes what lies in a range, containers that it empties too, but for those that are `kept`. Text keeps its identity. */
+export function removeRange(
+  nodes: Nodes,
+  from: number,
+  to: number,
+  kept: (container: InlineNode) => boolean = () => false,
+): InlineNode[] {
   const out: InlineNode[] = []
   let start = 0
   for (const node of nodes) {
@@ -216,8 +221,8 @@ export function removeRange(nodes: Nodes, from: number, to: number): InlineNode[
     } else {
       const children = childrenOf(node)
       if (children) {
-        const rest = isDeletion(node) ? children : removeRange(children, from - start, to - start)
-        if (rest.length > 0 || isMark(node)) out.push(rest === children ? node : withChildren(node, rest))
+        const rest = isDeletion(node) ? children : removeRange(children, from - start, to - start, kept)
+        if (rest.length > 0 || isMark(node) || kept(node)) out.push(rest === children ? node : withChildren(node, rest))
       }
     }
     start = end

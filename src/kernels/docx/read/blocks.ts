@@ -140,14 +140,12 @@ export class BlockReader {
     const from = this.blocks.length
     if (index >= 0) this.readAll(element.children[index]!.children, pathOf(path, index))
     const [only, ...others] = this.blocks.slice(from)
-    const bound =
-      only?.type === 'paragraph' && others.length === 0
-        ? boundText(this.context, path, control.record, only.children)
-        : undefined
+    const own = only?.type === 'paragraph' && others.length === 0 ? only.children : undefined
+    const bound = own && boundText(this.context, path, control.record, own)
     if (bound) this.blocks[from] = { ...only, children: bound } as WordBlock
     const roots = this.blocks.slice(from)
     const place = { blockIds: roots.flatMap(allBlockIds), rootBlockIds: roots.map((block) => block.id) }
-    control.close(place, bound !== undefined)
+    control.close(place, bound !== undefined, own)
   }
 
   private paragraph(element: XmlElement, path: string): void {

@@ -1,4 +1,10 @@
-import type { CheckBoxSymbol, ContentControl, ContentControlBinding } from '@/word/model'
+import {
+  type CheckBoxSymbol,
+  type ContentControl,
+  type ContentControlBinding,
+  type InlineNode,
+  inlineText,
+} from '@/word/model'
 import { childOf, childrenNamed, isOn, switchOf, valueOf, type XmlElement } from '../xml/element'
 import type { ReadContext } from './context'
 import { defined } from './formats'
@@ -23,12 +29,16 @@ const KINDS: Readonly<Record<string, string>> = {
   'w15:repeatingSectionItem': 'repeatingSectionItem',
 }
 
-/** Begins a control; controls read before `close` lie inside it. Gives its number. */
+/** Begins a control; controls read before `close` lie inside it. Gives its number. `asked`: what it holds as its question. */
 export function openControl(
   context: ReadContext,
   element: XmlElement,
   path: string,
-): { readonly id: string; readonly record: ContentControl; close(place: ControlPlace, isFilled?: boolean): void } {
+): {
+  readonly id: string
+  readonly record: ContentControl
+  close(place: ControlPlace, isFilled?: boolean, asked?: readonly InlineNode[]): void
+} {
   const properties = childOf(element, 'w:sdtPr')
   const id = context.controlId(path, valueOf(properties, 'w:id'))
   const parentId = context.openControls.at(-1)
@@ -42,10 +52,13 @@ export function openControl(
   return {
     id,
     record,
-    close(place, isFilled) {
+    close(place, isFilled, asked) {
       context.openControls.pop()
-      const { importedShowingPlaceholder: _, ...filled } = record
-      if (context.isFirstReading) context.contentControls[index] = { ...(isFilled ? filled : record), ...place }
+      const { importedShowingPlaceholder: isAsking, ...filled } = record
+      // Whoever empties it again is asked the same.
+      const placeholder = (isAsking && !isFilled && asked && inlineText(asked)) || undefined
+      const open = { ...record, ...(placeholder !== undefined && { placeholder }) }
+      if (context.isFirstReading) context.contentControls[index] = { ...(isFilled ? filled : open), ...place }
     },
   }
 }
@@ -65,6 +78,7 @@ function readProperties(properties: XmlElement | undefined): Omit<ContentControl
       ...symbol(box, 'w14:checkedState', 'checkedSymbol'),
       ...symbol(box, 'w14:uncheckedState', 'uncheckedSymbol'),
     },
+    isMultiLine: isOn(childOf(properties, 'w:text')?.attributes['w:multiLine'] ?? '0') || undefined,
     choices: readChoices(childOf(properties, 'w:dropDownList') ?? childOf(properties, 'w:comboBox')),
     date: readDate(childOf(properties, 'w:date')),
     placeholderDocPart: valueOf(childOf(properties, 'w:placeholder'), 'w:docPart'),

@@ -22,6 +22,7 @@ import {
   numberOf,
   switchOf,
   valueOf,
+  childrenNamed,
   type XmlElement,
 } from '../xml/element'
 import { nodeId, pathOf, type Origin, type ReadContext, type SourcePart } from './context'
@@ -186,7 +187,7 @@ export class InlineReader {
         const own = content < 0 ? [] : this.read(element.children[content]!, pathOf(path, content))
         const bound = boundText(this.context, path, control.record, own)
         const children = bound ?? own
-        control.close({ inlineNodeId: id, blockIds: [this.blockId] }, bound !== undefined)
+        control.close({ inlineNodeId: id, blockIds: [this.blockId] }, bound !== undefined, own)
         return void nodes.push(
           this.at(element, {
             id,
@@ -659,6 +660,8 @@ function readFormField(data: XmlElement): FormField {
   const checked = switchOf(box, 'w:checked')
   const defaultChecked = switchOf(box, 'w:default')
   const size = numberOf(valueOf(box, 'w:size'))
+  const list = childOf(data, 'w:ddList')
+  const chosen = numberOf(valueOf(list, 'w:result') ?? valueOf(list, 'w:default')) ?? 0
   return {
     ...(name !== undefined && { name }),
     enabled: switchOf(data, 'w:enabled') ?? true,
@@ -669,5 +672,6 @@ function readFormField(data: XmlElement): FormField {
         ...(size !== undefined && { sizeHalfPoints: size }),
       },
     }),
+    ...(list && { choice: childrenNamed(list, 'w:listEntry')[chosen]?.attributes['w:val'] ?? '' }),
   }
 }

@@ -94,7 +94,8 @@ const properties: readonly Property<ContentControl>[] = [
     of: plainKind,
     write(control) {
       const name = plainKind(control)
-      return name ? `<${name}${name.startsWith('w15') ? declaredPrefixes('w15') : ''}/>` : ''
+      const lines = name === 'w:text' && control.isMultiLine ? ' w:multiLine="1"' : ''
+      return name ? `<${name}${name.startsWith('w15') ? declaredPrefixes('w15') : ''}${lines}/>` : ''
     },
   },
   { names: ['w14:checkbox'], of: ({ checkBox }) => checkBox, write: writeCheckBox },

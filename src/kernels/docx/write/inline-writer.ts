@@ -403,11 +403,13 @@ function codeOf(xml: string): string | undefined {
   return undefined
 }
 
-function writeFormField({ name, enabled, checkBox }: NonNullable<FieldNode['formField']>): string {
+function writeFormField({ name, enabled, checkBox, choice }: NonNullable<FieldNode['formField']>): string {
   const box = checkBox
     ? `<w:checkBox>${checkBox.sizeHalfPoints === undefined ? '<w:sizeAuto/>' : tag('w:size', { 'w:val': checkBox.sizeHalfPoints })}` +
       `${tag('w:default', { 'w:val': checkBox.defaultChecked ?? false })}${tag('w:checked', { 'w:val': checkBox.checked ?? false })}</w:checkBox>`
-    : ''
+    : choice === undefined
+      ? ''
+      : `<w:ddList>${tag('w:listEntry', { 'w:val': choice })}</w:ddList>`
   const title = `<w:name w:val="${attributeText(name ?? '')}"/>`
   return `<w:ffData>${title}${enabled === false ? '<w:enabled w:val="0"/>' : '<w:enabled/>'}<w:calcOnExit w:val="0"/>${box}</w:ffData>`
 }

@@ -9,6 +9,8 @@ import {
   isFormOnly,
   paragraphsOf,
   paragraphText,
+  promptAt,
+  takesLines,
   type TextRange,
   type WordSelection,
 } from '@/word/model'
@@ -85,7 +87,12 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     write: (commands) => write(withDirection(props.document, commands)),
   })
   function insertBreak(isLineBreak: boolean) {
-    if (isLocked() || !typing.insertEditingBreak(isLineBreak)) return
+    if (isLocked()) return
+    const { document, selection } = props
+    const isForm = document !== undefined && isFormOnly(document)
+    // The fields of a form get new lines, no paragraphs.
+    if (isForm && (!selection || !takesLines(document, selection) || promptAt(document, selection))) return
+    if (!typing.insertEditingBreak(isLineBreak || isForm)) return
     // The page around keeps its room for the soft keyboard.
     host()?.dispatchEvent(new Event('quarnel-editor-keep-ime', { bubbles: true }))
   }

@@ -106,3 +106,27 @@ test.each([
   const selected = commands.find((command) => command.type === 'selection.set')
   if (!trackChanges && from === 5) expect(selected).toMatchObject({ selection: { focus: { offset: to + 5 } } })
 })
+
+test.each([
+  ['a text of one line', 'text', false, false, ['text.insert Ada Lovelace']],
+  ['a text of several lines', 'text', true, false, ['text.insert Ada', 'break.insert', 'text.insert Lovelace']],
+  ['a list that asks for a choice', 'dropDownList', false, true, []],
+])('what %s in a protected form makes of two lines', (_name, type, isMultiLine, asks, expected) => {
+  const group = { id: 'group', type: 'inlineGroup', contentControlId: 'c', children: createParagraph('', 'X').children }
+  const control = { id: 'c', inlineNodeId: 'group', blockIds: ['p1'], type, isMultiLine }
+  const document = {
+    ...createBlankDocument('Test'),
+    blocks: [{ ...createParagraph('p1'), children: [group] }],
+    contentControls: [{ ...control, ...(asks && { importedShowingPlaceholder: true }) }],
+    documentProtection: { mode: 'forms', enforcement: true },
+  }
+  const commands: DocxCommand[] = []
+  const caret = { blockId: 'p1', offset: 1 }
+  createTyping({
+    props: { document },
+    ranges: { startOfRange: () => caret },
+    editingRange: () => ({ anchor: caret, focus: caret }),
+    write: (made: readonly DocxCommand[]) => commands.push(...made),
+  } as never).replaceSelection('Ada\nLovelace')
+  expect(commands.map((one) => (one.type === 'text.insert' ? `${one.type} ${one.text}` : one.type))).toEqual(expected)
+})

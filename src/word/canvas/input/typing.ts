@@ -6,12 +6,15 @@ import {
   headingLevelOf,
   type InlineNode,
   inlineLength,
+  isFormOnly,
   isDeletion,
   isListItem,
+  isTypedIn,
   numberingPresets,
   paragraphText,
   placeBehindControl,
   promptAt,
+  takesLines,
   type ParagraphBlock,
   type TextRange,
   type WordPosition,
@@ -51,6 +54,21 @@ const after = ({ blockId, offset, breaks }: WordPosition, length: number): WordP
   offset: offset + length,
   ...(breaks !== undefined && { breaks: 0 }),
 })
+
+/** The lines of a form's field stay in its paragraph. */
+function linesInField(at: WordPosition, text: string): DocxCommand[] {
+  let length = 0
+  return text.split(/(\n)/).flatMap((part): DocxCommand[] => {
+    if (part === '') return []
+    const place = after(at, length)
+    length += part.length
+    return [
+      part === '\n'
+        ? { type: 'break.insert', at: place, breakType: 'line' }
+        : { type: 'text.insert', at: place, text: part },
+    ]
+  })
+}
 
 /** A page or column break that stands before all text, or behind it. */
 function outerBreak(nodes: readonly InlineNode[], side: 'start' | 'end'): string | undefined {
@@ -161,24 +179,33 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
   }
 
   const typing: Typing = {
-    replaceSelection(given, isTyped = false, range = editingRange()) {
+    replaceSelection(wanted, isTyped = false, range = editingRange()) {
       if (!range) return
+      const { document } = props
+      const isForm = document !== undefined && isFormOnly(document)
+      const given = isForm && !takesLines(document, range) ? wanted.replace(/\s*\n\s*/g, ' ') : wanted
       const prompt = given === '' || !props.document ? undefined : promptAt(props.document, range)
-      if (prompt) {
+      if (prompt?.control) {
         const { control, range: asked } = prompt
+        // Its text is chosen from a list.
+        if (!isTypedIn(control)) return
         const end = after(ranges.startOfRange(asked), given.length)
         return write([
           { type: 'contentControl.data.set', id: control.id, values: [{ kind: 'text', text: given }] },
           { type: 'selection.set', selection: { kind: 'text', ...caretAt(end) } },
         ])
       }
+      if (prompt) range = prompt.range
       const at = ranges.startOfRange(range)
       const isCaret = isCollapsed(range)
       const text = isTyped && props.autoCorrect && isCaret ? corrected(given, at) : given
       if (typeof text !== 'string') return write(text)
       const commands: DocxCommand[] = isCaret ? [] : [{ type: 'text.delete', range }]
       const commentId = text === '' ? undefined : commentOf(range)
-      if (text !== '') commands.push({ type: 'text.insert', at, text, ...(commentId !== undefined && { commentId }) })
+      if (isForm) commands.push(...linesInField(at, text))
+      else if (text !== '') {
+        commands.push({ type: 'text.insert', at, text, ...(commentId !== undefined && { commentId }) })
+      }
       const format = props.typingFormat
       if (text !== '' && format && Object.keys(format).length > 0) {
         const end = after(at, text.length)

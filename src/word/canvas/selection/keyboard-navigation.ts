@@ -1,10 +1,9 @@
 import { nextTick } from 'vue'
 import {
-  controlAt,
   type DocxCommand,
+  fieldAround,
   findParagraph,
   findTable,
-  inlineControlRange,
   inlineLength,
   isFormOnly,
   type ParagraphBlock,
@@ -184,10 +183,11 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
     const isFar = event.ctrlKey || event.metaKey
     // Who only fills in a form stays in the field: its label stands in the same line.
     const { document } = props
-    const control = document && isFormOnly(document) && !isFar ? controlAt(document, caretAt(range.focus)) : undefined
-    const field = control && inlineControlRange(document!, control)
-    if (field && event.key === 'Home') return field.anchor
-    if (field && event.key === 'End') return field.focus
+    const field = document && isFormOnly(document) && !isFar ? fieldAround(document, caretAt(range.focus)) : undefined
+    if (field?.anchor.blockId === field?.focus.blockId) {
+      if (field && event.key === 'Home') return field.anchor
+      if (field && event.key === 'End') return field.focus
+    }
     switch (event.key) {
       case 'Home':
         return startOf((isFar && inReadingOrder(-1, 1)) || paragraph)
@@ -350,8 +350,11 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
       const paragraphs = ranges.documentParagraphs()
       const [first, last] = [paragraphs[0], paragraphs.at(-1)]
       if (!first || !last) return false
-      // The view stays where it is.
-      emit('selectionChange', { kind: 'text', anchor: startOf(first), focus: endOf(last) })
+      // The view stays where it is. Who only fills in a form means the field.
+      const { document, selection } = props
+      const field = document && selection && isFormOnly(document) ? fieldAround(document, selection) : undefined
+      if (field) emit('selectionChange', { kind: 'text', ...field })
+      else emit('selectionChange', { kind: 'text', anchor: startOf(first), focus: endOf(last) })
       return true
     },
   }

@@ -53,8 +53,8 @@ export function runSpans(pieces: readonly MeasurePiece[], paragraph: TextFormat,
 function pieceSpans(piece: MeasurePiece, start: number, paragraph: TextFormat, isGeneratedList: boolean): RunSpan[] {
   const { format, noteReference = false, picture = false, symbolText, symbolLineFamily } = piece
   const pick = <Key extends keyof TextFormat>(key: Key): TextFormat[Key] => format[key] ?? paragraph[key]
-  const override = piece.noteLabel ?? (symbolText?.length === piece.text.length ? undefined : symbolText)
-  const shown = piece.noteLabel ?? symbolText ?? piece.text
+  const override = piece.label ?? (symbolText?.length === piece.text.length ? undefined : symbolText)
+  const shown = piece.label ?? symbolText ?? piece.text
   const size = pick('fontSizePt') ?? 10
   const [bold, italic] = [pick('bold') === true, pick('italic') === true]
   const isSmallCaps = pick('smallCaps') === true

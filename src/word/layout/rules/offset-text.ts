@@ -1,8 +1,10 @@
 import {
   type BreakNode,
   childrenOf,
+  formSignText,
   type InlineNode,
   inlineText,
+  isFormSign,
   isHiddenHyperlinkField,
   isTcField,
   OBJECT_CHARACTER,
@@ -68,7 +70,8 @@ export interface MeasurePiece {
   readonly symbolText?: string
   readonly symbolLineFamily?: string
   readonly noteReference?: boolean
-  readonly noteLabel?: string
+  /** What stands there instead. */
+  readonly label?: string
   readonly picture?: boolean
   /** The size of the small letters above it that say how it is read. */
   readonly guideSizePt?: number
@@ -96,9 +99,10 @@ export function flattenMeasurePieces(
     if (node.type === 'text') return textPieces(node, styles, base)
     if (node.type === 'footnoteReference') return [{ text, format: {}, noteReference: true }]
     if (node.type === 'endnoteReference') {
-      const noteLabel = layoutSettings().endnoteLabels?.get(node.endnoteId) ?? OBJECT_CHARACTER
-      return [{ text, format: {}, noteReference: true, noteLabel }]
+      const label = layoutSettings().endnoteLabels?.get(node.endnoteId) ?? OBJECT_CHARACTER
+      return [{ text, format: {}, noteReference: true, label }]
     }
+    if (isFormSign(node)) return [{ text, format: {}, label: formSignText(node) }]
     if (node.type === 'inlinePicture') {
       return [{ text, format: { hidden: node.runHidden === true }, picture: true }]
     }

@@ -185,7 +185,7 @@ describe('inline content', () => {
 
   test('endnotes are measured by their labels', () => {
     const note: InlineNode = { id: 'n', type: 'endnoteReference', endnoteId: '7' }
-    const label = () => flattenMeasurePieces([note], 'final', styles)[0]!.noteLabel
+    const label = () => flattenMeasurePieces([note], 'final', styles)[0]!.label
     expect(withLayoutSettings(undefined, label, { endnoteLabels: new Map([['7', 'iii']]) })).toBe('iii')
     expect(label()).toBe('\ufffc')
   })

@@ -124,6 +124,7 @@ export const paragraphCommands = {
     protection: 'tracked',
     reach: 'named',
     markdown: false,
+    fills: ({ at, breakType }) => (breakType === 'line' ? [at.blockId] : []),
   }),
   'break.delete': command<{ readonly breakId: string }>()({
     aims: 'word-text-range',

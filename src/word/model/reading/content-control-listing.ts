@@ -1,5 +1,6 @@
 import type { ContentControl } from '../records/annotation'
-import type { WordBlock } from '../records/block'
+import type { ParagraphBlock, WordBlock } from '../records/block'
+import { childrenOf, type FieldNode, type InlineNode, isDeletion, isFormText } from '../records/inline'
 import type { WordDocument } from '../records/document'
 import type { TextRange, WordPosition, WordSelection } from '../records/position'
 import { hasLockedContents } from '../review/content-control-guard'
@@ -44,11 +45,25 @@ export function inlineControlRange(document: WordDocument, control: ContentContr
   return { anchor: at(start), focus: at(start + inlineNodeLength(node)) }
 }
 
-/** A control that still asks for its text, where the selection stands in that question. It is one thing to a person. */
+/**
+ * A control that still asks for its text, where the selection stands in that question. It is one thing to a person. The
+ * texts of older forms have blanks instead, and no control.
+ */
 export function promptAt(
   document: WordDocument,
   selection: WordSelection,
-): { readonly control: ContentControl; readonly range: TextRange } | undefined {
+): { readonly control?: ContentControl; readonly range: TextRange } | undefined {
+  return blanksAt(document, selection) ?? questionAt(document, selection)
+}
+
+function blanksAt(document: WordDocument, selection: WordSelection) {
+  const range = isFormOnly(document) ? formTextAt(document, selection) : undefined
+  const paragraph = range && findParagraph(document, range.anchor.blockId)
+  const text = paragraph && inlineText(paragraph.children).slice(range.anchor.offset, range.focus.offset)
+  return text && text.trim() === '' ? { range } : undefined
+}
+
+function questionAt(document: WordDocument, selection: WordSelection) {
   if (!document.contentControls.some(({ importedShowingPlaceholder }) => importedShowingPlaceholder)) return undefined
   const control = controlAt(document, selection)
   if (!control?.importedShowingPlaceholder || control.checkBox || control.rowIds) return undefined
@@ -61,7 +76,9 @@ export function promptAt(
 export function controlEmptiedBy(document: WordDocument, range: TextRange) {
   const control = document.contentControls.length > 0 ? controlAt(document, range) : undefined
   if (!control || control.checkBox || control.rowIds || !isTypedIn(control)) return undefined
-  if (control.placeholder === undefined && control.placeholderDocPart === undefined) return undefined
+  const { placeholder, placeholderDocPart } = control
+  // A field of a form that shows nothing couldn't be found again.
+  if (placeholder === undefined && placeholderDocPart === undefined && !isFormOnly(document)) return undefined
   const whole = inlineControlRange(document, control) ?? rangeOfBlocks(document, control)
   const isAt = (a: WordPosition, b: WordPosition) => a.blockId === b.blockId && a.offset === b.offset
   const { anchor, focus } = range
@@ -119,20 +136,68 @@ export function controlAt(document: WordDocument, { anchor, focus }: WordSelecti
 export const isFormOnly = ({ documentProtection }: Pick<WordDocument, 'documentProtection'>): boolean =>
   documentProtection?.mode === 'forms' && documentProtection.enforcement !== false
 
-/** The text of the next control to fill in, or of the one before, in the order of the text. The last leads to the first. */
+/** Texts and boxes to fill in as older forms have them, with their places. */
+function formFieldsOf({ id: blockId, children }: ParagraphBlock, isMeant: (node: FieldNode) => boolean): TextRange[] {
+  const found: TextRange[] = []
+  const visit = (nodes: readonly InlineNode[], from: number) => {
+    let offset = from
+    for (const node of nodes) {
+      const end = offset + inlineNodeLength(node)
+      if (node.type === 'field' && isMeant(node)) {
+        found.push({ anchor: { blockId, offset }, focus: { blockId, offset: end } })
+      } else if (!isDeletion(node)) visit(childrenOf(node) ?? [], offset)
+      offset = end
+    }
+  }
+  visit(children, 0)
+  return found
+}
+
+/** The text of an older form that holds a selection. */
+export function formTextAt(document: WordDocument, { anchor, focus }: WordSelection): TextRange | undefined {
+  const paragraph = anchor.blockId === focus.blockId ? findParagraph(document, anchor.blockId) : undefined
+  if (!paragraph) return undefined
+  const [from, to] = [Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset)]
+  return formFieldsOf(paragraph, isFormText).find((field) => field.anchor.offset <= from && to <= field.focus.offset)
+}
+
+/** What somebody who only fills in a form writes in at the moment. */
+export function fieldAround(document: WordDocument, selection: WordSelection): TextRange | undefined {
+  const control = controlAt(document, selection)
+  if (!control) return formTextAt(document, selection)
+  return inlineControlRange(document, control) ?? rangeOfBlocks(document, control)
+}
+
+/** Whether what is filled in there may have several lines. */
+export function takesLines(document: WordDocument, selection: WordSelection): boolean {
+  const control = controlAt(document, selection)
+  if (!control) return formTextAt(document, selection) !== undefined
+  const { type, isMultiLine } = control
+  return isTypedIn(control) && (type === undefined || type === 'richText' || isMultiLine === true)
+}
+
+/** The next field to fill in, or the one before, in the order of the text. The last leads to the first. */
 export function fieldBeside(document: WordDocument, { anchor, focus }: WordSelection, step: 1 | -1) {
-  const places = new Map(paragraphsOf(document).map(({ id }, index) => [id, index]))
+  const paragraphs = paragraphsOf(document)
+  const places = new Map(paragraphs.map(({ id }, index) => [id, index]))
   const holders = new Set(document.contentControls.map(({ parentId }) => parentId))
   const compare = (a: WordPosition, b: WordPosition) =>
     (places.get(a.blockId) ?? 0) - (places.get(b.blockId) ?? 0) || a.offset - b.offset
-  const fields = document.contentControls
-    .flatMap((control): TextRange[] => {
-      const isFilledIn = !holders.has(control.id) && !control.rowIds && !/content/i.test(control.lock ?? '')
-      const range = isFilledIn && (inlineControlRange(document, control) ?? rangeOfBlocks(document, control))
-      return range && places.has(range.anchor.blockId) ? [range] : []
-    })
-    .toSorted((a, b) => compare(a.anchor, b.anchor))
+  const controls = document.contentControls.flatMap((control): TextRange[] => {
+    const isFilledIn = !holders.has(control.id) && !control.rowIds && !/content/i.test(control.lock ?? '')
+    const range = isFilledIn && (inlineControlRange(document, control) ?? rangeOfBlocks(document, control))
+    return range && places.has(range.anchor.blockId) ? [range] : []
+  })
+  const isBox = ({ formField }: FieldNode) => formField?.checkBox !== undefined && formField.enabled !== false
+  const older = paragraphs.flatMap((paragraph) => formFieldsOf(paragraph, (node) => isFormText(node) || isBox(node)))
+  const fields = [...controls, ...older].toSorted((a, b) => compare(a.anchor, b.anchor) || compare(a.focus, b.focus))
   const [start, end] = compare(anchor, focus) <= 0 ? [anchor, focus] : [focus, anchor]
+  const isIn = (field: TextRange) => compare(field.anchor, start) <= 0 && compare(end, field.focus) <= 0
+  // Where two touch, one is in the first of them, unless the second is selected.
+  const isSame = (field: TextRange) => compare(field.anchor, start) === 0 && compare(end, field.focus) === 0
+  const at = fields.findIndex(isSame)
+  const current = at < 0 ? fields.findIndex(isIn) : at
+  if (current >= 0) return fields.at((current + step) % fields.length)
   return step > 0
     ? (fields.find((field) => compare(field.anchor, end) > 0) ?? fields[0])
     : (fields.findLast((field) => compare(field.focus, start) < 0) ?? fields.at(-1))

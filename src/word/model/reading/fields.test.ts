@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ContentControl } from '../records/annotation'
+import type { FieldNode, FormField } from '../records/inline'
+import type { TextRange } from '../records/position'
 import { createBlankDocument, createParagraph } from '../index'
 import { fieldBeside } from './content-control-listing'
 
@@ -16,4 +18,31 @@ test('Tab goes through the fields of a form in the order of its text, and from t
   }
   expect(['title', 'name', 'day'].map((id) => from(id, 1))).toEqual(['name', 'day', 'name'])
   expect(['title', 'name', 'day'].map((id) => from(id, -1))).toEqual(['day', 'day', 'name'])
+})
+
+test('Tab reaches the texts and boxes of older forms, and fields that touch each other', () => {
+  const field = (id: string, fieldType: string, text: string, formField: FormField): FieldNode => ({
+    id,
+    type: 'field',
+    fieldType,
+    instruction: fieldType,
+    formField,
+    children: createParagraph(id, text).children,
+  })
+  const children = [
+    ...createParagraph('label', 'Nr ').children,
+    field('nr', 'FORMTEXT', '12', {}),
+    field('locked', 'FORMTEXT', '3', { enabled: false }),
+    field('box', 'FORMCHECKBOX', '', { checkBox: {} }),
+    field('end', 'FORMTEXT', 'end', {}),
+  ]
+  const document = { ...createBlankDocument('Form'), blocks: [{ ...createParagraph('p'), children }] }
+  const place = (offset: number) => ({ blockId: 'p', offset })
+  const stops: string[] = []
+  let stop: TextRange = { anchor: place(0), focus: place(0) }
+  for (let press = 0; press < 4; press++) {
+    stop = fieldBeside(document, stop, 1)!
+    stops.push(`${stop.anchor.offset}-${stop.focus.offset}`)
+  }
+  expect(stops).toEqual(['3-5', '6-7', '7-10', '3-5'])
 })

@@ -157,6 +157,8 @@ export interface ContentControl {
     readonly checkedSymbol?: CheckBoxSymbol
     readonly uncheckedSymbol?: CheckBoxSymbol
   }
+  /** Whether plain text may have several lines. */
+  readonly isMultiLine?: boolean
   /** What a list offers. */
   readonly choices?: readonly { readonly text: string; readonly value: string }[]
   readonly date?: ControlDate

@@ -233,6 +233,8 @@ export interface FormField {
     readonly defaultChecked?: boolean
     readonly sizeHalfPoints?: number
   }
+  /** What a list of choices shows. */
+  readonly choice?: string
 }
 
 /** A field; its children are the result that is shown. */
@@ -303,9 +305,27 @@ export type ObjectNode =
 
 export type InlineNode = TextNode | TabNode | BreakNode | ObjectNode | ContainerNode
 
+/** A box to tick or a list of choices, as older forms have them: one sign in the text, whatever result its file keeps. */
+export const isFormSign = (node: InlineNode): boolean =>
+  node.type === 'field' && (node.formField?.checkBox ?? node.formField?.choice) !== undefined
+
+/** A text to fill in, as older forms have them. */
+export const isFormText = (node: InlineNode): node is FieldNode =>
+  node.type === 'field' &&
+  node.fieldType === 'FORMTEXT' &&
+  node.formField !== undefined &&
+  node.formField.enabled !== false
+
+/** What such a sign shows. */
+export function formSignText(node: InlineNode): string {
+  const { checkBox, choice = '' } = (node.type === 'field' && node.formField) || {}
+  if (!checkBox) return choice
+  return (checkBox.checked ?? checkBox.defaultChecked) ? '☒' : '☐'
+}
+
 /** The children of a node that encloses others; nothing for all other kinds. */
 export function childrenOf(node: InlineNode): readonly InlineNode[] | undefined {
-  return 'children' in node ? node.children : undefined
+  return 'children' in node && !isFormSign(node) ? node.children : undefined
 }
 
 /** Deleted text is kept in the tree, but counts for nothing. */

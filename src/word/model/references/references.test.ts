@@ -113,9 +113,9 @@ it('finds boxes to tick, and which are locked', () => {
   )
   expect(controls.map(({ kind, checked, offset, locked }) => [kind, checked, offset, locked])).toEqual([
     ['formField', true, 0, true],
-    ['contentControl', false, 0, true],
-    ['symbol', true, 2, false],
-    ['symbol', false, 3, false],
+    ['contentControl', false, 1, true],
+    ['symbol', true, 3, false],
+    ['symbol', false, 4, false],
   ])
 })
 

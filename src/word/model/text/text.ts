@@ -1,5 +1,13 @@
 import type { ParagraphBlock, WordBlock } from '../records/block'
-import { childrenOf, type DrawingNode, isDeletion, type InlineNode, type TextNode } from '../records/inline'
+import {
+  childrenOf,
+  type DrawingNode,
+  formSignText,
+  isDeletion,
+  isFormSign,
+  type InlineNode,
+  type TextNode,
+} from '../records/inline'
 
 /**
  * Text and length of inline content. Offsets count UTF-16 units of text, 1 for a tab, a line break and an object, 0 for
@@ -52,7 +60,7 @@ const OBJECTS: ReadonlySet<string> = new Set<InlineNode['type']>([
   'endnoteReference',
 ])
 
-const isObject = (node: InlineNode) => OBJECTS.has(node.type)
+const isObject = (node: InlineNode) => OBJECTS.has(node.type) || isFormSign(node)
 
 export function inlineNodeLength(node: InlineNode): number {
   if (node.type === 'text') return node.text.length
@@ -130,6 +138,7 @@ function nodePlainText(node: InlineNode): string {
     case 'endnoteReference':
       return '[Endnote]'
     default:
+      if (isFormSign(node)) return formSignText(node)
       return isDeletion(node) ? '' : inlinePlainText(childrenOf(node) ?? [])
   }
 }

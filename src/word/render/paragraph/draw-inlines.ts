@@ -6,11 +6,13 @@ import {
   fieldLinkTarget,
   type FieldNode,
   fieldTypeOf,
+  formSignText,
   type FootnoteReferenceNode,
   type GroupNode,
   type InlineNode,
-  inlineLength,
   inlineNodeLength,
+  isFormSign,
+  isFormText,
   isHiddenHyperlinkField,
   isPageNumberField,
   isTcField,
@@ -195,21 +197,22 @@ function drawField(node: FieldNode, offset: number, context: InlineContext): VNo
   if (isTcField(node) || (isHiddenHyperlinkField(node) && !showsHidden)) return undefined
   const type = fieldTypeOf(node)
   const target = fieldLinkTarget(node)
-  const length = context.length ?? inlineLength(node.children)
+  const length = context.length ?? inlineNodeLength(node)
   const props = {
     key: node.id,
-    class: `${INLINE} ${INLINE}--field`,
+    class: `${INLINE} ${INLINE}--field${rendering.showsControlFrames && isFormText(node) ? ' is-framed' : ''}`,
     [marks.fieldType]: type,
     'data-word-hyperlink': target,
     ...(target && linkRole(context)),
     ...placeOf(offset, length),
   }
-  const { checkBox } = node.formField ?? {}
-  if (checkBox) {
-    const isChecked = checkBox.checked ?? checkBox.defaultChecked ?? false
-    const size = checkBox.sizeHalfPoints ? `font-size:${checkBox.sizeHalfPoints / 2}pt` : undefined
+  if (isFormSign(node)) {
+    const { checkBox } = node.formField!
+    const size = checkBox?.sizeHalfPoints ? `font-size:${checkBox.sizeHalfPoints / 2}pt` : undefined
+    const isChecked = checkBox?.checked ?? checkBox?.defaultChecked ?? false
     const box = { [marks.checkBox]: 'form-field', [marks.nodeId]: node.id, role: 'checkbox', 'aria-checked': isChecked }
-    return h('span', { ...props, ...box, contenteditable: 'false', style: size }, isChecked ? '☒' : '☐')
+    const sign = { ...props, ...(checkBox && box), contenteditable: 'false', style: size }
+    return h('span', sign, formSignText(node))
   }
   const text = rendering.fieldTexts.get(node.id)
   const result = isPageNumberField(node) ? { class: `${props.class} ${INLINE}--field-result` } : {}

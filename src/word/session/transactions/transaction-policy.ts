@@ -3,6 +3,7 @@ import {
   commandRow,
   controlAt,
   type DocxCommand,
+  formTextAt,
   hasLockedContents,
   isTrackingLocked,
   isTypedIn,
@@ -130,7 +131,8 @@ function isFormInput(document: WordDocument, command: DocxCommand): boolean {
   // Beside a field stands its label, often in the same paragraph: that isn't for filling in.
   if (place) {
     const control = controlAt(document, place)
-    if (!control || control.checkBox) return false
+    if (!control) return formTextAt(document, place) !== undefined
+    if (control.checkBox) return false
     // What is typed beside a list of choices within the text would come into the label.
     return control.inlineNodeId === undefined ? !hasLockedContents(control) : isTypedIn(control)
   }
