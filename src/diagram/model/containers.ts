@@ -21,20 +21,48 @@ export const isList = (element: VsdxElement): boolean => element.kind === 'shape
 export const isContainer = (element: VsdxElement): boolean =>
   element.kind === 'shape' && (element.semanticRole === 'container' || isList(element) || LANE.test(element.shapeType))
 
+/** Where the name of a lane or container stands on the page. */
+function titleBox(element: VsdxElement): Box | undefined {
+  if (element.kind !== 'shape' || !element.textMargins || isList(element) || !isContainer(element)) return undefined
+  const { left = 0, right = 0, top = 0, bottom = 0 } = element.textMargins
+  const [width, height] = [element.width - left - right, element.height - top - bottom]
+  return outerBox({
+    x: element.x + left,
+    y: element.y + top,
+    width,
+    height,
+    rotation: element.textRotation ?? 0,
+  })
+}
+
+/** How deep the band is in which a lane has its name: at its left along `x`, or at its top along `y`. */
+export interface LaneBand {
+  readonly axis: 'x' | 'y'
+  readonly depth: number
+}
+
+export function laneBand(element: VsdxElement): LaneBand | undefined {
+  const title = titleBox(element)
+  if (!title) return undefined
+  const { x, y, width, height } = element
+  const depths = { x: title.x + title.width - x, y: title.y + title.height - y }
+  const isAtLeft = Math.abs(title.x - x) < 2 && title.height > height * 0.9 && depths.x < width / 2
+  const isAtTop = Math.abs(title.y - y) < 2 && title.width > width * 0.9 && depths.y < height / 2
+  if (isAtLeft === isAtTop) return undefined
+  const axis = isAtLeft ? 'x' : 'y'
+  return { axis, depth: depths[axis] }
+}
+
 /**
  * Whether a point of the page lies on the floor of a lane, where people choose what stands on it: more than `reach` from
  * its edges and not on its title, by which it is moved. Containers without a title in a band of its own have none.
  */
 export function isOnLaneFloor(element: VsdxElement, { x, y }: Point, reach: number): boolean {
-  if (element.kind !== 'shape' || !element.textMargins || element.rotation || isList(element)) return false
-  if (!isContainer(element)) return false
-  const { left = 0, right = 0, top = 0, bottom = 0 } = element.textMargins
-  const [width, height] = [element.width - left - right, element.height - top - bottom]
-  if (width * height > (element.width * element.height) / 2) return false
-  const title = { x: element.x + left, y: element.y + top, width, height, rotation: element.textRotation ?? 0 }
+  const title = element.rotation ? undefined : titleBox(element)
+  if (!title || title.width * title.height > (element.width * element.height) / 2) return false
   const isAt = (box: Box, by: number) =>
     x >= box.x - by && x <= box.x + box.width + by && y >= box.y - by && y <= box.y + box.height + by
-  return isAt(boxOf(element), -reach) && !isAt(outerBox(title), reach)
+  return isAt(boxOf(element), -reach) && !isAt(title, reach)
 }
 
 /** Shapes may stick out a little: their middle decides. Lines to other containers belong to neither. */

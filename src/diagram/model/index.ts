@@ -29,6 +29,8 @@ export {
   isInside,
   isList,
   isOnLaneFloor,
+  type LaneBand,
+  laneBand,
   membersOfList,
   standingOn,
   withListMembers,

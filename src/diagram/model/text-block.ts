@@ -10,10 +10,14 @@ export const VSDX_TEXT_MARGINS: Required<VsdxTextMargins> = { left: 10, right: 1
 export const isTextBeside = (side: number, before: number, behind: number): boolean =>
   side > 0 && (before >= side || behind >= side)
 
-/** Texts that stand in a part of their shape, or beside it, keep that place when the shape gets another size. */
+/**
+ * Texts that stand in a part of their shape, or beside it, keep that place when the shape gets another size; along `kept`
+ * also their distance from its beginning.
+ */
 export function vsdxTextMarginsIn(
   shape: Pick<VsdxShape, 'width' | 'height' | 'textMargins' | 'textRotation'>,
   { width, height }: { readonly width: number; readonly height: number },
+  kept?: 'x' | 'y',
 ): VsdxTextMargins | undefined {
   if (!shape.textMargins || !shape.width || !shape.height) return shape.textMargins
   const { left, right, top, bottom } = { ...VSDX_TEXT_MARGINS, ...shape.textMargins }
@@ -23,7 +27,8 @@ export function vsdxTextMarginsIn(
     Math.max(left, right) < shape.width / 4 &&
     Math.max(top, bottom) < shape.height / 4
   if (isPlain) return shape.textMargins
-  const [wide, high] = [width / shape.width, height / shape.height]
+  const wide = kept === 'x' ? 1 : width / shape.width
+  const high = kept === 'y' ? 1 : height / shape.height
   const isUpright = Math.round((shape.textRotation ?? 0) / 90) % 2 !== 0
   const blockWidth = (shape.width - left - right) * (isUpright ? high : wide)
   const blockHeight = (shape.height - top - bottom) * (isUpright ? wide : high)

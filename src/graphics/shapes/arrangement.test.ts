@@ -28,6 +28,14 @@ test.each<[AlignmentMode, string]>([
   expect(places(alignElements(elements.slice(0, 1), mode))).toBe('90,0')
 })
 
+test('glued connectors count for nothing among the shapes that are lined up', () => {
+  const line = shape(-20, -20, 200, 100, { kind: 'connector', toElementId: 'b' })
+  const elements = [shape(0, 0, 10, 10), line, shape(20, 5, 10, 10), shape(90, 9, 10, 10)]
+  expect(places(alignElements(elements, 'distributeHorizontal'))).toBe('0,0 -20,-20 45,5 90,9')
+  expect(places(alignElements(elements, 'top'))).toBe('0,0 -20,-20 20,0 90,0')
+  expect(places(alignElements([line, shape(0, 0, 10, 10, { ...line, x: 0 })], 'left'))).toBe('-20,-20 -20,-20')
+})
+
 test('rotates shapes with the selection and connectors by their ends', () => {
   const route = [{ x: 5, y: 5 }]
   const elements = [

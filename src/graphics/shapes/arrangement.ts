@@ -77,8 +77,25 @@ const translate = (element: DrawingElement, dx: number, dy: number): DrawingElem
 export const translateElements = (elements: readonly DrawingElement[], dx: number, dy: number): DrawingElement[] =>
   elements.map((element) => translate(element, dx, dy))
 
-/** Within the bounds of the selection. One element, or two to distribute, stay where they are. */
+/** Lines that hold on to shapes go where these go, and have no place of their own among them. */
+export function withoutHeldLines<T>(elements: readonly T[], isHeld: (element: T) => boolean): readonly T[] {
+  const placed = elements.filter((element) => !isHeld(element))
+  return placed.length ? placed : elements
+}
+
+const isHeldLine = ({ kind, fromElementId, toElementId }: DrawingElement): boolean =>
+  kind === 'connector' && (fromElementId ?? toElementId) !== undefined
+
+/**
+ * Within the bounds of the selection. One element, or two to distribute, stay where they are, and so do connectors that
+ * are glued to shapes.
+ */
 export function alignElements(elements: readonly DrawingElement[], mode: AlignmentMode): DrawingElement[] {
+  const placed = withoutHeldLines(elements, isHeldLine)
+  if (placed.length < elements.length) {
+    const moved = new Map(alignElements(placed, mode).map((element, index) => [placed[index]!, element]))
+    return elements.map((element) => moved.get(element) ?? { ...element })
+  }
   const all = selectionBounds(elements)
   if (!all) return []
   if (mode === 'distributeHorizontal') return distribute(elements, 'x', 'width')

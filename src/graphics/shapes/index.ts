@@ -11,6 +11,7 @@ export {
   scaleWithText,
   selectionBounds,
   translateElements,
+  withoutHeldLines,
 } from './arrangement'
 export { arrowheadNames, arrowheadPath } from './arrowheads'
 export { type ConnectableShape, connectionSites, nearestSite, SIDE_MIDDLES } from './connection-sites'

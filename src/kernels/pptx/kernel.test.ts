@@ -352,6 +352,20 @@ test('connectors follow what they are glued to', () => {
   expect(deck.saved().element('shape', 1).connector?.start).toMatchObject({ elementId: element.id, x: 252, y: 91 })
 })
 
+test('shapes are spaced evenly among themselves, with the connectors between them', () => {
+  const { deck, slideId, element } = deckWith(shape)
+  const added = (action: EditorAction) => {
+    deck.run(action)
+    return deck.model.slides[1]!.elements.at(-1)!.id
+  }
+  const ids = [element.id, ...[250, 600].map((x) => added({ ...shape, slideId, x: element.x + x }))]
+  const [startAnchor, endAnchor] = ids.map((elementId) => ({ elementId }))
+  const line = added({ type: 'addLine', slideId, x1: 0, y1: 0, x2: 9, y2: 9, startAnchor, endAnchor })
+  deck.run({ type: 'alignElements', slideId, elementIds: [...ids, line], mode: 'distributeHorizontal' })
+  const { elements } = deck.model.slides[1]!
+  expect(ids.map((id) => elements.find((one) => one.id === id)!.x - element.x)).toEqual([0, 300, 600])
+})
+
 test('a connector whose shapes change places runs outside of both', () => {
   const { deck, slideId, element } = deckWith(shape)
   deck.run({ type: 'addShape', slideId, shapeType: 'rect', x: element.x, y: element.y + 200 })

@@ -1,6 +1,7 @@
 import { SaxesParser } from 'saxes'
 import { expect, test } from 'vitest'
 import {
+  laneBand,
   pageWithBackgrounds,
   parsePathData,
   pathBounds,
@@ -519,6 +520,85 @@ test('a text beside its shape keeps its size and distance when the shape grows, 
   }
   expect(margins(above, 720)).toEqual({ ...above, bottom: 720 })
   expect(margins(behind, 720)).toEqual({ ...behind, top: 200, bottom: 200 })
+})
+
+test('a line goes round a shape that is put upon it, and straight again when that is gone', () => {
+  const drawing = connected()
+  const stone = { id: 'stone', sourceShapeId: -9, kind: 'shape', shapeType: 'rect', fill: '#ffffff', zIndex: 9 }
+  const place = { x: 412, y: 400, width: 40, height: 40 }
+  drawing.apply({ type: 'element.add', pageId: 0, element: { ...stone, ...place } })
+  const straight = lineOf(drawing.page)
+  const move = (dy: number) => drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['stone'], dx: 0, dy })
+  const heightOf = () => {
+    const { top, bottom } = pathBounds(parsePathData((lineOf(drawing.page) as { path: string }).path))!
+    return bottom - top
+  }
+  expect(move(-228).affectedIds).toEqual(['link', 'stone'])
+  expect(heightOf()).toBeGreaterThan(20)
+  move(228)
+  expect(lineOf(drawing.page)).toEqual(straight)
+  // Who laid the line through the place wants it there.
+  const routePoints = [
+    { x: 432, y: 192 },
+    { x: 432, y: 192 },
+  ]
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'link', changes: { routePoints, routeMode: 'manual' } })
+  expect(move(-228).affectedIds).toEqual(['stone'])
+})
+
+test('shapes are lined up among themselves, whatever way their connectors take', () => {
+  const drawing = connected()
+  const third = {
+    id: 'third',
+    sourceShapeId: -9,
+    kind: 'shape',
+    shapeType: 'rect',
+    x: 700,
+    y: 40,
+    width: 9,
+    height: 9,
+    zIndex: 9,
+  }
+  drawing.apply({ type: 'element.add', pageId: 0, element: third })
+  drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-2'], dx: -150, dy: 0 })
+  const elementIds = ['shape-1', 'shape-2', 'link', 'third']
+  drawing.apply({ type: 'elements.space', pageId: 0, elementIds, axis: 'horizontal' })
+  const boxes = elementIds.map((id) => lineOf(drawing.page, id))
+  const [first, second, , last] = boxes
+  const gaps = [second!.x - first!.x - first!.width, last!.x - second!.x - second!.width]
+  expect(gaps[0]).toBeCloseTo(gaps[1]!)
+  expect(boxes[2]).toMatchObject({ x: first!.x + first!.width, width: gaps[0] })
+})
+
+test.each([
+  ['M 8 0 V 100', 420, 105, { left: -35.7, right: 350.7, top: 35.7, bottom: 35.7 }, 270],
+  ['M 0 6 H 100', 120, 600, { left: 4, right: 4, top: 0, bottom: 564 }, 0],
+])('the band with the name of a lane keeps its depth, also in the file: %s', (d, width, height, textMargins, turn) => {
+  const drawing = open()
+  const paths = [{ d: 'M 0 0 H 100 V 100 H 0 Z' }, { d, noFill: true }]
+  const lane = { id: 'n', sourceShapeId: -1, kind: 'shape', shapeType: 'crossFunctionalSwimlane', text: 'Sales' }
+  const look = { textMargins, geometry: { width: 100, height: 100, paths }, ...(turn && { textRotation: turn }) }
+  const element = { ...lane, ...look, x: 0, y: 0, width, height, zIndex: 0 }
+  drawing.apply({ type: 'element.add', pageId: 0, element })
+  const bandOf = ({ page }: TestDrawing) => {
+    const shape = page.elements[0] as VsdxShape
+    const { geometry } = shape
+    const line = pathBounds(parsePathData(geometry!.paths[1]!.d))!
+    const [x, y] = [line.left / geometry!.width, line.top / geometry!.height]
+    return [x * shape.width, y * shape.height, laneBand(shape)!.depth].map(Math.round)
+  }
+  const before = bandOf(drawing)
+  expect(Math.max(...before)).toBe(turn ? 34 : 36)
+  const resize = (one: TestDrawing, factor: number) => {
+    const changes = { width: width * factor, height: height * factor }
+    one.apply({ type: 'element.update', pageId: 0, elementId: one.page.elements[0]!.id, changes })
+    return one
+  }
+  expect(bandOf(resize(drawing, 3))).toEqual(before)
+  const again = drawing.reopened()
+  expect(bandOf(again)).toEqual(before)
+  expect(bandOf(resize(again, 2))).toEqual(before)
+  expect(bandOf(again.reopened())).toEqual(before)
 })
 
 const pageText = (drawing: TestDrawing) => textOf(drawing.kernel.save(), 'visio/pages/page1.xml')

@@ -12,7 +12,15 @@ import {
   snapElbowSegment,
   snappedRotation,
 } from '@/graphics/shapes'
-import { followPointer, prepareMoveSnapping, resizeGuides, type SnapGuides, snapMoveTo, snapResize } from '@/ui/canvas'
+import {
+  followPointer,
+  prepareMoveSnapping,
+  resizeGuides,
+  type SnapGuides,
+  type SnapReferences,
+  snapMoveTo,
+  snapResize,
+} from '@/ui/canvas'
 import {
   boxOf,
   connectorLine,
@@ -32,7 +40,7 @@ import { applyFormatPainter, carriedFormat } from '../commands/formats'
 import { dressed } from '../commands/themes'
 import type { DiagramEditor } from '../editor-context'
 import { type ConnectorEnd, endNear, glueChanges } from './connector-ends'
-import { withLaneContents } from './lanes'
+import { laneOrderActions, snapPartners, withLaneContents } from './lanes'
 import { growthActions } from './page-growth'
 import { type Plan, useSketch } from './sketch'
 
@@ -173,12 +181,7 @@ export function useStageGestures(
   const stepped = (place: number) => Math.round(place / GRID) * GRID
 
   /** The way to go, with what the selection comes to rest at. */
-  function snapMove(
-    references: ReturnType<typeof prepareMoveSnapping>,
-    bounds: Box,
-    way: Point,
-    { altKey }: PointerEvent,
-  ): Point {
+  function snapMove(references: SnapReferences, bounds: Box, way: Point, { altKey }: PointerEvent): Point {
     guides.value = {}
     if (!view.snapAndGlue.value || altKey) return way
     const snap = snapMoveTo(references, bounds, way.x, way.y)
@@ -207,17 +210,25 @@ export function useStageGestures(
     const canMove = !isReadOnly.value && bounds !== undefined
     const isLive = elements.length <= MOST_LIVE
     let plan: Plan | undefined
-    let references: ReturnType<typeof prepareMoveSnapping> | undefined
+    const isCopying = ({ ctrlKey, metaKey }: PointerEvent) => ctrlKey || metaKey
+    const prepared: SnapReferences[] = []
+    const references = (isCopy: boolean) =>
+      (prepared[Number(isCopy)] ??= prepareMoveSnapping(
+        snapPartners(shownElements(), chosen).map(snapped),
+        new Set(elementIds),
+        width,
+        height,
+        isCopy,
+      ))
     let way: Point = { x: 0, y: 0 }
     const moving = (): VsdxAction => ({ type: 'elements.move', pageId, elementIds, dx: way.x, dy: way.y })
     const start = begin(event, {
       move(point, now) {
         if (!canMove) return
-        references ??= prepareMoveSnapping(shownElements().map(snapped), new Set(elementIds), width, height)
         const raw = { x: point.x - start.x, y: point.y - start.y }
         const isAcross = Math.abs(raw.x) > Math.abs(raw.y)
         const straight = !now.shiftKey ? raw : isAcross ? { x: raw.x, y: 0 } : { x: 0, y: raw.y }
-        const snap = snapMove(references, bounds, straight, now)
+        const snap = snapMove(references(isCopying(now)), bounds, straight, now)
         way = now.shiftKey ? { x: straight.x && snap.x, y: straight.y && snap.y } : snap
         if (!isLive) offset.value = way
         else {
@@ -227,13 +238,16 @@ export function useStageGestures(
       },
       end(_, last) {
         if (!canMove || (!way.x && !way.y)) return
-        if (last.ctrlKey || last.metaKey) {
+        if (isCopying(last)) {
           const copies = editor.run([
             { type: 'elements.duplicate', pageId, elementIds, offsetX: way.x, offsetY: way.y },
           ])
           if (copies) selection.select(copies.createdIds, { single: true })
           return
         }
+        const [lane, another] = chosen
+        const order = another ? undefined : laneOrderActions(current(), lane!, way)
+        if (order) return void editor.run(order)
         const moved = isLive ? lastShown() : elements.map((one) => ({ ...one, x: one.x + way.x, y: one.y + way.y }))
         commit([moving()], moved)
       },
@@ -543,7 +557,10 @@ export function useStageGestures(
       if (pressed.closest('[data-editor-rotate-handle]')) return rotate(event)
       const [connector] = selection.elements.value
       if (end && connector?.kind === 'connector' && !isReadOnly.value) {
-        return reconnect(event, connector, end === 'start' ? 'from' : 'to')
+        const which = end === 'start' ? 'from' : 'to'
+        // Where one connector ends at a shape, the next one often begins.
+        const isNext = tool.value === 'connector' && connector[`${which}ShapeId`] !== undefined
+        return isNext ? drawConnector(event) : reconnect(event, connector, which)
       }
       if (tool.value === 'text') return drawText(event)
       if (tool.value !== 'pointer') return drawConnector(event)

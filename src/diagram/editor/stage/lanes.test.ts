@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { isOnLaneFloor, type VsdxElement } from '../../model'
-import { withLaneContents } from './lanes'
+import { laneOrderActions, withLaneContents } from './lanes'
 
 const shape = (id: string, shapeType: string, x: number, y: number, width: number, height: number) =>
   ({ id, kind: 'shape', shapeType, x, y, width, height, zIndex: 0 }) as VsdxElement
@@ -44,4 +44,31 @@ test('on the floor of a lane people choose what stands there; its title and its 
   expect([200, 20, 417].map((x) => isFloor(lane, x, 50))).toEqual([true, false, false])
   expect(isFloor({ ...lane, textMargins: { left: 4, right: 4 }, textRotation: 0 }, 200, 50)).toBe(false)
   expect(isFloor({ ...lane, shapeType: 'rect' }, 200, 50)).toBe(false)
+})
+
+test('a lane that is dropped among its neighbours takes its place in their order', () => {
+  const lane = (id: string, y: number, height: number) => shape(id, 'crossFunctionalSwimlane', 10, y, 480, height)
+  const elements = [
+    lane('a', 0, 100),
+    lane('b', 100, 50),
+    lane('c', 151, 100),
+    lane('apart', 400, 100),
+    shape('on b', 'rect', 100, 110, 30, 30),
+  ]
+  const page = { id: 0, name: '', width: 500, height: 500, isBackground: false, elements }
+  const drop = (id: string, x: number, y: number) => {
+    const actions = laneOrderActions(
+      page,
+      elements.find((one) => one.id === id)!,
+      { x, y },
+    )
+    return actions?.map((action) => action.type === 'elements.move' && `${action.elementIds.join('+')} ${action.dy}`)
+  }
+  expect(drop('a', 5, 100)).toEqual(['b+on b -100', 'a 50'])
+  expect(drop('c', 0, -60)).toEqual(['c -51', 'b+on b 101'])
+  expect(drop('b', 0, 40)).toBeUndefined()
+  expect(drop('a', 0, 300)).toBeUndefined()
+  expect(drop('a', 400, 100)).toBeUndefined()
+  expect(drop('apart', 0, -300)).toBeUndefined()
+  expect(drop('on b', 0, 100)).toBeUndefined()
 })

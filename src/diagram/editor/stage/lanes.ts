@@ -1,4 +1,13 @@
-import { isContainer, isList, standingOn, type VsdxElement, type VsdxPage, withListMembers } from '../../model'
+import {
+  isContainer,
+  isList,
+  type Point,
+  standingOn,
+  type VsdxAction,
+  type VsdxElement,
+  type VsdxPage,
+  withListMembers,
+} from '../../model'
 
 /** What goes along when the elements are moved: all that stands on a lane or in a container among them. */
 export function withLaneContents(
@@ -13,4 +22,76 @@ export function withLaneContents(
   const isFree = (element: VsdxElement) =>
     !element.hidden && (!element.locked || members.has(element)) && !known.has(element)
   return [...moved, ...standingOn(elements, lanes).filter(isFree)]
+}
+
+const isLane = (element: VsdxElement) => isContainer(element) && !isList(element) && !element.rotation
+
+/** What moved elements are lined up with: lanes with each other, not with the many shapes that stand on them. */
+export function snapPartners(elements: readonly VsdxElement[], moved: readonly VsdxElement[]): readonly VsdxElement[] {
+  if (!moved.every(isLane)) return elements
+  const lanes = elements.filter(isLane)
+  return lanes.length > moved.length ? lanes : elements
+}
+
+/** Lanes belong together when they are equally long and touch, give or take so many pixels. */
+const NEAR = 2
+const isNear = (a: number, b: number) => Math.abs(a - b) <= NEAR
+
+interface Slot {
+  readonly lane: VsdxElement
+  readonly start: number
+  readonly end: number
+}
+
+/** The lanes that lie side by side with this one, in order. */
+function neighboursOf(elements: readonly VsdxElement[], lane: VsdxElement, isBelow: boolean): readonly Slot[] {
+  const slotOf = (one: VsdxElement): Slot =>
+    isBelow ? { lane: one, start: one.y, end: one.y + one.height } : { lane: one, start: one.x, end: one.x + one.width }
+  const [across, length] = isBelow ? (['x', 'width'] as const) : (['y', 'height'] as const)
+  const free = elements.filter(
+    (one) =>
+      one !== lane &&
+      isLane(one) &&
+      !one.hidden &&
+      !one.locked &&
+      isNear(one[across], lane[across]) &&
+      isNear(one[length], lane[length]),
+  )
+  const slots = free.map(slotOf)
+  const found = [slotOf(lane)]
+  const next = (isNext: (slot: Slot) => boolean) => slots.find((slot) => !found.includes(slot) && isNext(slot))
+  for (let one; (one = next(({ start }) => isNear(start, found.at(-1)!.end)));) found.push(one)
+  for (let one; (one = next(({ end }) => isNear(end, found[0]!.start)));) found.unshift(one)
+  return found
+}
+
+/**
+ * A lane that is dropped among its neighbours takes its place in their order, and those that it passed make room. Nothing
+ * when it goes elsewhere.
+ */
+export function laneOrderActions(page: VsdxPage, lane: VsdxElement, way: Point): VsdxAction[] | undefined {
+  if (!isLane(lane)) return undefined
+  const [below, beside] = [true, false].map((isBelow) => neighboursOf(page.elements, lane, isBelow))
+  const isBelow = below!.length >= beside!.length
+  const slots = isBelow ? below! : beside!
+  const from = slots.findIndex((slot) => slot.lane === lane)
+  const [along, across] = isBelow ? [way.y, way.x] : [way.x, way.y]
+  const [start, end] = [slots[from]!.start + along, slots[from]!.end + along]
+  const middle = (start + end) / 2
+  const isAmongThem = middle > slots[0]!.start && middle < slots.at(-1)!.end
+  if (!isAmongThem || Math.abs(across) > (isBelow ? lane.width : lane.height) / 2) return undefined
+  const middleOf = (slot: Slot) => (slot.start + slot.end) / 2
+  const to =
+    along > 0 ? slots.findLastIndex((slot) => middleOf(slot) < end) : slots.findIndex((slot) => middleOf(slot) > start)
+  if (to === from) return undefined
+  const order = slots.toSpliced(from, 1).toSpliced(to, 0, slots[from]!)
+  let place = slots[0]!.start
+  return order.flatMap((slot, index): VsdxAction[] => {
+    const shift = place - slot.start
+    const gap = (slots[index + 1]?.start ?? 0) - slots[index]!.end
+    place += slot.end - slot.start + gap
+    if (!shift) return []
+    const elementIds = withLaneContents(page, [slot.lane]).map(({ id }) => id)
+    return [{ type: 'elements.move', pageId: page.id, elementIds, dx: isBelow ? 0 : shift, dy: isBelow ? shift : 0 }]
+  })
 }

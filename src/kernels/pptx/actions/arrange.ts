@@ -1,3 +1,4 @@
+import { withoutHeldLines } from '@/graphics/shapes'
 import { isEqual } from '@/schema'
 import { KernelFailure } from '@/kernels/frame'
 import { isInheritedProjection, type PptxElement } from '@/presentation/model'
@@ -47,6 +48,17 @@ function unitsOf(elements: readonly PptxElement[]): Unit[] {
   }
   return [...units.values()].map((members) => ({ ...around(members.map(outline)), elements: members }))
 }
+
+/** What is lined up: connectors follow the shapes that they are glued to. */
+const placesOf = (elements: readonly PptxElement[]): Unit[] =>
+  unitsOf(
+    withoutHeldLines(
+      elements,
+      (element) =>
+        element.type === 'shape' &&
+        (element.connector?.start.elementId ?? element.connector?.end.elementId) !== undefined,
+    ),
+  )
 
 type Changes = Map<PptxElement, PptxElement>
 
@@ -232,7 +244,7 @@ export const arrangeActions: ActionTable = {
   alignElements(edit, { slideId, elementIds, mode, relativeTo = 'selection' }) {
     const elements = ordered(edit, slideId, elementIds)
     edit.checkLocks(elements, 'noMove')
-    const units = unitsOf(elements)
+    const units = placesOf(elements)
     const { width, height } = edit.deck.slideSize
     const area = relativeTo === 'slide' ? { x: 0, y: 0, width, height } : around(units)
     const align = EDGES[mode]
@@ -248,7 +260,7 @@ export const arrangeActions: ActionTable = {
   distributeInGrid(edit, { slideId, elementIds, columns, area }) {
     const elements = ordered(edit, slideId, elementIds)
     edit.checkLocks(elements, 'noMove')
-    const units = unitsOf(elements)
+    const units = placesOf(elements)
     const across = columns ?? Math.ceil(Math.sqrt(units.length))
     const down = Math.ceil(units.length / across)
     const whole = area ?? roomFor(units, across, down, edit)
@@ -264,7 +276,7 @@ export const arrangeActions: ActionTable = {
   stackElements(edit, { slideId, elementIds, direction, area }) {
     const elements = ordered(edit, slideId, elementIds)
     edit.checkLocks(elements, 'noMove')
-    const units = unitsOf(elements)
+    const units = placesOf(elements)
     const isAcross = direction === 'horizontal'
     const [place, size] = isAcross ? (['x', 'width'] as const) : (['y', 'height'] as const)
     const whole = area ?? around(units)

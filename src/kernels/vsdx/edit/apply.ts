@@ -24,7 +24,7 @@ import { REPLACED_FIELDS } from '../element-fields'
 import { followChanges, merged, PAINTS, withReadableLabel } from './changes'
 import { duplicateElements, moveToPage, removeElements } from './copies'
 import { type Counters, DrawingDraft, type PageDraft } from './draft'
-import { routeConnector } from './route'
+import { type Moves, movesOf, pastMovedShapes, routeConnector } from './route'
 
 /** What the drawing's own masters give to shapes that name one. */
 export type MasterLook = (masterId: number) => Partial<VsdxShape> | undefined
@@ -433,8 +433,9 @@ function routeConnectors(page: PageDraft): void {
   if (!page.elements.some(({ kind }) => kind === 'connector') && !hasGlue(page.elements)) return
   const known = new Map(page.before?.elements.map((element) => [element.id, element]))
   const around = surroundings(page.elements, known)
+  const moves = page.before && movesOf(page.before.elements, page.elements, known)
   for (const element of page.elements) {
-    const next = routed(element, known.get(element.id), around, page.drawn)
+    const next = routed(element, known.get(element.id), around, page.drawn, moves)
     if (next !== element) page.set(next)
   }
 }
@@ -444,6 +445,7 @@ function routed(
   old: VsdxElement | undefined,
   around: Surroundings,
   drawn: ReadonlySet<string>,
+  moves?: Moves,
 ): VsdxElement {
   if (element.kind === 'shape' && hasGlue(element.children)) return withRoutedMembers(element, old, around)
   if (element.kind !== 'connector') return element
@@ -455,7 +457,7 @@ function routed(
     (before !== undefined && before !== element && differ(before, element, ROUTE_FIELDS)) ||
     (from !== undefined && around.hasMoved(from)) ||
     (to !== undefined && around.hasMoved(to))
-  if (!isStale) return element
+  if (!isStale) return before && moves ? pastMovedShapes(element, from, to, moves) : element
   const travelled = before && travelledWith(element, before, [from, to], around)
   if (travelled) return travelled
   // A line that was moved as a whole is right for where it is now.

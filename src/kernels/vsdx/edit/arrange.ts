@@ -1,3 +1,4 @@
+import { withoutHeldLines } from '@/graphics/shapes'
 import {
   isContainer,
   standingOn,
@@ -12,6 +13,13 @@ import { rotationAbout, roundLength, transformPoint } from '@/diagram/model'
 import { normalDegrees } from '../read/frame'
 import type { PageDraft } from './draft'
 import { boundsOf, commonBounds, flipElement } from './element-geometry'
+
+/** What has a place of its own: connectors follow the shapes that they are glued to. */
+const placedOf = (page: PageDraft, elementIds: readonly string[]) =>
+  withoutHeldLines(
+    page.named(elementIds),
+    (element) => element.kind === 'connector' && (element.fromShapeId ?? element.toShapeId) !== undefined,
+  )
 
 type Shift = readonly [element: VsdxElement, dx: number, dy: number]
 
@@ -30,7 +38,7 @@ function shiftAll(page: PageDraft, shifts: readonly Shift[]): void {
 export function alignElements(page: PageDraft, { elementIds, alignment }: VsdxActionOf<'elements.align'>): void {
   if (alignment === 'distributeHorizontal') return spaceElements(page, elementIds, 'horizontal')
   if (alignment === 'distributeVertical') return spaceElements(page, elementIds, 'vertical')
-  const elements = page.named(elementIds)
+  const elements = placedOf(page, elementIds)
   if (elements.length < 2) return
   const common = commonBounds(elements)
   const shifts = elements.map((element): Shift => {
@@ -51,7 +59,7 @@ export function alignElements(page: PageDraft, { elementIds, alignment }: VsdxAc
 /** Equal gaps between the outermost two, or the given one from the first on. */
 export function spaceElements(page: PageDraft, elementIds: readonly string[], axis: VsdxAxis, spacing?: number): void {
   const [low, high] = axis === 'horizontal' ? (['left', 'right'] as const) : (['top', 'bottom'] as const)
-  const placed = page.named(elementIds).map((element) => ({ element, bounds: boundsOf(element) }))
+  const placed = placedOf(page, elementIds).map((element) => ({ element, bounds: boundsOf(element) }))
   placed.sort((a, b) => a.bounds[low] - b.bounds[low])
   if (placed.length < (spacing === undefined ? 3 : 2)) return
   const [first, last] = [placed[0]!.bounds, placed.at(-1)!.bounds]

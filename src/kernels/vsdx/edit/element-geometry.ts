@@ -1,11 +1,14 @@
 import {
   formatPathData,
   isBareGroup,
+  type LaneBand,
+  laneBand,
   type Matrix,
   parsePathData,
   presetOutline,
   rotationAbout,
   roundLength,
+  type ShapeGeometry,
   transformPath,
   transformPoint,
   type VsdxAxis,
@@ -117,9 +120,31 @@ export function followBox(before: VsdxShape, after: VsdxShape): VsdxShape {
     next = { ...next, path: formatPathData(transformPath(parsePathData(before.path), [a, 0, 0, d, 0, 0])) }
   }
   if (!isSameSize && before.textMargins && after.textMargins === before.textMargins) {
-    next = { ...next, textMargins: vsdxTextMarginsIn(before, after)! }
+    const band = laneBand(before)
+    next = { ...next, textMargins: vsdxTextMarginsIn(before, after, band?.axis)! }
+    if (band && before.geometry && after.geometry === before.geometry) {
+      next = { ...next, geometry: withBandOf(before, before.geometry, band, after) }
+    }
   }
   return next
+}
+
+/** The line at the end of a lane's band stays where it is from the lane's beginning. */
+function withBandOf(before: VsdxShape, geometry: ShapeGeometry, { axis, depth }: LaneBand, after: VsdxShape) {
+  const side = axis === 'x' ? 'width' : 'height'
+  const { minX = 0, minY = 0 } = geometry
+  const [start, length] = [axis === 'x' ? minX : minY, geometry[side]]
+  const place = (size: number) => start + (depth / size) * length
+  const [was, is] = [place(before[side]), place(after[side])]
+  const first = axis === 'x' ? 0 : 1
+  const moved = (points: readonly number[]) =>
+    points.map((value, index) => (index % 2 === first && Math.abs(value - was) < length / 500 ? is : value))
+  const paths = geometry.paths.map((path) =>
+    path.transform
+      ? path
+      : { ...path, d: formatPathData(parsePathData(path.d).map((one) => ({ ...one, points: moved(one.points) }))) },
+  )
+  return { ...geometry, paths }
 }
 
 /** Mirrored about a line through the given place: `horizontal` swaps left and right. Texts stay readable. */

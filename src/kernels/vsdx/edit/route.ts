@@ -6,12 +6,14 @@ import {
   isContainer,
   type Matrix,
   parsePathData,
+  pathBounds,
   type Point,
   rotationAbout,
   roundLength,
   transformPoint,
   type VsdxConnector,
   type VsdxElement,
+  vsdxLooksEqual,
   placeRoute,
 } from '@/diagram/model'
 import { pointOn } from '../read/page'
@@ -155,6 +157,49 @@ export function routeConnector(
   if (!textBox || !before.path || textBox !== before.textBox) return routed
   const place = followLine(textBox, cornersOf(before.path), cornersOf(routed.path))
   return { ...routed, textBox: { ...textBox, x: roundLength(place.x), y: roundLength(place.y) } }
+}
+
+/** Shapes that were moved on a page, and the page's elements before and after. */
+export interface Moves {
+  readonly moved: readonly { readonly from: Box; readonly to: Box }[]
+  readonly before: readonly VsdxElement[]
+  readonly after: readonly VsdxElement[]
+}
+
+/** What lines avoid that isn't where it was. */
+export const movesOf = (
+  before: readonly VsdxElement[],
+  after: readonly VsdxElement[],
+  known: ReadonlyMap<string, VsdxElement>,
+): Moves => ({
+  before,
+  after,
+  moved: after.flatMap((element) => {
+    const old = known.get(element.id)
+    if (!old || old === element || !isObstacle(element)) return []
+    const [from, to] = [boxOf(old), boxOf(element)]
+    return vsdxLooksEqual(from, to) ? [] : { from, to }
+  }),
+})
+
+/** A line that found its way by itself finds it again when shapes were moved onto it or out of its way. */
+export function pastMovedShapes(
+  line: VsdxConnector,
+  from: VsdxElement | undefined,
+  to: VsdxElement | undefined,
+  { moved, before, after }: Moves,
+): VsdxConnector {
+  const isHeld = [from, to].every((shape) => shape && shape.kind !== 'connector')
+  if (line.connectorType !== 'elbow' || line.routePoints || !isHeld || !moved.length) return line
+  const bounds = pathBounds(parsePathData(line.path))
+  const isNear = ({ x, y, width, height }: Box) =>
+    bounds && x <= bounds.right && x + width >= bounds.left && y <= bounds.bottom && y + height >= bounds.top
+  if (!moved.some((one) => isNear(one.from) || isNear(one.to))) return line
+  const among = (elements: readonly VsdxElement[]) =>
+    routeConnector({ ...line, path: '' }, from, to, line, () => elements)
+  const isOwn = vsdxLooksEqual(cornersOf(among(before).path), cornersOf(line.path), 0.5)
+  const next = isOwn ? among(after) : line
+  return vsdxLooksEqual(cornersOf(next.path), cornersOf(line.path), 0.5) ? line : next
 }
 
 const cornersOf = (path: string): Point[] =>

@@ -4,6 +4,7 @@ import {
   isBareGroup,
   isRoundedRectangle,
   isTextBeside,
+  laneBand,
   type Matrix,
   multiply,
   parsePathData,
@@ -378,7 +379,8 @@ function writeBlock(
 ): void {
   const { left, right, top, bottom } = { ...VSDX_TEXT_MARGINS, ...shape.textMargins }
   const angle = (-(shape.textRotation ?? 0) * Math.PI) / 180
-  const isInside = left >= 0 && right >= 0 && top >= 0 && bottom >= 0 && !shape.textRotation
+  const band = laneBand(shape)
+  const isInside = !band && left >= 0 && right >= 0 && top >= 0 && bottom >= 0 && !shape.textRotation
   const inside = isInside ? { left: 0, right: 0, top: 0, bottom: 0 } : { left, right, top, bottom }
   const scale = shape.width ? width / shape.width : shape.height ? height / shape.height : 1 / 96
   const blockWidth = width - (inside.left + inside.right) * scale
@@ -386,17 +388,19 @@ function writeBlock(
   const margins = { Left: left, Right: right, Top: top, Bottom: bottom }
   for (const [side, value] of Object.entries(margins)) editor.set(`${side}Margin`, isInside ? value / 96 : 0)
   if (isInside && !hasBlock) return
-  const isBeside = {
-    Width: !angle && isTextBeside(shape.width, left, right),
-    Height: !angle && isTextBeside(shape.height, top, bottom),
+  const isFixed = {
+    Width: band?.axis === 'x' || (!angle && isTextBeside(shape.width, left, right)),
+    Height: band?.axis === 'y' || (!angle && isTextBeside(shape.height, top, bottom)),
   }
   const set = (cell: string, value: number, isAcross: boolean) => {
     const [name, side] = isAcross ? (['Width', width] as const) : (['Height', height] as const)
-    if (!isBeside[name]) {
+    if (!isFixed[name]) {
       return editor.set(cell, value, side ? { formula: `${name}*${roundLength(value / side)}` } : {})
     }
-    const isBehind = cell.startsWith('TxtPin') && value > side
-    editor.set(cell, value, isBehind ? { formula: `${name}+${roundLength(value - side)}IN` } : {})
+    // From the end of the side, where the text is nearer to that.
+    const isBehind = cell.startsWith('TxtPin') && value > side / 2
+    const beyond = roundLength(value - side)
+    editor.set(cell, value, isBehind ? { formula: `${name}${beyond < 0 ? '' : '+'}${beyond}IN` } : {})
   }
   const isUpright = Math.round((shape.textRotation ?? 0) / 90) % 2 !== 0
   set('TxtWidth', blockWidth, !isUpright)
@@ -466,11 +470,14 @@ function writeOutline(
     toInches[0] * matrix[4] + toInches[4],
     toInches[3] * matrix[5] + toInches[5],
   ]
+  const band = laneBand(shape)
   const written = isEmpty || isFolded ? [] : paths
   for (const [index, path] of written.entries()) {
     const rows = master?.rows(`Geometry${index}`)
     const place = path.transform ? multiply(full, parseSvgTransform(path.transform)) : full
-    editor.addSection(outlineSection(index, path.d, place, path, size, rows))
+    editor.addSection(
+      outlineSection(index, path.d, place, path, size, rows, band && { ...band, depth: band.depth * pixels }),
+    )
   }
   for (const name of inherited) {
     const index = Number(name.slice('Geometry'.length))

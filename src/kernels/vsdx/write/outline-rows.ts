@@ -1,5 +1,12 @@
 import { tag } from '@/ooxml'
-import { type Matrix, parsePathData, transformPath } from '@/diagram/model'
+import {
+  type LaneBand,
+  type Matrix,
+  parsePathData,
+  type PathSegment,
+  roundLength,
+  transformPath,
+} from '@/diagram/model'
 import type { Row } from '../sheet/sheet'
 import { cellNumber, cellTag } from './sheet-editor'
 
@@ -19,10 +26,16 @@ export function outlineSection(
   flags: OutlineFlags,
   size?: readonly [width: number, height: number],
   inherited: readonly Row[] = [],
+  /** In inches: a line there keeps its distance from the beginning of the shape. */
+  band?: LaneBand,
 ): string {
+  const segments = transformPath(parsePathData(d), toInches)
+  if (band && size && segments.every(({ type }) => type !== 'C')) {
+    const rows = bandRows(segments, size, band)
+    if (rows) return section(index, flags, rows, inherited)
+  }
   const isRelative = size !== undefined && size[0] !== 0 && size[1] !== 0
   const [width, height] = isRelative ? size : [1, 1]
-  const segments = transformPath(parsePathData(d), toInches)
   const rows: string[] = []
   const prefix = isRelative ? 'Rel' : ''
   const row = (type: string, numbers: Readonly<Record<string, number>>) =>
@@ -54,6 +67,10 @@ export function outlineSection(
     }
     ;[atX, atY] = [endX, endY]
   }
+  return section(index, flags, rows, inherited)
+}
+
+function section(index: number, flags: OutlineFlags, rows: string[], inherited: readonly Row[]): string {
   // What the master's outline has beyond these rows mustn't show.
   for (const { key, type } of inherited) {
     if (Number(key) > rows.length) rows.push(tag('Row', { T: type, IX: key, Del: 1 }))
@@ -61,6 +78,30 @@ export function outlineSection(
   const flag = (name: string, value: boolean | undefined) => cellTag(name, value ? 1 : 0)
   const cells = flag('NoFill', flags.noFill) + flag('NoLine', flags.noLine) + flag('NoShow', false)
   return tag('Section', { N: 'Geometry', IX: index }, cells + rows.join(''))
+}
+
+/** An outline with a line at the end of the band; nothing when it has none there. */
+function bandRows(
+  segments: readonly PathSegment[],
+  [width, height]: readonly [number, number],
+  { axis, depth }: LaneBand,
+): string[] | undefined {
+  const isAtBand = (x: number, y: number) => Math.abs((axis === 'x' ? x : height - y) - depth) < 0.01
+  if (!segments.some(({ points: [x, y] }) => x !== undefined && isAtBand(x, y!))) return undefined
+  const share = (name: string, side: string, value: number, length: number) =>
+    cellTag(name, cellNumber(value), { formula: `${side}*${roundLength(length ? value / length : 0)}` })
+  let start: readonly number[] = []
+  return segments.map(({ type, points }, index) => {
+    if (type === 'M') start = points
+    const [x, y] = (type === 'Z' ? start : points) as [number, number]
+    const isKept = isAtBand(x, y)
+    const across = isKept && axis === 'x' ? cellTag('X', cellNumber(x)) : share('X', 'Width', x, width)
+    const down =
+      isKept && axis === 'y'
+        ? cellTag('Y', cellNumber(y), { formula: `Height-${roundLength(depth)}IN` })
+        : share('Y', 'Height', y, height)
+    return tag('Row', { T: type === 'M' ? 'MoveTo' : 'LineTo', IX: index + 1 }, across + down)
+  })
 }
 
 function flattened(points: readonly number[]): [number, number][] {

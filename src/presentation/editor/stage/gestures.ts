@@ -18,6 +18,7 @@ import {
   resizeGuides,
   screenDistance,
   type SnapGuides,
+  type SnapReferences,
   snapMoveTo,
   snapResize,
 } from '@/ui/canvas'
@@ -245,14 +246,17 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     const moving = new Set(moved.map(({ id }) => id))
     const bounds = selectionBounds(moved.map((element) => outerBox(frameOf(element))))
     const { width, height } = size()
-    const references = prepareMoveSnapping(others(), moving, width, height)
+    const isCopying = ({ altKey, ctrlKey, metaKey }: PointerEvent) => altKey || ctrlKey || metaKey
+    const prepared: SnapReferences[] = []
+    const references = (isCopy: boolean) =>
+      (prepared[Number(isCopy)] ??= prepareMoveSnapping(others(), moving, width, height, isCopy))
     const canMove = deck.isEditable.value && bounds !== undefined
     const start: Point = begin(event, {
       move(point, now) {
         if (!canMove) return
         let [dx, dy] = [point.x - start.x, point.y - start.y]
         if (now.shiftKey) [dx, dy] = Math.abs(dx) > Math.abs(dy) ? [dx, 0] : [0, dy]
-        const snap = snapMoveTo(references, bounds, dx, dy)
+        const snap = snapMoveTo(references(isCopying(now)), bounds, dx, dy)
         shift(now.shiftKey ? { x: dx && snap.dx, y: dy && snap.dy } : { x: snap.dx, y: snap.dy })
         guides.value = {
           ...(!snap.verticalSpacing && snap.vertical !== undefined && { vertical: snap.vertical }),
@@ -266,7 +270,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
         // An empty text goes when the pointer leaves it.
         const elementIds = selection.slide.value!.elements.flatMap(({ id }) => (moving.has(id) ? [id] : []))
         const target = { slideId: slideId(), elementIds }
-        if (last.altKey || last.ctrlKey || last.metaKey) {
+        if (isCopying(last)) {
           const before = new Set(selection.slide.value!.elements.map(({ id }) => id))
           shift(undefined)
           deck.run([{ type: 'duplicateElements', ...target, offsetX: dx, offsetY: dy }])

@@ -188,8 +188,10 @@ export function prepareMoveSnapping(
   movingIds: ReadonlySet<string>,
   canvasWidth: number,
   canvasHeight: number,
+  /** The originals stay where they are, so that copies line up with them too. */
+  isCopying = false,
 ): SnapReferences {
-  const others = elements.filter(({ id }) => !movingIds.has(id))
+  const others = isCopying ? elements : elements.filter(({ id }) => !movingIds.has(id))
   const boxes = others.map(elementBounds)
   const movesOnlyConnectors = elements.every(({ id, kind }) => !movingIds.has(id) || kind === 'connector')
   const spaced = boxes.filter((_, index) => others[index]!.kind !== 'connector' && !others[index]!.hidden)
