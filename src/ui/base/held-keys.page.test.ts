@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { holdKeys } from './held-keys'
 
@@ -24,4 +24,19 @@ test.each([
   await userEvent.keyboard('!')
   expect(field.value).toBe(`${expected}!`)
   around.remove()
+})
+
+test('what a held key changes is known before its letter comes, as after a true key', async () => {
+  const field = document.body.appendChild(document.createElement('input'))
+  const seen: string[] = []
+  let place = 'before'
+  field.addEventListener('keydown', () => void Promise.resolve().then(() => (place = 'behind')))
+  field.addEventListener('beforeinput', () => seen.push(place))
+  const release = holdKeys(60_000)
+  field.focus()
+  await userEvent.keyboard('x')
+  release()
+  await vi.waitFor(() => expect(field.value).toBe('x'))
+  expect(seen).toEqual(['behind'])
+  field.remove()
 })

@@ -1,8 +1,9 @@
 /** What opens without taking the keyboard gives the keys back after this time, in milliseconds. */
 const LONGEST = 10_000
 
-/** Keys, and text that came without one, as from a list of symbols. */
-let held: (KeyboardEvent | string)[] = []
+/** Keys, text that came without one, as from a list of symbols, and what was pasted. */
+type Held = KeyboardEvent | string | DataTransfer
+let held: Held[] = []
 let openings = 0
 /** Those of them whose keys wait for a moment only. */
 let over = 0
@@ -13,9 +14,28 @@ function hold(event: KeyboardEvent): void {
   if (!event.isTrusted || event.isComposing || event.keyCode === 229) return
   // Files can only be chosen at the press itself, and that is about other documents anyway.
   if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'o') return
+  event.stopImmediatePropagation()
+  // What lies on the clipboard comes with the browser's own event only.
+  if ((event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase() === 'v') return
+  event.preventDefault()
+  held.push(event)
+}
+
+function holdPaste(event: ClipboardEvent): void {
+  const { clipboardData: data } = event
+  if (isRepeating || !event.isTrusted || !data) return
   event.preventDefault()
   event.stopImmediatePropagation()
-  held.push(event)
+  // The event's own data is gone after it.
+  const kept = new DataTransfer()
+  for (const type of data.types) if (type !== 'Files') kept.setData(type, data.getData(type))
+  for (const file of data.files) kept.items.add(file)
+  held.push(kept)
+}
+
+function paste(target: Element | null, clipboardData: DataTransfer): void {
+  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true })
+  if (target?.dispatchEvent(event)) document.execCommand('insertText', false, clipboardData.getData('text/plain'))
 }
 
 function holdText(event: InputEvent): void {
@@ -31,9 +51,12 @@ function insert(target: Element | null, data: string): void {
 }
 
 /** Does with a key what the browser would have done. */
-function repeat(event: KeyboardEvent | string): void {
+async function repeat(event: Held): Promise<void> {
   if (typeof event === 'string') return insert(document.activeElement, event)
+  if (event instanceof DataTransfer) return paste(document.activeElement, event)
   if (!document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', event))) return
+  // As after a true key, what this one has changed is known before its letter comes, such as where the caret is.
+  await Promise.resolve()
   // The key may have opened a text, which takes its letter.
   const target = document.activeElement
   const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement
@@ -51,8 +74,9 @@ export function holdKey(event: KeyboardEvent): void {
   if (openings > 0) hold(event)
 }
 
-const isLetter = (event: KeyboardEvent | string): boolean =>
-  typeof event === 'string' || (event.key.length === 1 && !event.ctrlKey && !event.metaKey)
+const isLetter = (event: Held): event is KeyboardEvent | string =>
+  typeof event === 'string' ||
+  (event instanceof KeyboardEvent && event.key.length === 1 && !event.ctrlKey && !event.metaKey)
 
 /**
  * Whoever presses something else means that to come after what was typed. Nothing is drawn meanwhile, so that letters only
@@ -68,7 +92,7 @@ function giveRest(): void {
     (target as HTMLElement).isContentEditable
   if (openings > 0 || !isText) return
   const end = held.findIndex((event) => !isLetter(event))
-  const letters = held.splice(0, end < 0 ? held.length : end)
+  const letters = held.splice(0, end < 0 ? held.length : end).filter(isLetter)
   if (letters.length === 0) return
   isRepeating = true
   try {
@@ -83,7 +107,7 @@ async function giveBack(): Promise<void> {
   while (openings === 0 && held.length > 0) {
     isRepeating = true
     try {
-      repeat(held.shift()!)
+      await repeat(held.shift()!)
     } finally {
       isRepeating = false
     }
@@ -93,6 +117,7 @@ async function giveBack(): Promise<void> {
   if (openings > 0) return
   window.removeEventListener('keydown', hold, true)
   window.removeEventListener('beforeinput', holdText, true)
+  window.removeEventListener('paste', holdPaste, true)
   window.removeEventListener('pointerdown', giveRest, true)
 }
 
@@ -105,6 +130,7 @@ export function holdKeys(longest = LONGEST): (hasOpened?: boolean) => void {
   if (openings++ === 0) {
     window.addEventListener('keydown', hold, true)
     window.addEventListener('beforeinput', holdText, true)
+    window.addEventListener('paste', holdPaste, true)
     window.addEventListener('pointerdown', giveRest, true)
   }
   let isOver = false

@@ -255,11 +255,19 @@ test('a paged gallery shows the page of the current entry and is walked to its e
 test('a font size is chosen from the list or typed, in whole and half points', async () => {
   const sizes = ['10', '16', '36'].map((id) => ({ id, label: id }))
   const picker = mount(FontSizePicker, { attachTo: document.body, props: { items: sizes, label: '12' } })
-  for (const typed of ['17', '10,5', '17.3', '9999']) {
-    const button = picker.get('button').element
-    await userEvent.click(button)
-    await userEvent.keyboard(`${typed}{Enter}`)
+  const button = picker.get('button').element
+  const type = async (keys: string) => {
     await vi.waitFor(() => expect(button.getAttribute('aria-expanded')).toBe('false'))
+    await userEvent.click(button)
+    await userEvent.keyboard(keys)
   }
-  expect(picker.emitted('select')?.map(([item]) => (item as { id: string }).id)).toEqual(['17', '10.5'])
+  for (const typed of ['17', '10,5', '17.3', '9999']) await type(`${typed}{Enter}`)
+  await type('28')
+  // A press elsewhere takes it, before anything else hears of that press.
+  const shown = picker.emitted('select')!
+  document.body.addEventListener('pointerdown', () => expect(shown).toHaveLength(3), { once: true })
+  document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  await type('30{Escape}')
+  await type('{Escape}')
+  expect(shown.map(([item]) => (item as { id: string }).id)).toEqual(['17', '10.5', '28'])
 })

@@ -42,6 +42,10 @@ const VANISHING = '[data-ui-overlay] [data-state="closed"]'
 /** Menus and dialogs give the focus to what opened them once they have vanished, in milliseconds at most. */
 const VANISHED = 600
 
+/** Searches do their work with every letter. */
+const FIELD = 'input:not(.qrn-kit-ui-search-box *), textarea'
+const STAGE = '[data-workspace-region="stage"]'
+
 const homes = new Set<KnownHome>()
 /** Where the person works. */
 let current: KnownHome | undefined
@@ -141,9 +145,18 @@ function settle(): void {
 /** After whoever hears of the event did what it does. */
 const settleSoon = () => (timer ??= setTimeout(settle))
 
+/** What was typed into a field is meant for what is selected until the press selects something else. */
+function finishField(pressed: Element): void {
+  const field = document.activeElement
+  if (!(field instanceof HTMLElement) || !field.matches(FIELD)) return
+  const popover = field.closest('[data-ui-overlay="popover"]')
+  if (popover ? !popover.contains(pressed) : isIn(pressed, STAGE) && !isIn(field, STAGE)) field.blur()
+}
+
 function onPointerDown({ target }: Event): void {
   if (!(target instanceof Element)) return
   isPressed = isOwed = true
+  finishField(target)
   isTyped = false
   quietUntil = 0
   isWalking = false

@@ -1,7 +1,7 @@
 import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { computed, nextTick, ref } from 'vue'
+import { computed, h, nextTick, ref } from 'vue'
 import type { FindController } from './find-controller'
 import UiDocumentOpenError from './UiDocumentOpenError.vue'
 import UiEditorDock from './UiEditorDock.vue'
@@ -130,6 +130,22 @@ describe('the shell', () => {
     shell.get('#text b').element.remove()
     await userEvent.keyboard('{Escape}')
     await vi.waitFor(() => expect(document.activeElement?.id).toBe('text'))
+  })
+
+  test('what was typed into a field is done before a press in the document selects something else', async () => {
+    const log: string[] = []
+    mount(UiEditorShell, {
+      attachTo: document.body,
+      props: { titlebarHidden: true },
+      slots: {
+        'ribbon-commands': () => h('input', { id: 'width', onChange: () => log.push('changed') }),
+        stage: () => h('p', { id: 'shape', onPointerdown: () => log.push('selected') }, 'Shape'),
+      },
+    })
+    await userEvent.click(document.querySelector('#width')!)
+    await userEvent.keyboard('12')
+    await userEvent.click(document.querySelector('#shape')!)
+    expect(log).toEqual(['changed', 'selected'])
   })
 
   test('lays its docks over the stage when it is narrow', async () => {

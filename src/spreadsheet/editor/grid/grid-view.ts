@@ -64,7 +64,12 @@ export interface GridView {
   zoomToSelection(): void
   boxOf(range: CellRange): Box | undefined
   /** The cell under a pointer; beyond the edges the nearest one that way. */
-  cellAt(event: { readonly clientX: number; readonly clientY: number }): CellPosition
+  cellAt(event: PointerPlace): CellPosition
+  /**
+   * The cell that is pressed counts until the pointer moves: what was typed into a field before may make rows higher
+   * meanwhile. Nothing once the pointer is let go.
+   */
+  notePress(event?: PointerPlace): void
   /** Whether nothing of the cell lies outside. */
   isInView(position: CellPosition): boolean
   /** Scrolls as little as is needed. */
@@ -74,6 +79,13 @@ export interface GridView {
   /** Scrolls so that the cell stands near the upper left corner, unless its row or column is in view. */
   scrollTo(position: CellPosition): void
 }
+
+interface PointerPlace {
+  readonly clientX: number
+  readonly clientY: number
+}
+/** No hand holds a pointer quite still. */
+const SHAKING_PX = 3
 
 export function useGridView({ session, snapshot, sheet, fillWindow }: WorkbookBinding): GridView {
   const scroller = shallowRef<HTMLElement>()
@@ -271,6 +283,19 @@ export function useGridView({ session, snapshot, sheet, fillWindow }: WorkbookBi
     { immediate: true },
   )
 
+  let pressed: (PointerPlace & { readonly cell: CellPosition }) | undefined
+  function cellUnder({ clientX, clientY }: PointerPlace): CellPosition {
+    const { left, top } = scroller.value!.getBoundingClientRect()
+    const { rowHeaderWidth, columnHeaderHeight, frozenWidth, frozenHeight } = geometry.value
+    const x = (clientX - left) / scale.value - rowHeaderWidth
+    const y = (clientY - top) / scale.value - columnHeaderHeight
+    return cellAtPoint(
+      geometry.value,
+      x < frozenWidth && x >= 0 ? x : x + scroll.left,
+      y < frozenHeight && y >= 0 ? y : y + scroll.top,
+    )
+  }
+
   return {
     scroller,
     scroll,
@@ -312,17 +337,13 @@ export function useGridView({ session, snapshot, sheet, fillWindow }: WorkbookBi
       requestAnimationFrame(() => scroller.value?.scrollTo(box.left * scale.value, box.top * scale.value))
     },
     boxOf: (range) => rangeBox(geometry.value, range),
-    cellAt({ clientX, clientY }) {
-      const { left, top } = scroller.value!.getBoundingClientRect()
-      const { rowHeaderWidth, columnHeaderHeight, frozenWidth, frozenHeight } = geometry.value
-      const x = (clientX - left) / scale.value - rowHeaderWidth
-      const y = (clientY - top) / scale.value - columnHeaderHeight
-      return cellAtPoint(
-        geometry.value,
-        x < frozenWidth && x >= 0 ? x : x + scroll.left,
-        y < frozenHeight && y >= 0 ? y : y + scroll.top,
-      )
+    cellAt(event) {
+      const isStill =
+        pressed && Math.hypot(event.clientX - pressed.clientX, event.clientY - pressed.clientY) <= SHAKING_PX
+      return isStill ? pressed!.cell : cellUnder(event)
     },
+    notePress: (event) =>
+      (pressed = event && { clientX: event.clientX, clientY: event.clientY, cell: cellUnder(event) }),
     isInView: ({ row, column }) => isRowInView(row) && isColumnInView(column),
     reveal({ row, column }) {
       const { rows: rowsNow, columns: columnsNow, frozenRows: top, frozenColumns: left, ...sizesNow } = geometry.value
