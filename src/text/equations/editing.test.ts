@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import {
   applyMathOperatorKey,
-  buildUpMath,
   deleteMathBackward,
   deleteMathForward,
+  finishTypedMath,
   insertEquationTemplate,
   insertMathText,
   isMathOperatorKey,
@@ -24,7 +24,7 @@ function type(keys: string): MathEdit {
     else if (key === '⇥' || key === '⇤') edit = { root, caret: nextMathPlaceholder(root, caret, key === '⇥' ? 1 : -1) }
     else if (key === '⌫') edit = deleteMathBackward(root, caret)
     else if (key === '⌦') edit = deleteMathForward(root, caret)
-    else if (key === '␣') edit = buildUpMath(root, caret) ?? edit
+    else if (key === '␣') edit = finishTypedMath(root, caret)
     else if (isMathOperatorKey(key)) edit = applyMathOperatorKey(root, caret, key)
     else edit = insertMathText(root, caret, key)
   }
@@ -34,7 +34,10 @@ function type(keys: string): MathEdit {
 test.each([
   ['a fraction, and what follows it', 'x=a+2b/c→+1', 'x=a+{2b}/c+1'],
   ['a fraction of what is in brackets', '1-(a+b)/c', '1-{(a+b)}/c'],
-  ['a bracket behind the script that stands in it', 's/(n_1)+2', 's/{(n_{1})+2}'],
+  ['a bracket behind the script that stands in it', 's/(n_1)+2', 's/{(n_{1})}+2'],
+  ['what follows a denominator in brackets', '1/(r+1)(s)+2', '1/{(r+1)}(s)+2'],
+  ['what follows a space', 'a/b^2␣+c', 'a/{b^{2}}+c'],
+  ['a space within brackets', 'a/(b_1␣+␣c)+d', 'a/{(b_{1}+c)}+d'],
   ['a fraction of brackets with a script inside', '1-((n_1)+2)/c', '1-{((n_{1})+2)}/c'],
   ['a bracket that closes nothing where it stands', 'x_1)', 'x_{1)}'],
   ['nothing of a sign without an operand', '/x', 'x'],

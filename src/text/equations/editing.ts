@@ -136,8 +136,29 @@ function closingCaret(root: MathAst, caret: MathCaret): MathCaret {
   return place
 }
 
+/** The slots that a typed operator opens. */
+const OPENED: ReadonlySet<string> = new Set(['denominator', 'superArgument', 'subArgument'])
+const BY_OPERATOR: ReadonlySet<string> = new Set(['fraction', 'superscript', 'subscript'])
+
+/** Behind the fraction or script at the end of whose last slot a caret stands. */
+function behindOpened(root: MathAst, caret: MathCaret): MathCaret | undefined {
+  const outside = surroundingsOf(root, caret.slot)
+  const slot = containerAt(root, caret.slot)
+  const isOpened = outside && BY_OPERATOR.has(outside.structure.kind) && 'kind' in slot! && OPENED.has(slot.kind)
+  const length = countUnits(mathSlotContent(root, caret))
+  return isOpened && length > 0 && caret.at === length ? moveMathCaret(root, caret, 1) : undefined
+}
+
+/** Text at the caret. The bracket that closes a whole denominator or script ends it. */
 export function insertMathText(root: MathAst, caret: MathCaret, text: string): MathEdit {
-  const { slot, at } = /^[)\]]/.test(text) ? closingCaret(root, caret) : caret
+  const isClosing = /^[)\]]$/.test(text)
+  const edit = insertSigns(root, isClosing ? closingCaret(root, caret) : caret, text)
+  const signs = isClosing ? signsOf(mathSlotContent(edit.root, edit.caret)) : []
+  const isClosed = openBracket(signs.slice(0, -1)) === 0
+  return isClosed ? { ...edit, caret: behindOpened(edit.root, edit.caret) ?? edit.caret } : edit
+}
+
+function insertSigns(root: MathAst, { slot, at }: MathCaret, text: string): MathEdit {
   const content = mathSlotContent(root, { slot })
   let units = 0
   for (const [index, node] of content.entries()) {
@@ -300,7 +321,7 @@ function indexAt(root: MathAst, slot: readonly number[], at: number): number {
 }
 
 /** Turns what was typed before the caret, such as "\sqrt(x)", into what it means. Nothing when it means only itself. */
-export function buildUpMath(root: MathAst, caret: MathCaret): MathEdit | undefined {
+function buildUpMath(root: MathAst, caret: MathCaret): MathEdit | undefined {
   const { slot, at } = caret
   const [before] = splitContent(mathSlotContent(root, caret), at)
   const typed = before.at(-1)
@@ -311,6 +332,22 @@ export function buildUpMath(root: MathAst, caret: MathCaret): MathEdit | undefin
   if (errors.length || !only || (!others.length && textOf(only) === text)) return undefined
   const length = [...text].length
   return put(root, { slot, at: at - length }, [only, ...others], length)
+}
+
+/**
+ * A space says that what was typed is finished: a name such as \alpha, or else the fractions and scripts that end there.
+ * Equations make their own room between signs.
+ */
+export function finishTypedMath(root: MathAst, caret: MathCaret): MathEdit {
+  const built = buildUpMath(root, caret)
+  if (built) return built
+  let place = caret
+  while (openBracket(signsOf(mathSlotContent(root, place))) < 0) {
+    const next = behindOpened(root, place)
+    if (!next) break
+    place = next
+  }
+  return { root, caret: place }
 }
 
 const matrixOf = (first: readonly MathNode[]) =>

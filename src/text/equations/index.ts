@@ -10,7 +10,7 @@ export {
 } from './draft'
 export {
   applyMathOperatorKey,
-  buildUpMath,
+  finishTypedMath,
   deleteMathBackward,
   deleteMathForward,
   type EquationTemplate,

@@ -1,10 +1,10 @@
 import { computed, type ComputedRef, ref, type Ref, shallowRef, type ShallowRef, watch } from 'vue'
 import {
   applyMathOperatorKey,
-  buildUpMath,
   createMathRoot,
   deleteMathBackward,
   deleteMathForward,
+  finishTypedMath,
   type EquationTemplate,
   insertEquationTemplate,
   insertMathText,
@@ -216,8 +216,7 @@ function editOf(tree: MathAst, caret: MathCaret, operation: MathOperation): Math
   if (operation.type !== 'insert') return deleteMathForward(tree, caret)
   const { text } = operation
   if (isMathOperatorKey(text)) return applyMathOperatorKey(tree, caret, text)
-  // A space says that a name such as \alpha is finished; equations make their own room between signs.
-  if (text === ' ') return buildUpMath(tree, caret) ?? { root: tree, caret }
+  if (text === ' ') return finishTypedMath(tree, caret)
   return insertMathText(tree, caret, text)
 }
 
