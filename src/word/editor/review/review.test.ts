@@ -66,6 +66,24 @@ test('what a picture shows is set apart from the text beside it', () => {
   ])
 })
 
+test('a change without words says what it is about', () => {
+  const nodes = [
+    { type: 'inlinePicture', assetId: 'a' },
+    { type: 'math', textFallback: '' },
+    { type: 'inlineDrawing', elements: [{ id: 'box', kind: 'text' }] },
+    { type: 'inlineDrawing', elements: [], advancedObject: { kind: 'chart' } },
+    { type: 'inlineDrawing', elements: [{ id: 'box', kind: 'text', text: 'Next steps' }] },
+  ].map((node, index) => ({ id: `n${index}`, ...node }) as unknown as InlineNode)
+  const children = nodes.map((node) => change(node.id, 'insert', node))
+  expect([...describeRevisions(documentOf({ ...paragraph, children }), (key) => key).values()]).toEqual([
+    'docx.tabs.picture',
+    'docx.tabs.equation',
+    'docx.drawing.shape.textBox',
+    'docx.tabs.chart',
+    'Next steps',
+  ])
+})
+
 test('changes outside of the text stand where they are read: headers first, notes at their mark, rows at their text', () => {
   const marked = (id: string) => ({ text: id, revision: { id, type: 'insert' as const } })
   const table: WordBlock = {

@@ -3,6 +3,7 @@ import { describeFormatChange, describeParagraphFormatChange, type Translate } f
 import { describeSetup } from '../sections/page-presets'
 import {
   childrenOf,
+  drawingWords,
   headerFooterVariant,
   inlineNodeLength,
   inlineText,
@@ -15,6 +16,7 @@ import {
   resolveSymbolCharacter,
   type RichTextParagraph,
   type TextFormat,
+  walkNodes,
   type WordBlock,
   type WordDocument,
   type WordRevision,
@@ -30,6 +32,27 @@ const OBJECT = '\uFFFC'
 const withObjectsApart = (text: string) =>
   text.replace(/^\uFFFC+|\uFFFC+$/gu, '').replace(/[\s|]*\uFFFC[\s|\uFFFC]*/gu, SEPARATOR)
 
+/** What an object without words is called. */
+function nameOf(node: InlineNode): TextKey | undefined {
+  switch (node.type) {
+    case 'inlinePicture':
+      return node.embeddedObject ? 'docx.insert.fileObject' : 'docx.tabs.picture'
+    case 'inlineShape':
+      return 'docx.tabs.drawing'
+    case 'inlineDrawing': {
+      const { advancedObject, elements } = node
+      if (advancedObject) return `docx.tabs.${advancedObject.kind}`
+      return elements.some(({ kind }) => kind === 'text') ? 'docx.drawing.shape.textBox' : 'docx.tabs.drawing'
+    }
+    case 'math':
+      return 'docx.tabs.equation'
+    case 'break':
+      return node.breakType === 'page' ? 'docx.insert.pageBreak' : undefined
+    default:
+      return undefined
+  }
+}
+
 /** What each tracked change did, by its id: the inserted or deleted text, or how formats changed. */
 export function describeRevisions(document: WordDocument, translate: Translate): ReadonlyMap<string, string> {
   const texts = new Map<string, string>()
@@ -42,6 +65,10 @@ export function describeRevisions(document: WordDocument, translate: Translate):
     if (text) lastPlaces.set(id, place)
     texts.set(id, `${before ?? ''}${gap}${text}`)
   }
+  const names = new Map<string, Set<string>>()
+  const addName = (id: string, key: TextKey | undefined) => {
+    if (key) names.set(id, (names.get(id) ?? new Set()).add(translate(key)))
+  }
   const notes = new Map([...document.footnotes, ...document.endnotes].map(({ id, text }) => [id, text]))
   /** Objects say what they say themselves. */
   const wordsOf = (nodes: readonly InlineNode[], withDeleted = false): string =>
@@ -49,7 +76,10 @@ export function describeRevisions(document: WordDocument, translate: Translate):
       .map((node) => {
         if (node.type === 'text') return resolveSymbolCharacter(node, node.format, node.text)?.text ?? node.text
         if (node.type === 'math') return node.textFallback
-        if (node.type === 'inlinePicture') return node.altText ? `${OBJECT}${node.altText}${OBJECT}` : ''
+        if (node.type === 'inlinePicture' || node.type === 'inlineDrawing') {
+          const said = node.altText || (node.type === 'inlineDrawing' && drawingWords(node).join(SEPARATOR))
+          return said ? `${OBJECT}${said}${OBJECT}` : ''
+        }
         if (node.type === 'footnoteReference') return notes.get(node.footnoteId) ?? ''
         if (node.type === 'endnoteReference') return notes.get(node.endnoteId) ?? ''
         const children = childrenOf(node)
@@ -78,8 +108,10 @@ export function describeRevisions(document: WordDocument, translate: Translate):
     for (const node of nodes) {
       if (node.type === 'revision') {
         const { changeType, revisionId, children, previousChildren = [] } = node
-        if (changeType !== 'format') add(revisionId, wordsOf(children), place)
-        else {
+        if (changeType !== 'format') {
+          add(revisionId, wordsOf(children), place)
+          walkNodes(children, (one) => addName(revisionId, nameOf(one)))
+        } else {
           const describe = (from: readonly InlineNode[], to: readonly InlineNode[]) =>
             describeFormatChange(from, to, translate)
           addFormat(revisionId, describe(children, previousChildren), describe(previousChildren, children))
@@ -103,6 +135,7 @@ export function describeRevisions(document: WordDocument, translate: Translate):
               // Other programs mark the text of a deleted row as well.
               const said = paragraphsOf(cell).map(({ children }) => wordsOf(children, change.type === 'delete'))
               add(change.id, said.join(' '), cell)
+              addName(change.id, 'docx.tabs.table')
             }
             visitBlocks(cell.blocks)
           }
@@ -131,7 +164,9 @@ export function describeRevisions(document: WordDocument, translate: Translate):
       }
     }
   }
-  return new Map([...texts].map(([id, text]) => [id, withObjectsApart(text)]))
+  return new Map(
+    [...texts].map(([id, text]) => [id, withObjectsApart(text).trim() || [...(names.get(id) ?? [])].join(', ')]),
+  )
 }
 
 /** What became of paragraph ends and of pages, which have no text of their own. */

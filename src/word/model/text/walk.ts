@@ -27,7 +27,8 @@ export function walkInlineNodes(
   })
 }
 
-function walkNodes(nodes: readonly InlineNode[], visit: (node: InlineNode) => void): void {
+/** The same within one list of nodes. */
+export function walkNodes(nodes: readonly InlineNode[], visit: (node: InlineNode) => void): void {
   for (const node of nodes) {
     visit(node)
     const children = childrenOf(node)
