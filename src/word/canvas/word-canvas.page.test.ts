@@ -391,6 +391,34 @@ test('a caret on a page far away is shown when somebody has put it there, and on
   await expect.poll(() => root.scrollTop).toBeGreaterThan(2000)
 })
 
+test('a caret that is seen before a change is seen behind it, wherever the text has gone', async () => {
+  const texts = Array.from({ length: 60 }, (_, index) => `Paragraph ${index}`)
+  const { caret, controller, host } = await mountCanvas(paragraphs(...texts))
+  const root = host.closest('.qrn-kit-docx-word-canvas')!
+  const place = () => {
+    const { top } = host.querySelector('[data-word-block-id="p5"]')!.getBoundingClientRect()
+    const window = root.getBoundingClientRect()
+    return window.top <= top && top < window.bottom ? 'seen' : 'out of sight'
+  }
+  const pages = () => host.childElementCount
+  const breakBefore = () => controller.execute({ type: 'section.insert', afterBlockId: 'p4', sectionType: 'nextPage' })
+  await expect.poll(pages).toBeGreaterThan(1)
+  const count = pages()
+  await caret('p5', 0)
+  breakBefore()
+  await expect.poll(pages).toBe(count + 1)
+  await expect.poll(place).toBe('seen')
+  controller.undo()
+  await expect.poll(pages).toBe(count)
+  await expect.poll(place).toBe('seen')
+  // Who looks elsewhere goes on doing so.
+  root.scrollTop = 2000
+  await expect.poll(place).toBe('out of sight')
+  breakBefore()
+  await expect.poll(pages).toBe(count + 1)
+  expect(place()).toBe('out of sight')
+})
+
 test('the caret stays where it was when its text is drawn anew', async () => {
   const { caret, texts } = await mountCanvas(paragraphs('Page 12'))
   await caret('p0', 5)

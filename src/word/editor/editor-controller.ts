@@ -227,15 +227,16 @@ export function createDocxEditorController(
   })
   const { opening } = documentOpening
 
-  /** The pages show where somebody's change left the caret, or what they selected. */
+  /** The pages show where somebody's change left the caret. One that was in view stays there anyway. */
   function followCaret({ commands, beforeSelection, afterSelection, affectedNodeIds }: WordTransaction) {
     if (!afterSelection || commands.every(({ type }) => type === 'selection.set')) return
     const { anchor, focus } = afterSelection
-    const isHistory = commands.some(({ type }) => type.startsWith('history.'))
-    const isSame = beforeSelection?.focus.blockId === focus.blockId && beforeSelection.focus.offset === focus.offset
     // What reaches over several paragraphs, such as the whole text, has no place of its own.
-    if (anchor.blockId !== focus.blockId || (isSame && !isHistory)) return
-    if (affectedNodeIds.includes(focus.blockId)) caretCalls.value++
+    if (anchor.blockId !== focus.blockId) return
+    const isMoved = beforeSelection?.focus.blockId !== focus.blockId || beforeSelection.focus.offset !== focus.offset
+    const isBrokenOff = commands.some(({ type }) => type === 'break.insert' || type === 'section.insert')
+    const isHistory = commands.some(({ type }) => type.startsWith('history.'))
+    if (isMoved || isBrokenOff || (isHistory && affectedNodeIds.includes(focus.blockId))) caretCalls.value++
   }
 
   function followEvent(event: WordEditorEvent) {

@@ -215,6 +215,18 @@ function addToLines(lines: VisualLine[], element: HTMLElement, { left, right, to
   } else lines.push({ element, left, right, top, bottom })
 }
 
+/** Whether some of the caret is in the window, or was while that had another height. */
+export function isCaretSeen(
+  root: HTMLElement,
+  host: Element,
+  position: WordPosition,
+  height = root.clientHeight,
+): boolean {
+  const caret = caretRectInHost(host, position)
+  const { top } = root.getBoundingClientRect()
+  return !!caret && caret.bottom > top && caret.top < top + height
+}
+
 const MARGIN = 8
 
 /** Scrolls only as far as the caret needs. Answers whether it did; nothing when the caret isn't drawn. */

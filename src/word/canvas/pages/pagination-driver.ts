@@ -10,7 +10,9 @@ export interface Pagination {
   readonly isComplete: Readonly<ShallowRef<boolean>>
   /** Whose pages they are: the document may have gone on since. */
   shownDocument(): WordDocument | undefined
-  /** Whether the pages are those of the current document. Fails when layout did. */
+  /** Whether all pages are those of the current document. */
+  isUpToDate(): boolean
+  /** The same, with nothing left to do. Fails when layout did. */
   isSettled(): boolean
 }
 
@@ -110,13 +112,15 @@ export function usePagination(
     paginator.dispose()
   })
 
+  const isUpToDate = () => isComplete.value && settled === props.document
   return {
     bodyPages,
     isComplete,
     shownDocument: () => shown,
+    isUpToDate,
     isSettled() {
       if (failure !== undefined) throw failure
-      return isComplete.value && !running && settled === props.document
+      return isUpToDate() && !running
     },
   }
 }

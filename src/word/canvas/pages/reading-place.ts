@@ -1,7 +1,7 @@
 import { onScopeDispose } from 'vue'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
-import { caretRectInHost, scrollCaretIntoView } from '../mapping/caret-geometry'
+import { isCaretSeen, scrollCaretIntoView } from '../mapping/caret-geometry'
 
 /** So much of an element, from 0 to 1, stands above the upper edge of the window. */
 interface Place {
@@ -56,12 +56,7 @@ export function useReadingPlace({ props, root, host }: CanvasPorts) {
     if (Math.abs(shift) >= 1) element.scrollTop += shift
   }
 
-  /** Whether the caret is in a window of that height. */
-  function isCaretIn(height: number): boolean {
-    const caret = caretRectInHost(host()!, props.selection!.focus)
-    const top = root()!.getBoundingClientRect().top
-    return !!caret && caret.bottom > top && caret.top < top + height
-  }
+  const isCaretIn = (height: number) => isCaretSeen(root()!, host()!, props.selection!.focus, height)
 
   function settle(once: () => void) {
     let left = SETTLING_FRAMES

@@ -9,7 +9,6 @@ test('what is written after a page break stands behind it', async () => {
   controller.execute(caret('p1', 3))
   const { insertBreak } = useDocxSections({
     snapshot: shallowRef(controller.getSnapshot()),
-    caretCalls: shallowRef(0),
     applyChanges: (commands: Parameters<typeof controller.transact>[0]) => controller.transact(commands),
   } as never)
   insertBreak('page')

@@ -222,8 +222,6 @@ export function useDocxSections(editor: DocxEditorController): DocxSections {
           ? [{ type: 'break.insert', at, breakType }]
           : pageBreakAt(editor.snapshot.value.document, at, breakType),
       )
-      // One writes on where the caret is, on the next page.
-      editor.caretCalls.value++
     },
     async insertSectionBreak() {
       const at = anchor()
