@@ -1,4 +1,5 @@
 import { smartArtLayoutEntry } from '../catalog/layout-catalog'
+import { type DiagramData, drawingmlDiagramSemanticTree } from '../model/outline'
 import type { SmartArtItem } from './create'
 
 /** The outline that a new diagram begins with: as many shapes as its layout shows best, all with the same text. */
@@ -13,4 +14,15 @@ export function newSmartArtItems(layout: string, text: string): SmartArtItem[] {
     }))
     return [{ id: parentId, text }, ...below]
   }).flat()
+}
+
+/**
+ * The next node behind the given one, else the first, that says nothing of its own: it is empty, or has the text with
+ * which new diagrams begin.
+ */
+export function unwrittenNode(data: DiagramData, newText: string, behind?: string): string | undefined {
+  const { nodes } = drawingmlDiagramSemanticTree(data)
+  const next = nodes.findIndex(({ id }) => id === behind) + 1
+  const isUnwritten = ({ text = '' }: { readonly text?: string }) => ['', newText].includes(text.trim())
+  return [...nodes.slice(next), ...nodes.slice(0, next)].find(isUnwritten)?.id
 }

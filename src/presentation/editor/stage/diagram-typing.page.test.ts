@@ -25,3 +25,16 @@ test('a long text that is typed in a shape of a diagram stays in sight, in small
   await userEvent.keyboard('{Control>}a{/Control}Do')
   expect(size()).toBe(before)
 }, 90_000)
+
+test('what is typed on a new diagram fills in its shapes, one after the other, and leaves a full one alone', async () => {
+  const deck = Deck.create()
+  const box = { x: 40, y: 40, width: 500, height: 200 }
+  const items = [{ text: 'Text' }, { text: 'Text' }]
+  deck.run({ type: 'addSmartArt', slideId: '256', layout: 'process1', items, ...box })
+  const stage = await openDeck(deck)
+  await stage.click({ position: { x: 4, y: 4 } })
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
+  await userEvent.keyboard('Ask{Enter}Do{Enter}Rest')
+  const texts = () => Array.from(stage.element().querySelectorAll('.qrn-kit-pptx-part p'), (line) => line.textContent)
+  await expect.poll(texts).toEqual(['Ask', 'Do'])
+}, 90_000)
