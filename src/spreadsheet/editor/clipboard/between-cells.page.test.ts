@@ -38,6 +38,20 @@ test.each([
   expect(contents('A1', 'A2', 'A3', 'A4', 'B3')).toEqual([1, 2, 3, null, '=A3*2'])
 })
 
+test('many copied cells stay what they were when their sheet changes, and are pasted at once', async () => {
+  const set = (address: string, value: string) =>
+    session.apply({ actions: [{ type: 'cell.set', sheet: 'sheet-1', address, cell: { value } }] })
+  set('E1', '0041')
+  set('Z6000', 'end')
+  await select('E1:Z6000')
+  await userEvent.keyboard('{Control>}c{/Control}')
+  set('D1', 'changed')
+  await select('AB1')
+  await userEvent.keyboard('{Control>}v{/Control}')
+  await expect.poll(() => contents('AB1', 'AW6000'), { timeout: 60_000 }).toEqual(['0041', 'end'])
+  while (session.getSnapshot().history.canUndo) session.undo()
+}, 90_000)
+
 test('links show what was copied', async () => {
   await select('A2:B3')
   await userEvent.keyboard('{Control>}c{/Control}')

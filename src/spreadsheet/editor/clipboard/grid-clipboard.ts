@@ -1,4 +1,4 @@
-import { shallowRef, type ShallowRef } from 'vue'
+import { onScopeDispose, shallowRef, type ShallowRef } from 'vue'
 import { portableChartMarkup } from '@/graphics/charts'
 import {
   drawingOfImages,
@@ -50,7 +50,7 @@ import {
   type WorkbookState,
   type WorksheetState,
 } from '../../session'
-import { parseCellInput } from '../formula/cell-input'
+import { type ParsedCellInput, pastedInputReader } from '../formula/cell-input'
 import { lastUsedCell, type GridSelection } from '../grid/grid-selection'
 import type { SelectedObjects } from '../grid/objects/selected-object'
 import { countOf } from '../grid/headers/dimension-ranges'
@@ -64,6 +64,7 @@ import { writeSpreadsheetHtml } from './range-html'
 import { type CopiedPicture, readSpreadsheetHtmlTable, readSpreadsheetHtmlText } from './read-html-table'
 import {
   type CopiedMerge,
+  cellMatrix,
   cellsForOtherSheet,
   cellsForOtherWorkbook,
   createSpreadsheetPayload,
@@ -134,6 +135,27 @@ const ROWS_AT_ONCE = 5000
 
 const identities = new WeakMap<object, string>()
 
+/** The last copy of this page that had too many cells to travel, with its sheet as it was, until its workbook closes. */
+let largeCopy:
+  | {
+      readonly workbook: WorkbookBinding
+      readonly payload: SpreadsheetPayload
+      readonly sheet: WorksheetState
+      readonly hidden: readonly number[]
+    }
+  | undefined
+
+/** The copied cells, also of a large copy that was made in this page. */
+function cellsOf(payload: SpreadsheetPayload): SpreadsheetPayload['cells'] {
+  const { workbookId, sheetId, range, revision } = payload
+  if (payload.cells || !largeCopy) return payload.cells
+  const { payload: kept, sheet, hidden } = largeCopy
+  const isSame = kept.workbookId === workbookId && kept.revision === revision
+  if (!isSame || kept.sheetId !== sheetId || kept.range !== range) return undefined
+  const shown = shownPart(sheet, parseRangeAddress(range), hidden)
+  return cellMatrix(shown.sheet, shown.range)
+}
+
 /** Tells open workbooks apart, also those of one file. */
 function identityOf(opened: object | undefined): string {
   if (!opened) return ''
@@ -171,6 +193,11 @@ export function useGridClipboard(
     | undefined
   /** A step that waited is over when another one has begun. */
   let operation = 0
+  /** Until many cells are on the clipboard, which still has what was copied before. */
+  let copying: Promise<void> | undefined
+  onScopeDispose(() => {
+    if (largeCopy?.workbook === workbook) largeCopy = undefined
+  })
 
   /** The selected area; whole rows and columns, and very large areas, only as far as the sheet is used. */
   function copiedRange(): CellRange {
@@ -304,12 +331,21 @@ export function useGridClipboard(
     source.value = { ...at, range, isCut, sheet: sheetOf(at) }
   }
 
+  function copyLargeRange(range: CellRange, isCut: boolean): Promise<void> {
+    const own = writeLargeRange(range, isCut).finally(() => {
+      if (copying === own) copying = undefined
+    })
+    copying = own
+    return own
+  }
+
   /** Writes a range of many cells bit by bit, so that the page goes on. */
-  async function copyLargeRange(range: CellRange, isCut: boolean) {
+  async function writeLargeRange(range: CellRange, isCut: boolean) {
     const current = ++operation
     const { view } = session.value!
     const sheetId = sheet.value.id
     const payload = payloadOf(sheet.value, range, false)
+    largeCopy = { workbook, payload, sheet: sheet.value, hidden: view.getFilteredOutRows(sheetId) }
     mark(isCut)
     const pieces: string[] = []
     for (let row = range.start.row; row <= range.end.row; row += ROWS_AT_ONCE) {
@@ -519,8 +555,9 @@ export function useGridClipboard(
       return pasteCells(matrix as readonly (readonly CellInput[])[], merges, parseRangeAddress(range).start, true)
     }
     // Too many cells to travel: they are copied inside the workbook, while they are still the same.
-    if (!isOwn || revision !== snapshot.value.revision) return false
-    return copyRange(sheetId, range, {})
+    if (isOwn && revision === snapshot.value.revision) return copyRange(sheetId, range, {})
+    const kept = cellsOf(payload)
+    return kept !== undefined && pastePayload({ ...payload, cells: kept })
   }
 
   /** Copies inside the workbook, with all that belongs to the cells. */
@@ -641,9 +678,11 @@ export function useGridClipboard(
 
   function typedCells(text: string): readonly (readonly CellInput[])[] {
     const { locale = {} } = snapshot.value.workbook
-    return parseTabSeparatedText(text).map((row) =>
-      row.map((field): CellInput => {
-        const { numberFormat, quotePrefix, ...typed } = parseCellInput(field, { locale })
+    const rows = parseTabSeparatedText(text)
+    const read = pastedInputReader(rows, { locale })
+    return rows.map((row) =>
+      row.map((field, column): CellInput => {
+        const { numberFormat, quotePrefix, ...typed } = read(field, column)
         const style = { ...(numberFormat ? { numberFormat } : {}), ...(quotePrefix ? { quotePrefix } : {}) }
         return { ...typed, ...(Object.keys(style).length ? { style } : {}) }
       }),
@@ -735,7 +774,7 @@ export function useGridClipboard(
     }
     const fromHtml = readSpreadsheetHtmlTable(read.html)
     if (fromHtml) {
-      const cells = fromHtml.cells.map((row) => row.map((cell) => typedCell(cell, snapshot.value.workbook.locale)))
+      const cells = typedPage(fromHtml.cells, snapshot.value.workbook.locale)
       const { start } = selection.range.value
       const pictures = await Promise.all(
         fromHtml.pictures.map((picture) => pictureAction(picture, sheet.value.id, start)),
@@ -749,7 +788,7 @@ export function useGridClipboard(
     if (images.length && (await pasteImages(images, isCurrent))) return true
     if (read.plainText === '' || !isCurrent()) return false
     const said = readSpreadsheetHtmlText(read.html, read.plainText)
-    const cells = said?.map((row) => row.map((cell) => typedCell(cell, snapshot.value.workbook.locale)))
+    const cells = said && typedPage(said, snapshot.value.workbook.locale)
     return pasteCells(cells ?? typedCells(read.plainText), [])
   }
 
@@ -774,6 +813,12 @@ export function useGridClipboard(
     async onPaste(event, onlyValues = false) {
       event.preventDefault()
       if (!workbook.isEditable.value) return
+      if (copying) {
+        await copying
+        const read = { plainText: stored?.text ?? '', html: '', custom: {}, images: [], readStatus: 'success' } as const
+        await (onlyValues ? pasteValues(read, 'values') : paste(read))
+        return
+      }
       operation++
       const given = registry.readDataTransfer(event.clipboardData, formats)
       // A chart that came with its picture has left its other forms on the page.
@@ -786,6 +831,7 @@ export function useGridClipboard(
       if (!(await paste(read)) && !hasPasteableContent(read)) notify('clipboardEmpty')
     },
     async run(command) {
+      if (command === 'paste') await copying
       const current = ++operation
       if (command !== 'paste') {
         const isCut = command === 'cut' && workbook.isEditable.value
@@ -828,6 +874,7 @@ export function useGridClipboard(
     },
     async pasteAs(form) {
       if (!workbook.isEditable.value) return
+      await copying
       const current = ++operation
       const read = await registry.readSystem(formats)
       if (operation === current) await pasteValues(read, form)
@@ -921,16 +968,25 @@ const widthOf = (matrix: readonly (readonly unknown[])[]) =>
   matrix.reduce((widest, { length }) => Math.max(widest, length), 0)
 
 /** Copied cells without formulas and looks; nothing when there were too many to travel. */
-const valuesOf = ({ cells }: SpreadsheetPayload) =>
-  cells?.map((row) => row.map((cell): CellInput => ({ value: plainCellValue(cell as CellRecord) })))
+const valuesOf = (payload: SpreadsheetPayload) =>
+  cellsOf(payload)?.map((row) => row.map((cell): CellInput => ({ value: plainCellValue(cell as CellRecord) })))
 
 const transposed = (matrix: readonly (readonly CellInput[])[]): CellInput[][] =>
   Array.from({ length: widthOf(matrix) }, (_, column) => matrix.map((row) => row[column] ?? {}))
 
-/** Text of a page's table as if it had been typed; formulas stay text. */
-function typedCell(cell: CellInput, locale: WorkbookState['locale'] = {}): CellInput {
+/** Texts of a page as if they had been typed; formulas stay text. */
+function typedPage(
+  cells: readonly (readonly CellInput[])[],
+  locale: WorkbookState['locale'] = {},
+): readonly (readonly CellInput[])[] {
+  const texts = cells.map((row) => row.map(({ value }) => value))
+  const read = pastedInputReader(texts, { locale })
+  return cells.map((row) => row.map((cell, column) => typedCell(cell, (text) => read(text, column))))
+}
+
+function typedCell(cell: CellInput, read: (text: string) => ParsedCellInput): CellInput {
   if (typeof cell.value !== 'string') return cell
-  const { value = cell.value, numberFormat } = parseCellInput(cell.value, { locale })
+  const { value = cell.value, numberFormat } = read(cell.value)
   const style = { ...cell.style, ...(numberFormat ? { numberFormat } : {}) }
   const { richText, ...plain } = cell
   return {

@@ -11,7 +11,7 @@ import {
   plainCellValue,
   type WorksheetState,
 } from '../../session'
-import { parseCellInput } from '../formula/cell-input'
+import { parseCellInput, type ParsedCellInput, pastedInputReader } from '../formula/cell-input'
 import { cellMatrix, type CopiedMerge, mergesWithin } from './spreadsheet-payload'
 
 /** Drops members without a value, so that records stay short. */
@@ -132,8 +132,9 @@ const cellBorder = (border: OfficeTableBorder | undefined): CellBorder | undefin
 export function cellFromOfficeTable(
   { value, text, format, richText }: OfficeTableCell,
   locale: WorkbookState['locale'] = {},
+  read = (said: string): ParsedCellInput => parseCellInput(said, { locale }),
 ): CellInput {
-  const typed = typeof value === 'string' || value === undefined ? parseCellInput(text, { locale }) : { value }
+  const typed = typeof value === 'string' || value === undefined ? read(text) : { value }
   const { borders } = format ?? {}
   const style: CellStyle | undefined = format && {
     ...present({
@@ -165,11 +166,17 @@ export interface CopiedCells {
   readonly merges: readonly CopiedMerge[]
 }
 
-export const cellsFromOfficeTable = ({ rows }: OfficeTablePayload, locale?: WorkbookState['locale']): CopiedCells => ({
-  cells: rows.map((row) => row.map((cell) => cellFromOfficeTable(cell, locale))),
-  merges: rows.flatMap((row, rowIndex) =>
-    row.flatMap(({ rowSpan = 1, columnSpan = 1 }, column) =>
-      rowSpan > 1 || columnSpan > 1 ? [{ row: rowIndex, column, rowSpan, columnSpan }] : [],
+export function cellsFromOfficeTable({ rows }: OfficeTablePayload, locale: WorkbookState['locale'] = {}): CopiedCells {
+  const texts = rows.map((row) => row.map(({ text }) => text))
+  const read = pastedInputReader(texts, { locale })
+  return {
+    cells: rows.map((row) =>
+      row.map((cell, column) => cellFromOfficeTable(cell, locale, (text) => read(text, column))),
     ),
-  ),
-})
+    merges: rows.flatMap((row, rowIndex) =>
+      row.flatMap(({ rowSpan = 1, columnSpan = 1 }, column) =>
+        rowSpan > 1 || columnSpan > 1 ? [{ row: rowIndex, column, rowSpan, columnSpan }] : [],
+      ),
+    ),
+  }
+}

@@ -1,6 +1,6 @@
 import { presetColor } from '@/graphics/colour'
 import { normalizeHexColor } from '@/ui/base'
-import { writeOutEquations } from '@/ui/canvas'
+import { writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
 import type { CellFont, CellInput, CellStyle } from '../../session'
 import { type CopiedCells, present } from './office-table'
 import type { CopiedMerge } from './spreadsheet-payload'
@@ -74,6 +74,8 @@ function parsePage(html: string): Document | undefined {
   if (!html || html.length > MOST_CHARACTERS || typeof DOMParser === 'undefined') return undefined
   const page = new DOMParser().parseFromString(html, 'text/html')
   writeOutEquations(page)
+  writeOutPage(page)
+  writeOutLines(page)
   for (const element of page.querySelectorAll(UNWANTED)) element.remove()
   return page
 }
@@ -189,6 +191,7 @@ function fontOf(element: Element, around: CellFont): CellFont {
       underline: is('U') || decoration.includes('underline') || undefined,
       strike: is('S', 'STRIKE', 'DEL') || decoration.includes('line-through') || undefined,
       color: normalizeHexColor(color) ?? namedColor(color),
+      verticalAlign: is('SUP') ? 'superscript' : is('SUB') ? 'subscript' : undefined,
     }),
   }
 }
