@@ -47,6 +47,20 @@ test('a list whose levels belong to styles numbers all paragraphs of these, and 
   for (const one of [kernel, reopened(kernel)]) expect(markers(one)).toEqual(['1', '', '2', '', '3'])
 })
 
+test.each([
+  ['all at once', 5],
+  ['one by one', 1],
+])('headings that are numbered %s have the levels of their styles', (_, count) => {
+  const names = ['Heading1', 'Heading2', 'Heading2', 'Heading1', 'Heading2']
+  const kernel = openDocument({ styles, body: names.map(paragraph).join('') })
+  const definition = numberingPresets().find(({ kind }) => kind === 'multilevel')!
+  for (let from = 0; from < names.length; from += count) {
+    const blockIds = ids(kernel).slice(from, from + count)
+    run(kernel, { type: 'paragraph.list', blockIds, action: 'apply', definition })
+  }
+  expect(markers(kernel)).toEqual(['1.', '1.1.', '1.2.', '2.', '2.1.'])
+})
+
 test('a list of one level moves its items and keeps their bullets', () => {
   const level =
     '<w:lvl w:ilvl="0"><w:numFmt w:val="bullet"/><w:lvlText w:val="•"/><w:pPr><w:ind w:left="360"/></w:pPr></w:lvl>'

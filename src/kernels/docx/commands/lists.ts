@@ -2,6 +2,7 @@ import { KernelFailure } from '@/kernels/frame'
 import {
   builtInNumberingDefinition,
   type DocxCommand,
+  headingLevelOf,
   type NumberingDefinition,
   type NumberingLevel,
   type ParagraphBlock,
@@ -323,6 +324,20 @@ function startList(edit: DocumentEdit, blockId: string, startAt: number | undefi
     changeProperties(edit, { ...one, listId: added.id, listLevel: one.listLevel ?? level.level })
 }
 
+/** Numbered one by one, headings stand to each other as their styles do: 1, 1.1, 1.2, 2. */
+function headingLevel({ document }: DocumentEdit, paragraph: ParagraphBlock, list: ListDefinition): number {
+  const own = list.kind === 'multilevel' ? headingLevelOf(document, paragraph) : undefined
+  if (own === undefined) return 0
+  const paragraphs = paragraphsOf(document)
+  const before = paragraphs
+    .slice(
+      0,
+      paragraphs.findIndex(({ id }) => id === paragraph.id),
+    )
+    .findLast((one) => one.listId === list.id && headingLevelOf(document, one) !== undefined)
+  return before ? (before.listLevel ?? 0) + own - headingLevelOf(document, before)! : 0
+}
+
 type Handler = (edit: DocumentEdit, blockId: string, command: DocxCommand<'paragraph.list'>) => void
 
 const shift =
@@ -356,7 +371,10 @@ const actions: Readonly<Record<DocxCommand<'paragraph.list'>['action'], Handler>
     const isLinked =
       isOfStyle && edit.get('styles').some((one) => one.id === paragraph.styleId && one.listId === target.id)
     if (isLinked) return changeProperties(edit, followStyle(paragraph))
-    changeProperties(edit, bindToList(edit, paragraph, target.id, level ?? paragraph.listLevel ?? 0))
+    changeProperties(
+      edit,
+      bindToList(edit, paragraph, target.id, level ?? paragraph.listLevel ?? headingLevel(edit, paragraph, target)),
+    )
   },
   promote: shift(-1),
   demote: shift(1),
