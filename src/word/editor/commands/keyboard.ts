@@ -1,4 +1,5 @@
-import { holdKey } from '@/ui/base'
+import { nextTick } from 'vue'
+import { holdKey, holdKeys } from '@/ui/base'
 import { commandKeys, runCommand, whyNot } from '@/ui/commands'
 import type { DocxEditorController } from '../editor-context'
 import { WORD_COMMANDS } from './index'
@@ -27,10 +28,17 @@ export function createDocxKeyboard(editor: DocxEditorController): (event: Keyboa
     if (event.isComposing || event.keyCode === 229 || event.defaultPrevented) return
     const target = event.target instanceof Element ? event.target : undefined
     const isLetter = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey
-    const isOnShape = !editor.readonlySurface.value && !editor.textRegion.value && editor.canTypeIntoShape.value
-    if (isLetter && isOnShape && target?.closest(PAGES)) {
+    const isWritten = isLetter && !editor.readonlySurface.value && !editor.textRegion.value && target?.closest(PAGES)
+    if (isWritten && editor.canTypeIntoShape.value) {
       editor.editShapeText()
       holdKey(event)
+      return
+    }
+    if (isWritten && editor.openSmartArtText()) {
+      const giveKeys = holdKeys()
+      holdKey(event)
+      // By then the pane has the keyboard, or holds the keys itself while it loads.
+      void nextTick(giveKeys)
       return
     }
     const command = commandOf(event)

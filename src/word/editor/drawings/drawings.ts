@@ -9,6 +9,7 @@ import {
   newSmartArtItems,
   nodesOfShape,
   type SmartArtOperation,
+  unwrittenNode,
 } from '@/graphics/smartart'
 import {
   type DocxCommand,
@@ -51,6 +52,8 @@ export interface DocxDrawings extends DrawingElementEditing {
   readonly selectedSmartArtShape: ComputedRef<WordDrawingElement | undefined>
   readonly selectedSmartArtNodeId: ComputedRef<string | undefined>
   chooseSmartArtNode(nodeId: string): void
+  /** For the chosen shape, else for the first one of a new diagram that nobody has written in. False without any. */
+  openSmartArtText(): boolean
   /** Takes the shape of a diagram that was pressed. */
   chooseSmartArtShape(event: MouseEvent): void
   readonly chartDialogOpen: Ref<boolean>
@@ -220,6 +223,15 @@ export function useDocxDrawings(
     chooseSmartArtNode(nodeId) {
       const drawingId = selectedDrawing.value?.id
       if (drawingId !== undefined) pressedShape.value = { drawingId, nodeId }
+    },
+    openSmartArtText() {
+      const { value: smartArt } = drawings.selectedSmartArt
+      const nodeId =
+        drawings.selectedSmartArtNodeId.value ?? (smartArt && unwrittenNode(smartArt.data, tr('docx.smartArt.newNode')))
+      if (nodeId === undefined) return false
+      drawings.chooseSmartArtNode(nodeId)
+      smartArtPaneOpen.value = true
+      return true
     },
     chooseSmartArtShape(event) {
       const id = event.target instanceof Element ? frameId(event.target) : undefined

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { DrawingNode, ParagraphBlock } from '@/word/model'
+import { openEditor } from '../editor.fixture'
+
+test('what is typed right after a diagram was inserted stands in its first shape, not behind it', async () => {
+  const editor = await openEditor('<w:p/>')
+  await page.getByRole('tab', { name: 'Insert', exact: true }).click()
+  await page.getByRole('button', { name: 'Insert a SmartArt diagram' }).first().click()
+  await page.getByRole('option', { name: 'Basic Process', exact: true }).click()
+  const nodes = () => (editor.getDocument().blocks[0] as ParagraphBlock).children
+  const texts = () => (nodes()[0] as DrawingNode | undefined)?.elements?.flatMap(({ text }) => text || [])
+  await expect.poll(texts, { timeout: 60_000 }).toEqual(['Text', 'Text', 'Text'])
+  await userEvent.keyboard('Plan')
+  await expect.poll(texts, { timeout: 60_000 }).toEqual(['Plan', 'Text', 'Text'])
+  expect(nodes()).toHaveLength(1)
+}, 150_000)
