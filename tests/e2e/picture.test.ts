@@ -56,6 +56,12 @@ test('a phone cuts a picture by finger', async ({ openPage }) => {
   await page.locator('input[type=file]').first().setInputFiles(file)
   await page.getByRole('button', { name: 'Edit' }).click()
   await page.getByRole('button', { name: 'Crop' }).click()
+  const corner = (await page.getByRole('button', { name: 'Resize crop from top left' }).boundingBox())!
+  // Fingers are broader than what they press.
+  await page.mouse.move(corner.x + corner.width + 8, corner.y + corner.height + 4)
+  await page.mouse.down()
+  await page.mouse.move(corner.x + corner.width + 18, corner.y + corner.height + 8)
+  await page.mouse.up()
   await page.getByRole('button', { name: 'Apply crop' }).click()
   await page.getByRole('button', { name: 'Undo' }).click()
   await page.getByRole('region', { name: 'View and edit picture' }).waitFor()

@@ -12,7 +12,8 @@ function checksum(bytes: Uint8Array): number {
   return ~value >>> 0
 }
 
-function chunk(type: string, body: Uint8Array): Uint8Array {
+/** One of the pieces that a PNG file is made of. */
+export function pngChunk(type: string, body: Uint8Array): Uint8Array {
   const bytes = new Uint8Array(body.length + 12)
   const view = new DataView(bytes.buffer)
   view.setUint32(0, body.length)
@@ -44,9 +45,9 @@ export function encodePng(rgba: Uint8Array, width: number, height: number): Uint
   header.set([8, isOpaque ? 2 : 6], 8)
   const parts = [
     Uint8Array.of(137, 80, 78, 71, 13, 10, 26, 10),
-    chunk('IHDR', header),
-    chunk('IDAT', zlibSync(rows, { level: 4 })),
-    chunk('IEND', new Uint8Array()),
+    pngChunk('IHDR', header),
+    pngChunk('IDAT', zlibSync(rows, { level: 4 })),
+    pngChunk('IEND', new Uint8Array()),
   ]
   const file = new Uint8Array(parts.reduce((size, part) => size + part.length, 0))
   let offset = 0

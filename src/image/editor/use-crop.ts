@@ -1,9 +1,7 @@
 import { nextTick, onBeforeUnmount, ref, shallowRef, type Ref } from 'vue'
-import { noCrop, smallestCropWindow, type ImageCrop, type ImageEditState, type ImageSize } from '../model'
+import { noCrop, type ImageCrop, type ImageEditState, type ImageSize } from '../model'
 import { cropForRatio } from '../pipeline'
-
-/** The whole selection, or the corner between two edges: n, s, w, e. */
-export type CropHandle = 'move' | 'nw' | 'ne' | 'sw' | 'se'
+import { isOnItsSide, moveCropHandle, wayInPicture, type CropHandle } from './crop-handles'
 
 export interface CropOptions {
   readonly isReadonly: () => boolean
@@ -12,25 +10,6 @@ export interface CropOptions {
   readonly size: Readonly<Ref<ImageSize>>
   fitImage(): void
   commit(crop: ImageCrop): void
-}
-
-const clamp = (value: number, most: number) => Math.min(Math.max(0, most), Math.max(0, value))
-
-/** A crop after one of its handles has moved by fractions of the picture. */
-export function moveCropHandle(crop: ImageCrop, handle: CropHandle, dx: number, dy: number): ImageCrop {
-  const { left, top, right, bottom } = crop
-  if (handle === 'move') {
-    const [width, height] = [1 - left - right, 1 - top - bottom]
-    const [movedLeft, movedTop] = [clamp(left + dx, 1 - width), clamp(top + dy, 1 - height)]
-    return { left: movedLeft, top: movedTop, right: 1 - width - movedLeft, bottom: 1 - height - movedTop }
-  }
-  const window = smallestCropWindow
-  return {
-    left: handle.includes('w') ? clamp(left + dx, 1 - right - window) : left,
-    right: handle.includes('e') ? clamp(right - dx, 1 - left - window) : right,
-    top: handle.includes('n') ? clamp(top + dy, 1 - bottom - window) : top,
-    bottom: handle.includes('s') ? clamp(bottom - dy, 1 - top - window) : bottom,
-  }
 }
 
 /** Crop mode: a draft of the crop that becomes one step when it is applied. */
@@ -82,19 +61,22 @@ export function useCrop({ isReadonly, working, showBefore, size, fitImage, commi
       cropRatio.value = option
       if (option === 'free') return
       const { width, height } = size.value
-      draftCrop.value = cropForRatio(size.value, option === 'original' ? width / height : Number(option))
+      const shown = isOnItsSide(working.value) ? 1 / Number(option) : Number(option)
+      draftCrop.value = cropForRatio(size.value, option === 'original' ? width / height : shown)
     },
     startCropDrag(handle: CropHandle, event: PointerEvent) {
       if (isReadonly() || event.button !== 0) return
       event.preventDefault()
       event.stopPropagation()
       const control = event.currentTarget as HTMLElement
-      const frame = control.closest('.qrn-kit-image-editor__crop-frame')?.getBoundingClientRect()
+      // Its own sides, however it is turned.
+      const frame = control.closest<HTMLElement>('.qrn-kit-image-editor__crop-frame')
       if (!frame) return
       control.focus({ preventScroll: true })
       const start = draftCrop.value
       const move = ({ clientX, clientY }: PointerEvent) => {
-        moveHandle(handle, start, (clientX - event.clientX) / frame.width, (clientY - event.clientY) / frame.height)
+        const { x, y } = wayInPicture(working.value, clientX - event.clientX, clientY - event.clientY)
+        moveHandle(handle, start, x / frame.offsetWidth, y / frame.offsetHeight)
       }
       stopDrag?.()
       stopDrag = () => {
@@ -118,7 +100,8 @@ export function useCrop({ isReadonly, working, showBefore, size, fitImage, commi
       event.preventDefault()
       const pixels = event.shiftKey ? 10 : 1
       const { width, height } = size.value
-      moveHandle(handle, draftCrop.value, (step[0] * pixels) / width, (step[1] * pixels) / height)
+      const { x, y } = wayInPicture(working.value, step[0] * pixels, step[1] * pixels)
+      moveHandle(handle, draftCrop.value, x / width, y / height)
     },
   }
 }

@@ -1,5 +1,6 @@
 import { decodeImageNatively } from '@/core/host'
 import { runOffPage } from '@/core/kernels'
+import { keepPhotoNotes } from '@/graphics/pictures'
 import { decodeToPng, importFailure } from './decode-to-png'
 
 const startDecoder = () =>
@@ -10,8 +11,11 @@ async function decodeOnPage(bytes: Uint8Array): Promise<Blob> {
   return decodeHeicPixels(bytes)
 }
 
-/** Photographs of phones: the web view decodes them, else the phone, else a decoder that is fetched for it. */
-export async function decodeHeic(photo: Blob): Promise<Blob> {
+/** Photographs of phones, with what their cameras noted. */
+export const decodeHeic = async (photo: Blob): Promise<Blob> => keepPhotoNotes(photo, await decodePixels(photo))
+
+/** The web view decodes them, else the phone, else a decoder that is fetched for it. */
+async function decodePixels(photo: Blob): Promise<Blob> {
   try {
     return await decodeToPng(photo, 'image/heic')
   } catch {

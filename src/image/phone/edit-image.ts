@@ -1,3 +1,4 @@
+import { keepPhotoNotes } from '@/graphics/pictures'
 import { openImageArtifactSession } from '../artifact-plugin'
 import { importedPicture } from '../import'
 import { importFailure } from '../import/decode-to-png'
@@ -71,5 +72,5 @@ export async function exportMobileImage(
   }
   context.drawImage(bitmap, 0, 0)
   bitmap.close()
-  return encodeCanvas(canvas, type, quality / 100)
+  return keepPhotoNotes(picture, await encodeCanvas(canvas, type, quality / 100))
 }

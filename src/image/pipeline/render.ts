@@ -1,3 +1,4 @@
+import { keepPhotoNotes } from '@/graphics/pictures'
 import { cropInsetsForAspectRatio, transformImage } from '@/ui/tools'
 import type { ImageCrop, ImageEditState, ImageOutputFormat, ImageSize } from '../model'
 import { adjustPixels } from './adjust-pixels'
@@ -10,7 +11,7 @@ export interface RenderImageOptions {
   readonly signal?: AbortSignal
 }
 
-/** A new picture by a state: cropped, coloured, turned, mirrored, scaled and encoded. */
+/** A new picture by a state: cropped, coloured, turned, mirrored, scaled and encoded, with what its camera noted. */
 export async function renderImage(source: Blob, state: ImageEditState, options: RenderImageOptions): Promise<Blob> {
   const { adjustments, crop, rotation, flipHorizontal, flipVertical, quality, maxDimension } = state
   const isColored = Object.values(adjustments).some((value) => value !== 0)
@@ -26,7 +27,7 @@ export async function renderImage(source: Blob, state: ImageEditState, options: 
     ...(maxDimension > 0 && { maxDimension }),
     ...(isColored && { recolor: (pixels, scale) => adjustPixels(pixels, adjustments, scale) }),
   })
-  return blob
+  return keepPhotoNotes(source, blob)
 }
 
 /** The largest part of a picture that has the ratio of width to height, from its middle. */

@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest'
+import { photoNotes, withPhotoNotes } from './photo-notes'
+
+const text = (value: string) => new TextEncoder().encode(value)
+const join = (...parts: readonly Uint8Array[]) => Uint8Array.from(parts.flatMap((part) => [...part]))
+
+/** A main list with a maker, a turn and a place, and a small picture of the photo behind it. */
+function notes(): Uint8Array {
+  const bytes = new Uint8Array(150)
+  const view = new DataView(bytes.buffer)
+  const entry = (at: number, tag: number, type: number, count: number, value: number) => {
+    view.setUint16(at, tag, true)
+    view.setUint16(at + 2, type, true)
+    view.setUint32(at + 4, count, true)
+    view.setUint32(at + 8, value, true)
+  }
+  bytes.set(text('II*\0'))
+  view.setUint32(4, 8, true)
+  view.setUint16(8, 3, true)
+  entry(10, 0x010f, 2, 7, 50)
+  entry(22, 0x0112, 3, 1, 6)
+  entry(34, 0x8825, 4, 1, 58)
+  view.setUint32(46, 110, true)
+  bytes.set(text('Tessar\0'), 50)
+  view.setUint16(58, 1, true)
+  entry(60, 2, 5, 1, 76)
+  view.setUint32(76, 47, true)
+  view.setUint32(80, 1, true)
+  bytes.set(text('a small picture'), 120)
+  return bytes
+}
+const exif = join(text('Exif\0\0'), notes())
+const jpeg = (...parts: readonly Uint8Array[]) =>
+  join(Uint8Array.of(0xff, 0xd8), ...parts, Uint8Array.of(0xff, 0xda, 0, 2))
+const photo = jpeg(Uint8Array.of(0xff, 0xe1, 0, exif.length + 2), exif)
+
+/** A file of one pixel, whose size stands where each format has it. */
+const empty = {
+  jpeg: jpeg(Uint8Array.of(0xff, 0xe0, 0, 4, 0, 0)),
+  png: join(Uint8Array.of(137), text('PNG\r\n\x1a\n'), Uint8Array.of(0, 0, 0, 13), text('IHDR'), new Uint8Array(17)),
+  webp: join(text('RIFF\x16\0\0\0WEBPVP8 \x0a\0\0\0'), Uint8Array.of(0, 0, 0, 0x9d, 1, 0x2a, 1, 0, 1, 0)),
+}
+
+test.each(Object.entries(empty))(
+  'a %s made from a photo keeps maker and place, not its turn or small picture',
+  (_, file) => {
+    const made = join(...withPhotoNotes(file, photoNotes(photo)!))
+    const kept = photoNotes(made)!
+    expect(kept).toEqual(photoNotes(photo))
+    const tags = [10, 22].map((at) => new DataView(kept.buffer, kept.byteOffset).getUint16(at, true))
+    expect(tags).toEqual([0x010f, 0x8825])
+    const words = new TextDecoder('latin1').decode(kept)
+    expect(words).toContain('Tessar')
+    expect(words).not.toContain('small')
+    expect([...kept]).toContain(47)
+  },
+)
+
+test('damaged notes are left out', () => {
+  for (let length = 20; length < photo.length; length += 7)
+    expect(() => photoNotes(photo.subarray(0, length))).not.toThrow()
+  const lost = photo.slice()
+  lost.fill(0xff, 16, 20)
+  expect(photoNotes(lost)).toBeUndefined()
+})

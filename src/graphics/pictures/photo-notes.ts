@@ -1,0 +1,189 @@
+import { pngChunk } from './png'
+import { pictureTypeOf } from './type'
+
+/*
+ * Cameras write notes into their photos: when and where they were taken, with which lens and exposure. In all kinds of
+ * files these are the lists of a TIFF file: a main one, and those that it points to.
+ */
+
+/** Bytes of a value, by the number of its type. */
+const typeSizes = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8]
+const pointers = { exposure: 0x8769, place: 0x8825 } as const
+/** What isn't true of a picture made from the photo, or points to places in the old file. */
+const outdated: ReadonlySet<number> = new Set([
+  // Width, height, where the pixels are, how the camera was held.
+  0x0100, 0x0101, 0x0111, 0x0112, 0x0117, 0xa002, 0xa003,
+  // Other lists, and small pictures of what may have been cut away since: also in what each maker keeps for itself.
+  0x014a, 0x0201, 0x0202, 0x501b, 0x8769, 0x8825, 0xa005, 0x927c, 0xc634,
+  // Colours.
+  0x8773, 0xa001,
+])
+const longestValue = 1 << 14
+/** What fits into a part of a JPEG file. */
+const longestNotes = 65_000
+
+interface Note {
+  readonly tag: number
+  readonly type: number
+  readonly count: number
+  readonly value: Uint8Array
+}
+
+const ascii = (bytes: Uint8Array, at: number, length: number) => String.fromCharCode(...bytes.subarray(at, at + length))
+const viewOf = ({ buffer, byteOffset, byteLength }: Uint8Array) => new DataView(buffer, byteOffset, byteLength)
+const mark = 'Exif\0\0'
+
+/** The lists as they stand in a file. */
+function foundNotes(file: Uint8Array): Uint8Array | undefined {
+  const view = viewOf(file)
+  const type = pictureTypeOf(file)
+  if (type === 'image/jpeg') {
+    for (let at = 2; at + 4 <= file.length && file[at] === 0xff && file[at + 1] !== 0xda;) {
+      const end = at + 2 + view.getUint16(at + 2)
+      if (file[at + 1] === 0xe1 && ascii(file, at + 4, 6) === mark) return file.subarray(at + 10, end)
+      at = end
+    }
+  } else if (type === 'image/png') {
+    for (let at = 8; at + 12 <= file.length;) {
+      const end = at + 8 + view.getUint32(at)
+      if (ascii(file, at + 4, 4) === 'eXIf') return file.subarray(at + 8, end)
+      at = end + 4
+    }
+  } else if (type === 'image/webp') {
+    for (let at = 12; at + 8 <= file.length;) {
+      const start = at + 8
+      const length = view.getUint32(at + 4, true)
+      if (ascii(file, at, 4) === 'EXIF') {
+        return file.subarray(ascii(file, start, 6) === mark ? start + 6 : start, start + length)
+      }
+      at = start + length + (length % 2)
+    }
+  } else if (ascii(file, 4, 4) === 'ftyp') {
+    // Photos of phones keep them somewhere between their pictures.
+    for (let at = file.indexOf(0x45); at >= 0; at = file.indexOf(0x45, at + 1)) {
+      if (file[at + 1] === 0x78 && ascii(file, at, 6) === mark && /^(II\*\0|MM\0\*)$/.test(ascii(file, at + 6, 4))) {
+        return file.subarray(at + 6)
+      }
+    }
+  }
+  return undefined
+}
+
+function readList(notes: Uint8Array, at: number, isLittle: boolean): readonly Note[] {
+  const view = viewOf(notes)
+  if (at < 8 || at + 2 > notes.length) return []
+  const end = Math.min(notes.length, at + 2 + 12 * view.getUint16(at, isLittle))
+  const list: Note[] = []
+  for (let entry = at + 2; entry + 12 <= end; entry += 12) {
+    const [tag, type] = [view.getUint16(entry, isLittle), view.getUint16(entry + 2, isLittle)]
+    const count = view.getUint32(entry + 4, isLittle)
+    const length = count * (typeSizes[type] ?? 0)
+    const start = length > 4 ? view.getUint32(entry + 8, isLittle) : entry + 8
+    const isWhole = length > 0 && length <= longestValue && start + length <= notes.length
+    if (isWhole) list.push({ tag, type, count, value: notes.subarray(start, start + length) })
+  }
+  return list
+}
+
+const evenLength = ({ value }: Note) => (value.length > 4 ? value.length + (value.length % 2) : 0)
+const listLength = (list: readonly Note[]) => list.reduce((sum, note) => sum + 12 + evenLength(note), 6)
+
+function writeList(to: Uint8Array, at: number, list: readonly Note[], isLittle: boolean): void {
+  const view = viewOf(to)
+  view.setUint16(at, list.length, isLittle)
+  let free = at + 6 + 12 * list.length
+  for (const [index, note] of list.entries()) {
+    const entry = at + 2 + 12 * index
+    view.setUint16(entry, note.tag, isLittle)
+    view.setUint16(entry + 2, note.type, isLittle)
+    view.setUint32(entry + 4, note.count, isLittle)
+    if (note.value.length > 4) view.setUint32(entry + 8, free, isLittle)
+    to.set(note.value, note.value.length > 4 ? free : entry + 8)
+    free += evenLength(note)
+  }
+}
+
+/** A photo's notes for a picture that is made from it: upright, and without small pictures of what it was before. */
+export function photoNotes(file: Uint8Array): Uint8Array | undefined {
+  const notes = foundNotes(file)
+  if (!notes || notes.length < 14) return undefined
+  const isLittle = notes[0] === 0x49
+  const main = readList(notes, viewOf(notes).getUint32(4, isLittle), isLittle)
+  const kept = (list: readonly Note[]) => list.filter(({ tag }) => !outdated.has(tag))
+  const parts = Object.values(pointers).flatMap((tag) => {
+    const pointer = main.find((note) => note.tag === tag && note.value.length === 4)
+    const list = pointer ? kept(readList(notes, viewOf(pointer.value).getUint32(0, isLittle), isLittle)) : []
+    return list.length ? [{ tag, list, value: new Uint8Array(4) }] : []
+  })
+  const pointing = parts.map(({ tag, value }): Note => ({ tag, type: 4, count: 1, value }))
+  const first = [...kept(main), ...pointing].toSorted((a, b) => a.tag - b.tag)
+  if (first.length === 0) return undefined
+  const length = parts.reduce((sum, { list }) => sum + listLength(list), 8 + listLength(first))
+  if (length > longestNotes) return undefined
+  const made = new Uint8Array(length)
+  made.set(notes.subarray(0, 4))
+  viewOf(made).setUint32(4, 8, isLittle)
+  let at = 8 + listLength(first)
+  for (const { list, value } of parts) {
+    viewOf(value).setUint32(0, at, isLittle)
+    writeList(made, at, list, isLittle)
+    at += listLength(list)
+  }
+  writeList(made, 8, first, isLittle)
+  return made
+}
+
+/** The pieces of a PNG, JPEG or WebP file without notes of its own, with these in it. Other files stay as they are. */
+export function withPhotoNotes(file: Uint8Array, notes: Uint8Array): readonly Uint8Array[] {
+  const type = pictureTypeOf(file)
+  if (type === 'image/png') return [file.subarray(0, 33), pngChunk('eXIf', notes), file.subarray(33)]
+  if (type === 'image/jpeg') {
+    const head = new Uint8Array(10)
+    head.set([0xff, 0xe1])
+    viewOf(head).setUint16(2, notes.length + 8)
+    head.set(new TextEncoder().encode(mark), 4)
+    const start = file[3] === 0xe0 ? 4 + viewOf(file).getUint16(4) : 2
+    return [file.subarray(0, start), head, notes, file.subarray(start)]
+  }
+  return type === 'image/webp' ? webpWithNotes(file, notes) : [file]
+}
+
+const webpChunk = (name: string, body: Uint8Array): Uint8Array => {
+  const chunk = new Uint8Array(8 + body.length + (body.length % 2))
+  chunk.set(new TextEncoder().encode(name))
+  viewOf(chunk).setUint32(4, body.length, true)
+  chunk.set(body, 8)
+  return chunk
+}
+
+function webpWithNotes(file: Uint8Array, notes: Uint8Array): readonly Uint8Array[] {
+  const view = viewOf(file)
+  const kind = ascii(file, 12, 4)
+  const features = new Uint8Array(10)
+  if (kind === 'VP8X') features.set(file.subarray(20, 30))
+  else {
+    // A simple file tells its size in its pixels, one with more in it tells it first.
+    const bits = kind === 'VP8L' ? view.getUint32(21, true) : 0
+    const width = kind === 'VP8L' ? bits & 0x3fff : (view.getUint16(26, true) & 0x3fff) - 1
+    const height = kind === 'VP8L' ? (bits >>> 14) & 0x3fff : (view.getUint16(28, true) & 0x3fff) - 1
+    features.set([(bits >>> 28) & 1 ? 0x10 : 0, 0, 0, 0, width & 255, width >> 8, 0, height & 255, height >> 8, 0])
+  }
+  features[0]! |= 0x08
+  const rest = file.subarray(kind === 'VP8X' ? 30 : 12)
+  const chunks = [webpChunk('VP8X', features), rest, webpChunk('EXIF', notes)]
+  const head = file.slice(0, 12)
+  viewOf(head).setUint32(
+    4,
+    chunks.reduce((sum, { length }) => sum + length, 4),
+    true,
+  )
+  return [head, ...chunks]
+}
+
+/** A picture that was made from a photo, with the photo's notes. */
+export async function keepPhotoNotes(photo: Blob, made: Blob): Promise<Blob> {
+  const notes = photoNotes(new Uint8Array(await photo.arrayBuffer()))
+  if (!notes) return made
+  const pieces = withPhotoNotes(new Uint8Array(await made.arrayBuffer()), notes)
+  return new Blob([...pieces] as BlobPart[], { type: made.type })
+}
