@@ -63,3 +63,19 @@ test('a new notebook is written, erased, saved and opened again', async ({ openP
   await again.getByRole('button', { name: 'Undo' }).click()
   await expect.poll(darkPixels).toBeGreaterThan(oneStroke * 1.8)
 })
+
+test('the page that is written on stays in view while others are deleted and moved', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  await page.getByRole('button', { name: 'Handwritten notes' }).click()
+  for (const count of [2, 3]) {
+    await page.getByRole('button', { name: 'Add page' }).click()
+    await page.getByRole('menuitem', { name: 'Add sheet' }).click()
+    await page.getByText(`${count} of ${count}`).waitFor()
+  }
+  await page.getByRole('button', { name: 'Page options' }).first().click()
+  await page.getByRole('menuitem', { name: 'Delete' }).click()
+  await page.getByText('2 of 2').waitFor()
+  const first = page.getByRole('button', { name: 'Page 1' })
+  await page.getByRole('button', { name: 'Page 2' }).dragTo(first, { targetPosition: { x: 20, y: 4 } })
+  await page.getByText('1 of 2').waitFor()
+})

@@ -22,8 +22,12 @@ export function useNotebook({ isReadonly, report }: NotebookOptions) {
   function follow() {
     const { value: live } = session
     if (!live) return
+    const shown = page.value?.id
+    const { pages } = live.document
     notebook.value = live.document
-    pageIndex.value = Math.min(pageIndex.value, live.document.pages.length - 1)
+    // The page that is written on stays, also when others before it come, go or change places.
+    const index = pages.findIndex(({ id }) => id === shown)
+    pageIndex.value = index < 0 ? Math.min(pageIndex.value, pages.length - 1) : index
     history.value = { canUndo: live.canUndo(), canRedo: live.canRedo() }
     for (const listener of listeners) listener()
   }
@@ -32,6 +36,7 @@ export function useNotebook({ isReadonly, report }: NotebookOptions) {
     session.value?.close()
     session.value = next
     next.subscribe(follow)
+    notebook.value = undefined
     pageIndex.value = 0
     selected.value = []
     follow()
@@ -63,7 +68,11 @@ export function useNotebook({ isReadonly, report }: NotebookOptions) {
     attempt((live) => live.commit((document) => ({ ...document, pages: change(document.pages) })))
 
   const step = (direction: 'undo' | 'redo') => {
+    const before = new Set(notebook.value?.pages)
     attempt((live) => live[direction]())
+    // What comes back or goes away is seen: pages that stayed are the same records.
+    const changed = notebook.value?.pages.findIndex((one) => !before.has(one)) ?? -1
+    if (changed >= 0 && before.has(page.value!)) pageIndex.value = changed
     const ids = new Set(page.value?.layers.flatMap(({ elements }) => elements.map(({ id }) => id)))
     selected.value = selected.value.filter((id) => ids.has(id))
   }
