@@ -22,6 +22,8 @@ export interface DraftRecord {
   readonly favorite: boolean
   /** The bytes here aren't those of the device file. */
   readonly isDraft: boolean
+  /** A copy that was saved as a file holds the same. */
+  readonly isInFile?: boolean
   /** The document's revision that was last written to its device file. */
   readonly sourceSavedRevision?: string
   /** How the last save, export, share or print ended, in words, and at which revision. */

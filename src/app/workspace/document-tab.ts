@@ -79,8 +79,8 @@ export interface OpenOptions extends Partial<Pick<DocumentTab, SeededFields>> {
   readonly autosaveId?: string
   /** What connected applications did in it before. */
   readonly operations?: readonly SavedOperation[]
-  /** False opens the document behind the active one. */
-  readonly activate?: boolean
+  /** False opens the document behind the active one. A function is asked when the document is there. */
+  readonly activate?: boolean | (() => boolean)
   /** Opens it on this page, also where documents get windows of their own. */
   readonly nativeLocal?: boolean
 }

@@ -34,23 +34,37 @@ export async function whileOpening(workspace: Workspace, work: () => Promise<voi
   await opening
 }
 
+/** Whether anybody has pressed anything since. */
+function watchHands() {
+  const watching = new AbortController()
+  const hands = { areBusy: false, stop: () => watching.abort() }
+  for (const type of ['pointerdown', 'keydown']) {
+    addEventListener(type, () => (hands.areBusy = true), { capture: true, signal: watching.signal })
+  }
+  return hands
+}
+
 /**
  * Opens files that the person chose or dropped, or that the system passes in, one after another. They wait for what is
- * being opened. One that can't be opened doesn't stop the others.
+ * being opened. One that can't be opened doesn't stop the others. Whoever begins to work with the first ones stays
+ * there: the next press would meet another document.
  */
 export async function openFiles(workspace: Workspace, chosen: Iterable<File>): Promise<void> {
   const files = [...chosen]
   while (workspace.state.opening) await current.get(workspace)
   await whileOpening(workspace, async () => {
     const failures: { readonly name: string; readonly error: unknown }[] = []
+    let hands: ReturnType<typeof watchHands> | undefined
     for (const [index, file] of files.entries()) {
       try {
         if (index > 0) await announceReading(workspace)
-        await openFile(workspace, file)
+        await openFile(workspace, file, () => !hands?.areBusy)
       } catch (error) {
         failures.push({ name: file.name, error })
       }
+      hands ??= watchHands()
     }
+    hands?.stop()
     if (failures.length === 0) return
     for (const { error } of failures) reportError(workspace, error)
     if (files.length > 1) {
@@ -91,7 +105,7 @@ async function showAgain(workspace: Workspace, file: File): Promise<boolean> {
 }
 
 /** Opens a file of any kind: by its ending, else by its type, else through a converter, which makes a draft of it. */
-export async function openFile(workspace: Workspace, file: File): Promise<void> {
+export async function openFile(workspace: Workspace, file: File, activate = () => true): Promise<void> {
   if (await showAgain(workspace, file)) return
   const { registry } = workspace
   const extension = extensionOf(file.name)
@@ -111,7 +125,7 @@ export async function openFile(workspace: Workspace, file: File): Promise<void> 
   // Broken downloads leave such files, and so does synchronising.
   if (file.size === 0 && contribution && !isText) throw new AppFailure('open.empty', { name: file.name })
   if (contribution) {
-    await openDocument(workspace, contribution.plugin.manifest.id as AppFormat, file.name, file)
+    await openDocument(workspace, contribution.plugin.manifest.id as AppFormat, file.name, file, { activate })
     return
   }
 
@@ -127,7 +141,7 @@ export async function openFile(workspace: Workspace, file: File): Promise<void> 
   const { source, target } = converter.manifest
   // Phones show every kind of picture as it is, with all its pages.
   if (workspace.state.phone && target.format === 'image') {
-    await openDocument(workspace, 'image', file.name, file)
+    await openDocument(workspace, 'image', file.name, file, { activate })
     return
   }
   const input = { kind: 'bytes', blob: file, fileName: file.name, sourceFormat: source.format } as const
@@ -140,6 +154,7 @@ export async function openFile(workspace: Workspace, file: File): Promise<void> 
     withExtension(file.name, target.extensions[0] ?? target.format),
     converted,
     {
+      activate,
       originalBlob: file,
       originalName: file.name,
       isDraft: true,
@@ -224,7 +239,8 @@ export async function openDocument(
   workOf(workspace, tab).releaseDraft = draft.release
   adoptOperations(workspace, id, options.operations)
   state.tabs = [...state.tabs, tab]
-  if (options.activate !== false) {
+  const { activate = true } = options
+  if (typeof activate === 'function' ? activate() : activate) {
     state.activeId = id
     // The button that it was asked for with doesn't need the keys any more: the editor takes them.
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur()

@@ -1,4 +1,4 @@
-import { defineComponent } from 'vue'
+import { defineComponent, watch } from 'vue'
 import { afterEach, expect, test, vi } from 'vitest'
 import { type ConversionInput, createEditorAdapter, type FormatContribution } from '@/core/artifacts'
 import { RecoveryStore } from '@/core/recovery'
@@ -256,6 +256,7 @@ test('what an editor saves on the desktop is what the recent list holds, and ful
     handleEditorDelivery(workspace, { blob: new Blob([text]), fileName: 'a.txt', intent: 'save' })
   await save('two')
   expect([await drafts(), hasUnsafeChanges(tab)]).toEqual([{ 'a.txt': 'two' }, false])
+  expect((await listDrafts())[0]!.isInFile).toBe(true)
 
   editor.change('three')
   const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
@@ -414,6 +415,18 @@ test('files that come while others are being opened wait, and a bad one stops no
   ])
   expect(workspace.state.tabs.map(({ fileName }) => fileName)).toEqual(['a.txt', 'b.txt', 'c.txt', 'Makefile'])
   expect(workspace.state.message).toEqual({ key: 'open.someFailed', parameters: { names: 'worse.docx' } })
+})
+
+test('whoever begins to work while more files are being opened stays there', async () => {
+  const { workspace } = setUp()
+  const press = (count: number) => count === 2 && dispatchEvent(new KeyboardEvent('keydown', { key: 'a' }))
+  const stop = watch(() => workspace.state.tabs.length, press, { flush: 'sync' })
+  await openFiles(
+    workspace,
+    ['a.txt', 'b.txt', 'c.txt'].map((name) => new File([name], name)),
+  )
+  stop()
+  expect([activeTab(workspace)?.fileName, workspace.state.tabs.length]).toEqual(['a.txt', 3])
 })
 
 test('a file of a known kind that a converter won’t take is refused with its reason', async () => {

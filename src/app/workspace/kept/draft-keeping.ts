@@ -135,6 +135,7 @@ export async function writeDraft(
       savedAt: Date.now(),
       ...recordFields(tab),
       isDraft: tab.sourceSavedRevision !== revision,
+      isInFile: tab.savedRevision === revision,
       operations: operationsUntil(workspace, tab.id, Number(revision)),
     }
     await putDraft(record)
@@ -173,7 +174,8 @@ export async function saveDraftNow(workspace: Workspace, tab: DocumentTab): Prom
   if (record && revision === tab.autosaveRevision) {
     const isDraft = tab.sourceSavedRevision !== revision
     const fileName = nameOfContent(tab.fileName, record.blob.type)
-    await updateRecord(workspace, tab.autosaveId, { ...recordFields(tab), fileName, isDraft })
+    const isInFile = tab.savedRevision === revision
+    await updateRecord(workspace, tab.autosaveId, { ...recordFields(tab), fileName, isDraft, isInFile })
     tab.isDraft = isDraft
     return
   }

@@ -17,6 +17,8 @@ export interface RecentEntry {
   readonly savedAt: number
   readonly size?: number
   readonly isDraft: boolean
+  /** Somebody saved it as it is now. */
+  readonly isInFile?: boolean
   /** A crash left unsaved changes of it. */
   readonly hasKeptWork: boolean
   readonly deliveryStatus?: string
@@ -45,6 +47,7 @@ export function recentEntries(
         savedAt: record.savedAt,
         size: record.blob.size,
         isDraft: tab?.isDraft ?? record.isDraft,
+        isInFile: record.isInFile,
         hasKeptWork: recordsWithKeptWork.includes(record.id),
         deliveryStatus: record.deliveryStatus,
       }
@@ -93,7 +96,7 @@ export function relativeTime(i18n: EditorI18n, time: number, now = Date.now()): 
 /** Where the document's latest words are: only here, or also in a file. */
 export function storageText(i18n: EditorI18n, entry: RecentEntry): string {
   if (entry.hasKeptWork) return i18n.t('kept.title')
-  if (entry.isDraft) return i18n.t(entry.deliveryStatus ? 'recent.draft' : 'recent.draftNotExported')
+  if (entry.isDraft && !entry.isInFile) return i18n.t(entry.deliveryStatus ? 'recent.draft' : 'recent.draftNotExported')
   return i18n.t('recent.saved')
 }
 
