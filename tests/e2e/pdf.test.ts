@@ -96,6 +96,13 @@ test('on a phone a page that was moved is the one that is moved and turned next'
     .setInputFiles({ name: 'report.pdf', mimeType: 'application/pdf', buffer: await report() })
   await page.getByRole('button', { name: 'Edit document' }).click()
   await page.getByRole('button', { name: 'Pages', exact: true }).click()
+  // It keeps its picture until it is drawn again.
+  const drawn = page.locator('[data-page-number="1"] canvas[data-rendered="true"]')
+  await drawn.evaluate((canvas) => {
+    const wasWhite = () => canvas.hasAttribute('data-rendered') || (canvas.id = 'was-white')
+    new MutationObserver(wasWhite).observe(canvas, { attributeFilter: ['data-rendered'] })
+    canvas.className = 'first'
+  })
   for (const place of [2, 3]) {
     await page.getByRole('button', { name: 'Move page down' }).click()
     await page.getByText(`Page ${place} of 40`).waitFor()
@@ -103,6 +110,7 @@ test('on a phone a page that was moved is the one that is moved and turned next'
       .locator(`[data-page-number="${place}"] .qrn-kit-pdf-page-canvas__text-layer`)
       .getByText('Chapter 1 of')
       .waitFor()
+    await page.locator(`[data-page-number="${place}"] canvas.first:not(#was-white)`).waitFor()
   }
   // Taking it back leads back, too.
   await page.getByRole('button', { name: 'Undo' }).click()

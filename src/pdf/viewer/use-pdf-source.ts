@@ -6,12 +6,19 @@ import { openPdfDocument, type PdfSource, type PdfViewerDocument } from '../docu
 import { createPdfScriptExecutor } from '../scripts/executor'
 import type { PageSize } from './page-size'
 
+/** So many pages before and behind the one that is read are followed through an edit. */
+const FOLLOWED = 40
+
 export interface PdfSourceOptions {
   readonly workerSrc?: () => string | undefined
   /** Whether new bytes may take the place of the document. */
   readonly editable?: () => boolean
   /** For text that scripts write into forms, and fonts that files only name. */
   readonly fontResolver?: () => FontResolver | undefined
+  /** The page that is read, from 1. */
+  readonly activePage?: () => number
+  /** What an edited document needs to be shown. Until then the one before stays on the screen. */
+  readonly prepare?: (document: PdfViewerDocument) => Promise<unknown>
   onLoaded(document: PdfViewerDocument, isEdit: boolean): void
   onError(error: unknown): void
 }
@@ -21,11 +28,22 @@ const executeScripts = createPdfScriptExecutor()
 const pdfEditError = (code: string, message: string) => Object.assign(new Error(message), { name: 'PdfAiError', code })
 
 /** The open document of a viewer. The latest load wins. */
-export function usePdfSource({ workerSrc, editable, fontResolver, onLoaded, onError }: PdfSourceOptions) {
+export function usePdfSource({
+  workerSrc,
+  editable,
+  fontResolver,
+  activePage = () => 1,
+  prepare,
+  onLoaded,
+  onError,
+}: PdfSourceOptions) {
   const pdf = shallowRef<PdfViewerDocument>()
   const outline = shallowRef<readonly PdfOutlineEntry[]>([])
   /** Points of each page; pages not measured yet count as the first. */
   const sizes = shallowRef<readonly PageSize[]>([])
+  /** Of each page, its own through all edits, wherever it moves; other files have others. */
+  const pageKeys = shallowRef<readonly number[]>([])
+  let lastKey = 0
   const loading = ref(true)
   const progress = ref<number>()
   const error = shallowRef<unknown>()
@@ -96,17 +114,6 @@ export function usePdfSource({ workerSrc, editable, fontResolver, onLoaded, onEr
       if (!isCurrent()) throw superseded()
       const first = await opened.getPageProxy(1)
       const { width, height } = first.getViewport({ scale: 1 })
-      if (!isCurrent()) throw superseded()
-      edit?.check()
-      const before = pdf.value
-      // After an edit most pages are as large as they were.
-      const known = edit ? sizes.value.slice(1) : []
-      const others = Array.from({ length: opened.pageCount - 1 }, (_, index) => known[index] ?? { width, height })
-      sizes.value = [{ width, height }, ...others]
-      outline.value = []
-      passwordWanted.value = undefined
-      revision.value = edit?.revision ?? 0
-      dirty.value = edit !== undefined
       const current = opened
       current.runScripts = async () => {
         const { prepareScriptedPdfPreview } = await import('../scripts/preview')
@@ -117,6 +124,20 @@ export function usePdfSource({ workerSrc, editable, fontResolver, onLoaded, onEr
           ...(resolver && { fontResolver: resolver }),
         })
       }
+      const keys = await keysFor(opened, edit && pdf.value)
+      if (edit) await prepare?.(opened)
+      if (!isCurrent()) throw superseded()
+      edit?.check()
+      const before = pdf.value
+      // After an edit most pages are as large as they were.
+      const known = edit ? sizes.value.slice(1) : []
+      const others = Array.from({ length: opened.pageCount - 1 }, (_, index) => known[index] ?? { width, height })
+      sizes.value = [{ width, height }, ...others]
+      pageKeys.value = keys
+      outline.value = []
+      passwordWanted.value = undefined
+      revision.value = edit?.revision ?? 0
+      dirty.value = edit !== undefined
       pdf.value = current
       void before?.destroy()
       void measure(current)
@@ -132,6 +153,26 @@ export function usePdfSource({ workerSrc, editable, fontResolver, onLoaded, onEr
     } finally {
       if (isCurrent()) loading.value = false
     }
+  }
+
+  /** An edit leaves pages their objects in the file, also where it moves them. */
+  async function keysFor(opened: PdfViewerDocument, before: PdfViewerDocument | undefined): Promise<number[]> {
+    const keys = Array.from({ length: opened.pageCount }, (_, index) => (before && pageKeys.value[index]) ?? ++lastKey)
+    if (!before) return keys
+    const first = Math.max(1, activePage() - FOLLOWED)
+    const objectsOf = (pdf: PdfViewerDocument) => {
+      const count = Math.max(0, Math.min(pdf.pageCount, first + 2 * FOLLOWED) - first + 1)
+      const objectOf = async (page: number) => (await pdf.getPageProxy(page).catch(() => undefined))?.ref?.num
+      return Promise.all(Array.from({ length: count }, (_, index) => objectOf(first + index)))
+    }
+    const [objects, objectsBefore] = await Promise.all([objectsOf(opened), objectsOf(before)])
+    const known = new Map(objectsBefore.map((object, index) => [object, pageKeys.value[first - 1 + index]]))
+    known.delete(undefined)
+    for (const [index, object] of objects.entries()) {
+      keys[first - 1 + index] = known.get(object) ?? ++lastKey
+      known.delete(object)
+    }
+    return keys
   }
 
   async function measure(opened: PdfViewerDocument): Promise<void> {
@@ -151,6 +192,7 @@ export function usePdfSource({ workerSrc, editable, fontResolver, onLoaded, onEr
     pdf,
     outline,
     sizes,
+    pageKeys,
     loading,
     progress,
     error,
