@@ -1,4 +1,4 @@
-import type { DrawingElement } from '@/graphics/shapes'
+import { type Box, type DrawingElement, scaleWithText, selectionBounds, translateElements } from '@/graphics/shapes'
 import {
   OFFICE_DRAWING_VERSION,
   type OfficeDrawingPayload,
@@ -23,6 +23,30 @@ export function drawingOfImages(payload: OfficeImagesPayload | undefined): Offic
   })
   // A place of its own has only what comes from a page of shapes.
   return { kind: 'office-drawing', version: OFFICE_DRAWING_VERSION, source: 'docx', elements }
+}
+
+/** A drawing in a part of a page: at its upper left corner, and smaller where it needs to be. */
+export function drawingWithin(payload: OfficeDrawingPayload, box: Box): OfficeDrawingPayload {
+  const { elements, diagrams = [], charts = [] } = payload
+  const bounds = selectionBounds([...elements, ...diagrams, ...charts])
+  if (!bounds) return payload
+  const factor = Math.min(1, box.width / (bounds.width || 1), box.height / (bounds.height || 1))
+  const placed = <One extends Box>(one: One): One => ({
+    ...one,
+    x: (one.x - bounds.x) * factor + box.x,
+    y: (one.y - bounds.y) * factor + box.y,
+    width: one.width * factor,
+    height: one.height * factor,
+  })
+  const scaled = elements.map((element) => scaleWithText(element, factor, bounds))
+  return {
+    ...payload,
+    // Objects of slides keep their places.
+    source: 'pptx',
+    elements: translateElements(scaled, box.x, box.y),
+    diagrams: diagrams.map(placed),
+    charts: charts.map(placed),
+  }
 }
 
 const [COLUMN, ROW] = [96, 28]

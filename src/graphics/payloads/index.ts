@@ -7,7 +7,7 @@ export {
   serializeOfficeImagesPayload,
   serializeOfficeTablePayload,
 } from './read-payload'
-export { drawingOfImages, drawingOfTable } from './as-drawing'
+export { drawingOfImages, drawingOfTable, drawingWithin } from './as-drawing'
 export { officeTableToHtml } from './table-html'
 export { parseTabSeparatedText, tabSeparatedField } from './tab-separated'
 export {

@@ -8,6 +8,9 @@ import type { DrawingElement } from '@/graphics/shapes'
  */
 
 export const OFFICE_DRAWING_MIME_TYPE = 'application/x-vornhall-office-drawing'
+/** A drawing, too: the objects that stand among copied text. The HTML has words in their places, marked by `TEXT_OBJECT`. */
+export const TEXT_OBJECTS_MIME_TYPE = 'application/x-vornhall-text-objects'
+export const TEXT_OBJECT = 'data-vornhall-object'
 export const OFFICE_IMAGES_MIME_TYPE = 'application/x-vornhall-office-images'
 export const OFFICE_TABLE_MIME_TYPE = 'application/x-vornhall-office-table'
 export const OFFICE_DRAWING_VERSION = 1

@@ -40,3 +40,22 @@ test('what a held key changes is known before its letter comes, as after a true 
   expect(seen).toEqual(['behind'])
   field.remove()
 })
+
+test('what is pasted while something opens goes there, between the letters around it', async () => {
+  const field = document.body.appendChild(document.createElement('textarea'))
+  const pasted: string[] = []
+  field.addEventListener('paste', ({ clipboardData }) => pasted.push(clipboardData!.getData('text/html')))
+  const release = holdKeys(60_000)
+  await userEvent.keyboard('a')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', '-b-')
+  clipboardData.setData('text/html', '<i>b</i>')
+  document.body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await userEvent.keyboard('c')
+  field.focus()
+  expect(pasted).toEqual([])
+  release()
+  await vi.waitFor(() => expect(field.value).toBe('a-b-c'))
+  expect(pasted).toEqual(['<i>b</i>'])
+  field.remove()
+})

@@ -23,7 +23,7 @@ function hold(event: KeyboardEvent): void {
 
 function holdPaste(event: ClipboardEvent): void {
   const { clipboardData: data } = event
-  if (isRepeating || !event.isTrusted || !data) return
+  if (isRepeating || !data) return
   event.preventDefault()
   event.stopImmediatePropagation()
   // The event's own data is gone after it.

@@ -29,8 +29,10 @@ export { dataTransferImages, readDataTransfer, writeClipboardContentToTransfer }
 export { offerToSystem, readSystemClipboard, writeSystemClipboard } from './clipboard/system-clipboard'
 export { offerChartPicture } from './clipboard/chart-picture'
 export { withLostFormats } from './clipboard/written-copy'
+export { writeOutCaptions, writeOutLines, writeOutPage } from './clipboard/copied-page'
 export { equationOf, writeOutEquations } from './clipboard/pasted-equations'
 export { createWrittenLists, isWrittenMarker, listOf, type PastedList, writtenListOf } from './clipboard/pasted-lists'
+export { textWithObjects } from './clipboard/text-objects'
 export { createClipboardRegistry } from './clipboard/registry'
 export type { ClipboardAdapter, ClipboardAdapterRegistry, ClipboardContext } from './clipboard/registry'
 export {

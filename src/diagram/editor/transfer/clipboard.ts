@@ -6,14 +6,12 @@ import {
   OFFICE_IMAGES_MIME_TYPE,
   OFFICE_IMAGES_VERSION,
   OFFICE_TABLE_MIME_TYPE,
-  OFFICE_TABLE_VERSION,
-  type OfficeTableCell,
-  type OfficeTablePayload,
   parseOfficeDrawingPayload,
   parseOfficeImagesPayload,
   parseOfficeTablePayload,
   serializeOfficeDrawingPayload,
   serializeOfficeImagesPayload,
+  TEXT_OBJECTS_MIME_TYPE,
   wrapClipboardHtml,
 } from '@/graphics/payloads'
 import { escapeHtml } from '@/ooxml'
@@ -25,6 +23,7 @@ import {
   hasPasteableContent,
   readDataTransfer,
   readSystemClipboard,
+  textWithObjects,
   withLostFormats,
   writeClipboardContentToTransfer,
   writeSystemClipboard,
@@ -41,6 +40,7 @@ import {
 import { prepareVsdxCopiedElements, withPortablePictures } from '../../session'
 import type { DiagramEditor } from '../editor-context'
 import { elementsFromOfficeDrawing, officeDrawingOf } from './office-drawing'
+import { belowOneAnother, picturesOfHtml, tablesOfHtml, textBoxOf, textOfHtml } from './pasted-page'
 import { emphasizedText } from './pasted-text'
 
 export const VSDX_ELEMENTS_MIME_TYPE = 'application/x-vornhall-vsdx-elements'
@@ -73,6 +73,7 @@ export const PASTED_FORMATS = [
   OFFICE_DRAWING_MIME_TYPE,
   OFFICE_TABLE_MIME_TYPE,
   OFFICE_IMAGES_MIME_TYPE,
+  TEXT_OBJECTS_MIME_TYPE,
 ]
 
 /** Lines that nobody named say nothing outside of drawings. */
@@ -117,49 +118,7 @@ function ownElements(payload: string | undefined): VsdxElement[] | undefined {
   }
 }
 
-/** Text as people would read it, whatever stood around it. */
-function textOfHtml(html: string): string {
-  const { body } = new DOMParser().parseFromString(html, 'text/html')
-  for (const element of Array.from(body.querySelectorAll('script, style, iframe, object, embed, svg, math, form'))) {
-    element.remove()
-  }
-  return body.textContent
-}
-
-/** Pictures whose bytes stand in the copied text itself. */
-async function picturesOfHtml(html: string): Promise<readonly Blob[]> {
-  const { body } = new DOMParser().parseFromString(html, 'text/html')
-  const sources = Array.from(body.querySelectorAll('img'), ({ src }) => src).filter((src) => /^data:image\//i.test(src))
-  return convertMetafileImages(await Promise.all(sources.map(async (src) => (await fetch(src)).blob())))
-}
-
-/** The table that copied HTML consists of; nothing when there is text beside it. */
-function tableOfHtml(html: string): OfficeTablePayload | undefined {
-  if (!/<table\b/i.test(html)) return undefined
-  const { body } = new DOMParser().parseFromString(html, 'text/html')
-  const [table, another] = body.querySelectorAll('table')
-  const textOf = (node: Node) => node.textContent!.replaceAll(/\s+/g, ' ').trim()
-  if (!table || another || textOf(table) !== textOf(body)) return undefined
-  const rows = Array.from(table.rows, () => [] as OfficeTableCell[])
-  for (const [row, { cells }] of Array.from(table.rows).entries()) {
-    let column = 0
-    for (const cell of cells) {
-      while (rows[row]![column]) column++
-      const { rowSpan, colSpan: columnSpan } = cell
-      for (const line of rows.slice(row, row + rowSpan)) {
-        for (let under = 0; under < columnSpan; under++) line[column + under] = { text: '', covered: true }
-      }
-      const isBold = cell.localName === 'th' || textOf(cell) === textOf(cell.querySelector('b, strong') ?? new Text())
-      rows[row]![column] = { text: textOf(cell), rowSpan, columnSpan, ...(isBold && { format: { bold: true } }) }
-    }
-  }
-  const filled = rows.map((row) => Array.from(row, (cell): OfficeTableCell => cell ?? { text: '' }))
-  return { kind: 'office-table', version: OFFICE_TABLE_VERSION, rows: filled }
-}
-
 const STEP = 16
-/** New pictures are no higher. */
-const PICTURE_ROOM = 240
 const EDGE = 20
 
 type PageSize = Pick<VsdxPage, 'width' | 'height'>
@@ -273,12 +232,6 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
     return done.createdIds
   }
 
-  /** Where a picture leaves an element uncovered. */
-  function below(id: string | undefined): Point | undefined {
-    const box = editor.page.value?.elements.find((element) => element.id === id)
-    return box && { x: box.x + box.width / 2, y: box.y + box.height + PICTURE_ROOM / 2 }
-  }
-
   async function paste(found: ClipboardReadResult, at?: PastePlace): Promise<readonly string[]> {
     const { session, page } = { session: editor.session.value, page: editor.page.value }
     const isCurrent = () => editor.session.value === session && editor.page.value?.id === page?.id
@@ -291,7 +244,11 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
       return place(elements, at, STEP * ++copied.times)
     }
     const linked = parseOfficeImagesPayload(found.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
-    const table = parseOfficeTablePayload(found.custom[OFFICE_TABLE_MIME_TYPE] ?? '') ?? tableOfHtml(found.html)
+    const objects = textWithObjects(found)
+    const copied = tablesOfHtml(objects?.text.html ?? found.html)
+    const [only, another] = copied.tables
+    const isTable = only && !another && !objects && !textOfHtml(copied.around).trim() && !/<img\b/i.test(copied.around)
+    const table = parseOfficeTablePayload(found.custom[OFFICE_TABLE_MIME_TYPE] ?? '') ?? (isTable ? only : undefined)
     const drawing =
       parseOfficeDrawingPayload(found.custom[OFFICE_DRAWING_MIME_TYPE] ?? '') ??
       (table ? drawingOfTable(table) : drawingOfImages(linked))
@@ -302,14 +259,27 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
     const files = linked ? await collectOfficeImages(linked) : await convertMetafileImages(found.images)
     if (!isCurrent()) return []
     if (files.length) return editor.pictures.insert(files, at)
-    const textRuns = emphasizedText(found.html)
-    const plain = (found.plainText || textOfHtml(found.html)).replaceAll(/\r\n?/g, '\n').replace(/\n$/, '')
-    const text = textRuns?.map((run) => run.text).join('') ?? plain
-    if (!text.trim()) return editor.pictures.insert(await picturesOfHtml(found.html), at)
-    const id = editor.insertTextBox({ text, ...(textRuns && { textRuns }), ...(at && { x: at.x, y: at.y }) })
-    const pictures = await picturesOfHtml(found.html)
-    const added = pictures.length && isCurrent() ? await editor.pictures.insert(pictures, below(id) ?? at) : []
-    return id === undefined ? added : [id, ...added]
+    const { tables, around } = copied
+    const pictures = await picturesOfHtml(around)
+    const isPart = Boolean(tables.length || pictures.length || objects)
+    const textRuns = emphasizedText(around, isPart)
+    const plain = tables.length ? '' : (objects?.text.plainText ?? found.plainText) || textOfHtml(around)
+    const text = textRuns?.map((run) => run.text).join('') ?? plain.replaceAll(/\r\n?/g, '\n').replace(/\n$/, '')
+    if (!isCurrent()) return []
+    const isShort = text.length < 400 && text.split('\n').length < 9
+    if (text.trim() && isShort && !isPart) {
+      const id = editor.insertTextBox({ text, ...(textRuns && { textRuns }), ...(at && { x: at.x, y: at.y }) })
+      return id === undefined ? [] : [id]
+    }
+    const parts = [
+      ...(text.trim() ? [[textBoxOf(text, textRuns, isShort ? page.width / 3 : page.width * 0.75)]] : []),
+      ...(await Promise.all(tables.map((one) => elementsFromOfficeDrawing(drawingOfTable(one))))),
+      ...(objects ? [await elementsFromOfficeDrawing(objects.drawing)] : []),
+      ...pictures.map((picture) => [picture]),
+    ]
+    if (!parts.length || !isCurrent()) return []
+    const below = fittedOn(page, belowOneAnother(parts))
+    return place(below, keptOn(page, below, at ?? editor.stage.visibleMiddle()), 0)
   }
 
   return {

@@ -1,16 +1,22 @@
-import { writeOutEquations } from '@/ui/canvas'
+import { normalizeHexColor } from '@/ui/base'
+import { writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
 import type { VsdxTextRun } from '../../model'
 
 type Format = NonNullable<VsdxTextRun['format']>
 
 /** Code editors copy HTML only to colour it: their plain text keeps more. */
-const EMPHASIS = 'b, strong, i, em, u, s, del, li, h1, h2, h3, h4, h5, h6'
+const EMPHASIS = 'b, strong, i, em, u, s, del, sub, sup, li, h1, h2, h3, h4, h5, h6'
 const BLOCKS = /^(?:address|article|blockquote|dd|div|dl|dt|h[1-6]|li|ol|p|pre|section|table|tr|ul)$/
 const UNWANTED = 'script, style, iframe, object, embed, svg, math, form'
 
-function formatOf({ localName }: Element, around: Format): Format {
+function formatOf(element: Element, around: Format): Format {
+  const { localName } = element
+  const color = normalizeHexColor((element as HTMLElement).style?.color ?? '')
   return {
     ...around,
+    ...(color && color !== '#000000' && { color }),
+    ...(localName === 'sub' && { position: 'subscript' as const }),
+    ...(localName === 'sup' && { position: 'superscript' as const }),
     ...(/^(?:b|strong|th|h[1-6])$/.test(localName) && { bold: true }),
     ...(/^(?:i|em)$/.test(localName) && { italic: true }),
     ...(localName === 'u' && { underline: 'single' as const }),
@@ -30,14 +36,19 @@ function markerOf(item: Element): string {
   return `${'    '.repeat(Math.max(0, depth))}${marker} `
 }
 
-/** Copied text with its emphasis and the markers of its lists; nothing when its plain text says as much. */
-export function emphasizedText(html: string): readonly VsdxTextRun[] | undefined {
+/**
+ * Copied text with its emphasis and the markers of its lists; nothing when its plain text says as much. `isPart`: there is no
+ * plain text of it alone.
+ */
+export function emphasizedText(html: string, isPart = false): readonly VsdxTextRun[] | undefined {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   // Some programs wrap everything in a bold element that isn't bold.
   for (const wrapper of body.querySelectorAll('b[style*="normal"]')) wrapper.replaceWith(...wrapper.childNodes)
   writeOutEquations(body)
+  writeOutPage(body)
+  writeOutLines(body)
   for (const element of body.querySelectorAll(UNWANTED)) element.remove()
-  if (!body.querySelector(EMPHASIS)) return undefined
+  if (!isPart && !body.querySelector(EMPHASIS)) return undefined
   const runs: { text: string; format: Format }[] = []
   const isAtStart = () => /(?:^|\n)$/.test(runs.at(-1)?.text ?? '')
   const add = (text: string, format: Format) => {
@@ -49,8 +60,8 @@ export function emphasizedText(html: string): readonly VsdxTextRun[] | undefined
   const visit = (parent: Element, format: Format) => {
     for (const node of parent.childNodes) {
       if (node instanceof Text) {
-        const text = node.data.replaceAll(/\s+/g, ' ')
-        add(isAtStart() ? text.trimStart() : text, format)
+        const text = node.data.replaceAll(/[ \t\r\n\f]+/g, ' ')
+        add(isAtStart() ? text.replace(/^ /, '') : text, format)
       } else if (node instanceof Element && node.localName === 'br') add('\n', format)
       else if (node instanceof Element) {
         const isBlock = BLOCKS.test(node.localName)

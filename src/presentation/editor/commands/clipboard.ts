@@ -1,6 +1,7 @@
 import { chartRows } from '@/graphics/charts'
 import {
   drawingOfImages,
+  drawingWithin,
   OFFICE_DRAWING_MIME_TYPE,
   OFFICE_IMAGES_MIME_TYPE,
   OFFICE_TABLE_MIME_TYPE,
@@ -11,8 +12,10 @@ import {
   readClipboardHtmlToken,
   serializeOfficeDrawingPayload,
   serializeOfficeTablePayload,
+  TEXT_OBJECTS_MIME_TYPE,
   wrapClipboardHtmlWithToken,
 } from '@/graphics/payloads'
+import { beginsRightToLeft } from '@/text/scripts'
 import {
   type ClipboardAdapter,
   type ClipboardContent,
@@ -24,9 +27,11 @@ import {
   offerToSystem,
   readDataTransfer,
   readSystemClipboard,
+  textWithObjects,
   writeClipboardContentToTransfer,
   writeSystemClipboard,
   withLostFormats,
+  writeOutPage,
 } from '@/ui/canvas'
 import {
   type EditorAction,
@@ -85,6 +90,7 @@ export const CLIPBOARD_FORMATS = [
   OFFICE_DRAWING_MIME_TYPE,
   OFFICE_TABLE_MIME_TYPE,
   OFFICE_IMAGES_MIME_TYPE,
+  TEXT_OBJECTS_MIME_TYPE,
 ]
 
 export interface DeckClipboard {
@@ -140,6 +146,20 @@ const textOf = (element: PptxElement): string => {
     .join('\n')
 }
 
+/** About so wide is a letter, and the room beside a cell's words. */
+const [LETTER_WIDTH, CELL_ROOM] = [10, 20]
+
+/** As wide as the words of the columns need; long texts break into lines. */
+const widthsOfWords = (cells: CarriedCells): readonly number[] =>
+  (cells[0] ?? []).map((_, column) => {
+    const texts = cells.flatMap((row) => {
+      const { text = [], colSpan = 1 } = row[column] ?? {}
+      return colSpan > 1 ? [] : text.map(paragraphText)
+    })
+    const longest = Math.max(4, ...texts.map(({ length }) => Math.min(length, 30)))
+    return longest * LETTER_WIDTH + CELL_ROOM
+  })
+
 /** A placeholder that nobody has filled: only its own slide shows what it is for. */
 const isEmptyPlace = (element: PptxElement): boolean =>
   element.type === 'text' && element.placeholder !== undefined && !textOf(element).trim()
@@ -149,7 +169,7 @@ function holdsCells({ plainText, html, custom }: ClipboardReadResult): boolean {
   const table = parseOfficeTablePayload(custom[OFFICE_TABLE_MIME_TYPE] ?? '')
   if (table) return table.rows.flat().length > 1
   if (/<table\b/i.test(html) && isReadable(html)) {
-    const { tables, around } = htmlTables(html)
+    const { tables, around } = htmlTables(html.replaceAll(/<caption\b.*?<\/caption>/gis, ''))
     return !around.text && tables.length === 1 && tables[0]!.flat().length > 1
   }
   return !html && plainText.trimEnd().includes('\t')
@@ -211,6 +231,7 @@ const officeTable = ({ rows, colWidths }: PptxTableElement) =>
 /** The tables of copied text, and the text around them. */
 function htmlTables(html: string): { readonly tables: readonly CarriedCells[]; readonly around: MarkedText } {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
+  writeOutPage(body)
   const found = [...body.querySelectorAll('table')].filter((table) => !table.parentElement?.closest('table'))
   const tables = found.map(cellsOfHtmlTable)
   for (const table of found) table.remove()
@@ -357,18 +378,22 @@ export function useDeckClipboard(
     return insert.add(tableActions(slideId, cells, widths))
   }
 
-  /** Columns keep their proportions, and fit the slide. */
-  function tableActions(slideId: string, cells: CarriedCells, widths: readonly number[], box: object = {}) {
+  /** Columns keep their proportions, and fit the slide. Where nobody tells their widths, they have those of their words. */
+  function tableActions(
+    slideId: string,
+    cells: CarriedCells,
+    given: readonly number[],
+    box: { readonly x?: number; readonly y?: number; readonly width?: number } = {},
+  ) {
+    const areGiven = given.length === cells[0]?.length && given.some((width) => width > 0)
+    const widths = areGiven ? given : widthsOfWords(cells)
     const total = widths.reduce((sum, width) => sum + width, 0)
-    if (widths.length !== cells[0]?.length || !(total > 0)) {
-      return [{ type: 'addTable', slideId, cells, ...box } satisfies EditorAction]
-    }
     const { width: room } = deck.document.value!.slideSize
     // Sheets are narrow beside slides.
-    const width = Math.min(room * 0.9, Math.max(total, room * 0.4))
+    const width = box.width ?? Math.min(room * 0.9, Math.max(total, room * 0.4))
     const elementId = insert.newElementId()
     return [
-      { type: 'addTable', slideId, id: elementId, cells, width, ...box } satisfies EditorAction,
+      { type: 'addTable', slideId, id: elementId, cells, ...box, width } satisfies EditorAction,
       {
         type: 'updateTableLayout',
         slideId,
@@ -440,6 +465,10 @@ export function useDeckClipboard(
       marginLeft: 24 * (level + 1),
       indent: -24,
     }))
+    const turned = marked.text.split('\n').flatMap((line, paragraphIndex): EditorAction[] => {
+      if (!beginsRightToLeft(line)) return []
+      return [{ type: 'updateParagraphStyle', ...target, ranges: [{ paragraphIndex }], rtl: true }]
+    })
     const sides = (marked.alignments ?? []).map(({ paragraphIndex, align }) => {
       return { type: 'updateParagraphStyle', ...target, ranges: [{ paragraphIndex }], align } as EditorAction
     })
@@ -451,6 +480,7 @@ export function useDeckClipboard(
         : []),
       ...styles,
       ...lists,
+      ...turned,
       ...sides,
       { type: 'autoFitBoxToText', ...target },
     ]
@@ -535,14 +565,16 @@ export function useDeckClipboard(
     if (drawing) return insert.add(pastedDrawing(drawing, slideId, deck.document.value!.slideSize))
     const table = parseOfficeTablePayload(found.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
     if (table?.rows.length) return pasteCells(cellsOfOfficeTable(table), table.columnWidthsPx)
+    const objects = textWithObjects(found)
+    const { html } = objects?.text ?? found
     const { tables, around } =
-      /<table\b/i.test(found.html) && isReadable(found.html) ? htmlTables(found.html) : { tables: [] }
+      (objects || /<table\b/i.test(html)) && isReadable(html) ? htmlTables(html) : { tables: [] }
     const [first] = tables
-    if (first?.length) {
+    if (first?.length || objects) {
       const { value: target } = selection.table
       const { value: cells } = selection.cells
-      if ((!target || !cells) && (around?.text || around?.pictures || tables.length > 1)) {
-        // Text on the left, tables on the right, pictures below them.
+      if ((!target || !cells) && (objects || around?.text || around?.pictures || tables.length > 1)) {
+        // Text on the left, tables on the right, objects and pictures below them.
         const size = deck.document.value!.slideSize
         const [margin, width] = [size.width / 20, size.width * 0.425]
         const x = around?.text ? size.width - margin - width : margin
@@ -550,16 +582,21 @@ export function useDeckClipboard(
           some.reduce((sum, { length }) => sum + length * ROW_HEIGHT + STEP / 2, 0)
         const needed = heightOf(tables)
         const isRoomy = needed < size.height * 0.6
+        const above = isRoomy ? needed : 0
+        const room = (size.height - 2 * margin - above) * (around?.pictures ? 0.5 : 1)
+        const isAlone = !around?.text && !tables.length
+        const place = { x, y: margin + above, width: isAlone ? size.width - 2 * margin : width, height: room }
         return insert.add([
           ...(around?.text ? textActions(slideId, around, { x: margin, y: margin, width }) : []),
-          ...tables.map((one, index): EditorAction => {
-            const above = isRoomy ? heightOf(tables.slice(0, index)) : 2 * STEP * index
-            return { type: 'addTable', slideId, cells: one, x, y: margin + above, width }
+          ...tables.flatMap((one, index): readonly EditorAction[] => {
+            const top = isRoomy ? heightOf(tables.slice(0, index)) : 2 * STEP * index
+            return tableActions(slideId, one, [], { x, y: margin + top, width })
           }),
-          ...(await pictureActions(slideId, around?.pictures ?? [], false, isRoomy ? needed : 0)),
+          ...(objects ? pastedDrawing(drawingWithin(objects.drawing, place), slideId, size) : []),
+          ...(await pictureActions(slideId, around?.pictures ?? [], false, objects ? above + room : above)),
         ])
       }
-      return pasteCells(first)
+      if (first?.length) return pasteCells(first)
     }
     const pictures = images?.images ?? []
     const blobs = pictures.length

@@ -40,11 +40,15 @@ const ALIGNMENTS: Readonly<Record<string, string>> = { ctr: 'center', r: 'right'
 
 export const paragraphsHtml = (paragraphs: readonly PptxParagraph[]): string =>
   withLists(
-    paragraphs.map(({ runs, align, autoNumber, bullet, bulletChar, level }) => {
+    paragraphs.map(({ runs, align, autoNumber, bullet, bulletChar, level, rtl }) => {
       const list = autoNumber ? 'ol' : bullet || bulletChar ? 'ul' : undefined
       const style = ALIGNMENTS[align ?? ''] ? ` style="text-align:${ALIGNMENTS[align!]}"` : ''
       const tag = list ? 'li' : 'p'
-      return { html: `<${tag}${style}>${runs.map(runHtml).join('') || '<br>'}</${tag}>`, list, level }
+      return {
+        html: `<${tag}${rtl ? ' dir="rtl"' : ''}${style}>${runs.map(runHtml).join('') || '<br>'}</${tag}>`,
+        list,
+        level,
+      }
     }),
   )
 

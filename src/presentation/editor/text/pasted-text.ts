@@ -1,4 +1,4 @@
-import { equationOf } from '@/ui/canvas'
+import { equationOf, writeOutPage } from '@/ui/canvas'
 import type { PptxParagraph, PptxRun } from '../../model'
 import { equationRun } from './equations'
 import type { TextPoint } from './text-dom'
@@ -162,6 +162,7 @@ export const isReadable = (html: string): boolean =>
 export function readPastedHtml(html: string, { isPlain: isUnpainted = false } = {}): MarkedText {
   if (!isReadable(html)) return { text: '', marks: [] }
   const { body } = new DOMParser().parseFromString(html, 'text/html')
+  writeOutPage(body)
   let text = ''
   const marks: TextMark[] = []
   const listItems: ListItem[] = []

@@ -44,6 +44,8 @@ test('a table of a web page keeps values, merges and looks, and the text around 
     ],
   ])
   expect(readSpreadsheetHtmlText(text, 'One\tand two')).toBeUndefined()
+  const code = readSpreadsheetHtmlTable('<table><caption>Codes</caption><tr><td><pre>a\n  b</pre></td></tr></table>')
+  expect(code!.cells.map(([cell]) => cell!.value)).toEqual(['Codes', 'a\n  b'])
 })
 
 test('connected applications carry cells from one workbook to another', { timeout: 60_000 }, async () => {

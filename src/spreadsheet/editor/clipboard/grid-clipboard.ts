@@ -14,6 +14,7 @@ import {
   serializeOfficeTablePayload,
   parseTabSeparatedText,
   tabSeparatedField,
+  TEXT_OBJECTS_MIME_TYPE,
   wrapClipboardHtmlWithToken,
 } from '@/graphics/payloads'
 import { uprightPicture } from '@/graphics/pictures/view'
@@ -27,6 +28,7 @@ import {
   createClipboardRegistry,
   hasPasteableContent,
   offerChartPicture,
+  textWithObjects,
   withLostFormats,
   writeClipboardContentToTransfer,
   writeSystemClipboard,
@@ -181,6 +183,7 @@ export function useGridClipboard(
     OFFICE_DRAWING_MIME_TYPE,
     OFFICE_TABLE_MIME_TYPE,
     OFFICE_IMAGES_MIME_TYPE,
+    TEXT_OBJECTS_MIME_TYPE,
   ]
   /** The last copy of this grid, for clipboards that keep texts alone. */
   let stored:
@@ -714,8 +717,7 @@ export function useGridClipboard(
   }
 
   /** At the selected cell, or below everything else where there is something already. */
-  function pasteDrawing(drawing: OfficeDrawingPayload): boolean {
-    const { start } = selection.range.value
+  function pasteDrawing(drawing: OfficeDrawingPayload, start = selection.range.value.start): boolean {
     let below = start.row
     const free = (rows: number, columns: number): CellPosition => {
       const end = { row: below + rows - 1, column: start.column + columns - 1 }
@@ -771,6 +773,12 @@ export function useGridClipboard(
     if (table) {
       const { cells, merges } = cellsFromOfficeTable(table, snapshot.value.workbook.locale)
       return pasteCells(cells, merges)
+    }
+    const mixed = textWithObjects(read)
+    if (mixed) {
+      const isPasted = mixed.text.plainText !== '' && (await paste(mixed.text))
+      const { start, end } = selection.range.value
+      return pasteDrawing(mixed.drawing, isPasted ? { row: end.row + 2, column: start.column } : start)
     }
     const fromHtml = readSpreadsheetHtmlTable(read.html)
     if (fromHtml) {

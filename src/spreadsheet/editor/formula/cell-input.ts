@@ -53,6 +53,23 @@ export function parseCellInput(text: string, options: CellInputOptions = {}): Pa
   )
 }
 
+/**
+ * Reads the texts of pasted cells as if they had been typed. A column with digits that begin with a zero holds codes, which
+ * stay as they are.
+ */
+export function pastedInputReader(
+  rows: readonly (readonly unknown[])[],
+  options: CellInputOptions,
+): (text: string, column: number) => ParsedCellInput {
+  const codes = new Set(
+    rows.flatMap((row) => row.flatMap((text, column) => (/^\s*0\d+\s*$/.test(String(text)) ? [column] : []))),
+  )
+  return (text, column) =>
+    codes.has(column) && /^\s*\d+\s*$/.test(text)
+      ? { value: text.trim(), numberFormat: '@' }
+      : parseCellInput(text, options)
+}
+
 const isPercentage = (format = '') =>
   tokenizeNumberFormatSection(splitNumberFormatSections(format)[0] ?? '').tokens.some(({ kind }) => kind === 'percent')
 

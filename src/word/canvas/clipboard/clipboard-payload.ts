@@ -10,12 +10,16 @@ import {
   serializeOfficeImagesPayload,
   serializeOfficeTablePayload,
   tabSeparatedField,
+  TEXT_OBJECT,
+  TEXT_OBJECTS_MIME_TYPE,
   wrapClipboardHtmlWithToken,
 } from '@/graphics/payloads'
+import { decodeXmlEntities } from '@/ooxml'
 import type { ClipboardContent } from '@/ui/canvas'
 import {
   blocksToHtml,
   type ClipboardFragment,
+  drawingsAmongText,
   fragmentAsOfficeDrawing,
   fragmentAsOfficeImages,
   fragmentAsOfficeTable,
@@ -42,9 +46,10 @@ export function buildClipboardPayload(
   origin?: string,
   portable: ClipboardFragment = fragment,
 ): ClipboardPayload {
-  const payload = serializeClipboardFragment(fragment, origin)
+  const payload = serializeClipboardFragment(portable, origin)
   const token = `quarnel-${Date.now().toString(36)}-${Math.random().toString().slice(2)}`
   const drawing = fragmentAsOfficeDrawing(portable) as OfficeDrawingPayload | undefined
+  const among = drawing ? undefined : drawingsAmongText(portable)
   const table = fragmentAsOfficeTable(fragment) as OfficeTablePayload | undefined
   const images = fragmentAsOfficeImages(portable) as OfficeImagesPayload | undefined
   // Other programs get the numbers of a chart.
@@ -52,9 +57,22 @@ export function buildClipboardPayload(
   const rows = chart && others.length === 0 ? rowsOfChartMarkup(chart.markup) : undefined
   const customFormats = [
     ...(drawing ? [{ mime: OFFICE_DRAWING_MIME_TYPE, payload: serializeOfficeDrawingPayload(drawing) }] : []),
+    ...(among
+      ? [
+          {
+            mime: TEXT_OBJECTS_MIME_TYPE,
+            payload: serializeOfficeDrawingPayload(among.drawing as OfficeDrawingPayload),
+          },
+        ]
+      : []),
     ...(table ? [{ mime: OFFICE_TABLE_MIME_TYPE, payload: serializeOfficeTablePayload(table) }] : []),
     ...(images ? [{ mime: OFFICE_IMAGES_MIME_TYPE, payload: serializeOfficeImagesPayload(images) }] : []),
   ]
+  // What doesn't come along as an object stays text.
+  const withObjects = (html: string) =>
+    html.replaceAll(new RegExp(` ${TEXT_OBJECT}="([^"]*)"`, 'g'), (mark, id: string) =>
+      among?.ids.includes(decodeXmlEntities(id)) ? mark : '',
+    )
   return {
     payload,
     token,
@@ -63,7 +81,7 @@ export function buildClipboardPayload(
         ? rows.map((row) => row.map(tabSeparatedField).join('\t')).join('\n')
         : fragmentPlainText(fragment),
       html: wrapClipboardHtmlWithToken(
-        rows ? chartRowsHtml(rows) : blocksToHtml(portable.blocks, fragment.tableStyles),
+        rows ? chartRowsHtml(rows) : withObjects(blocksToHtml(portable.blocks, fragment.tableStyles)),
         token,
       ),
       customMime: WORD_FRAGMENT_MIME,

@@ -83,6 +83,20 @@ test('tables keep their cells, with paragraphs around them', () => {
   expect(sheet.blocks[1]).toMatchObject({ width: '188.8px', columns: [{ width: '74.4px' }, { width: '114.4px' }] })
 })
 
+test('what pages say by their elements alone comes along', () => {
+  const html = `<table style="font-family:Georgia"><caption>Lines</caption><tr><td>0041</td></tr></table>
+    <p dir="rtl">2024 م</p><p>مرحبا</p><pre>x</pre><img src="https://example.com/line.gif" alt="">`
+  const [caption, table, ...paragraphs] = importClipboardHtmlTable(html)!.blocks
+  expect(blockPlainText(caption!)).toBe('Lines')
+  const cell = table!.type === 'table' ? table!.rows[0]!.cells[0]! : undefined
+  expect(cell).toMatchObject({ blocks: [{ children: [{ text: '0041', format: { fontFamily: 'Georgia' } }] }] })
+  expect(paragraphs).toMatchObject([
+    { format: { rightToLeft: true } },
+    { format: { rightToLeft: true } },
+    { children: [{ text: 'x', format: { fontFamily: 'Courier New' } }] },
+  ])
+})
+
 test('cells of spreadsheets look as their style sheet says', () => {
   const html = `<head><style><!--table {mso-displayed-decimal-separator:"\\.";} td {color:black; font-weight:400;}
     .xl65 {background:yellow; background:#FFFF00; font-weight:700; text-align:center; border:.5pt solid windowtext;}
@@ -103,7 +117,13 @@ test('pictures whose bytes come along stay in their lines', () => {
   const html = `<p>a<img src="${src}" width="20" height="10" alt="b">c<img src="https://example.com/d.png"></p>`
   const [paragraph] = importClipboardHtmlTable(html)!.blocks
   expect(paragraph).toMatchObject({
-    children: [{ text: 'a' }, { type: 'inlinePicture', src, altText: 'b', widthPx: 20, heightPx: 10 }, { text: 'c' }],
+    children: [
+      { text: 'a' },
+      { type: 'inlinePicture', src, altText: 'b', widthPx: 20, heightPx: 10 },
+      { text: 'c' },
+      // Those that stay on their server are links there.
+      { type: 'hyperlink', url: 'https://example.com/d.png', children: [{ text: 'd.png' }] },
+    ],
   })
   expect(importClipboardHtmlTable('<p>a<img src="file:///b.png"></p>')).toBeUndefined()
 })

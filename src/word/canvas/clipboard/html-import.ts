@@ -1,7 +1,16 @@
 import { OBJECT_CHARACTER, type ParagraphFormat, type RichInsertParagraph, type TextFormat } from '@/word/model'
 import { cssLengthPt, parseCssColorHex } from './css-values'
 import type { MathAst } from '@/text/equations'
-import { createWrittenLists, equationOf, isWrittenMarker, listOf, type PastedList, writtenListOf } from '@/ui/canvas'
+import {
+  createWrittenLists,
+  equationOf,
+  isWrittenMarker,
+  listOf,
+  type PastedList,
+  writeOutPage,
+  writtenListOf,
+} from '@/ui/canvas'
+import { beginsRightToLeft } from '@/text/scripts'
 import { writeCellStyles } from './style-sheets'
 
 /** A picture whose bytes came along. Without a size it has its own. */
@@ -39,6 +48,7 @@ export function parseClipboardHtml(html: string): HTMLElement | undefined {
   writeCellStyles(page)
   const { body } = page
   for (const element of body.querySelectorAll(ACTIVE)) element.remove()
+  writeOutPage(body)
   return body
 }
 
@@ -92,6 +102,8 @@ interface Look {
   /** What a word processor says of the list of a paragraph whose marker stands in its text. */
   readonly writtenList?: string
   readonly isPreformatted?: boolean
+  /** As the page says; otherwise the first letter tells. */
+  readonly isRightToLeft?: boolean
 }
 
 function lookOf(element: Element, around: Look): Look {
@@ -101,7 +113,10 @@ function lookOf(element: Element, around: Look): Look {
   const alignment = /^(left|center|right|justify)$/.test(align) ? align : around.alignment
   const list = element.tagName === 'LI' ? listOf(element) : around.list
   const writtenList = writtenListOf(element) ?? around.writtenList
+  const direction = /^(?:ltr|rtl)$/i.exec(element.getAttribute('dir') || inline(element)?.direction || '')?.[0]
+  const isRightToLeft = direction ? direction.toLowerCase() === 'rtl' : around.isRightToLeft
   return {
+    ...(isRightToLeft !== undefined && { isRightToLeft }),
     ...(styleId && { styleId }),
     ...(alignment && { alignment }),
     ...(list && { list }),
@@ -161,7 +176,9 @@ export function readParagraphs(root: HTMLElement, onTable?: OnTable): readonly P
     if (item && usedItems.has(item)) list = undefined
     if (item) usedItems.add(item)
     const listType = list && (list.kind === 'bullet' ? 'bullet' : 'decimal')
+    const isRightToLeft = look.isRightToLeft ?? beginsRightToLeft(found.map(({ text }) => text).join(''))
     const format = {
+      ...(isRightToLeft && { rightToLeft: true }),
       ...(look.alignment && { alignment: look.alignment }),
       ...(list && { listType, listLevel: list.level }),
     } as ParagraphFormat

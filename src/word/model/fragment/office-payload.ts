@@ -1,5 +1,5 @@
 import { isChartMarkup, type NewChart, portableChartMarkup } from '@/graphics/charts'
-import { scaleWithText, selectionBounds } from '@/graphics/shapes'
+import { type Box, type DrawingElement, scaleWithText, selectionBounds, translateElements } from '@/graphics/shapes'
 import {
   type DiagramData,
   type DrawingmlLayoutDefinition,
@@ -14,6 +14,7 @@ import { childrenOf, type DrawingNode, type InlineNode, type PictureNode } from 
 import { canvasOutline } from '../canvas-outline'
 import { cssColor } from '../render/html'
 import { tableCellGrid } from '../structure'
+import { mapInlineNodes } from '../text/map-nodes'
 import { blockPlainText } from '../text/text'
 import type { ClipboardFragment } from './fragment'
 import { pastedElement } from './pasted-element'
@@ -196,12 +197,56 @@ const withOutline = (element: WordDrawingElement): WordDrawingElement =>
 /** The drawings of a fragment that holds nothing else. */
 export function fragmentAsOfficeDrawing(fragment: ClipboardFragment): PortableDrawing | undefined {
   const drawings = onlyObjects(fragment, (node) => (node.type === 'inlineDrawing' ? node : undefined))
-  const diagrams = drawings?.flatMap((drawing) => smartArtAsPortableDiagram(drawing) ?? []) ?? []
-  const charts = drawings?.flatMap((drawing) => portableChart(drawing) ?? []) ?? []
+  return drawings && portableDrawing(drawings)
+}
+
+/** Between objects that stood in different places of a text, in pixels. */
+const GAP = 16
+
+/** The drawings that stand among the text of a fragment, side by side in rows, and the ids of their nodes. */
+export function drawingsAmongText({
+  blocks,
+}: ClipboardFragment): { readonly drawing: PortableDrawing; readonly ids: readonly string[] } | undefined {
+  const found: { readonly id: string; readonly part: PortableDrawing; readonly bounds: Box }[] = []
+  mapInlineNodes(blocks, (node) => {
+    const part = node.type === 'inlineDrawing' ? portableDrawing([node]) : undefined
+    const bounds = part && selectionBounds([...part.elements, ...(part.diagrams ?? []), ...(part.charts ?? [])])
+    if (bounds) found.push({ id: node.id, part, bounds })
+    return node
+  })
+  if (found.length === 0) return undefined
+  const inRow = Math.round(Math.sqrt(found.length))
+  const across = Math.max(...found.map(({ bounds }) => bounds.width)) + GAP
+  let [top, next] = [0, 0]
+  const parts = found.map(({ part, bounds }, index) => {
+    if (index % inRow === 0) top = next
+    next = Math.max(next, top + bounds.height + GAP)
+    const [dx, dy] = [(index % inRow) * across - bounds.x, top - bounds.y]
+    const moved = <One extends Framed>(one: One): One => ({ ...one, x: one.x + dx, y: one.y + dy })
+    return {
+      elements: translateElements(part.elements as readonly DrawingElement[], dx, dy) as readonly WordDrawingElement[],
+      diagrams: (part.diagrams ?? []).map(moved),
+      charts: (part.charts ?? []).map(moved),
+    }
+  })
+  const drawing: PortableDrawing = {
+    kind: 'office-drawing',
+    version: 1,
+    source: 'docx',
+    elements: parts.flatMap(({ elements }) => elements),
+    diagrams: parts.flatMap(({ diagrams }) => diagrams),
+    charts: parts.flatMap(({ charts }) => charts),
+  }
+  return { drawing, ids: found.map(({ id }) => id) }
+}
+
+function portableDrawing(drawings: readonly DrawingNode[]): PortableDrawing | undefined {
+  const diagrams = drawings.flatMap((drawing) => smartArtAsPortableDiagram(drawing) ?? [])
+  const charts = drawings.flatMap((drawing) => portableChart(drawing) ?? [])
   // What a diagram looks like is made of its texts again.
   const whole = new Set([...diagrams, ...charts].map(({ id }) => id))
-  const elements = drawings?.flatMap(({ id, elements: own }) => (whole.has(id) ? [] : own.map(withOutline))) ?? []
-  if (!drawings || elements.length + diagrams.length + charts.length === 0) return undefined
+  const elements = drawings.flatMap(({ id, elements: own }) => (whole.has(id) ? [] : own.map(withOutline)))
+  if (elements.length + diagrams.length + charts.length === 0) return undefined
   return {
     kind: 'office-drawing',
     version: 1,

@@ -11,7 +11,9 @@ import { childrenOf, type InlineNode } from '../records/inline'
 import type { ClipboardFragment } from './fragment'
 import { readRecords } from './parse-records'
 
+/** Without the bytes of pictures. */
 const LONGEST_TEXT = 20_000_000
+const PICTURE_BYTES = /data:image\/[\w.+-]+;base64,[\w+/=]+/g
 const MOST_BLOCKS = 10_000
 const MOST_NODES = 100_000
 /** Deeper than any document nests, and shallow enough to be walked. */
@@ -19,7 +21,8 @@ const DEEPEST = 200
 
 /** Reads a fragment that came from outside. Nothing when any of it isn't what a document may hold. */
 export function parseClipboardFragment(json: string): ClipboardFragment | undefined {
-  if (!json || json.length > LONGEST_TEXT) return undefined
+  if (!json) return undefined
+  if (json.length > LONGEST_TEXT && json.replaceAll(PICTURE_BYTES, '').length > LONGEST_TEXT) return undefined
   let fragment: unknown
   try {
     fragment = JSON.parse(json)

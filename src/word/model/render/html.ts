@@ -1,4 +1,5 @@
-import { type CopiedParagraph, withLists } from '@/graphics/payloads'
+import { chartRowsHtml, isChartMarkup, rowsOfChartMarkup } from '@/graphics/charts'
+import { type CopiedParagraph, TEXT_OBJECT, withLists } from '@/graphics/payloads'
 import { escapeHtml } from '@/ooxml'
 import { equationHtml } from '@/text/equations'
 import { presetBorders } from '../looks/table-lines'
@@ -90,7 +91,13 @@ function inlineToHtml(node: InlineNode): string {
     case 'inlineDrawing': {
       const isShape = node.type === 'inlineShape'
       const words = isShape ? [] : drawingWords(node)
-      if (words.length > 0) return words.map((text) => escapeHtml(text).replaceAll('\n', '<br>')).join('<br>')
+      const mark = isShape ? '' : ` ${TEXT_OBJECT}="${escapeHtml(node.id)}"`
+      if (words.length > 0)
+        return `<span${mark}>${words.map((text) => escapeHtml(text).replaceAll('\n', '<br>')).join('<br>')}</span>`
+      // Other programs get the numbers of a chart.
+      const { kind, markup } = (isShape ? {} : (node.advancedObject ?? {})) as { kind?: string; markup?: string }
+      if (kind === 'chart' && markup && isChartMarkup(markup))
+        return `<div${mark}>${chartRowsHtml(rowsOfChartMarkup(markup))}</div>`
       const label = isShape ? (node.text ?? '') : node.altText || node.name || 'Drawing canvas'
       const stroke = isShape ? cssColor(node.stroke) : '#aab2bd'
       const style = styleAttribute([
@@ -100,7 +107,7 @@ function inlineToHtml(node: InlineNode): string {
         ['background-color', isShape ? cssColor(node.fill) : undefined],
         ['border', stroke && `1px solid ${stroke}`],
       ])
-      const role = isShape ? '' : ` role="img" aria-label="${escapeHtml(label)}"`
+      const role = isShape ? '' : `${mark} role="img" aria-label="${escapeHtml(label)}"`
       return `<span${role}${style}>${escapeHtml(label)}</span>`
     }
     case 'math':
@@ -175,6 +182,7 @@ function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[]): 
     const tag = heading ? `h${heading}` : block.format.listType ? 'li' : 'p'
     const { listType, listLevel } = block.format
     const isItem = tag === 'li'
+    const direction = block.format.rightToLeft ? ' dir="rtl"' : ''
     const style = styleAttribute([
       ['text-align', block.format.alignment],
       // Lists are indented by themselves.
@@ -182,7 +190,7 @@ function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[]): 
       ['margin-right', pt(block.format.rightIndentPt)],
     ])
     return {
-      html: `<${tag}${style}>${inlinesToHtml(block.children)}</${tag}>`,
+      html: `<${tag}${direction}${style}>${inlinesToHtml(block.children)}</${tag}>`,
       ...(isItem && { list: listType === 'bullet' ? 'ul' : 'ol', level: listLevel }),
     }
   }

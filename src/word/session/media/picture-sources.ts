@@ -41,6 +41,8 @@ export class PictureSources {
   /** By part of the package or asset; null while it isn't there, or for good. */
   private readonly urls = new Map<string, string | null>()
   private readonly pending = new Set<Promise<void>>()
+  /** What is shown for pictures that web views can't draw, and pictures outside the package; by part, asset or address. */
+  private readonly previews = new Map<string, { readonly data: Uint8Array; readonly type: string }>()
 
   constructor(private readonly ports: PicturePorts) {}
 
@@ -71,11 +73,15 @@ export class PictureSources {
     const { src, assetId } = picture
     if (src?.startsWith('data:')) return src
     const asset = assetId === undefined ? undefined : this.ports.asset(assetId)
-    const file = this.ports.package()
-    const part = asset || !file ? undefined : partPictureOf(file, picture, partPath)
-    const bytes = asset?.data ?? (part === undefined ? undefined : file!.get(part)?.bytes())
+    const file = asset ? undefined : this.ports.package()
+    const relationship = file && relationshipOf(file, picture, partPath)
+    const { partPath: part } = relationship ?? {}
+    const data = asset?.data ?? (part === undefined ? undefined : file!.get(part)?.bytes())
     const type = asset?.mimeType ?? (part === undefined ? '' : pictureMimeType(file!.contentType(part), part))
-    return bytes && SHOWN.test(type) ? toDataUrl(new Uint8Array(bytes), type) : undefined
+    if (data && SHOWN.test(type)) return toDataUrl(new Uint8Array(data), type)
+    const made = this.previews.get(asset ? `asset ${assetId}` : (part ?? relationship?.target ?? ''))
+    const preview = asset?.previewData ?? made?.data
+    return preview && toDataUrl(preview, asset?.previewMimeType ?? made?.type ?? 'image/png')
   }
 
   private show(key: string, data: Uint8Array<ArrayBuffer>, mimeType: string): string | undefined {
@@ -119,6 +125,9 @@ export class PictureSources {
     const blob = await load().catch(() => undefined)
     // The document may have been closed or replaced meanwhile.
     if (!blob || this.urls.get(key) !== null) return
+    const data = new Uint8Array(await blob.arrayBuffer())
+    if (this.urls.get(key) !== null) return
+    this.previews.set(key, { data, type: blob.type || 'image/png' })
     this.urls.set(key, URL.createObjectURL(blob))
     this.ports.onReady()
   }
@@ -127,6 +136,7 @@ export class PictureSources {
   clear(): void {
     for (const url of this.urls.values()) if (url) URL.revokeObjectURL(url)
     this.urls.clear()
+    this.previews.clear()
   }
 }
 

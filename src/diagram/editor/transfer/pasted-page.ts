@@ -1,0 +1,150 @@
+import { OFFICE_TABLE_VERSION, type OfficeTableCell, type OfficeTablePayload } from '@/graphics/payloads'
+import { selectionBounds } from '@/graphics/shapes'
+import { toDataUrl } from '@/ooxml'
+import { normalizeHexColor } from '@/ui/base'
+import { convertMetafileImages, writeOutPage } from '@/ui/canvas'
+import type { VsdxElement, VsdxImage, VsdxShape } from '../../model'
+import { heightForText } from '../new-elements'
+
+/*
+ * Copied pages on the stage of a drawing: their text in a box, below it their tables as boxes and their pictures.
+ */
+
+/** Text as people would read it, whatever stood around it. */
+export function textOfHtml(html: string): string {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  for (const element of Array.from(body.querySelectorAll('script, style, iframe, object, embed, svg, math, form'))) {
+    element.remove()
+  }
+  return body.textContent
+}
+
+/** New pictures are no higher. */
+const PICTURE_ROOM = 240
+
+/** Pictures whose bytes stand in the copied text itself. */
+export async function picturesOfHtml(html: string): Promise<readonly VsdxImage[]> {
+  if (!/<img\b/i.test(html)) return []
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  const found = Array.from(body.querySelectorAll('img')).filter(({ src }) => /^data:image\//i.test(src))
+  const pictures = await Promise.all(
+    found.map(async (image, index): Promise<readonly VsdxImage[]> => {
+      const [file] = await convertMetafileImages([await (await fetch(image.src)).blob()])
+      const drawn = file && (await createImageBitmap(file).catch(() => undefined))
+      if (!drawn) return []
+      const size = (name: 'width' | 'height') =>
+        Number.parseFloat(image.style[name] || (image.getAttribute(name) ?? '')) || 0
+      const width = size('width') || drawn.width
+      const height = size('width') && size('height') ? size('height') : (width * drawn.height) / drawn.width
+      const factor = Math.min(1, PICTURE_ROOM / height)
+      const src = toDataUrl(new Uint8Array(await file.arrayBuffer()), file.type)
+      const place = { x: 0, y: 0, width: width * factor, height: height * factor }
+      const identity = { id: `picture-${index + 1}`, sourceShapeId: -1, zIndex: index }
+      return [{ ...identity, ...place, kind: 'image', src, altText: image.alt } as VsdxImage]
+    }),
+  )
+  return pictures.flat()
+}
+
+export interface CopiedTables {
+  readonly tables: readonly OfficeTablePayload[]
+  /** What stands around them. */
+  readonly around: string
+}
+
+/** The tables of copied HTML. */
+export function tablesOfHtml(html: string): CopiedTables {
+  if (!/<table\b/i.test(html)) return { tables: [], around: html }
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  writeOutPage(body)
+  const found = [...body.querySelectorAll('table')].filter((table) => !table.parentElement?.closest('table'))
+  const tables = found.map(tableOf).filter(({ rows }) => rows.some(({ length }) => length > 0))
+  for (const table of found) table.remove()
+  return { tables, around: body.innerHTML }
+}
+
+/** Letters of the usual size, and the room around them. */
+const [LETTER, LINE, ROOM] = [7.5, 16, 16]
+
+function tableOf(table: HTMLTableElement): OfficeTablePayload {
+  const textOf = (node: Node) => node.textContent!.replaceAll(/\s+/g, ' ').trim()
+  const rows = Array.from(table.rows, () => [] as OfficeTableCell[])
+  const columnWidthsPx: number[] = []
+  for (const [row, { cells }] of Array.from(table.rows).entries()) {
+    let column = 0
+    for (const cell of cells) {
+      while (rows[row]![column]) column++
+      const { rowSpan, colSpan: columnSpan } = cell
+      for (const line of rows.slice(row, row + rowSpan)) {
+        for (let under = 0; under < columnSpan; under++) line[column + under] = { text: '', covered: true }
+      }
+      const text = textOf(cell)
+      const isBold = cell.localName === 'th' || text === textOf(cell.querySelector('b, strong') ?? new Text())
+      const { backgroundColor } = cell.style
+      const fill = /,\s*0\)$/.test(backgroundColor) && /^rgba/.test(backgroundColor) ? '' : backgroundColor
+      const format = { ...(isBold && { bold: true }), ...(fill && { fill: normalizeHexColor(fill) }) }
+      rows[row]![column] = { text, rowSpan, columnSpan, format }
+      const width = columnSpan > 1 ? 0 : Math.min(240, text.length * LETTER + ROOM)
+      columnWidthsPx[column] = Math.max(columnWidthsPx[column] ?? 64, width)
+    }
+  }
+  const filled = rows.map((row) => Array.from(row, (cell): OfficeTableCell => cell ?? { text: '' }))
+  const rowHeightsPx = filled.map((row) => {
+    const lines = row.map(({ text }, column) =>
+      Math.ceil((text.length * LETTER) / ((columnWidthsPx[column] ?? 96) - ROOM / 2)),
+    )
+    return Math.max(1, ...lines) * LINE + ROOM * 0.75
+  })
+  return {
+    kind: 'office-table',
+    version: OFFICE_TABLE_VERSION,
+    rows: filled,
+    columnWidthsPx: Array.from(columnWidthsPx, (width) => width ?? 64),
+    rowHeightsPx,
+  }
+}
+
+/** As high as its text. */
+export function textBoxOf(text: string, textRuns: VsdxShape['textRuns'], width: number): VsdxShape {
+  const box: VsdxShape = {
+    id: 'text',
+    sourceShapeId: -1,
+    kind: 'shape',
+    shapeType: 'rect',
+    name: 'Text Box',
+    x: 0,
+    y: 0,
+    width,
+    height: 28,
+    text,
+    ...(textRuns && { textRuns }),
+    fill: 'transparent',
+    stroke: 'transparent',
+    strokeWidth: 1,
+    textAlignment: 'left',
+    verticalAlignment: 'middle',
+    zIndex: 0,
+  }
+  return { ...box, height: heightForText(box) }
+}
+
+const GAP = 16
+
+/** The parts of a page in its order. */
+export function belowOneAnother(parts: readonly (readonly VsdxElement[])[]): VsdxElement[] {
+  let top = 0
+  return parts.flatMap((elements, part) => {
+    const bounds = selectionBounds(elements)
+    if (!bounds) return []
+    const moved = elements.map((element) => ({
+      ...element,
+      // Parts don't know one another's names.
+      id: `${part}-${element.id}`,
+      x: element.x - bounds.x,
+      y: element.y - bounds.y + top,
+      ...(element.groupId && { groupId: `${part}-${element.groupId}` }),
+    }))
+    top += bounds.height + GAP
+    return moved as VsdxElement[]
+  })
+}
