@@ -81,7 +81,7 @@ function tableOf(table: HTMLTableElement): OfficeTablePayload {
       const text = textOf(cell)
       const isBold = cell.localName === 'th' || text === textOf(cell.querySelector('b, strong') ?? new Text())
       const { backgroundColor } = cell.style
-      const fill = /,\s*0\)$/.test(backgroundColor) && /^rgba/.test(backgroundColor) ? '' : backgroundColor
+      const fill = /,\s*0\)$/.test(backgroundColor) && backgroundColor.startsWith('rgba') ? '' : backgroundColor
       const format = { ...(isBold && { bold: true }), ...(fill && { fill: normalizeHexColor(fill) }) }
       rows[row]![column] = { text, rowSpan, columnSpan, format }
       const width = columnSpan > 1 ? 0 : Math.min(240, text.length * LETTER + ROOM)
