@@ -48,7 +48,7 @@ export interface DrawingBindingOptions {
 }
 
 /** A4. */
-const CHINESE_PAGE = { pageName: '页-1', widthInches: 210 / 25.4, heightInches: 297 / 25.4 }
+const CHINESE_PAGE = { pageName: '页 1', widthInches: 210 / 25.4, heightInches: 297 / 25.4 }
 
 export function useDrawingBinding(options: DrawingBindingOptions): DrawingBinding {
   const session = shallowRef<VsdxKernelEditorSession>()
@@ -86,7 +86,8 @@ export function useDrawingBinding(options: DrawingBindingOptions): DrawingBindin
     async load(source, { signal }) {
       const kernelModuleUrl = options.kernelModuleUrl()
       const state = session.value ? undefined : options.collaborationState()
-      return openVsdxEditing(source ?? (await createVsdx(options.locale?.().startsWith('zh') ? CHINESE_PAGE : {})), {
+      const firstPage = options.locale?.().startsWith('zh') ? CHINESE_PAGE : { pageName: 'Page 1' }
+      return openVsdxEditing(source ?? (await createVsdx(firstPage)), {
         signal,
         ...(kernelModuleUrl && { kernelModuleUrl }),
         ...(state && { state }),

@@ -40,12 +40,13 @@ const FIXED: Readonly<Record<string, readonly (readonly [number, string, string,
     ],
   }
 
-/** Lanes have their names in the band at their beginning, and separators beside them. */
-const LANES: Readonly<Record<string, Pick<ShapePreset, 'textMargins' | 'textRotation'>>> = {
+/** Lanes have their names in the band at their beginning, separators beside them, subprocesses between their bars. */
+const TEXT_PLACES: Readonly<Record<string, Pick<ShapePreset, 'textMargins' | 'textRotation'>>> = {
   crossFunctionalSwimlane: { textMargins: { left: -35.7, right: 350.7, top: 35.7, bottom: 35.7 }, textRotation: 270 },
   crossFunctionalSeparator: { textMargins: { left: -46, right: -46, top: -24, bottom: 360 } },
   crossFunctionalSeparatorVertical: { textMargins: { left: 0, right: 260, top: -20, bottom: 8 } },
   crossFunctionalSwimlaneVertical: { textMargins: { left: 4, right: 4, top: 0, bottom: 564 } },
+  flowChartSubprocess: { textMargins: { left: 18, right: 18, top: 7, bottom: 7 } },
 }
 
 /** Basic shapes whose type isn't their name. */
@@ -145,7 +146,7 @@ function presetsOf(stencil: string, masters: readonly Master[]): ShapePreset[] {
         stencilId: BUILT_IN_STENCIL_IDS[stencil] ?? stencil,
         // Corners of this one can be changed, which an outline of its own would hinder.
         ...(fields.shapeType !== 'roundedRectangle' && { geometry }),
-        ...LANES[fields.shapeType],
+        ...TEXT_PLACES[fields.shapeType],
         ...(connectionPoints.length && { connectionPoints }),
         previewAspectRatio: fields.width / fields.height,
         sourceStencilId: stencil,

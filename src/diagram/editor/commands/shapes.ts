@@ -1,6 +1,7 @@
 import { type Point, shapeFromPreset, type ShapePreset, type VsdxShape } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { shapeEditing } from '../geometry/shape-editing'
+import { growthActions } from '../stage/page-growth'
 import { drawingCommands, isUnlocked, isWritable } from './conditions'
 import { dressed } from './themes'
 
@@ -9,12 +10,13 @@ export interface ElementIdentity {
   readonly sourceShapeId: number
 }
 
-/** Adds the shape and selects it. */
+/** Adds the shape and selects it. The page makes room for one that is dropped past its edge. */
 export function insertShapePreset(editor: DiagramEditor, preset: ShapePreset, at?: Partial<Point>): void {
   const { value: page } = editor.page
   if (!page || editor.isReadOnly.value) return
   const element = dressed(editor, shapeFromPreset(preset, page, editor.nextIdentity('shape'), at))
-  const result = editor.run([{ type: 'element.add', pageId: page.id, element }])
+  const growth = editor.view.autoSizePage.value ? growthActions(page, [element]) : []
+  const result = editor.run([{ type: 'element.add', pageId: page.id, element }, ...growth])
   if (result && !result.noop) editor.selection.select(result.createdIds)
 }
 

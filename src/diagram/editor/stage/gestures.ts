@@ -28,6 +28,7 @@ import {
   isOnLaneFloor,
   parsePathData,
   type Point,
+  type ShapePreset,
   type VsdxAction,
   type VsdxConnector,
   type VsdxElement,
@@ -60,6 +61,8 @@ export interface StageGestures {
   /** Draws a connector that begins at a connection point. */
   connectFrom(event: PointerEvent, start: ConnectorEnd): void
   elementAt(place: { readonly clientX: number; readonly clientY: number }): VsdxElement | undefined
+  /** Where the middle of a new shape goes that is dropped here: it lines up with others as if it had been moved. */
+  placeOf(shape: Pick<ShapePreset, 'shapeType' | 'width' | 'height'>, event: DragEvent): Point
   /** Gives up what is going on. */
   cancel(): void
 }
@@ -180,8 +183,16 @@ export function useStageGestures(
 
   const stepped = (place: number) => Math.round(place / GRID) * GRID
 
+  function referencesFor(moved: readonly VsdxElement[], movingIds: ReadonlySet<string>, isCopying = false) {
+    const elements = shownElements()
+    const partners = snapPartners(elements, moved)
+    // Lanes keep their line, also where the middle of the page is nearer.
+    const { width, height } = partners === elements ? current() : { width: Infinity, height: Infinity }
+    return prepareMoveSnapping(partners.map(snapped), movingIds, width, height, isCopying)
+  }
+
   /** The way to go, with what the selection comes to rest at. */
-  function snapMove(references: SnapReferences, bounds: Box, way: Point, { altKey }: PointerEvent): Point {
+  function snapMove(references: SnapReferences, bounds: Box, way: Point, { altKey }: MouseEvent): Point {
     guides.value = {}
     if (!view.snapAndGlue.value || altKey) return way
     const snap = snapMoveTo(references, bounds, way.x, way.y)
@@ -206,20 +217,14 @@ export function useStageGestures(
     const bounds = selectionBounds(chosen.map(boxOf))
     const elements = withLaneContents(current(), chosen)
     const elementIds = elements.map(({ id }) => id)
-    const { id: pageId, width, height } = current()
+    const { id: pageId } = current()
     const canMove = !isReadOnly.value && bounds !== undefined
     const isLive = elements.length <= MOST_LIVE
     let plan: Plan | undefined
     const isCopying = ({ ctrlKey, metaKey }: PointerEvent) => ctrlKey || metaKey
     const prepared: SnapReferences[] = []
     const references = (isCopy: boolean) =>
-      (prepared[Number(isCopy)] ??= prepareMoveSnapping(
-        snapPartners(shownElements(), chosen).map(snapped),
-        new Set(elementIds),
-        width,
-        height,
-        isCopy,
-      ))
+      (prepared[Number(isCopy)] ??= referencesFor(chosen, new Set(elementIds), isCopy))
     let way: Point = { x: 0, y: 0 }
     const moving = (): VsdxAction => ({ type: 'elements.move', pageId, elementIds, dx: way.x, dy: way.y })
     const start = begin(event, {
@@ -547,6 +552,14 @@ export function useStageGestures(
     isUnderWay,
     elementAt: (place) => hitAt(place)?.element,
     connectFrom: drawConnector,
+    placeOf({ shapeType, width, height }, event) {
+      const at = stage.toPage(event)
+      const box = { x: at.x - width / 2, y: at.y - height / 2, width, height }
+      const shape = { id: '', sourceShapeId: 0, kind: 'shape', shapeType, zIndex: 0, ...box } as const
+      const way = snapMove(referencesFor([shape], new Set()), box, { x: 0, y: 0 }, event)
+      guides.value = {}
+      return { x: at.x + way.x, y: at.y + way.y }
+    },
     press(event) {
       const pressed = event.target as Element
       const attribute = (name: string) => pressed.closest(`[${name}]`)?.getAttribute(name)

@@ -30,7 +30,7 @@ const isLane = (element: VsdxElement) => isContainer(element) && !isList(element
 export function snapPartners(elements: readonly VsdxElement[], moved: readonly VsdxElement[]): readonly VsdxElement[] {
   if (!moved.every(isLane)) return elements
   const lanes = elements.filter(isLane)
-  return lanes.length > moved.length ? lanes : elements
+  return lanes.some((lane) => !moved.includes(lane)) ? lanes : elements
 }
 
 /** Lanes belong together when they are equally long and touch, give or take so many pixels. */
