@@ -8,8 +8,9 @@ const WIDTH = 480
 const HEIGHT = 672
 const SETTLE_TIME = 300
 const TIME_LIMIT = 10_000
-/** Of surfaces without pages, only this much height for their width. */
+/** Of surfaces without pages, only this much height for their width; a short text has blank paper below it. */
 const TALLEST = 1.4
+const LOWEST = 0.7
 
 const selectorOf = (mark: object) =>
   Object.entries(mark)
@@ -66,7 +67,7 @@ export async function capturePagePreview(surface: HTMLElement, signal?: AbortSig
     )
   }
   if (page.matches(cells)) return withCaptureMarker(page, () => drawGrid(page, width, height, signal))
-  return renderElement(page, width, height, isPaged, signal)
+  return renderElement(page, width, isPaged ? height : Math.max(height, width * LOWEST), isPaged, signal)
 }
 
 /** Hundreds of cells are read and drawn much faster than copied, and the page goes on meanwhile. */
@@ -119,7 +120,8 @@ async function renderElement(
   }
   let pause = performance.now() + SLICE_MS
   /** Each part is copied with all its styles, which takes long. */
-  const liveOn = async () => {
+  const liveOn = async (copied: Node) => {
+    hideScrollbars(copied)
     if (performance.now() < pause) return
     await yieldToPage(signal)
     pause = performance.now() + SLICE_MS
@@ -156,6 +158,12 @@ async function renderElement(
     await new Promise((resolve) => setTimeout(resolve, SETTLE_TIME))
     return render()
   })
+}
+
+/** Pictures are drawn in another font, whose letters may be wider than what held them. */
+function hideScrollbars(copied: Node): void {
+  if (!(copied instanceof HTMLElement) || !/auto|scroll/.test(copied.style.overflow)) return
+  copied.style.overflow = copied.tagName === 'TABLE' ? 'visible' : 'hidden'
 }
 
 /** Where elements are as they are by themselves. */

@@ -55,7 +55,11 @@ async function keepOpened(workspace: Workspace, tab: DocumentTab): Promise<void>
 }
 
 async function takePicture(workspace: Workspace, tab: DocumentTab): Promise<void> {
-  const { isSecret } = tab.editor!.exposed as { isSecret?(): boolean }
+  const { isSecret, drawForPicture } = tab.editor!.exposed as {
+    isSecret?(): boolean
+    /** For views that don't show what the picture is taken of. Gives what ends it. */
+    drawForPicture?(): () => void
+  }
   if (isSecret?.()) {
     tab.preview = undefined
     tab.previewRevision = revisionOf(tab.editor)
@@ -74,8 +78,13 @@ async function takePicture(workspace: Workspace, tab: DocumentTab): Promise<void
     const { captureDocumentPreview } = await import('../../host/preview-capture')
     signal.throwIfAborted()
     const revision = revisionOf(tab.editor)
-    const preview = await captureDocumentPreview(surface, signal)
-    return preview && { preview, revision }
+    const endDrawing = drawForPicture?.()
+    try {
+      const preview = await captureDocumentPreview(surface, signal)
+      return preview && { preview, revision }
+    } finally {
+      endDrawing?.()
+    }
   })
   if (!taken || !isOpen(workspace, tab)) return
   tab.preview = taken.preview
