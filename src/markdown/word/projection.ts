@@ -163,7 +163,7 @@ class Projection {
     return {
       ...blank,
       id: 'markdown-document',
-      blocks: this.blocks,
+      blocks: this.blocks.map((block, index, blocks) => (isBelowTable(blocks, index) ? withRoomAbove(block) : block)),
       sections: [{ id: 'markdown-section-0' }],
       styles: markdownWordStyles(),
       numberingDefinitions: this.definitions,
@@ -488,4 +488,11 @@ class Projection {
 }
 
 const cellFormat: ParagraphFormat = { spaceAfterPt: 0 }
+/** Tables of pages have no room of their own below. */
+export const belowTable = { spaceBeforePt: 10 } as const satisfies ParagraphFormat
+const isBelowTable = (blocks: readonly WordBlock[], index: number) => blocks[index - 1]?.type === 'table'
+const withRoomAbove = (block: WordBlock): WordBlock =>
+  block.type === 'paragraph' && block.styleId === markdownStyleIds.normal
+    ? { ...block, format: { ...belowTable, ...block.format } }
+    : block
 const tableLook = { style: {}, borderPreset: 'all', autoFit: 'window' } as const

@@ -17,7 +17,7 @@ import type { BlockKind, TextMark } from '../model'
 import type { ResourceResolver } from '../render/references'
 import { filterCanvasCommands, isLines } from './command-filter'
 import { checkBoxes, type PictureSize } from './inline-nodes'
-import { type MarkdownWordOptions, projectMarkdownToWord } from './projection'
+import { belowTable, type MarkdownWordOptions, projectMarkdownToWord } from './projection'
 import { codeFont, headingLevel, headingStyleId, markdownStyleIds } from './styles'
 import { type SourceEdit, WrittenMarkdown, type WrittenState } from './written-markdown'
 
@@ -146,12 +146,22 @@ export class MarkdownWordDocument {
     if (task?.isEmpty) return this.endTasks(task.paragraph)
     if (admitted.length) {
       this.controller.transact(admitted)
+      if (split?.type === 'paragraph.split') this.closeUp()
       this.turnParagraph()
     }
     const at = this.controller.getSelection()?.focus
     if (!task || !at || at.blockId === task.paragraph.id) return
     const box = { type: 'text.insert', at: { ...at, offset: 0 }, text: `${checkBoxes[' ']} ` } as const
     this.controller.transact([box], { continuesStep: true })
+  }
+
+  /** A new line doesn't take over the room that the one before it has below a table. */
+  private closeUp(): void {
+    const { id, format } = findParagraph(this.document, this.controller.getSelection()?.focus.blockId ?? '') ?? {}
+    if (id === undefined || format?.spaceBeforePt !== belowTable.spaceBeforePt) return
+    this.controller.transact([{ type: 'paragraph.format', blockIds: [id], format: { spaceBeforePt: null } }], {
+      continuesStep: true,
+    })
   }
 
   /** Markdown tells by the first letter on which side a paragraph begins, whatever stood there before. */

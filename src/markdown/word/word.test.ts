@@ -317,6 +317,21 @@ it('tells the line of the source where the caret is, in tables too', async () =>
   document.close()
 })
 
+it('leaves room below a table, which a new line there does not take over', async () => {
+  const document = await MarkdownWordDocument.open('| a |\n|---|\n| b |\n\nbelow\n', {
+    documentName: '',
+    readonly: false,
+    onView() {},
+    onEdit() {},
+  })
+  const below = () => document.controller.getDocument().blocks.slice(1) as readonly ParagraphBlock[]
+  const hasRoom = () => below().map(({ format }) => (format.spaceBeforePt ?? 0) > 0)
+  expect(hasRoom()).toEqual([true])
+  document.write([{ type: 'paragraph.split', at: { blockId: below()[0]!.id, offset: 5 } }])
+  expect(hasRoom()).toEqual([true, false])
+  document.close()
+})
+
 it('begins each paragraph on the side of its first letter, also while one types', async () => {
   const source = '# שלום (1)\n\nEnglish, שלום\n\n- [ ] משימה\n\n```\nשלום\n```\n'
   const document = await MarkdownWordDocument.open(source, {
