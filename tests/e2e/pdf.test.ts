@@ -101,7 +101,7 @@ test('on a phone a page that was moved is the one that is moved and turned next'
   await drawn.evaluate((canvas) => {
     const wasWhite = () => canvas.hasAttribute('data-rendered') || (canvas.id = 'was-white')
     new MutationObserver(wasWhite).observe(canvas, { attributeFilter: ['data-rendered'] })
-    canvas.className = 'first'
+    canvas.classList.add('first')
   })
   for (const place of [2, 3]) {
     await page.getByRole('button', { name: 'Move page down' }).click()
