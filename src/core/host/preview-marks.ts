@@ -11,6 +11,8 @@ export const previewMarks = {
   cells: { 'data-preview': 'cells' },
   /** A picture that shows itself. */
   picture: { 'data-preview': 'picture' },
+  /** What cuts, turns and mirrors that picture. */
+  pictureFrame: { 'data-preview-frame': '' },
   /** A reader that hands over its cover (`registerEpubPreview`). */
   book: { 'data-preview': 'book' },
   notes: { 'data-preview': 'notes' },
