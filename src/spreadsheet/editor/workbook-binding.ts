@@ -8,6 +8,7 @@ import {
   openWorkbookSource,
   parseRangeAddress,
   type OpenWorkbookOptions,
+  type ProgressOptions,
   revisionConflictOf,
   type SpreadsheetAction,
   type TransactionResult,
@@ -40,11 +41,11 @@ export interface WorkbookBinding extends Omit<OpenDocument<OpenableWorkbook>, 'a
    * As `apply`, in steps where it takes long: the page then lives on, `work` tells how far it is, and people can stop it.
    * What is quick is done when the call returns.
    */
-  run(actions: readonly SpreadsheetAction[]): Promise<TransactionResult | undefined>
+  run(actions: ActionsInSteps): Promise<TransactionResult | undefined>
   /** A change that takes long. */
   readonly work: Readonly<ShallowRef<LongWork | undefined>>
   /** As `run`; answers why the workbook refused, or an empty text. Nothing to do, or no more wish to, is no refusal. */
-  attemptInSteps(actions: readonly SpreadsheetAction[]): Promise<string>
+  attemptInSteps(actions: ActionsInSteps): Promise<string>
   /** As `apply`; answers why the workbook refused, or an empty text. Nothing to do is no refusal. */
   attempt(actions: readonly SpreadsheetAction[]): string
   /** What a failure of the workbook says to the person. */
@@ -61,6 +62,14 @@ export interface WorkbookBinding extends Omit<OpenDocument<OpenableWorkbook>, 'a
   captureOperation(): () => boolean
 }
 
+/**
+ * Makes actions where that takes long, too. It is called again when the workbook changed meanwhile, which may have been
+ * what they are about.
+ */
+export type MakeActions = (options: Required<ProgressOptions>) => Promise<readonly SpreadsheetAction[]>
+
+export type ActionsInSteps = readonly SpreadsheetAction[] | MakeActions
+
 export type CellsMovedListener = (follow: FollowCells, isOwn: boolean) => void
 
 export interface LongWork {
@@ -72,6 +81,9 @@ export interface LongWork {
 
 /** People needn't hear of work that is done sooner. */
 const LONG_MILLISECONDS = 400
+
+/** Actions are made so many times at most while others go on changing the workbook. */
+const MOST_TRIES = 3
 
 export interface WorkbookBindingOptions {
   readonly isReadOnly: () => boolean
@@ -266,34 +278,49 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     }
   }
 
-  async function run(actions: readonly SpreadsheetAction[]): Promise<TransactionResult | undefined> {
-    if (!isEditable.value || !actions.length) return undefined
-    const actor = options.actor()
+  async function run(given: ActionsInSteps): Promise<TransactionResult | undefined> {
+    if (!isEditable.value) return undefined
     const stopped = new AbortController()
     const begun = performance.now()
+    const watching = {
+      signal: stopped.signal,
+      onProgress(progress: number) {
+        if (performance.now() - begun < LONG_MILLISECONDS) return
+        work.value = { progress, stop: () => stopped.abort() }
+      },
+    }
     message.value = ''
-    commands++
     try {
-      const result = await session.value!.applyInSteps(
-        { actions, ...(actor ? { actor } : {}) },
-        {
-          baseRevision: snapshot.value.revision,
-          signal: stopped.signal,
-          onProgress(progress) {
-            if (performance.now() - begun < LONG_MILLISECONDS) return
-            work.value = { progress, stop: () => stopped.abort() }
-          },
-        },
-      )
-      return result
+      const actions = typeof given === 'function' ? await make(given, watching) : given
+      return actions.length ? await applyInSteps(actions, watching) : undefined
     } catch (error) {
       if (stopped.signal.aborted) return undefined
       message.value = describe(error)
       options.onError(asError(error))
       return undefined
     } finally {
-      commands--
       work.value = undefined
+    }
+  }
+
+  async function make(actionsOf: MakeActions, watching: Required<ProgressOptions>) {
+    const { value: bound } = session
+    for (let tries = 1; ; tries++) {
+      const { revision } = snapshot.value
+      const actions = await actionsOf(watching)
+      if (session.value !== bound || !isEditable.value) return []
+      if (revision === snapshot.value.revision || tries === MOST_TRIES) return actions
+    }
+  }
+
+  async function applyInSteps(actions: readonly SpreadsheetAction[], watching: Required<ProgressOptions>) {
+    const actor = options.actor()
+    commands++
+    try {
+      const transaction = { actions, ...(actor ? { actor } : {}) }
+      return await session.value!.applyInSteps(transaction, { ...watching, baseRevision: snapshot.value.revision })
+    } finally {
+      commands--
     }
   }
 
@@ -311,7 +338,8 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     run,
     work,
     async attemptInSteps(actions) {
-      return actions.length && !(await run(actions)) ? message.value : ''
+      message.value = ''
+      return (await run(actions)) ? '' : message.value
     },
     attempt(actions) {
       message.value = ''

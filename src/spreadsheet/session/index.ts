@@ -10,6 +10,7 @@ export {
 export {
   type DelimitedOptions,
   type FollowCells,
+  type ProgressOptions,
   type WorkbookChange,
   type WorkbookSnapshot,
   XlsxKernelSession,

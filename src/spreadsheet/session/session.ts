@@ -29,7 +29,7 @@ import {
   type TransactionResult,
 } from './model'
 import type { SpreadsheetTransaction, ApplyOptions } from './transaction'
-import { WorkbookModel } from './workbook-model'
+import { WorkbookModel, type WorkbookQuery } from './workbook-model'
 
 /** The workbook at one revision. All of it is shared and never changes. */
 export interface WorkbookSnapshot {
@@ -490,13 +490,22 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
     }
   }
 
-  /** A sheet as delimited text. Edits that are made in the meantime aren't in it. */
-  async exportDelimited(sheet: string, delimiter: string, signal?: AbortSignal): Promise<string> {
+  /** A sheet as delimited text. */
+  exportDelimited(sheet: string, delimiter: string, signal?: AbortSignal): Promise<string> {
+    return this.readInSteps({ op: 'exportDelimited', sheet, options: { delimiter } }, signal && { signal })
+  }
+
+  /** As `query` of the view, for what takes long to find. */
+  queryInSteps<Answer>(command: WorkbookQuery, options?: ProgressOptions): Promise<Answer> {
+    return this.readInSteps({ op: 'query', command }, options)
+  }
+
+  /** Reads the workbook as it is now in parts, between which the page lives on and may change it. */
+  private async readInSteps<Answer>(request: OfficeKernelRequest, options?: ProgressOptions): Promise<Answer> {
     const kernel = this.live()
     const { handle } = kernel.request<{ handle: number }>({ op: 'checkpoint' })
-    const request = { op: 'exportDelimited', sheet, options: { delimiter } }
     try {
-      return await kernel.inSteps(() => kernel.request({ op: 'readCheckpoint', handle, request }), signal && { signal })
+      return await kernel.inSteps<Answer>(() => kernel.request({ op: 'readCheckpoint', handle, request }), options)
     } catch (error) {
       throw mapXlsxKernelError(error)
     } finally {

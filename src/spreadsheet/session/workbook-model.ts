@@ -26,6 +26,12 @@ import {
 /** Asks the kernel about the workbook of a model. */
 export type KernelRead = (request: OfficeKernelRequest) => unknown
 
+/** A question that the kernel answers. */
+export interface WorkbookQuery {
+  readonly type: string
+  readonly [field: string]: unknown
+}
+
 /** A sheet's id, its name in any letter case, or its position among the tabs. */
 export type SheetReference = string | number
 
@@ -278,7 +284,7 @@ export class WorkbookModel {
   }
 
   /** One of the kernel's semantic reads, by its command. */
-  query<Answer = unknown>(command: { readonly type: string; readonly [field: string]: unknown }): Answer {
+  query<Answer = unknown>(command: WorkbookQuery): Answer {
     return this.ask<Answer>({ op: 'query', command })
   }
 

@@ -110,7 +110,11 @@ function* widestText(sheet: Sheet, column: number, lines: TextLines): Steps<numb
 }
 
 /** Rows whose texts need most room in a column, by an estimate: whoever can measure texts needs to look at these only. */
-export function widestRows(view: Pick<ActionContext, 'workbook' | 'looks'>, sheet: Sheet, column: number): number[] {
+export function* widestRows(
+  view: Pick<ActionContext, 'workbook' | 'looks'>,
+  sheet: Sheet,
+  column: number,
+): Steps<number[]> {
   const lines = new TextLines(view)
   const titles = new Set(sheet.merges.flatMap(({ top, left, right }) => (left === column && right > left ? [top] : [])))
   /** Rows by width: texts that are estimated alike may differ. */
@@ -128,6 +132,7 @@ export function widestRows(view: Pick<ActionContext, 'workbook' | 'looks'>, shee
       found.delete(Math.min(...found.keys()))
       least = Math.min(...found.keys())
     }
+    if (block % 8 === 0) yield
   }
   return [...found.values()]
 }

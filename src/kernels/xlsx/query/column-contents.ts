@@ -1,4 +1,5 @@
 import { widestRows } from '../actions/autofit'
+import type { Steps } from '@/kernels/frame'
 import type { CellValue } from '@/spreadsheet/session/model'
 import { cellValueOf } from '../records/cell-records'
 import { NUMBER, PAGE_ROWS, type Sheet, TEXT } from '../store'
@@ -40,12 +41,17 @@ export function cellColors(
 
 export const columnReads = {
   /** For each column, rows with the texts that need most room. */
-  'column.widestRows'(
+  *'column.widestRows'(
     view: WorkbookView,
     { sheet: reference, index, count }: { sheet: string; index: number; count: number },
-  ): number[][] {
+  ): Steps<number[][]> {
     const sheet = sheetOf(view, reference)
-    return Array.from({ length: count }, (_, offset) => widestRows(view, sheet, index + offset))
+    const rows: number[][] = []
+    while (rows.length < count) {
+      rows.push(yield* widestRows(view, sheet, index + rows.length))
+      yield rows.length / count
+    }
+    return rows
   },
 
   /** The different values of a range, which is one column. Blank cells aren't listed. */

@@ -142,9 +142,9 @@ test.each<[string, () => unknown, unknown]>([
 ])('the keys %s open what they are for', async (keys, read, expected) => {
   await begin('B2')
   await userEvent.keyboard(keys)
-  await expect.poll(read, { timeout: 5000 }).toEqual(expected)
+  await expect.poll(read).toEqual(expected)
   await userEvent.keyboard('{Escape}')
-  await expect.poll(() => page.getByRole('dialog').query(), { timeout: 5000 }).toBeNull()
+  await expect.poll(() => page.getByRole('dialog').query()).toBeNull()
 })
 
 test('one entry fills all selected cells, and stays open when they refuse it', async () => {

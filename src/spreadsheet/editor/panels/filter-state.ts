@@ -10,6 +10,7 @@ import {
   formatRangeAddress,
   parseRangeAddress,
   plainCellValue,
+  type SpreadsheetAction,
 } from '../../session'
 import { parseCellInput } from '../formula/cell-input'
 import type { WorkbookBinding } from '../workbook-binding'
@@ -245,8 +246,7 @@ export function useFilterState(
     return { values, includeBlanks: values.length < kept.length }
   }
 
-  const act = async (action: Parameters<WorkbookBinding['run']>[0][number]) =>
-    (await workbook.run([action])) !== undefined
+  const act = async (action: SpreadsheetAction) => (await workbook.run([action])) !== undefined
   const clear = async () =>
     criteria.value === undefined ||
     act({ type: 'filter.clear', sheet: sheet.value.id, column: column(), range: filter.value!.range })

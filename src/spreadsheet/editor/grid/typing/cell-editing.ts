@@ -439,14 +439,7 @@ export function useCellEditing(
     const { value: ranges } = selection.ranges
     // What is typed from now on is the next entry.
     close()
-    let actions: readonly SpreadsheetAction[] = []
-    let revision: number | undefined
-    // Whole columns take a while. What changed meanwhile may have been these cells.
-    for (let tries = 3; tries > 0 && revision !== snapshot.value.revision; tries--) {
-      revision = snapshot.value.revision
-      actions = await actionsFor(id, ranges, contentAt)
-    }
-    const refusal = await workbook.attemptInSteps(actions)
+    const refusal = await workbook.attemptInSteps(({ signal }) => actionsFor(id, ranges, contentAt, signal))
     if (!refusal || cell.value || !start(from, typed, where)) return
     workbook.message.value = refusal
   }
@@ -455,6 +448,7 @@ export function useCellEditing(
     sheetId: string,
     ranges: readonly CellRange[],
     contentAt: ReturnType<typeof contentsFor>,
+    signal: AbortSignal,
   ): Promise<readonly SpreadsheetAction[]> {
     const actions: SpreadsheetAction[] = []
     const cells = snapshot.value.workbook.worksheets.find((one) => one.id === sheetId)?.cells ?? {}
@@ -469,7 +463,7 @@ export function useCellEditing(
           actions.push({ type: 'cell.set', sheet: sheetId, address, cell: content, validateInput: true })
         }
         return ++row <= end.row
-      })
+      }, signal)
     }
     return actions
   }

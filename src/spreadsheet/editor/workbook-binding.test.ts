@@ -1,0 +1,65 @@
+import { effectScope, type EffectScope } from 'vue'
+import { afterEach, expect, test } from 'vitest'
+import { cellRecords, type Cells, newKernel } from '../session/session.fixture'
+import { createDefaultWorkbookState, type SpreadsheetAction, XlsxKernelSession } from '../session'
+import { useWorkbookBinding } from './workbook-binding'
+
+let scope: EffectScope | undefined
+afterEach(() => scope?.stop())
+
+const nothing = () => undefined
+
+async function open(cells: Cells) {
+  scope = effectScope()
+  const workbook = scope.run(() =>
+    useWorkbookBinding({
+      isReadOnly: () => false,
+      actor: nothing,
+      openOptions: () => ({}),
+      collaborationState: nothing,
+      describeConflict: () => 'conflict',
+      describeFailure: (reason) => (reason as Error).message,
+      onLoaded: nothing,
+      onChange: nothing,
+      onSelection: nothing,
+      onError: nothing,
+      onProgress: nothing,
+      createWorkbook: () => createDefaultWorkbookState('new'),
+    }),
+  )!
+  const state = createDefaultWorkbookState('Test')
+  const [first] = state.worksheets
+  const worksheets = [{ ...first!, cells: cellRecords(cells) }]
+  await workbook.open(XlsxKernelSession.fromWorkbook(newKernel(), { ...state, worksheets }))
+  return workbook
+}
+
+const put = (address: string, value: string): SpreadsheetAction => ({
+  type: 'cell.set',
+  sheet: 'sheet-1',
+  address,
+  cell: { value },
+})
+
+test('actions that take long to make are made again when the workbook changed meanwhile', async () => {
+  const workbook = await open({ A1: 'old' })
+  const textOf = (address: string) => workbook.sheet.value.cells[address]?.value
+  let calls = 0
+  await workbook.run(async () => {
+    const found = textOf('A1')
+    if (calls++ === 0) workbook.apply([put('A1', 'new')])
+    return [put('B1', `copy of ${String(found)}`)]
+  })
+  expect([calls, textOf('B1')]).toEqual([2, 'copy of new'])
+})
+
+test.each<[name: string, make: () => Promise<readonly SpreadsheetAction[]>, message: string]>([
+  ['that come to nothing', async () => [], ''],
+  ['that fail', () => Promise.reject(new Error('too long')), 'too long'],
+  ['that are refused', async () => [{ type: 'sheet.delete', sheet: 'none' }], expect.stringMatching(/./)],
+])('actions %s leave the workbook as it is', async (_, make, message) => {
+  const workbook = await open({ A1: 'old' })
+  const { revision } = workbook.snapshot.value
+  expect(await workbook.attemptInSteps(make)).toEqual(message)
+  expect(workbook.snapshot.value.revision).toBe(revision)
+})
