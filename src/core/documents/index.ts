@@ -1,2 +1,2 @@
 export type { EditHook } from './edit-hook'
-export { beginSession, beginSessionInSteps, KernelSession, readably } from './kernel-session'
+export { beginSession, beginSessionInSteps, KernelSession, readably, readablyInSteps } from './kernel-session'

@@ -178,6 +178,15 @@ export function readably<Result>(work: () => Result): Result {
   }
 }
 
+/** The same for work that takes its time. */
+export async function readablyInSteps<Result>(work: () => Promise<Result>): Promise<Result> {
+  try {
+    return await work()
+  } catch (error) {
+    throw readable(error)
+  }
+}
+
 function readable(error: unknown): unknown {
   if (!(error instanceof OfficeKernelError) || error.code !== 'KernelAssetUnavailable') return error
   return new KernelAssetUnavailableError(String(error.details?.assetId))

@@ -1,5 +1,6 @@
 import { KernelFailure } from './failure'
 import { KernelFrame, type KernelImports } from './frame'
+import type { Steps } from './steps'
 
 /** A request names its operation; its other members belong to that operation. */
 export interface KernelRequest {
@@ -16,7 +17,7 @@ export interface KernelOperations {
   open?(bytes: Uint8Array<ArrayBuffer>): unknown
   /** Opens a source of that many bytes that the kernel reads through its imports. */
   openBlob?(length: number): unknown
-  save?(): Uint8Array
+  save?(): Uint8Array | Steps<Uint8Array>
   /** Each takes the whole request record. */
   // oxlint-disable-next-line typescript/no-explicit-any -- each operation declares its own members
   requests: Readonly<Record<string, (request: any) => unknown>>

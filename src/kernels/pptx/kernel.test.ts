@@ -224,6 +224,19 @@ test('only the parts that an edit touches are written', () => {
   expect(changed).toEqual(['ppt/slides/slide2.xml'])
 })
 
+test('a file that is written in steps holds the presentation as it was when they began', async () => {
+  const { deck, slideId, element } = deckWith(box)
+  const type = (text: string) =>
+    deck.run({ type: 'insertText', slideId, elementId: element.id, paragraphIndex: 0, offset: 0, text })
+  type('before ')
+  const expected = deck.kernel.save()
+  const saving = deck.kernel.inSteps<Uint8Array>(() => deck.kernel.save(), { slice: () => 0 })
+  type('after ')
+  const others = deck.kernel.save()
+  expect(Buffer.compare(await saving, expected)).toBe(0)
+  expect(Buffer.compare(others, expected)).not.toBe(0)
+})
+
 test('what is deleted is gone from the file, and links to it lead nowhere', () => {
   const { deck, slideId, element } = deckWith({ type: 'addImage', slideId: '', src: PNG })
   const [first] = deck.model.slides

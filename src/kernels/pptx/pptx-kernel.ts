@@ -124,13 +124,14 @@ export class PptxKernel {
     return this.session
   }
 
-  save(): Uint8Array {
+  /** What changes between the steps isn't in the file. */
+  *save(): Steps<Uint8Array> {
     if (this.exportsState) {
       this.exportsState = false
       const { deck, log, semanticLog } = this.editing
       return writeState({ deck, log, semanticLog }, this.opened?.deck ?? this.editing.base)
     }
-    return this.saveDeck()
+    return yield* this.saveDeck()
   }
 
   private restoreState(bytes: Uint8Array, byteLength: number): unknown {
@@ -142,25 +143,25 @@ export class PptxKernel {
     return { model: deck, state: this.editing.history }
   }
 
-  private saveDeck(): Uint8Array {
+  private *saveDeck(): Steps<Uint8Array> {
     const { current: opened, assets, modified } = this
     const { packageFiles: _, ...deck } = this.editing.deck
     this.diagnostics = []
     if (opened && (this.editing.deck === opened.deck || isEqual({ ...deck, id: '' }, { ...opened.deck, id: '' })))
       return opened.bytes
     const options = { assets, ...(modified !== undefined && { modified }) }
-    const saved = opened ? this.saveOpened(opened, deck, options) : generateDeck(deck, this.properties, options)
+    const saved = yield* opened ? this.saveOpened(opened, deck, options) : generateDeck(deck, this.properties, options)
     this.diagnostics = saved.diagnostics
     return saved.bytes
   }
 
   /** A damaged part that has to be written, too, is replaced by what can be read of it. */
-  private saveOpened(opened: OpenedPackage, deck: PptxDocument, options: SaveOptions): SavedDeck {
+  private *saveOpened(opened: OpenedPackage, deck: PptxDocument, options: SaveOptions): Steps<SavedDeck> {
     try {
-      return saveDeck(opened, deck, options)
+      return yield* saveDeck(opened, deck, options)
     } catch (error) {
       const { bytes, parts } = mendAfter(error, opened.bytes)
-      const saved = saveDeck(openPresentation(bytes, opened.deck.id), deck, options)
+      const saved = yield* saveDeck(openPresentation(bytes, opened.deck.id), deck, options)
       return { ...saved, diagnostics: [...saved.diagnostics, replacedParts(parts)] }
     }
   }
@@ -213,7 +214,7 @@ export class PptxKernel {
     }) => {
       if (!this.opened) throw new KernelFailure('NotOpen', 'The presentation has no package yet. Save it first.')
       const { mutations, options } = request
-      return { transaction: planFiles(this.opened, this.editing.deck, this.saveDeck(), mutations, options) }
+      return { transaction: planFiles(this.opened, this.editing.deck, finish(this.saveDeck()), mutations, options) }
     },
     evaluateTransaction: (request: DeckRequest & { readonly transaction: PptxTransaction; readonly keep?: boolean }) =>
       this.detached.evaluate(

@@ -323,7 +323,10 @@ export class PackageEditor {
 
   /** Damaged parts that were written anew with what can be read of them. */
   get mendedParts(): readonly string[] {
-    return [...this.mended].filter((name) => this.texts.has(name))
+    return [...this.mended].filter((name) => {
+      const entry = this.entries.get(name)
+      return this.texts.has(name) || (entry !== undefined && entry !== this.file.entries.get(name))
+    })
   }
 
   /** The small picture of the document as it was: it may show what has been deleted since. */

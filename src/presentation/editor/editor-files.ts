@@ -67,7 +67,7 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
       if (deck.giantFile.value) return deck.giantFile.value
       const { value: session } = deck.session
       if (!session) throw new Error('PptxEditor is not ready')
-      const saved = session.saveBytes()
+      const saved = await session.saveInSteps(options.signal)
       diagnostics = saved.diagnostics
       return pptxBlob(saved.bytes)
     },

@@ -1,6 +1,13 @@
-import { StateTrail } from '@/core/artifacts'
+import { keepingSlice, StateTrail } from '@/core/artifacts'
 import { sharedAssets } from '@/core/collaboration'
-import { beginSession, beginSessionInSteps, type EditHook, KernelSession, readably } from '@/core/documents'
+import {
+  beginSession,
+  beginSessionInSteps,
+  type EditHook,
+  KernelSession,
+  readably,
+  readablyInSteps,
+} from '@/core/documents'
 import type { CarryOnOptions, OfficeKernelInstance } from '@/core/kernels'
 import { decodeBase64 } from '@/ooxml'
 import {
@@ -40,6 +47,13 @@ export interface ApplyOptions {
   readonly trackUndo?: boolean
   /** Whom a new comment mentions. The service of a shared deck hears of it. */
   readonly mentions?: readonly object[]
+}
+
+/** A presentation as a file. */
+export interface SavedPresentation {
+  readonly bytes: Uint8Array<ArrayBuffer>
+  /** What couldn't be written. */
+  readonly diagnostics: readonly SaveDiagnostic[]
 }
 
 export interface SaveDiagnostic {
@@ -294,13 +308,25 @@ export class PptxKernelSession extends KernelSession<[change: PptxSessionChange]
     return bytes ? Uint8Array.from(bytes) : base64 === undefined ? undefined : decodeBase64(base64)
   }
 
-  /** The presentation as a file. What couldn't be written stands in the diagnostics. */
-  saveBytes(): { readonly bytes: Uint8Array<ArrayBuffer>; readonly diagnostics: readonly SaveDiagnostic[] } {
-    return this.withAssets(() => {
-      const bytes = this.live().save()
-      const { diagnostics = [] } = this.request<{ diagnostics?: readonly SaveDiagnostic[] }>({ op: 'saveDiagnostics' })
-      return { bytes, diagnostics }
-    })
+  /** The presentation as it is now. */
+  saveBytes(): SavedPresentation {
+    return this.withAssets(() => readably(() => this.withDiagnostics(this.live().save())))
+  }
+
+  /** The same in parts, between which the page lives on. Edits made meanwhile aren't in the file. */
+  async saveInSteps(signal?: AbortSignal): Promise<SavedPresentation> {
+    const kernel = this.live()
+    const options = { slice: keepingSlice, ...(signal && { signal }) }
+    // The kernel begins at once, and keeps the media that it has then.
+    const writing = this.withAssets(() =>
+      readablyInSteps(() => kernel.inSteps<Uint8Array>(() => kernel.save(), options)),
+    )
+    return this.withDiagnostics(new Uint8Array(await writing))
+  }
+
+  private withDiagnostics(bytes: Uint8Array<ArrayBuffer>): SavedPresentation {
+    const { diagnostics = [] } = this.request<{ diagnostics?: readonly SaveDiagnostic[] }>({ op: 'saveDiagnostics' })
+    return { bytes, diagnostics }
   }
 
   /** The kernel has the bytes of all media at hand while it makes a file. */
@@ -309,7 +335,7 @@ export class PptxKernelSession extends KernelSession<[change: PptxSessionChange]
     const held = this.heldAssetIds.map((id) => [id, sharedAssets.held(id)])
     if (held.length > 0) this.request({ op: 'stageAssets', assets: Object.fromEntries(held) })
     try {
-      return readably(save)
+      return save()
     } finally {
       if (held.length > 0 && this.isOpen) this.request({ op: 'clearAssets' })
     }

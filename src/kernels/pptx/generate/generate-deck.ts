@@ -1,4 +1,5 @@
 import { openPresentation } from '../open-package'
+import type { Steps } from '@/kernels/frame'
 import type { PptxDocument, PptxElement, PptxLayout, PptxSlide } from '@/presentation/model'
 import { LAYOUT_TYPES } from '../actions/built-in-layouts'
 import { roleOf } from '../edit/placeholders'
@@ -36,7 +37,11 @@ function detached(slide: PptxSlide): PptxSlide {
 }
 
 /** Writes a deck that has no package of its own: into a new one, with the same result for the same deck. */
-export function generateDeck(deck: PptxDocument, properties: GeneratedProperties, options: SaveOptions): SavedDeck {
+export function generateDeck(
+  deck: PptxDocument,
+  properties: GeneratedProperties,
+  options: SaveOptions,
+): Steps<SavedDeck> {
   const blank = openPresentation(blankPackage(deck, properties), deck.id)
   const { theme, tableStyles } = blank.deck
   const isBare = !deck.masters?.length

@@ -1,6 +1,6 @@
 import { isEqual } from '@/schema'
 import { namedLinks, OpenXmlPackage, PackageEditor } from '@/ooxml'
-import { KernelFailure } from '@/kernels/frame'
+import { KernelFailure, type Steps } from '@/kernels/frame'
 import type { PptxDocument, PptxElement, PptxSlide } from '@/presentation/model'
 import { LAYOUT_TYPES } from '../actions/built-in-layouts'
 import { DeckReader } from '../read/deck'
@@ -35,7 +35,7 @@ export interface SavedDeck {
 }
 
 /** Writes a deck into its package: what is the same already is copied as it was packed. */
-export function saveDeck(source: SaveSource, deck: PptxDocument, options: SaveOptions): SavedDeck {
+export function* saveDeck(source: SaveSource, deck: PptxDocument, options: SaveOptions): Steps<SavedDeck> {
   const { assets } = options
   const modified = options.modified === undefined ? undefined : new Date(options.modified)
   const diagnostics: SaveDiagnostic[] = []
@@ -53,7 +53,7 @@ export function saveDeck(source: SaveSource, deck: PptxDocument, options: SaveOp
   const hasTemplates = hasOtherTemplates(source.deck, deck)
   if (hasTemplates) {
     // Slides are compared with what they inherit from now on.
-    writeTemplates(contextOf(), reader, source.deck, deck, options.isGenerated)
+    yield* writeTemplates(contextOf(), reader, source.deck, deck, options.isGenerated)
     file = new OpenXmlPackage(editor.finish())
     reader = new DeckReader(file)
     editor = new PackageEditor(file, modified)
@@ -61,7 +61,7 @@ export function saveDeck(source: SaveSource, deck: PptxDocument, options: SaveOp
   const save = contextOf()
   const presentation = reader.presentation.path
   writeMediaReplacements(save, deck, assets)
-  const saved = writeSlides(save, reader, source.deck, deck, hasTemplates)
+  const saved = yield* writeSlides(save, reader, source.deck, deck, hasTemplates)
   writeAuthors(save, presentation, deck)
   writePresentation(save, presentation, deck, saved)
   if (!isEqual(source.deck.slideShow, deck.slideShow)) writeSlideShow(save, presentation, deck)
@@ -71,7 +71,9 @@ export function saveDeck(source: SaveSource, deck: PptxDocument, options: SaveOp
   removeSignatures(save)
   unlinkDeletedSlides(editor, source.deck, deck)
   editor.removeUnused(lostLinks)
+  yield* editor.packing()
   const bytes = editor.finish()
+  yield
   checkSlides(bytes, deck)
   if (editor.mendedParts.length > 0) diagnostics.push(replacedParts(editor.mendedParts))
   return { bytes, diagnostics }
@@ -96,13 +98,13 @@ const templatesOf = (source: PptxDocument, { theme, masters, layouts }: PptxDocu
   layouts,
 ]
 
-function writeSlides(
+function* writeSlides(
   save: SaveContext,
   reader: DeckReader,
   base: PptxDocument,
   deck: PptxDocument,
   hasTemplates: boolean,
-): ReadonlyMap<string, SavedSlide> {
+): Steps<ReadonlyMap<string, SavedSlide>> {
   const { editor } = save
   const numbers = slideNumbers(deck)
   const byPath = new Map(base.slides.map((slide) => [slide.path, slide]))
@@ -126,12 +128,13 @@ function writeSlides(
     if (hasTemplates && settled.get(slide)?.every((one, index) => one === templates[index])) continue
     const kept = new Set<PptxElement>(hasTemplates || old?.layoutId !== slide.layoutId ? [] : old?.elements)
     const before = hasTemplates && known.path !== undefined ? stateOf(editor, path) : undefined
-    writeSlide(save, reader, { slide: known, path, layoutPath: layoutOf(known), kept })
+    yield* writeSlide(save, reader, { slide: known, path, layoutPath: layoutOf(known), kept })
     const hasOthers = !isEqual(old?.notes, slide.notes) || !isEqual(old?.comments, slide.comments)
     const isUnchanged = before && stateOf(editor, path).every((one, index) => one === before[index])
     if (isUnchanged && !hasOthers) settled.set(slide, templates)
     if (!isEqual(old?.notes, slide.notes)) writeNotes(save, reader, slide, path)
     if (!isEqual(old?.comments, slide.comments)) writeComments(save, slide, path, deck)
+    yield
   }
   return saved
 }

@@ -1,4 +1,5 @@
 import { isEqual } from '@/schema'
+import type { Steps } from '@/kernels/frame'
 import { isInheritedProjection, type PptxElement } from '@/presentation/model'
 import { type GroupFrame, outOfGroup, readBox, readGroupFrame } from '../drawing/box'
 import { shapeNumberOf } from '../edit/deck-edit'
@@ -46,7 +47,7 @@ export class TreeWriter implements ElementNames {
   }
 
   /** `isKept` tells which elements need no look: they are as they were read. */
-  write(elements: readonly PptxElement[], isKept: (element: PptxElement) => boolean): void {
+  *write(elements: readonly PptxElement[], isKept: (element: PptxElement) => boolean): Steps<void> {
     const wanted = elements.filter((element) => !isInheritedProjection(element))
     const bound = this.bind(wanted)
     this.nameShapes(wanted, bound)
@@ -62,6 +63,7 @@ export class TreeWriter implements ElementNames {
       )
     const places = isSameTree ? undefined : this.rebuild(wanted, bound)
     const changed: PptxElement[] = []
+    yield
     for (const element of wanted) {
       const one = bound.get(element)
       const shape = places?.get(element) ?? (one as ShapeMarkup | undefined)
@@ -73,6 +75,7 @@ export class TreeWriter implements ElementNames {
       writeElement(node, element, groups, this.prefix, this, this.part)
       if (holder !== node) this.renewFallback(holder, node)
       changed.push(element)
+      if (changed.length % 16 === 0) yield
     }
     const groups = new Set(
       changed.flatMap((element) => places?.get(element)?.groups ?? bound.get(element)?.groups ?? []),

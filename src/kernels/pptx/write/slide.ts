@@ -1,5 +1,6 @@
 import { declaredPrefixes } from '@/ooxml'
 import { isEqual } from '@/schema'
+import type { Steps } from '@/kernels/frame'
 import { isInheritedProjection, type PptxBackground, type PptxElement, type PptxSlide } from '@/presentation/model'
 import { readBackground } from '../read/background'
 import type { DeckReader } from '../read/deck'
@@ -137,11 +138,11 @@ export interface SlideSave {
 }
 
 /** Writes what a slide's own part holds, and answers whether anything in it changed. */
-export function writeSlide(
+export function* writeSlide(
   save: SaveContext,
   reader: DeckReader,
   { slide, path, layoutPath, kept }: SlideSave,
-): boolean {
+): Steps<boolean> {
   const source = openSlide(save, slide, path, layoutPath)
   const [layout] = save.editor.relationships(path).filter(({ kind }) => kind === 'slideLayout')
   if (layoutPath && layout?.partPath !== layoutPath) {
@@ -162,7 +163,7 @@ export function writeSlide(
   const tree = shapeTreeOf(root) as EditableElement | undefined
   const origin = slide.path ?? slide.copyOf
   const writer = new TreeWriter(tree ?? common.put(fragment(EMPTY_TREE)), slide.id, part, modelFinder(part), origin)
-  writer.write(slide.elements, (element) => kept.has(element))
+  yield* writer.write(slide.elements, (element) => kept.has(element))
   writeTransition(root, slide.transition, part)
   const own = slide.elements.filter((element) => !isInheritedProjection(element))
   writeTiming(root, slide.animations ?? [], own, slide.id, writer, part)

@@ -1,5 +1,6 @@
 import { tag } from '@/ooxml'
 import { isEqual } from '@/schema'
+import type { Steps } from '@/kernels/frame'
 import type { PptxDocument, PptxElement, PptxLayout, PptxMaster, PptxTheme, PptxThemeFont } from '@/presentation/model'
 import { THEME_COLOR_NAMES } from '@/presentation/model'
 import type { DeckReader } from '../read/deck'
@@ -19,13 +20,13 @@ export const hasOtherTemplates = (base: PptxDocument, deck: PptxDocument): boole
   )
 
 /** Writes themes, masters and layouts: what slides inherit from, before the slides themselves. */
-export function writeTemplates(
+export function* writeTemplates(
   save: SaveContext,
   reader: DeckReader,
   base: PptxDocument,
   deck: PptxDocument,
   isGenerated = false,
-): void {
+): Steps<void> {
   const { editor } = save
   if (deck.theme && !isEqual(deck.theme, base.theme)) {
     const theme = reader.firstMaster && editor.relatedPart(reader.firstMaster, 'theme')
@@ -41,14 +42,14 @@ export function writeTemplates(
     const theme = editor.relatedPart(master.id, 'theme')
     const old = (before as PptxMaster | undefined)?.theme
     if (before && theme && master.theme && !isEqual(master.theme, old)) writeTheme(save, theme, master.theme, old)
-    writeTemplate(save, master, before, reader.masterInheritance(master.copyOf ?? master.id))
+    yield* writeTemplate(save, master, before, reader.masterInheritance(master.copyOf ?? master.id))
   }
   for (const layout of deck.layouts ?? []) {
     if (!editor.has(layout.id)) addLayout(save, reader, layout)
     const before = known.get(layout.id)
     if (before === layout || isEqual(before, layout)) continue
     const master = deck.masters?.find(({ id }) => id === layout.masterId)
-    writeTemplate(save, layout, before, reader.masterInheritance(master?.copyOf ?? layout.masterId))
+    yield* writeTemplate(save, layout, before, reader.masterInheritance(master?.copyOf ?? layout.masterId))
   }
   for (const { id } of deck.masters ?? []) orderLayouts(save, id, deck, isGenerated)
 }
@@ -74,12 +75,12 @@ function orderLayouts(
   editor.write(master, part.write())
 }
 
-function writeTemplate(
+function* writeTemplate(
   save: SaveContext,
   record: PptxLayout | PptxMaster,
   before: PptxLayout | PptxMaster | undefined,
   inheritance: ConstructorParameters<typeof PartWriter>[3],
-): void {
+): Steps<void> {
   const part = new PartWriter(save, record.id, save.editor.text(record.id)!, inheritance)
   const { root } = part
   const common = root.ensure('p:cSld')
@@ -91,7 +92,7 @@ function writeTemplate(
   const kept = new Set(before?.elements)
   const tree = shapeTreeOf(root) as EditableElement
   const writer = new TreeWriter(tree, templateName(record.id), part, modelFinder(part), record.copyOf ?? record.id)
-  writer.write(record.elements, (one) => kept.has(one))
+  yield* writer.write(record.elements, (one) => kept.has(one))
   part.finish()
 }
 
