@@ -71,8 +71,6 @@ export function useDocxFonts({ document, resolver, documentId, embeddedFonts, on
   let collecting: Promise<unknown> | undefined
   /** What was loaded last, to tell whether anything is new. */
   let loaded = ''
-  // They stand behind every font that lacks letters of other scripts.
-  void installOpenFonts()
 
   function retire() {
     abort.abort()
@@ -91,6 +89,8 @@ export function useDocxFonts({ document, resolver, documentId, embeddedFonts, on
     )
 
   async function load(): Promise<void> {
+    // They stand behind every font that lacks letters of other scripts. The first page needn't wait for them.
+    void installOpenFonts()
     const found = provider()
     abort = abort.signal.aborted ? new AbortController() : abort
     const id = documentId?.()
