@@ -84,6 +84,38 @@ function tableCell(cell: CellRecord, text: string): OfficeTableCell {
   })
 }
 
+/** About how wide a line of text is, in pixels, with the room at its ends. */
+const lineWidth = (text: string, { size = 11, bold = false }: CellFont = {}) =>
+  text.length * size * (96 / 72) * (bold ? 0.56 : 0.52) + 8
+
+/**
+ * Texts run on over empty neighbours in a sheet; elsewhere they break within their own column. Titles and notes above or
+ * below a table, and what would stand there letter by letter, get the room of their neighbours.
+ */
+function withRoomForTexts(
+  cells: readonly OfficeTableCell[],
+  records: readonly CellRecord[],
+  widths: readonly number[],
+) {
+  const shown = [...cells]
+  const isAlone = cells.filter(({ text }) => text !== '').length === 1
+  for (const [column, cell] of cells.entries()) {
+    const { wrapText, horizontalAlignment = 'general', font } = records[column]?.style ?? {}
+    const isLeft = horizontalAlignment === 'general' || horizontalAlignment === 'left'
+    if (cell.valueType !== 'string' || wrapText || !isLeft || cell.columnSpan || cell.covered) continue
+    const isFree = (one: OfficeTableCell | undefined) =>
+      one !== undefined && one.text === '' && one.formula === undefined && !one.columnSpan && !one.covered
+    let missing = lineWidth(cell.text, font) - widths[column]!
+    if (!isAlone && missing < 2 * widths[column]!) continue
+    let last = column
+    while (missing > 0 && isFree(cells[last + 1])) missing -= widths[++last]!
+    if (last === column || cell.text.includes('\n')) continue
+    shown[column] = { ...cell, rowSpan: 1, columnSpan: last - column + 1 }
+    for (let under = column + 1; under <= last; under++) shown[under] = { ...cells[under]!, covered: true }
+  }
+  return shown
+}
+
 /** A range as the portable table that all editors read. `texts` are what its cells show. */
 export function createOfficeTable(
   sheet: WorksheetState,
@@ -91,7 +123,8 @@ export function createOfficeTable(
   texts: readonly (readonly string[])[],
 ): OfficeTablePayload {
   const merges = mergesWithin(sheet, range)
-  const rows = cellMatrix(sheet, range).map((row, rowIndex) =>
+  const records = cellMatrix(sheet, range)
+  const cells = records.map((row, rowIndex) =>
     row.map((cell, columnIndex): OfficeTableCell => {
       const entry = tableCell(cell, texts[rowIndex]?.[columnIndex] ?? '')
       const merge = merges.find(
@@ -103,10 +136,11 @@ export function createOfficeTable(
       return isFirst ? { ...entry, rowSpan: merge.rowSpan, columnSpan: merge.columnSpan } : { ...entry, covered: true }
     }),
   )
-  const columnWidthsPx = rows[0]!.map((_, index) => {
+  const columnWidthsPx = cells[0]!.map((_, index) => {
     const width = sheet.columnWidths[range.start.column + index]
     return width === undefined ? 80 : columnPixels(width)
   })
+  const rows = cells.map((row, rowIndex) => withRoomForTexts(row, records[rowIndex]!, columnWidthsPx))
   return { kind: 'office-table', version: 1, source: 'xlsx', rows, columnWidthsPx }
 }
 
@@ -130,17 +164,19 @@ const cellBorder = (border: OfficeTableBorder | undefined): CellBorder | undefin
 
 /** A cell from another editor's table. Text that looks like a formula stays text. */
 export function cellFromOfficeTable(
-  { value, text, format, richText }: OfficeTableCell,
+  { value, text, format: given, richText }: OfficeTableCell,
   locale: WorkbookState['locale'] = {},
   read = (said: string): ParsedCellInput => parseCellInput(said, { locale }),
 ): CellInput {
   const typed = typeof value === 'string' || value === undefined ? read(text) : { value }
+  const asked = 'numberFormat' in typed ? typed.numberFormat : undefined
+  const format = given ?? (asked === undefined ? undefined : {})
   const { borders } = format ?? {}
   const style: CellStyle | undefined = format && {
     ...present({
       font: cellFont(format),
       fill: format.fill,
-      numberFormat: format.numberFormat ?? ('numberFormat' in typed ? typed.numberFormat : undefined),
+      numberFormat: format.numberFormat ?? asked,
       horizontalAlignment: format.horizontalAlign,
       verticalAlignment: format.verticalAlign === 'middle' ? ('center' as const) : format.verticalAlign,
       wrapText: format.wrapText,

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { createWorksheetState } from '../../session'
+import { cellRecords } from '../../session/session.fixture'
+import { cellsFromOfficeTable, createOfficeTable } from './office-table'
+
+test('titles above a table keep the room that they had over empty cells', () => {
+  const texts = [
+    ['Sales of the whole harbour', '', ''],
+    ['North and south line', '', '12'],
+  ]
+  const cells = cellRecords({ A1: texts[0]![0]!, A2: texts[1]![0]!, C2: 12 })
+  const range = { start: { row: 0, column: 0 }, end: { row: 1, column: 2 } }
+  const { rows } = createOfficeTable({ ...createWorksheetState('Sheet'), cells }, range, texts)
+  expect(rows.map((row) => row.map(({ columnSpan, covered }) => (covered ? 0 : (columnSpan ?? 1))))).toEqual([
+    [3, 0, 0],
+    [1, 1, 1],
+  ])
+})
+
+test('in a column of codes, digits stay as they were written', () => {
+  const rows = [
+    ['0041', '0.5'],
+    ['1205', '12%'],
+    ['Sum', '7'],
+  ].map((row) => row.map((text) => ({ text })))
+  const { cells } = cellsFromOfficeTable({ kind: 'office-table', version: 1, rows })
+  expect(cells).toMatchObject([
+    [{ value: '0041', style: { numberFormat: '@' } }, { value: 0.5 }],
+    [
+      { value: '1205', style: { numberFormat: '@' } },
+      { value: 0.12, style: { numberFormat: '0%' } },
+    ],
+    [{ value: 'Sum' }, { value: 7 }],
+  ])
+})
