@@ -64,6 +64,7 @@ import { adoptedElements, adoptingActions, type ForeignSlides, foreignSlides, ty
 import type { ArrangeCommands } from './arrange-commands'
 import { elementHtml, paragraphsHtml, slideHtml } from './element-html'
 import { type InsertCommands, pictureSize } from './insert-commands'
+import { legibleTexts } from './legible-texts'
 import { officeDrawingOf, pastedDrawing } from './office-drawing'
 import { type CarriedCells, cellsOfHtmlTable, cellsOfOfficeTable, officeTableOf } from './office-table'
 import { portableRecords, PptxUnsupportedMediaError } from './portable-records'
@@ -442,7 +443,10 @@ export function useDeckClipboard(
     }
     if (parsed?.pictured?.length) notify('objectsPictured')
     if (parsed?.elements) {
-      return pasteElements(adoptedElements(parsed.elements, parsed.theme, deck.session.value!))
+      const { background, inheritedBackground, backgroundFill, inheritedBackgroundFill } = selection.slide.value ?? {}
+      const isPlain = !backgroundFill && !inheritedBackgroundFill
+      const adopted = adoptedElements(parsed.elements, parsed.theme, deck.session.value!)
+      return pasteElements(isPlain ? legibleTexts(adopted, background ?? inheritedBackground) : adopted)
     }
     return parsed?.slides ? adoptSlides(parsed as ForeignSlides, look) : undefined
   }

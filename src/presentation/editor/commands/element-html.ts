@@ -2,21 +2,13 @@ import { chartRows, chartRowsHtml } from '@/graphics/charts'
 import { withLists } from '@/graphics/payloads'
 import { escapeHtml } from '@/ooxml'
 import { equationHtml } from '@/text/equations'
+import { isLostOn } from './legible-texts'
 import { paragraphText, type PptxElement, type PptxParagraph, type PptxRun } from '../../model'
 
-function runHtml({
-  text,
-  bold,
-  italic,
-  underline,
-  strike,
-  color,
-  fontFamily,
-  fontSize,
-  highlight,
-  hyperlink,
-  math,
-}: PptxRun) {
+function runHtml(
+  { text, bold, italic, underline, strike, color, fontFamily, fontSize, highlight, hyperlink, math }: PptxRun,
+  ground?: string,
+) {
   if (math?.tree) return equationHtml(math.tree)
   const lines = [underline && 'underline', strike && 'line-through'].filter(Boolean).join(' ')
   const style = Object.entries({
@@ -25,7 +17,8 @@ function runHtml({
     'font-weight': bold && '700',
     'font-style': italic && 'italic',
     'text-decoration': lines,
-    color,
+    // Pages are white where slides may be dark.
+    color: isLostOn(color, highlight ?? ground) ? undefined : color,
     'background-color': highlight,
   })
     .flatMap(([name, value]) => (value ? [`${name}:${value}`] : []))
@@ -38,14 +31,14 @@ function runHtml({
 
 const ALIGNMENTS: Readonly<Record<string, string>> = { ctr: 'center', r: 'right', just: 'justify' }
 
-export const paragraphsHtml = (paragraphs: readonly PptxParagraph[]): string =>
+export const paragraphsHtml = (paragraphs: readonly PptxParagraph[], ground?: string): string =>
   withLists(
     paragraphs.map(({ runs, align, autoNumber, bullet, bulletChar, level, rtl }) => {
       const list = autoNumber ? 'ol' : bullet || bulletChar ? 'ul' : undefined
       const style = ALIGNMENTS[align ?? ''] ? ` style="text-align:${ALIGNMENTS[align!]}"` : ''
       const tag = list ? 'li' : 'p'
       return {
-        html: `<${tag}${rtl ? ' dir="rtl"' : ''}${style}>${runs.map(runHtml).join('') || '<br>'}</${tag}>`,
+        html: `<${tag}${rtl ? ' dir="rtl"' : ''}${style}>${runs.map((run) => runHtml(run, ground)).join('') || '<br>'}</${tag}>`,
         list,
         level,
       }
@@ -73,7 +66,7 @@ export function elementHtml(element: PptxElement): string {
       .map(({ text, rowSpan = 1, colSpan = 1, fill }) => {
         const spans = `${rowSpan > 1 ? ` rowspan="${rowSpan}"` : ''}${colSpan > 1 ? ` colspan="${colSpan}"` : ''}`
         const paint = fill && fill !== 'none' ? ` style="background-color:${escapeHtml(fill)}"` : ''
-        return `<td${spans}${paint}>${paragraphsHtml(text)}</td>`
+        return `<td${spans}${paint}>${paragraphsHtml(text, fill)}</td>`
       })
     return `<tr>${shown.join('')}</tr>`
   })

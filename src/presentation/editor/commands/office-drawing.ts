@@ -33,6 +33,8 @@ import {
   withEnds,
 } from '../../model'
 
+import { legibleTexts } from './legible-texts'
+
 /*
  * Shapes, lines, pictures, diagrams and charts as every editor of the suite takes them. Tables among them become boxes;
  * tables alone go another way.
@@ -178,7 +180,7 @@ export function officeDrawingOf(
   { width, height }: { readonly width: number; readonly height: number },
 ): OfficeDrawingPayload | undefined {
   if (elements.every(({ type }) => type === 'table')) return undefined
-  const drawn = elements.flatMap((element) =>
+  const drawn = legibleTexts(elements).flatMap((element) =>
     element.type === 'table' ? tableBoxes(element) : (drawingElement(element) ?? []),
   )
   const diagrams = elements.flatMap((element) => (element.type === 'diagram' && officeDiagram(element)) || [])

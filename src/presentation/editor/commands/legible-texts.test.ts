@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import type { PptxElement } from '../../model'
+import { elementHtml } from './element-html'
+import { legibleTexts } from './legible-texts'
+
+const box = { x: 10, y: 10, width: 100, height: 40 }
+const white = {
+  ...box,
+  id: 'a',
+  type: 'text',
+  paragraphs: [{ runs: [{ text: 'Tea', color: '#FFFFFF' }] }],
+} as PptxElement
+const ground = { ...box, id: 'b', type: 'shape', fill: '#102040' } as PptxElement
+
+test('white letters take the usual colour where nothing dark comes along', () => {
+  const colorsOf = (elements: readonly PptxElement[]) =>
+    elements.flatMap((one) => (one.type === 'text' ? one.paragraphs[0]!.runs[0]!.color : []))
+  expect(colorsOf(legibleTexts([white]))).toEqual([undefined])
+  expect(colorsOf(legibleTexts([white], '#102040'))).toEqual(['#FFFFFF'])
+  expect(colorsOf(legibleTexts([ground, white]))).toEqual(['#FFFFFF'])
+  expect(colorsOf(legibleTexts([{ ...white, fill: '#102040' } as PptxElement]))).toEqual(['#FFFFFF'])
+  expect(elementHtml(white)).toBe('<p>Tea</p>')
+})

@@ -1,0 +1,47 @@
+import { normalizeHexColor } from '@/ui/base'
+import type { PptxElement, PptxParagraph, PptxRun } from '../../model'
+
+/** How light a colour is to the eye, from 0 to 1; nothing for names and patterns. */
+function lightness(color: string | undefined): number | undefined {
+  const digits = normalizeHexColor(color ?? '')?.slice(1)
+  if (!digits) return undefined
+  const [red = 0, green = 0, blue = 0] = [0, 2, 4].map((at) => Number.parseInt(digits.slice(at, at + 2), 16) / 255)
+  return 0.299 * red + 0.587 * green + 0.114 * blue
+}
+
+/** Whether letters of a colour can't be told from the ground that they come to. */
+export function isLostOn(color: string | undefined, ground = '#FFFFFF'): boolean {
+  const [letters, behind] = [lightness(color), lightness(ground)]
+  return letters !== undefined && behind !== undefined && Math.abs(letters - behind) < 0.15
+}
+
+const hasGround = (element: PptxElement): boolean => {
+  if (element.type !== 'text' && element.type !== 'shape') return element.type !== 'media'
+  const { fill, fillGradient, fillImage, fillPattern } = element
+  return Boolean((fill && fill !== 'none') || fillGradient || fillImage || fillPattern)
+}
+
+const isUnder = (one: PptxElement, { x, y, width, height }: PptxElement): boolean => {
+  const [middle, centre] = [x + width / 2, y + height / 2]
+  return one.x <= middle && one.y <= centre && one.x + one.width >= middle && one.y + one.height >= centre
+}
+
+function plainRun(run: PptxRun): PptxRun {
+  const { color: _, themeRefs, ...rest } = run as PptxRun & { readonly themeRefs?: { readonly color?: string } }
+  const { color: __, ...refs } = themeRefs ?? {}
+  return { ...rest, ...(Object.keys(refs).length > 0 && { themeRefs: refs }) } as PptxRun
+}
+
+/** Texts that leave their slide without its ground: those that nobody could read on the new one take the usual colour. */
+export function legibleTexts(elements: readonly PptxElement[], ground?: string): readonly PptxElement[] {
+  return elements.map((element, index) => {
+    if (element.type !== 'text' || hasGround(element)) return element
+    if (elements.slice(0, index).some((one) => hasGround(one) && isUnder(one, element))) return element
+    if (!element.paragraphs.some(({ runs }) => runs.some(({ color }) => isLostOn(color, ground)))) return element
+    const paragraphs = element.paragraphs.map((paragraph): PptxParagraph => ({
+      ...paragraph,
+      runs: paragraph.runs.map((run) => (isLostOn(run.color, ground) ? plainRun(run) : run)),
+    }))
+    return { ...element, paragraphs }
+  })
+}
