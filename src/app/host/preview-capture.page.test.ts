@@ -42,6 +42,27 @@ test('what stands beside a page belongs to its picture', async () => {
   expect(await sizeOf(await captureDocumentPreview(shown))).toEqual([480, 120])
 })
 
+test('a picture is taken as its editor shows it: here turned, and without its right half', async () => {
+  const canvas = document.createElement('canvas')
+  canvas.width = 100
+  canvas.height = 50
+  const context = canvas.getContext('2d')!
+  context.fillStyle = '#ff0000'
+  context.fillRect(0, 0, 50, 50)
+  const shown = surface(`<div ${marked(previewMarks.pictureFrame)}
+    style="position: relative; overflow: hidden; width: 50px; height: 40px; transform: rotate(90deg)"><img
+    ${marked(previewMarks.picture)} style="position: absolute; width: 100px; height: 50px" src="${canvas.toDataURL()}"></div>`)
+  await shown.querySelector('img')!.decode()
+  const preview = await captureDocumentPreview(shown)
+  expect(await sizeOf(preview)).toEqual([480, 600])
+  const image = new Image()
+  image.src = preview!
+  await image.decode()
+  context.drawImage(image, 0, 0, 100, 50)
+  const [red, green] = context.getImageData(50, 48, 1, 1).data
+  expect([red! > 240, green! < 20]).toEqual([true, true])
+})
+
 test('pictures and books show themselves', async () => {
   const canvas = document.createElement('canvas')
   canvas.width = 100

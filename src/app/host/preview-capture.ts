@@ -2,6 +2,7 @@ import { createContext, destroyContext, domToDataUrl } from 'modern-screenshot'
 import { SLICE_MS, yieldToPage } from '@/core/artifacts'
 import { previewMarks } from '@/core/host'
 import { captureEpubCover } from './book-cover'
+import { shownPicture } from './shown-picture'
 
 /** Previews are at most this large, in pixels; small pages are drawn larger. */
 const WIDTH = 480
@@ -33,7 +34,8 @@ const besideThePage = selectorOf(previewMarks.beside)
 export async function captureDocumentPreview(surface: HTMLElement, signal?: AbortSignal): Promise<string | undefined> {
   const picture = surface.querySelector<HTMLImageElement>(selectorOf(previewMarks.picture))
   if (picture && picture.naturalWidth > 0) {
-    return drawScaled(picture, picture.naturalWidth, picture.naturalHeight, 0.8)
+    const { source, width, height } = await shownPicture(picture, { width: WIDTH, height: HEIGHT })
+    return drawScaled(source, width, height, 0.8)
   }
   if (surface.querySelector(selectorOf(previewMarks.notes))) {
     const { captureNotesPreview } = await import('@/notebook')
