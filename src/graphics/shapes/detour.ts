@@ -20,7 +20,7 @@ const MOST_BENDS = 4
 const MOST_TRIES = 4
 
 /** Whether a line of horizontal and vertical pieces runs through a box. */
-function runsThrough(route: readonly Point[], { x, y, width, height }: Box): boolean {
+export function runsThrough(route: readonly Point[], { x, y, width, height }: Box): boolean {
   return route.slice(1).some((end, i) => {
     const start = route[i]!
     return (

@@ -33,7 +33,7 @@ export {
   drawingmlCustomGeometryXml,
   parseDrawingmlCustomGeometry,
 } from './custom-geometry'
-export { detour, type LeavingEnd } from './detour'
+export { detour, type LeavingEnd, runsThrough } from './detour'
 export type * from './drawing-element'
 export { LINE_DASHES } from './drawing-element'
 export {

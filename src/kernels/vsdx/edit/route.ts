@@ -1,4 +1,11 @@
-import { type Box, connectorPath, connectorRoutePoints, detour, type DrawingElement } from '@/graphics/shapes'
+import {
+  type Box,
+  connectorPath,
+  connectorRoutePoints,
+  detour,
+  type DrawingElement,
+  runsThrough,
+} from '@/graphics/shapes'
 import {
   boxOf,
   formatPathData,
@@ -189,17 +196,24 @@ export function pastMovedShapes(
   to: VsdxElement | undefined,
   { moved, before, after }: Moves,
 ): VsdxConnector {
-  const isHeld = [from, to].every((shape) => shape && shape.kind !== 'connector')
-  if (line.connectorType !== 'elbow' || line.routePoints || !isHeld || !moved.length) return line
+  const held = [from, to].flatMap((shape) => (shape && shape.kind !== 'connector' ? boxOf(shape) : []))
+  if (line.connectorType !== 'elbow' || line.routePoints || held.length < 2 || !moved.length) return line
   const bounds = pathBounds(parsePathData(line.path))
-  const isNear = ({ x, y, width, height }: Box) =>
-    bounds && x <= bounds.right && x + width >= bounds.left && y <= bounds.bottom && y + height >= bounds.top
-  if (!moved.some((one) => isNear(one.from) || isNear(one.to))) return line
+  if (!bounds) return line
+  const { left, top, right, bottom } = bounds
+  const way = { x: left - 1, y: top - 1, width: right - left + 2, height: bottom - top + 2 }
+  // What an end stands on can't be passed.
+  const isInTheWay = (box: Box) => overlap(box, way) && !held.some((one) => overlap(box, one))
+  const near = moved.filter((one) => isInTheWay(one.from) || isInTheWay(one.to))
+  if (!near.length) return line
+  const corners = cornersOf(line.path)
   const among = (elements: readonly VsdxElement[]) =>
     routeConnector({ ...line, path: '' }, from, to, line, () => elements)
-  const isOwn = vsdxLooksEqual(cornersOf(among(before).path), cornersOf(line.path), 0.5)
-  const next = isOwn ? among(after) : line
-  return vsdxLooksEqual(cornersOf(next.path), cornersOf(line.path), 0.5) ? line : next
+  const isSame = (other: VsdxConnector) => vsdxLooksEqual(cornersOf(other.path), corners, 0.5)
+  const isFree = !near.some((one) => runsThrough(corners, one.to)) && isSame(among([]))
+  if (isFree || !isSame(among(before))) return line
+  const next = among(after)
+  return isSame(next) ? line : next
 }
 
 const cornersOf = (path: string): Point[] =>
@@ -307,6 +321,15 @@ const isObstacle = (element: VsdxElement): boolean =>
   !isContainer(element) &&
   (element.kind === 'image' || isBareGroup(element) || !isNoPaint(element.fill))
 
+const known = new WeakMap<readonly VsdxElement[], readonly Box[]>()
+
+/** Only lines change while lines are routed, so that this is looked up once for all of them. */
+function obstaclesIn(elements: readonly VsdxElement[]): readonly Box[] {
+  let boxes = known.get(elements)
+  if (!boxes) known.set(elements, (boxes = elements.filter(isObstacle).map(boxOf)))
+  return boxes
+}
+
 const overlap = (a: Box, b: Box): boolean =>
   a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height
 
@@ -321,10 +344,7 @@ function roundShapes(
   const [from, to] = [leaving(start), leaving(end)]
   if (!from?.box || !to?.box) return undefined
   const [a, b] = [from.box, to.box]
-  const obstacles = others()
-    .filter(isObstacle)
-    .map(boxOf)
-    .filter((box) => !overlap(box, a) && !overlap(box, b))
+  const obstacles = obstaclesIn(others()).filter((box) => !overlap(box, a) && !overlap(box, b))
   const bends = detour(from, to, usual, obstacles)
   return bends && [start.point, ...bends, end.point]
 }
