@@ -2,13 +2,7 @@ import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import type { FileDeliveryIntent } from '@/core/host'
 import type { EditorI18nHolder, TextIn } from '@/ui/base'
 import { useFileDelivery } from '@/ui/document'
-import {
-  defaultImageState,
-  fileExtension,
-  imageStateHasEdits,
-  resolveImageOutputFormat,
-  type ImageEditState,
-} from '../model'
+import { defaultImageState, fileExtension, imageStateHasEdits, ownOutputFormat, type ImageEditState } from '../model'
 import { renderImage } from '../pipeline'
 import { normalizeImageFormat } from '../session/export'
 import type { ImageSourceController } from '../source/use-image-source'
@@ -80,9 +74,9 @@ export function useImageSave({ source, history, i18n, askForPixels, notify }: Sa
     if (!picture) throw Object.assign(new Error(text('noSource')), { code: 'noSource' })
     const isOwnFormat = format === '' || format === 'image' || format === 'original'
     const named = format === 'jpg' ? 'jpeg' : format
-    const target = isOwnFormat ? resolveImageOutputFormat(state, source.name.value, picture.type) : named
-    if (target !== 'png' && target !== 'jpeg' && target !== 'webp') throw new Error(text('unsupportedOutput'))
     const hasEdits = imageStateHasEdits({ ...state, format: 'original' })
+    const target = isOwnFormat ? await ownOutputFormat(state, source.name.value, picture) : named
+    if (target !== 'png' && target !== 'jpeg' && target !== 'webp') throw new Error(text('unsupportedOutput'))
     if (!hasEdits && picture.type === `image/${target}`) return picture
     return renderImage(picture, state, { format: target, ...(signal && { signal }) })
   }

@@ -1,7 +1,7 @@
 import { detectMetafileFormat, parseMetafile, type MetafileDocument } from '@/graphics/metafile'
 import { pictureTypeOf } from '@/graphics/pictures'
 import { ImageError } from './error'
-import type { ImageOutputFormat, ImageSize } from './state'
+import { imageStateHasEdits, type ImageEditState, type ImageOutputFormat, type ImageSize } from './state'
 
 export type EditableImageType = 'image/png' | 'image/jpeg' | 'image/webp' | 'image/emf' | 'image/wmf'
 
@@ -57,6 +57,25 @@ export function resolveImageOutputFormat(
   if (format !== 'original') return format
   const type = detectImageMimeType(mimeType, fileName)
   return type === 'image/jpeg' ? 'jpeg' : type === 'image/webp' ? 'webp' : 'png'
+}
+
+export async function isAnimatedWebp(file: Blob): Promise<boolean> {
+  const head = new Uint8Array(await file.slice(0, 21).arrayBuffer())
+  return textAt(head, 8, 8) === 'WEBPVP8X' && (head[20]! & 2) > 0
+}
+
+/**
+ * The format in which a picture with its edits is written where nobody asks for another one. Edits are made of the first
+ * picture of an animation, which must not go over the others: it becomes PNG, as those of GIF files do.
+ */
+export async function ownOutputFormat(
+  state: ImageEditState,
+  fileName: string,
+  picture: Blob,
+): Promise<ImageOutputFormat> {
+  const isEdited = state.format === 'original' && imageStateHasEdits(state)
+  if (isEdited && (await isAnimatedWebp(picture))) return 'png'
+  return resolveImageOutputFormat(state, fileName, picture.type)
 }
 
 /** Reads on after faults, so that a damaged end doesn't keep a readable picture from opening. */

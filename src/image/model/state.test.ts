@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { ownOutputFormat } from './picture-file'
 import { defaultImageState, imageOutputSize, imageStateHasEdits, normalizeImageState, rotationDelta } from './state'
 
 describe('image state', () => {
@@ -40,4 +41,14 @@ describe('image state', () => {
     [0, 180, 180],
     [270, 0, 90],
   ])('turns from %i to %i by %i degrees', (from, to, expected) => expect(rotationDelta(from, to)).toBe(expected))
+})
+
+it.each([
+  [2, { rotation: 90 }, 'png'],
+  [2, {}, 'webp'],
+  [2, { rotation: 90, format: 'jpeg' }, 'jpeg'],
+  [0x10, { rotation: 90 }, 'webp'],
+] as const)('a WebP file with the features %i and the edits %j is written as %s', async (features, edits, format) => {
+  const file = new Blob(['RIFF\0\0\0\0WEBPVP8X\x0a\0\0\0', Uint8Array.of(features)], { type: 'image/webp' })
+  expect(await ownOutputFormat(defaultImageState(edits), 'party.webp', file)).toBe(format)
 })

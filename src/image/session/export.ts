@@ -2,6 +2,7 @@ import { renderMetafileBlobToPng } from '@/graphics/metafile/view'
 import {
   imageStateHasEdits,
   isVectorImageType,
+  ownOutputFormat,
   resolveImageOutputFormat,
   type ImageEditState,
   type ImageOutputFormat,
@@ -40,8 +41,8 @@ export async function exportImage(
   if (name && !Object.hasOwn(formatNames, name)) throw new Error(`Unsupported image export format: ${format}`)
   const isVector = isVectorImageType(source.type)
   const ownFormat = resolveImageOutputFormat({ format: 'original' }, fileName, source.type)
-  const target = formatNames[name] ?? resolveImageOutputFormat(state, fileName, source.type)
   const hasEdits = imageStateHasEdits(state)
+  const target = formatNames[name] ?? (await ownOutputFormat(state, fileName, source))
   if (!isVector && !hasEdits && target === ownFormat) return source
   const picture = isVector ? await rasterize(source) : source
   if (!hasEdits && picture.type === `image/${target}`) return picture
