@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest'
 import {
   contentControlText,
+  controlAt,
   createBlankDocument,
   createParagraph,
   type DocxCommand,
   type ParagraphBlock,
+  placeInControl,
 } from '@/word/model'
 import type { WordEditorEvent } from './index'
 import { createWordEditorController } from './index'
@@ -282,6 +284,36 @@ test.each([
   expect(parts()).toEqual(['Choir', 'Group: …, town'])
 })
 
+test.each([
+  ['as it is', false],
+  ['whose fields alone can change', true],
+])('where two fields of a document touch, %s, one writes in the one that is meant', async (_, enforcement) => {
+  const editor = await openTexts(['AnnaBeta'])
+  for (const [from, to] of [
+    [0, 4],
+    [4, 8],
+  ] as const) {
+    editor.execute({ type: 'contentControl.insert', range: { anchor: at('p1', from), focus: at('p1', to) } })
+  }
+  editor.execute({ type: 'document.protection.set', protection: { mode: 'forms', enforcement } })
+  const fields = () => {
+    const document = editor.getDocument()
+    return document.contentControls.map((control) => contentControlText(document, control)).toSorted()
+  }
+  const middle = at('p1', 4)
+  editor.execute(insert('p1', 4, 'x'))
+  expect(fields()).toEqual(['Annax', 'Beta'])
+  editor.undo()
+  const start = placeInControl(editor.getDocument(), middle)
+  expect(
+    contentControlText(editor.getDocument(), controlAt(editor.getDocument(), { anchor: start, focus: start })!),
+  ).toBe('Beta')
+  editor.execute({ type: 'text.insert', at: start, text: 'x' })
+  expect(fields()).toEqual(['Anna', 'xBeta'])
+  editor.execute({ type: 'text.insert', at: start, text: 'y' })
+  expect(fields()).toEqual(['Anna', 'yxBeta'])
+})
+
 test('in a protected form, nothing is typed beside a list of choices', async () => {
   const made = await openTexts(['Size: Big hall'])
   made.transact([
@@ -315,4 +347,28 @@ test('texts of older forms are filled in, emptied and filled in again, and nothi
   expect(textsOf(editor)).toEqual(['Nr: B\nC'])
   expect((editor.getDocument().blocks[0] as ParagraphBlock).children.at(-1)).toMatchObject({ id: 'f' })
   expect(() => editor.execute(insert('p1', 3, 'x'))).toThrow(/blocks text\.insert/)
+})
+
+test('the sums of a protected form follow what is filled in, and go back with it', async () => {
+  const sum = { id: 'sum', type: 'field', fieldType: '=SUM(LEFT)', instruction: '=SUM(LEFT)' } as const
+  const cells = ['5', '7', ''].map((text, index) => ({
+    id: `c${index}`,
+    blocks: [
+      {
+        ...createParagraph(`p${index}`, text),
+        ...(text === '' && { children: [{ ...sum, children: createParagraph('s', '12').children }] }),
+      },
+    ],
+  }))
+  const document = {
+    ...createBlankDocument('Form'),
+    blocks: [{ id: 'table', type: 'table', rows: [{ id: 'row', cells }] }, createParagraph('end')],
+    contentControls: [{ id: '1', blockIds: ['p1'], rootBlockIds: ['p1'] }],
+    documentProtection: { mode: 'forms', enforcement: true },
+  } as const
+  const editor = await openTexts([], { document })
+  editor.execute(insert('p1', 1, '0'))
+  expect(textsOf(editor).join()).toContain('75')
+  editor.undo()
+  expect(textsOf(editor).join()).toContain('12')
 })

@@ -18,6 +18,7 @@ import type { Snapshot } from './block-list'
 import type { BlockPlaces } from './block-store'
 import { type BodyDifference, compareBodies } from './difference'
 import { DocumentEdit, type EditSettings } from './document-edit'
+import { updateFormSums } from './form-sums'
 import { IdSource } from './ids'
 import { inOrderOfMarks, noteMarks } from './note-marks'
 import { dropLostRecords } from './references'
@@ -149,6 +150,7 @@ function finish(edit: DocumentEdit, before: Snapshot, defersLabels: boolean): Bo
   if (!edit.isRestoring && stackNewObjects(edit.blocks, body)) body = compareBodies(before.blocks, edit.blocks.list)
   dropLostRecords(edit, body, before.units)
   if (!edit.isRestoring) noteAnswers(edit, body, before.units.contentControls)
+  if (!edit.isRestoring && updateFormSums(edit, body)) body = compareBodies(before.blocks, edit.blocks.list)
   orderNotes(edit, before, body)
   if (defersLabels || !needsNewLabels(edit, before, body)) return body
   const { blocks } = edit.blocks

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { decimalSignOf, evaluateFormula, numberOf, pictureLike, writeNumber } from './formula'
 import {
   buildIndexEntries,
   buildIndexInstruction,
@@ -109,5 +110,66 @@ describe('an index', () => {
     expect(buildIndexInstruction({ columns: 2, sequenceSeparator: '', includeHeadings: true })).toBe(
       ' INDEX \\c "2" \\h "A" \\d "" ',
     )
+  })
+})
+
+describe('formulas in tables', () => {
+  const cells: Readonly<Record<string, readonly number[]>> = { ABOVE: [2, 3.5], B2: [4], 'A1:B2': [1, 2, 3] }
+
+  it.each([
+    ['SUM(ABOVE)', '.', 5.5],
+    ['B2*3 - (1+1)^2/4', '.', 11],
+    ['ROUND(B2*0,19;1)', ',', 0.8],
+    ['average(a1:b2) + -1', '.', 1],
+    ['B2 * 50%', '.', 2],
+    ['SUM(ABOVE, 1)', '.', 6.5],
+    ['B2/0', '.', undefined],
+    ['IF(B2;1;2)', ',', undefined],
+    ['SUM(ABOVE', '.', undefined],
+    ['Total*2', '.', undefined],
+  ] as const)('%s', (expression, decimal, expected) => {
+    const value = evaluateFormula(expression, (reference) => cells[reference], decimal)
+    expect(value === undefined ? undefined : Number(value.toFixed(6))).toBe(expected)
+  })
+
+  it.each([
+    ['£#,##0.00', '.', 15083.7, '£15,083.70'],
+    ['#.##0,00 €', ',', 1234567.891, '1.234.567,89 €'],
+    ['# ##0,00 €', ',', -1234.5, '-1 234,50 €'],
+    ['0.##', '.', 2.5, '2.5'],
+    ['000', '.', 7, '007'],
+    ["#,##0;(#,##0);'none'", '.', -1200, '(1,200)'],
+    ["#,##0;(#,##0);'none'", '.', 0, 'none'],
+  ] as const)('shows by %s', (picture, decimal, value, expected) => {
+    expect(writeNumber(value, picture, decimal)).toBe(expected)
+  })
+
+  it.each([
+    ['£1,234.50', '.', 1234.5],
+    ['1.234,50 €', ',', 1234.5],
+    ['-€ 5', ',', -5],
+    ['(12)', '.', -12],
+    ['CHF 1’200.-', '.', 1200],
+    ['12 months', '.', 12],
+    ['Berth, 9 m', '.', undefined],
+    ['', '.', undefined],
+  ] as const)('reads %s', (text, decimal, expected) => {
+    expect(numberOf(text, decimal)).toBe(expected)
+  })
+
+  it.each([
+    [['1,234', '#.##0,00 €'], 'en', ','],
+    [['1,234'], 'de-DE', ','],
+    [['1,234'], 'en-GB', '.'],
+    [['1.234.567'], 'en', ','],
+    [['12', '0.5'], 'de', '.'],
+    [['1'], 'no language', '.'],
+  ] as const)('%s in %s', (samples, language, expected) => {
+    expect(decimalSignOf(samples, language)).toBe(expected)
+  })
+
+  it('keeps the look of a sum without a picture', () => {
+    expect(writeNumber(1234.5, pictureLike('£980', '.'), '.')).toBe('£1234.5')
+    expect(writeNumber(1234.5, pictureLike('1.980,00 €', ','), ',')).toBe('1.234,50 €')
   })
 })

@@ -1,3 +1,4 @@
+export * from './formula'
 export * from './index-field'
 export * from './instruction'
 export * from './sequence'

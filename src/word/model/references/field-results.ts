@@ -2,13 +2,20 @@ import { formatListNumber } from '@/text/numerals'
 import type { ParagraphBlock, ParagraphNumbering } from '../records/block'
 import type { WordDocument } from '../records/document'
 import { documentPropertyName } from '../document-properties'
-import { fieldTypeOf, parseFieldInstruction, parseSeqInstruction, type SequenceNumberFormat } from '../fields'
+import {
+  fieldTypeOf,
+  parseFieldInstruction,
+  parseFormula,
+  parseSeqInstruction,
+  type SequenceNumberFormat,
+} from '../fields'
 import { childrenOf, type FieldNode, type InlineNode } from '../records/inline'
 import { headingLevelOf } from '../structure'
 import { OBJECT_CHARACTER, paragraphText } from '../text/text'
 import { paragraphsOf } from '../text/walk'
 import { bookmarkTexts } from './bookmark'
 import { countNotes } from './reference-target'
+import { TableFormulas } from './table-formulas'
 
 export interface FieldResult {
   readonly text: string
@@ -43,6 +50,7 @@ export class FieldResults {
   private readonly headings: (Place & { readonly level: number })[] = []
   private readonly sequences = new Map<string, string>()
   private readonly texts: ReadonlyMap<string, string>
+  private formulas: TableFormulas | undefined
 
   constructor(private readonly document: WordDocument) {
     this.texts = bookmarkTexts(document)
@@ -92,6 +100,11 @@ export class FieldResults {
 
   /** Nothing for a field whose result this can't tell. */
   of(field: FieldNode): FieldResult | undefined {
+    if (parseFormula(field.instruction)) {
+      this.formulas ??= new TableFormulas(this.document)
+      const text = this.formulas.resultOf(field, this.places.get(field.id)?.paragraph.id)
+      return text === undefined ? undefined : { text }
+    }
     const instruction = parseFieldInstruction(field.instruction)
     const type = fieldTypeOf(field)
     const { target } = instruction

@@ -10,6 +10,7 @@ import { buildChapterIndex, collectInlineControls, isTableRepairable } from '../
 import { createParagraph } from '../text/text'
 import { bookmarkTexts, collectBookmarkTargets } from './bookmark'
 import { captionParts } from './caption'
+import { FieldResults } from './field-results'
 import { collectReferenceTargets, resolveReferenceSource } from './reference-target'
 
 let count = 0
@@ -197,4 +198,22 @@ describe('comments', () => {
   it('come back by undoing', () => {
     expect(happened(without, withAnchor, 'history.undo', { history: true })).toEqual([['reattached', 'history']])
   })
+})
+
+it.each([
+  ['English', '£#,##0.00', ['£1,234.50', '12', '£89.90', '3'], ['£14,814.00', '£269.70', '£15,083.70']],
+  ['German', '#.##0,00 €', ['1.234,50 €', '12', '89,90 €', '3'], ['14.814,00 €', '269,70 €', '15.083,70 €']],
+])('adds up the rows of a table, and then their sums, in %s', (_, picture, figures, expected) => {
+  const cell = (...children: InlineNode[]) => ({ id: id(), blocks: [paragraph(id(), ...children)] })
+  const formula = (code: string) => field(`=${code} \\# "${picture}" \\* MERGEFORMAT`, '0')
+  const formulas = [formula('B2*C2'), formula('PRODUCT(LEFT)'), formula('SUM(ABOVE)')]
+  const [price, months, other, otherMonths] = figures.map((one) => cell(text(one)))
+  const rows = [
+    ['Item', 'Price', 'Months', 'Amount'].map((one) => cell(text(one))),
+    [cell(text('Berth, 9 m')), price!, months!, cell(formulas[0]!)],
+    [cell(text('Electricity')), other!, otherMonths!, cell(formulas[1]!)],
+    [{ ...cell(text('Total')), columnSpan: 3 }, cell(formulas[2]!)],
+  ].map((cells) => ({ id: id(), cells }))
+  const results = new FieldResults(documentOf([{ id: 'table', type: 'table', rows }]))
+  expect(formulas.toReversed().map((one) => results.of(one)?.text)).toEqual(expected.toReversed())
 })

@@ -1,0 +1,29 @@
+import { type FieldNode, FieldResults, inlinePlainText, isFormOnly, parseFormula, walkInlineNodes } from '@/word/model'
+import type { BodyDifference } from './difference'
+import type { DocumentEdit } from './document-edit'
+import { findNode, replaceNode } from './inline-nodes'
+
+/**
+ * In a protected form nobody can update the sums of a table: they follow what is filled in. Answers whether one did. What
+ * changes keeps its ids, so that all participants have the same.
+ */
+export function updateFormSums(edit: DocumentEdit, { blocks }: BodyDifference): boolean {
+  if (!isFormOnly({ documentProtection: edit.get('documentProtection') })) return false
+  const formulas: FieldNode[] = []
+  walkInlineNodes(blocks, (node) => {
+    if (node.type === 'field' && !node.locked && parseFormula(node.instruction)) formulas.push(node)
+  })
+  if (formulas.length === 0) return false
+  const results = new FieldResults(edit.document)
+  const { selection } = edit
+  let isChanged = false
+  for (const field of formulas) {
+    const text = results.of(field)?.text
+    const first = field.children.find((node) => node.type === 'text')
+    if (text === undefined || !first || text === inlinePlainText(field.children)) continue
+    replaceNode(edit, findNode(edit, field.id, 'Field', 'field'), [{ ...field, children: [{ ...first, text }] }])
+    isChanged = true
+  }
+  edit.selection = selection
+  return isChanged
+}

@@ -1,0 +1,133 @@
+import {
+  type DecimalSign,
+  decimalSignOf,
+  evaluateFormula,
+  numberOf,
+  parseFormula,
+  pictureLike,
+  writeNumber,
+} from '../fields'
+import type { WordDocument } from '../records/document'
+import { childrenOf, type FieldNode, type InlineNode } from '../records/inline'
+import { tableCellGrid, type TableGridEntry } from '../structure'
+import { inlinePlainText } from '../text/text'
+import { paragraphsOf, walkBlocks } from '../text/walk'
+
+interface Place {
+  readonly cell: TableGridEntry
+  readonly grid: readonly TableGridEntry[]
+}
+
+const STEPS: Readonly<Record<string, readonly [down: number, right: number]>> = {
+  ABOVE: [-1, 0],
+  BELOW: [1, 0],
+  LEFT: [0, -1],
+  RIGHT: [0, 1],
+}
+
+/** What the formulas of tables come to. */
+export class TableFormulas {
+  /** Where paragraphs stand, by their ids. */
+  private readonly places = new Map<string, Place>()
+  private readonly results = new Map<string, string | undefined>()
+
+  constructor(private readonly document: WordDocument) {
+    walkBlocks(document.blocks, (block) => {
+      if (block.type !== 'table') return
+      const grid = tableCellGrid(block)
+      for (const cell of grid) for (const { id } of cell.cell.blocks) this.places.set(id, { cell, grid })
+    })
+  }
+
+  /** Nothing for a formula that can't be told, such as one that counts itself. */
+  resultOf(field: FieldNode, paragraphId: string | undefined): string | undefined {
+    const formula = parseFormula(field.instruction)
+    const place = this.places.get(paragraphId ?? '')
+    if (!formula || !place) return undefined
+    if (this.results.has(field.id)) return this.results.get(field.id)
+    this.results.set(field.id, undefined)
+    const { expression, picture } = formula
+    const shown = inlinePlainText(field.children)
+    const decimal = this.decimalSign(place, picture ?? '', shown)
+    const named: string[] = []
+    const value = evaluateFormula(expression, (reference) => this.numbers(reference, place, decimal, named), decimal)
+    const like = [shown, ...named].find((text) => numberOf(text, decimal) !== undefined) ?? ''
+    const text = value === undefined ? undefined : writeNumber(value, picture ?? pictureLike(like, decimal), decimal)
+    this.results.set(field.id, text)
+    return text
+  }
+
+  private decimalSign({ grid }: Place, picture: string, shown: string): DecimalSign {
+    const samples = function* (textOf: (cell: TableGridEntry) => string) {
+      yield picture
+      yield shown
+      for (const cell of grid) yield textOf(cell)
+    }
+    const plain = ({ cell }: TableGridEntry) =>
+      paragraphsOf(cell)
+        .map((one) => inlinePlainText(one.children))
+        .join(' ')
+    return decimalSignOf(samples(plain), this.document.metadata.language)
+  }
+
+  /** The text of a cell, with the formulas in it as they come out now. */
+  private textOf({ cell }: TableGridEntry): string {
+    return paragraphsOf(cell)
+      .map(({ id, children }) => {
+        const visit = (node: InlineNode): string => {
+          const result = node.type === 'field' ? this.resultOf(node, id) : undefined
+          return result ?? childrenOf(node)?.map(visit).join('') ?? inlinePlainText([node])
+        }
+        return children.map(visit).join('')
+      })
+      .join(' ')
+  }
+
+  private numbers(reference: string, { cell, grid }: Place, decimal: DecimalSign, named: string[]) {
+    const numberIn = (one: TableGridEntry) => {
+      const text = this.textOf(one)
+      const value = numberOf(text, decimal)
+      if (value !== undefined) named.push(text)
+      return value
+    }
+    const step = STEPS[reference]
+    if (step) {
+      const [down, right] = step
+      const values: number[] = []
+      let next: TableGridEntry | undefined = cell
+      for (;;) {
+        const row: number = down > 0 ? next.rowEndIndex + 1 : next.rowIndex + down
+        const column: number = right > 0 ? next.columnEnd + 1 : next.columnStart + right
+        next = grid.find(
+          (one) =>
+            one.rowIndex <= row && row <= one.rowEndIndex && one.columnStart <= column && column <= one.columnEnd,
+        )
+        const value = next && numberIn(next)
+        // They end at a heading or at an empty cell.
+        if (!next || value === undefined) return values
+        values.push(value)
+      }
+    }
+    const [first, last = first] = reference.split(':').map(cellIndexes)
+    if (!first || !last) return undefined
+    const values: number[] = []
+    for (let row = first.row; row <= last.row; row++) {
+      const cells = grid
+        .filter(({ rowIndex, rowEndIndex }) => rowIndex <= row && row <= rowEndIndex)
+        .toSorted((a, b) => a.columnStart - b.columnStart)
+      for (const one of cells.slice(first.column, last.column + 1)) {
+        const value = one.rowIndex === row ? numberIn(one) : undefined
+        if (value !== undefined) values.push(value)
+      }
+    }
+    return values
+  }
+}
+
+/** "B3" is the second cell of the third row. */
+function cellIndexes(name: string): { readonly column: number; readonly row: number } | undefined {
+  const [, letters, row] = /^([A-Z]{1,2})(\d{1,5})$/.exec(name) ?? []
+  if (!letters) return undefined
+  const column = [...letters].reduce((number, letter) => number * 26 + letter.charCodeAt(0) - 64, 0)
+  return { column: column - 1, row: Number(row) - 1 }
+}
