@@ -7,6 +7,7 @@ import {
   buildVisibilityActions,
   countOf,
   type DimensionInterval,
+  dimensionRange,
   hasOutlineGroupAt,
   wholeDimensionIntervals,
   withoutRows,
@@ -97,6 +98,11 @@ export function useSheetCommands(
     view.reveal(cell)
   }
 
+  const hasWhole = (axis: Axis) => wholeDimensionIntervals(selection.addresses.value, axis, sheet.value).length > 0
+  /** Whole lines stay selected, so that the same key makes more of them, or takes more away. */
+  const selectLines = (axis: Axis, interval: DimensionInterval) =>
+    selection.selectRanges([dimensionRange(sheet.value, axis, interval)], { row: 0, column: 0, [axis]: interval.index })
+
   return {
     activate,
     activateAdjacent(step) {
@@ -175,14 +181,10 @@ export function useSheetCommands(
       const count = end[axis] - start[axis] + 1
       const index = side === 'before' ? start[axis] : end[axis] + 1
       const action = { type: `${axis}.insert`, sheet: sheet.value.id, index, count } as SpreadsheetAction
-      const across = axis === 'row' ? 'column' : 'row'
-      const isWhole = start[across] === 0 && end[across] >= countOf(sheet.value, across) - 1
+      const isWhole = hasWhole(axis)
       if (!(await workbook.run([action]))) return
       focusAt(axis, index)
-      // Whole lines stay selected, so that the same key makes more of them, or takes them away.
-      if (!isWhole) return
-      const added = { start: { ...start, [axis]: index }, end: { ...end, [axis]: index + count - 1 } }
-      selection.selectRanges([formatRangeAddress(added)], added.start)
+      if (isWhole) selectLines(axis, { index, count })
     },
     async delete(axis) {
       // Rows that a filter hides aren't meant: nobody sees them go.
@@ -192,9 +194,12 @@ export function useSheetCommands(
       const total = countOf(sheet.value, axis)
       const removed = intervals.reduce((sum, { count }) => sum + count, 0)
       if (removed >= total) return
-      if (await workbook.run(buildDimensionDeleteActions(axis, sheet.value.id, intervals))) {
-        focusAt(axis, Math.min(intervals[0]!.index, Math.max(0, total - removed - 1)))
-      }
+      const isWhole = hasWhole(axis)
+      if (!(await workbook.run(buildDimensionDeleteActions(axis, sheet.value.id, intervals)))) return
+      const index = Math.min(intervals[0]!.index, total - removed - 1)
+      focusAt(axis, index)
+      if (isWhole && intervals.length === 1)
+        selectLines(axis, { index, count: Math.min(removed, total - removed - index) })
     },
     async moveBy(axis, step) {
       const { start, end } = selection.range.value

@@ -161,6 +161,25 @@ test('one entry fills all selected cells, and stays open when they refuse it', a
   await userEvent.keyboard('{Escape}')
 })
 
+test('a deleted row leaves the next one selected, so that the same keys take it away, too', async () => {
+  await begin('A3')
+  await userEvent.keyboard('{Shift>} {/Shift}{Control>}-{/Control}')
+  await expect.poll(() => content('B4')).toBe(10)
+  await expect.poll(() => session.getSelection().range).toBe('A3:Z3')
+  await userEvent.keyboard('{Control>}-{/Control}')
+  await expect.poll(() => content('B3')).toBe(10)
+})
+
+test('a function whose name is typed whole is the one that is inserted', async () => {
+  await begin('H1')
+  await userEvent.keyboard('{Shift>}{F3}{/Shift}')
+  await page.getByRole('searchbox').click()
+  await userEvent.keyboard('average{Enter}')
+  const field = () => wrapper.find<HTMLTextAreaElement>('.qrn-kit-xlsx-cell-editor textarea').element.value
+  await expect.poll(field).toBe('=AVERAGE(')
+  await userEvent.keyboard('{Escape}')
+})
+
 test('who comes to a chart by Tab moves and deletes it, not the cells behind it', async () => {
   await begin('B2')
   const [id, anchor] = [sheet().id, { row: 6, column: 1, width: 200, height: 100 }]
