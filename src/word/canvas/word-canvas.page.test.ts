@@ -663,3 +663,39 @@ test('what is typed after a double click beside a short line stays in that line'
   await userEvent.keyboard('s')
   await expect.poll(texts).toEqual(['Ones', 'Two'])
 })
+
+test('where two content controls touch, one writes in the one that is pressed, or whose start Home leads to', async () => {
+  const { controller, host, caret } = await mountCanvas(paragraphs('AnnaBeta'))
+  for (const [from, to] of [
+    [0, 4],
+    [4, 8],
+  ] as const) {
+    const [anchor, focus] = [from, to].map((offset) => ({ blockId: 'p0', offset }))
+    controller.execute({ type: 'contentControl.insert', range: { anchor: anchor!, focus: focus! } })
+  }
+  const fields = () => [...host.querySelectorAll('[data-content-control-id]')]
+  const said = () => fields().map((field) => field.textContent)
+  await expect.poll(said).toEqual(['Anna', 'Beta'])
+  const press = async (index: number, side: 'left' | 'right') => {
+    const field = fields()[index]!
+    const { width, height } = field.getBoundingClientRect()
+    await userEvent.click(field, { position: { x: side === 'left' ? 1 : width - 1, y: height / 2 } })
+  }
+  // What is still selected there doesn't matter.
+  await caret('p0', 4, 8)
+  await press(1, 'left')
+  await userEvent.keyboard('1')
+  await expect.poll(said).toEqual(['Anna', '1Beta'])
+  await press(1, 'left')
+  await press(0, 'right')
+  await userEvent.keyboard('2')
+  await expect.poll(said).toEqual(['Anna2', '1Beta'])
+  controller.execute({ type: 'document.protection.set', protection: { mode: 'forms', enforcement: true } })
+  await nextTick()
+  await press(1, 'right')
+  await userEvent.keyboard('{Home}{Backspace}3')
+  await expect.poll(said).toEqual(['Anna2', '31Beta'])
+  await press(0, 'left')
+  await userEvent.keyboard('{End}4')
+  await expect.poll(said).toEqual(['Anna24', '31Beta'])
+})

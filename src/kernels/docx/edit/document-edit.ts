@@ -364,9 +364,10 @@ export class DocumentEdit {
    * The control at whose edge typing goes into it: where it ends, and in a form, whose other text is locked, where it
    * begins, too.
    */
-  private controlOpenAt(paragraph: ParagraphBlock, { offset, isBehindControl }: WordPosition): InnerEdge | undefined {
-    const ending = isBehindControl ? undefined : this.controlBeside(paragraph, offset, 'end')
-    if (ending || !isFormOnly(this.units)) return ending
+  private controlOpenAt(paragraph: ParagraphBlock, at: WordPosition): InnerEdge | undefined {
+    const { offset, isBehindControl, isInControl } = at
+    const ending = isBehindControl || isInControl ? undefined : this.controlBeside(paragraph, offset, 'end')
+    if (ending || (!isInControl && !isFormOnly(this.units))) return ending
     return this.controlBeside(paragraph, offset, 'start')
   }
 

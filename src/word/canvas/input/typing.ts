@@ -60,7 +60,7 @@ function linesInField(at: WordPosition, text: string): DocxCommand[] {
   let length = 0
   return text.split(/(\n)/).flatMap((part): DocxCommand[] => {
     if (part === '') return []
-    const place = after(at, length)
+    const place = length === 0 ? at : after(at, length)
     length += part.length
     return [
       part === '\n'
@@ -223,6 +223,8 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
       const paragraph = paragraphAt(caret.blockId)
       const pageBreak = paragraph && breakBeside(paragraph, caret, -1)
       if (pageBreak !== undefined) return write([{ type: 'break.delete', breakId: pageBreak }])
+      // Who fills in a form takes nothing out of the field before.
+      if (caret.isInControl && props.document && isFormOnly(props.document)) return
       if (caret.offset > 0) {
         const text = paragraph ? paragraphText(paragraph) : ''
         const start =

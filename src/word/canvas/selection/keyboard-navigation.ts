@@ -10,6 +10,7 @@ import {
   paragraphText,
   paragraphsOf,
   placeBehindControl,
+  placeInControl,
   resolveParagraphFormats,
   tableCellGrid,
   type TableBlock,
@@ -185,7 +186,7 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
     const { document } = props
     const field = document && isFormOnly(document) && !isFar ? fieldAround(document, caretAt(range.focus)) : undefined
     if (field?.anchor.blockId === field?.focus.blockId) {
-      if (field && event.key === 'Home') return field.anchor
+      if (field && event.key === 'Home') return placeInControl(document!, field.anchor)
       if (field && event.key === 'End') return field.focus
     }
     switch (event.key) {

@@ -115,21 +115,30 @@ export function placeBehindControl(document: WordDocument, { blockId, offset }: 
   return ends ? ({ blockId, offset, isBehindControl: true } as const) : undefined
 }
 
-/** The innermost control that holds the whole selection. */
+/** The same place in the control that begins there, where otherwise one would write in another that ends there. */
+export const placeInControl = (document: WordDocument, { blockId, offset }: WordPosition): WordPosition =>
+  placeBehindControl(document, { blockId, offset }) ? { blockId, offset, isInControl: true } : { blockId, offset }
+
+/** The innermost control that holds the whole selection; of two that touch at a caret, the one that it writes in. */
 export function controlAt(document: WordDocument, { anchor, focus }: WordSelection): ContentControl | undefined {
   const around = document.contentControls.filter((control) => {
     if (![anchor, focus].every(({ blockId }) => control.blockIds?.includes(blockId))) return false
     if (control.inlineNodeId === undefined) return true
     const range = inlineControlRange(document, control)
     return [anchor, focus].every(
-      ({ blockId, offset, isBehindControl }) =>
+      ({ blockId, offset, isBehindControl, isInControl }) =>
         range?.anchor.blockId === blockId &&
         range.anchor.offset <= offset &&
-        (isBehindControl ? offset < range.focus.offset : offset <= range.focus.offset),
+        (isBehindControl || (isInControl && range.anchor.offset < offset)
+          ? offset < range.focus.offset
+          : offset <= range.focus.offset),
     )
   })
-  const inside = new Set(around.map(({ parentId }) => parentId))
-  return around.findLast(({ id }) => !inside.has(id))
+  const outer = new Set(around.map(({ parentId }) => parentId))
+  const innermost = around.filter(({ id }) => !outer.has(id))
+  const isWrittenIn = (control: ContentControl) =>
+    isTypedIn(control) && inlineControlRange(document, control)?.focus.offset === focus.offset
+  return (innermost.length > 1 && !focus.isInControl && innermost.find(isWrittenIn)) || innermost.at(-1)
 }
 
 /** Whether only what is filled in may be changed. */

@@ -9,6 +9,8 @@ export interface WordPosition {
   readonly breaks?: number
   /** Where a content control ends: the place is behind it. Unless given, what is typed there goes on in the control. */
   readonly isBehindControl?: true
+  /** Where a content control begins: the place is in it. Unless given, what is typed there stands before it. */
+  readonly isInControl?: true
 }
 
 /** Two places in any order. */

@@ -293,7 +293,11 @@ const plainSelection = ({ anchor, focus, kind, objectIds }: SelectionSnapshot): 
 })
 
 const isSamePosition = (a: WordPosition, b: WordPosition) =>
-  a.blockId === b.blockId && a.offset === b.offset && a.breaks === b.breaks && a.isBehindControl === b.isBehindControl
+  a.blockId === b.blockId &&
+  a.offset === b.offset &&
+  a.breaks === b.breaks &&
+  a.isBehindControl === b.isBehindControl &&
+  a.isInControl === b.isInControl
 
 const isSamePlace = (a: WordSelection | null, b: WordSelection | null) =>
   a === b || (a !== null && b !== null && isSamePosition(a.anchor, b.anchor) && isSamePosition(a.focus, b.focus))
