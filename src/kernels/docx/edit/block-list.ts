@@ -59,7 +59,17 @@ export class BlockList {
     return new BlockList(this.chunks.toSpliced(first, last - first + 1, ...cuts))
   }
 
-  private chunkOf(position: number): number {
+  /** The list with other blocks in some chunks, by their index; each has as many as before. */
+  withChunks(changed: ReadonlyMap<number, readonly WordBlock[]>): BlockList {
+    return new BlockList(this.chunks.map((chunk, index) => (changed.has(index) ? chunkOf(changed.get(index)!) : chunk)))
+  }
+
+  startOf(chunk: number): number {
+    return this.starts[chunk]!
+  }
+
+  /** The index of the chunk that holds a block. */
+  chunkOf(position: number): number {
     let low = 0
     let high = this.chunks.length - 1
     while (low < high) {

@@ -38,34 +38,46 @@ const DRIFT = 256
 
 /** The blocks of a document while commands change them. */
 export class BlockStore {
+  /**
+   * Chunks of the list in which blocks were replaced, by index. Nobody else has them yet, so that a command that changes
+   * thousands of blocks copies each chunk once.
+   */
+  private readonly drafts = new Map<number, WordBlock[]>()
+
   constructor(
-    private current: BlockList,
+    private base: BlockList,
     private readonly places: BlockPlaces,
   ) {}
 
   /** The body as it stands. */
   get list(): BlockList {
-    return this.current
+    if (this.drafts.size > 0) {
+      this.base = this.base.withChunks(this.drafts)
+      this.drafts.clear()
+    }
+    return this.base
   }
 
   /** The same as one array. It costs a copy after each change. */
   get blocks(): readonly WordBlock[] {
-    return this.current.flat
+    return this.list.flat
   }
 
   get length(): number {
-    return this.current.length
+    return this.base.length
   }
 
   at(position: number): WordBlock | undefined {
-    return this.current.at(position)
+    if (this.drafts.size === 0 || position < 0 || position >= this.base.length) return this.base.at(position)
+    const chunk = this.base.chunkOf(position)
+    return (this.drafts.get(chunk) ?? this.base.chunks[chunk]!.blocks)[position - this.base.startOf(chunk)]
   }
 
   /** A block anywhere, also inside tables. */
   find(id: string): WordBlock | undefined {
     const position = this.positionOf(id)
     if (position === undefined) return undefined
-    const top = this.current.at(position)!
+    const top = this.at(position)!
     return top.id === id ? top : findInside(top, id)
   }
 
@@ -76,14 +88,14 @@ export class BlockStore {
 
   isTopLevel(id: string): boolean {
     const position = this.positionOf(id)
-    return position !== undefined && this.current.at(position)!.id === id
+    return position !== undefined && this.at(position)!.id === id
   }
 
   private isFresh = false
 
   private refresh(): boolean {
     if (this.isFresh) return false
-    this.places.fill(this.current.flat)
+    this.places.fill(this.blocks)
     return (this.isFresh = true)
   }
 
@@ -95,15 +107,15 @@ export class BlockStore {
       const found = this.near(hint, top!)
       if (found === undefined) continue
       if (found !== hint) positions.set(top!, found)
-      if (top === id || findInside(this.current.at(found)!, id)) return found
+      if (top === id || findInside(this.at(found)!, id)) return found
     }
     return undefined
   }
 
   private near(hint: number, id: string): number | undefined {
     for (let distance = 0; distance <= DRIFT; distance++) {
-      if (this.current.at(hint + distance)?.id === id) return hint + distance
-      if (distance > 0 && this.current.at(hint - distance)?.id === id) return hint - distance
+      if (this.at(hint + distance)?.id === id) return hint + distance
+      if (distance > 0 && this.at(hint - distance)?.id === id) return hint - distance
     }
     return undefined
   }
@@ -115,7 +127,7 @@ export class BlockStore {
   splice(id: string, offset: number, removed: number, inserted: readonly WordBlock[]): void {
     const position = this.positionOf(id)
     if (position === undefined) throw new KernelFailure('NotFound', `Block ${id} not found.`)
-    const top = this.current.at(position)!
+    const top = this.at(position)!
     if (top.id === id) this.spliceTop(position + offset, removed, inserted)
     else this.set(position, spliceInside(top as TableBlock, id, offset, removed, inserted)!)
   }
@@ -123,7 +135,7 @@ export class BlockStore {
   /** Changes the body's own list. */
   spliceTop(position: number, removed: number, inserted: readonly WordBlock[]): void {
     if (removed === 1 && inserted.length === 1) return this.set(position, inserted[0]!)
-    this.current = this.current.splice(position, removed, inserted)
+    this.base = this.list.splice(position, removed, inserted)
     for (const [index, block] of inserted.entries()) this.places.add(block, position + index)
     this.isFresh = false
   }
@@ -133,13 +145,17 @@ export class BlockStore {
   }
 
   replaceAll(blocks: readonly WordBlock[]): void {
-    this.current = BlockList.of(blocks)
+    this.drafts.clear()
+    this.base = BlockList.of(blocks)
     this.isFresh = false
   }
 
   private set(position: number, block: WordBlock): void {
-    const before = this.current.at(position)
-    this.current = this.current.splice(position, 1, [block])
+    const before = this.at(position)
+    const chunk = this.base.chunkOf(position)
+    const draft = this.drafts.get(chunk) ?? [...this.base.chunks[chunk]!.blocks]
+    draft[position - this.base.startOf(chunk)] = block
+    this.drafts.set(chunk, draft)
     if (block.type === 'table' || before?.id !== block.id) this.places.add(block, position)
   }
 }

@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import {
   childrenOf,
   fontsByScript,
@@ -8,7 +9,6 @@ import {
   isDeletion,
   isPageNumberField,
   type Patch,
-  stableStringify,
   type TextFormat,
   type TextNode,
   type WordPosition,
@@ -257,8 +257,7 @@ export function patchTextFormat(format: TextFormat, patch: Patch<TextFormat>): T
 export const formatOf = (node: InlineNode): TextFormat | undefined =>
   'format' in node ? (node.format as TextFormat | undefined) : undefined
 
-export const isSameFormat = (a: TextFormat | undefined, b: TextFormat | undefined) =>
-  a === b || stableStringify(a ?? {}) === stableStringify(b ?? {})
+export const isSameFormat = (a: TextFormat | undefined, b: TextFormat | undefined) => isEqual(a ?? {}, b ?? {})
 
 const stemOf = (id: string, side: '-left' | '-right') => (id.endsWith(side) ? id.slice(0, -side.length) : undefined)
 
