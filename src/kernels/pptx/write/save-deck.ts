@@ -70,6 +70,11 @@ export function* saveDeck(source: SaveSource, deck: PptxDocument, options: SaveO
   writeDocumentProperties(save, source.deck, deck, options.modified)
   removeSignatures(save)
   unlinkDeletedSlides(editor, source.deck, deck)
+  // Unpacked one by one, so that nobody waits for those of a hundred slides at once.
+  for (const list of editor.paths(/\.rels$/i)) {
+    editor.text(list)
+    yield
+  }
   editor.removeUnused(lostLinks)
   yield* editor.packing()
   const bytes = editor.finish()
