@@ -105,6 +105,17 @@ test('what the system refuses is offered again with less', async () => {
   expect(await writeSystemClipboard(content)).toBe(false)
 })
 
+test('long texts, which are encoded in parts, arrive whole', async () => {
+  const plainText = `${'a'.repeat(2 ** 20 - 1)}😀${'b'.repeat(2 ** 20)}`
+  let written = ''
+  const write = async ([{ formats }]: [{ formats: Record<string, Promise<Blob>> }]) => {
+    written = await (await formats['text/plain']!).text()
+  }
+  stubClipboard([], { write })
+  expect(await writeSystemClipboard({ plainText })).toBe(true)
+  expect(written === plainText).toBe(true)
+})
+
 const item = (formats: Record<string, string>) => ({
   types: Object.keys(formats),
   getType: async (type: string) => new Blob([formats[type]!], { type: type.startsWith('web ') ? '' : type }),

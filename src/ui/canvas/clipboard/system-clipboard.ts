@@ -1,3 +1,4 @@
+import { yieldToPage } from '@/core/artifacts'
 import { customFormatsOf, emptyReadResult, isMetafileType, normalizeMimeType } from './clipboard-content'
 import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
 import { writeClipboardContentToTransfer } from './event-data'
@@ -11,7 +12,23 @@ const withoutWeb = (type: string) => normalizeMimeType(type.trim().replace(/^web
 /** Absent where the page isn't served safely, whatever the type says. */
 const platformClipboard = (): Partial<Clipboard> | undefined => globalThis.navigator?.clipboard
 
-const blobOf = (text: string, type: string) => new Blob([text], { type })
+/** Letters that are encoded at once: the page lives on between the parts of long texts. */
+const ENCODED_AT_ONCE = 2 ** 20
+
+const blobOf = (text: string, type: string): Blob | Promise<Blob> =>
+  text.length > ENCODED_AT_ONCE ? encodeInSteps(text, type) : new Blob([text], { type })
+
+async function encodeInSteps(text: string, type: string): Promise<Blob> {
+  const parts: Blob[] = []
+  for (let start = 0, end = 0; start < text.length; start = end) {
+    end = start + ENCODED_AT_ONCE
+    // Both halves of a character outside the basic plane stay together.
+    if (/[\uD800-\uDBFF]/.test(text.charAt(end - 1))) end++
+    parts.push(new Blob([text.slice(start, end)]))
+    await yieldToPage()
+  }
+  return new Blob(parts, { type })
+}
 
 /**
  * Offers the content to the system with everything it has, then with less until the system takes it. False when it
