@@ -535,6 +535,10 @@ test('a line goes round a shape that is put upon it, and straight again when tha
   }
   expect(move(-228).affectedIds).toEqual(['link', 'stone'])
   expect(heightOf()).toBeGreaterThan(20)
+  const again = drawing.reopened()
+  const [, , line, stoneAgain] = again.page.elements.map(({ id }) => id)
+  again.apply({ type: 'elements.move', pageId: 0, elementIds: [stoneAgain], dx: 0, dy: 228 })
+  expect(lineOf(again.page, line)).toMatchObject({ path: (straight as { path: string }).path })
   move(228)
   expect(lineOf(drawing.page)).toEqual(straight)
   // Who laid the line through the place wants it there.
@@ -544,6 +548,24 @@ test('a line goes round a shape that is put upon it, and straight again when tha
   ]
   drawing.apply({ type: 'element.update', pageId: 0, elementId: 'link', changes: { routePoints, routeMode: 'manual' } })
   expect(move(-228).affectedIds).toEqual(['stone'])
+})
+
+test('bends that were laid by hand go when a shape is moved past them', () => {
+  const drawing = connected()
+  const routePoints = [
+    { x: 400, y: 192 },
+    { x: 400, y: 192 },
+  ]
+  const changes = { routePoints, routeMode: 'manual' }
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'link', changes })
+  const move = (dx: number) => drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-2'], dx, dy: 60 })
+  move(-100)
+  expect(lineOf(drawing.page)).toMatchObject({ routeMode: 'manual', routePoints: [{ x: 400 }, { x: 400 }] })
+  move(-100)
+  for (const { page } of [drawing, drawing.reopened()]) {
+    const line = page.elements.find(({ kind }) => kind === 'connector')
+    expect(line).not.toMatchObject({ routeMode: 'manual' })
+  }
 })
 
 test('shapes are lined up among themselves, whatever way their connectors take', () => {

@@ -197,7 +197,8 @@ export function pastMovedShapes(
   { moved, before, after }: Moves,
 ): VsdxConnector {
   const held = [from, to].flatMap((shape) => (shape && shape.kind !== 'connector' ? boxOf(shape) : []))
-  if (line.connectorType !== 'elbow' || line.routePoints || held.length < 2 || !moved.length) return line
+  const isByHand = line.routePoints && line.routeMode !== 'auto'
+  if (line.connectorType !== 'elbow' || isByHand || held.length < 2 || !moved.length) return line
   const bounds = pathBounds(parsePathData(line.path))
   if (!bounds) return line
   const { left, top, right, bottom } = bounds
@@ -292,7 +293,13 @@ function newRoute(
 ): VsdxConnector {
   const { connectorType, routePoints, routeMode } = connector
   const isManual = connectorType === 'elbow' && routePoints?.length && routeMode !== 'auto'
-  const bends = isManual ? slideBends(connector, before) : undefined
+  const slid = isManual ? slideBends(connector, before) : undefined
+  const turned = (line: VsdxConnector, points: readonly Point[]) =>
+    turnsBack(line, start, points[0]!) || turnsBack(line, end, points.at(-1)!, true)
+  // Bends that were laid by hand lead nowhere once a shape has passed them.
+  const isPassed =
+    slid && before.routePoints === routePoints && turned(connector, slid) && !turned(before, routePoints!)
+  const bends = isPassed ? undefined : slid
   const element: DrawingElement = {
     id: connector.id,
     kind: 'connector',
@@ -305,7 +312,9 @@ function newRoute(
     startDirection: start.direction,
     endDirection: end.direction,
   }
-  const { routePoints: _dropped, ...rest } = connector
+  const { routePoints: _dropped, ...whole } = connector
+  const { routeMode: _mode, ...automatic } = whole
+  const rest = isPassed ? automatic : whole
   // Written as it is bent, for only here both sides are known.
   if (connectorType === 'curved') return { ...rest, path: formatPathData(parsePathData(connectorPath(element))) }
   const usual = connectorRoutePoints(element)
@@ -347,6 +356,12 @@ function roundShapes(
   const obstacles = obstaclesIn(others()).filter((box) => !overlap(box, a) && !overlap(box, b))
   const bends = detour(from, to, usual, obstacles)
   return bends && [start.point, ...bends, end.point]
+}
+
+/** Whether the line goes back into the shape that it comes from at this end. */
+function turnsBack({ x, y, width, height }: VsdxConnector, { direction }: End, bend: Point, isEnd = false): boolean {
+  const [fromX, fromY] = isEnd ? [x + width, y + height] : [x, y]
+  return direction !== undefined && (bend.x - fromX) * direction.x + (bend.y - fromY) * direction.y < -1
 }
 
 /** The first and last bend keep the direction of the line's first and last piece. */
