@@ -174,8 +174,8 @@ export function keyboardInset(layoutHeight: number, visibleBottom: number): numb
   return inset < LOWEST_KEYBOARD ? 0 : inset
 }
 
-/** Lower than that, the tools around a document would leave it nothing. */
-const LOW_WINDOW = 300
+/** Lower than that, the tools around a document would leave it nothing. Tablets have a ribbon. */
+const LOW_WINDOW = { phone: 300, tablet: 450 }
 
 /**
  * Keeps the document clear of the soft keyboard, by a custom property on the page's root; an attribute there tells that
@@ -198,7 +198,7 @@ export function followKeyboard(workspace: Workspace): () => void {
       const height = Math.max(window.innerHeight, root.clientHeight)
       const inset = applies ? keyboardInset(height, visualViewport!.offsetTop + visualViewport!.height) : 0
       root.style.setProperty(KEYBOARD_INSET, `${inset}px`)
-      root.toggleAttribute(LITTLE_ROOM, applies && phone && height - inset < LOW_WINDOW)
+      root.toggleAttribute(LITTLE_ROOM, applies && height - inset < LOW_WINDOW[phone ? 'phone' : 'tablet'])
     })
   }
   const sources: readonly (readonly [EventTarget | null, string])[] = [
