@@ -1,3 +1,4 @@
+import { holdKeys } from '@/ui/base'
 import { yieldToPage } from '@/core/artifacts'
 import { customFormatsOf, emptyReadResult, isMetafileType, normalizeMimeType } from './clipboard-content'
 import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
@@ -102,12 +103,24 @@ async function succeeds(write: () => Promise<void>): Promise<boolean> {
 const statusOf = (failure: unknown): 'denied' | 'failed' =>
   failure instanceof Error && /^(?:NotAllowedError|SecurityError)$/.test(failure.name) ? 'denied' : 'failed'
 
-/** What lies on the system's clipboard, with the given custom formats. Never fails: the read status tells. */
+/**
+ * What lies on the system's clipboard, with the given custom formats. Never fails: the read status tells. Browsers may ask
+ * people first; what is typed until they answer comes behind what is pasted.
+ */
 export async function readSystemClipboard(mimeTypes: readonly string[] = []): Promise<ClipboardReadResult> {
   const kept = keptCopy(mimeTypes)
   if (kept) return kept
   const clipboard = platformClipboard()
   if (!clipboard) return { ...emptyReadResult, readStatus: 'unavailable' }
+  const release = typeof window === 'undefined' ? undefined : holdKeys()
+  try {
+    return await read(clipboard, mimeTypes)
+  } finally {
+    release?.()
+  }
+}
+
+async function read(clipboard: Partial<Clipboard>, mimeTypes: readonly string[]): Promise<ClipboardReadResult> {
   const readText = async () => (clipboard.readText ? clipboard.readText() : '')
   if (!clipboard.read) {
     try {

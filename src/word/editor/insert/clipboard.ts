@@ -18,10 +18,16 @@ export function useDocxClipboard(
   >,
 ): DocxClipboard {
   const { tr } = editor
+  const SURFACE = '.qrn-kit-docx-word-canvas__document'
+
+  /** Somebody writes in a comment, say, since the browser was asked for its clipboard. */
+  const isWritingElsewhere = (before: Element | null) => {
+    const { activeElement: field } = document
+    return field !== before && !!field?.matches('input, textarea, [contenteditable="true"]') && !field.closest(SURFACE)
+  }
 
   /** The text with the keyboard takes it as it takes Ctrl+V: the pages, or a note or text box on them. */
   function pasteIntoPages(data: DataTransfer) {
-    const SURFACE = '.qrn-kit-docx-word-canvas__document'
     const surface = document.activeElement?.closest(SURFACE) ?? editor.editorRoot.value?.querySelector(SURFACE)
     const event = new ClipboardEvent('paste', { bubbles: true, cancelable: true })
     // Firefox takes no data when it makes the event.
@@ -31,6 +37,7 @@ export function useDocxClipboard(
 
   async function runPasteOption(option: PasteOption) {
     if (editor.readonlySurface.value || !editor.snapshot.value.selection) return
+    const { activeElement: asked } = document
     const content = await readSystemClipboard()
     if (!hasPasteableContent(content)) {
       const { readStatus } = content
@@ -52,7 +59,7 @@ export function useDocxClipboard(
       else await editor.insertPictures([await renderTextAsPicture(text)], at, TEXT_PICTURE_DENSITY)
       return say(images.length > 1 ? 'pastedPictures' : 'pastedPicture', images.length)
     }
-    editor.focusDocument()
+    if (!isWritingElsewhere(asked)) editor.focusDocument()
     const data = new DataTransfer()
     if (content.plainText) data.setData('text/plain', content.plainText)
     if (option === 'match') data.setData(MATCHING_PASTE_MIME, 'yes')

@@ -1,4 +1,4 @@
-import type { TextKey } from '@/ui/base'
+import { holdKeys, type TextKey } from '@/ui/base'
 import { computed, type ComputedRef, nextTick, onMounted, ref, type Ref, shallowRef, type ShallowRef, watch } from 'vue'
 import type { MenuItem } from '@/ui/menu'
 import type { CommentItem, CommentParagraph, MentionProvider, MentionRange, SuggestionAction } from '@/ui/canvas'
@@ -471,6 +471,8 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
     mayDeleteComments,
     async openNewCommentComposer() {
       if (editor.readonlySurface.value || !commentTarget.value) return
+      // The text with the comment is selected: a letter typed too early would take its place.
+      const giveKeys = holdKeys()
       editor.setEditorSelection(commentTarget.value)
       const isBeside = hasCommentMargin.value
       if (isBeside) commentComposerRange.value = commentTarget.value
@@ -482,7 +484,12 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
       }
       // Panel and cards load when they are first needed, and a card has no place before the next frame.
       const isWanted = () => !isBeside || commentComposerRange.value !== undefined
-      for (let frame = 0; frame < 600 && isWanted() && !focus(); frame++) await new Promise(requestAnimationFrame)
+      let isOpen = focus()
+      for (let frame = 0; frame < 600 && isWanted() && !isOpen; frame++) {
+        await new Promise(requestAnimationFrame)
+        isOpen = focus()
+      }
+      giveKeys(isOpen)
     },
     addComment(text, parentId, richText, mentions, fields) {
       void operations.add({
