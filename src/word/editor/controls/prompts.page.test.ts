@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import type { InlineNode, ParagraphBlock } from '@/word/model'
+import { type InlineNode, type ParagraphBlock, paragraphText } from '@/word/model'
 import { openEditor } from '../editor.fixture'
 
 const prompt = '<w:r><w:rPr><w:color w:val="808080"/></w:rPr><w:t>Click to enter text.</w:t></w:r>'
@@ -26,3 +26,15 @@ test.each([
     expect(editor.getDocument().contentControls[0]!.importedShowingPlaceholder).toBeUndefined()
   },
 )
+
+test('letters choose in a list of a form, and are no text of their own', async () => {
+  const items = ['Motor boat', 'Houseboat'].map((name) => `<w:listItem w:displayText="${name}" w:value="${name}"/>`)
+  const list = `<w:sdt><w:sdtPr><w:showingPlcHdr/><w:dropDownList>${items.join('')}</w:dropDownList></w:sdtPr>`
+  const editor = await openEditor(`<w:p>${list}<w:sdtContent>${prompt}</w:sdtContent></w:sdt></w:p>`)
+  await page.getByText('Click to enter text.').first().click()
+  await expect.element(page.getByRole('button', { name: 'Choose an entry' })).toBeInTheDocument()
+  await userEvent.keyboard('h')
+  await expect.element(page.getByRole('menuitem', { name: 'Houseboat' })).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => paragraphText(editor.getDocument().blocks[0] as ParagraphBlock)).toBe('Houseboat')
+})
