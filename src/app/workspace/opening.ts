@@ -288,8 +288,8 @@ function openRecord(workspace: Workspace, record: DraftRecord, mobileMode: 'read
   return openDocument(workspace, format as AppFormat, fileName, blob, kept)
 }
 
-/** Their new documents take letters at once. */
-const TYPED_FORMATS: ReadonlySet<AppFormat> = new Set(['docx', 'xlsx', 'pptx', 'markdown'])
+/** Their new documents take letters at once, or what is pasted. */
+const TYPED_FORMATS: ReadonlySet<AppFormat> = new Set(['docx', 'xlsx', 'pptx', 'vsdx', 'markdown'])
 
 /** What is typed from now on is meant for a document that is about to open without bytes. */
 export function awaitTyping(format: AppFormat): void {

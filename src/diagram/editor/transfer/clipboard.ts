@@ -79,8 +79,12 @@ export const PASTED_FORMATS = [
 /** Lines that nobody named say nothing outside of drawings. */
 const isTelling = (element: VsdxElement): boolean => element.kind !== 'connector' || Boolean(element.text)
 
+/** What an element says, with the members of a group. */
+const wordsOf = (element: VsdxElement): readonly string[] =>
+  element.kind === 'image' ? [] : [element.text?.trim() || [], (element.children ?? []).map(wordsOf)].flat(3)
+
 const labelOf = (element: VsdxElement): string =>
-  (element.kind === 'image' ? undefined : element.text) || element.name || element.altText || element.kind
+  wordsOf(element).join('\n') || element.name || element.altText || element.kind
 
 function elementHtml(element: VsdxElement): string {
   const label = escapeHtml(labelOf(element))

@@ -385,6 +385,7 @@ export function useDeckClipboard(
     cells: CarriedCells,
     given: readonly number[],
     box: { readonly x?: number; readonly y?: number; readonly width?: number } = {},
+    before = 0,
   ) {
     const areGiven = given.length === cells[0]?.length && given.some((width) => width > 0)
     const widths = areGiven ? given : widthsOfWords(cells)
@@ -392,7 +393,7 @@ export function useDeckClipboard(
     const { width: room } = deck.document.value!.slideSize
     // Sheets are narrow beside slides.
     const width = box.width ?? Math.min(room * 0.9, Math.max(total, room * 0.4))
-    const elementId = insert.newElementId()
+    const elementId = insert.newElementId(before)
     return [
       { type: 'addTable', slideId, id: elementId, cells, ...box, width } satisfies EditorAction,
       {
@@ -594,7 +595,7 @@ export function useDeckClipboard(
           ...(around?.text ? textActions(slideId, around, { x: margin, y: margin, width }) : []),
           ...tables.flatMap((one, index): readonly EditorAction[] => {
             const top = isRoomy ? heightOf(tables.slice(0, index)) : 2 * STEP * index
-            return tableActions(slideId, one, [], { x, y: margin + top, width })
+            return tableActions(slideId, one, [], { x, y: margin + top, width }, index + (around?.text ? 1 : 0))
           }),
           ...(objects ? pastedDrawing(drawingWithin(objects.drawing, place), slideId, size) : []),
           ...(await pictureActions(slideId, around?.pictures ?? [], false, objects ? above + room : above)),

@@ -30,8 +30,8 @@ export const MEDIA_ACCEPT = Object.entries(MEDIA_TYPES)
 export interface InsertCommands {
   /** Carries the actions out and selects what they brought to the current slide. */
   add(actions: readonly EditorAction[]): boolean
-  /** For an action that others of the same step refer to. */
-  newElementId(): string
+  /** For an action that others of the same step refer to, after so many that have one already. */
+  newElementId(before?: number): string
   /** What was drawn with a tool; without a box it gets its usual size at the place. */
   draw(tool: Exclude<StageTool, { kind: 'painter' }>, box: Box | undefined, at: Point): void
   drawLine(tool: Extract<StageTool, { kind: 'line' }>, start: ConnectorEnd, end: ConnectorEnd): void
@@ -157,10 +157,10 @@ export function useInsertCommands(
 
   const commands: InsertCommands = {
     add,
-    newElementId() {
+    newElementId(before = 0) {
       const { id: slide, elements } = selection.slide.value!
       const numbers = elements.map(({ id }) => Number(/(\d+)$/.exec(id)?.[1] ?? 0))
-      return `${slide}.${Math.max(1, ...numbers) + 1}`
+      return `${slide}.${Math.max(1, ...numbers) + 1 + before}`
     },
     draw(tool, box, { x, y }) {
       const id = slideId()
