@@ -36,6 +36,10 @@ export interface CellInputOptions {
   readonly numberFormat?: string
 }
 
+/** Digits and signs as wide as the letters of East Asia, as input methods type them, are those of all numbers. */
+const inUsualWidth = (text: string): string =>
+  text.replace(/[\uFF05-\uFF1A]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
+
 /** What a typed text means. */
 export function parseCellInput(text: string, options: CellInputOptions = {}): ParsedCellInput {
   if (text.startsWith("'")) return { value: text.slice(1), quotePrefix: true }
@@ -47,9 +51,10 @@ export function parseCellInput(text: string, options: CellInputOptions = {}): Pa
   if (isSpreadsheetErrorValue(trimmed.toUpperCase())) return { value: trimmed.toUpperCase() }
   const { locale = {}, today = new Date() } = options
   const region = regionOf(locale.locale)
+  const plain = inUsualWidth(trimmed)
   return (
-    recognizeNumberInput(trimmed, region) ??
-    recognizeDateTimeInput(trimmed, { today, region, dateSystem: locale.dateSystem ?? 1900 }) ?? { value: text }
+    recognizeNumberInput(plain, region) ??
+    recognizeDateTimeInput(plain, { today, region, dateSystem: locale.dateSystem ?? 1900 }) ?? { value: text }
   )
 }
 
@@ -62,10 +67,12 @@ export function pastedInputReader(
   options: CellInputOptions,
 ): (text: string, column: number) => ParsedCellInput {
   const codes = new Set(
-    rows.flatMap((row) => row.flatMap((text, column) => (/^\s*0\d+\s*$/.test(String(text)) ? [column] : []))),
+    rows.flatMap((row) =>
+      row.flatMap((text, column) => (/^\s*[0０][\d０-９]+\s*$/.test(String(text)) ? [column] : [])),
+    ),
   )
   return (text, column) =>
-    codes.has(column) && /^\s*\d+\s*$/.test(text)
+    codes.has(column) && /^\s*[\d０-９]+\s*$/.test(text)
       ? { value: text.trim(), numberFormat: '@' }
       : parseCellInput(text, options)
 }

@@ -103,6 +103,8 @@ describe('typed text', () => {
     ['#n/a', { value: '#N/A' }],
     ['12%', { value: 0.12, numberFormat: '0%' }],
     [' text ', { value: ' text ' }],
+    ['－１，２３４．５', { value: -1234.5, numberFormat: '#,##0.00' }],
+    ['１２号室', { value: '１２号室' }],
   ])('%j', (text, parsed) => expect(parseCellInput(text)).toEqual(parsed))
 
   test('keeps the look of its cell, and is shown again as it was typed', () => {
