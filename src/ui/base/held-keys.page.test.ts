@@ -59,3 +59,17 @@ test('what is pasted while something opens goes there, between the letters aroun
   expect(pasted).toEqual(['<i>b</i>'])
   field.remove()
 })
+
+test('no held letter comes into what an input method writes', async () => {
+  const field = document.body.appendChild(document.createElement('input'))
+  const release = holdKeys(60_000)
+  field.focus()
+  await userEvent.keyboard('ab')
+  field.dispatchEvent(new CompositionEvent('compositionstart', { bubbles: true }))
+  release()
+  await moment(50)
+  expect(field.value).toBe('')
+  field.dispatchEvent(new CompositionEvent('compositionend', { bubbles: true }))
+  await vi.waitFor(() => expect(field.value).toBe('ab'))
+  field.remove()
+})

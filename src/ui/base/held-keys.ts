@@ -9,9 +9,25 @@ let openings = 0
 let over = 0
 let isRepeating = false
 
+/** While an input method writes, no other letter may come between. */
+let composition: Promise<void> | undefined
+let resolveComposition: (() => void) | undefined
+
+function holdComposition(): void {
+  composition ??= new Promise((resolve) => (resolveComposition = resolve))
+}
+
+function endComposition(): void {
+  resolveComposition?.()
+  composition = undefined
+}
+
 function hold(event: KeyboardEvent): void {
-  // Input methods keep their keys to themselves.
-  if (!event.isTrusted || event.isComposing || event.keyCode === 229) return
+  if (!event.isTrusted || event.isComposing) return
+  // Input methods keep their keys to themselves, and begin to write after this one.
+  if (event.keyCode === 229) return giveLetters()
+  // What it wrote into may have gone, and the end with it.
+  endComposition()
   // Files can only be chosen at the press itself, and that is about other documents anyway.
   if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'o') return
   event.stopImmediatePropagation()
@@ -78,14 +94,16 @@ const isLetter = (event: Held): event is KeyboardEvent | string =>
   typeof event === 'string' ||
   (event instanceof KeyboardEvent && event.key.length === 1 && !event.ctrlKey && !event.metaKey)
 
-/**
- * Whoever presses something else means that to come after what was typed. Nothing is drawn meanwhile, so that letters only
- * keep their order as one text; what follows another key waits for its turn.
- */
+/** Whoever presses something else means that to come after what was typed. */
 function giveRest(): void {
-  const { activeElement: target } = document
   // The press closes a menu; what was meant for it must not come into the text behind.
-  if (over === openings && target?.closest('[role="menu"]')) held = []
+  if (over === openings && document.activeElement?.closest('[role="menu"]')) held = []
+  giveLetters()
+}
+
+/** Nothing is drawn meanwhile, so that letters only keep their order as one text; what follows another key waits. */
+function giveLetters(): void {
+  const { activeElement: target } = document
   const isText =
     target instanceof HTMLInputElement ||
     target instanceof HTMLTextAreaElement ||
@@ -105,6 +123,12 @@ function giveRest(): void {
 /** One after the other: each key finds what the one before has done. */
 async function giveBack(): Promise<void> {
   while (openings === 0 && held.length > 0) {
+    if (composition) {
+      await composition
+      // What was composed comes into the text first.
+      await new Promise((resolve) => setTimeout(resolve))
+      continue
+    }
     isRepeating = true
     try {
       await repeat(held.shift()!)
@@ -119,6 +143,8 @@ async function giveBack(): Promise<void> {
   window.removeEventListener('beforeinput', holdText, true)
   window.removeEventListener('paste', holdPaste, true)
   window.removeEventListener('pointerdown', giveRest, true)
+  window.removeEventListener('compositionstart', holdComposition, true)
+  window.removeEventListener('compositionend', endComposition, true)
 }
 
 /**
@@ -132,6 +158,8 @@ export function holdKeys(longest = LONGEST): (hasOpened?: boolean) => void {
     window.addEventListener('beforeinput', holdText, true)
     window.addEventListener('paste', holdPaste, true)
     window.addEventListener('pointerdown', giveRest, true)
+    window.addEventListener('compositionstart', holdComposition, true)
+    window.addEventListener('compositionend', endComposition, true)
   }
   let isOver = false
   function release(hasOpened = true) {
