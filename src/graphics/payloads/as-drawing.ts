@@ -51,10 +51,10 @@ export function drawingWithin(payload: OfficeDrawingPayload, box: Box): OfficeDr
 
 const [COLUMN, ROW] = [96, 28]
 
-function boxOf({ text, format = {} }: OfficeTableCell): Partial<DrawingElement> {
+function boxOf({ text, valueType, format = {} }: OfficeTableCell): Partial<DrawingElement> {
   const { fontFamily, fontSizePt, bold, italic, underline, color, fill, horizontalAlign, verticalAlign } = format
   const line = format.borders?.bottom ?? format.borders?.top
-  const isNumber = /^[\s\d.,+\-−%()$€£¥]+$/.test(text) && /\d/.test(text)
+  const isNumber = valueType !== 'string' && /^[\s\d.,+\-−%()$€£¥]+$/.test(text) && /\d/.test(text)
   return {
     text,
     textFormat: {

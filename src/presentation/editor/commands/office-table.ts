@@ -128,9 +128,9 @@ const isNumber = (text: string) => /^[-+(]?\p{Sc}?\s?\d[\d.,\s'’]*(?:%|\p{Sc})
 
 export const cellsOfOfficeTable = ({ rows, source }: OfficeTablePayload): CarriedCells =>
   rows.map((row) =>
-    row.map(({ text, rowSpan = 1, columnSpan = 1, format = {}, richText }): CarriedCell => {
+    row.map(({ text, rowSpan = 1, columnSpan = 1, format = {}, richText, valueType }): CarriedCell => {
       const { fill, borders = {} } = format
-      const isRight = source === 'xlsx' && !format.horizontalAlign && isNumber(text)
+      const isRight = source === 'xlsx' && valueType !== 'string' && !format.horizontalAlign && isNumber(text)
       const align = isRight ? 'r' : alignOf(format.horizontalAlign)
       const vertical = verticalOf(format.verticalAlign)
       let whole = ''

@@ -71,6 +71,10 @@ function cellFormat(style: CellStyle): OfficeTableCellFormat {
   })
 }
 
+/** Sheets put numbers on the right without saying so. */
+const sidedFormat = (format: OfficeTableCellFormat | undefined, kind: string): OfficeTableCellFormat | undefined =>
+  kind === 'number' && !format?.horizontalAlign ? { ...format, horizontalAlign: 'right' } : format
+
 function tableCell(cell: CellRecord, text: string): OfficeTableCell {
   const value = plainCellValue(cell)
   const kind = typeof value as 'string' | 'number' | 'boolean'
@@ -79,7 +83,7 @@ function tableCell(cell: CellRecord, text: string): OfficeTableCell {
     value: value ?? undefined,
     valueType: value === null ? 'blank' : kind,
     formula: cell.formula,
-    format: cell.style && cellFormat(cell.style),
+    format: sidedFormat(cell.style && cellFormat(cell.style), kind),
     richText: cell.richText?.map((run) => ({ text: run.text, format: fontFormat(run.font) })),
   })
 }
@@ -108,7 +112,7 @@ function withRoomForTexts(
     let missing = lineWidth(cell.text, font) - widths[column]!
     if (!isAlone && missing < 2 * widths[column]!) continue
     let last = column
-    while (missing > 0 && isFree(cells[last + 1])) missing -= widths[++last]!
+    while ((missing > 0 || (isAlone && last > column)) && isFree(cells[last + 1])) missing -= widths[++last]!
     if (last === column || cell.text.includes('\n')) continue
     shown[column] = { ...cell, rowSpan: 1, columnSpan: last - column + 1 }
     for (let under = column + 1; under <= last; under++) shown[under] = { ...cells[under]!, covered: true }
