@@ -242,6 +242,8 @@ test('delimited text becomes cells', () => {
 
 test.each<[string, string, string | undefined, unknown[]]>([
   ['German', 'a;1.234,50\nb;3,5\n24.12.2026;x', 'de-DE', [1234.5, 3.5, 46380]],
+  ['Polish', 'a;1\u00a0234,50 zł\nb;18,90 zł\n24.12.2026;x', 'de-DE', [1234.5, 18.9, 46380]],
+  ['French', 'a;1 234,50\nb;12 345\n24.12.2026;x', 'de-DE', [1234.5, '12 345', 46380]],
   ['British', 'a,3/4/2026\nb,24/12/2026\n7,x', 'en-GB', [46115, 46380, 7]],
   ['open', 'a,3/4/2026\nb,2026-01-05 08:30\n7,x', undefined, ['3/4/2026', 46027 + 8.5 / 24, 7]],
   ['American', 'a,"7,200"\nb,12.5%\n"$1,050.20",x', undefined, [7200, 0.125, 1050.2]],

@@ -2,7 +2,7 @@ import { decodeStrictly, normalizeEncodingName } from './decode'
 import type { DecodedText } from './decoded-text'
 import { byteOrderMark } from './encode'
 import { TextEncodingError } from './encoding-error'
-import { everydayShare, otherAlphabet } from './everyday'
+import { everydayShare, isCentralEuropean, otherAlphabet } from './everyday'
 
 /** Old encodings that are tried in this order, which settles ties. */
 const legacyEncodings = ['gb18030', 'shift_jis', 'big5', 'euc-kr', 'euc-jp', 'windows-1252']
@@ -78,7 +78,8 @@ export function detectLegacy(bytes: Uint8Array): { encoding: string; text: strin
     const share = everydayShare(bytes, text, encoding)
     if (!best || share > best.share) best = { encoding, text, share }
   }
-  const alphabet = best!.encoding === 'windows-1252' ? otherAlphabet(bytes) : undefined
+  if (best!.encoding !== 'windows-1252') return best!
+  const alphabet = otherAlphabet(bytes) ?? (isCentralEuropean(bytes) ? 'windows-1250' : undefined)
   const text = alphabet && decodeStrictly(bytes, alphabet)
   if (alphabet && text !== undefined) return { encoding: alphabet, text }
   return best!

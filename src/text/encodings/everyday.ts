@@ -117,6 +117,31 @@ export function otherAlphabet(bytes: Uint8Array): string | undefined {
   return best?.encoding
 }
 
+/** Letters in Windows-1250 that are signs in Windows-1252, as ł and ³, and š and ž, which Western languages lack. */
+const CENTRAL_LETTERS = new Set([
+  0x8a, 0x8d, 0x8e, 0x8f, 0x9a, 0x9d, 0x9e, 0xa3, 0xa5, 0xaa, 0xaf, 0xb3, 0xb9, 0xba, 0xbc, 0xbe, 0xbf,
+])
+
+/** Whether a text of single bytes is Polish, Czech, Hungarian or the like rather than Western. */
+export function isCentralEuropean(bytes: Uint8Array): boolean {
+  const isLetter = (byte = 0) => byte >= 0xc0 || ((byte | 0x20) >= 0x61 && (byte | 0x20) <= 0x7a)
+  const counts = new Uint32Array(0x100)
+  let others = 0
+  let central = 0
+  for (let at = 0; at < bytes.length && others < sampleSize; at++) {
+    const byte = bytes[at]!
+    if (byte < 0x80) continue
+    others++
+    counts[byte]!++
+    // Signs stand inside no word; "zł" is the Polish money.
+    const isInside = isLetter(bytes[at - 1]) && (isLetter(bytes[at + 1]) || bytes[at - 1] === 0x7a)
+    if (CENTRAL_LETTERS.has(byte) && isInside) central++
+  }
+  // Hungarian ő has the code of õ, which goes with ã in Portuguese and with ä in Estonian.
+  if (!counts[0xe3] && !counts[0xe4] && (counts[0xf6] || counts[0xfc])) central += counts[0xf5]!
+  return central > others / 50
+}
+
 /** Accented letters and common signs, not the odd symbols between them. */
 function isWesternByte(byte: number): boolean {
   if (byte >= 0xc0) return byte !== 0xd7 && byte !== 0xf7

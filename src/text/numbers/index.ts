@@ -7,6 +7,7 @@ export {
   type DateSystem,
   DEFAULT_LOCALE_SETTINGS,
   type LocaleSettings,
+  MONEY_SIGN,
   normalizeLocaleSettings,
   regionalSettings,
   usesLetterPaper,

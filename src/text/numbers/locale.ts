@@ -35,6 +35,9 @@ const CURRENCIES = new Map([
 export const currencyOf = (locale: string): string =>
   CURRENCIES.get(new Intl.Locale(locale).maximize().region ?? '') ?? DEFAULT_LOCALE_SETTINGS.currency
 
+/** Pattern of the signs that people write beside amounts of money, whatever the region. */
+export const MONEY_SIGN = String.raw`(?:R\$|[$€£¥￥₹₩₽₺₴]|zł|Kč|kr\.?|Ft|CHF)`
+
 const LETTER_REGIONS = new Set('US CA MX PR PH CL CO VE CR DO GT NI PA SV'.split(' '))
 
 /** Whether people of a language tag's region print on sheets of 8.5 × 11 inches; all others take A4. */

@@ -1,4 +1,4 @@
-import { type Region, regionOf } from '@/text/numbers'
+import { MONEY_SIGN, type Region, regionOf } from '@/text/numbers'
 import { recognizeDateTimeInput, recognizeNumberInput } from '@/spreadsheet/session/model'
 
 /** How a text file writes its numbers and dates, as far as that can be seen from them. */
@@ -11,12 +11,15 @@ export interface WrittenRegion {
 
 const decimals = (point: string, group: string) =>
   new RegExp(
-    String.raw`^[-+]?(?:(?:0|\d{4,})${point}\d+|\d+${point}(?:\d{1,2}|\d{4,})|\d{1,3}(?:${group}\d{3})+${point}\d+|\d{1,3}(?:${group}\d{3}){2,})$`,
+    String.raw`^[-+]?(?:(?:0|\d{4,})${point}\d+|\d+${point}(?:\d{1,2}|\d{4,})|\d{1,3}(?:(?:${group}|\s)\d{3})+${point}\d+|\d{1,3}(?:${group}\d{3}){2,})$`,
   )
 /** "1.234" and "1,234" may be either. */
 const [COMMA_DECIMALS, POINT_DECIMALS] = [decimals(',', String.raw`\.`), decimals(String.raw`\.`, ',')]
+/** Blanks part groups of digits wherever commas part decimals, but alone they may part anything. */
+const BLANK_GROUPS = /^\D*\d{1,3}(?:\s\d{3})+,\d+\D*$/
 /** What stands around the digits of shares and amounts of money. */
-const SIGNS = /^([-+]?)[$€£¥￥]\s*|\s*[%$€£¥￥]$/g
+const SIGNS = new RegExp(String.raw`^([-+]?)${MONEY_SIGN}\s*|\s*(?:%|${MONEY_SIGN})$`, 'g')
+const HAS_SIGN = new RegExp(String.raw`^[-+]?${MONEY_SIGN}.*\d|\d\s*(?:%|${MONEY_SIGN})$`)
 const DATE = /^(\d{1,2})([./])(\d{1,2})\2\d{4}(?: \d{1,2}:\d{2}(?::\d{2})?)?$/
 
 const YEAR_FIRST = /^\d{4}\/\d{1,2}\/\d{1,2}(?: \d{1,2}:\d{2}(?::\d{2})?)?$/
@@ -60,17 +63,19 @@ export function writtenRegion(
 
 /** The number or date that a field shows, if it reads back the same. */
 export function regionalValue(
-  field: string,
+  written: string,
   { region, isDateOpen }: WrittenRegion,
 ): { readonly value: number; readonly numberFormat?: string } | undefined {
+  const hasBlanks = region.decimalSeparator === ',' && BLANK_GROUPS.test(written)
+  const field = hasBlanks ? written.replace(/(?<=\d)\s(?=\d)/g, region.groupSeparator) : written
   if (DATE.test(field)) return isDateOpen ? undefined : recognizeDateTimeInput(field, { region })
   if (YEAR_FIRST.test(field)) return recognizeDateTimeInput(field, { region })
-  if (/[%$€£¥￥]/.test(field)) return recognizeNumberInput(field, region)
+  if (HAS_SIGN.test(field)) return recognizeNumberInput(field, region)
   const { decimalSeparator: point, groupSeparator: group } = region
   const [whole = '', decimals = '', ...rest] = field.replace(/^-/, '').split(point)
   const isWhole = /^(?:0|[1-9]\d*)$/.test(whole)
   const isGrouped =
-    group !== ' ' && /^[1-9]\d{0,2}(?:\D\d{3})+$/.test(whole) && !whole.replaceAll(group, '').match(/\D/)
+    (group !== ' ' || hasBlanks) && /^[1-9]\d{0,2}(?:\D\d{3})+$/.test(whole) && !whole.replaceAll(group, '').match(/\D/)
   if (rest.length || !(isWhole || isGrouped) || !/^\d*$/.test(decimals)) return undefined
   if (field.includes(point) !== decimals.length > 0 || whole.length + decimals.length > 15) return undefined
   const value = Number(`${field.startsWith('-') ? '-' : ''}${whole.replaceAll(group, '')}.${decimals || 0}`)

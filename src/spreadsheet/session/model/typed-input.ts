@@ -1,4 +1,4 @@
-import { type DateSystem, type Region, regionOf, serialFromDate } from '@/text/numbers'
+import { type DateSystem, MONEY_SIGN, type Region, regionOf, serialFromDate } from '@/text/numbers'
 
 /** A text that was typed as a number, date or time: its value, and the format that shows it as it was typed. */
 export interface RecognizedInput {
@@ -8,6 +8,7 @@ export interface RecognizedInput {
 
 export type NumberInputOptions = Partial<Pick<Region, 'decimalSeparator' | 'groupSeparator'>>
 
+const [SIGN_BEFORE, SIGN_BEHIND] = [new RegExp(`^(${MONEY_SIGN})\\s*`), new RegExp(`\\s*(${MONEY_SIGN})$`)]
 const DOLLARS = '$#,##0_);[Red]\\($#,##0\\)'
 const DOLLARS_AND_CENTS = '$#,##0.00_);[Red]\\($#,##0.00\\)'
 
@@ -27,7 +28,7 @@ export function recognizeNumberInput(
     rest = rest.slice(1, -1).trim()
   }
   takeSign()
-  const currency = /^([$€£¥￥])\s*/.exec(rest) ?? /\s*([$€£¥￥])$/.exec(rest)
+  const currency = SIGN_BEFORE.exec(rest) ?? SIGN_BEHIND.exec(rest)
   if (currency) {
     rest = currency.index ? rest.slice(0, currency.index) : rest.slice(currency[0].length)
     takeSign()
@@ -69,8 +70,8 @@ function moneyFormat({ 0: typed, 1: sign, index }: RegExpExecArray, hasDecimals:
   if (sign === '$' && !index) return hasDecimals ? DOLLARS_AND_CENTS : DOLLARS
   const digits = hasDecimals ? '#,##0.00' : '#,##0'
   const shown = `"${sign === '￥' ? '¥' : sign}"`
-  if (!index) return shown + digits
-  return `${digits}${typed === sign ? '' : '\\ '}${shown}`
+  const gap = typed === sign ? '' : '\\ '
+  return index ? digits + gap + shown : shown + gap + digits
 }
 
 export interface DateInputOptions {
