@@ -366,6 +366,22 @@ test('sums take in rows and columns that come right before them', () => {
   })
 })
 
+test.each([
+  ['inside', 2, [1, 1, 1, 1, 0]],
+  ['right before its summary', 4, [1, 1, 1, 1, 0]],
+  ['before it', 1, [0, 1, 1, 1, 0]],
+])('what is inserted into a group belongs to it: %s', (_, index, levels) => {
+  const workbook = workbookOf({ A1: 'Item', A2: 1, A3: 2, A4: 3, A5: '=SUM(A2:A4)' })
+  for (const axis of ['row', 'column'] as const) {
+    change(workbook, { type: `${axis}.outline.group`, sheet, index: 1, count: 3 })
+    change(workbook, { type: `${axis}.insert`, sheet, index, count: 1 })
+  }
+  const { rowOutlineLevels, columnOutlineLevels } = workbook.introduce().model.worksheets[0]!
+  for (const found of [rowOutlineLevels, columnOutlineLevels]) {
+    expect([1, 2, 3, 4, 5].map((line) => found?.[line] ?? 0)).toEqual(levels)
+  }
+})
+
 test('formulas that are copied out of a table read the copied row', () => {
   const workbook = workbookOf({ A1: 'Name', B1: 'Count', A2: 'a', B2: 1, A3: 'b', B3: 2 })
   change(workbook, { type: 'table.create', sheet, range: 'A1:B3' })

@@ -12,6 +12,7 @@ import {
   LAST_ROW,
   mapColumns,
   mapRows,
+  type RowFormat,
   type RowStretch,
   type Sheet,
   type SheetTable,
@@ -31,7 +32,7 @@ import {
   reorderedIndex,
   withFormulas,
 } from './follow-change'
-import { formatColumns, joinColumns } from './row-column-formats'
+import { columnFormatAt, formatColumns, formatRows, joinColumns } from './row-column-formats'
 
 type Axis = 'row' | 'column'
 type ShapeChange = Extract<AxisChange, { intervals: unknown }>
@@ -383,28 +384,40 @@ function moveColumnFormats(columns: readonly ColumnFormat[], change: AxisChange)
 /** New rows look like the row above. */
 function inheritRowLooks(context: ActionContext, key: number, index: number, count: number): void {
   if (index === 0) return
-  const { cells } = context.workbook.edit(key)
+  const sheet = context.workbook.edit(key)
+  const { cells, settings } = sheet
   const { rowFormats } = context.workbook
-  const { style } = rowFormats.get(cells.rowFormat(index - 1))
+  const [above, below] = [index - 1, index + count].map((row) => rowFormats.get(cells.rowFormat(row)))
+  const { style } = above!
+  const outline = inheritedOutline(above, below, settings.summaryBelow !== false)
   const looks: [column: number, style: number][] = []
   cells.forEachIn({ top: index - 1, bottom: index - 1, left: 0, right: LAST_COLUMN }, (row, column) => {
     const own = cells.style(row, column)
     if (own) looks.push([column, own])
   })
+  if (style || outline) formatRows(context, sheet, index, index + count - 1, () => ({ style, outline }))
   for (let row = index; row < index + count; row++) {
-    if (style) cells.setRowFormat(row, rowFormats.add({ style }))
     for (const [column, own] of looks) cells.setStyle(row, column, own)
   }
+}
+
+/** The group of new rows or columns: the one around them, or the one that ends at the summary beside them. */
+function inheritedOutline(before: RowFormat = {}, after: RowFormat = {}, isSummaryAfter: boolean): number | undefined {
+  const member = isSummaryAfter ? before : after
+  // What is inserted beside a closed group stays in sight.
+  const level = member.hidden ? Math.min(before.outline ?? 0, after.outline ?? 0) : member.outline
+  return level || undefined
 }
 
 /** New columns look like the column to the left. */
 function inheritColumnLooks(context: ActionContext, key: number, index: number, count: number): void {
   if (index === 0) return
   const sheet = context.workbook.edit(key)
-  const before = sheet.columns.find(({ first, last }) => index - 1 >= first && index - 1 <= last)
-  if (before) {
-    const { width, customWidth, style } = before
-    formatColumns(context, sheet, index, index + count - 1, () => ({ width, customWidth, style }))
+  const [before, after] = [columnFormatAt(sheet, index - 1), columnFormatAt(sheet, index + count)]
+  const outline = inheritedOutline(before, after, sheet.settings.summaryRight !== false)
+  if (before || outline) {
+    const { width, customWidth, style } = before ?? {}
+    formatColumns(context, sheet, index, index + count - 1, () => ({ width, customWidth, style, outline }))
   }
   const { cells } = sheet
   cells.forEachIn({ top: 0, bottom: LAST_ROW, left: index - 1, right: index - 1 }, (row) => {
