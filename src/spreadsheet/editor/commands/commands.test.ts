@@ -90,6 +90,19 @@ const sheet = sessionOf({
   E9: 1,
 }).getSnapshot().workbook.worksheets[0]!
 
+function sumsIn(cells: Parameters<typeof sessionOf>[0], range: string): Record<string, string> {
+  const session = sessionOf(cells)
+  const written: Record<string, string> = {}
+  const workbook = {
+    sheet: shallowRef(session.getSnapshot().workbook.worksheets[0]!),
+    snapshot: shallowRef(session.getSnapshot()),
+    apply: (actions: readonly any[]) => actions.forEach(({ address, cell }) => (written[address] = cell.formula)),
+  }
+  const selection = { range: shallowRef(parseRangeAddress(range)), selection: shallowRef({ range }) }
+  useDataCommands(workbook as never, selection as never).aggregate('SUM')
+  return written
+}
+
 const month = { value: 46_023, style: { numberFormat: 'mmm yyyy' } }
 const ledger = { A1: 'Item', B1: month, C1: month, A2: 'a', B2: 1200, C2: 5, A3: 'b', B3: 80, C3: 7 }
 test.each([
@@ -99,17 +112,17 @@ test.each([
   ['A1:C3', { B4: '=SUM(B2:B3)', C4: '=SUM(C2:C3)' }],
   ['B2:C4', { B4: '=SUM(B2:B3)', C4: '=SUM(C2:C3)' }],
   ['B2:D3', { D2: '=SUM(B2:C2)', D3: '=SUM(B3:C3)' }],
+  ['D2:D3', { D2: '=SUM(B2:C2)', D3: '=SUM(B3:C3)' }],
 ])('the sum over %s leaves out headings that are months', (range, sums) => {
-  const session = sessionOf(ledger)
-  const written: Record<string, string> = {}
-  const workbook = {
-    sheet: shallowRef(session.getSnapshot().workbook.worksheets[0]!),
-    snapshot: shallowRef(session.getSnapshot()),
-    apply: (actions: readonly any[]) => actions.forEach(({ address, cell }) => (written[address] = cell.formula)),
-  }
-  const selection = { range: shallowRef(parseRangeAddress(range)), selection: shallowRef({ range }) }
-  useDataCommands(workbook as never, selection as never).aggregate('SUM')
-  expect(written).toEqual(sums)
+  expect(sumsIn(ledger, range)).toEqual(sums)
+})
+
+test.each([
+  ['A5:D5', { B5: '=SUM(B2:B4)', C5: '=SUM(C2:C4)', D5: '=SUM(D2:D4)' }],
+  ['E2:E4', { E2: '=SUM(B2:D2)', E3: '=SUM(B3:D3)', E4: '=SUM(B4:D4)' }],
+])('blank cells in a list shorten none of the sums in %s', (range, sums) => {
+  const list = { A1: 'Item', B1: 'Jan', C1: 'Feb', D1: 'Mar', A2: 'a', A3: 'b', A4: 'c' }
+  expect(sumsIn({ ...list, B2: 1, C2: 2, D2: 3, B3: 4, D3: 5, C4: 6 }, range)).toEqual(sums)
 })
 
 test('the data around a cell ends at empty rows and columns', () => {

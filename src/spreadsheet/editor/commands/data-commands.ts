@@ -220,18 +220,35 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     return isDateFormat(cell?.style?.numberFormat) ? 'date' : 'number'
   }
 
-  /** The numbers right above a cell, else those right before it. */
-  function summedRange(cell: CellPosition): string {
-    for (const axis of ['row', 'column'] as const) {
-      const last = { ...cell, [axis]: cell[axis] - 1 }
-      const kind = addendAt(last)
-      if (!kind) continue
-      let first = last
-      for (let next = last; addendAt(next) === kind; next = { ...next, [axis]: next[axis] - 1 }) first = next
-      return formatRangeAddress({ start: first, end: last })
-    }
-    return ''
+  /**
+   * Where the numbers begin that end right above cells of a row, or right before cells of a column: what is blank for
+   * some of them ends no list.
+   */
+  function startOfNumbers(cells: readonly CellPosition[], axis: 'row' | 'column'): number | undefined {
+    const kindsAt = (index: number) => new Set(cells.flatMap((cell) => addendAt({ ...cell, [axis]: index }) ?? []))
+    const end = cells[0]![axis]
+    const [kind] = kindsAt(end - 1)
+    let first = end
+    for (let kinds = kindsAt(first - 1); kind && kinds.size === 1 && kinds.has(kind); kinds = kindsAt(first - 1))
+      first--
+    return first < end ? first : undefined
   }
+
+  function sumsOf(cells: readonly CellPosition[], axis: 'row' | 'column'): [cell: CellPosition, range: string][] {
+    const first = startOfNumbers(cells, axis)
+    if (first === undefined) return []
+    return cells.flatMap((cell) => {
+      const numbers = { start: { ...cell, [axis]: first }, end: { ...cell, [axis]: cell[axis] - 1 } }
+      const hasAny = Array.from({ length: cell[axis] - first }, (_, index) => first + index).some((index) =>
+        addendAt({ ...cell, [axis]: index }),
+      )
+      return hasAny ? [[cell, formatRangeAddress(numbers)]] : []
+    })
+  }
+
+  /** The numbers right above a cell, else those right before it. */
+  const summedRange = (cell: CellPosition): string =>
+    (sumsOf([cell], 'row')[0] ?? sumsOf([cell], 'column')[0])?.[1] ?? ''
 
   const set = (position: CellPosition, formula: string): SpreadsheetAction => ({
     type: 'cell.set',
@@ -258,13 +275,13 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
         !span(start.row, last.row).some((row) => isFilled(sheet.value, row, column))
       if (span(start.row, last.row).every(isEmptyRow)) {
         // An empty row below the numbers, or an empty column beside them.
-        const cells = start.column === last.column ? span(start.row, last.row) : [start.row]
-        const targets = cells.flatMap((row) => columns.map((column) => ({ row, column })))
-        const sums = targets.flatMap((cell) => summedRange(cell) || []).length
-        if (sums) {
-          workbook.apply(
-            targets.flatMap((cell) => (summedRange(cell) ? [set(cell, `=${name}(${summedRange(cell)})`)] : [])),
-          )
+        const isColumn = start.column === last.column && start.row < last.row
+        const besides = isColumn ? span(start.row, last.row).map((row) => ({ row, column: start.column })) : []
+        const below = columns.map((column) => ({ row: start.row, column }))
+        const sums = [besides.length ? sumsOf(besides, 'column') : [], sumsOf(below, 'row'), sumsOf(below, 'column')]
+        const found = sums.find(({ length }) => length)
+        if (found) {
+          workbook.apply(found.map(([cell, range]) => set(cell, `=${name}(${range})`)))
           return
         }
       }
