@@ -29,13 +29,24 @@ function settle(event: Event) {
   else field.dispatchEvent(new Event('change', { bubbles: true }))
 }
 
+/** Browsers drop a comma unless it parts decimals in their own language, which makes 15 of "1,5". */
+function takeComma(event: InputEvent) {
+  const step = numberOf(event)?.step
+  if (event.data !== ',' || !step || Number.isInteger(Number(step))) return
+  event.preventDefault()
+  document.execCommand('insertText', false, '.')
+}
+
 /**
  * Listeners of whatever holds a number field: one that was emptied comes back to its last number, and one beyond its
- * limits to the limit, before anyone is told of the change.
+ * limits to the limit, before anyone is told of the change. Decimals may be typed with a comma.
  */
 export const settlesNumbers = {
   onFocusinCapture: remember,
-  onBeforeinputCapture: remember,
+  onBeforeinputCapture: (event: InputEvent) => {
+    remember(event)
+    takeComma(event)
+  },
   onInputCapture: (event: Event) => {
     const field = numberOf(event)
     if (field) edited.add(field)
