@@ -49,7 +49,7 @@ function hideKeyboard(): boolean {
 
 /** The app must not go away with work that isn't even in a draft. */
 function keepOpenForUnsafeWork(workspace: Workspace): boolean {
-  const tab = workspace.platform.mobile && workspace.state.tabs.find(hasUnsafeChanges)
+  const tab = workspace.platform.mobile && workspace.state.tabs.find((one) => hasUnsafeChanges(workspace, one))
   if (!tab) return false
   workspace.state.activeId = tab.id
   workspace.state.message = { key: 'close.unsafeWork' }

@@ -3,11 +3,14 @@ import type { DocumentTab } from './document-tab'
 import { stopFollowing } from './kept/draft-keeping'
 import { findTab, HOME, reportError, revisionOf, textOf, type Workspace, workOf } from './workspace'
 
-/** Whether work would be lost if the document went away now: its editor has changes that no draft and no file holds. */
-export function hasUnsafeChanges(tab: DocumentTab): boolean {
+/**
+ * Whether the editor has changes that no file holds. On phones, where every change goes into the draft by itself, that is
+ * as good as a file.
+ */
+export function hasUnsafeChanges({ state }: Workspace, tab: DocumentTab): boolean {
   if (!tab.editor?.getState().dirty) return false
   const revision = revisionOf(tab.editor)
-  return revision !== tab.autosaveRevision && revision !== tab.savedRevision
+  return revision !== tab.savedRevision && !(state.phone && revision === tab.autosaveRevision)
 }
 
 /** Whether the document may go: its changes were saved, or somebody gives them up. */
@@ -35,7 +38,7 @@ export async function closeTab(workspace: Workspace, id: string, force = false):
   const { state } = workspace
   const asked = findTab(workspace, id)
   if (!asked) return
-  if (!force && hasUnsafeChanges(asked) && !(await settleChanges(workspace, asked))) return
+  if (!force && hasUnsafeChanges(workspace, asked) && !(await settleChanges(workspace, asked))) return
   const index = state.tabs.findIndex((tab) => tab.id === id)
   const tab = state.tabs[index]
   if (!tab) return

@@ -104,7 +104,7 @@ export async function saveCopy(workspace: Workspace): Promise<void> {
       })
       if (result.status === 'cancelled') return noteDelivery(tab, 'deliver.copyCancelled', revision)
       noteDelivery(tab, 'deliver.copyExported', revision)
-      await keepBeside(workspace, () => saveDraftNow(workspace, tab))
+      await keepBeside(workspace, () => keepSaved(workspace, tab, revision))
     } catch (error) {
       noteDelivery(tab, 'deliver.copyFailed', revisionOf(tab.editor))
       throw error
@@ -174,7 +174,7 @@ async function deliver(
   if (!blob && !isSaving) throw new AppFailure('deliver.noOriginal')
   const { status } = blob ? await send(blob) : await saveByEditor(tab, send)
   if (status === 'cancelled') return
-  if (keepsDraft) await keepBeside(workspace, () => saveDraftNow(workspace, tab))
+  if (keepsDraft) await keepBeside(workspace, () => keepSaved(workspace, tab, revision))
 }
 
 function deliveredName(tab: DocumentTab, { intent, format, original }: DeliveryAction): string {
@@ -191,6 +191,13 @@ function outcomeOf(intent: DeliveryIntent, { status }: FileOperationResult): App
   if (status === 'print-opened') return 'deliver.printOpened'
   return intent === 'share' ? 'deliver.shared' : 'deliver.printed'
 }
+
+/**
+ * On phones the draft goes on with the document. Elsewhere it stays what the file is: whoever closes the document without
+ * saving gives up what was changed since.
+ */
+const keepSaved = (workspace: Workspace, tab: DocumentTab, revision: string | undefined) =>
+  saveDraftNow(workspace, tab, workspace.state.phone ? undefined : revision)
 
 /** Drafts keep the outcome as text, which every version of the page can show. */
 function noteDelivery(tab: DocumentTab, outcome: AppText | undefined, revision?: string): void {
@@ -226,7 +233,7 @@ export async function handleEditorDelivery(workspace: Workspace, request: FileDe
   state.operation = operation
   state.message = undefined
   try {
-    await deliverForEditor(workspace, { blob, fileName, intent, isWhole: isCurrent?.() === true }, operation.signal)
+    await deliverForEditor(workspace, { blob, fileName, intent, isWhole: isCurrent?.() }, operation.signal)
   } finally {
     state.operation = undefined
   }
@@ -234,8 +241,8 @@ export async function handleEditorDelivery(workspace: Workspace, request: FileDe
 
 interface EditorDelivery extends Pick<FileDeliveryRequest, 'blob' | 'fileName'> {
   readonly intent: Exclude<FileDeliveryRequest['intent'], 'open'>
-  /** The file holds all that the document does at this moment. */
-  readonly isWhole: boolean
+  /** The file holds all that the document does at this moment. Nothing where the editor doesn't say it. */
+  readonly isWhole: boolean | undefined
 }
 
 async function deliverForEditor(
@@ -253,13 +260,14 @@ async function deliverForEditor(
   if (inPlace && tab?.editor && !isWhole && !(await hasSameBytes(blob, await exportForDelivery(tab)))) {
     throw new AppFailure('deliver.changedMeanwhile')
   }
-  /** Large documents take long to write: the file is their draft, too, unless they went on since. */
+  const { phone } = workspace.state
+  /** Large documents take long to write: the file is their draft, too, unless they went on since on a phone. */
   const keepDraft = async (kept: DocumentTab) => {
-    const holdsAll = isWhole && revision !== undefined && revision === revisionOf(kept.editor)
+    const holdsAll = isWhole && revision !== undefined && (!phone || revision === revisionOf(kept.editor))
     if (holdsAll && revision !== kept.autosaveRevision) await writeDraft(workspace, kept, blob, revision, ticket)
-    await saveDraftNow(workspace, kept)
+    await keepSaved(workspace, kept, revision)
   }
-  const keepsWork = workspace.state.phone && !!tab?.editor && intent !== 'export'
+  const keepsWork = phone && !!tab?.editor && intent !== 'export'
   if (keepsWork) await keepBeside(workspace, () => keepDraft(tab))
   const how = inPlace ? 'save' : intent === 'share' || intent === 'print' ? intent : 'export'
   const result = await deliverFile(blob, inPlace ? sourceRef.name : fileName, how, { source: sourceRef, signal })
@@ -267,12 +275,12 @@ async function deliverForEditor(
   if (inPlace && tab) {
     noteSourceFile(tab, result, blob, sourceRef.name, revision)
     if (keepsWork) await keepBeside(workspace, () => keepDraft(tab))
-  } else if (tab && (intent === 'save' || intent === 'save-as')) {
+  } else if (tab && isWhole !== false && (intent === 'save' || intent === 'save-as')) {
     tab.savedRevision = revision
   }
   // Whoever saves on the desktop finds the saved document in the recent list, not the one that was opened.
   const isSaved = intent === 'save' || intent === 'save-as'
-  if (!workspace.state.phone && tab && isSaved && formatRow(workspace, tab.format).editable) {
+  if (!phone && tab && isSaved && formatRow(workspace, tab.format).editable) {
     await keepBeside(workspace, () => keepDraft(tab))
   }
 }

@@ -63,7 +63,7 @@ export function usePageEvents(workspace: Workspace, handleBack: () => boolean, c
     listen(document, 'visibilitychange', () => document.visibilityState === 'hidden' && void flush())
     listen(window, 'pagehide', () => void flush())
     listen(window, 'beforeunload', (event: BeforeUnloadEvent) => {
-      if (!platform.mobile && state.tabs.some(hasUnsafeChanges)) event.preventDefault()
+      if (!platform.mobile && state.tabs.some((tab) => hasUnsafeChanges(workspace, tab))) event.preventDefault()
     })
     listen(
       window,

@@ -255,7 +255,7 @@ test('what an editor saves on the desktop is what the recent list holds, and ful
   const save = (text: string) =>
     handleEditorDelivery(workspace, { blob: new Blob([text]), fileName: 'a.txt', intent: 'save' })
   await save('two')
-  expect([await drafts(), hasUnsafeChanges(tab)]).toEqual([{ 'a.txt': 'two' }, false])
+  expect([await drafts(), hasUnsafeChanges(workspace, tab)]).toEqual([{ 'a.txt': 'two' }, false])
   expect((await listDrafts())[0]!.isInFile).toBe(true)
 
   editor.change('three')
@@ -268,6 +268,49 @@ test('what an editor saves on the desktop is what the recent list holds, and ful
   expect([new TextDecoder().decode(host.files.get('a.txt')), error.mock.calls.length]).toEqual(['three', 1])
   error.mockRestore()
 })
+
+const ways: Record<string, (workspace: Workspace, editor: TextEditor) => Promise<unknown>> = {
+  'as a copy': saveCopy,
+  'over its file': (workspace) => deliverActiveDocument(workspace, { intent: 'save' }),
+  async 'by its editor'(workspace, editor) {
+    const { revision } = editor
+    const isCurrent = () => editor.revision === revision
+    const request = { fileName: 'b.txt', intent: 'save-as', isCurrent } as const
+    return editor.exposed.saveFile({ deliver: (blob) => handleEditorDelivery(workspace, { ...request, blob }) })
+  },
+}
+const moments = ['written', 'delivered']
+test.for(Object.keys(ways).flatMap((way) => moments.map((moment) => [way, moment] as const)))(
+  'saved %s, a document that changes while its file is being %s stays unsaved',
+  async ([way, moment]) => {
+    const { workspace, openText, questions, host } = setUp({
+      host: {},
+      answers: way === 'as a copy' ? ['b', null] : [null],
+    })
+    workspace.state.phone = false
+    const { tab, editor } = await openText('a.txt', 'one', { sourceRef })
+    editor.change('two')
+    const { exports } = editor
+    let release = () => {}
+    if (moment === 'written') editor.held = new Promise((resolve) => (release = resolve))
+    const { finishFileOperation } = host.bridge
+    vi.spyOn(host.bridge, 'finishFileOperation').mockImplementation((...given) => {
+      if (moment === 'delivered') editor.change('three')
+      return finishFileOperation!(...given)
+    })
+    const saving = ways[way]!(workspace, editor)
+    await vi.waitFor(() => expect(editor.exports).toBe(exports + 1))
+    if (moment === 'written') editor.change('three')
+    editor.held = undefined
+    release()
+    await saving
+    const asked = questions.length
+    expect([...host.files.values()].map((bytes) => new TextDecoder().decode(bytes))).toEqual(['two'])
+    expect([editor.text, hasUnsafeChanges(workspace, tab)]).toEqual(['three', true])
+    await closeTab(workspace, tab.id)
+    expect([questions.length - asked, workspace.state.tabs.length]).toEqual([1, 1])
+  },
+)
 
 test('restored work counts as unsaved, although it has the revision of the file that it replaces', async () => {
   const { workspace, openText, questions } = setUp()

@@ -163,13 +163,17 @@ function askToKeepStorage(): void {
   void navigator.storage?.persist?.()
 }
 
-/** Writes the draft at once, with the tab's current name and delivery. */
-export async function saveDraftNow(workspace: Workspace, tab: DocumentTab): Promise<void> {
+/**
+ * Writes the draft at once, with the tab's current name and delivery. A draft that holds the given revision keeps it,
+ * whatever was changed since.
+ */
+export async function saveDraftNow(workspace: Workspace, tab: DocumentTab, kept?: string): Promise<void> {
   cancelTimer(workspace, tab)
   await workOf(workspace, tab).saving
   const { editor } = tab
   if (!editor || workspace.deleted.has(tab.autosaveId)) return
-  const revision = revisionOf(editor)!
+  const now = revisionOf(editor)!
+  const revision = kept ?? now
   const record = workspace.state.records.find(({ id }) => id === tab.autosaveId)
   if (record && revision === tab.autosaveRevision) {
     const isDraft = tab.sourceSavedRevision !== revision
@@ -180,7 +184,7 @@ export async function saveDraftNow(workspace: Workspace, tab: DocumentTab): Prom
     return
   }
   const ticket = workspace.writer.capture()
-  await writeDraft(workspace, tab, await editor.export(), revision, ticket)
+  await writeDraft(workspace, tab, await editor.export(), now, ticket)
 }
 
 /** Writes every draft that is behind. */
