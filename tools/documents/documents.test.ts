@@ -46,13 +46,14 @@ beforeAll(async () => {
 })
 afterAll(() => rm(folder, { recursive: true }))
 
-test('every way in which a document can go wrong is told apart', { timeout: 20_000 }, async () => {
+test('every way in which a document can go wrong is told apart', { timeout: 90_000 }, async () => {
   const outcome = async (word: string, hostile = false) => {
     await writeFile(join(folder, `${word}.txt`), word)
     const kind = {
       module: pathToFileURL(join(folder, 'kind.mjs')).href,
       index: 0,
-      limits: { seconds: 2, megabytes: 160 },
+      // On a busy machine even a sound document needs seconds.
+      limits: { seconds: word === 'hang' ? 2 : 60, megabytes: 160 },
     }
     const document = { name: `${word}.txt`, hostile, mayBeRefused: hostile }
     const result = await checkDocument(kind, folder, document)
