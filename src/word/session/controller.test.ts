@@ -5,7 +5,9 @@ import {
   createBlankDocument,
   createParagraph,
   type DocxCommand,
+  findParagraph,
   type ParagraphBlock,
+  paragraphText,
   placeInControl,
 } from '@/word/model'
 import type { WordEditorEvent } from './index'
@@ -148,6 +150,20 @@ test.each<[string, DocxCommand, from: readonly [number, number], to: readonly [n
   editor.execute({ type: 'selection.set', selection: { anchor, focus } })
   editor.execute(command, { source: 'ai' })
   expect(editor.getSelection()).toMatchObject({ anchor: at('p2', to[0]), focus: at('p2', to[1]) })
+})
+
+test('who types in a paragraph that an application takes apart and joins again stays at the same letters', async () => {
+  const editor = await openTexts(['One', 'Two three', 'Four'])
+  const textBefore = () => {
+    const { blockId, offset } = editor.getSelection()!.focus
+    return paragraphText(findParagraph(editor.getDocument(), blockId)!).slice(0, offset)
+  }
+  editor.execute(caret('p2', 6))
+  editor.execute(insert('p2', 4, 'and\n'), { source: 'ai' })
+  expect([textsOf(editor), textBefore()]).toEqual([['One', 'Two and', 'three', 'Four'], 'th'])
+  const secondBlockId = editor.getSelection()!.focus.blockId
+  editor.execute({ type: 'paragraph.merge', firstBlockId: 'p2', secondBlockId }, { source: 'ai' })
+  expect([textsOf(editor), textBefore()]).toEqual([['One', 'Two andthree', 'Four'], 'Two andth'])
 })
 
 test('edits are tracked as long as protection asks for it', async () => {

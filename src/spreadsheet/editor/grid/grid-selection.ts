@@ -65,6 +65,9 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
       activeCell: formatCellAddress(cell),
     })
 
+  /** Where a row began that is filled by Tab, and how far it is: Enter goes on below its first cell. */
+  let tabbed: { readonly column: number; readonly at: CellPosition } | undefined
+
   workbook.onCellsMoved((follow, isOwn) => {
     if (isOwn) return
     const { sheetId, range: main, ranges: areas, activeCell } = selection.value
@@ -73,7 +76,12 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
       const place = follow({ sheetId, range: address })
       return place?.sheetId === sheetId ? place.range : address
     }
-    anchor.value = parseCellAddress(followed(formatCellAddress(anchor.value)))
+    const followedCell = (cell: CellPosition) => parseCellAddress(followed(formatCellAddress(cell)))
+    anchor.value = followedCell(anchor.value)
+    if (tabbed) {
+      const { at, column } = tabbed
+      tabbed = { column: followedCell({ ...at, column }).column, at: followedCell(at) }
+    }
     workbook.select({
       sheetId,
       range: followed(main),
@@ -88,9 +96,6 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
     const isOne = !extend && area.start.row === position.row && area.start.column === position.column
     select([formatRangeAddress(area)], isOne ? position : extend ? anchor.value : area.start)
   }
-
-  /** Where a row began that is filled by Tab, and how far it is: Enter goes on below its first cell. */
-  let tabbed: { readonly column: number; readonly at: CellPosition } | undefined
 
   function advance(key: 'Enter' | 'Tab', backwards: boolean) {
     const step = backwards ? -1 : 1

@@ -63,6 +63,16 @@ test.each([
   expect(session.getSelection().range).toBe(selected)
 })
 
+test('Enter leads below the first cell of a row filled by Tab, also when somebody else inserts columns meanwhile', async () => {
+  await begin('C3')
+  await userEvent.keyboard('{Tab}')
+  for (const index of [3, 0])
+    session.apply({ actions: [{ type: 'column.insert', sheet: sheet().id, index, count: 1 }] }, {})
+  expect(session.getSelection().range).toBe('F3')
+  await userEvent.keyboard('{Enter}')
+  expect(session.getSelection().range).toBe('D4')
+})
+
 /** What a cell holds: its formula, else its value. */
 const content = (address: string) => {
   const { row, column } = parseCellAddress(address)

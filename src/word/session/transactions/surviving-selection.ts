@@ -3,6 +3,7 @@ import {
   findBlock,
   findParagraph,
   inlineLength,
+  type ParagraphBlock,
   paragraphsOf,
   paragraphText,
   type SelectionSnapshot,
@@ -25,9 +26,16 @@ export function survivingSelection(
   if (!selection) return null
   const move = (position: WordPosition): WordPosition | undefined => {
     const paragraph = findParagraph(after, position.blockId)
-    if (!paragraph) return findBlock(after, position.blockId) ? position : nearestPosition(position, before, after)
     const old = followsText ? findParagraph(before, position.blockId) : undefined
+    if (!paragraph) {
+      if (findBlock(after, position.blockId)) return position
+      return (old && placeWhereJoined(position, old, before, after)) ?? nearestPosition(position, before, after)
+    }
     const changes = old && old !== paragraph ? changesBetween(paragraphText(old), paragraphText(paragraph)) : []
+    if (old && changes.some(({ start, end }) => end > start)) {
+      const place = placeWhereSplit(position, old, before, after)
+      if (place) return place
+    }
     const offset = Math.min(placeAfter(position.offset, changes), inlineLength(paragraph.children))
     return offset === position.offset ? position : { ...position, offset }
   }
@@ -36,6 +44,39 @@ export function survivingSelection(
   // Where a chosen table stood, one writes on.
   const isGone = selection.kind === 'table' && !findBlock(after, selection.anchor.blockId)
   return selectionSnapshot(after, isGone ? { kind: 'text', anchor, focus } : { ...selection, anchor, focus })
+}
+
+/** Where a place is whose paragraph was taken apart, with all of its letters left. */
+function placeWhereSplit(
+  { blockId, offset }: WordPosition,
+  old: ParagraphBlock,
+  before: WordDocument,
+  after: WordDocument,
+) {
+  const paragraphs = paragraphsOf(after)
+  const first = paragraphs.findIndex(({ id }) => id === blockId)
+  const next = paragraphs.findIndex(({ id }, index) => index > first && findParagraph(before, id))
+  const parts = paragraphs.slice(first, next < 0 ? undefined : next)
+  const changes = changesBetween(paragraphText(old), parts.map(paragraphText).join('\n'))
+  if (changes.some(({ start, end }) => end > start)) return undefined
+  let place = placeAfter(offset, changes)
+  for (const part of parts) {
+    const length = paragraphText(part).length
+    if (place <= length) return { blockId: part.id, offset: place }
+    place -= length + 1
+  }
+  return undefined
+}
+
+/** Where a place is whose paragraph was joined to the one before. */
+function placeWhereJoined({ offset }: WordPosition, old: ParagraphBlock, before: WordDocument, after: WordDocument) {
+  const paragraphs = paragraphsOf(before)
+  const previous = paragraphs[paragraphs.findIndex(({ id }) => id === old.id) - 1]
+  const joined = previous && findParagraph(after, previous.id)
+  if (!joined || !paragraphText(old)) return undefined
+  const start = paragraphText(previous).length
+  if (paragraphText(joined) !== paragraphText(previous) + paragraphText(old)) return undefined
+  return { blockId: joined.id, offset: start + offset }
 }
 
 function nearestPosition({ blockId }: WordPosition, before: WordDocument, after: WordDocument) {
