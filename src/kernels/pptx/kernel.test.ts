@@ -646,6 +646,23 @@ test('the columns and rows of a table fill its place in another layout', () => {
   expect(colWidths[0]! + colWidths[1]!).toBeCloseTo(width)
 })
 
+test('a diagram is as large as before once its frame is, however narrow that was meanwhile', () => {
+  const deck = Deck.create()
+  const { id: slideId } = deck.model.slides[1]!
+  deck.run({ type: 'addSmartArt', slideId, layout: 'cycle5', x: 20, y: 20, width: 800, height: 330 })
+  const { id: elementId, diagramDrawingElements: shapes } = deck.element('diagram', 1)
+  for (const [width, height] of [
+    [300, 330],
+    [700, 90],
+    [800, 330],
+  ] as const)
+    deck.run({ type: 'updateElementGeometry', slideId, elements: [{ elementId, x: 20, y: 20, width, height }] })
+  const boxes = (of: readonly PptxElement[] = []) =>
+    of.map(({ x, y, width, height }) => [x, y, width, height].map((length) => expect.closeTo(length, 0)))
+  const now = deck.element('diagram', 1).diagramDrawingElements!
+  expect(now.map(({ x, y, width, height }) => [x, y, width, height])).toEqual(boxes(shapes))
+})
+
 test('what comes to a slide of another master has that one’s colours at once', () => {
   const made = Deck.create().saved()
   made.run({ type: 'duplicateSlideMaster', masterId: made.model.masters![0]!.id })

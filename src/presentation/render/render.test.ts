@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest'
 import type { PptxDocument, PptxParagraph } from '../model'
 import { baselineShift } from './text/baseline'
 import { parseCssColor } from './paint/colors'
+import { cutPath } from './paint/cut-path'
 import { resolveFieldText } from './text/fields'
 import { cssFontWeightOf, fontStack, kanaSpacing, wholeFamilyOf } from './text/fonts'
 import { gradientFillCss } from './paint/gradients'
@@ -21,6 +22,16 @@ test.each([
   ['"Times New Roman"', 32, 57.6, 43.2 - 39],
 ])('text in %s stands in its lines as on paper', (fontStack, fontSize, lineHeight, shift) =>
   expect(baselineShift({ fontStack, fontSize, lineHeight })).toBeCloseTo(shift, 0),
+)
+
+test.each([
+  ['M 0 0 L 10 0 L 20 0', 2, 4, 'M 2 0 L 10 0 L 16 0'],
+  ['M 0 0 L 10 0 L 11 0 L 12 0', 0, 5, 'M 0 0 L 7 0'],
+  ['M 0 0 C 10 0 20 0 30 0', 0, 15, 'M 0 0 C 5 0 10 0 15 0'],
+  ['M 0 0 A 5 5 0 0 1 10 0', 1, 1, undefined],
+  ['M 0 0 L 10 0 M 20 0 L 30 0', 1, 1, undefined],
+])('the open line %s makes room for its ends', (d, atStart, atEnd, expected) =>
+  expect(cutPath(d, atStart, atEnd)?.replace(/\d+\.\d+/g, (number) => `${Math.round(Number(number))}`)).toBe(expected),
 )
 
 test.each([

@@ -10,7 +10,7 @@ const WIDTHS =
 const FAMILIES: readonly (readonly [RegExp, number])[] = [
   [/verdana|dejavu/i, 1.28],
   [/arial|helvetica|segoe|roboto|inter|liberation sans|open sans|tahoma|trebuchet/i, 1.11],
-  [/aptos|noto sans|century|franklin/i, 1.09],
+  [/aptos|noto sans|century|franklin|georgia|bookman|palatino/i, 1.09],
 ]
 
 /** Other letters, in hundredths of the size. */

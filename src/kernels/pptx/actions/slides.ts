@@ -103,8 +103,14 @@ function seenFill(fill: PptxFill): PptxFill {
 
 /** As `retheme`, also for what is only told of backgrounds. */
 function rethemedSheet<Sheet extends PptxSlide | PptxLayout | PptxMaster>(sheet: Sheet, theme: PptxTheme): Sheet {
-  const next: PptxBackground & Partial<PptxSlide> = retheme(sheet, theme)
-  const before: typeof next = sheet
+  const before: PptxBackground & Partial<PptxSlide> = sheet
+  // Notes have the theme of their own master.
+  const { notes, notesSlide } = before
+  const next: typeof before = {
+    ...retheme(before, theme),
+    ...(notes && { notes }),
+    ...(notesSlide && { notesSlide }),
+  }
   const { backgroundFill, inheritedBackgroundFill } = next
   const own = backgroundFill !== before.backgroundFill && backgroundFill && seenFill(backgroundFill)
   const inherited =

@@ -139,14 +139,31 @@ export function fittedTable(table: PptxTableElement, before: Pick<PptxElement, '
   }
 }
 
-/** The shapes of a diagram fill its new frame as far as they can without being distorted. */
+/** Where a row of shapes begins along one side of its frame, and how long it is. */
+function reach(shapes: readonly PptxElement[], from: 'x' | 'y', size: 'width' | 'height') {
+  const start = Math.min(...shapes.map((shape) => shape[from]))
+  return { start, length: Math.max(1, ...shapes.map((shape) => shape[from] + shape[size] - start)) }
+}
+
+/**
+ * The shapes of a diagram fill its new frame as far as they filled the one before, without being distorted. In a frame
+ * as it was, they are as they were, whatever it was meanwhile.
+ */
 export function fittedDiagram(
   diagram: PptxDiagramElement,
   before: Pick<PptxElement, 'width' | 'height'>,
 ): PptxDiagramElement {
   const { diagramDrawingElements: shapes, width, height } = diagram
   if (!shapes?.length || (width === before.width && height === before.height)) return diagram
-  const scale = Math.min(width / (before.width || 1), height / (before.height || 1))
-  const scaling = { scale, dx: (width - before.width * scale) / 2, dy: (height - before.height * scale) / 2 }
+  const [across, down] = [reach(shapes, 'x', 'width'), reach(shapes, 'y', 'height')]
+  const filled = Math.max(across.length / (before.width || 1), down.length / (before.height || 1))
+  const scale = filled * Math.min(width / across.length, height / down.length)
+  /** The free room is shared between both sides as before. */
+  const moved = ({ start, length }: typeof across, old: number, now: number) => {
+    const free = old - length
+    const share = free > 1 ? start / free : 0.5
+    return (now - length * scale) * share - start * scale
+  }
+  const scaling = { scale, dx: moved(across, before.width, width), dy: moved(down, before.height, height) }
   return { ...diagram, diagramDrawingElements: shapes.map((shape) => scaledElement(shape, scaling)) }
 }

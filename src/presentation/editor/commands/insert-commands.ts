@@ -3,7 +3,7 @@ import { newSmartArtItems } from '@/graphics/smartart'
 import type { Box } from '@/graphics/shapes'
 import { uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
-import type { EditorAction, EditorActions } from '../../model'
+import type { EditorAction, EditorActions, PptxSlide } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import type { ConnectorEnd } from '../stage/connector-ends'
@@ -56,6 +56,11 @@ interface Words {
   }
 }
 
+function nextId({ id: slide, elements }: PptxSlide, before = 0): string {
+  const numbers = elements.map(({ id }) => Number(/(\d+)$/.exec(id)?.[1] ?? 0))
+  return `${slide}.${Math.max(1, ...numbers) + 1 + before}`
+}
+
 /** New pictures leave a border of the slide free. */
 const SHARE = 0.8
 const MOST_MEDIA = 200 * 2 ** 20
@@ -104,27 +109,33 @@ export function useInsertCommands(
   words: Words,
   /** The new elements are there, and selected. */
   onAdded: () => void = () => {},
+  /** Brings what is being typed into the deck. */
+  finishTyping: () => void = () => {},
 ): InsertCommands {
   const slideId = () => selection.slide.value?.id
   const elementIds = () => new Set(selection.slide.value?.elements.map(({ id }) => id))
 
   function add(actions: readonly EditorAction[]): boolean {
     const before = elementIds()
-    if (!deck.run(actions)) return false
+    if (!deck.run(actions)) {
+      // What is typed next is meant for the new element, not for the one that was selected before.
+      selection.select([])
+      return false
+    }
     selection.select([...elementIds()].filter((id) => !before.has(id)))
     onAdded()
     return true
   }
 
   /** An empty placeholder of the slide gives its room to what takes its place. */
-  function placeFor(kinds: readonly string[]) {
-    const [only] = selection.elements.value
+  function placeFor(kinds: readonly string[], slide = selection.slide.value, selected = selection.elements.value) {
+    const [only] = selected
     const isEmpty = (one: typeof only) =>
       one?.type === 'text' &&
       one.placeholder !== undefined &&
       kinds.includes(one.placeholder.type) &&
       one.paragraphs.every(({ runs }) => runs.length === 0)
-    const found = isEmpty(only) ? only : selection.slide.value?.elements.find(isEmpty)
+    const found = isEmpty(only) ? only : slide?.elements.find(isEmpty)
     if (!found) return undefined
     const { id: placeholderId, x, y, width, height, placeholder } = found
     return { box: { x, y, width, height }, placeholderId, isForPicture: placeholder?.type === 'pic' }
@@ -157,11 +168,7 @@ export function useInsertCommands(
 
   const commands: InsertCommands = {
     add,
-    newElementId(before = 0) {
-      const { id: slide, elements } = selection.slide.value!
-      const numbers = elements.map(({ id }) => Number(/(\d+)$/.exec(id)?.[1] ?? 0))
-      return `${slide}.${Math.max(1, ...numbers) + 1 + before}`
-    },
+    newElementId: (before) => nextId(selection.slide.value!, before),
     draw(tool, box, { x, y }) {
       const id = slideId()
       if (id === undefined || tool.kind === 'line') return
@@ -203,22 +210,35 @@ export function useInsertCommands(
       const id = slideId()
       const size = deck.document.value?.slideSize
       if (id === undefined || !size) return
-      const actions: EditorAction[] = []
-      const free = placeFor(files.length === 1 ? ['pic', 'obj'] : ['obj'])
-      const rooms = sideBySide(free?.box ?? middleOf(size.width, size.height), files.length)
-      for (const [index, file] of files.entries()) {
+      const here = () => [id, deck.revision.value, slideId(), ...selection.elementIds.value].join(' ')
+      finishTyping()
+      const before = here()
+      const loaded = []
+      for (const file of files) {
         const own = (await pictureSize(file)) ?? { width: 360, height: 270 }
+        loaded.push({ file, own, src: await pictureDataUrl(file) })
+      }
+      // Large photos take a while: the presentation may be another one by now, and their place taken.
+      if (deck.session.value !== session) return
+      finishTyping()
+      const hasGoneOn = here() !== before
+      const slide = deck.document.value?.slides.find((one) => one.id === id)
+      if (!slide) return
+      const actions: EditorAction[] = []
+      const free = placeFor(files.length === 1 ? ['pic', 'obj'] : ['obj'], slide, hasGoneOn ? [] : undefined)
+      const rooms = sideBySide(free?.box ?? middleOf(size.width, size.height), files.length)
+      for (const [index, { file, own, src }] of loaded.entries()) {
         const room = rooms[index]!
         const place = index === 0 ? free : undefined
         const factor = Math.min(free ? Infinity : 1, room.width / own.width, room.height / own.height)
         const [width, height] = [own.width * factor, own.height * factor]
         const [x, y] = [room.x + (room.width - width) / 2, room.y + (room.height - height) / 2]
         const name = file instanceof File ? file.name : undefined
-        const elementId = commands.newElementId()
+        const elementId = nextId(slide)
         actions.push({
           type: 'addImage',
           slideId: id,
-          src: await pictureDataUrl(file),
+          src,
           ...(place?.isForPicture ? place.box : { x, y, width, height }),
           ...(place && { id: elementId, placeholderId: place.placeholderId }),
           ...(name && { name }),
@@ -229,8 +249,9 @@ export function useInsertCommands(
           actions.push({ type: 'updateImageCrop', slideId: id, elementId, mode: 'fill', ...size })
         }
       }
-      // The files took a while: the presentation may be another one by now.
-      if (deck.session.value === session) add(actions)
+      // Whoever went on meanwhile keeps the selection, and the text in which they type.
+      if (hasGoneOn) deck.run(actions)
+      else add(actions)
     },
     async media(file) {
       const { value: session } = deck.session

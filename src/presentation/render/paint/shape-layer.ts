@@ -2,6 +2,7 @@ import type { PptxElementBase, PptxGradient, PptxLine, PptxPaint } from '../../m
 import { isPainted, mixedColor } from './colors'
 import { dashArray } from './dashes'
 import { gradientFillCss, type Size, svgGradient } from './gradients'
+import { cutPath } from './cut-path'
 import { lineEnd } from './line-ends'
 import { classOf, createNode, createSvg, nextSerial, setFacts, setStyles } from '../nodes'
 import { type Outline, outlineOf } from './outline'
@@ -100,9 +101,10 @@ export function paintShape(
   const line = stroke && strokeAttributes(context, layer, stroke, element)
   const ends = stroke && openEnds(context, layer, outline, stroke)
   for (const { d, fill: mode, stroke: isStroked = true } of outline.paths) {
-    const path = createSvg(context.document, 'path', { d, fill: partFill(mode, paint) })
+    const fill = partFill(mode, paint)
+    const path = createSvg(context.document, 'path', { d, fill })
     if (line && isStroked) {
-      for (const [name, value] of Object.entries({ ...line, ...ends })) {
+      for (const [name, value] of Object.entries({ ...line, ...ends?.(d, fill !== 'none') })) {
         if (value !== undefined) path.setAttribute(name, String(value))
       }
     }
@@ -124,13 +126,20 @@ export const outlineClip = ({ paths }: Outline): string => {
   return `path("${(filled.length > 0 ? filled : paths).map(({ d }) => d).join(' ')}")`
 }
 
-/** Arrows on arcs and other outlines that aren't closed. */
+/** Arrows on arcs and other outlines that aren't closed. Their tips stand where the outline ends. */
 function openEnds(context: SlideContext, layer: SVGElement, { paths }: Outline, { color, width, line }: Stroke) {
-  if (!(line.headEnd || line.tailEnd) || paths.some(({ d }) => d.endsWith('Z'))) return {}
+  if (!(line.headEnd || line.tailEnd) || paths.some(({ d }) => d.endsWith('Z'))) return undefined
   const head = lineEnd(context.document, line.headEnd, color, width, true)
   const tail = lineEnd(context.document, line.tailEnd, color, width, false)
-  layer.append(...[head?.marker, tail?.marker].filter((one) => one !== undefined))
-  return { 'marker-start': head?.reference, 'marker-end': tail?.reference }
+  const ends = [head, tail].filter((one) => one !== undefined)
+  layer.append(...ends.map(({ marker }) => marker))
+  const references = { 'marker-start': head?.reference, 'marker-end': tail?.reference }
+  return (d: string, isFilled: boolean) => {
+    const cut = isFilled ? undefined : cutPath(d, head?.shortening ?? 0, tail?.shortening ?? 0)
+    if (cut) return { ...references, d: cut }
+    for (const { marker, shortening } of ends) if (shortening) marker.setAttribute('refX', '1')
+    return references
+  }
 }
 
 /** The same fill as a CSS background, for boxes that are no shapes. */

@@ -2,7 +2,7 @@ import { uprightPicture } from '@/graphics/pictures/view'
 import { type DrawingRecord, type SpreadsheetAction } from '../../session'
 import type { GridSelection } from '../grid/grid-selection'
 import type { SelectedObjects } from '../grid/objects/selected-object'
-import type { WorkbookBinding } from '../workbook-binding'
+import type { CommandedWorkbook } from '../grid/typing/entering-first'
 
 /** What a new picture is at most, in pixels. */
 const MOST = { width: 480, height: 360 }
@@ -51,7 +51,7 @@ export async function pictureSize(file: Blob): Promise<{ readonly width: number;
 }
 
 export function usePictureCommands(
-  workbook: WorkbookBinding,
+  workbook: CommandedWorkbook,
   selection: GridSelection,
   objects: SelectedObjects,
 ): PictureCommands {
@@ -76,14 +76,25 @@ export function usePictureCommands(
 
   return {
     async insert(file) {
-      const isCurrent = workbook.captureOperation()
+      const { value: session } = workbook.session
       const { id: sheet } = workbook.sheet.value
       const { row, column } = selection.range.value.start
+      const isUnchanged = workbook.captureOperation()
       const [data, size] = await Promise.all([dataUrlOf(file), pictureSize(file)])
-      if (!isCurrent()) return
+      const isThere = workbook.snapshot.value.workbook.worksheets.some(({ id }) => id === sheet)
+      if (workbook.session.value !== session || !workbook.isEditable.value || !isThere) return
+      const { start } = selection.range.value
+      const isWaitedFor =
+        !workbook.isTyping() &&
+        isUnchanged() &&
+        workbook.sheet.value.id === sheet &&
+        start.row === row &&
+        start.column === column
       const name = file.name.replace(/\.[^.]*$/, '')
       const options = { ...(name ? { name } : {}), altText: file.name, anchor: { row, column: column + 2, ...size } }
-      workbook.apply([{ type: 'drawing.image.add', sheet, data, options }])
+      workbook.applyBesideTyping([{ type: 'drawing.image.add', sheet, data, options }])
+      // Large photos take a while, in which people may have gone on elsewhere.
+      if (!isWaitedFor) return
       const added = workbook.sheet.value.drawings.at(-1)
       if (added?.type === 'image') objects.selectDrawing(added)
     },
