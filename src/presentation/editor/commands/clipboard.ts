@@ -445,7 +445,7 @@ export function useDeckClipboard(
     if (parsed?.pictured?.length) notify('objectsPictured')
     if (parsed?.elements) {
       const { background, inheritedBackground, backgroundFill, inheritedBackgroundFill } = selection.slide.value ?? {}
-      const isPlain = !backgroundFill && !inheritedBackgroundFill
+      const isPlain = /^(?:none|solid)$/.test((backgroundFill ?? inheritedBackgroundFill)?.type ?? 'none')
       const adopted = adoptedElements(parsed.elements, parsed.theme, deck.session.value!)
       return pasteElements(isPlain ? legibleTexts(adopted, background ?? inheritedBackground) : adopted)
     }
