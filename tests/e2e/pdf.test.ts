@@ -136,6 +136,12 @@ test('on a phone, what was typed into a form stays when a note is written and ta
   await page.getByRole('button', { name: 'Fill in form' }).last().click()
   await field.fill('Ada')
 
+  // It stands on the page after the editing, too.
+  await page.getByRole('button', { name: 'Done editing' }).click()
+  await expect.poll(() => field.isDisabled()).toBe(true)
+  expect(await field.inputValue()).toBe('Ada')
+  await page.getByRole('button', { name: 'Edit document' }).click()
+
   await page.getByRole('button', { name: 'Marks and notes' }).click()
   await page.getByRole('textbox', { name: 'Text of the note' }).fill('Checked')
   // It goes where the page was tapped.

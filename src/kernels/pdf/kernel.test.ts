@@ -151,6 +151,19 @@ describe('comments', () => {
     ])
     expect(() => edit({ operation: 'remove', id: root.id })).toThrow(`Unknown annotation: ${root.id}.`)
   })
+
+  it('mark only the lines of the text', () => {
+    const { ask, save } = openPdf(samplePdf())
+    const rects = [
+      { x: 0.5, y: 0.1, width: 0.4, height: 0.05 },
+      { x: 0.1, y: 0.2, width: 0.3, height: 0.05 },
+    ]
+    const whole = { x: 0.1, y: 0.1, width: 0.8, height: 0.15 }
+    const mark = { operation: 'add', type: 'Highlight', pageNumber: 2, contents: '', rect: whole, rects }
+    ask('edit', { edits: { annotations: [mark] }, now })
+    const [, corners] = /QuadPoints\s*\[([^\]]+)/.exec(Buffer.from(save()).toString('latin1'))!
+    expect(corners!.trim().split(/\s+/)).toHaveLength(16)
+  })
 })
 
 describe('pages taken out', () => {

@@ -22,6 +22,11 @@ export interface PdfSelection {
   readonly bbox?: PdfBox
 }
 
+/** With the lines that it covers. */
+export interface PdfMarkedText extends PdfSelection {
+  readonly rects: readonly PdfBox[]
+}
+
 export interface PdfCommentAuthor {
   readonly id?: string
   readonly name: string
@@ -31,6 +36,7 @@ export interface PdfCommentAuthor {
 export interface PdfCommentAnchor {
   readonly pageNumber: number
   readonly rect: PdfBox
+  readonly rects?: readonly PdfBox[]
   /** The text that it's about; empty for a mere place. */
   readonly quote: string
 }
@@ -45,7 +51,7 @@ export interface PdfCommentsPorts {
   readonly documentId: () => string | undefined
   /** Told what the host failed at. */
   readonly onError: (error: unknown) => void
-  readonly selection: () => PdfSelection | undefined
+  readonly selection: () => PdfMarkedText | undefined
   readonly page: () => number
   readonly reveal: (page: number, rects: readonly PdfBox[]) => void
   readonly revision: () => number
@@ -115,7 +121,8 @@ export function usePdfComments(ports: PdfCommentsPorts) {
     const selection = ports.selection()
     const { bbox } = selection ?? {}
     if (selection && bbox && bbox.width > 0 && bbox.height > 0 && selection.text.trim()) {
-      return { pageNumber: selection.pageNumber, rect: bbox, quote: selection.text.slice(0, longestQuote) }
+      const { pageNumber, rects, text } = selection
+      return { pageNumber, rect: bbox, rects, quote: text.slice(0, longestQuote) }
     }
     if (lastPoint?.pageNumber === ports.page()) return lastPoint
     return { pageNumber: ports.page(), rect: { x: 0.1, y: 0.1, width: pointSize, height: pointSize }, quote: '' }
@@ -125,10 +132,10 @@ export function usePdfComments(ports: PdfCommentsPorts) {
     const document = ports.document.value
     if (!ports.editable() || !document || busy.value) return
     if (!anchor.value) {
-      const { pageNumber, rect, quote } = placeOfNewComment()
+      const { pageNumber, rect, rects, quote } = placeOfNewComment()
       const [x, y] = [clamp(rect.x, 0, 0.999), clamp(rect.y, 0, 0.999)]
       const size = { width: clamp(rect.width, 0.001, 1 - x), height: clamp(rect.height, 0.001, 1 - y) }
-      anchor.value = { pageNumber, rect: { x, y, ...size }, quote }
+      anchor.value = { pageNumber, rect: { x, y, ...size }, quote, ...(rects && { rects }) }
       ports.reveal(pageNumber, [anchor.value.rect])
     }
     show(true)
@@ -239,12 +246,12 @@ export function usePdfComments(ports: PdfCommentsPorts) {
     const { text: contents, parentId, mentions } = change
     const parent = comments.value.find(({ id }) => id === parentId)
     const place = parent
-      ? { pageNumber: parent.pageNumber, rect: parent.rect, quote: parent.subject }
+      ? { pageNumber: parent.pageNumber, rect: parent.rect, rects: undefined, quote: parent.subject }
       : parentId === undefined
         ? anchor.value
         : undefined
     if (!place || !contents) return undefined
-    const { pageNumber, rect, quote } = place
+    const { pageNumber, rect, rects, quote } = place
     const edit: PdfAnnotationEdit = {
       operation: 'add',
       pageNumber,
@@ -252,6 +259,7 @@ export function usePdfComments(ports: PdfCommentsPorts) {
       contents,
       author: currentUser.value.name,
       rect: { ...rect },
+      ...(rects && { rects }),
       subject: quote,
       done: false,
       ...(parentId !== undefined && { parentId }),

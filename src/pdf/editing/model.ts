@@ -66,6 +66,8 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
       const current = now.get(name)
       return current === undefined || isEqual(current, value) ? [] : [{ name, value: copy(current) }]
     })
+  /** Something was typed that the document's own pages don't show. */
+  const isFilled = computed(() => changedFields(values.value).length > 0)
 
   return {
     fields,
@@ -77,7 +79,8 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
     snapshotError,
     /** Rises with every change. */
     revision,
-    dirty: computed(() => values.value !== saved.value && changedFields(values.value).length > 0),
+    isFilled,
+    dirty: computed(() => values.value !== saved.value && isFilled.value),
     /** What is in the form now is in a file. */
     markSaved: () => (saved.value = values.value),
     fontName,

@@ -70,6 +70,8 @@ export type PdfAnnotationEdit =
       readonly type: PdfAnnotationKind
       readonly pageNumber: number
       readonly rect: PdfBox
+      /** Of marked text: each of its lines. */
+      readonly rects?: readonly PdfBox[]
       readonly contents: string
       readonly author?: string
       readonly color?: string

@@ -35,6 +35,8 @@ export type AnnotationOperation =
       readonly operation: 'add'
       readonly type: string
       readonly pageNumber: number
+      /** Of marked text: each of its lines, within the rectangle. */
+      readonly rects?: readonly NormalizedRect[]
       readonly subject?: string
       readonly parentId?: string
     })
@@ -124,6 +126,7 @@ class AnnotationEditor {
     const geometry = this.geometry(pageNumber)
     const box = rect && geometry.denormalize(rect)
     if (!box) throw invalid(index, 'rect', 'The rectangle lies outside of the page.')
+    const lines = (operation.rects ?? []).map((line) => geometry.denormalize(line)).filter((line) => line !== undefined)
     const color = operation.color ?? defaultColors[type]
     const parent = parentId === undefined ? undefined : this.find(parentId)
     const date = dateString(this.now)
@@ -145,7 +148,9 @@ class AnnotationEditor {
       ...(type === 'Text' && { Name: PdfName.of('Comment') }),
       ...((type === 'Square' || type === 'Circle') && { BS: PdfDict.of({ W: 1.5 }) }),
       ...(type === 'FreeText' && { DA: textString(`/Helv 12 Tf ${numbers(...colorParts(color))} rg`) }),
-      ...(isMarkup(type) && { QuadPoints: quadPoints(geometry, box) }),
+      ...(isMarkup(type) && {
+        QuadPoints: (lines.length ? lines : [box]).flatMap((line) => quadPoints(geometry, line)),
+      }),
     })
     const ref = this.file.add(dict)
     this.draw(ref, pageNumber, type, color)
