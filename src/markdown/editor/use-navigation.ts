@@ -22,10 +22,17 @@ export function useNavigation(
   const { sourceEditor, preview, wordView, mode, showsSource, showsWord } = panes
 
   const headings = computed(() => structure.value?.structure.headings ?? [])
+  /** Where the caret of the page is in the source. */
+  const pageCaret = shallowRef<number>()
+  function followPage() {
+    const isShort = (structure.value?.source.length ?? 0) <= maxFollowedLength
+    pageCaret.value = isShort ? wordView.value?.sourceOffset() : undefined
+  }
   const activeHeading = computed(() => {
     const { source = '' } = structure.value ?? {}
     if (source.length > maxFollowedLength) return undefined
-    const caretLine = 1 + countLineBreaks(source, Math.min(selection.value.start, source.length))
+    const caret = (showsWord.value ? pageCaret.value : undefined) ?? selection.value.start
+    const caretLine = 1 + countLineBreaks(source, Math.min(caret, source.length))
     return headings.value.findLast(({ line }) => line <= caretLine)?.id
   })
   function goToHeading(id: string) {
@@ -114,6 +121,7 @@ export function useNavigation(
   return {
     headings,
     activeHeading,
+    followPage,
     goToHeading,
     revealRange,
     showPlace,

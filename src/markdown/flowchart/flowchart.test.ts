@@ -120,3 +120,29 @@ it('draws one safe image', () => {
   expect(renderFlowchartSvg('pie\n"a": 1')).toBeUndefined()
   expect(['mermaid', ' Mermaid {x}', 'js'].map(isDiagramLanguage)).toEqual([true, true, false])
 })
+
+it.each(['TB', 'LR'])(
+  'an edge goes around the nodes in its way, and beside the one that comes towards it (%s)',
+  (direction) => {
+    const { svg, widthPx, heightPx } = renderFlowchartSvg(`graph ${direction}\nA-->B-->C\nC-->|back|A\nB-->A\nA-->C`)!
+    const number = (text: string, name: string) => Number(new RegExp(` ${name}="([^"]+)"`).exec(text)![1])
+    const nodes = [...svg.matchAll(/<rect [^>]*stroke=[^>]*>/g)].map(([rect]) =>
+      ['x', 'y', 'width', 'height'].map((name) => number(rect, name)),
+    )
+    const lanes = new Set<number>()
+    const paths = [...svg.matchAll(/<path d="(M[^"]+)" fill="none"/g)].map(([, path]) =>
+      [...path!.matchAll(/(-?[\d.]+) (-?[\d.]+)/g)].map(([, x, y]) => [Number(x), Number(y)] as const),
+    )
+    expect([nodes.length, paths.length]).toEqual([3, 5])
+    for (const path of paths) {
+      for (const [x, y] of path) {
+        expect(x <= widthPx && y <= heightPx).toBe(true)
+        expect(
+          nodes.some(([left, top, width, height]) => x > left! && x < left! + width! && y > top! && y < top! + height!),
+        ).toBe(false)
+      }
+      if (path.length > 2) lanes.add(Math.max(...path.map((point) => point[direction === 'TB' ? 0 : 1])))
+    }
+    expect(lanes.size).toBe(3)
+  },
+)

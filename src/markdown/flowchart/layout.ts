@@ -31,7 +31,7 @@ export interface FlowchartLayout {
   readonly vertical: boolean
 }
 
-const margin = 16
+export const margin = 16
 const groupPadding = 16
 export const groupTitleBand = 24
 const gapInGroup = 32

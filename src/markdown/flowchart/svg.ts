@@ -2,13 +2,15 @@ import { attributeText, escapeXml10Text } from '@/ooxml'
 import {
   groupTitleBand,
   layoutFlowchart,
-  rankGap,
+  margin,
   type Box,
+  type FlowchartLayout,
   type FlowchartOptions,
   type PlacedGroup,
   type PlacedNode,
 } from './layout'
 import { parseFlowchart, type FlowchartEdge } from './parse'
+import { detour, directRoute, isBlocked, pathOf, round, type Point, type Route } from './route'
 import { textWidth } from './text-width'
 
 export interface FlowchartImage {
@@ -32,8 +34,6 @@ const colors = {
   edge: '#5b5e7d',
   label: '#ffffff',
 }
-const elbowRadius = 6
-const arrowLength = 7
 
 const definitions = `<defs><marker id="qrn-arrow" viewBox="0 0 8 8" refX="1" refY="4" markerWidth="8" markerHeight="8" markerUnits="userSpaceOnUse" orient="auto-start-reverse"><path d="M0 0L8 4L0 8z" fill="${colors.edge}"/></marker><marker id="qrn-circle" viewBox="0 0 8 8" refX="1" refY="4" markerWidth="8" markerHeight="8" markerUnits="userSpaceOnUse" orient="auto-start-reverse"><circle cx="4" cy="4" r="3.4" fill="${colors.edge}"/></marker><marker id="qrn-cross" viewBox="0 0 8 8" refX="1" refY="4" markerWidth="8" markerHeight="8" markerUnits="userSpaceOnUse" orient="auto-start-reverse"><path d="M1 1L7 7M7 1L1 7" stroke="${colors.edge}" stroke-width="1.6"/></marker></defs>`
 
@@ -46,13 +46,15 @@ export function renderFlowchartSvg(source: string, options: FlowchartOptions = {
   const caption = /^title:[ \t]*(.+)$/m.exec(settings?.[1] ?? '')?.[1]
   const chart = parseFlowchart(source.slice(settings?.[0].length))
   if (!chart) return undefined
-  const { nodes, groups, width, height, fontSizePx, vertical } = layoutFlowchart(chart, options)
-  const boxes = new Map<string, Box>([...groups, ...nodes].map((box) => [box.id, box]))
-  const edges = chart.edges.flatMap((edge) => {
-    const [from, to] = [boxes.get(edge.from), boxes.get(edge.to)]
-    if (!from || !to || from === to) return []
-    return [{ edge, ...flowchartEdgePath(from, to, vertical, edge) }]
-  })
+  const layout = layoutFlowchart(chart, options)
+  const { nodes, groups, fontSizePx } = layout
+  const edges = routeEdges(chart.edges, layout)
+  const ends = edges.flatMap(({ corners, label, size }) => [
+    ...corners,
+    { x: label.x + size.width / 2, y: label.y + size.height / 2 },
+  ])
+  const width = Math.max(layout.width, ...ends.map(({ x }) => x + margin))
+  const height = Math.max(layout.height, ...ends.map(({ y }) => y + margin))
   const title = describe(nodes)
   const [widthPx, heightPx] = [Math.round(width), Math.round(height)]
   const svg = [
@@ -60,9 +62,9 @@ export function renderFlowchartSvg(source: string, options: FlowchartOptions = {
     `<title>${escapeXml10Text(title)}</title>`,
     definitions,
     ...groups.map((group) => drawGroup(group, fontSizePx)),
-    ...edges.map(({ edge, path }) => drawEdge(edge, path)),
+    ...edges.map(({ edge, corners }) => drawEdge(edge, pathOf(corners))),
     ...nodes.map((node) => drawNode(node, fontSizePx)),
-    ...edges.map(({ edge, label }) => (edge.label ? drawLabel(edge.label, label, fontSizePx) : '')),
+    ...edges.map(({ edge, label, size }) => (edge.label ? drawLabel(edge.label, label, size, fontSizePx) : '')),
     '</svg>',
   ].join('')
   return { svg, widthPx, heightPx, title, ignored: chart.ignored, ...(caption && { caption }) }
@@ -86,48 +88,44 @@ function describe(nodes: readonly PlacedNode[]): string {
   return `Flowchart: ${names.join(' → ')}${nodes.length > 3 ? ' …' : ''}`
 }
 
-interface Point {
-  readonly x: number
-  readonly y: number
+interface DrawnEdge extends Route {
+  readonly edge: FlowchartEdge
+  readonly size: { readonly width: number; readonly height: number }
 }
 
-/** From the side of one box to the facing side of the other, in at most two bends. */
-export function flowchartEdgePath(
-  from: Box,
-  to: Box,
-  vertical: boolean,
-  { head, tail }: Pick<FlowchartEdge, 'head' | 'tail'>,
-) {
-  // Worked out as if ranks went down; for ranks to the right the axes change places.
-  const turn = (box: Box): Box => (vertical ? box : { x: box.y, y: box.x, width: box.height, height: box.width })
-  const [a, b] = [turn(from), turn(to)]
-  const isDown = b.y + b.height / 2 >= a.y + a.height / 2
-  const sign = isDown ? 1 : -1
-  const start = { x: a.x + a.width / 2, y: (isDown ? a.y + a.height : a.y) + (tail ? arrowLength * sign : 0) }
-  const end = { x: b.x + b.width / 2, y: (isDown ? b.y : b.y + b.height) - (head ? arrowLength * sign : 0) }
-  const write = ({ x, y }: Point) => (vertical ? `${round(x)} ${round(y)}` : `${round(y)} ${round(x)}`)
-  const place = ({ x, y }: Point): Point => (vertical ? { x, y } : { x: y, y: x })
-
-  const across = end.x - start.x
-  if (Math.abs(across) < 1) {
-    return { path: `M${write(start)}L${write(end)}`, label: place({ x: start.x, y: (start.y + end.y) / 2 }) }
+/** Edges go straight or in two bends, and around nodes that stand there, or where another comes the same way. */
+function routeEdges(edges: readonly FlowchartEdge[], { nodes, groups, vertical, fontSizePx }: FlowchartLayout) {
+  const boxes = new Map<string, Box>([...groups, ...nodes].map((box) => [box.id, box]))
+  const drawn: DrawnEdge[] = []
+  const lanes: Box[] = []
+  for (const edge of edges) {
+    const [from, to] = [boxes.get(edge.from), boxes.get(edge.to)]
+    if (!from || !to || from === to) continue
+    const size = labelSize(edge.label ?? '', fontSizePx)
+    const others = nodes.filter((node) => node !== from && node !== to)
+    let route = directRoute(from, to, vertical, edge)
+    const isTaken = drawn.some(({ edge: other }) => other.from === edge.to && other.to === edge.from)
+    if (isTaken || isBlocked(route, others)) {
+      const around = detour(from, to, vertical, edge, [...others, ...groups, ...lanes], size)
+      if (!isBlocked(around, others)) {
+        route = around
+        const [start, end] = [around.corners[1]!, around.corners[2]!]
+        const [left, top] = [Math.min(start.x, end.x), Math.min(start.y, end.y)]
+        const [along, across] = [Math.abs(end.x - start.x), Math.abs(end.y - start.y)]
+        lanes.push(
+          vertical
+            ? { x: left, y: top, width: size.width / 2, height: across }
+            : { x: left, y: top, width: along, height: size.height / 2 },
+        )
+      }
+    }
+    drawn.push({ ...route, edge, size })
   }
-  // An edge past other ranks bends only before its end, so that it doesn't run behind their nodes.
-  const isLong = Math.abs(end.y - start.y) > 2 * rankGap
-  const middle = isLong ? end.y - (rankGap / 2) * sign : (start.y + end.y) / 2
-  const radius = Math.min(elbowRadius, Math.abs(across) / 2, Math.abs(end.y - start.y) / 2)
-  const side = Math.sign(across)
-  const along = Math.sign(end.y - start.y) || 1
-  const path = [
-    `M${write(start)}`,
-    `L${write({ x: start.x, y: middle - radius * along })}`,
-    `Q${write({ x: start.x, y: middle })} ${write({ x: start.x + radius * side, y: middle })}`,
-    `L${write({ x: end.x - radius * side, y: middle })}`,
-    `Q${write({ x: end.x, y: middle })} ${write({ x: end.x, y: middle + radius * along })}`,
-    `L${write(end)}`,
-  ].join('')
-  return { path, label: place({ x: (start.x + end.x) / 2, y: middle }) }
+  return drawn
 }
+
+const labelSize = (text: string, fontSize: number) =>
+  text ? { width: textWidth(text, 0.92 * fontSize) + 10, height: 1.6 * fontSize } : { width: 0, height: 0 }
 
 function drawGroup({ x, y, width, height, title }: PlacedGroup, fontSize: number): string {
   const frame = `<rect x="${round(x)}" y="${round(y)}" width="${round(width)}" height="${round(height)}" rx="8" fill="${colors.group}" stroke="${colors.groupStroke}" stroke-width="1.2" stroke-dasharray="4 3"/>`
@@ -142,9 +140,8 @@ function drawEdge({ style, head, tail }: FlowchartEdge, path: string): string {
   return `<path d="${path}" fill="none" stroke="${colors.edge}" stroke-width="${width}"${dashes}${markers}/>`
 }
 
-function drawLabel(text: string, { x, y }: Point, fontSize: number): string {
-  const width = textWidth(text, 0.92 * fontSize) + 10
-  const box = `<rect x="${round(x - width / 2)}" y="${round(y - 0.8 * fontSize)}" width="${round(width)}" height="${round(1.6 * fontSize)}" rx="3" fill="${colors.label}"/>`
+function drawLabel(text: string, { x, y }: Point, { width, height }: DrawnEdge['size'], fontSize: number): string {
+  const box = `<rect x="${round(x - width / 2)}" y="${round(y - height / 2)}" width="${round(width)}" height="${round(height)}" rx="3" fill="${colors.label}"/>`
   return box + drawText(text, { x, y }, Math.round(0.92 * fontSize), colors.groupText, 'middle')
 }
 
@@ -203,8 +200,4 @@ function drawShape({ x, y, width: w, height: h, shape }: PlacedNode): string {
 /** Whether a fenced block holds a diagram, going by its info string. */
 export function isDiagramLanguage(info: string): boolean {
   return /^\s*(?:mermaid|flowchart)\b/i.test(info)
-}
-
-function round(value: number): number {
-  return Math.round(value * 100) / 100
 }

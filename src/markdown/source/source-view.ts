@@ -18,6 +18,7 @@ import {
   EditorSelection,
   EditorState,
   type Extension,
+  type Text,
   type Transaction,
 } from '@codemirror/state'
 import {
@@ -330,7 +331,17 @@ function writingOf(readonly: boolean): Extension {
 }
 
 /** What stands before the first word of a list item. */
-const itemMark = /^\s*((?:[-+*]|\d{1,9}[.)])\s+)(?:\[[ xX]\]\s+)?$/
+const itemMark = /^(\s*)((?:[-+*]|(\d{1,9})[.)])\s+)(?:\[[ xX]\]\s+)?$/
+
+/** The number of an item so far in: the next of its list, or 1, as only that begins a list below other words. */
+function numberAt(doc: Text, line: number, indent: number): number {
+  for (let number = line - 1; number > 0; number--) {
+    const [words, blanks, last] = /^(\s*)(?:(\d{1,9})[.)]\s)?.*/.exec(doc.line(number).text)!
+    if (!words.trim() || blanks!.length > indent) continue
+    return blanks!.length === indent && last ? Number(last) + 1 : 1
+  }
+  return 1
+}
 
 /** Two blanks at the caret, or before every selected line. */
 function indentLines(view: EditorView): boolean {
@@ -338,11 +349,16 @@ function indentLines(view: EditorView): boolean {
   if (state.readOnly) return false
   const { main } = state.selection
   const line = state.doc.lineAt(main.from)
-  const [, mark] = (main.empty && itemMark.exec(line.text.slice(0, main.from - line.from))) || []
+  const [, blanks = '', mark, number] = (main.empty && itemMark.exec(line.text.slice(0, main.from - line.from))) || []
   if (mark) {
     // Under the words of the item before, it belongs to that one.
+    const start = line.from + blanks.length
+    const counted = number && String(numberAt(state.doc, line.number, blanks.length + mark.length))
     view.dispatch({
-      changes: { from: line.from, insert: ' '.repeat(mark.length) },
+      changes: [
+        { from: line.from, insert: ' '.repeat(mark.length) },
+        ...(counted ? [{ from: start, to: start + number.length, insert: counted }] : []),
+      ],
       scrollIntoView: true,
       userEvent: 'input.indent',
     })

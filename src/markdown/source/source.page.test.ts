@@ -91,7 +91,8 @@ describe('typing', () => {
 
   it.each([
     ['- a\n- ', '- a\n  - b'],
-    ['1. a\n2. ', '1. a\n   2. b'],
+    ['1. a\n2. ', '1. a\n   1. b'],
+    ['1. a\n   1. c\n\n2. ', '1. a\n   1. c\n\n   2. b'],
     ['a ', 'a   b'],
   ])('Tab behind the mark of an item moves the item in: %j', async (source, expected) => {
     const { select, type, text } = open(source)

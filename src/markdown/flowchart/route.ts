@@ -1,0 +1,95 @@
+import { rankGap, type Box } from './layout'
+import type { FlowchartEdge } from './parse'
+
+export interface Point {
+  readonly x: number
+  readonly y: number
+}
+
+/** The way of an edge, and where the middle of its label stands. */
+export interface Route {
+  readonly corners: readonly Point[]
+  readonly label: Point
+}
+
+const elbowRadius = 6
+const arrowLength = 7
+const laneGap = 16
+
+/** Routes are worked out as if ranks went down; for ranks to the right the axes change places. */
+const turnBox = (box: Box, vertical: boolean): Box =>
+  vertical ? box : { x: box.y, y: box.x, width: box.height, height: box.width }
+const turnBack = ({ corners, label }: Route, vertical: boolean): Route => {
+  const turn = ({ x, y }: Point): Point => (vertical ? { x, y } : { x: y, y: x })
+  return { corners: corners.map(turn), label: turn(label) }
+}
+
+type Ends = Pick<FlowchartEdge, 'head' | 'tail'>
+
+/** From the side of one box to the facing side of the other, in at most two bends. */
+export function directRoute(from: Box, to: Box, vertical: boolean, { head, tail }: Ends): Route {
+  const [a, b] = [turnBox(from, vertical), turnBox(to, vertical)]
+  const isDown = b.y + b.height / 2 >= a.y + a.height / 2
+  const sign = isDown ? 1 : -1
+  const start = { x: a.x + a.width / 2, y: (isDown ? a.y + a.height : a.y) + (tail ? arrowLength * sign : 0) }
+  const end = { x: b.x + b.width / 2, y: (isDown ? b.y : b.y + b.height) - (head ? arrowLength * sign : 0) }
+  if (Math.abs(end.x - start.x) < 1) {
+    return turnBack({ corners: [start, end], label: { x: start.x, y: (start.y + end.y) / 2 } }, vertical)
+  }
+  // An edge past other ranks bends only before its end, so that it doesn't run behind their nodes.
+  const isLong = Math.abs(end.y - start.y) > 2 * rankGap
+  const middle = isLong ? end.y - (rankGap / 2) * sign : (start.y + end.y) / 2
+  const corners = [start, { x: start.x, y: middle }, { x: end.x, y: middle }, end]
+  return turnBack({ corners, label: { x: (start.x + end.x) / 2, y: middle } }, vertical)
+}
+
+/** Whether one of the boxes stands in the way. */
+export const isBlocked = ({ corners }: Route, boxes: readonly Box[]): boolean =>
+  corners.slice(1).some((end, index) => {
+    const start = corners[index]!
+    return boxes.some(
+      ({ x, y, width, height }) =>
+        Math.min(start.x, end.x) < x + width - 1 &&
+        Math.max(start.x, end.x) > x + 1 &&
+        Math.min(start.y, end.y) < y + height - 1 &&
+        Math.max(start.y, end.y) > y + 1,
+    )
+  })
+
+/** Around everything between the two boxes: out at their far side, and along a lane of its own beside the others. */
+export function detour(
+  from: Box,
+  to: Box,
+  vertical: boolean,
+  { head, tail }: Ends,
+  others: readonly Box[],
+  label: Pick<Box, 'width' | 'height'>,
+): Route {
+  const [a, b] = [turnBox(from, vertical), turnBox(to, vertical)]
+  const [top, bottom] = [Math.min(a.y, b.y), Math.max(a.y + a.height, b.y + b.height)]
+  const passed = others.map((box) => turnBox(box, vertical)).filter(({ y, height }) => y < bottom && y + height > top)
+  const edge = Math.max(...[a, b, ...passed].map(({ x, width }) => x + width))
+  const lane = edge + Math.max(laneGap, (vertical ? label.width : label.height) / 2 + 6)
+  const start = { x: a.x + a.width + (tail ? arrowLength : 0), y: a.y + a.height / 2 }
+  const end = { x: b.x + b.width + (head ? arrowLength : 0), y: b.y + b.height / 2 }
+  const corners = [start, { x: lane, y: start.y }, { x: lane, y: end.y }, end]
+  return turnBack({ corners, label: { x: lane, y: (start.y + end.y) / 2 } }, vertical)
+}
+
+/** To hundredths of a pixel. */
+export const round = (value: number) => Math.round(value * 100) / 100
+
+/** The way as a path with round bends. */
+export function pathOf(corners: readonly Point[]): string {
+  const write = ({ x, y }: Point) => `${round(x)} ${round(y)}`
+  const towards = (from: Point, to: Point): Point => {
+    const length = Math.hypot(to.x - from.x, to.y - from.y)
+    const share = length && Math.min(elbowRadius, length / 2) / length
+    return { x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share }
+  }
+  const bends = corners.slice(1, -1).map((corner, index) => {
+    const [before, after] = [corners[index]!, corners[index + 2]!]
+    return `L${write(towards(corner, before))}Q${write(corner)} ${write(towards(corner, after))}`
+  })
+  return `M${write(corners[0]!)}${bends.join('')}L${write(corners.at(-1)!)}`
+}
