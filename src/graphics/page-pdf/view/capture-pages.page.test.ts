@@ -169,6 +169,17 @@ const itemsOf = async (content: string) => {
   return all(pages[0]!.items)
 }
 
+it('draws the line above a text at its top', async () => {
+  const items = await itemsOf(
+    `<math><mrow style="text-decoration:overline"><mi>g</mi></mrow><mo>=</mo><mi>h</mi></math>`,
+  )
+  const [line, ...others] = items.filter(({ kind }) => kind === 'rectangle') as { width: number; top: number }[]
+  const letter = items.find((item) => item.kind === 'text' && item.text !== '=')
+  expect(others).toEqual([])
+  expect(line!.width).toBeLessThan(20)
+  expect(line!.top).toBeLessThan((letter as { baseline: number }).baseline - 5)
+})
+
 it('draws the lines and the large signs of formulas', async () => {
   const items = await itemsOf(`<math><mfrac><mi>a</mi><mn>2</mn></mfrac><mo>+</mo><msqrt><mi>b</mi></msqrt></math>`)
   // The bar, and the line above the root.

@@ -20,7 +20,8 @@ export interface ElementFacts {
   readonly isInline: boolean
   /** The element whose lines the text stands in. */
   readonly block: Element
-  /** The style of the element that draws a line under the text, or through it. */
+  /** The style of the element that draws a line above the text, under it, or through it. */
+  readonly overlinedBy?: CSSStyleDeclaration
   readonly underlinedBy?: CSSStyleDeclaration
   readonly struckBy?: CSSStyleDeclaration
 }
@@ -95,6 +96,7 @@ export function factsOf(
   const lines = style.textDecorationLine
   // Lines are drawn through everything in a line, but not into a box of its own.
   const inherits = !display.startsWith('inline-') && position !== 'absolute'
+  const overlinedBy = lines.includes('overline') ? style : inherits ? around.overlinedBy : undefined
   const underlinedBy = lines.includes('underline') ? style : inherits ? around.underlinedBy : undefined
   const struckBy = lines.includes('line-through') ? style : inherits ? around.struckBy : undefined
   return {
@@ -107,6 +109,7 @@ export function factsOf(
     context: isContext ? layer : around.context,
     isInline: display.startsWith('inline') || style.float !== 'none' || (!isLayer && around.isInline),
     block: display === 'inline' ? around.block : element,
+    ...(overlinedBy && { overlinedBy }),
     ...(underlinedBy && { underlinedBy }),
     ...(struckBy && { struckBy }),
   }
@@ -120,7 +123,7 @@ function partOfDrawing(
   opacity: number,
   around: ElementFacts,
 ): ElementFacts {
-  const { underlinedBy: _, struckBy: __, ...rest } = around
+  const { overlinedBy: _over, underlinedBy: _, struckBy: __, ...rest } = around
   const facts = { ...rest, style, opacity: opacity * around.opacity, isInline: true, block: element }
   if (!(element instanceof SVGForeignObjectElement)) return facts
   // Boxes within a drawing are measured as those of the page are.

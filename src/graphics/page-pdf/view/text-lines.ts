@@ -43,7 +43,7 @@ function clearOfLetters(node: Text, line: DOMRect, thickness: number): Stretch[]
   return clear
 }
 
-/** Lines under and through a text as the page draws them, one for each line that it stands on. */
+/** Lines above, under and through a text as the page draws them, one for each line that it stands on. */
 export const captureTextLines = (node: Text, facts: ElementFacts, space: PageSpace): PageItem[] =>
   captureLines(node, [...rangeOf(node).getClientRects()], facts, space)
 
@@ -57,13 +57,14 @@ function captureLines(
   facts: ElementFacts,
   space: PageSpace,
 ): PageItem[] {
-  const { style, opacity, turn, zoom, underlinedBy, struckBy } = facts
-  if (turn || !(underlinedBy || struckBy) || style.writingMode.startsWith('vertical')) return []
+  const { style, opacity, turn, zoom, overlinedBy, underlinedBy, struckBy } = facts
+  if (turn || !(overlinedBy || underlinedBy || struckBy) || style.writingMode.startsWith('vertical')) return []
   const face = faceOf(style, false)
   if (!face.alpha) return []
   const { scale } = space
   const size = face.size * zoom * scale
   const places = [
+    [overlinedBy, undefined],
     [underlinedBy, 0.12],
     [struckBy, -0.28],
   ] as const
@@ -78,9 +79,10 @@ function captureLines(
       const usual = Math.max(1, Math.floor(face.size / 10))
       const pixels = (parseFloat(drawnBy.textDecorationThickness) || usual) * zoom
       const thickness = pixels * scale
-      const middle = space.y(footOf(rect)) + size * offset
+      // One above stands at the top of the text's own box.
+      const middle = offset === undefined ? space.y(rect.top) + thickness / 2 : space.y(footOf(rect)) + size * offset
       const color = readColor(drawnBy.textDecorationColor) ?? { hex: face.color, alpha: face.alpha }
-      const stretches = node && skips && offset > 0 ? clearOfLetters(node, rect, pixels) : [rect]
+      const stretches = node && skips && offset && offset > 0 ? clearOfLetters(node, rect, pixels) : [rect]
       return stretches.flatMap(({ left, width }) => {
         const line = { x: space.x(left), top: middle - thickness / 2, width: width * scale, height: thickness }
         return lineItems(drawnBy.textDecorationStyle, line, color.hex, opacity * color.alpha, zoom * scale)
