@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { formatCellValue, formatSpreadsheetValue } from './format'
 import { neutralFormatCode } from './regional-code'
+import { isMoneyFormat } from './sections'
 
 const cases = (
   rows: readonly (readonly [code: string, ...pairs: (readonly [number | string | boolean, string])[]])[],
@@ -131,4 +132,14 @@ it.each([
   ['en-US', '0,00', '0,00'],
 ])('in %s, %s is the code %s', (locale, typed, code) => {
   expect(neutralFormatCode(typed!, locale)).toBe(code)
+})
+
+it.each([
+  ['#,##0.00\\ "zł"', true],
+  ['#,##0 [$kr-414]', true],
+  ['"€"#,##0', true],
+  ['[$-407]d. mmmm', false],
+  ['0 "krokow"', false],
+])('%s is a format of money: %s', (code, expected) => {
+  expect(isMoneyFormat(code)).toBe(expected)
 })

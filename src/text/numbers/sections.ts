@@ -1,4 +1,5 @@
 import { colorByIndex, colorByName } from './colors'
+import { MONEY_SIGN } from './locale'
 
 export type ConditionOperator = '<=' | '>=' | '<>' | '<' | '>' | '='
 
@@ -257,8 +258,10 @@ function dateTokens(tokens: readonly NumberFormatToken[]): NumberFormatToken[] {
 
 const PLAIN = { point: '.', comma: ',', percent: '%', slash: '/' } as const
 
+const MONEY = new RegExp(String.raw`\p{Sc}|["$]\s*${MONEY_SIGN}(?!\p{L})`, 'u')
+
 /** Whether numbers with this format have the sign of a currency; a bracket may name it, or a language only. */
-export const isMoneyFormat = (code = ''): boolean => /\p{Sc}/u.test(code.replaceAll(/\[\$-[^\]]*\]/g, ''))
+export const isMoneyFormat = (code = ''): boolean => MONEY.test(code.replaceAll(/\[\$-[^\]]*\]/g, ''))
 
 /** Whether numbers with this format are shown as dates or times. */
 export const isDateFormat = (code = ''): boolean => tokenizeNumberFormatSection(code.split(';')[0]!).isDate
