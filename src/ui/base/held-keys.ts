@@ -54,7 +54,7 @@ function paste(target: Element | null, clipboardData: DataTransfer): void {
   if (target?.dispatchEvent(event)) document.execCommand('insertText', false, clipboardData.getData('text/plain'))
 }
 
-function holdText(event: InputEvent): void {
+function holdInput(event: InputEvent): void {
   if (isRepeating || !event.isTrusted || event.inputType !== 'insertText' || !event.data) return
   event.preventDefault()
   event.stopImmediatePropagation()
@@ -88,6 +88,11 @@ async function repeat(event: Held): Promise<void> {
 /** Lets a key wait that has opened something by itself. */
 export function holdKey(event: KeyboardEvent): void {
   if (openings > 0) hold(event)
+}
+
+/** Lets text wait that came without a key and has opened something by itself. */
+export function holdText(text: string): void {
+  if (openings > 0) held.push(text)
 }
 
 const isLetter = (event: Held): event is KeyboardEvent | string =>
@@ -140,7 +145,7 @@ async function giveBack(): Promise<void> {
   }
   if (openings > 0) return
   window.removeEventListener('keydown', hold, true)
-  window.removeEventListener('beforeinput', holdText, true)
+  window.removeEventListener('beforeinput', holdInput, true)
   window.removeEventListener('paste', holdPaste, true)
   window.removeEventListener('pointerdown', giveRest, true)
   window.removeEventListener('compositionstart', holdComposition, true)
@@ -155,7 +160,7 @@ async function giveBack(): Promise<void> {
 export function holdKeys(longest = LONGEST): (hasOpened?: boolean) => void {
   if (openings++ === 0) {
     window.addEventListener('keydown', hold, true)
-    window.addEventListener('beforeinput', holdText, true)
+    window.addEventListener('beforeinput', holdInput, true)
     window.addEventListener('paste', holdPaste, true)
     window.addEventListener('pointerdown', giveRest, true)
     window.addEventListener('compositionstart', holdComposition, true)

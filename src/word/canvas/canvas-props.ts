@@ -92,6 +92,8 @@ export interface WordCanvasProps {
   equationsEnabled?: boolean
   /** Keys go to this equation, which is selected. */
   equationCaret?: EquationCaret | null
+  /** What is written goes into the selected object, by `objectText`, and not beside it. */
+  objectTakesText?: boolean
   mathViewMode?: 'professional' | 'linear'
   /** One page at a time, however wide the window is. */
   singlePage?: boolean
@@ -179,6 +181,7 @@ export interface WordCanvasEvents {
   paginationSettled: [revision: number]
   objectSelect: [nodeId: string, blockId: string, event: MouseEvent]
   mathEdit: [mathId: string, operation: MathOperation]
+  objectText: [text: string]
   mathSlotSelect: [slot: MathSlot]
   /** The innermost one, by its label or by what is in it. */
   contentControlSelect: [contentControlId: string, event: MouseEvent]

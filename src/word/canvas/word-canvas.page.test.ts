@@ -461,6 +461,19 @@ test.each([
   await expect.poll(shown).toEqual(['one', written])
 })
 
+test('what an input method writes goes into a selected object that takes text', async () => {
+  const written: string[] = []
+  const props = { objectTakesText: true, onObjectText: (text: string) => written.push(text) }
+  const { caret, texts } = await mountCanvas(paragraphs('one'), props)
+  await caret('p0', 3)
+  await cdp().send('Input.imeSetComposition', { text: 'ほん', selectionStart: 2, selectionEnd: 2 })
+  await cdp().send('Input.insertText', { text: '本' })
+  await expect.poll(() => written).toEqual(['本'])
+  await cdp().send('Input.insertText', { text: '書' })
+  await expect.poll(() => written).toEqual(['本', '書'])
+  expect(texts()).toEqual(['one'])
+})
+
 test('text that comes behind the end of its composition goes in', async () => {
   const { caret, texts, shown, host } = await mountCanvas(paragraphs('caf', 'two'))
   await caret('p0', 3)

@@ -108,7 +108,7 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     isReadonly,
     editingRange,
     selectedMathId,
-    replaceSelection: (text, range) => typing.replaceSelection(text, false, range),
+    replaceSelection: (text, range) => writeIntoObject(text) || typing.replaceSelection(text, false, range),
     insertIntoMath: (mathId, text) => emit('mathEdit', mathId, { type: 'insert', text }),
     setNativeInputActive: ports.setNativeInputActive,
     restoreSelection: () => void nextTick(domSelection.write),
@@ -151,8 +151,15 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     if (range && !isLocked()) typing[action](range, unit)
   }
 
+  /** Letters with keys of their own have opened its text before. */
+  function writeIntoObject(text: string): boolean {
+    if (!props.objectTakesText) return false
+    emit('objectText', text)
+    return true
+  }
+
   function insert(text: string, isTyped: boolean) {
-    if (isLocked()) return
+    if (isLocked() || writeIntoObject(text)) return
     if (text === ' ' && (ports.toggleSelectedCheckBox() || typing.convertTypedMarkerToList())) return
     typing.replaceSelection(text, isTyped)
   }
