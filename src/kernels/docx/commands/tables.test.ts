@@ -188,3 +188,16 @@ test('a new row of a checklist has its marks', () => {
   const markers = tableOf(kernel).rows.map(({ cells }) => (cells[0]!.blocks[0] as ParagraphBlock).numbering?.marker)
   expect([markers[0] !== undefined, markers[1], markers[2]]).toEqual([true, markers[0], undefined])
 })
+
+test('whoever adds a row or a column goes on in its first cell', () => {
+  const kernel = open()
+  const { id: tableId, rows } = tableOf(kernel)
+  const placeAfter = (command: DocxCommand) => {
+    const { selection } = run(kernel, command).receipt
+    return tableCellGrid(tableOf(kernel))
+      .filter(({ cell }) => cell.blocks[0]!.id === selection?.anchor.blockId)
+      .map(({ rowIndex, columnStart }) => [rowIndex, columnStart])
+  }
+  expect(placeAfter({ type: 'table.row.insert', tableId, afterRowId: rows[0]!.id })).toEqual([[1, 0]])
+  expect(placeAfter({ type: 'table.column.insert', tableId, columnIndex: 3 })).toEqual([[0, 3]])
+})

@@ -186,6 +186,8 @@ function insertColumns(edit: DocumentEdit, command: DocxCommand<'table.column.in
     ...(revision && { revision }),
   }))
   close(edit, tableId, draft, revision)
+  const first = draft.places.find((place) => place.column === at)?.cell.blocks[0]
+  if (first) edit.select(first.id, 0)
 }
 
 function deleteColumns(edit: DocumentEdit, command: DocxCommand<'table.column.delete'>): void {

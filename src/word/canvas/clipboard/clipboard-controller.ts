@@ -20,7 +20,6 @@ import {
   writeClipboardContentToTransfer,
 } from '@/ui/canvas'
 import {
-  captureClipboardFragment,
   type ClipboardFragment,
   type DocxCommand,
   type EquationNode,
@@ -114,7 +113,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     const { document, selection } = props
     if (event.defaultPrevented || isElsewhere() || !document || !selection || !event.clipboardData) return undefined
     if (isTextSelection(selection) && isCollapsed(selection)) return undefined
-    const fragment = captureClipboardFragment(document, chosenParagraph.withEnd(document, selection))
+    const fragment = chosenParagraph.fragment(document, selection)
     if (!fragment?.blocks.length) return undefined
     const built = keepCopied(document, fragment, origin, ports.pictureUrl, props.copiedParts)
     event.preventDefault()

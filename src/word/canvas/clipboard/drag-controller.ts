@@ -1,6 +1,5 @@
 import { writeClipboardContentToTransfer } from '@/ui/canvas'
 import {
-  captureClipboardFragment,
   type ClipboardFragment,
   copyDraggedText,
   type DocxCommand,
@@ -38,7 +37,7 @@ export function createDragController({ props, chosenParagraph, ranges, positionA
         return event.preventDefault()
       }
       const { anchor, focus } = chosenParagraph.withEnd(document, selection)
-      const fragment = captureClipboardFragment(document, { anchor, focus })
+      const fragment = chosenParagraph.fragment(document, { anchor: selection.anchor, focus: selection.focus })
       if (!fragment?.blocks.length) return event.preventDefault()
       dragged = { range: { anchor, focus }, fragment }
       data.effectAllowed = 'copyMove'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createBlankDocument, createParagraph } from '@/word/model'
+import { blockPlainText, createBlankDocument, createParagraph } from '@/word/model'
 import { createChosenParagraph } from './chosen-paragraph'
 
 const document = { ...createBlankDocument('Steps'), blocks: ['a', 'b'].map((id) => createParagraph(id, 'step')) }
@@ -17,4 +17,12 @@ test.each<[name: string, noted: string | undefined, chosen: [string, number, num
   const paragraph = createChosenParagraph()
   paragraph.note(noted)
   expect(paragraph.withEnd(document, selection(...chosen)).focus).toEqual({ blockId, offset })
+})
+
+test('the last paragraph is copied with an end of its own', () => {
+  const paragraph = createChosenParagraph()
+  const copied = () => paragraph.fragment(document, selection('b', 0, 4))!.blocks.map(blockPlainText)
+  expect(copied()).toEqual(['step'])
+  paragraph.note('b')
+  expect(copied()).toEqual(['step', ''])
 })

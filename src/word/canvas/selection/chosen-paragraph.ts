@@ -1,4 +1,12 @@
-import { inlineLength, locateBlock, type WordDocument, type WordSelection } from '@/word/model'
+import {
+  captureClipboardFragment,
+  type ClipboardFragment,
+  createParagraph,
+  inlineLength,
+  locateBlock,
+  type WordDocument,
+  type WordSelection,
+} from '@/word/model'
 import { isTextSelection } from './document-ranges'
 
 export interface ChosenParagraph {
@@ -6,6 +14,8 @@ export interface ChosenParagraph {
   note(blockId: string | undefined): void
   /** What goes elsewhere, or gives way, with a selection: such a paragraph goes with its end. */
   withEnd(document: WordDocument, selection: WordSelection): WordSelection
+  /** What is copied of a selection. */
+  fragment(document: WordDocument, selection: WordSelection): ClipboardFragment | undefined
 }
 
 /**
@@ -14,19 +24,34 @@ export interface ChosenParagraph {
  */
 export function createChosenParagraph(): ChosenParagraph {
   let chosen: string | undefined
+  /** The chosen paragraph's place, while the selection is all of its text. */
+  function placeIn(document: WordDocument, selection: WordSelection) {
+    const { anchor, focus } = selection
+    if (chosen === undefined || !isTextSelection(selection)) return undefined
+    if (anchor.blockId !== chosen || focus.blockId !== chosen) return undefined
+    const place = locateBlock(document.blocks, chosen)
+    const paragraph = place?.blocks[place.index]
+    if (paragraph?.type !== 'paragraph') return undefined
+    const length = inlineLength(paragraph.children)
+    const isWhole = Math.min(anchor.offset, focus.offset) === 0 && Math.max(anchor.offset, focus.offset) === length
+    return isWhole && length > 0 ? { id: chosen, ...place! } : undefined
+  }
+  function withEnd(document: WordDocument, selection: WordSelection): WordSelection {
+    const place = placeIn(document, selection)
+    const next = place?.blocks[place.index + 1]
+    if (next?.type !== 'paragraph') return selection
+    return { ...selection, anchor: { blockId: place!.id, offset: 0 }, focus: { blockId: next.id, offset: 0 } }
+  }
   return {
     note: (blockId) => void (chosen = blockId),
-    withEnd(document, selection) {
-      const { anchor, focus } = selection
-      if (chosen === undefined || !isTextSelection(selection)) return selection
-      if (anchor.blockId !== chosen || focus.blockId !== chosen) return selection
-      const { blocks, index } = locateBlock(document.blocks, chosen) ?? { blocks: [], index: 0 }
-      const [paragraph, next] = [blocks[index], blocks[index + 1]]
-      if (paragraph?.type !== 'paragraph' || next?.type !== 'paragraph') return selection
-      const length = inlineLength(paragraph.children)
-      const isWhole = Math.min(anchor.offset, focus.offset) === 0 && Math.max(anchor.offset, focus.offset) === length
-      if (!isWhole || length === 0) return selection
-      return { ...selection, anchor: { blockId: chosen, offset: 0 }, focus: { blockId: next.id, offset: 0 } }
+    withEnd,
+    fragment(document, selection) {
+      const range = withEnd(document, selection)
+      const fragment = captureClipboardFragment(document, range)
+      // The last one, or one before a table, has no paragraph behind it to end at. A cell's stays text for other cells.
+      const isAlone = range === selection && placeIn(document, selection)?.blocks === document.blocks
+      if (!fragment || !isAlone) return fragment
+      return { ...fragment, blocks: [...fragment.blocks, createParagraph(`${chosen}-clipboard-after`)] }
     },
   }
 }

@@ -282,7 +282,7 @@ export function useDocxTables(
       write(({ id }) => {
         const columnIndex = side === 'left' ? bounds.value.left : bounds.value.right + 1
         return [{ type: 'table.column.insert', tableId: id, columnIndex }]
-      }, true),
+      }),
     deleteRows: () =>
       write(({ id, rows }) => {
         const rowIds = rows.slice(bounds.value.top, bounds.value.bottom + 1).map((row) => row.id)
