@@ -1,4 +1,4 @@
-import type { VsdxShape } from '../model'
+import type { VsdxAction, VsdxShape } from '../model'
 import { vsdxTextBounds } from '../render'
 import type { DrawingBinding } from './drawing-binding'
 import type { DrawingSelection } from './drawing-selection'
@@ -10,11 +10,13 @@ export function heightForText(shape: VsdxShape): number {
   return shape.height + Math.ceil(overflow)
 }
 
-/** Ids for new elements, and the box for text. */
+const ADDING: readonly VsdxAction['type'][] = ['element.add', 'elements.duplicate', 'image.insert', 'text-box.insert']
+
+/** Ids for new elements, the box for text, and how elements come into the drawing. */
 export function useNewElements(
   drawing: DrawingBinding,
   selection: DrawingSelection,
-): Pick<DiagramEditor, 'nextIdentity' | 'insertTextBox'> {
+): Pick<DiagramEditor, 'nextIdentity' | 'insertTextBox' | 'run'> {
   /** Given out, but perhaps not in the drawing yet. */
   const numbers = new Set<number>()
   let session = drawing.session.value
@@ -30,7 +32,15 @@ export function useNewElements(
     return { id, sourceShapeId }
   }
 
+  function run(actions: readonly VsdxAction[]) {
+    const done = drawing.run(actions)
+    // What is typed next is meant for the new element, not for the one that was selected before.
+    if (!done && actions.some(({ type }) => ADDING.includes(type))) selection.clear()
+    return done
+  }
+
   return {
+    run,
     nextIdentity,
     insertTextBox({ text = 'Text box', textRuns, ...place }: TextBoxOptions = {}) {
       const { value: page } = selection.page
@@ -56,7 +66,7 @@ export function useNewElements(
         verticalAlignment: 'middle',
         zIndex: page.elements.reduce((highest, { zIndex }) => Math.max(highest, zIndex + 1), 0),
       }
-      const done = drawing.run([
+      const done = run([
         { type: 'text-box.insert', pageId: page.id, textBox: { ...textBox, height: heightForText(textBox) } },
       ])
       if (!done || done.noop) return undefined

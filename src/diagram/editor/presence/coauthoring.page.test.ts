@@ -1,6 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { TestService } from '../../../core/collaboration/service.fixture'
 import type { VsdxPage } from '../../model'
 import { DrawingCoauthoringSession } from '../../collaboration'
@@ -43,11 +43,16 @@ test('two people draw on one page, and see each other', { timeout: 120_000 }, as
   await expect.poll(() => bob.elements()).toEqual(ann.elements())
   await expect.poll(() => bob.host.querySelector('.qrn-kit-vsdx-presence-flag')?.textContent?.trim()).toBe('Ann')
 
-  // Ann is at work on this page, and Bob is told so.
+  // Ann is at work on this page, and Bob is told so. What he types then isn't meant for the shape that he had selected.
+  const bobsChoice = () => bob.editor.emitted('selectionChange')?.at(-1)
+  bob.host.querySelector<HTMLElement>('[role="application"]')!.focus()
+  await userEvent.keyboard('{Control>}a{/Control}')
+  await expect.poll(bobsChoice).toEqual([[ann.elements()[0]!.id]])
   bob.host.querySelector<HTMLElement>('.qrn-kit-ui-shape-stencil-item')!.click()
   await expect.element(page.getByText('Ann is working on this part.')).toBeVisible()
   await expect.element(page.getByText('Change refused by Ann')).toBeVisible()
   expect(bob.elements()).toEqual(ann.elements())
+  expect(bobsChoice()).toEqual([[]])
 
   // Pages say who is on them; of many people the first three.
   const [first] = ann.editor.vm.getDocument().pages as readonly VsdxPage[]
