@@ -142,6 +142,25 @@ test.each([
   expect(box.top - element.getBoundingClientRect().top).toBeGreaterThanOrEqual(top!)
 })
 
+test('text makes way for wide objects that stand at different heights of both sides', () => {
+  const beside = [
+    { side: 'right', width: 400, top: 0, bottom: 40 },
+    { side: 'left', width: 400, top: 40, bottom: 80 },
+  ]
+  const text = 'up and down '.repeat(30)
+  const { element } = mountBlocks([{ ...paragraph('p', text), __layoutPageExclusions: beside } as unknown as WordBlock])
+  const range = document.createRange()
+  range.selectNodeContents(element.querySelector('.qrn-kit-docx-word-inline--text')!)
+  const { left, top } = element.getBoundingClientRect()
+  const lines = [...range.getClientRects()].map(
+    (line) => [line.top - top, line.left - left, line.right - left] as const,
+  )
+  const [first, last] = [lines[0]!, lines.find(([y]) => y >= 40)!]
+  expect(first[1]).toBeCloseTo(0, 0)
+  expect(first[2]).toBeLessThanOrEqual(200)
+  expect(last[1]).toBeCloseTo(400, 0)
+})
+
 test('tabs that follow each other go on to the next stops, and are counted from the margin in centred lines', async () => {
   const tab = (id: string) => ({ id, type: 'tab' as const })
   const [a, b] = ['a', 'b'].map((text) => paragraph(text, text).children)

@@ -155,6 +155,16 @@ export function isOn({ left, right, top, bottom }: ObjectBox, taken: Exclusion, 
   return left < from + taken.width - 1 && right > from + 1 && top < taken.bottom - 1 && bottom > taken.top + 1
 }
 
+/**
+ * Whether the page couldn't draw the objects of one paragraph where they belong if they floated in it: each keeps its
+ * side free from the paragraph's top on, so that the next one would stand beside or below it.
+ */
+export function standInEachOthersWay(own: readonly Exclusion[], column: number): boolean {
+  const [left = [], right = []] = (['left', 'right'] as const).map((side) => own.filter((one) => one.side === side))
+  const widest = (ones: readonly Exclusion[]) => Math.max(0, ...ones.map(({ width }) => width))
+  return left.length > 1 || right.length > 1 || widest(left) + widest(right) > column
+}
+
 /** The objects of a paragraph that text flows around. `top` is where its text begins, from the top of the page. */
 export const objectBoxes = (
   paragraph: ParagraphBlock,

@@ -78,6 +78,34 @@ test('a picture keeps its place below a text box that lies on it', () => {
 })
 
 test.each([
+  ['below each other at one side', 0, [20, 140]],
+  ['at both sides, with room for both', 160, [undefined, undefined]],
+])('objects of one paragraph stand where they were put: %s', (_, left, heights) => {
+  const picture = (id: string, x: number, y: number) =>
+    ({
+      id,
+      type: 'inlinePicture',
+      wrap: 'square',
+      widthPx: 100,
+      heightPx: 40,
+      horizontalPosition: { relativeTo: 'column', offsetPx: x },
+      verticalPosition: { relativeTo: 'paragraph', offsetPx: y },
+    }) as InlineNode
+  const anchor = createParagraph('anchor', 'Text')
+  const blocks = [{ ...anchor, children: [picture('first', 0, 0), picture('second', left, 120), ...anchor.children] }]
+  const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
+  const sections = [{ id: 'section', pageSize: { width: 300, height: 400 }, pageMargins }]
+  const [page] = new WordPaginator().paginate({ ...createBlankDocument('test'), blocks, sections })
+  const [first, second] = (page!.blocks[0] as ParagraphBlock).children as (typeof blocks)[0]['children']
+  const onPage = [first, second].map((node) => {
+    const { relativeTo, offsetPx } = (node as { verticalPosition: { relativeTo: string; offsetPx: number } })
+      .verticalPosition
+    return relativeTo === 'page' ? offsetPx : undefined
+  })
+  expect(onPage).toEqual(heights)
+})
+
+test.each([
   ['that its text fills', 'resize', 40, 1, 'resize'],
   ['with room left', 'resize', 90, 1, undefined],
   ['whose text no longer fits', undefined, 40, 3, 'resize'],

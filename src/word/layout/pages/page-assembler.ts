@@ -28,6 +28,7 @@ import {
   objectBoxes,
   type ObjectBox,
   pageExclusions,
+  standInEachOthersWay,
   takenAt,
 } from '../lines/exclusions'
 import { FootnotePlacer, NO_FOOTNOTES } from '../notes/footnote-area'
@@ -273,7 +274,9 @@ export class PageAssembler {
     }
     if (!isTop && this.lacksRoomForObjects(box, top)) return this.moveOn(source)
     // Objects lie over each other rather than make way like text.
-    const covering = this.objectsOn([...movedExclusions(flow.exclusions, -top), ...beside], piece, top)
+    const covering = standInEachOthersWay(box.exclusions, width)
+      ? this.pinnedPlaces(this.objectsOf(piece, top))
+      : this.objectsOn([...movedExclusions(flow.exclusions, -top), ...beside], piece, top)
     if (covering.length > 0) return this.placeParagraph(source, new Map([...pinned, ...covering]))
     const around = [...flow.exclusions, ...movedExclusions([...box.exclusions, ...beside], top)]
     const hanging = box.lines.at(-1)?.leading ?? 0
@@ -329,8 +332,13 @@ export class PageAssembler {
     top: number,
   ): readonly (readonly [nodeId: string, pageTop: number])[] {
     if (taken.length === 0) return []
-    return this.objectsOf(piece, top)
-      .filter((box) => !box.isOnPage && box.allowsOverlap && taken.some((one) => isOn(box, one, this.columnWidth())))
+    const width = this.columnWidth()
+    return this.pinnedPlaces(this.objectsOf(piece, top).filter((box) => taken.some((one) => isOn(box, one, width))))
+  }
+
+  private pinnedPlaces(boxes: readonly ObjectBox[]): readonly (readonly [nodeId: string, pageTop: number])[] {
+    return boxes
+      .filter(({ isOnPage, allowsOverlap }) => !isOnPage && allowsOverlap)
       .map(({ nodeId, pageTop }) => [nodeId, pageTop])
   }
 

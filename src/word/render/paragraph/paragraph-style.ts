@@ -117,17 +117,39 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
  * Keep places free beside the text, for objects that stand on the page. Those of one side share a float, since floats
  * would stand beside each other where the objects overlap.
  */
-export const exclusionStyles = (exclusions: readonly Exclusion[] = []): CSSProperties[] =>
-  (['left', 'right'] as const).flatMap((side) => {
-    const own = exclusions.filter((one) => one.side === side)
+export function exclusionStyles(exclusions: readonly Exclusion[] = [], columnPx = Infinity): CSSProperties[] {
+  const sides = (['left', 'right'] as const).map((side) => exclusions.filter((one) => one.side === side))
+  if (sides.reduce((sum, own) => sum + widest(own), 0) > columnPx) return exclusionSteps(sides, columnPx)
+  return sides.flatMap((own) => {
     const [first] = own
-    if (!first) return []
-    const width = Math.max(...own.map((one) => one.width))
+    if (!first || first.side === 'middle') return []
+    const { side } = first
+    const width = widest(own)
     const height = Math.max(...own.map(({ bottom }) => bottom))
     const inset = first.top > 0 ? `inset(${px(first.top)} 0 0 0)` : undefined
     const shapeOutside = own.length > 1 ? commonOutline(own, side, width) : inset
     return [{ float: side, width: px(width), height: px(height), shapeOutside }]
   })
+}
+
+const widest = (exclusions: readonly Exclusion[]): number => Math.max(0, ...exclusions.map(({ width }) => width))
+
+/** Two floats that don't fit beside each other would stand below each other: at each height they are as wide as needed. */
+function exclusionSteps(sides: readonly (readonly Exclusion[])[], columnPx: number): CSSProperties[] {
+  const edges = new Set([0, ...sides.flat().flatMap(({ top, bottom }) => [top, bottom])])
+  const heights = [...edges].sort((a, b) => a - b)
+  return heights.slice(1).flatMap((end, index) => {
+    const start = heights[index]!
+    const [left, right] = sides.map((own) => widest(own.filter((one) => one.top < end && one.bottom > start)))
+    const step = (float: 'left' | 'right', width: number): CSSProperties => ({
+      float,
+      clear: index > 0 ? float : undefined,
+      width: px(width),
+      height: px(end - start),
+    })
+    return [step('left', left!), step('right', Math.min(right!, columnPx - left!))]
+  })
+}
 
 function commonOutline(exclusions: readonly Exclusion[], side: 'left' | 'right', width: number): string {
   const heights = [...new Set(exclusions.flatMap(({ top, bottom }) => [top, bottom]))].sort((a, b) => a - b)
