@@ -70,17 +70,25 @@ export function renderFlowchartSvg(source: string, options: FlowchartOptions = {
   return { svg, widthPx, heightPx, title, ignored: chart.ignored, ...(caption && { caption }) }
 }
 
-/** The image with its caption drawn above it, for places that have no text of their own for it. */
-export function withDrawnCaption(image: FlowchartImage): FlowchartImage {
+/**
+ * The image for a page: with its caption drawn above it, and on white. As a picture in a file it would get grey seams
+ * wherever white meets nothing.
+ */
+export function onPaper(image: FlowchartImage): FlowchartImage {
   const { caption, svg } = image
-  if (!caption) return image
-  const [size, band] = [15, 28]
-  const widthPx = Math.max(image.widthPx, Math.ceil(1.15 * textWidth(caption, size)))
+  const [size, band] = [15, caption ? 28 : 0]
+  const widthPx = Math.max(image.widthPx, Math.ceil(1.15 * textWidth(caption ?? '', size)))
   const heightPx = image.heightPx + band
   const drawing = svg.replace('<svg ', `<svg x="${round((widthPx - image.widthPx) / 2)}" y="${band}" `)
-  const heading = drawText(caption, { x: widthPx / 2, y: band / 2 }, size, colors.nodeText, 'middle')
+  const heading = caption && drawText(caption, { x: widthPx / 2, y: band / 2 }, size, colors.nodeText, 'middle')
+  const paper = `<rect width="${widthPx}" height="${heightPx}" fill="#ffffff"/>`
   const frame = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${widthPx} ${heightPx}" width="${widthPx}" height="${heightPx}" font-family="system-ui, sans-serif">`
-  return { ...image, widthPx, heightPx, svg: `${frame}<g font-weight="bold">${heading}</g>${drawing}</svg>` }
+  return {
+    ...image,
+    widthPx,
+    heightPx,
+    svg: `${frame}${paper}<g font-weight="bold">${heading ?? ''}</g>${drawing}</svg>`,
+  }
 }
 
 function describe(nodes: readonly PlacedNode[]): string {

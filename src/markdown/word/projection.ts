@@ -14,7 +14,7 @@ import {
   type WordBlock,
   type WordDocument,
 } from '@/word/model'
-import { type FlowchartImage, isDiagramLanguage, renderFlowchartSvg, withDrawnCaption } from '../flowchart/svg'
+import { type FlowchartImage, isDiagramLanguage, onPaper, renderFlowchartSvg } from '../flowchart/svg'
 import {
   createMarkdownParser,
   extractMarkdownHeadings,
@@ -378,7 +378,7 @@ class Projection {
     const code = token.content.replace(/\n$/, '')
     if (token.type === 'fence' && isDiagramLanguage(token.info.trim())) {
       const drawing = renderFlowchartSvg(token.content)
-      if (drawing) return this.diagram(withDrawnCaption(drawing), `${info}\n${token.content}`)
+      if (drawing) return this.diagram(onPaper(drawing), `${info}\n${token.content}`)
     }
     return this.paragraph(textLines(code, this.id), {
       styleId: markdownStyleIds.code,
