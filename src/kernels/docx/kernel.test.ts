@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { Deck } from '@/kernels/pptx/kernel.fixture'
 import type { DocxCommand, WordDocument } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from './document.fixture'
 import { readEnvelope, writeEnvelope } from './exports'
@@ -234,6 +235,11 @@ test('requests with bytes answer with bytes', () => {
   const repaired = ask({ op: 'repairImport' }, damaged)
   expect(repaired.header).toMatchObject({ repairsApplied: [{ code: 'emptyCell' }] })
   expect(ask({ op: 'repairImport' }, repaired.payload).header).toEqual({ repairsApplied: [] })
+})
+
+test('another office document under the name of a Word document is no damaged one', () => {
+  const presentation = new Uint8Array(Deck.create().kernel.save())
+  expect(() => new WordKernel().open(presentation)).toThrow(expect.objectContaining({ code: 'foreign' }))
 })
 
 const cell = (content: string) => `<w:tbl><w:tr><w:tc>${content}</w:tc></w:tr></w:tbl><w:p/>`

@@ -64,6 +64,9 @@ export const readDocument = (file: OpenXmlPackage, options?: OpenOptions): ReadD
 export function* readDocumentInSteps(file: OpenXmlPackage, options: OpenOptions = {}): Steps<ReadDocument> {
   const { mainPart } = file
   if (mainPart === undefined) throw new KernelFailure('InvalidDocument', 'The file holds no Word document.')
+  if (/spreadsheetml|ms-excel|presentationml|ms-powerpoint|visio/i.test(file.contentType(mainPart))) {
+    throw new KernelFailure('foreign', 'This file is an office document, but no Word document.')
+  }
   const part = openPart(file, mainPart)
   yield
   const related = (kind: string): XmlElement | undefined => {
