@@ -11,6 +11,7 @@ import {
   walkInlineNodes,
   type WordPosition,
 } from '@/word/model'
+import { survivingSelection } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
 
 type PictureFormat = DocxCommand<'picture.format'>['format']
@@ -115,11 +116,17 @@ export function useDocxPictures(
   async function insertPictures(files: readonly Blob[], at?: WordPosition, density = 1) {
     const isCurrent = editor.captureDocumentOperation()
     let place = at ?? editor.snapshot.value.selection?.anchor
+    const caret = () => JSON.stringify(editor.snapshot.value.selection)
+    let known = caret()
+    let hasGoneOn = false
     try {
       for (const file of files) {
         if (!place) return
         const asset = await editor.controller.registerMediaAsset(file, nameOf(file))
         if (!isCurrent()) return
+        // Large photos take a while: whoever writes on meanwhile keeps the caret.
+        const { document, selection } = editor.snapshot.value
+        hasGoneOn ||= caret() !== known
         const { intrinsicWidthPx: width, intrinsicHeightPx: height } = asset
         const size = density !== 1 && width && height ? { widthPx: width / density, heightPx: height / density } : {}
         const result = editor.applyChange(
@@ -128,9 +135,14 @@ export function useDocxPictures(
         )
         if (!result) return
         place = result.afterSelection?.focus ?? place
+        if (hasGoneOn) {
+          const kept = survivingSelection(selection, document, editor.snapshot.value.document, { followsText: true })
+          if (kept) editor.applyChange({ type: 'selection.set', selection: kept }, { source: 'system' })
+        }
+        known = caret()
       }
       // Who chose a picture goes on with it; who pasted or dropped one goes on writing.
-      const inserted = !at && place && files.length > 0 ? objectBefore(place) : undefined
+      const inserted = !at && !hasGoneOn && place && files.length > 0 ? objectBefore(place) : undefined
       if (!inserted) return
       editor.selectObject(inserted.id, place!.blockId)
       await editor.revealInlineObject(inserted.id, place!.blockId)
