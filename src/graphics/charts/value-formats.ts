@@ -74,7 +74,7 @@ function formatChartNumberCode(value: number, code: string, percentAlreadyScaled
   return `${sign}${prefix}${number}${run[0].endsWith('%') ? '%' : ''}${suffix}`
 }
 
-function isChartDateFormat(code: string): boolean {
+export function isChartDateFormat(code: string): boolean {
   const signs = sectionsOf(code)[0]!.signs.trim().toLowerCase()
   return signs !== 'general' && /(?<![a-z])(?:y{2,4}|d{1,4}|m{1,4})(?![a-z])/.test(signs)
 }

@@ -1,6 +1,7 @@
 import { escapeHtml, parseXmlElement } from '@/ooxml'
 import { readRenderChart } from '../model/read-render-chart'
 import type { RenderChart } from '../model/render-chart'
+import { formatChartCategoryAxisValue, isChartDateFormat } from '../value-formats'
 import { type NewChart, newChartMarkup } from './new-chart'
 
 /** What belongs to the package: the workbook behind a chart, and what somebody drew over it. */
@@ -25,10 +26,15 @@ export function portableChartMarkup(source: string | undefined, chart: NewChart 
 export const isChartMarkup = (text: string): boolean =>
   /^\s*(?:<\?xml[^>]*>\s*)?<(?:\w+:)?chartSpace\b/.test(text) && /<(?:\w+:)?plotArea\b/.test(text)
 
-/** As a spreadsheet takes it: the title, a column for each series, a row for each category. */
-export function chartRows({ title = '', series }: RenderChart): readonly (readonly string[])[] {
+/** As a spreadsheet takes it: the title, a column for each series, a row for each category, dates as the axis shows them. */
+export function chartRows({ title = '', series, axes, date1904 }: RenderChart): readonly (readonly string[])[] {
   const [first] = series
-  const categories = first?.xValues?.map(String) ?? first?.categories ?? first?.values.map((_, index) => `${index + 1}`)
+  const { numberFormat = '' } = axes?.category ?? axes?.date ?? {}
+  const format = isChartDateFormat(numberFormat) ? numberFormat : undefined
+  const categories =
+    first?.xValues?.map(String) ??
+    first?.categories?.map((category) => String(formatChartCategoryAxisValue(category, format, date1904))) ??
+    first?.values.map((_, index) => `${index + 1}`)
   return [
     [title, ...series.map(({ name = '' }) => name)],
     ...(categories ?? []).map((category, index) => [

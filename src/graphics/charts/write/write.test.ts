@@ -6,6 +6,7 @@ import { childrenOf, chartParts, findIn, localName, plotsOf } from '../model/cha
 import { changeDescribed, describedKind } from './described'
 import { ChartEdit } from './edit-chart'
 import { newChartMarkup } from './new-chart'
+import { rowsOfChartMarkup } from './portable'
 import { sampleChart } from './sample'
 
 const words = { category: (number: number) => `Category ${number}`, series: (number: number) => `Series ${number}` }
@@ -161,6 +162,7 @@ test('cells with dates stay numbers, and keep their format', () => {
   const series = [1, 2, 3].map(() => ({ values: [1, 2] }))
   const same = change(markup, { series: series.map((one) => ({ ...one, categories: ['45000', '45001'] })) })
   expect(same.split(dates)).toHaveLength(4)
+  expect(rowsOfChartMarkup(same).map(([first]) => first)).toEqual(['Made', '15.3.', '16.3.'])
   const other = change(markup, { series: series.map((one) => ({ ...one, categories: ['45000', '45002', '45004'] })) })
   expect(other).toContain('<c:f>S!$A$2:$A$4</c:f><c:numCache><c:formatCode>d.m.</c:formatCode><c:ptCount val="3"/>')
 })

@@ -1,6 +1,8 @@
 import { mount } from '@vue/test-utils'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { newChartMarkup } from '@/graphics/charts'
+import { OFFICE_DRAWING_MIME_TYPE } from '@/graphics/payloads'
 import { sessionOf } from '../../session/session.fixture'
 import XlsxEditor from '../XlsxEditor.vue'
 
@@ -100,4 +102,27 @@ test('cells that were cut go to a sheet that is added before they are pasted', a
   await select('A1')
   await userEvent.keyboard('{Control>}v{/Control}')
   await expect.poll(() => contents('A3', 'B3')).toEqual([null, '=Sheet2!A1*2'])
+})
+
+test('charts of other editors are pasted one below the other, though each is selected then', async () => {
+  const series = [{ name: 'Fares', categories: ['May', 'June'], values: [4, 5] }]
+  const chart = { id: 'c', name: 'Fares', x: 0, y: 0, width: 300, height: 200 }
+  const markup = newChartMarkup({ type: 'column', title: 'Fares', series })
+  const payload = { kind: 'office-drawing', version: 1, elements: [], charts: [{ ...chart, markup }] }
+  await select('H1')
+  const places = () => {
+    const { worksheets } = session.getSnapshot().workbook
+    return worksheets.flatMap(({ charts }) => charts.map(({ anchor }) => anchor.row))
+  }
+  for (const count of [1, 2]) {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData(OFFICE_DRAWING_MIME_TYPE, JSON.stringify(payload))
+    document.activeElement!.dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+    )
+    await expect.poll(() => places().length, { timeout: 20_000 }).toBe(count)
+  }
+  const [first, second] = places()
+  expect(second! - first!).toBeGreaterThanOrEqual(8)
+  while (session.getSnapshot().history.canUndo) session.undo()
 })

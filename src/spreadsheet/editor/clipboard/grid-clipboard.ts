@@ -43,6 +43,7 @@ import {
   type ChartRecord,
   formatCellAddress,
   formatRangeAddress,
+  type ObjectAnchor,
   parseRangeAddress,
   plainCellValue,
   rangesIntersect,
@@ -52,6 +53,7 @@ import {
   type WorkbookState,
   type WorksheetState,
 } from '../../session'
+import { defaultRowPixels } from '../../session/render'
 import { type ParsedCellInput, pastedInputReader } from '../formula/cell-input'
 import { lastUsedCell, type GridSelection } from '../grid/grid-selection'
 import type { SelectedObjects } from '../grid/objects/selected-object'
@@ -736,6 +738,11 @@ export function useGridClipboard(
     return true
   }
 
+  function cellBelow({ row, offsetY = 0, height }: ObjectAnchor): CellPosition {
+    const rows = Math.ceil((offsetY + height) / defaultRowPixels(sheet.value))
+    return { row: row + rows + 1, column: selection.range.value.start.column }
+  }
+
   /** Systems have line ends of their own. */
   function isOwnText({ plainText, html }: ClipboardReadResult): boolean {
     if (!stored || !plainText) return false
@@ -752,8 +759,11 @@ export function useGridClipboard(
       readCopiedObject(read.custom[SHEET_OBJECT_MIME_TYPE], workbookId()) ??
       (isOwnText(read) ? stored!.object : undefined)
     if (object) return pasteObject(object)
-    // What is behind a chart isn't meant.
-    if (objects?.clicked.value) return false
+    const named = parseOfficeImagesPayload(read.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
+    const drawing = parseOfficeDrawingPayload(read.custom[OFFICE_DRAWING_MIME_TYPE] ?? '') ?? drawingOfImages(named)
+    const clicked = objects?.clicked.value
+    // The cells behind a chart aren't meant, but other objects find a place below it.
+    if (clicked) return drawing !== undefined && pasteDrawing(drawing, cellBelow(clicked.record.anchor))
     // Large ranges travel as text alone, by which this grid knows them again.
     const payload =
       readSpreadsheetPayload(read.custom[SPREADSHEET_MIME_TYPE]) ?? (isOwnText(read) ? stored!.payload : undefined)
@@ -766,8 +776,6 @@ export function useGridClipboard(
       if (!isCurrent()) return true
     }
     if (payload && (await pastePayload(payload))) return true
-    const named = parseOfficeImagesPayload(read.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
-    const drawing = parseOfficeDrawingPayload(read.custom[OFFICE_DRAWING_MIME_TYPE] ?? '') ?? drawingOfImages(named)
     if (drawing && pasteDrawing(drawing)) return true
     const table = parseOfficeTablePayload(read.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
     if (table) {

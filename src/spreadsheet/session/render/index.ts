@@ -8,6 +8,7 @@ export {
   cellAtPoint,
   COLUMN_HEADER_HEIGHT,
   createGridGeometry,
+  defaultRowPixels,
   type GridGeometry,
   layoutColumns,
   layoutRows,
