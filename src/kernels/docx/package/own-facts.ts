@@ -7,6 +7,7 @@ import {
   type CommentReply,
   type ContentControl,
   type ContentControlBinding,
+  contentControlText,
   type InlineNode,
   childrenOf,
   paraIdOfBlockId,
@@ -89,6 +90,10 @@ function citationFacts({ sources = [], locale }: Partial<CitationLibrary> = {}):
   return { sources: Object.fromEntries(extras), citations: locale === undefined ? {} : { locale } }
 }
 
+/** What such a control asks is read from its text. */
+const showsItsQuestion = (document: WordDocument, control: ContentControl) =>
+  control.importedShowingPlaceholder && control.placeholder === contentControlText(document, control)
+
 /** Nothing when the package says everything itself. */
 export function collectFacts(document: WordDocument, commentNumber: (id: string) => string): OwnFacts | undefined {
   const { authorIdentities: identities = [], comments, revisions, contentControls, sections } = document
@@ -125,8 +130,10 @@ export function collectFacts(document: WordDocument, commentNumber: (id: string)
     if (facts) blocks[key] = facts
   })
   const controls: Record<string, object> = {}
-  for (const { id, binding, placeholder } of contentControls) {
+  for (const control of contentControls) {
+    const { id, binding } = control
     const own = binding && pick(binding, ...BINDING)
+    const placeholder = showsItsQuestion(document, control) ? undefined : control.placeholder
     if (own || placeholder !== undefined)
       controls[id] = { ...(own && { binding: own }), ...(placeholder !== undefined && { placeholder }) }
   }
