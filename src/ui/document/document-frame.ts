@@ -15,6 +15,7 @@ import {
   watch,
 } from 'vue'
 import { canOpenBeside, type FileDeliveryIntent, requestFileDelivery } from '@/core/host'
+import { loadSavedPackageCheck } from '@/core/kernels'
 import { type EditorI18nHolder, failureText, useEditorI18n, type TextIn } from '@/ui/base'
 import { type DialogTheme, type SegmentedControlItem, useEditorDialogs } from '@/ui/controls'
 import type { QuickAccessItem, StatusBarItem } from '@/ui/shell'
@@ -289,7 +290,11 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     exposed,
     publish(members) {
       exposed.value = members
-      onMounted(() => emit('ready', members))
+      onMounted(() => {
+        emit('ready', members)
+        // Without a network saving tries again.
+        loadSavedPackageCheck().catch(() => {})
+      })
     },
     async openBeside(file) {
       try {
