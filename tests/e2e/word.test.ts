@@ -207,3 +207,20 @@ test('one types on after every kind of command', async ({ openPage }) => {
       .toContain(typed)
   }
 })
+
+test('what is typed while a document of the "New" menu still opens stands in it, and the document has the keyboard', async ({
+  openPage,
+}) => {
+  const page = await openPage({ locale: 'en' })
+  await page.route(/compact-kernel/, async (route) => {
+    // Longer than the menu needs to vanish and to give the keyboard to its button.
+    await new Promise((resolve) => setTimeout(resolve, 2000))
+    await route.continue()
+  })
+  await page.getByRole('button', { name: 'New' }).first().click()
+  await page.getByRole('menuitem', { name: 'Document' }).first().click()
+  await page.keyboard.type('Harbour', { delay: 30 })
+  await text(page, 'Harbour').waitFor()
+  await page.keyboard.type(' report')
+  await text(page, 'Harbour report').waitFor()
+})

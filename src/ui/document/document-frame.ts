@@ -18,7 +18,7 @@ import { canOpenBeside, type FileDeliveryIntent, requestFileDelivery } from '@/c
 import { loadSavedPackageCheck } from '@/core/kernels'
 import { type EditorI18nHolder, failureText, useEditorI18n, type TextIn } from '@/ui/base'
 import { type DialogTheme, type SegmentedControlItem, useEditorDialogs } from '@/ui/controls'
-import type { QuickAccessItem, StatusBarItem } from '@/ui/shell'
+import { claimKeys, type QuickAccessItem, type StatusBarItem } from '@/ui/shell'
 import {
   type EditorCommandContext,
   type EditorFindSource,
@@ -223,7 +223,9 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
         const { activeElement, body } = window.document
         // Who opens a document at a desk types at once, unless something else has the keyboard by now.
         const isWriting = props.ribbonMode !== 'mobile' || ports.isWrittenAtOnce === true
-        if (isWriting && (!activeElement || activeElement === body)) ports.focusDocument()
+        if (!isWriting) return
+        if (!activeElement || activeElement === body) ports.focusDocument()
+        else claimKeys()
       })
     },
     changed(tell) {

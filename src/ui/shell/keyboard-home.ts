@@ -145,6 +145,12 @@ function settle(): void {
 /** After whoever hears of the event did what it does. */
 const settleSoon = () => (timer ??= setTimeout(settle))
 
+/** A document has opened: it gets the keys that the menu or button was left with, unless somebody walks there. */
+export function claimKeys(): void {
+  isOwed ||= !isWalking
+  settleSoon()
+}
+
 /** What was typed into a field is meant for what is selected until the press selects something else. */
 function finishField(pressed: Element): void {
   const field = document.activeElement
