@@ -10,6 +10,18 @@ export function heightForText(shape: VsdxShape): number {
   return shape.height + Math.ceil(overflow)
 }
 
+/** What every new text box has in common. */
+export const TEXT_BOX = {
+  kind: 'shape',
+  shapeType: 'rect',
+  name: 'Text Box',
+  fill: 'transparent',
+  stroke: 'transparent',
+  strokeWidth: 1,
+  textAlignment: 'left',
+  verticalAlignment: 'middle',
+} as const
+
 const ADDING: readonly VsdxAction['type'][] = ['element.add', 'elements.duplicate', 'image.insert', 'text-box.insert']
 
 /** Ids for new elements, the box for text, and how elements come into the drawing. */
@@ -50,20 +62,13 @@ export function useNewElements(
       const { x = Math.max(20, (page.width - width) / 2), y = Math.max(20, (page.height - height) / 2) } = place
       const textBox: VsdxShape = {
         ...nextIdentity('text-box'),
-        kind: 'shape',
-        shapeType: 'rect',
-        name: 'Text Box',
+        ...TEXT_BOX,
         x,
         y,
         width,
         height,
         text,
         ...(textRuns && { textRuns }),
-        fill: 'transparent',
-        stroke: 'transparent',
-        strokeWidth: 1,
-        textAlignment: 'left',
-        verticalAlignment: 'middle',
         zIndex: page.elements.reduce((highest, { zIndex }) => Math.max(highest, zIndex + 1), 0),
       }
       const done = run([

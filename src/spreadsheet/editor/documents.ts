@@ -14,7 +14,6 @@ import {
   cellBlocksOf,
   type CellRecord,
   cellsIn,
-  createDefaultWorkbookState,
   formatCellAddress,
   formatRangeAddress,
   parseRangeAddress,
@@ -28,7 +27,7 @@ import { expandForMerges, lastUsedCell, useGridSelection } from './grid/grid-sel
 import type { GridView } from './grid/grid-view'
 import { useCellEditing } from './grid/typing/cell-editing'
 import { useCellEntries } from './grid/typing/cell-entries'
-import { useWorkbookBinding } from './workbook-binding'
+import { bindWorkbook } from './workbook-binding.fixture'
 
 const OWN = new Set(
   (
@@ -48,20 +47,7 @@ async function open(bytes: Uint8Array<ArrayBuffer>): Promise<Hands | undefined> 
   const scope = effectScope()
   let failure: Error | undefined
   const editor = scope.run(() => {
-    const workbook = useWorkbookBinding({
-      isReadOnly: () => false,
-      actor: nothing,
-      openOptions: () => ({}),
-      collaborationState: nothing,
-      describeConflict: () => 'conflict',
-      describeFailure: (reason) => (reason as Error).message,
-      onLoaded: nothing,
-      onChange: nothing,
-      onSelection: nothing,
-      onError: (error) => void (failure = error),
-      onProgress: nothing,
-      createWorkbook: () => createDefaultWorkbookState('new'),
-    })
+    const workbook = bindWorkbook((error) => void (failure = error))
     // Without a window nothing has to be brought into view.
     const view = { reveal: nothing, scrollTo: nothing } as unknown as GridView
     const selection = useGridSelection(workbook, view)

@@ -2,31 +2,14 @@ import { effectScope, type EffectScope } from 'vue'
 import { afterEach, expect, test } from 'vitest'
 import { cellRecords, type Cells, newKernel } from '../session/session.fixture'
 import { createDefaultWorkbookState, type SpreadsheetAction, XlsxKernelSession } from '../session'
-import { useWorkbookBinding } from './workbook-binding'
+import { bindWorkbook } from './workbook-binding.fixture'
 
 let scope: EffectScope | undefined
 afterEach(() => scope?.stop())
 
-const nothing = () => undefined
-
 async function open(cells: Cells) {
   scope = effectScope()
-  const workbook = scope.run(() =>
-    useWorkbookBinding({
-      isReadOnly: () => false,
-      actor: nothing,
-      openOptions: () => ({}),
-      collaborationState: nothing,
-      describeConflict: () => 'conflict',
-      describeFailure: (reason) => (reason as Error).message,
-      onLoaded: nothing,
-      onChange: nothing,
-      onSelection: nothing,
-      onError: nothing,
-      onProgress: nothing,
-      createWorkbook: () => createDefaultWorkbookState('new'),
-    }),
-  )!
+  const workbook = scope.run(() => bindWorkbook())!
   const state = createDefaultWorkbookState('Test')
   const [first] = state.worksheets
   const worksheets = [{ ...first!, cells: cellRecords(cells) }]

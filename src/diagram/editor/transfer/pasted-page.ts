@@ -4,7 +4,7 @@ import { toDataUrl } from '@/ooxml'
 import { normalizeHexColor } from '@/ui/base'
 import { convertMetafileImages, writeOutPage } from '@/ui/canvas'
 import type { VsdxElement, VsdxImage, VsdxShape } from '../../model'
-import { heightForText } from '../new-elements'
+import { heightForText, TEXT_BOX } from '../new-elements'
 
 /*
  * Copied pages on the stage of a drawing: their text in a box, below it their tables as boxes and their pictures.
@@ -109,20 +109,13 @@ export function textBoxOf(text: string, textRuns: VsdxShape['textRuns'], width: 
   const box: VsdxShape = {
     id: 'text',
     sourceShapeId: -1,
-    kind: 'shape',
-    shapeType: 'rect',
-    name: 'Text Box',
+    ...TEXT_BOX,
     x: 0,
     y: 0,
     width,
     height: 28,
     text,
     ...(textRuns && { textRuns }),
-    fill: 'transparent',
-    stroke: 'transparent',
-    strokeWidth: 1,
-    textAlignment: 'left',
-    verticalAlignment: 'middle',
     zIndex: 0,
   }
   return { ...box, height: heightForText(box) }
