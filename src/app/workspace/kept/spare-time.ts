@@ -12,7 +12,17 @@ function used(event: Event) {
   undisturbed.abort()
   undisturbed = new AbortController()
 }
-const USES = ['keydown', 'beforeinput', 'pointerdown', 'pointermove', 'pointerup', 'touchmove', 'wheel']
+const USES = [
+  'keydown',
+  'beforeinput',
+  'pointerdown',
+  'pointermove',
+  'pointerup',
+  'touchmove',
+  'wheel',
+  'change',
+  'drop',
+]
 
 function lastUsed(): number {
   if (lastUse === undefined) {

@@ -1,6 +1,6 @@
 import { nextTick, onScopeDispose, type Ref, shallowRef, type ShallowRef, watch } from 'vue'
 import type { WordDocument } from '@/word/model'
-import { type LayoutPage, type PaginationOptions, WordPaginator } from '@/word/layout'
+import { currentFontEpoch, type LayoutPage, type PaginationOptions, WordPaginator } from '@/word/layout'
 import type { CanvasPorts } from '../canvas-props'
 
 export interface Pagination {
@@ -45,6 +45,8 @@ export function usePagination(
   let settled: WordDocument | undefined
   let shown: WordDocument | undefined
   let failure: unknown
+  /** What the last pages were measured with. */
+  let fonts: symbol | undefined
 
   function settle(document: WordDocument, pages: readonly LayoutPage[]) {
     shown = document
@@ -94,6 +96,7 @@ export function usePagination(
     running?.abort()
     running = undefined
     failure = undefined
+    fonts = currentFontEpoch()
     if (!document) {
       bodyPages.value = []
       return
@@ -102,12 +105,14 @@ export function usePagination(
   }
 
   watch([() => props.document, options], paginate, { immediate: true })
-  const { fonts } = document
   // The paginator measures again by itself; somebody has to ask it to.
-  const onFonts = () => setTimeout(paginate)
-  fonts.addEventListener('loadingdone', onFonts)
+  const onFonts = () =>
+    setTimeout(() => {
+      if (fonts !== currentFontEpoch()) paginate()
+    })
+  document.fonts.addEventListener('loadingdone', onFonts)
   onScopeDispose(() => {
-    fonts.removeEventListener('loadingdone', onFonts)
+    document.fonts.removeEventListener('loadingdone', onFonts)
     running?.abort()
     paginator.dispose()
   })

@@ -16,6 +16,7 @@ export function cachedTextWidth(
   const key = [font, kerning, spacing, text].join('\0')
   const known = state.widths.get(key)
   if (known !== undefined) return known
+  state.stacks.add(font)
   context.font = font
   context.fontKerning = kerning
   const width = measureTextWithSpacing(context, text, spacing)

@@ -53,7 +53,7 @@ export function drawnExtent(
 ): DrawnExtent | undefined {
   const context = measuringContext()
   if (!context) return undefined
-  const { extents } = measurementState()
+  const { extents, stacks } = measurementState()
   const font = `${italic ? 'italic ' : ''}${bold ? 'bold ' : ''}${size}px ${stack}`
   let extent = extents.get(font)
   if (!extent) {
@@ -61,6 +61,7 @@ export function drawnExtent(
     const { fontBoundingBoxAscent, fontBoundingBoxDescent } = context.measureText('x')
     extent = { ascent: Math.round(fontBoundingBoxAscent), descent: Math.round(fontBoundingBoxDescent) }
     extents.set(font, extent)
+    stacks.add(font)
   }
   return extent
 }

@@ -3,6 +3,7 @@ import { createOpenFontResolver } from '@/text/fonts/view'
 import type { TextFormat } from '@/word/model'
 import { withHiddenText } from '../rules/line-metrics'
 import type { MeasurePiece } from '../rules/offset-text'
+import { currentFontEpoch } from './measurement-state'
 import { createRunMeasurer, type RunMeasurerOptions, withFontScale } from './run-measurer'
 
 // Widths are right once the fonts are there, and those that come along are the same everywhere.
@@ -73,4 +74,17 @@ test('the highest font of a range gives its line the height', () => {
   }
   expect(height(0, 5)).toBeCloseTo(12 * 1.1499 * (4 / 3), 0)
   expect(height(0, 12)).toBeCloseTo(24 * 1.1499 * (4 / 3), 0)
+})
+
+test('a font that loads makes only those texts measured anew that name it', () => {
+  measurer([piece('Plain')]).width(0, 5)
+  const before = currentFontEpoch()
+  const arrive = (family: string) => {
+    const fontfaces = [new FontFace(family, 'local("none")')]
+    document.fonts.dispatchEvent(new FontFaceSetLoadEvent('loadingdone', { fontfaces }))
+  }
+  arrive('Font of a menu')
+  expect(currentFontEpoch()).toBe(before)
+  arrive('arimo')
+  expect(currentFontEpoch()).not.toBe(before)
 })

@@ -24,6 +24,8 @@ export interface MeasurementState {
   readonly extents: Map<string, DrawnExtent>
   readonly hyphenation: Map<string, readonly number[]>
   readonly equations: Map<string, EquationSize>
+  /** Lists of fonts that anything was measured in. */
+  readonly stacks: Set<string>
   readonly listeners: Set<() => void>
 }
 
@@ -43,17 +45,30 @@ export function measurementState(page: Document = document): MeasurementState {
     extents: new Map(),
     hyphenation: new Map(),
     equations: new Map(),
+    stacks: new Set(),
     listeners: new Set(),
   }
   states.set(page, state)
-  page.fonts?.addEventListener('loadingdone', () => forget(state))
+  page.fonts?.addEventListener('loadingdone', ({ fontfaces }) => {
+    if (concerns(state, fontfaces)) forget(state)
+  })
   return state
+}
+
+/** Fonts also load for menus and other documents; measuring a long text anew takes seconds. */
+function concerns({ stacks, equations }: MeasurementState, faces: readonly FontFace[] | undefined): boolean {
+  if (!faces?.length || equations.size > 0) return true
+  const families = faces.map(({ family }) => family.replaceAll(/["']/g, '').toLowerCase())
+  return [...stacks].some((stack) => {
+    const used = stack.toLowerCase()
+    return families.some((family) => used.includes(family))
+  })
 }
 
 function forget(state: MeasurementState): void {
   state.epoch = Symbol('fonts')
-  const { values, widths, fonts, inlineKerning, extents, equations, hyphenation } = state
-  const caches = [values, widths, fonts, inlineKerning, extents, equations, hyphenation]
+  const { values, widths, fonts, inlineKerning, extents, equations, hyphenation, stacks } = state
+  const caches = [values, widths, fonts, inlineKerning, extents, equations, hyphenation, stacks]
   for (const cache of caches) cache.clear()
   state.runs = new WeakMap()
   state.widthCharacters = 0
@@ -66,7 +81,7 @@ export const forgetMeasurements = (): void => forget(measurementState())
 export const currentFontEpoch = (): symbol | undefined =>
   typeof document === 'undefined' ? undefined : measurementState().epoch
 
-/** Calls back whenever fonts have loaded, until the answer is called. */
+/** Calls back whenever all must be measured anew, as fonts have loaded, until the answer is called. */
 export function onFontsLoaded(listener: () => void): () => void {
   const { listeners } = measurementState()
   listeners.add(listener)

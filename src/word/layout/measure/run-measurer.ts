@@ -172,6 +172,7 @@ export class RunMeasurer {
     if (!widths) {
       widths = new FontWidths(this.context, font, span.kerning, spacing)
       this.state.fonts.set(key, widths)
+      this.state.stacks.add(font)
     }
     return widths
   }
