@@ -11,7 +11,7 @@ export { childrenOf, formSignText, isDeletion, isFormSign, isFormText } from './
 export type * from './records/inline'
 export type * from './records/position'
 export type * from './records/section'
-export { NOTE_NUMBER_FORMATS } from './records/section'
+export { beginsWithinPage, hasSamePaper, NOTE_NUMBER_FORMATS } from './records/section'
 export * from './text/selection'
 export * from './text/span'
 export { sliceParagraph, splitInlines, type FieldSplitter } from './text/split'

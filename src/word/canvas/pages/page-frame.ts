@@ -45,11 +45,13 @@ export function pageBorderStyle({ pageBorder }: LayoutPage['section']): Style | 
   return { inset: '24pt', border: `${pageBorder.sizePt ?? 1}pt solid ${hash(pageBorder.color ?? '808080')}` }
 }
 
+const leftMargin = ({ pageMargins }: LayoutPage['section']) => (pageMargins?.left ?? 96) + (pageMargins?.gutter ?? 0)
+
 /** The margins, as far as header and footer leave them. They are those that the text was laid out with. */
 function pageInsets({ section, geometry }: Pick<LayoutPage, 'section' | 'geometry'>) {
   const { pageWidth, pageHeight, bodyTop } = geometry
   const body = bodySize(geometry)
-  const left = (section.pageMargins?.left ?? 96) + (section.pageMargins?.gutter ?? 0)
+  const left = leftMargin(section)
   return {
     top: px(bodyTop),
     right: px(Math.max(0, pageWidth - left - body.width)),
@@ -130,6 +132,15 @@ function gridStyle(columns: Frames['columns'], height?: number): Style {
   }
 }
 
+/** A section that begins within a page has the page's height, but side margins of its own. */
+function sideMargins(page: LayoutPage, { section }: SectionBand): Style {
+  const left = leftMargin(section)
+  const shift = left - leftMargin(page.section)
+  const right = section.pageMargins?.right ?? 96
+  if (page.geometry.isVertical || (shift === 0 && right === (page.section.pageMargins?.right ?? 96))) return {}
+  return { marginLeft: px(shift), [wordProperties.contentLeft]: px(left), [wordProperties.contentRight]: px(right) }
+}
+
 /** How the blocks of a page stand in columns, section by section where several share it. */
 export function pageColumnBands(page: LayoutPage, view: PageView): readonly ColumnBand[] {
   const { geometry, sectionBands, columnFrames, blocks } = page
@@ -143,7 +154,7 @@ export function pageColumnBands(page: LayoutPage, view: PageView): readonly Colu
   if (sectionBands?.length) {
     return sectionBands.map((band) => ({
       key: band.section.id,
-      style: gridStyle(band.columns, band.height),
+      style: { ...gridStyle(band.columns, band.height), ...sideMargins(page, band) },
       groups: columnGroups(page, band),
       ...pitch,
     }))

@@ -130,16 +130,16 @@ const heading = (level: 1 | 2 | 3): WordFacts => ({
 })
 
 async function askWatermark(editor: DocxEditorController) {
-  const { tr, activeSection } = editor
+  const { tr, pageSection } = editor
   const text = await editor.dialogs.prompt(tr('docx.layout.watermarkText'), {
     title: tr('docx.layout.watermark'),
-    value: activeSection.value.watermark ?? '',
+    value: pageSection.value.watermark ?? '',
     confirmLabel: tr('docx.dialog.apply'),
   })
-  if (text !== null && text !== undefined) editor.formatSection({ watermark: text.trim() })
+  if (text !== null && text !== undefined) editor.setWatermark(text)
   editor.focusDocument()
 }
-const hasBorder = ({ activeSection }: DocxEditorController) => activeSection.value.pageBorder?.preset === 'box'
+const hasBorder = ({ pageSection }: DocxEditorController) => pageSection.value.pageBorder?.preset === 'box'
 
 /** How the pages of a section look. */
 export const pageCommands = wordCommands(
@@ -147,7 +147,7 @@ export const pageCommands = wordCommands(
     'format.watermark': {
       text: 'docx.layout.watermark',
       icon: 'watermark',
-      isOn: ({ activeSection }) => !!activeSection.value.watermark,
+      isOn: ({ pageSection }) => !!pageSection.value.watermark,
       run: askWatermark,
     },
     'format.pageBorder': {

@@ -2,7 +2,14 @@ import { expect, test } from 'vitest'
 import { shallowRef } from 'vue'
 import { blockPlainText, isListItem, numberingPresets, type ParagraphBlock, paragraphsOf } from '@/word/model'
 import { at, caret, openTexts } from '../../session/session.fixture'
-import { columnCommands, pageBreakAt, sectionBreakAt, useDocxSections } from './sections'
+import {
+  columnCommands,
+  pageBreakAt,
+  sectionBreakAt,
+  sectionsOfPages,
+  useDocxSections,
+  watermarkCommands,
+} from './sections'
 
 test('what is written after a page break stands behind it', async () => {
   const controller = await openTexts(['One'])
@@ -66,4 +73,41 @@ test.each<[name: string, from: string, to: string, expected: string]>([
   expect(sections.slice(1).every(({ sectionType }) => sectionType === 'continuous')).toBe(true)
   controller.undo()
   expect(controller.getSnapshot().document.sections).toHaveLength(1)
+})
+
+const A4 = { pageSize: { width: 794, height: 1123 } }
+const within = { sectionType: 'continuous', ...A4 } as const
+
+test.each([
+  ['a', 'a b c'],
+  ['c', 'a b c'],
+  ['d', 'd'],
+  ['e', 'e f'],
+])('whoever sets up the pages of section %s sets up those of %s', (id, expected) => {
+  const sections = [
+    { id: 'a', ...A4 },
+    { id: 'b', ...within },
+    { id: 'c', ...within },
+    { id: 'd', sectionType: 'continuous', pageSize: { width: 1123, height: 794 } } as const,
+    { id: 'e', ...A4 },
+    { id: 'f', ...within },
+  ]
+  expect(
+    sectionsOfPages(sections, id)
+      .map((section) => section.id)
+      .join(' '),
+  ).toBe(expected)
+})
+
+test('a watermark stands on every page, whatever headers they have', async () => {
+  const controller = await openTexts(['Title', 'Columns', 'Appendix'])
+  controller.execute({ type: 'section.insert', afterBlockId: 'p1', sectionType: 'continuous' })
+  controller.execute({ type: 'section.insert', afterBlockId: 'p2', sectionType: 'nextPage' })
+  const { id: sectionId } = controller.getSnapshot().document.sections[2]!
+  controller.execute({ type: 'headerFooter.set', sectionId, kind: 'header', text: 'Its own' })
+  const shown = () => controller.getSnapshot().document.sections.map(({ watermark }) => watermark)
+  controller.transact(watermarkCommands(controller.getSnapshot().document, 'Draft'))
+  expect(shown()).toEqual(['Draft', 'Draft', 'Draft'])
+  controller.transact(watermarkCommands(controller.getSnapshot().document, ''))
+  expect(shown()).toEqual([undefined, undefined, undefined])
 })

@@ -2,6 +2,7 @@ import type { TextIn } from '@/ui/base'
 import { computed, type ComputedRef } from 'vue'
 import type { MenuItem } from '@/ui/menu'
 import {
+  beginsWithinPage,
   type DocxCommand,
   findParagraph,
   findTopLevelBlock,
@@ -9,6 +10,7 @@ import {
   isEmptyInlines,
   isListItem,
   locateBlock,
+  resolveHeaderFooterVariant,
   type WordBlock,
   type WordDocument,
   type WordPosition,
@@ -34,11 +36,15 @@ import {
 /** Breaks, and the pages of the section that holds the selection. */
 export interface DocxSections extends DocxPageLengths {
   readonly activeSection: ComputedRef<WordSection>
+  /** The first of those that share its pages: what is seen behind and around the text is that one's. */
+  readonly pageSection: ComputedRef<WordSection>
   readonly marginItems: ComputedRef<readonly MenuItem[]>
   readonly orientationItems: ComputedRef<readonly MenuItem[]>
   readonly pageSizeItems: ComputedRef<readonly MenuItem[]>
   readonly columnItems: ComputedRef<readonly MenuItem[]>
+  /** Changes the pages that the section stands on, with all sections that share them. */
   formatSection(format: SectionPatch | undefined): void
+  setWatermark(text: string): void
   selectMargins(id: string): void
   selectOrientation(id: string): void
   selectPageSize(id: string): void
@@ -151,6 +157,26 @@ export function columnCommands(
   ]
 }
 
+/** All sections that share pages with one of them. */
+export function sectionsOfPages(sections: readonly WordSection[], id: string): readonly WordSection[] {
+  const index = sections.findIndex((section) => section.id === id)
+  if (index < 0) return []
+  const goesOn = (at: number) => sections[at] !== undefined && beginsWithinPage(sections[at], sections[at - 1]!)
+  let [first, behind] = [index, index + 1]
+  while (first > 0 && goesOn(first)) first--
+  while (goesOn(behind)) behind++
+  return sections.slice(first, behind)
+}
+
+/** Text across every page stands in the headers: in the first one, and in those that don't repeat the one before. */
+export function watermarkCommands({ sections }: Pick<WordDocument, 'sections'>, watermark: string): DocxCommand[] {
+  const hasOwnHeader = (_: WordSection, index: number) =>
+    !resolveHeaderFooterVariant(sections, index, 'header', 'default').linkedToPrevious
+  return sections
+    .filter(hasOwnHeader)
+    .map(({ id: sectionId }) => ({ type: 'section.format', sectionId, format: { watermark } }))
+}
+
 export function useDocxSections(editor: DocxEditorController): DocxSections {
   const { tr } = editor
   const activeSection = computed((): WordSection => {
@@ -167,16 +193,24 @@ export function useDocxSections(editor: DocxEditorController): DocxSections {
     return section ?? { id: '' }
   })
 
+  const sharedPages = () => sectionsOfPages(editor.snapshot.value.document.sections, activeSection.value.id)
+
   function formatSection(format: SectionPatch | undefined) {
-    const sectionId = activeSection.value.id
-    if (format) void editor.dispatchConfirmingUnmarked({ type: 'section.format', sectionId, format })
+    if (!format) return
+    void editor.dispatchConfirmingUnmarked(
+      sharedPages().map(({ id: sectionId }) => ({ type: 'section.format', sectionId, format })),
+    )
   }
   const anchor = () => editor.snapshot.value.selection?.anchor
 
   return {
     ...useDocxPageLengths(editor),
     activeSection,
+    pageSection: computed(() => sharedPages()[0] ?? activeSection.value),
     formatSection,
+    setWatermark(text) {
+      void editor.dispatchConfirmingUnmarked(watermarkCommands(editor.snapshot.value.document, text.trim()))
+    },
     marginItems: computed(() => {
       const current = marginPresetOf(activeSection.value)
       return [

@@ -1,4 +1,6 @@
 import {
+  beginsWithinPage,
+  hasSamePaper,
   type HeaderFooterVariant,
   type ParagraphBlock,
   resolveParagraphFormats,
@@ -634,16 +636,13 @@ export class PageAssembler {
     const { flow } = this
     this.addHidden(block)
     const type: SectionType = section.sectionType ?? section.type ?? 'nextPage'
-    const isSamePage =
-      section.pageSize?.width === flow.section.pageSize?.width &&
-      section.pageSize?.height === flow.section.pageSize?.height
-    if (type === 'continuous' && isSamePage) {
+    if (beginsWithinPage(section, flow.section)) {
       this.closeBand(true)
       enterSection(this.flow, section)
       this.bandBegan = copyFlow(this.flow)
       return
     }
-    const isSameColumns = section.columnCount === flow.section.columnCount && isSamePage
+    const isSameColumns = section.columnCount === flow.section.columnCount && hasSamePaper(section, flow.section)
     if (type === 'nextColumn' && isSameColumns && (flow.section.columnCount ?? 1) > 1) {
       this.nextColumn(true)
       enterSection(this.flow, section)

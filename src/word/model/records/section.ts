@@ -156,3 +156,10 @@ export type SectionSetup = Omit<
 export interface SectionPropertyRevision extends PropertyRevision {
   readonly previous: SectionSetup
 }
+
+export const hasSamePaper = ({ pageSize: one }: WordSection, { pageSize: other }: WordSection): boolean =>
+  one?.width === other?.width && one?.height === other?.height
+
+/** Whether a section begins on the page where the one before it ends. */
+export const beginsWithinPage = (section: WordSection, before: WordSection): boolean =>
+  (section.sectionType ?? section.type) === 'continuous' && hasSamePaper(section, before)

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import type { LayoutPage } from '@/word/layout'
+import { pageColumnBands } from './page-frame'
+
+test('a section that begins within a page keeps side margins of its own', () => {
+  const band = (id: string, left: number, width: number) => ({
+    section: { id, pageMargins: { top: 96, right: 96, bottom: 96, left } },
+    frames: [],
+    columns: [{ left: 0, width }],
+    top: 0,
+    height: 20,
+  })
+  const bands = [band('title', 96, 624), band('columns', 48, 672)]
+  const page = { section: bands[0]!.section, geometry: {}, blocks: [], sectionBands: bands }
+  const shown = pageColumnBands(page as unknown as LayoutPage, 'print')
+  expect(shown.map(({ style }) => style!.marginLeft)).toEqual([undefined, '-48px'])
+})
