@@ -54,6 +54,8 @@ export class RecoveryController {
   /** Counts the changes, to notice those made while a snapshot is taken. */
   private generation = 0
   private running: Promise<RecoveryRecord | undefined> | undefined
+  /** Counts how often nothing was left to keep, to notice it while a snapshot is taken. */
+  private discards = 0
   private abort: AbortController | undefined
   /** How long the last snapshot took, in milliseconds. */
   private cost = 0
@@ -130,6 +132,7 @@ export class RecoveryController {
     signal?.addEventListener('abort', forward, { once: true })
     this.update({ pending: false, capturing: true, error: undefined })
     const { revision } = artifact
+    const { discards } = this
     try {
       abort.signal.throwIfAborted()
       const begun = performance.now()
@@ -138,7 +141,10 @@ export class RecoveryController {
       abort.signal.throwIfAborted()
       const record = this.recordOf(blob, revision)
       await this.write(record)
-      this.update({ capturing: false, lastCapturedAt: record.createdAt, error: undefined })
+      if (discards !== this.discards) {
+        await this.options.store.delete(record.documentId, record.format)
+        this.update({ capturing: false })
+      } else this.update({ capturing: false, lastCapturedAt: record.createdAt, error: undefined })
       if (generation !== this.generation || artifact.revision !== revision) this.schedule()
       return record
     } catch (cause) {
@@ -219,6 +225,7 @@ export class RecoveryController {
 
   async discard(): Promise<void> {
     const { artifact, store } = this.options
+    this.discards++
     await this.reported(() => store.delete(artifact.documentId, artifact.format))
     this.update({ lastCapturedAt: undefined, error: undefined })
   }

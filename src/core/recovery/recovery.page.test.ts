@@ -61,6 +61,18 @@ test('what changes while a snapshot is taken gets one of its own', async () => {
   await vi.waitFor(async () => expect(await (await store.get('a', 'docx'))?.blob.text()).toBe('revision 2'))
 })
 
+test('nothing is kept of work that was saved while a snapshot was taken', async () => {
+  const artifact = editor()
+  const controller = new RecoveryController({ artifact, store, debounceMs: 1 })
+  artifact.exportSnapshot.mockImplementationOnce(async () => {
+    artifact.dirty = false
+    await controller.confirmSaved()
+    return new Blob(['before saving'])
+  })
+  await controller.flush()
+  expect(await store.get('a', 'docx')).toBeUndefined()
+})
+
 test('a full disk costs the oldest records, not the newest work', async () => {
   const full = Object.assign(new Error('full'), { name: 'QuotaExceededError' })
   const put = vi.spyOn(store, 'put').mockRejectedValueOnce(full)
