@@ -158,6 +158,7 @@ test.each([
     'B2:C5',
     true,
   ],
+  ['a column beside those of a filter', 'B4', { autoFilter: { range: 'B2:B6', columns: {} } }, 'B2:C6', true],
 ])('%s means whole rows of its list', (_, selected, settings, range, hasHeader) => {
   const list = findList({ ...sheet, ...settings }, parseRangeAddress(selected))
   expect([formatRangeAddress(list.range), list.hasHeader]).toEqual([range, hasHeader])

@@ -13,7 +13,7 @@ import {
   type SpreadsheetAction,
   type WorksheetState,
 } from '../../session'
-import { isInRange, lastUsedCell, type GridSelection } from '../grid/grid-selection'
+import { isInRange, lastUsedCell, withColumnsBeside, type GridSelection } from '../grid/grid-selection'
 import type { FilterArea } from '../panels/filter-state'
 import type { WorkbookBinding } from '../workbook-binding'
 
@@ -90,9 +90,9 @@ export interface DataList {
 
 /**
  * The list that a selection means. One that covers some columns of a list only would tear its rows apart: it gets the
- * others too, and a selection of whole columns all rows.
+ * others too, and a selection of whole columns all rows. `isFiltering` leaves a filter its own columns.
  */
-export function findList(sheet: WorksheetState, selected: CellRange): DataList {
+export function findList(sheet: WorksheetState, selected: CellRange, isFiltering = false): DataList {
   const { start } = selected
   const isWholeColumn = start.row === 0 && selected.end.row >= sheet.rowCount - 1
   let cell = start
@@ -111,8 +111,9 @@ export function findList(sheet: WorksheetState, selected: CellRange): DataList {
     const range = { start: { ...body.start, row: rows.from }, end: { ...body.end, row: rows.to } }
     return { range, hasHeader: table.headerRow && rows.from === first.row }
   }
-  const region = withoutTitle(sheet, findDataRegion(sheet, { start: cell, end: cell }))
-  const filter = filtersOf(sheet).find(({ range }) => range === formatRangeAddress(region))
+  const found = findDataRegion(sheet, { start: cell, end: cell })
+  const filter = filtersOf(sheet).find(({ range }) => range === formatRangeAddress(found))
+  const region = withoutTitle(sheet, filter && !isFiltering ? withColumnsBeside(sheet, found) : found)
   if (!isChosen) {
     const hasHeader = filter ? filter.hasHeader !== false : looksLikeHeader(sheet, region)
     return { range: region, hasHeader }

@@ -11,6 +11,7 @@ import {
   formatRangeAddress,
   parseCellAddress,
   parseRangeAddress,
+  plainCellValue,
   rangeOf,
   rangesIntersect,
   type WorkbookSelection,
@@ -202,6 +203,29 @@ export function lastUsedCell({ cells }: WorksheetState): CellPosition {
     }
   }
   return { row, column }
+}
+
+/**
+ * The rows of a filter with all that stands beside it. Columns that a list got after its filter belong to its rows, too;
+ * tables keep to themselves.
+ */
+export function withColumnsBeside(sheet: WorksheetState, { start, end }: CellRange): CellRange {
+  const last = lastUsedCell(sheet).column
+  const tables = sheet.tables.map(({ range }) => parseRangeAddress(range))
+  const isData = (column: number) => {
+    if (column < 0 || column > last) return false
+    const across = { start: { ...start, column }, end: { ...end, column } }
+    if (tables.some((table) => rangesIntersect(table, across))) return false
+    for (let { row } = start; row <= end.row; row++) {
+      const cell = cellAt(sheet.cells, row, column)
+      if (cell && (cell.formula !== undefined || (plainCellValue(cell) ?? '') !== '')) return true
+    }
+    return false
+  }
+  let [from, to] = [start.column, end.column]
+  while (isData(from - 1)) from--
+  while (isData(to + 1)) to++
+  return { start: { ...start, column: from }, end: { ...end, column: to } }
 }
 
 /** Where Ctrl and an arrow go: the end of the data, or the next data. */

@@ -10,9 +10,11 @@ import {
   formatRangeAddress,
   parseRangeAddress,
   plainCellValue,
+  rangesIntersect,
   type SpreadsheetAction,
 } from '../../session'
 import { parseCellInput } from '../formula/cell-input'
+import { withColumnsBeside } from '../grid/grid-selection'
 import type { WorkbookBinding } from '../workbook-binding'
 import { collectFilterOptions, type ColumnValue, dateText, type FilterOption, optionKey } from './filter-options'
 
@@ -310,8 +312,11 @@ export function useFilterState(
     clear,
     sort(direction) {
       const { range, hasHeader = true } = filter.value!
-      const keys = [{ column: column(), direction }]
-      return act({ type: 'range.sort', sheet: sheet.value.id, range, keys, hasHeader })
+      const own = parseRangeAddress(range)
+      const isTable = sheet.value.tables.some((table) => rangesIntersect(parseRangeAddress(table.range), own))
+      const rows = isTable ? own : withColumnsBeside(sheet.value, own)
+      const keys = [{ column: own.start.column + column() - rows.start.column, direction }]
+      return act({ type: 'range.sort', sheet: sheet.value.id, range: formatRangeAddress(rows), keys, hasHeader })
     },
   }
 }
