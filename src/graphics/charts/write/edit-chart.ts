@@ -30,8 +30,12 @@ type Value = string | number | null
 
 /** New values, by the place of each series. */
 export interface ChartDataChange {
+  /** Of all series that have none of their own. */
   readonly categories?: readonly string[]
-  readonly series: readonly Pick<NewChartSeries, 'name' | 'values' | 'xValues' | 'bubbleSizes' | 'color' | 'sources'>[]
+  readonly series: readonly Pick<
+    NewChartSeries,
+    'name' | 'categories' | 'values' | 'xValues' | 'bubbleSizes' | 'color' | 'sources'
+  >[]
 }
 
 /** `null` takes something away. */
@@ -154,10 +158,11 @@ export class ChartEdit {
       isAcross: false,
     })
     for (const [index, data] of series.entries()) {
+      const labels = data.categories ?? categories
       const record = {
         ...(data.name !== undefined && { name: data.name }),
         values: data.values,
-        ...(categories && { categories }),
+        ...(labels && { categories: labels }),
         ...(data.xValues && { xValues: data.xValues }),
         ...(data.bubbleSizes && { bubbleSizes: data.bubbleSizes }),
         ...(data.color !== undefined && { color: data.color }),
@@ -172,7 +177,7 @@ export class ChartEdit {
       }
       const given: Readonly<Record<string, readonly Value[] | undefined>> = {
         'c:tx': data.name === undefined ? undefined : [data.name],
-        'c:cat': categories,
+        'c:cat': labels,
         'c:val': data.values,
         'c:xVal': data.xValues,
         'c:yVal': data.values,
@@ -183,7 +188,9 @@ export class ChartEdit {
         const present = known.child(name)
         if (keepsCells && present) {
           if (values) rewriteCells(present, values)
-        } else if (next && (name !== 'c:tx' || values)) known.put(next)
+        } else if (next && (name !== 'c:tx' || values)) {
+          known.put(present && values && data.sources ? inFormatOf(present, next, values) : next)
+        }
       }
       if (data.color !== undefined) setSeriesFill(known, data.color, kind)
       if (keepsCells) continue
@@ -537,6 +544,29 @@ function rewriteCells(owner: EditableElement, values: readonly Value[]): void {
   const fresh = texts.map(([idx, text]) => newElement('c:pt', { idx }, [newElement('c:v').setText(text)]))
   const count = newElement('c:ptCount', { val: String(now.length) })
   cache.setChildren([...(format ? [format] : []), count, ...fresh])
+}
+
+/**
+ * Cells of a series in the place of others. Numbers keep their format, and years and days stay numbers; categories of
+ * several levels keep those, and only their reference follows.
+ */
+function inFormatOf(present: EditableElement, next: EditableElement, values: readonly Value[]): EditableElement {
+  const [[before], [after]] = [present.children, next.children]
+  const reference = after?.child('c:f')?.text
+  if (!before || reference === undefined) return next
+  if (before.name === 'c:multiLvlStrRef') {
+    const kept = before.copy()
+    kept.ensure('c:f').setText(reference)
+    const count = kept.child('c:multiLvlStrCache')?.child('c:ptCount')?.attributes.val
+    if (count !== String(values.length)) kept.remove('c:multiLvlStrCache')
+    return newElement(next.name, {}, [kept])
+  }
+  const format = before.child('c:numCache')?.child('c:formatCode')
+  const numbers = values.map((value) => (value === null || value === '' ? null : Number(value)))
+  if (!format || numbers.some(Number.isNaN)) return next
+  const cells = fragment(cachedCells(reference, numbers))
+  cells.child('c:numCache')!.put(format.copy())
+  return newElement(next.name, {}, [cells])
 }
 
 function firstText(element: EditableElement): string | undefined {

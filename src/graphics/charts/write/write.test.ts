@@ -166,3 +166,26 @@ test('cells with dates stay numbers, and keep their format', () => {
   const other = change(markup, { series: series.map((one) => ({ ...one, categories: ['45000', '45002', '45004'] })) })
   expect(other).toContain('<c:f>S!$A$2:$A$4</c:f><c:numCache><c:formatCode>d.m.</c:formatCode><c:ptCount val="3"/>')
 })
+
+test.each([
+  ['texts', 'strRef', '', ['North', 'South'], ['North', 'South']],
+  ['days', 'numRef', '<c:formatCode>d.m.</c:formatCode>', ['45000', '45001'], ['15.3.', '16.3.']],
+])('categories go along when the cells of a series have moved: %s', (_, holder, format, categories, shown) => {
+  const cache = holder.replace('Ref', 'Cache')
+  const old = `<c:cat><c:${holder}><c:f>S!$A$2:$A$9</c:f><c:${cache}>${format}<c:ptCount val="0"/></c:${cache}></c:${holder}></c:cat>`
+  const edit = new ChartEdit(made('line').replaceAll(/<c:cat>.*?<\/c:cat>/g, old))
+  const sources = { categories: 'S!$B$2:$B$3', values: 'S!$C$2:$C$3' }
+  edit.replaceData({ series: [{ categories, values: [1, 2], sources }] })
+  expect(edit.markup).toContain(`<c:cat><c:${holder}><c:f>S!$B$2:$B$3</c:f><c:${cache}>${format}<c:ptCount val="2"/>`)
+  expect(rowsOfChartMarkup(edit.markup).map(([first]) => first)).toEqual(['Made', ...shown])
+})
+
+test('categories of several levels keep them when their cells have moved', () => {
+  const levels =
+    '<c:multiLvlStrCache><c:ptCount val="2"/><c:lvl><c:pt idx="0"><c:v>Q1</c:v></c:pt></c:lvl></c:multiLvlStrCache>'
+  const cat = (range: string) => `<c:cat><c:multiLvlStrRef><c:f>${range}</c:f>${levels}</c:multiLvlStrRef></c:cat>`
+  const edit = new ChartEdit(made('line').replaceAll(/<c:cat>.*?<\/c:cat>/g, cat('S!$A$2:$B$3')))
+  const sources = { categories: 'S!$B$2:$C$3', values: 'S!$D$2:$D$3' }
+  edit.replaceData({ series: [{ categories: ['2027 Q1', '2027 Q2'], values: [1, 2], sources }] })
+  expect(edit.markup).toContain(cat('S!$B$2:$C$3'))
+})
