@@ -806,9 +806,17 @@ test.each([
   ['=SUM(A1:A1)', undefined],
   ['=MAX(A1:A1)', 'yyyy-mm-dd'],
   ['=XLOOKUP(1,C1:C2,A1:A2)', 'yyyy-mm-dd'],
+  ['=D1', '0.0%'],
+  ['=1-D1', '0.0%'],
+  ['=AVERAGE(D1:D2)', '0.0%'],
+  ['=A2*(1+D1)', undefined],
 ])('the typed formula %s gets the format %s', (formula, numberFormat) => {
   const yen = { value: 8500, style: { numberFormat: '"¥"#,##0' } }
-  const workbook = workbookOf({ A1: { value: 46_000, style: { numberFormat: 'yyyy-mm-dd' } }, A2: yen, A3: yen })
+  const [day, share] = [
+    { value: 46_000, style: { numberFormat: 'yyyy-mm-dd' } },
+    { value: 0.2, style: { numberFormat: '0.0%' } },
+  ]
+  const workbook = workbookOf({ A1: day, A2: yen, A3: yen, D1: share })
   change(workbook, { type: 'cell.set', sheet, address: 'B1', cell: { formula }, validateInput: true })
   expect(workbook.introduce().model.worksheets[0]!.cells.B1!.style?.numberFormat).toBe(numberFormat)
 })

@@ -94,7 +94,7 @@ export const cellHandlers: ActionHandlers = {
   },
 }
 
-/** A typed formula that gives a date or money shows it, unless the cell has a number format of its own. */
+/** A typed formula that gives a date, money or a percentage shows it, unless the cell has a number format of its own. */
 function showResult(context: ActionContext, sheet: Sheet, row: number, column: number): void {
   const formula = sheet.cells.formula(row, column)
   if (formula <= 0) return

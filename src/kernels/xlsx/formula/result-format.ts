@@ -18,6 +18,10 @@ const FORMATS: Readonly<Record<string, string>> = {
 export type CellsExpression = ExpressionOf<'area' | 'table' | 'name'>
 const isCells = (one: Expression): one is CellsExpression => ['area', 'table', 'name'].includes(one.type)
 
+/** Percentages, too, stay what they are. */
+const isMeasure = (format: string | undefined) =>
+  isMoneyFormat(format) || format?.replaceAll(/"[^"]*"|\\./g, '').includes('%') === true
+
 /** What they give of money is money. */
 const OF_MONEY = new Set(['SUM', 'SUMIF', 'SUMIFS', 'SUBTOTAL', 'AVERAGE', 'AVERAGEIF', 'MIN', 'MAX', 'MEDIAN'])
 
@@ -27,8 +31,8 @@ const OF_DATES = new Set(['MIN', 'MAX', 'MINIFS', 'MAXIFS', 'SMALL', 'LARGE', 'M
 const LOOKUPS: Readonly<Record<string, number>> = { XLOOKUP: 2, LOOKUP: 2, INDEX: 0, MINIFS: 0, MAXIFS: 0 }
 
 /**
- * The format that shows what a formula gives, when that is a date, a time or money: by its function, or as the cells that
- * it reads, sums up or counts on from. `formatAt` tells the format of the first of some cells.
+ * The format that shows what a formula gives, when that is a date, a time, money or a percentage: by its function, or as
+ * the cells that it reads, sums up or counts on from. `formatAt` tells the format of the first of some cells.
  */
 export function resultFormatOf(
   expression: Expression,
@@ -43,19 +47,19 @@ export function resultFormatOf(
       if (isOfMoney || isOfDates) {
         return found
           .map((one) => (isCells(one) ? formatAt(one) : of(one)))
-          .find((format) => (isOfMoney && isMoneyFormat(format)) || (isOfDates && isDateFormat(format)))
+          .find((format) => (isOfMoney && isMeasure(format)) || (isOfDates && isDateFormat(format)))
       }
       return Object.hasOwn(FORMATS, expression.name) ? FORMATS[expression.name] : undefined
     case 'area': {
       const { top, left, bottom, right } = expression.area
       const format = top === bottom && left === right ? formatAt(expression) : undefined
-      return isDateFormat(format) || isMoneyFormat(format) ? format : undefined
+      return isDateFormat(format) || isMeasure(format) ? format : undefined
     }
     case 'name':
     case 'table': {
       const isOne = expression.type === 'name' || expression.part.rows.includes('thisRow')
       const format = isOne ? formatAt(expression) : undefined
-      return isDateFormat(format) || isMoneyFormat(format) ? format : undefined
+      return isDateFormat(format) || isMeasure(format) ? format : undefined
     }
     case 'plus':
     case 'single':
@@ -63,7 +67,7 @@ export function resultFormatOf(
     case 'binary': {
       const { operator, left, right } = expression
       const [first, second] = [of(left), of(right)]
-      if (isMoneyFormat(first ?? second)) return operator === '+' || operator === '-' ? (first ?? second) : undefined
+      if (isMeasure(first ?? second)) return operator === '+' || operator === '-' ? (first ?? second) : undefined
       if (operator === '+') return first && second ? undefined : (first ?? second)
       // Between two dates lie days.
       return operator === '-' && !second ? first : undefined
