@@ -254,6 +254,24 @@ test.each<[string, SpreadsheetAction[]]>([
   expect(comparable(reopen(again))).toEqual(comparable(again))
 })
 
+test('a sheet tells how deep its rows and columns are grouped, for the buttons of other programs', () => {
+  const workbook = reopen(workbookOf(cells))
+  const format = () =>
+    /<sheetFormatPr[^>]*>/.exec(
+      new TextDecoder().decode(readZip(workbook.save()).get('xl/worksheets/sheet1.xml')!.bytes()),
+    )![0]
+  const usual = format()
+  const rows = { type: 'row.outline.group', sheet, index: 1, count: 1 } as const
+  change(workbook, rows, rows, { type: 'column.outline.group', sheet, index: 3, count: 1 })
+  expect(format()).toBe(usual.replace('/>', ' outlineLevelRow="2" outlineLevelCol="1"/>'))
+  change(
+    workbook,
+    { type: 'row.delete', sheet, index: 1, count: 1 },
+    { type: 'column.delete', sheet, index: 3, count: 1 },
+  )
+  expect(format()).toBe(usual)
+})
+
 test('an unchanged workbook is saved as it was opened', () => {
   const bytes = workbookOf(cells).save()
   const workbook = OpenWorkbook.open(new Uint8Array(bytes), CLOCK)

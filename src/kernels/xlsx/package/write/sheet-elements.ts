@@ -1,6 +1,6 @@
 import type { CellHyperlink, HeaderFooter, PageMargins, PrintOptions } from '@/spreadsheet/session/model'
 import { attributeText, escapeXml10Text } from '@/ooxml'
-import type { Sheet, SheetSettings } from '../../store'
+import type { RowFormatTable, Sheet, SheetSettings } from '../../store'
 import { toFileWidth } from '../../styles/digit-width'
 import type { FileIndices } from '../bytes/file-indices'
 import { passwordHashAttributes } from '../password-hash'
@@ -60,6 +60,7 @@ export interface SheetElementContext {
   readonly sheet: Sheet
   readonly before: Sheet
   readonly isActive: boolean
+  readonly rowFormats: RowFormatTable
   /** Pixels of a digit in the default font. */
   readonly digitWidth: number
 }
@@ -68,6 +69,20 @@ const element = ({ text, root, prefix }: SheetElementContext, name: string) =>
   sourceElement(text, childOf(root, name), name, prefix)
 
 const p = (context: SheetElementContext) => context.prefix && `${context.prefix}:`
+
+/** How deep rows and columns are grouped: other programs leave so much room for the buttons of groups. */
+function outlineDepths({ cells, columns }: Sheet, formats: RowFormatTable): readonly [rows: number, columns: number] {
+  let deepest = 0
+  for (const block of cells.blocks) {
+    let last = 0
+    for (const number of block?.rows ?? []) {
+      if (number === last) continue
+      last = number
+      deepest = Math.max(deepest, formats.get(number).outline ?? 0)
+    }
+  }
+  return [deepest, columns.reduce((most, { outline = 0 }) => Math.max(most, outline), 0)]
+}
 
 /** Whether one of these settings differs from the opened sheet's. */
 function differs({ sheet, before }: SheetElementContext, ...names: readonly (keyof SheetSettings)[]): boolean {
@@ -136,14 +151,23 @@ export const sheetElementWriters: Readonly<Record<string, SheetElementWriter>> =
   },
 
   sheetFormatPr(context) {
-    if (!differs(context, 'defaultRowHeight', 'defaultColumnWidth')) return undefined
-    const { defaultRowHeight = 21, defaultColumnWidth = 15.29 } = context.sheet.settings
-    return String(
-      element(context, 'sheetFormatPr')
+    const { sheet, before, rowFormats, digitWidth } = context
+    const [rows, columns] = outlineDepths(sheet, rowFormats)
+    const [rowsBefore, columnsBefore] = outlineDepths(before, rowFormats)
+    const isOther = differs(context, 'defaultRowHeight', 'defaultColumnWidth')
+    if (!isOther && rows === rowsBefore && columns === columnsBefore) return undefined
+    const { defaultRowHeight = 21, defaultColumnWidth = 15.29 } = sheet.settings
+    const format = element(context, 'sheetFormatPr')
+    if (format.isBare) format.set('defaultRowHeight', defaultRowHeight)
+    if (isOther) {
+      format
         .set('defaultRowHeight', defaultRowHeight)
         .set('customHeight', true)
-        .set('defaultColWidth', toFileWidth(fileWidthFromCharacters(defaultColumnWidth), context.digitWidth)),
-    )
+        .set('defaultColWidth', toFileWidth(fileWidthFromCharacters(defaultColumnWidth), digitWidth))
+    }
+    if (rows !== rowsBefore) format.set('outlineLevelRow', rows || undefined)
+    if (columns !== columnsBefore) format.set('outlineLevelCol', columns || undefined)
+    return String(format)
   },
 
   sheetProtection(context) {

@@ -1,6 +1,6 @@
 import type { CellHyperlink } from '@/spreadsheet/session/model'
 import { attributeText, type DeflatedPiece, deflatePiece, type PackageEditor } from '@/ooxml'
-import type { Sheet } from '../../store'
+import type { RowFormatTable, Sheet } from '../../store'
 import type { FileIndices } from '../bytes/file-indices'
 import { areaName } from '../references'
 import type { SheetDataWriter } from './sheet-data-writer'
@@ -21,6 +21,7 @@ export interface SheetWriting {
   readonly source: SheetSource
   readonly sheet: Sheet
   readonly isActive: boolean
+  readonly rowFormats: RowFormatTable
   readonly rows: SheetDataWriter
   readonly styles: FileIndices
   /** Pixels of a digit in the default font. */
@@ -34,10 +35,10 @@ export interface SheetWriting {
  * has it.
  */
 export function writeSheetPart(writing: SheetWriting): DeflatedPiece[] {
-  const { editor, source, sheet, rows, styles, isActive, digitWidth } = writing
+  const { editor, source, sheet, rows, styles, isActive, rowFormats, digitWidth } = writing
   const { text, prefix, sheet: before } = source
   const root = parseXmlTree(text)
-  const context: SheetElementContext = { text, root, prefix, sheet, before, isActive, digitWidth }
+  const context: SheetElementContext = { text, root, prefix, sheet, before, isActive, rowFormats, digitWidth }
   const tag = prefix && `${prefix}:`
   const replaced = new Map<string, string>(writing.elements)
   for (const [name, write] of Object.entries(sheetElementWriters)) {

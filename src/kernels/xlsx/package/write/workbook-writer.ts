@@ -92,13 +92,14 @@ export class WorkbookWriter {
       const old = source.sources.get(sheet.key)
       if (old && this.isAsInFile(old.sheet, sheet, volatile)) continue
       const made = old ?? this.createSheet(editor, sheet, relationships)
-      const geometry = new SheetGeometry(sheet, this.workbook.rowFormats)
+      const { rowFormats } = this.workbook
+      const geometry = new SheetGeometry(sheet, rowFormats)
       const sheetSource = { ...made, text: moveControls(editor, made, sheet, geometry) }
       paths.set(sheet.key, sheetSource.path)
       const isActive = content.activeSheet === sheet.key
       const { rows, styles, digitWidth } = this
       const elements = this.writeObjects(editor, sheet, sheetSource, patches)
-      const writing = { editor, source: sheetSource, sheet, isActive, rows, styles, digitWidth, elements }
+      const writing = { editor, source: sheetSource, sheet, isActive, rowFormats, rows, styles, digitWidth, elements }
       editor.write(sheetSource.path, writeSheetPart(writing))
     }
     for (const { key, relationship, path } of source.sheets) {
@@ -191,6 +192,7 @@ export class WorkbookWriter {
       sheet,
       before,
       isActive: false,
+      rowFormats: workbook.rowFormats,
       digitWidth: this.digitWidth,
     }
     put('conditionalFormatting', writeConditionalFormats(context, patchIndex))
