@@ -298,6 +298,18 @@ test('replacing all leaves locked places out, and says so when there are no othe
   expect(() => replace('a')).toThrow('has locked contents')
 })
 
+test('whoever begins a line behind another writes on as there, however that one began', () => {
+  const mark = '<w:pPr><w:rPr><w:b/></w:rPr></w:pPr>'
+  const kernel = openDocument(
+    `<w:p>${mark}<w:r><w:rPr><w:b/></w:rPr><w:t>Note:</w:t></w:r><w:r><w:t> a</w:t></w:r></w:p>`,
+  )
+  run(kernel, { type: 'paragraph.split', at: at(kernel, 0, 7) })
+  run(kernel, { type: 'text.insert', at: at(kernel, 1, 0), text: 'x' })
+  expect(collectTextSpans(paragraphsOf(kernel.document)[1]!.children).map(({ format }) => format.bold)).toEqual([
+    undefined,
+  ])
+})
+
 describe('at the end of a page inside of a paragraph', () => {
   const text = (letters: string) => `<w:r><w:t>${letters}</w:t></w:r>`
   const pageEnd = '<w:r><w:br w:type="page"/></w:r>'

@@ -744,7 +744,10 @@ export class DocumentEdit {
     const style = this.units.styles.find((one) => one.id === (paragraph.styleId ?? 'Normal'))
     const nextId = style?.nextStyleId
     if (nextId === undefined || nextId === style!.id || !this.units.styles.some((one) => one.id === nextId)) {
-      return withoutOutline(paragraph)
+      // One writes on as before, however the paragraph began.
+      const { __paragraphMarkFormat: mark, ...others } = withoutOutline(paragraph)
+      const written = typingFormat(paragraph, inlineLength(paragraph.children))
+      return mark || Object.keys(written).length > 0 ? { ...others, __paragraphMarkFormat: written } : others
     }
     const {
       listId: _,

@@ -279,8 +279,9 @@ export function useDocxTables(
         ]
       }),
     insertColumn: (side) =>
-      write(({ id }) => {
-        const columnIndex = side === 'left' ? bounds.value.left : bounds.value.right + 1
+      write(({ id, style }) => {
+        const isBefore = (side === 'left') !== (style?.direction === 'rtl')
+        const columnIndex = isBefore ? bounds.value.left : bounds.value.right + 1
         return [{ type: 'table.column.insert', tableId: id, columnIndex }]
       }),
     deleteRows: () =>

@@ -9,6 +9,8 @@ export interface TableBands {
   readonly height: number
   readonly rows: readonly Band[]
   readonly columns: readonly Band[]
+  /** The first column stands at the right. */
+  readonly isRightToLeft: boolean
 }
 
 /** Where the rows and columns of a table lie. `scale` is how large its page is shown. */
@@ -19,13 +21,19 @@ export function measureTable(table: HTMLTableElement, scale: number): TableBands
     const { top, bottom } = row.getBoundingClientRect()
     return band(top - box.top, bottom - box.top)
   })
-  const edges = columnEdges(table, box)
-  const columns = edges.slice(1).map((end, index) => band(edges[index]!, end))
-  return { width: box.width / scale, height: box.height / scale, rows, columns }
+  const isRightToLeft = getComputedStyle(table).direction === 'rtl'
+  const edges = columnEdges(table, box, isRightToLeft)
+  const columns = edges.slice(1).map((end, index) => {
+    const start = edges[index]!
+    return isRightToLeft ? band(box.width - end, box.width - start) : band(start, end)
+  })
+  return { width: box.width / scale, height: box.height / scale, rows, columns, isRightToLeft }
 }
 
-/** The edges of the grid's columns as cells show them; evenly spread where none does. */
-function columnEdges(table: HTMLTableElement, box: DOMRect): number[] {
+/**
+ * The edges of the grid's columns as cells show them, from the side of the first; evenly spread where no cell shows them.
+ */
+function columnEdges(table: HTMLTableElement, box: DOMRect, isRightToLeft: boolean): number[] {
   const count = Math.max(1, table.querySelectorAll(':scope > colgroup > col').length)
   const edges: (number | undefined)[] = Array.from({ length: count + 1 })
   edges[0] = 0
@@ -34,14 +42,14 @@ function columnEdges(table: HTMLTableElement, box: DOMRect): number[] {
     const column = Number(cell.dataset.wordColumnIndex ?? Number.NaN)
     if (!Number.isInteger(column)) continue
     const { left, right } = cell.getBoundingClientRect()
-    edges[column] ??= left - box.left
-    edges[column + cell.colSpan] ??= right - box.left
+    edges[column] ??= isRightToLeft ? box.right - right : left - box.left
+    edges[column + cell.colSpan] ??= isRightToLeft ? box.right - left : right - box.left
   }
   return edges.map((edge, index) => edge ?? (box.width * index) / count)
 }
 
 /** The band at a position; the nearest one outside of all. */
 export function bandAt(bands: readonly Band[], position: number): number {
-  const index = bands.findIndex(({ end }) => position < end)
-  return index < 0 ? Math.max(0, bands.length - 1) : index
+  const distances = bands.map(({ start, end }) => Math.max(start - position, position - end, 0))
+  return Math.max(0, distances.indexOf(Math.min(...distances)))
 }
