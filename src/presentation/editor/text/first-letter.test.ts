@@ -14,12 +14,18 @@ test.each<[before: string[], after: string[], turned: (number | string)[], rtl?:
     [1, 'rtl', 3, 'rtl'],
   ],
   // Written together with the line behind it.
-  [[''], ['ا', ''], [0, 'rtl']],
+  [[''], ['ا', ''], [0, 'rtl', 1, 'rtl']],
   [
     ['ا', ''],
     ['ا', 'ב', ''],
-    [1, 'rtl'],
+    [1, 'rtl', 2, 'rtl'],
     [true, false],
+  ],
+  [
+    ['ا', ''],
+    ['ا', '港', ''],
+    [1, 'ltr', 2, 'ltr'],
+    [true, true],
   ],
   [['One'], ['Oneا'], []],
   [['One'], ['One', ''], []],
