@@ -36,9 +36,13 @@ export interface CellInputOptions {
   readonly numberFormat?: string
 }
 
-/** Digits and signs as wide as the letters of East Asia, as input methods type them, are those of all numbers. */
-const inUsualWidth = (text: string): string =>
-  text.replace(/[\uFF05-\uFF1A]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
+/** A number or date by the usual signs: input methods of East Asia type wide ones, Arabic keyboards their own. */
+function withUsualSigns(text: string, { decimalSeparator, groupSeparator }: ReturnType<typeof regionOf>): string {
+  const arabic: Readonly<Record<string, string>> = { '٪': '%', '٫': decimalSeparator, '٬': groupSeparator }
+  return text
+    .replace(/[\uFF05-\uFF1A]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
+    .replace(/[٠-٩۰-۹٪٫٬]/g, (sign) => arabic[sign] ?? String(sign.charCodeAt(0) & 0xf))
+}
 
 /** What a typed text means. */
 export function parseCellInput(text: string, options: CellInputOptions = {}): ParsedCellInput {
@@ -51,7 +55,7 @@ export function parseCellInput(text: string, options: CellInputOptions = {}): Pa
   if (isSpreadsheetErrorValue(trimmed.toUpperCase())) return { value: trimmed.toUpperCase() }
   const { locale = {}, today = new Date() } = options
   const region = regionOf(locale.locale)
-  const plain = inUsualWidth(trimmed)
+  const plain = withUsualSigns(trimmed, region)
   return (
     recognizeNumberInput(plain, region) ??
     recognizeDateTimeInput(plain, { today, region, dateSystem: locale.dateSystem ?? 1900 }) ?? { value: text }
@@ -68,11 +72,11 @@ export function pastedInputReader(
 ): (text: string, column: number) => ParsedCellInput {
   const codes = new Set(
     rows.flatMap((row) =>
-      row.flatMap((text, column) => (/^\s*[0０][\d０-９]+\s*$/.test(String(text)) ? [column] : [])),
+      row.flatMap((text, column) => (/^\s*[0０٠۰][\d０-９٠-٩۰-۹]+\s*$/.test(String(text)) ? [column] : [])),
     ),
   )
   return (text, column) =>
-    codes.has(column) && /^\s*[\d０-９]+\s*$/.test(text)
+    codes.has(column) && /^\s*[\d０-９٠-٩۰-۹]+\s*$/.test(text)
       ? { value: text.trim(), numberFormat: '@' }
       : parseCellInput(text, options)
 }

@@ -97,6 +97,8 @@ describe('typed text', () => {
     ['=', { value: '=' }],
     ['=A1', { formula: '=A1' }],
     ['=SUM（A1：B2，T[元（￥）]）&“是”&"（，）"', { formula: '=SUM(A1:B2,T[元（￥）])&"是"&"（，）"' }],
+    ['=ＳＵＭ（Ａ１：Ｂ２，１．５）＋元＿Ａ＊Ｂ！A1-"Ａ１"', { formula: '=SUM(A1:B2,1.5)+元＿Ａ*Ｂ!A1-"Ａ１"' }],
+    ['=Ｂ!Ａ１', { formula: '=Ｂ!A1' }],
     ['  ', { value: '  ' }],
     ['', { value: null }],
     ['True', { value: true }],
@@ -105,6 +107,10 @@ describe('typed text', () => {
     [' text ', { value: ' text ' }],
     ['－１，２３４．５', { value: -1234.5, numberFormat: '#,##0.00' }],
     ['１２号室', { value: '１２号室' }],
+    ['٢٤', { value: 24 }],
+    ['-۱٬۲۳۴٫۵', { value: -1234.5, numberFormat: '#,##0.00' }],
+    ['٥٠٪', { value: 0.5, numberFormat: '0%' }],
+    ['٢٤ غرفة', { value: '٢٤ غرفة' }],
   ])('%j', (text, parsed) => expect(parseCellInput(text)).toEqual(parsed))
 
   test('keeps the look of its cell, and is shown again as it was typed', () => {

@@ -21,14 +21,28 @@ export function regionalFormula(formula: string, locale: Partial<LocaleSettings>
   })
 }
 
-const FULL_WIDTH: Readonly<Record<string, string>> = { '（': '(', '）': ')', '，': ',', '：': ':', '；': ';' }
+const inUsualWidth = (text: string) =>
+  text.replace(/[\uFF01-\uFF5E]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
 
-/** The signs of East Asian keyboards are those of formulas, but for those in quotes and in names of columns. */
-const withPlainSigns = (typed: string) =>
-  typed.replace(
-    /"[^"]*"|'[^']*'|\[(?:[^[\]]|\[[^\]]*\])*\]|“([^“”"]*)”|[（），：；]/g,
-    (part, quoted: string | undefined) => (quoted === undefined ? (FULL_WIDTH[part] ?? part) : `"${quoted}"`),
+const CELL_OR_NUMBER = /^(?:\$?[a-z]{1,3}\$?[1-9]\d*|\$?\d+|\d*\.\d+)$/i
+
+/**
+ * The wide signs of East Asian keyboards are those of formulas, but for those in quotes and in the names of columns, sheets
+ * and whatever else people have named.
+ */
+function withPlainSigns(typed: string): string {
+  if (!/[\uFF01-\uFF5E“]/.test(typed)) return typed
+  return typed.replace(
+    /"[^"]*"|'[^']*'|\[(?:[^[\]]|\[[^\]]*\])*\]|“([^“”"]*)”|([\p{L}\p{N}_.$＿．＄]+)([!！（(]?)|[\uFF01-\uFF5E]/gu,
+    (part, quoted?: string, word?: string, behind?: string) => {
+      if (quoted !== undefined) return `"${quoted}"`
+      if (word === undefined) return part.length === 1 ? inUsualWidth(part) : part
+      const plain = inUsualWidth(word)
+      const next = inUsualWidth(behind!)
+      return (next === '(' || (next === '' && CELL_OR_NUMBER.test(plain)) ? plain : word) + next
+    },
   )
+}
 
 /** A typed formula as the workbook reads it. */
 export function neutralFormula(text: string, locale: Partial<LocaleSettings> = {}): string {

@@ -91,7 +91,9 @@ export interface CellEditing {
   readonly notice: ShallowRef<InputNotice | undefined>
   /** What entering the typed text would do now; nothing as long as it is what the cell holds. */
   pendingActions(): readonly SpreadsheetAction[]
-  input(place: EditingPlace): void
+  input(place: EditingPlace, isComposing: boolean): void
+  /** What an input method has written is ready. */
+  endComposition(): void
   trackCaret(): void
   onKeydown(event: KeyboardEvent): void
   acceptSuggestion(index?: number): void
@@ -630,6 +632,15 @@ export function useCellEditing(
     return true
   }
 
+  /** An input method types a wide one. */
+  function takeWideEqualSign() {
+    const { value: position } = cell
+    const input = inputs.get(place.value)
+    if (!position || !input || !text.value.startsWith('＝')) return
+    if (recordAt(position).style?.numberFormat?.trim() === '@') return
+    setText(`=${text.value.slice(1)}`, input.selectionStart, input.selectionEnd)
+  }
+
   function trackCaret() {
     const input = inputs.get(place.value)
     if (!input || !cell.value) return
@@ -665,7 +676,8 @@ export function useCellEditing(
       const content = contentOf(position, balanced(text.value))
       return [{ type: 'cell.set', sheet: homeId.value, address: formatCellAddress(position), cell: content }]
     },
-    input(where) {
+    endComposition: takeWideEqualSign,
+    input(where, isComposing) {
       const input = inputs.get(where)!
       if (!cell.value && where === 'cell' && ports.isObjectSelected?.()) {
         input.value = ''
@@ -685,6 +697,7 @@ export function useCellEditing(
       isDismissed.value = false
       activeSuggestion.value = 0
       if (isAdding) completeFromColumn()
+      if (!isComposing) takeWideEqualSign()
     },
     trackCaret,
     onKeydown,
