@@ -6,7 +6,7 @@ test.each([
   ['rtl', [150, 100, 0], 2],
 ])('the columns of a table that runs %s', (direction, starts, leftmost) => {
   const cells = [100, 50, 100].map(
-    (width, column) => `<td data-word-column-index="${column}" style="width:${width}px">`,
+    (width, column) => `<td data-word-column-index="${column}" style="width:${width}px;padding:0">`,
   )
   const holder = document.createElement('div')
   holder.innerHTML = `<table style="direction:${direction};border-collapse:collapse;table-layout:fixed;width:250px">
