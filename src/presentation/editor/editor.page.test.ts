@@ -275,6 +275,26 @@ test('letters on a new slide go into its title, and the space bar leaves the tex
   await expect.poll(words).toEqual([expect.arrayContaining(['Harbour']), expect.arrayContaining(['Tides']), []])
 })
 
+test('Ctrl+Enter leads from text to text and to a new slide, and letters find it from the list of slides', async () => {
+  const { wrapper, text } = await open()
+  const words = () =>
+    wrapper.vm
+      .getDocument()!
+      .slides.map(({ elements }) =>
+        elements.flatMap((one) => (one.type === 'text' ? one.paragraphs.map(paragraphText).join() || [] : one.type)),
+      )
+  await text.click()
+  await userEvent.keyboard('{End}{Control>}{Enter}{/Control}Boats{Control>}{Enter}{/Control}')
+  await expect.poll(words).toEqual([['Harbour', 'Boats'], [], []])
+  await userEvent.keyboard('Tides')
+  await expect.poll(words).toEqual([['Harbour', 'Boats'], ['Tides'], []])
+  await page.getByRole('button', { name: /^Slide 2/ }).click()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(words).toHaveLength(4)
+  await userEvent.keyboard('Wind')
+  await expect.poll(words).toEqual([['Harbour', 'Boats'], ['Tides'], ['Wind'], []])
+})
+
 test('a double click selects a word also in a group, and no end of a line', async () => {
   const { wrapper, text } = await open()
   const words = () => {

@@ -1,4 +1,4 @@
-import { installOpenFonts } from '@/text/fonts/view'
+import { installOpenFonts, lendDocumentFonts } from '@/text/fonts/view'
 
 /** A window that the application around us opened for the audience. */
 export interface HostAudienceWindow {
@@ -117,6 +117,7 @@ function prepare(page: Document, title: string, given?: HTMLElement): HTMLElemen
   root.style.cssText = 'position: fixed; inset: 0; background: #000'
   if (!given) page.body.replaceChildren(root)
   void installOpenFonts(page.fonts)
+  page.defaultView?.addEventListener('pagehide', lendDocumentFonts(page.fonts), { once: true })
   return root
 }
 

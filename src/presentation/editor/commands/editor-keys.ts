@@ -53,13 +53,14 @@ const isField = (target: Element) =>
   target.closest('input, textarea, select, [role="dialog"], [role="menu"], [role="listbox"]') !== null
 
 const TEXT_PLACES: ReadonlySet<string | undefined> = new Set(['title', 'ctrTitle', 'subTitle', 'body', 'obj'])
+const isTextPlace = (element: PptxElement) =>
+  element.type === 'text' && TEXT_PLACES.has(element.placeholder?.type) && isSelectable(element)
 /** Where letters go while nothing is selected, as on a new slide: the first place that waits for text. */
 export const waitingPlace = (slide: PptxSlide | undefined): PptxElement | undefined =>
   slide?.elements.find(
     (element) =>
+      isTextPlace(element) &&
       element.type === 'text' &&
-      TEXT_PLACES.has(element.placeholder?.type) &&
-      isSelectable(element) &&
       element.paragraphs.every((paragraph) => paragraphText(paragraph) === ''),
   )
 
@@ -97,7 +98,7 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
 
   function withControl({ key, altKey }: KeyboardEvent, target: Element): boolean {
     if (altKey) return false
-    if (key === 'Enter') return text.place.value !== undefined && endTyping()
+    if (key === 'Enter') return text.place.value !== undefined && typeInNextPlace()
     if (key !== ' ' || !isInRail(target) || selection.slide.value === undefined) return false
     selection.selectSlide(slideAt(target) ?? selection.slide.value.id, 'toggle')
     return true
@@ -106,6 +107,22 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
   function endTyping(): true {
     text.end()
     text.focus()
+    return true
+  }
+
+  /** From the title to the text below it, and from the slide's last text to a new slide. Other texts just end. */
+  function typeInNextPlace(): true {
+    const { elementId, slideId } = text.place.value!
+    const places = selection.slide.value?.elements.filter(isTextPlace) ?? []
+    const at = places.findIndex(({ id }) => id === elementId)
+    if (at < 0) return endTyping()
+    const next = places[at + 1]
+    text.end()
+    if (!next) slides.add()
+    else {
+      selection.select([next.id])
+      text.begin({ slideId, elementId: next.id }, 'end')
+    }
     return true
   }
 
@@ -291,6 +308,8 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
       else slides.add()
       return true
     }
+    // A new slide leaves the keyboard here, and its title waits for words.
+    if (isLetter(event) && !isInRows() && waitingPlace(selection.slide.value)) beginTyping(editor, 'all')
     return false
   }
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { BrowserFontRegistration } from './registration'
+import { BrowserFontRegistration, lendDocumentFonts } from './registration'
 
 /** A font set that only counts, so that the tests need no others than the fonts they name. */
 function fontSet() {
@@ -44,6 +44,21 @@ it('registers fallback faces under the same name, with their characters', async 
     ['Test', 'U+41-5A'],
   ])
   expect(handle.family).toBe('Test')
+})
+
+it('lends another window the faces of documents until that is over', async () => {
+  const { faces, set } = fontSet()
+  const source = await fontBytes()
+  const registration = new BrowserFontRegistration()
+  const register = (family: string) =>
+    registration.register({ ...request, family }, { requestedFamily: family, source })
+  const handles = [await register('Before')]
+  const end = lendDocumentFonts(set)
+  handles.push(await register('Meanwhile'))
+  end()
+  handles.push(await register('Afterwards'))
+  expect(Array.from(faces, (face) => face.family.replaceAll('"', ''))).toEqual(['Before', 'Meanwhile'])
+  for (const handle of handles) handle.dispose()
 })
 
 it('refuses what is no font, and answers without one', async () => {

@@ -21,6 +21,19 @@ interface FaceEntry {
 /** The faces of each font set, shared by all registrations over it. The order is that of their last use. */
 const tables = new WeakMap<FontFaceSet, Map<string, FaceEntry>>()
 
+/** Font sets of other windows that draw this page's documents. */
+const borrowers = new Set<FontFaceSet>()
+
+/**
+ * Gives another window the faces of open documents, now and as more come: a window knows only its own. Gives a function
+ * that ends this.
+ */
+export function lendDocumentFonts(to: FontFaceSet): () => void {
+  for (const { face, registered } of tables.get(document.fonts)?.values() ?? []) if (face && registered) to.add(face)
+  borrowers.add(to)
+  return () => void borrowers.delete(to)
+}
+
 /** Faces without users that stay in the font set for the next document. */
 const IDLE_FACES = 8
 
@@ -103,7 +116,10 @@ export class BrowserFontRegistration implements FontRegistry {
     for (const other of this.entries.values()) {
       if (other !== entry && other.slot === slot && other.users === 0) this.unregister(other)
     }
-    if (!entry.registered) this.fontSet.add(face)
+    if (!entry.registered) {
+      this.fontSet.add(face)
+      for (const borrower of borrowers) borrower.add(face)
+    }
     entry.registered = true
     entry.users += 1
     this.trim()
