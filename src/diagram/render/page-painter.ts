@@ -1,3 +1,4 @@
+import { FontArrivals } from '@/text/fonts'
 import type { VsdxElement, VsdxPage } from '../model'
 import { CanvasSurface, type DecodedPicture } from './canvas-surface'
 import type { PageRectangle } from './page-canvas'
@@ -5,7 +6,7 @@ import { paintElement } from './paint-page'
 import { forgetPaintBounds, vsdxPaintBounds } from './paint-bounds'
 import { pageTexts } from './page-texts'
 import { loadPagePictures } from './pictures'
-import { availableMeasurer, forgetMeasures } from './text-style'
+import { availableMeasurer, forgetMeasures, measuredStacks } from './text-style'
 
 export interface PaintPlace {
   /** The part of the page that fills the canvas. */
@@ -20,6 +21,17 @@ const meet = (a: PageRectangle, b: PageRectangle) =>
 /** More changed elements than this, and the whole canvas is painted. */
 const MOST_CHANGES = 400
 
+const arrivals = new FontArrivals()
+let measurements = 0
+
+/** Forgets what was measured in fonts that stood in for others. Answers how often that has happened. */
+function currentMeasurements(): number {
+  if (!arrivals.concern(measuredStacks, document.fonts)) return measurements
+  forgetMeasures()
+  forgetPaintBounds()
+  return ++measurements
+}
+
 /**
  * Keeps a canvas up to date with a page that people are changing: at once, with the fonts and pictures that are there,
  * and only where something changed. Elements are told apart by their records.
@@ -27,6 +39,7 @@ const MOST_CHANGES = 400
 export class PagePainter {
   private readonly pictures = new Map<string, DecodedPicture>()
   private readonly prepared = new WeakSet<VsdxElement>()
+  private measurements = currentMeasurements()
   private painted: { readonly page: VsdxPage; readonly place: PaintPlace } | undefined
 
   constructor(private readonly canvas: HTMLCanvasElement) {}
@@ -44,16 +57,30 @@ export class PagePainter {
     for (const element of fresh) this.prepared.add(element)
     const isNew = Array.from(pictures).filter(([src]) => !this.pictures.has(src))
     for (const [src, picture] of isNew) this.pictures.set(src, picture)
-    if (fonts.length) this.forget()
-    else if (isNew.length) this.painted = undefined
-    return isNew.length > 0 || fonts.length > 0
+    if (isNew.length) this.painted = undefined
+    if (fonts.length) this.lookForFonts()
+    return this.painted === undefined
   }
 
-  /** Other fonts are there: the next painting measures and draws everything anew. */
-  forget(): void {
-    forgetMeasures()
-    forgetPaintBounds()
-    this.painted = undefined
+  /** Where fonts have come that texts are drawn in, the next painting measures and draws everything anew. */
+  lookForFonts(): void {
+    const now = currentMeasurements()
+    if (now !== this.measurements) this.painted = undefined
+    this.measurements = now
+  }
+
+  /**
+   * Measures for so many milliseconds what the next painting has to know. True once all is known, or when the page is on
+   * the canvas already: what people change there shows at once.
+   */
+  measure({ elements }: VsdxPage, milliseconds: number): boolean {
+    if (this.painted) return true
+    const end = performance.now() + milliseconds
+    return elements.every((element) => {
+      if (performance.now() > end) return false
+      vsdxPaintBounds(element)
+      return true
+    })
   }
 
   paint(page: VsdxPage, place: PaintPlace): void {

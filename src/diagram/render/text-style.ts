@@ -69,6 +69,9 @@ interface Measures {
   extent?: { readonly ascent: number; readonly descent: number }
 }
 
+/** Lists of fonts that texts of this page were measured in. */
+export const measuredStacks = new Set<string>()
+
 /** Measures in the fonts that a canvas draws with. */
 export function canvasMeasurer(context: Context): TextMeasurer {
   let current: Measures | undefined
@@ -81,6 +84,7 @@ export function canvasMeasurer(context: Context): TextMeasurer {
       const font = `${cssFont(style)} ${style.stretch}`
       measures = byFont.get(font) ?? { widths: new Map() }
       byFont.set(font, measures)
+      measuredStacks.add(style.family)
       byStyle.set(style, measures)
     }
     return measures

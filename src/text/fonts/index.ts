@@ -1,3 +1,4 @@
+export { FontArrivals, namesAnyOf } from './arrivals'
 export { setBoundedCacheEntry } from './bounded-cache'
 export {
   eastAsianFontFamily,

@@ -1,4 +1,5 @@
 import { computed, nextTick, reactive, ref, shallowRef, watch, type ComputedRef, type Ref, type ShallowRef } from 'vue'
+import { FontArrivals } from '@/text/fonts'
 import { type CellPosition, type CellRange, parseRangeAddress, type WorksheetState } from '../../session'
 import {
   type AxisLayout,
@@ -12,6 +13,7 @@ import {
   indexAt,
   layoutColumns,
   layoutRows,
+  measuredFonts,
   type PresentationFrame,
   rangeBox,
   revealedOffset,
@@ -54,7 +56,7 @@ export interface GridView {
   readonly showFormulaBar: Ref<boolean>
   /** Sizes that readers gave, by sheet id. */
   readonly viewSizes: ShallowRef<ReadonlyMap<string, ViewSizes>>
-  /** Measures all texts anew, when fonts have arrived. */
+  /** Measures all texts anew where fonts have arrived that they are set in. */
   measureAgain(): void
   updateScroll(): void
   /** Whoever turns the wheel on at the last row or column finds more of them. */
@@ -97,6 +99,7 @@ export function useGridView({ session, snapshot, sheet, fillWindow }: WorkbookBi
   const showFormulaBar = ref(true)
   const viewSizes = shallowRef<ReadonlyMap<string, ViewSizes>>(new Map())
   const automaticHeights = shallowRef(createAutomaticHeights())
+  const arrivals = new FontArrivals()
 
   /** The sheet as it was when one of these fields changed last: an edit of cells leaves the layout alone. */
   const sheetBy = (...fields: readonly (keyof WorksheetState)[]) =>
@@ -309,6 +312,7 @@ export function useGridView({ session, snapshot, sheet, fillWindow }: WorkbookBi
     showFormulaBar,
     viewSizes,
     measureAgain() {
+      if (!arrivals.concern(measuredFonts, document.fonts)) return
       forgetTextWidths()
       automaticHeights.value = createAutomaticHeights()
     },

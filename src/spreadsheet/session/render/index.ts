@@ -18,4 +18,4 @@ export {
 } from './grid-geometry'
 export { charactersFor, neededWidth } from './fitted-width'
 export { type Sparkline, sparklinesOf } from './sparklines'
-export { forgetTextWidths } from './text-measure'
+export { forgetTextWidths, measuredFonts } from './text-measure'

@@ -1,6 +1,9 @@
 const widths = new Map<string, number>()
 const MOST_WIDTHS = 20_000
 
+/** Fonts that texts of this page were measured in, as shorthands. */
+export const measuredFonts = new Set<string>()
+
 let surface: CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D | null | undefined
 let surfaceFont = ''
 
@@ -18,6 +21,7 @@ export function measureCellText(text: string, font: string): number {
   const known = widths.get(key)
   if (known !== undefined) return known
   const width = measure(text, font)
+  measuredFonts.add(font)
   if (widths.size > MOST_WIDTHS) widths.clear()
   widths.set(key, width)
   return width

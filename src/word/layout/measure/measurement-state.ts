@@ -1,3 +1,4 @@
+import { namesAnyOf } from '@/text/fonts'
 import type { EquationSize } from './equation-size'
 import type { FontWidths } from './word-widths'
 
@@ -57,12 +58,7 @@ export function measurementState(page: Document = document): MeasurementState {
 
 /** Fonts also load for menus and other documents; measuring a long text anew takes seconds. */
 function concerns({ stacks, equations }: MeasurementState, faces: readonly FontFace[] | undefined): boolean {
-  if (!faces?.length || equations.size > 0) return true
-  const families = faces.map(({ family }) => family.replaceAll(/["']/g, '').toLowerCase())
-  return [...stacks].some((stack) => {
-    const used = stack.toLowerCase()
-    return families.some((family) => used.includes(family))
-  })
+  return !faces?.length || equations.size > 0 || namesAnyOf(stacks, faces)
 }
 
 function forget(state: MeasurementState): void {
