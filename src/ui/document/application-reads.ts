@@ -28,10 +28,12 @@ export function useApplicationReads(props: Readonly<Pick<DocumentProps, 'aiAutoS
     reading,
     showReads(api, follow) {
       const execute = api.executeCommands.bind(api) as (...values: unknown[]) => unknown
-      const { commands: known } = api.getCommandManifest()
+      // Only once somebody asks: listing all commands is work, and it would be done while the document opens.
+      let known: ReturnType<AiInterface['getCommandManifest']>['commands'] | undefined
       const executeCommands = async (input: unknown, ...options: unknown[]) => {
+        const commands = (known ??= api.getCommandManifest().commands)
         const asked = [input].flat()
-        const reads = asked.filter((one) => hasAiReadCommand(one, known))
+        const reads = asked.filter((one) => hasAiReadCommand(one, commands))
         // People go on where they are while an application writes.
         const show = (answer: unknown) => {
           const { locator = reads.at(-1), highlights } = findAiResultLocator(answer) ?? {}

@@ -4,7 +4,7 @@ import { useEditorI18n } from '@/ui/base'
 /** Which groups of the ribbon a host wants: a list offers only these, a record takes out those that are false. */
 export type RibbonSections = readonly string[] | Readonly<Record<string, boolean>>
 
-type IsWanted = (names: readonly string[]) => boolean
+type IsWanted = (names: () => readonly string[]) => boolean
 const key: InjectionKey<IsWanted> = Symbol('RibbonSections')
 
 /** Sections are named by tab and group, such as "home.clipboard". Nothing for `tab` leaves all groups where they are. */
@@ -12,7 +12,7 @@ export function provideRibbonSections(tab: () => string | undefined, sections: (
   provide(key, (names) => {
     const [open, wanted] = [tab(), sections()]
     if (open === undefined || !wanted) return true
-    const ids = names.map((name) => `${open}.${name}`)
+    const ids = names().map((name) => `${open}.${name}`)
     return Array.isArray(wanted)
       ? ids.some((id) => wanted.includes(id))
       : !ids.some((id) => (wanted as Readonly<Record<string, boolean>>)[id] === false)
@@ -24,5 +24,6 @@ export function useRibbonSections(): (label: string | undefined) => boolean {
   const isWanted = inject(key, undefined)
   const i18n = useEditorI18n()
   if (!isWanted) return () => true
-  return (label) => !label || isWanted(i18n.value.keysOf(label).map((one) => one.slice(one.lastIndexOf('.') + 1)))
+  const namesOf = (label: string) => i18n.value.keysOf(label).map((key) => key.slice(key.lastIndexOf('.') + 1))
+  return (label) => !label || isWanted(() => namesOf(label))
 }

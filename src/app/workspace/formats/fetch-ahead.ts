@@ -35,9 +35,13 @@ export async function fetchEditorsAhead(workspace: Workspace): Promise<void> {
   const latest = state.records.toSorted((a, b) => b.savedAt - a.savedAt)
   const keys = new Set([...latest.map(({ format }) => loaderKeyOf(format as AppFormat)), ...USUAL])
   for (const key of keys) {
+    const load = loaders[key]
+    if (!load) continue
     await idle()
     if (state.opening || state.activeId !== HOME) return
-    await Promise.allSettled([loaders[key]?.(), kernels[key]?.(), import('../editor-services'), loadIcons()])
+    // Before the first number of a page, the browser looks through all languages, which takes tens of milliseconds.
+    Intl.NumberFormat.supportedLocalesOf('en')
+    await Promise.allSettled([load(), kernels[key]?.(), import('../editor-services'), loadIcons()])
   }
 }
 
