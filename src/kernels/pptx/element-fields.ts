@@ -98,6 +98,7 @@ const FIELDS = {
   chart: 'part',
   chartXml: 'part',
   diagram: 'part',
+  diagramXml: 'part',
   diagramLayout: 'part',
   diagramDrawingElements: 'part',
   appearance: 'part',

@@ -199,7 +199,7 @@ test('a box that grows with its text is as high for everybody, wherever the text
   const service = new TestService({ format: 'pptx' })
   const source = bytes()
   const [ann, bob] = [join(service, source, 'ann'), join(service, source, 'bob')]
-  const sizes = { requiredHeight: 90, availableHeight: 40, requiredWidth: 50, availableWidth: 90 }
+  const sizes = { requiredHeight: 90, shownHeight: 90, availableHeight: 40, requiredWidth: 50, availableWidth: 90 }
   ann.session.setTextMeasurer(() => ({ ...sizes, suggestedHeight: 100, overflowsY: true, suggestedFontScale: 50 }))
   ann.run({ ...textBox('Long'), id: '256.70', y: 100, height: 50 } as EditorAction)
   const target = { slideId: '256', elementIds: ['256.70'] }

@@ -210,6 +210,8 @@ export interface PptxDiagramElement extends PptxElementBase {
   readonly type: 'diagram'
   readonly diagram?: DrawingmlDiagramData
   readonly diagramPath?: string
+  /** The data part of a diagram that comes from another presentation. */
+  readonly diagramXml?: string
   readonly relId?: string
   readonly diagramLoadError?: string
   readonly diagramLayout?: DrawingmlLayoutDefinition

@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import {
   type EditorAction,
   isExcludedFromSearch,
@@ -14,6 +15,8 @@ export interface TextMeasurement {
   readonly suggestedHeight: number
   /** What all lines take, and what the box has for them, in pixels. */
   readonly requiredHeight: number
+  /** What all lines take as they are shown: shrunken, if the text is. */
+  readonly shownHeight: number
   readonly availableHeight: number
   readonly overflowsY: boolean
   /** Percent by which the text fits. */
@@ -45,13 +48,39 @@ export function measureActions(
   const last = actions.findLastIndex(({ type }) => MEASURED.has(type))
   let now = deck
   return actions.map((action, index) => {
-    const measurement = index > last ? {} : measureAction(now, action, measure)
+    const measurement = index > last ? {} : measureAction(now, action, measure, deck)
     if (index < last) now = after(now, action, measurement)
     return measurement
   })
 }
 
-function measureAction(deck: PptxDocument, action: EditorAction, measure: TextMeasurer | undefined): unknown {
+const findElement = ({ slides }: PptxDocument, slideId: string, id: string) =>
+  slides.find((slide) => slide.id === slideId)?.elements.find((element) => element.id === id)
+
+/**
+ * Whether a text that fits itself to its box takes as much room as before it was changed. It keeps its size then: other
+ * programs have found that with other fonts.
+ */
+function takesSameRoom(
+  element: PptxTextElement,
+  before: PptxDocument,
+  slide: PptxSlide,
+  shownHeight: number,
+  measure: TextMeasurer,
+): boolean {
+  const was = findElement(before, slide.id, element.id)
+  if (was?.type !== 'text' || was === element || !isEqual(was.autoFit, element.autoFit)) return false
+  if (was.width !== element.width || was.height !== element.height) return false
+  const then = measure(before, slide, was)?.shownHeight
+  return then !== undefined && Math.abs(then - shownHeight) < 0.5
+}
+
+function measureAction(
+  deck: PptxDocument,
+  action: EditorAction,
+  measure: TextMeasurer | undefined,
+  before: PptxDocument,
+): unknown {
   switch (action.type) {
     case 'replaceText':
       return { replacements: replacementsIn(deck, action) }
@@ -63,6 +92,8 @@ function measureAction(deck: PptxDocument, action: EditorAction, measure: TextMe
         if (element.type !== 'text' || !action.elementIds.includes(element.id)) continue
         const found = measure?.(deck, slide!, element)
         if (!found) continue
+        const fitsText = action.type === 'autoFitTextToBox'
+        if (fitsText && takesSameRoom(element, before, slide!, found.shownHeight, measure!)) continue
         const { suggestedHeight, overflowsY, suggestedFontScale } = found
         elements[element.id] = { suggestedHeight, full: { overflowsY, suggestedFontScale } }
       }

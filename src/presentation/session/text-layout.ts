@@ -161,6 +161,7 @@ export function measureText(element: PptxTextElement): TextMeasurement {
   return {
     suggestedHeight: Math.round((full.height + down) * 100) / 100,
     requiredHeight: Math.round(full.height * 100) / 100,
+    shownHeight: layOut(autoFit?.type === 'normal' ? (autoFit.fontScale ?? 100) / 100 : 1).height,
     availableHeight: Math.max(0, Math.round(room * 100) / 100),
     overflowsY,
     suggestedFontScale,

@@ -2,6 +2,7 @@ import { type EditableElement, EditablePart, type PackageEditor, RelationshipTyp
 import { isEqual } from '@/schema'
 import { drawingmlOfficeSmartArtColorsXml } from '../catalog/color-xml'
 import { drawingmlOfficeSmartArtQuickStyleXml } from '../catalog/quick-style-xml'
+import type { DrawingmlColorOptions } from '../style/color-element'
 import { referToDrawing, synchronizeDrawingmlDiagramData } from '../model/data-writer'
 import { type DrawingmlDiagramData, type DrawingmlDiagramNode, parseDrawingmlDiagramData } from '../model/diagram-data'
 import { drawingmlDiagramSemanticTree } from '../model/outline'
@@ -31,6 +32,8 @@ export interface SavedSmartArt extends DrawingmlSmartArt {
   readonly relationships?: { readonly [name in PartName]?: string | undefined }
   /** The data part that it came from. */
   readonly dataPath?: string | undefined
+  /** That part itself, where it is in another document. It refers to no other parts. */
+  readonly dataMarkup?: string | undefined
 }
 
 /** The part of a document that shows a diagram, while it is being saved. */
@@ -45,6 +48,8 @@ export interface SmartArtOwner {
   relatePicture(path: string, source: string): string
   /** What the diagram looks like, for programs that don't lay it out themselves. */
   writeDrawing(path: string): string
+  /** What the colours of the theme look like, to see which of them people have changed. */
+  readonly colors?: DrawingmlColorOptions
   /** For documents of the strict dialect: texts of parts with the usual namespaces, and back. */
   load?(path: string): string | undefined
   inDialect?(text: string): string
@@ -115,7 +120,7 @@ function writeData(
   const part = source ?? newDiagramData(wanted, relatePicture)
   if (source) {
     const { data } = wanted
-    const was = parseDrawingmlDiagramData(source.root)
+    const was = parseDrawingmlDiagramData(source.root, owner.colors)
     const byId = new Map((old?.data ?? was).nodes?.map((node) => [node.id, node]))
     const formatted = data.nodes?.filter((node) => !isEqual(formatOf(node), formatOf(byId.get(node.id)))) ?? []
     const [now, then] = [wanted, old ?? wanted].map(drawingmlSmartArtDocumentProperties)
@@ -136,12 +141,17 @@ function writeData(
 }
 
 /** The data part that a diagram came from. A copy takes over its pictures and links. */
-function sourceOf(owner: SmartArtOwner, path: string, { dataPath, data }: SavedSmartArt): EditablePart | undefined {
+function sourceOf(
+  owner: SmartArtOwner,
+  path: string,
+  { dataPath, dataMarkup, data }: SavedSmartArt,
+): EditablePart | undefined {
   const { editor } = owner
+  const isOurs = (markup: string) => data.nodes?.some(({ id }) => id && markup.includes(`modelId="${id}"`))
+  if (dataMarkup && isOurs(dataMarkup)) return new EditablePart(dataMarkup)
   const text = dataPath === undefined ? undefined : owner.load ? owner.load(dataPath) : editor.text(dataPath)
   // What was pasted from another document may name a part of this one by chance.
-  const isOurs = data.nodes?.some(({ id }) => id && text?.includes(`modelId="${id}"`))
-  if (!isOurs || !text || dataPath === undefined) return undefined
+  if (dataPath === undefined || !text || !isOurs(text)) return undefined
   const part = new EditablePart(text)
   if (path === dataPath) return part
   const ids = new Map(

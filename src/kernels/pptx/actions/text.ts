@@ -467,8 +467,14 @@ export const textActions: ActionTable = {
     edit.updateElements(slideId, elementIds, (element) => {
       const full = elements[element.id]?.full
       if (element.type !== 'text' || !full) return element
-      const fontScale = full.overflowsY ? (full.suggestedFontScale ?? 100) : 100
-      return { ...element, autoFit: { type: 'normal', fontScale } }
+      if (!full.overflowsY) return { ...element, autoFit: { type: 'normal', fontScale: 100 } }
+      // Lines that stand closer stay so.
+      const closer = element.autoFit?.type === 'normal' ? element.autoFit.lineSpacingReduction : undefined
+      const fontScale = full.suggestedFontScale ?? 100
+      return {
+        ...element,
+        autoFit: { type: 'normal', fontScale, ...(closer !== undefined && { lineSpacingReduction: closer }) },
+      }
     })
   },
 

@@ -1,6 +1,7 @@
 import { isEqual } from '@/schema'
 import { type SavedSmartArt, saveSmartArt, saveSmartArtDrawing, type SmartArtOwner } from '@/graphics/smartart'
 import type { PptxDiagramElement } from '@/presentation/model'
+import { diagramColors } from '../read/diagram'
 import type { EditableElement } from '../xml/editable'
 import { descendant } from '../xml/element'
 import type { PartWriter } from './part-writer'
@@ -10,6 +11,7 @@ const artOf = (element: Partial<PptxDiagramElement>): SavedSmartArt => ({
   layout: element.diagramLayout ?? {},
   appearance: element.appearance ?? {},
   dataPath: element.diagramPath,
+  dataMarkup: element.diagramXml,
   relationships: {
     data: element.relId,
     layout: element.layoutRelId,
@@ -38,6 +40,7 @@ export function writeDiagram(
       return target === undefined ? editor.relate(path, 'image', source, true) : editor.relate(path, 'image', target)
     },
     writeDrawing: drawing,
+    colors: diagramColors(part.scope),
   }
   const isOwn = found.diagramPath !== undefined && found.diagramPath === wanted.diagramPath
   const isSame =

@@ -90,6 +90,44 @@ test('slides that take the look here keep their texts where these had been moved
   expect(made[1]!.paragraphs.map(({ bullet }) => bullet === true)).toEqual([false, true])
 })
 
+test('a slide without some of the texts of its layout gets none of them elsewhere', () => {
+  const [source, target] = [session(), session()]
+  const { slides, layouts } = source.peekDocument()
+  const slideId = slides[0]!.id
+  const layout = layouts!.find(({ type }) => type === 'obj')!.id
+  applyEditorActions(source, [{ type: 'applySlideLayout', slideId, layout }])
+  const [title, body] = source.peekDocument().slides[0]!.elements
+  applyEditorActions(source, [
+    { type: 'rewriteSlideText', slideId, elementId: title!.id, text: 'Ships' },
+    { type: 'deleteSelection', slideId, elementIds: [body!.id] },
+  ])
+  const found = source.peekDocument()
+  const foreign = foreignSlides(found, [found.slides[0]!])
+  applyEditorActions(target, adoptingActions(foreign, 'destination', target, 1).actions)
+  const { elements } = target.peekDocument().slides[1]!
+  expect(elements.map(({ placeholder }) => placeholder?.type)).toEqual(['title'])
+})
+
+test('texts of diagrams from other presentations keep their looks in the file', () => {
+  const source = session()
+  const slideId = '257'
+  applyEditorActions(source, [{ type: 'addSmartArt', slideId, layout: 'list1', items: [{ text: '3rd' }] }])
+  const path = 'ppt/diagrams/data1.xml'
+  const opened = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), source.saveBytes().bytes, 'source')
+  const markupIn = (one: PptxKernelSession) =>
+    new TextDecoder().decode(Uint8Array.from(one.readResource({ path })!.bytes!))
+  const raised = '<a:r><a:t>3</a:t></a:r><a:r><a:rPr baseline="30000"/><a:t>rd</a:t></a:r>'
+  const content = markupIn(opened).replace(/<a:r>(?:(?!<\/a:r>).)*<a:t>3rd<\/a:t><\/a:r>/, raised)
+  expect(content).toContain(raised)
+  opened.changeFiles([{ kind: 'upsert', path, bytes: new TextEncoder().encode(content) }])
+  const { records } = portableRecords([opened.peekDocument().slides[1]!], opened)
+  const target = session()
+  const foreign = foreignSlides(opened.peekDocument(), records)
+  applyEditorActions(target, adoptingActions(foreign, 'destination', target, 1).actions)
+  const saved = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), target.saveBytes().bytes, 'saved')
+  expect(markupIn(saved)).toContain(raised)
+})
+
 test('charts that keep their own look have it after saving, too', () => {
   const source = session()
   const { theme } = source.peekDocument()

@@ -160,19 +160,36 @@ export function adoptingActions(
   const layouts = slides.map((slide) => layoutFor(slide, deck, deck.slides[index - 1]))
   const adopted =
     look === 'source' ? slides.map((slide, at) => selfContained(slide, layouts[at], foreign.theme)) : slides
+  const actions: EditorAction[] = [
+    { type: 'pasteSlides', slides: adopted, index, newSlideIds: slideIds },
+    ...(look === 'destination' ? layouts : []).flatMap((layout, at): EditorAction[] =>
+      // Slides without texts of a layout would only get empty ones.
+      layout && slides[at]!.elements.some(({ placeholder }) => placeholder)
+        ? [
+            { type: 'applyDeckLayout', slideId: slideIds[at]!, layoutId: layout.id, reconcile: true },
+            ...keptArrangement(slideIds[at]!, slides[at]!),
+          ]
+        : [],
+    ),
+  ]
+  if (actions.length === 1) return { slideIds, actions }
+  const { id, version, slideSize, theme, masters, layouts: all } = deck
+  const empty = { id, version, slideSize, slides: [], ...(theme && { theme }), ...(masters && { masters }) }
+  const { document: planned } = session.planActionsOnDocument({ ...empty, ...(all && { layouts: all }) }, actions)
   return {
     slideIds,
-    actions: [
-      { type: 'pasteSlides', slides: adopted, index, newSlideIds: slideIds },
-      ...(look === 'destination' ? layouts : []).flatMap((layout, at): EditorAction[] =>
-        // Slides without texts of a layout would only get empty ones.
-        layout && slides[at]!.elements.some(({ placeholder }) => placeholder)
-          ? [
-              { type: 'applyDeckLayout', slideId: slideIds[at]!, layoutId: layout.id, reconcile: true },
-              ...keptArrangement(slideIds[at]!, slides[at]!),
-            ]
-          : [],
-      ),
-    ],
+    actions: [...actions, ...slides.flatMap((slide, at) => withoutNewPrompts(slide, planned.slides[at]!))],
   }
+}
+
+/** Takes away the empty texts that a slide gets from its new layout: there is something else where they would be. */
+function withoutNewPrompts(
+  { id: before, elements }: PptxSlide,
+  { id: slideId, elements: now }: PptxSlide,
+): EditorAction[] {
+  const had = new Set(elements.map(({ id }) => id))
+  const elementIds = now
+    .filter((element) => element.placeholder && !isInheritedProjection(element) && !holdsSomething(element))
+    .flatMap(({ id }) => (had.has(before + id.slice(slideId.length)) ? [] : id))
+  return elementIds.length ? [{ type: 'deleteSelection', slideId, elementIds }] : []
 }

@@ -78,6 +78,8 @@ const OBJECT_FIELDS = [
   'sourceElementId',
 ]
 
+const REFERENCE = /\sr:(?:id|embed|link)\s*=/
+
 class Carrier {
   problem: PptxUnsupportedMediaError | undefined
   readonly pictured: string[] = []
@@ -140,7 +142,7 @@ class Carrier {
       case 'chart':
         return this.carryChart(record as unknown as PptxChartElement)
       case 'diagram':
-        return this.carryNodes(record as unknown as PptxDiagramElement)
+        return this.carryDiagram(record as unknown as PptxDiagramElement)
       case 'media':
         return { ...this.carrySource(record), ...this.carryPoster(record as unknown as PptxMediaElement) }
     }
@@ -185,13 +187,23 @@ class Carrier {
     return { soundTarget: carried, soundRelId: undefined, soundSourcePath: undefined }
   }
 
-  private carryNodes({ diagram, diagramPath }: PptxDiagramElement): Fields | undefined {
-    if (!diagram?.nodes?.some((node) => node.pictureRelationshipId) || !diagramPath) return undefined
+  private carryDiagram({ diagram, diagramPath, diagramXml }: PptxDiagramElement): Fields | undefined {
+    if (!diagram || !diagramPath) return undefined
+    if (!diagram.nodes?.some((node) => node.pictureRelationshipId)) {
+      return { diagramXml: diagramXml ?? this.markupOf(diagramPath, /<a:hlink\w+\b[^>]*\/>/g) }
+    }
     const nodes = diagram.nodes.map((node) => {
       const { pictureRelationshipId: relId, ...others } = node
       return relId ? { ...others, pictureSource: this.read({ sourcePath: diagramPath, relId }) } : node
     })
     return { diagram: { ...diagram, nodes } }
+  }
+
+  /** A part of the presentation without what another one would miss, unless it still refers to other parts. */
+  private markupOf(path: string, left: RegExp): string | undefined {
+    const { bytes } = this.session.readResource({ path }) ?? {}
+    const markup = bytes && new TextDecoder().decode(Uint8Array.from(bytes)).replace(left, '')
+    return markup && !REFERENCE.test(markup) ? markup : undefined
   }
 
   /** With its markup, unless that refers to more than the numbers, which are written anew. */

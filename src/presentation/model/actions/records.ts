@@ -386,6 +386,7 @@ const ELEMENTS: { readonly [Type in PptxElement['type']]: Field<Extract<PptxElem
       ...base,
       diagram,
       diagramPath: text,
+      diagramXml: text,
       relId: text,
       diagramLoadError: text,
       diagramLayout,

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { OfficeKernelInstance } from '@/core/kernels'
+import { createKernel } from '@/kernels/pptx'
+import { Deck } from '@/kernels/pptx/kernel.fixture'
+import type { PptxTextElement } from '../model'
+import { applyEditorActions, PptxKernelSession } from './session'
+import { measureText } from './text-layout'
+
+const autoFit = { type: 'normal', fontScale: 85, lineSpacingReduction: 20 } as const
+
+test.each([
+  ['Boats', true],
+  ['Ships and a great many boats that need more lines than there were before', false],
+])('a text that was made smaller elsewhere keeps its size while it takes the same room: %s', (text, isKept) => {
+  const session = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), Deck.create().kernel.save(), 'deck')
+  session.setTextMeasurer((_deck, _slide, element) => measureText(element))
+  const { id: slideId } = session.peekDocument().slides[0]!
+  const [elementId, box] = [`${slideId}.70`, { x: 0, y: 0, width: 200, height: 60 }]
+  const shown = () => session.peekDocument().slides[0]!.elements.find(({ id }) => id === elementId)
+  applyEditorActions(session, [
+    { type: 'addTextBox', slideId, id: elementId, text: `Ships\nand\nharbours`, ...box },
+    { type: 'updateTextBoxFormat', slideId, elementIds: [elementId], autoFit },
+  ])
+  expect(shown()).toMatchObject({ autoFit })
+  applyEditorActions(session, [
+    { type: 'rewriteSlideText', slideId, elementId, text: `${text}\nand\nharbours` },
+    { type: 'autoFitTextToBox', slideId, elementIds: [elementId] },
+  ])
+  const { fontScale, lineSpacingReduction } = (shown() as PptxTextElement).autoFit!
+  expect([fontScale === 85, lineSpacingReduction]).toEqual([isKept, 20])
+})
