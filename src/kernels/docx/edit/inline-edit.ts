@@ -167,6 +167,8 @@ export function changeRange(
   change: (node: InlineNode, around: Around) => readonly InlineNode[],
   around: Around = [],
 ): InlineNode[] {
+  // Text isn't cut for nothing.
+  if (to <= from) return [...nodes]
   const out: InlineNode[] = []
   let start = 0
   for (const node of nodes) {

@@ -10,6 +10,7 @@ import {
   isEmptyInlines,
   type MarkupRevision,
   type ParagraphBlock,
+  paragraphsOf,
   type RevisionNode,
   type RichTextParagraph,
   type TableBlock,
@@ -21,6 +22,7 @@ import {
   type WordNote,
   type WordSection,
   walkInlineNodes,
+  walkNodes,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { joinCuts } from '../edit/inline-edit'
@@ -302,18 +304,36 @@ function decideProperties<Holder extends TablePart>(holder: Holder, decision: De
   return { ...withoutLooks(rest), ...(change.previous as object) } as Holder
 }
 
+/** Text that the same person put into a new row, or deleted together with a row, is decided with the row; so with cells. */
+function withOwnText(change: MarkupRevision, cells: readonly TableCell[], decision: Decision): Decision {
+  const minute = (date: string | undefined) => date?.slice(0, 16)
+  const ids = new Set<string>()
+  const add = (id: string, type: string, { author, date }: Pick<MarkupRevision, 'author' | 'date'>) => {
+    const isSameStep = change.type === 'insert' || minute(date) === minute(change.date)
+    if (type === change.type && author === change.author && isSameStep) ids.add(id)
+  }
+  for (const { markRevision: mark, children } of cells.flatMap(paragraphsOf)) {
+    if (mark) add(mark.id, mark.type, mark)
+    walkNodes(children, (node) => node.type === 'revision' && add(node.revisionId, node.changeType, node))
+  }
+  return ids.size > 0 ? { ...decision, isMeant: (id) => ids.has(id) || decision.isMeant(id) } : decision
+}
+
 function decideRow(row: TableRow, decision: Decision): TableRow | undefined {
   let next = decideProperties(row, decision)
   const change = row.revision
+  let inRow = decision
   if (change && decision.isMeant(change.id)) {
     if (!stays(decision, change.type)) return undefined
     const { revision: _, ...rest } = next
     next = rest
+    inRow = withOwnText(change, next.cells, decision)
   }
   let isChanged = false
   const cells = next.cells.flatMap((cell) => {
     let one = decideProperties(cell, decision)
     const own = cell.revision
+    let inCell = inRow
     if (own && decision.isMeant(own.id)) {
       if (!stays(decision, own.type) && next.cells.length > 1) {
         isChanged = true
@@ -321,8 +341,9 @@ function decideRow(row: TableRow, decision: Decision): TableRow | undefined {
       }
       const { revision: _, ...rest } = one
       one = rest
+      inCell = withOwnText(own, [cell], inRow)
     }
-    const blocks = decideBlocks(cell.blocks, decision)
+    const blocks = decideBlocks(cell.blocks, inCell)
     if (blocks !== cell.blocks) one = { ...one, blocks }
     if (one !== cell) isChanged = true
     return [one]

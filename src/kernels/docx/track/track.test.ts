@@ -79,7 +79,9 @@ test('a rejected caption leaves the paragraph above as it was', () => {
 test("one's own insertion just goes when it is deleted, somebody else's is marked", () => {
   const kernel = openDocument(body('ab'))
   const tracked = { intents: [{ tracked: true }] }
-  run(kernel, { type: 'text.insert', at: at(kernel, 0, 1), text: 'xy' }, tracked)
+  run(kernel, { type: 'text.insert', at: at(kernel, 0, 1), text: 'xzy' }, tracked)
+  run(kernel, { type: 'text.delete', range: range(kernel, 0, 2, 0, 3) }, tracked)
+  expect(kernel.document.revisions).toHaveLength(1)
   run(kernel, { type: 'text.delete', range: range(kernel, 0, 1, 0, 2) }, tracked)
   run(kernel, { type: 'text.delete', range: range(kernel, 0, 1, 0, 2) }, { ...tracked, actor: 'Bob' })
   expect(kernel.document.blocks[0]).toMatchObject({
@@ -93,6 +95,35 @@ test("one's own insertion just goes when it is deleted, somebody else's is marke
       { text: 'b' },
     ],
   })
+})
+
+test('a row is decided together with the text that came or went with it, and with nothing else', () => {
+  const [ann, bob] = ['Ann', 'Bob'].map((name) => `w:author="${name}" w:date="2026-01-05T10:00:00Z"`)
+  const cell = (content: string) => `<w:tc><w:p>${content}</w:p></w:tc>`
+  const row = (kind: string, text: string, by = ann) =>
+    `<w:tr><w:trPr><w:${kind} w:id="1" ${ann}/></w:trPr>${cell(`<w:${kind} w:id="2" ${by}><w:r>${text}</w:r></w:${kind}>`)}</w:tr>`
+  const rows = [
+    row('del', '<w:delText>old</w:delText>'),
+    row('ins', '<w:t>new</w:t>'),
+    row('ins', '<w:t>more</w:t>', bob),
+  ]
+  const table = `<w:tbl><w:tblGrid><w:gridCol w:w="2000"/></w:tblGrid>${rows.join('')}</w:tbl>`
+  const decide = (type: 'revision.accept' | 'revision.reject', index: number) => {
+    const kernel = openDocument(`${table}<w:p/>`)
+    const { rows: before } = kernel.document.blocks[0] as TableBlock
+    run(kernel, { type, revisionIds: [before[index]!.revision!.id] })
+    return [(kernel.document.blocks[0] as TableBlock).rows.length, kernel.document.revisions.length]
+  }
+  expect([0, 1, 2].map((index) => decide('revision.accept', index))).toEqual([
+    [2, 4],
+    [3, 4],
+    [3, 5],
+  ])
+  expect([0, 1, 2].map((index) => decide('revision.reject', index))).toEqual([
+    [3, 4],
+    [2, 4],
+    [2, 4],
+  ])
 })
 
 test('returning to the format of before ends the change', () => {

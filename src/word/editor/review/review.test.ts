@@ -4,6 +4,7 @@ import {
   type ParagraphBlock,
   type WordBlock,
   type WordDocument,
+  type WordRevision,
 } from '@/word/model'
 import { expect, test } from 'vitest'
 import { containsHiddenText } from '../stage/hidden-text'
@@ -11,7 +12,7 @@ import { commentBodyToRichText, richTextToCommentBody } from './comment-text'
 import { wordAtOffset } from './comments'
 import { decidableByPolicy } from './review-permissions'
 import { revisionPlaces } from './revision-places'
-import { describeRevisions, revisionTextRange } from './revision-texts'
+import { describeRevisions, revisionSummary, revisionTextRange } from './revision-texts'
 
 test.each([
   ['one two', 5, 'two'],
@@ -73,6 +74,7 @@ test('a change without words says what it is about', () => {
     { type: 'inlineDrawing', elements: [{ id: 'box', kind: 'text' }] },
     { type: 'inlineDrawing', elements: [], advancedObject: { kind: 'chart' } },
     { type: 'inlineDrawing', elements: [{ id: 'box', kind: 'text', text: 'Next steps' }] },
+    { type: 'text', text: ' ', format: {} },
   ].map((node, index) => ({ id: `n${index}`, ...node }) as unknown as InlineNode)
   const children = nodes.map((node) => change(node.id, 'insert', node))
   expect([...describeRevisions(documentOf({ ...paragraph, children }), (key) => key).values()]).toEqual([
@@ -81,6 +83,20 @@ test('a change without words says what it is about', () => {
     'docx.drawing.shape.textBox',
     'docx.tabs.chart',
     'Next steps',
+    'docx.view.nonPrinting.spaces',
+  ])
+})
+
+test('a new clause is named by its text, a mere paragraph end by what it did', () => {
+  const revision: WordRevision = { id: 'i', type: 'insert', status: 'pending', paragraphMark: true }
+  const summary = (texts: [string, string][]) =>
+    revisionSummary(documentOf(paragraph), revision, new Map(texts), (key) => key)
+  expect([summary([['i', 'Kitchen.']]), summary([])]).toEqual([
+    { label: 'docx.revisions.inserted', text: 'Kitchen.' },
+    {
+      label: 'docx.revisions.paragraphSplit',
+      text: 'docx.revisions.oneParagraph → docx.revisions.twoParagraphs',
+    },
   ])
 })
 

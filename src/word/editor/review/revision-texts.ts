@@ -164,13 +164,32 @@ export function describeRevisions(document: WordDocument, translate: Translate):
       }
     }
   }
+  const blank = translate('docx.view.nonPrinting.spaces')
   return new Map(
-    [...texts].map(([id, text]) => [id, withObjectsApart(text).trim() || [...(names.get(id) ?? [])].join(', ')]),
+    [...texts].map(([id, text]) => [
+      id,
+      withObjectsApart(text).trim() || [...(names.get(id) ?? [])].join(', ') || (text && blank),
+    ]),
   )
 }
 
+/** What a list calls a tracked change, and what it did. Text that came or went with paragraph ends says more than they. */
+export function revisionSummary(
+  document: WordDocument,
+  revision: WordRevision,
+  texts: ReadonlyMap<string, string>,
+  tr: Translate,
+): { readonly label: string; readonly text: string } {
+  const own = texts.get(revision.id)?.trim()
+  const { paragraphMark: _, structure: __, ...asText } = revision
+  return {
+    label: tr(revisionLabelKey(own ? asText : revision)),
+    text: own || describeStructure(document, revision, tr) || '',
+  }
+}
+
 /** What became of paragraph ends and of pages, which have no text of their own. */
-export function describeStructure(
+function describeStructure(
   document: WordDocument,
   { type, paragraphMark, section, structure }: WordRevision,
   tr: Translate,
@@ -215,8 +234,7 @@ export function revisionTextRange(paragraph: ParagraphBlock, revisionId: string)
   return found
 }
 
-/** The key of what a list calls a change. */
-export function revisionLabelKey(revision: WordRevision): TextKey {
+function revisionLabelKey(revision: WordRevision): TextKey {
   const { type, table, section, move, paragraphMark, paragraphFormat, structure } = revision
   if (table?.property) return 'docx.trackChanges.table.formatted'
   if (section) return 'docx.trackChanges.sectionFormatted'

@@ -18,7 +18,7 @@ import {
 import type { DocxEditorController } from '../editor-context'
 import { type DocxReviewPermissions, useDocxReviewPermissions } from './review-permissions'
 import { inTextOrder, revisionPlaces, revisionsAt } from './revision-places'
-import { describeRevisions, describeStructure, revisionLabelKey, revisionTextRange } from './revision-texts'
+import { describeRevisions, revisionSummary, revisionTextRange } from './revision-texts'
 
 export type Decision = 'accept' | 'reject'
 
@@ -143,9 +143,8 @@ export function useDocxRevisions(
     const revision = list[index]!
     selectRevision(revision)
     const { document } = editor.snapshot.value
-    const text =
-      describeStructure(document, revision, editor.tr) ?? describeRevisions(document, editor.tr).get(revision.id)
-    const what = [editor.tr(revisionLabelKey(revision)), text?.trim()].filter(Boolean).join(': ')
+    const { label, text } = revisionSummary(document, revision, describeRevisions(document, editor.tr), editor.tr)
+    const what = [label, text].filter(Boolean).join(': ')
     announce(editor.tr('docx.revisions.said', { what, number: index + 1, count: list.length }))
   }
   const shownInOrder = () => inTextOrder(editor.snapshot.value.document, shownPendingRevisions.value)
