@@ -222,6 +222,30 @@ test.each<[name: string, chosen: string, at: string, expected: string]>([
   kernel.save()
 })
 
+test('a table that comes into a cell is no wider than the cell', () => {
+  const table = (widths: readonly number[]) => {
+    const total = widths.reduce((sum, width) => sum + width, 0)
+    const grid = widths.map((width) => `<w:gridCol w:w="${width}"/>`).join('')
+    const cells = widths.map((width) => `<w:tc><w:tcPr><w:tcW w:w="${width}" w:type="dxa"/></w:tcPr><w:p/></w:tc>`)
+    const properties = `<w:tblPr><w:tblW w:w="${total}" w:type="dxa"/><w:tblLayout w:type="fixed"/></w:tblPr>`
+    return `<w:tbl>${properties}<w:tblGrid>${grid}</w:tblGrid><w:tr>${cells.join('')}</w:tr></w:tbl>`
+  }
+  const kernel = open(table([3000, 3000]) + body('between') + table([2000, 4000]) + body('end'))
+  const { blocks } = kernel.document
+  const place = { blockId: blocks[2]!.id, offset: 0 }
+  const selection = { kind: 'table', anchor: place, focus: place, objectIds: [blocks[2]!.id] } as const
+  const fragment = captureClipboardFragment(kernel.document, selection)!
+  const cellOf = () => (kernel.document.blocks[0] as TableBlock).rows[0]!.cells[1]!
+  run(kernel, { type: 'fragment.insert', at: { blockId: cellOf().blocks[0]!.id, offset: 0 }, fragment })
+  // Between the edges of the cell, with columns one to two as before.
+  expect(cellOf().blocks.find((block) => block.type === 'table')).toMatchObject({
+    width: '139.2pt',
+    columns: [{ width: '46.4pt' }, { width: '92.8pt' }],
+    rows: [{ cells: [{ width: '46.4pt' }, { width: '92.8pt' }] }],
+  })
+  expect((kernel.document.blocks[2] as TableBlock).columns).toEqual((blocks[2] as TableBlock).columns)
+})
+
 test.each<[name: string, content: string, length: number, said: string, records: string]>([
   ['a footnote', `${text('b')}<w:r><w:footnoteReference w:id="2"/></w:r>`, 2, 'b^said so^', '1 0 0 0'],
   ['a comment', commented('bc'), 2, '(bc: Eve why?)', '0 1 0 0'],

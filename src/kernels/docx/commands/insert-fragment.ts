@@ -16,7 +16,8 @@ import type { DocumentEdit } from '../edit/document-edit'
 import { closeList, withListFields } from '../edit/generated-list'
 import { ImportedContent } from '../edit/imported-content'
 import { setSections } from '../edit/section-breaks'
-import { sectionAt } from '../edit/text-width'
+import { pointsText, TableDraft, twipsOf } from '../edit/table-draft'
+import { sectionAt, textWidthAt } from '../edit/text-width'
 import { withChartData } from '../charts/chart-data'
 import { withDiagramDrawing } from './diagrams'
 import { insertPiece } from './insert-blocks'
@@ -50,7 +51,7 @@ export function insertFragment(edit: DocumentEdit, { at, fragment }: DocxCommand
   const drawn = mapInlineNodes(content, (node) =>
     node.type === 'inlineDrawing' ? withDiagramDrawing(edit, withChartData(node, edit.document)) : node,
   )
-  const blocks = withPastedLists(edit, withListFields(edit, drawn))
+  const blocks = fittingCell(edit, at.blockId, withPastedLists(edit, withListFields(edit, drawn)))
   // Controls and generated lists hold whole paragraphs.
   const held = new Set(controls.flatMap(({ inlineNodeId, blockIds = [] }) => (inlineNodeId ? [] : blockIds)))
   const isWhole = ({ id, generatedList }: ParagraphBlock) => held.has(id) || generatedList !== undefined
@@ -66,6 +67,20 @@ export function insertFragment(edit: DocumentEdit, { at, fragment }: DocxCommand
     isOwn ? fragment.section : undefined,
   )
   for (const id of listsIn(blocks)) closeList(edit, id)
+}
+
+/** Tables that come into a cell are no wider than it, or they would lie over its neighbours. */
+function fittingCell(edit: DocumentEdit, blockId: string, blocks: readonly WordBlock[]): readonly WordBlock[] {
+  const most = twipsOf(edit.cellAround(blockId)?.cell.width)
+  if (most === undefined) return blocks
+  return blocks.map((block) => {
+    const room = textWidthAt(edit, blockId)
+    const draft = block.type === 'table' && new TableDraft(block, room)
+    if (!draft || draft.widths.reduce((sum, width) => sum + width, 0) <= most) return block
+    draft.stretch(room)
+    const table = draft.toTable()
+    return twipsOf(table.width) === undefined ? table : { ...table, width: pointsText(room) }
+  })
 }
 
 /** How pages are set up, apart from what they show at their edges. */
