@@ -1,4 +1,4 @@
 export { withoutInkProfile } from './ink-profile'
 export { keepPhotoNotes } from './photo-notes'
 export { encodePng } from './png'
-export { pictureTypeOf, type PictureType } from './type'
+export { isHeic, pictureTypeOf, type PictureType } from './type'

@@ -9,6 +9,10 @@ const MARKS = {
 
 export type PictureType = keyof typeof MARKS
 
+const HEIC_BRANDS = /^.{4}ftyp(?:hei[cxms]|hev[cx]|m[is]f1)/s
+/** Photos of phones, which few programs show. */
+export const isHeic = (bytes: Uint8Array): boolean => HEIC_BRANDS.test(String.fromCharCode(...bytes.subarray(0, 12)))
+
 /** What a picture of pixels is, by its first bytes. */
 export function pictureTypeOf(bytes: Uint8Array): PictureType | undefined {
   const start = String.fromCharCode(...bytes.subarray(0, 12))

@@ -1,3 +1,4 @@
+export { decodeHeic } from './heic'
 export {
   IMAGE_IMPORT_CONVERTERS,
   importedPicture,

@@ -101,7 +101,12 @@ export interface DocumentFramePorts {
   readonly isWrittenAtOnce?: boolean
 }
 
-export type NoticeTone = 'success' | 'warning'
+/** Large photos take a while: says that they are being read until that is done. */
+export type ReadingPictures = <T>(reading: Promise<T>) => Promise<T>
+/** In milliseconds. What is read by then needs no words. */
+const MOMENT = 500
+
+export type NoticeTone = 'info' | 'success' | 'warning'
 
 export interface SaveStatus {
   readonly label: string
@@ -127,6 +132,7 @@ export interface DocumentFrameState extends DocumentFramePorts, ApplicationReads
   readonly noticeTone: Readonly<Ref<NoticeTone>>
   /** Shows a notice; as a warning unless told otherwise. */
   tell(text: string, tone?: NoticeTone): void
+  readonly readingPictures: ReadingPictures
   readonly history: HistoryTarget
   readonly historyMenu: ReturnType<typeof useHistoryMenu>
   readonly finder: ReturnType<typeof useFindReplace>
@@ -177,6 +183,16 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
   const shown = ref<{ readonly text: string; readonly tone: NoticeTone }>({ text: '', tone: 'warning' })
   const tell = (text: string, tone: NoticeTone = 'warning') => void (shown.value = { text, tone })
   const notice = computed({ get: () => shown.value.text, set: (text) => tell(text) })
+  const readingPictures: ReadingPictures = async (reading) => {
+    const text = t('readingPictures')
+    const timer = setTimeout(() => tell(text, 'info'), MOMENT)
+    try {
+      return await reading
+    } finally {
+      clearTimeout(timer)
+      if (notice.value === text) notice.value = ''
+    }
+  }
   const isPaletteOpen = ref(false)
   const listeners = new Set<() => void>()
   const notifyHost = () => {
@@ -256,6 +272,7 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     notice,
     noticeTone: computed(() => shown.value.tone),
     tell,
+    readingPictures,
     historyMenu: useHistoryMenu(shallowRef(ports.history), { readonly: isReadOnly, revision: ports.revision }),
     finder: useFindReplace(computed(ports.findSource), { readonly: isReadOnly }),
     isPaletteOpen,

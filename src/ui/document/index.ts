@@ -11,6 +11,7 @@ export type { DocumentEmit, DocumentEvents, DocumentProps } from './document-pro
 export { type DocumentAuthor, useAuthor } from './author'
 export { useDocumentFiles } from './document-files'
 export { useFileDelivery } from './file-delivery'
+export type { ReadingPictures } from './document-frame'
 export { useDocumentFonts } from './document-fonts'
 export type { FontUse } from './document-fonts'
 export type { DocumentFiles, DocumentState, SaveOptions, SessionSaveOptions } from './document-files'

@@ -29,6 +29,7 @@ export const documentTexts = /* @__PURE__ */ defineTexts({
   'document.opening.preparing': ['Preparing {name}…', '正在准备 {name}…'],
   'document.opening.rendering': ['Rendering {name}…', '正在绘制 {name}…'],
   'document.preparingPages': ['Preparing the pages…', '正在准备页面…'],
+  'document.readingPictures': ['Reading the pictures…', '正在读取图片…'],
   'document.ribbon.file': ['File', '文件'],
   'document.save': ['Save', '保存'],
   'document.state.loading': ['Opening…', '正在打开…'],

@@ -423,7 +423,7 @@ export function createDocxEditorController(
     ...useDocxClipboard(editor),
     ...useDocxEmbeddedObjects(editor),
     ...useDocxTables(editor),
-    ...useDocxPictures(editor),
+    ...useDocxPictures(editor, (reading) => frame.readingPictures(reading)),
     ...useDocxReferences(editor, textTarget),
     ...useDocxCitations(editor),
     ...useDocxContentControls(editor, textTarget),

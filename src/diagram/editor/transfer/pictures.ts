@@ -1,5 +1,6 @@
 import { uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
+import type { ReadingPictures } from '@/ui/document'
 import type { Point, VsdxAction, VsdxImage, VsdxPage } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { cleanSvg } from './svg-cleaning'
@@ -62,19 +63,20 @@ function mediaTypeOf(file: Blob): string | undefined {
 
 /** Fails with a `PictureError`. */
 export async function loadPicture(file: Blob): Promise<LoadedPicture> {
-  const type = mediaTypeOf(file)
+  const picture = await uprightPicture(file)
+  const type = mediaTypeOf(picture)
   if (!type) throw new PictureError('unsupported')
   if (!file.size) throw new PictureError('empty')
   if (file.size > MOST_BYTES) throw new PictureError('tooLarge')
   const name = (file instanceof File ? file.name : '').replace(/\.[^.]*$/, '').trim() || 'Picture'
-  let bytes: Uint8Array = new Uint8Array(await (await uprightPicture(file)).arrayBuffer())
+  let bytes: Uint8Array = new Uint8Array(await picture.arrayBuffer())
   let size: { readonly width: number; readonly height: number }
   if (type === 'image/svg+xml') {
     const root = cleanSvg(new TextDecoder().decode(bytes))
     if (!root) throw new PictureError('invalidSvg')
     size = root.size
     bytes = new TextEncoder().encode(root.text)
-  } else size = await measure(file)
+  } else size = await measure(picture)
   if (size.width * size.height > MOST_PIXELS) throw new PictureError('tooManyPixels')
   return { src: toDataUrl(bytes, type), name, ...size }
 }
@@ -113,7 +115,11 @@ const top = ({ elements }: VsdxPage) => elements.reduce((highest, { zIndex }) =>
 type Ports = Pick<DiagramEditor, 'session' | 'pages' | 'page' | 'selection' | 'isReadOnly' | 'run' | 'nextIdentity'>
 
 /** @param onError Called with what went wrong; nothing is inserted then. */
-export function usePictures(editor: Ports, onError: (error: unknown) => void): PictureCommands {
+export function usePictures(
+  editor: Ports,
+  onError: (error: unknown) => void,
+  readingPictures: ReadingPictures = (reading) => reading,
+): PictureCommands {
   let latest = 0
 
   /** Nothing when the drawing, the page or the right to write is gone by then. */
@@ -122,7 +128,7 @@ export function usePictures(editor: Ports, onError: (error: unknown) => void): P
     const pageId = editor.page.value?.id
     if (editor.isReadOnly.value || !files.length || pageId === undefined) return undefined
     try {
-      const pictures = await Promise.all(files.map(loadPicture))
+      const pictures = await readingPictures(Promise.all(files.map(loadPicture)))
       const page = editor.pages.value.find(({ id }) => id === pageId)
       const isCurrent = editor.session.value === session && !editor.isReadOnly.value
       return page && isCurrent ? { pictures, page } : undefined

@@ -1,2 +1,2 @@
 export { svgSource } from './svg-source'
-export { uprightPicture } from './upright-picture'
+export { lendPhotoDecoder, uprightPicture } from './upright-picture'

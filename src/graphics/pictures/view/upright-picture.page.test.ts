@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { uprightPicture } from './upright-picture'
+import { lendPhotoDecoder, uprightPicture } from './upright-picture'
 
 /** Red on the left, blue on the right, as a camera held in this way writes it. */
 async function photo(orientation: number): Promise<Blob> {
@@ -25,4 +25,13 @@ test('photos of a camera that was held upright are turned in their pixels', asyn
   expect(red! > 200 && blue! < 60).toBe(true)
   const upright = await photo(1)
   expect(await uprightPicture(upright)).toBe(upright)
+})
+
+test('photos that only phones know become JPEG', async () => {
+  const drawn = await photo(1)
+  const takeBack = lendPhotoDecoder(async () => drawn)
+  const picture = await uprightPicture(new Blob([new Uint8Array([0, 0, 0, 24]), 'ftypheic']))
+  takeBack()
+  expect(picture.type).toBe('image/jpeg')
+  expect((await createImageBitmap(picture)).width).toBe(40)
 })

@@ -1,3 +1,5 @@
+import { isHeic } from '../type'
+
 /** The head of a file, in which cameras note how they were held. */
 const HEAD = 1 << 18
 const ORIENTATION = 0x0112
@@ -28,16 +30,40 @@ function orientationIn(notes: DataView): number {
   return 1
 }
 
-/** A photo with its pixels turned as browsers show it: office applications take them as they are. Others stay as they are. */
+type PhotoDecoder = (photo: Blob) => Promise<Blob>
+let decodeHeic: PhotoDecoder | undefined
+
+/** What can read HEIC photos: without it they are refused. Gives a function that takes it back. */
+export function lendPhotoDecoder(decoder: PhotoDecoder): () => void {
+  const before = decodeHeic
+  decodeHeic = decoder
+  return () => void (decodeHeic = before)
+}
+
+/**
+ * A photo as documents hold it: with its pixels turned as browsers show it, since office applications take them as they
+ * are, and as JPEG where it is of a kind that only phones know. Others stay as they are.
+ */
 export async function uprightPicture(picture: Blob): Promise<Blob> {
   const head = new Uint8Array(await picture.slice(0, HEAD).arrayBuffer())
+  if (isHeic(head)) {
+    if (!decodeHeic) throw Object.assign(new Error('HEIC photos can’t be read here.'), { code: 'heic' })
+    return drawnPhoto(await decodeHeic(picture))
+  }
   if (head[0] !== 0xff || head[1] !== 0xd8) return picture
   const orientation = photoOrientation(head)
   // Outside of a page nothing can be drawn.
   if (orientation < 2 || orientation > 8 || typeof OffscreenCanvas === 'undefined') return picture
+  return drawnPhoto(picture)
+}
+
+async function drawnPhoto(picture: Blob): Promise<Blob> {
   const image = await createImageBitmap(picture, { imageOrientation: 'from-image' })
   const canvas = new OffscreenCanvas(image.width, image.height)
-  canvas.getContext('2d')!.drawImage(image, 0, 0)
+  const context = canvas.getContext('2d', { alpha: false })!
+  context.fillStyle = 'white'
+  context.fillRect(0, 0, image.width, image.height)
+  context.drawImage(image, 0, 0)
   image.close()
   return canvas.convertToBlob({ type: 'image/jpeg', quality: 0.94 })
 }

@@ -3,6 +3,7 @@ import { newSmartArtItems } from '@/graphics/smartart'
 import type { Box } from '@/graphics/shapes'
 import { uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
+import type { ReadingPictures } from '@/ui/document'
 import type { EditorAction, EditorActions, PptxSlide } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
@@ -12,7 +13,7 @@ import type { Point } from '../stage/stage-view'
 import type { TextPlace } from '../text/typed-texts'
 import { filmPoster, soundPoster } from './media-poster'
 
-export const PICTURE_ACCEPT = 'image/png,image/jpeg,image/gif,image/webp,image/svg+xml,image/bmp,.emf,.wmf'
+export const PICTURE_ACCEPT = 'image/png,image/jpeg,image/gif,image/webp,image/svg+xml,image/bmp,.emf,.wmf,.heic,.heif'
 const MEDIA_TYPES: Readonly<Record<string, string>> = {
   mp4: 'video/mp4',
   webm: 'video/webm',
@@ -86,6 +87,16 @@ export async function pictureDataUrl(file: Blob): Promise<string> {
   return toDataUrl(new Uint8Array(await picture.arrayBuffer()), picture.type || 'image/png')
 }
 
+async function readPictures(files: readonly Blob[]) {
+  const read = []
+  for (const file of files) {
+    const picture = await uprightPicture(file)
+    const own = (await pictureSize(picture)) ?? { width: 360, height: 270 }
+    read.push({ file, own, src: await pictureDataUrl(picture) })
+  }
+  return read
+}
+
 const dataUrlOf = async (file: Blob, type = file.type) =>
   toDataUrl(new Uint8Array(await file.arrayBuffer()), type || 'application/octet-stream')
 
@@ -111,6 +122,7 @@ export function useInsertCommands(
   onAdded: () => void = () => {},
   /** Brings what is being typed into the deck. */
   finishTyping: () => void = () => {},
+  readingPictures: ReadingPictures = (reading) => reading,
 ): InsertCommands {
   const slideId = () => selection.slide.value?.id
   const elementIds = () => new Set(selection.slide.value?.elements.map(({ id }) => id))
@@ -213,11 +225,7 @@ export function useInsertCommands(
       const here = () => [id, deck.revision.value, slideId(), ...selection.elementIds.value].join(' ')
       finishTyping()
       const before = here()
-      const loaded = []
-      for (const file of files) {
-        const own = (await pictureSize(file)) ?? { width: 360, height: 270 }
-        loaded.push({ file, own, src: await pictureDataUrl(file) })
-      }
+      const loaded = await readingPictures(readPictures(files))
       // Large photos take a while: the presentation may be another one by now, and their place taken.
       if (deck.session.value !== session) return
       finishTyping()

@@ -1,3 +1,4 @@
+import { uprightPicture } from '@/graphics/pictures/view'
 import { type EditorAction, isInheritedProjection, type PptxImageElement } from '../../model'
 import type { PresentationEditor } from '../editor-context'
 import { pictureDataUrl, pictureSize } from './insert-commands'
@@ -50,9 +51,10 @@ export function createPictureCommands({ deck, selection, view, cropping }: Share
   /** Nothing for a picture that is gone. */
   async function replacing(
     target: Pick<DeckPicture, 'slideId' | 'elementId'>,
-    file: Blob,
+    given: Blob,
     before: Size | undefined,
   ): Promise<readonly EditorAction[]> {
+    const file = await uprightPicture(given)
     const size = await pictureSize(file)
     if (!size && DRAWN_BY_PAGES.test(file.type)) throw new Error('The picture is damaged.')
     const src = await pictureDataUrl(file)

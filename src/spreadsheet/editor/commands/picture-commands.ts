@@ -1,4 +1,5 @@
 import { uprightPicture } from '@/graphics/pictures/view'
+import type { ReadingPictures } from '@/ui/document'
 import { type DrawingRecord, type SpreadsheetAction } from '../../session'
 import type { GridSelection } from '../grid/grid-selection'
 import type { SelectedObjects } from '../grid/objects/selected-object'
@@ -7,7 +8,8 @@ import type { CommandedWorkbook } from '../grid/typing/entering-first'
 /** What a new picture is at most, in pixels. */
 const MOST = { width: 480, height: 360 }
 /** Kinds of pictures that workbooks hold. */
-export const PICTURE_ACCEPT = 'image/png,image/jpeg,image/gif,image/webp,image/bmp,image/svg+xml,image/tiff,.emf,.wmf'
+export const PICTURE_ACCEPT =
+  'image/png,image/jpeg,image/gif,image/webp,image/bmp,image/svg+xml,image/tiff,.emf,.wmf,.heic,.heif'
 
 /** Puts pictures on the sheet and changes them. Reading a file takes time: what it was meant for may be gone by then. */
 export interface PictureCommands {
@@ -19,16 +21,14 @@ export interface PictureCommands {
   setOpacity(opacity: number): void
 }
 
-async function dataUrlOf(file: Blob): Promise<string> {
-  const picture = await uprightPicture(file)
+async function dataUrlOf(picture: Blob, name: string): Promise<string> {
   const bytes = new Uint8Array(await picture.arrayBuffer())
   let text = ''
   // In pieces that fit into one call.
   for (let start = 0; start < bytes.length; start += 0x8000) {
     text += String.fromCharCode(...bytes.subarray(start, start + 0x8000))
   }
-  const name = file instanceof File ? file.name : ''
-  const type = file.type || (/\.(emf|wmf)$/i.exec(name)?.[1] ? `image/x-${name.slice(-3).toLowerCase()}` : '')
+  const type = picture.type || (/\.(emf|wmf)$/i.exec(name)?.[1] ? `image/x-${name.slice(-3).toLowerCase()}` : '')
   return `data:${type};base64,${btoa(text)}`
 }
 
@@ -54,7 +54,12 @@ export function usePictureCommands(
   workbook: CommandedWorkbook,
   selection: GridSelection,
   objects: SelectedObjects,
+  readingPictures: ReadingPictures = (reading) => reading,
 ): PictureCommands {
+  async function read(file: File) {
+    const picture = await uprightPicture(file)
+    return Promise.all([dataUrlOf(picture, file.name), pictureSize(picture)])
+  }
   const update = (sheet: string, drawing: string, patch: Partial<DrawingRecord>): SpreadsheetAction => ({
     type: 'drawing.update',
     sheet,
@@ -69,7 +74,7 @@ export function usePictureCommands(
     files: readonly { readonly sheet: string; readonly drawing: string; readonly file: File }[],
   ) {
     const isCurrent = workbook.captureOperation()
-    const pictures = await Promise.all(files.map(({ file }) => dataUrlOf(file)))
+    const pictures = await Promise.all(files.map(async ({ file }) => dataUrlOf(await uprightPicture(file), file.name)))
     if (isCurrent())
       workbook.apply(files.map(({ sheet, drawing }, index) => update(sheet, drawing, { data: pictures[index]! })))
   }
@@ -80,7 +85,7 @@ export function usePictureCommands(
       const { id: sheet } = workbook.sheet.value
       const { row, column } = selection.range.value.start
       const isUnchanged = workbook.captureOperation()
-      const [data, size] = await Promise.all([dataUrlOf(file), pictureSize(file)])
+      const [data, size] = await readingPictures(read(file))
       const isThere = workbook.snapshot.value.workbook.worksheets.some(({ id }) => id === sheet)
       if (workbook.session.value !== session || !workbook.isEditable.value || !isThere) return
       const { start } = selection.range.value

@@ -1,4 +1,5 @@
 import { computed, ref, type ComputedRef, type Ref, watch } from 'vue'
+import type { ReadingPictures } from '@/ui/document'
 import type { OptimizedPicture } from '@/ui/tools'
 import { isWrapped, turnedReach } from '@/word/layout'
 import {
@@ -17,7 +18,7 @@ import type { DocxEditorController } from '../editor-context'
 type PictureFormat = DocxCommand<'picture.format'>['format']
 
 /** What the file chooser for pictures offers. */
-export const PICTURE_TYPES = 'image/png,image/jpeg,image/gif,image/webp'
+export const PICTURE_TYPES = 'image/png,image/jpeg,image/gif,image/webp,.heic,.heif'
 
 export interface DocxPictures {
   readonly selectedPicture: ComputedRef<PictureNode | undefined>
@@ -81,6 +82,7 @@ export function useDocxPictures(
     | 'selectObject'
     | 'revealInlineObject'
   >,
+  readingPictures: ReadingPictures,
 ): DocxPictures {
   const cropPictureId = ref<string | null>(null)
   const selectedPictures = computed(() => {
@@ -122,7 +124,7 @@ export function useDocxPictures(
     try {
       for (const file of files) {
         if (!place) return
-        const asset = await editor.controller.registerMediaAsset(file, nameOf(file))
+        const asset = await readingPictures(editor.controller.registerMediaAsset(file, nameOf(file)))
         if (!isCurrent()) return
         // Large photos take a while: whoever writes on meanwhile keeps the caret.
         const { document, selection } = editor.snapshot.value

@@ -27,7 +27,8 @@ export async function normalizeImportedPicture(
   const given = (mimeType ?? (blob.type || 'application/octet-stream')).trim().toLowerCase()
   const type = given === 'image/jpg' || given === 'image/pjpeg' ? 'image/jpeg' : given
   const name = fileName?.trim() || undefined
-  const data = await bytesOf(await uprightPicture(blob))
+  const picture = await uprightPicture(blob)
+  const data = await bytesOf(picture)
   if (type === 'image/svg+xml' || /\.svg$/i.test(name ?? '')) return importSvg(data, name ?? `${id}.svg`)
   if (isTiff(data)) return importTiff(data, name ?? `${id}.tiff`)
   const metafile = detectMetafileFormat(data)
@@ -45,7 +46,10 @@ export async function normalizeImportedPicture(
   return {
     data,
     mimeType: kind,
-    fileName: claimsMetafile ? renamed(name, id, extension) : (name ?? `${id}.${extension}`),
+    fileName:
+      claimsMetafile || (picture !== blob && kind !== type)
+        ? renamed(name, id, extension)
+        : (name ?? `${id}.${extension}`),
     ...(sniffed && { intrinsicWidthPx: sniffed.width, intrinsicHeightPx: sniffed.height }),
   }
 }
