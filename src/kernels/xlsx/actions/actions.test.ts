@@ -1,4 +1,4 @@
-import type { CellValue, ChartData, SpreadsheetAction } from '@/spreadsheet/session/model'
+import { type CellValue, type ChartData, columnIndexToName, type SpreadsheetAction } from '@/spreadsheet/session/model'
 import { describe, expect, test } from 'vitest'
 import { query } from '../query'
 import { OpenWorkbook } from '../open-workbook'
@@ -68,6 +68,22 @@ test('heights that follow the content go when the content asks for another; thos
   expect(heights()).toEqual(['0', '3', '4'])
   change(workbook, { type: 'range.copy', sourceSheet: sheet, sourceRange: 'B2', targetSheet: sheet, targetRange: 'B4' })
   expect(heights()).toEqual(['0', '4'])
+})
+
+test.each([
+  ['is measured anew', 0, []],
+  ['goes along where nothing measures the rows', 400, ['1']],
+])('the height that the content of a sorted row needs %s', (_, columns, after) => {
+  const more = Array.from({ length: columns }, (_, column) => [`${columnIndexToName(column + 2)}256`, 1])
+  const large = { value: 2, style: { font: { size: 30 } } }
+  const workbook = workbookOf({ A1: large, A2: 1, A3: 0, ...Object.fromEntries(more) })
+  change(workbook, { type: 'row.autofit', sheet, index: 0, count: 2 })
+  change(workbook, { type: 'row.height.set', sheet, index: 2, count: 1, size: 40 })
+  change(workbook, { type: 'range.sort', sheet, range: 'A1:A2', keys: [{ column: 0, direction: 'ascending' }] })
+  const heights = () => Object.keys(workbook.introduce().model.worksheets[0]!.rowHeights)
+  expect(heights()).toEqual([...after, '2'])
+  workbook.undo()
+  expect(heights()).toEqual(['0', '2'])
 })
 
 describe('cells', () => {

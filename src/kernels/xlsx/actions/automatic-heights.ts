@@ -1,3 +1,4 @@
+import type { Steps } from '@/kernels/frame'
 import type { CellStyle } from '@/spreadsheet/session/model'
 import type { CellGrid, Sheet } from '../store'
 import type { ActionContext } from './context'
@@ -19,6 +20,30 @@ export function followLook(context: ActionContext, sheet: Sheet, row: number, be
   if (before === after || !hasMeasuredHeight(context, sheet, row)) return
   if (roomOf(lookOf(context, before)) !== roomOf(lookOf(context, after))) forgetHeight(context, sheet, row)
 }
+
+/**
+ * The same when rows change places: the grid measures them anew, and in sheets with more cells each takes its height
+ * along. `sources` are the rows whose cells stand in those from `top` on now; negative ones were none.
+ */
+export function* followRows(context: ActionContext, sheet: Sheet, top: number, sources: Int32Array): Steps<void> {
+  const { cells } = sheet
+  const { rowFormats } = context.workbook
+  const before = Int32Array.from(sources, (source) => (source < 0 ? 0 : cells.rowFormat(source)))
+  const isMeasured = !holdsMore(cells, MEASURED_CELLS)
+  for (const [offset, source] of sources.entries()) {
+    if (offset % ROWS_AT_ONCE === 0) yield
+    const row = top + offset
+    const number = cells.rowFormat(row)
+    if (source === row || before[offset] === number) continue
+    const { height, ...format } = rowFormats.get(number)
+    const { height: needed, customHeight } = rowFormats.get(before[offset]!)
+    if (format.customHeight || height === (customHeight ? undefined : needed)) continue
+    const isKnown = needed !== undefined && !customHeight && !isMeasured
+    cells.setRowFormat(row, rowFormats.add(isKnown ? { ...format, height: needed } : format))
+  }
+}
+
+const ROWS_AT_ONCE = 16_384
 
 function hasMeasuredHeight({ workbook }: ActionContext, { cells }: Sheet, row: number): boolean {
   const number = cells.rowFormat(row)

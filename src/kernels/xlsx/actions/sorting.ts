@@ -1,5 +1,6 @@
 import type { Steps } from '@/kernels/frame'
 import { type Area, arrangeRows, CellError, EMPTIED, intersection, type Scalar, type Sheet } from '../store'
+import { followRows } from './automatic-heights'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 import { changeCells } from './structure'
 
@@ -203,6 +204,7 @@ function* moveRows(
   yield* context.workbook.replaceCellsInSteps(key, (cells, owner) =>
     arrangeRows(cells, owner, area.top, sources, area.left, area.right),
   )
+  yield* followRows(context, context.workbook.edit(key), area.top, sources)
   context.workbook.dirty.addArea(key, area)
   return count
 }

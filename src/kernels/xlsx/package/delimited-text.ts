@@ -66,7 +66,9 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
         writeFormulaOrText(context, sheet, row, column, field)
         continue
       }
-      const read = inferTypes ? (isoDate(field) ?? (written && regionalValue(field, written))) : undefined
+      // Blanks around a number only fill its column.
+      const bare = field.trim()
+      const read = inferTypes ? (isoDate(bare) ?? (written && regionalValue(bare, written))) : undefined
       if (read) {
         sheet.cells.setValue(row, column, read.value)
         if (read.numberFormat) {

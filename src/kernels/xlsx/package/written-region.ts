@@ -22,6 +22,8 @@ const SIGNS = new RegExp(String.raw`^([-+]?)${MONEY_SIGN}\s*|\s*(?:%|${MONEY_SIG
 const HAS_SIGN = new RegExp(String.raw`^[-+]?${MONEY_SIGN}.*\d|\d\s*(?:%|${MONEY_SIGN})$`)
 const DATE = /^(\d{1,2})([./])(\d{1,2})\2\d{4}(?: \d{1,2}:\d{2}(?::\d{2})?)?$/
 
+/** With the name of the month, as in "07 Mar 2025" or "7-MAR-2025". */
+const NAMED_MONTH = /^(\d{1,2})([- ])(\p{L}{3,})\2\d{4}$/u
 const YEAR_FIRST = /^\d{4}\/\d{1,2}\/\d{1,2}(?: \d{1,2}:\d{2}(?::\d{2})?)?$/
 
 /**
@@ -35,7 +37,8 @@ export function writtenRegion(
 ): WrittenRegion | undefined {
   const seen = { comma: false, point: false, dotted: false, dayFirst: false, monthFirst: false }
   for (const record of records) {
-    for (const field of record) {
+    for (const written of record) {
+      const field = written.trim()
       const digits = field.replace(SIGNS, '$1')
       if (COMMA_DECIMALS.test(digits)) seen.comma = true
       else if (POINT_DECIMALS.test(digits)) seen.point = true
@@ -70,6 +73,13 @@ export function regionalValue(
   const field = hasBlanks ? written.replace(/(?<=\d)\s(?=\d)/g, region.groupSeparator) : written
   if (DATE.test(field)) return isDateOpen ? undefined : recognizeDateTimeInput(field, { region })
   if (YEAR_FIRST.test(field)) return recognizeDateTimeInput(field, { region })
+  const named = NAMED_MONTH.exec(field)
+  if (named) {
+    const date = recognizeDateTimeInput(field, { region })
+    const [, day = '', mark = '', month = ''] = named
+    const numberFormat = `${day.length > 1 ? 'dd' : 'd'}${mark}${month.length > 3 ? 'mmmm' : 'mmm'}${mark}yyyy`
+    return date && { value: date.value, numberFormat }
+  }
   if (HAS_SIGN.test(field)) return recognizeNumberInput(field, region)
   const { decimalSeparator: point, groupSeparator: group } = region
   const [whole = '', decimals = '', ...rest] = field.replace(/^-/, '').split(point)

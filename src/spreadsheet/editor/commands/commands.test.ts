@@ -8,6 +8,7 @@ import { adjacentAnnotation, annotationAddresses } from './annotations'
 import { applyCellStyleActions, BUILTIN_CELL_STYLES, offeredCellStyles } from './cell-styles'
 import { findDataRegion, findList, looksLikeHeader, useDataCommands } from './data-commands'
 import { stepFormatDecimals } from './decimal-places'
+import { moneyCode } from './format-commands'
 import { withRoomFor } from '../workbook-binding'
 import { pageBreakActions } from './page-commands'
 
@@ -44,7 +45,15 @@ test('a formula is filled down as far as the data beside it, over gaps in the ne
     return lastRowBeside(sheet!, parseRangeAddress('C1')) + 1
   }
   expect([last({}), last({ C4: 10 }), last({ C2: 1, C3: 1 })]).toEqual([4, 3, 3])
+  const [filtered] = sessionOf({ ...data, C2: 1, C4: 10 }).getSnapshot().workbook.worksheets
+  expect(lastRowBeside(filtered!, parseRangeAddress('C1'), [1]) + 1).toBe(3)
 })
+
+test.each([
+  ['en-US', '"$"#,##0.00_);[Red]\\("$"#,##0.00\\)'],
+  ['en-GB', '"£"#,##0.00;[Red]-"£"#,##0.00'],
+  ['de-DE', '#,##0.00" €";[Red]-#,##0.00" €"'],
+])('money in %s has the sign of the region', (locale, code) => expect(moneyCode(locale)).toBe(code))
 
 test('tab-separated texts keep tabs, breaks and quotation marks inside of cells', () => {
   const rows = [
@@ -162,6 +171,13 @@ test.each([
 ])('%s means whole rows of its list', (_, selected, settings, range, hasHeader) => {
   const list = findList({ ...sheet, ...settings }, parseRangeAddress(selected))
   expect([formatRangeAddress(list.range), list.hasHeader]).toEqual([range, hasHeader])
+})
+
+test('chosen columns of a list go on below blank rows', () => {
+  const cells = { A1: 'Town', B1: 'Sum', A2: 'Oslo', B2: 1, A4: 'Rome', B4: 2, D9: 'x' }
+  const [gaps] = sessionOf(cells).getSnapshot().workbook.worksheets
+  const rangeOf = (selected: string) => formatRangeAddress(findList(gaps!, parseRangeAddress(selected)).range)
+  expect(['A1:B100', 'A1:A100', 'A1'].map(rangeOf)).toEqual(['A1:B4', 'A1:B2', 'A1:B2'])
 })
 
 test.each([

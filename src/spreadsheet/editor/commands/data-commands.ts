@@ -113,7 +113,9 @@ export function findList(sheet: WorksheetState, selected: CellRange, isFiltering
   }
   const found = findDataRegion(sheet, { start: cell, end: cell })
   const filter = filtersOf(sheet).find(({ range }) => range === formatRangeAddress(found))
-  const region = withoutTitle(sheet, filter && !isFiltering ? withColumnsBeside(sheet, found) : found)
+  const connected = withoutTitle(sheet, filter && !isFiltering ? withColumnsBeside(sheet, found) : found)
+  const isWhole = selected.start.column <= connected.start.column && selected.end.column >= connected.end.column
+  const region = isWholeColumn && isWhole && !filter ? withRowsBelow(sheet, connected) : connected
   if (!isChosen) {
     const hasHeader = filter ? filter.hasHeader !== false : looksLikeHeader(sheet, region)
     return { range: region, hasHeader }
@@ -124,6 +126,17 @@ export function findList(sheet: WorksheetState, selected: CellRange, isFiltering
     end: { row: selected.end.row, column: Math.max(selected.end.column, region.end.column) },
   }
   return { range, hasHeader: looksLikeHeader(sheet, range) }
+}
+
+/** As far as anything stands in its columns: rows without content part a list whose columns somebody chose no more. */
+function withRowsBelow(sheet: WorksheetState, { start, end }: CellRange): CellRange {
+  const isBlank = (row: number) => {
+    for (let { column } = start; column <= end.column; column++) if (isFilled(sheet, row, column)) return false
+    return true
+  }
+  let { row } = lastUsedCell(sheet)
+  while (row > end.row && isBlank(row)) row--
+  return { start, end: { ...end, row: Math.max(row, end.row) } }
 }
 
 const isOver = (filter: FilterArea, table: { readonly range: string }) =>

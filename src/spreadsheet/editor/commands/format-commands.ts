@@ -15,7 +15,7 @@ import {
   type VerticalAlignment,
 } from '../../session'
 import { type GridSelection, lastUsedCell } from '../grid/grid-selection'
-import { stripStyles, withoutFill } from '../panels/format-cells'
+import { withoutFillActions } from '../panels/format-cells'
 import type { WorkbookBinding } from '../workbook-binding'
 import { stepFormatDecimals } from './decimal-places'
 
@@ -95,6 +95,12 @@ export function moneyOf(locale: string): { readonly sign: string; readonly isBeh
   const at = parts.findIndex(({ type }) => type === 'currency')
   const gap = parts.some(({ type, value }) => type === 'literal' && !value.trim()) ? ' ' : ''
   return { sign: parts[at]!.value, isBehind: parts.findIndex(({ type }) => type === 'integer') < at, gap }
+}
+
+/** Money of a region whose losses stand out. */
+export function moneyCode(locale: string): string {
+  const code = numberPresetCode('currency', locale)
+  return moneyOf(locale).sign === '$' ? `${code}_);[Red]\\(${code}\\)` : `${code};[Red]-${code}`
 }
 
 /** The codes of the usual formats in a region. */
@@ -273,9 +279,7 @@ export function useFormatCommands(
         apply({ fill: color })
         return
       }
-      // Only cells that have a fill change: the others get no record of their own for it.
-      const { id, cells } = sheet.value
-      void workbook.run(selection.ranges.value.flatMap((range) => stripStyles(id, cells, range, withoutFill)))
+      void workbook.run(withoutFillActions(sheet.value.id, selection.ranges.value))
     },
     setNumberFormat: (numberFormat) => apply({ numberFormat }),
     stepDecimals(step) {

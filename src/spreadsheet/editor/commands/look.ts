@@ -1,6 +1,14 @@
 import type { IconName, TextIn } from '@/ui/base'
+import type { WorkbookEditor } from '../editor-context'
 import { allows, hasCells, opens, workbookCommands, type WorkbookFacts } from './conditions'
-import { accountingCode, type BorderPreset, type MergeKind, NUMBER_PRESETS, numberPresetCode } from './format-commands'
+import {
+  accountingCode,
+  type BorderPreset,
+  type MergeKind,
+  moneyCode,
+  NUMBER_PRESETS,
+  numberPresetCode,
+} from './format-commands'
 
 const letters = (flag: 'bold' | 'italic' | 'strike', keys: readonly string[]): WorkbookFacts => ({
   text: `xlsx.ribbon.${flag}`,
@@ -37,10 +45,12 @@ const merging = (kind: MergeKind): WorkbookFacts => ({
   can: kind === 'center' ? [hasCells, allows('formatCells')] : [hasCells],
   run: ({ formats }) => formats.merge(kind),
 })
-const numbers = (text: TextIn<'xlsx'>, code: string, key: string): WorkbookFacts => ({
+const localeOf = ({ workbook, i18n }: WorkbookEditor) =>
+  workbook.snapshot.value.workbook.locale?.locale ?? i18n.value.locale
+const numbers = (text: TextIn<'xlsx'>, code: string | ((locale: string) => string), key: string): WorkbookFacts => ({
   text: `xlsx.${text}`,
   keys: [`Ctrl+Shift+${key}`],
-  run: ({ formats }) => formats.setNumberFormat(code),
+  run: (editor) => editor.formats.setNumberFormat(typeof code === 'string' ? code : code(localeOf(editor))),
 })
 const borders = (preset: BorderPreset, key: string): WorkbookFacts => ({
   text: `xlsx.borders.${preset}`,
@@ -124,7 +134,7 @@ export const lookCommands = workbookCommands(
     'format.thousands': numbers('ribbon.commaStyle', '#,##0.00', '1'),
     'format.time': numbers('numberFormat.time', 'h:mm AM/PM', '2'),
     'format.date': numbers('numberFormat.shortDate', 'd-mmm-yy', '3'),
-    'format.currency': numbers('numberFormat.currency', '"$"#,##0.00_);[Red]\\("$"#,##0.00\\)', '4'),
+    'format.currency': numbers('numberFormat.currency', moneyCode, '4'),
     'format.percent': { ...numbers('ribbon.percentStyle', '0%', '5'), icon: 'number-percent' },
     'format.scientific': numbers('numberFormat.scientific', '0.00E+00', '6'),
     'format.moreDecimals': {
@@ -139,15 +149,12 @@ export const lookCommands = workbookCommands(
     },
     'format.numbers': {
       text: ({ formats, i18n }) => i18n.value.t(`xlsx.numberFormat.${formats.numberPreset.value ?? 'custom'}`),
-      children: ({ formats, workbook, i18n }) => [
+      children: (editor) => [
         NUMBER_PRESETS.map((preset) => ({
           id: preset,
           text: `xlsx.numberFormat.${preset}`,
-          isOn: () => formats.numberPreset.value === preset,
-          run() {
-            const { locale = i18n.value.locale } = workbook.snapshot.value.workbook.locale ?? {}
-            formats.setNumberFormat(numberPresetCode(preset, locale))
-          },
+          isOn: () => editor.formats.numberPreset.value === preset,
+          run: () => editor.formats.setNumberFormat(numberPresetCode(preset, localeOf(editor))),
         })),
         [{ id: 'more', text: 'xlsx.ui.moreNumberFormats', run: opens('numberFormat') }],
       ],

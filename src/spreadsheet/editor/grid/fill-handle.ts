@@ -32,8 +32,15 @@ export function fillTarget({ start, end }: CellRange, { row, column }: CellPosit
   return { start: { row: start.row, column }, end }
 }
 
-/** How far down the data reaches in which a block stands. What stands below the block already, such as a sum, is left out. */
-export function lastRowBeside(sheet: WorksheetState, { start, end }: CellRange): number {
+/**
+ * How far down the data reaches in which a block stands. What stands below the block already, such as a sum, is left out.
+ * Rows that a filter hides don't count.
+ */
+export function lastRowBeside(
+  sheet: WorksheetState,
+  { start, end }: CellRange,
+  filteredOut: readonly number[] = [],
+): number {
   const corner = { row: end.row, column: start.column }
   const last = findDataRegion(sheet, { start: corner, end: corner }).end.row
   const isFilled = (row: number) => {
@@ -41,10 +48,16 @@ export function lastRowBeside(sheet: WorksheetState, { start, end }: CellRange):
       if ((plainCellValue(cellAt(sheet.cells, row, column)) ?? '') !== '') return true
     return false
   }
+  const hidden = new Set(filteredOut)
+  const below = (from: number) => {
+    let next = from + 1
+    while (hidden.has(next)) next++
+    return next
+  }
   // Formulas that stand there already are written anew, as far as they go.
-  const isOver = isFilled(end.row + 1)
+  const isOver = isFilled(below(end.row))
   let { row } = end
-  while (row < last && isFilled(row + 1) === isOver) row++
+  for (let next = below(row); next <= last && isFilled(next) === isOver; next = below(row)) row = next
   return row
 }
 
@@ -84,7 +97,9 @@ export function useFillHandle(workbook: WorkbookBinding, view: GridView, selecti
     fillDown() {
       if (!workbook.isEditable.value) return
       const { start, end } = selection.range.value
-      const last = lastRowBeside(workbook.sheet.value, { start, end })
+      const { value: sheet } = workbook.sheet
+      const filteredOut = workbook.session.value?.view.getFilteredOutRows(sheet.id)
+      const last = lastRowBeside(sheet, { start, end }, filteredOut)
       if (last > end.row) void fillTo({ start, end: { row: last, column: end.column } })
     },
   }

@@ -92,6 +92,8 @@ export function useFilterState(
   workbook: WorkbookBinding,
   column: () => number,
   area: () => FilterArea | undefined = () => undefined,
+  /** What blank cells are called in the list; the search finds them by it. */
+  blanks = '',
 ): FilterState {
   const { sheet, session, snapshot } = workbook
   const locale = computed(() => snapshot.value.workbook.locale)
@@ -198,7 +200,7 @@ export function useFilterState(
     if (!wanted) return options.value
     return options.value.filter((option) => {
       const { value, date } = option
-      const text = date ? `${dateText(date)} ${String(value)}` : String(value ?? '')
+      const text = date ? `${dateText(date)} ${String(value)}` : String(value ?? blanks)
       return (
         text.toLocaleLowerCase().includes(wanted) ||
         (option.numberFormat !== undefined && labelOf(option).toLocaleLowerCase().includes(wanted))
