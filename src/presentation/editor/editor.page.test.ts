@@ -1,6 +1,7 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { registerFileDelivery } from '@/core/host'
 import type { DocumentVersion, VersionAdapter } from '@/core/recovery'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { createEditorI18n } from '@/ui/base'
@@ -229,6 +230,20 @@ test('a host shows what it wants, and hears what people make of it', async () =>
   expect(() => wrapper.vm.setSlidesHidden([9], true)).toThrow('Slide index out of range: 9')
   wrapper.vm.closeCommentsPanel()
   await expect.poll(() => wrapper.emitted('update:commentsOpen')?.at(-1)).toEqual([false])
+})
+
+test('a notice of a failed save goes once a later one has worked', async () => {
+  let isFull = true
+  cleanups.push(registerFileDelivery(() => (isFull ? Promise.reject(new Error('full')) : Promise.resolve())))
+  const { wrapper, text } = await open()
+  await text.click()
+  await userEvent.keyboard('!{Escape}{Control>}s{/Control}')
+  const notice = page.getByText(/The file could not be saved/)
+  await expect.element(notice).toBeVisible()
+  isFull = false
+  await userEvent.keyboard('{Control>}s{/Control}')
+  await expect.poll(() => wrapper.vm.isDirty()).toBe(false)
+  await expect.poll(() => notice.elements()).toEqual([])
 })
 
 test('the address of the page keeps the view, and gives it back', async () => {

@@ -213,6 +213,13 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
   watch(notice, (text) => text || (document.message.value = ''))
 
   const { files } = ports
+  /** What was said of a file that couldn't be written: a later one that could be leaves nothing of it. */
+  let saveFailure = ''
+  const forgetSaveFailure = () => {
+    if (saveFailure && notice.value === saveFailure) notice.value = ''
+    saveFailure = ''
+  }
+  watch(files.isDirty, (isDirty) => isDirty || forgetSaveFailure())
   const kept = useKeptDocument({
     props,
     emit,
@@ -250,6 +257,7 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
       notifyHost()
     },
     saved(file) {
+      forgetSaveFailure()
       kept.saved()
       emit('saved', file)
       notifyHost()
@@ -330,6 +338,7 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
       const reason = failureText(i18n.value, error, format)
       const what = t(isExportFailure(error) ? 'notExported' : 'notSaved')
       notice.value = reason === i18n.value.t('failure.inner') ? what : `${what} ${reason}`
+      saveFailure = notice.value
       noteShown(error)
       if (!hasHostHeard) emit('error', error)
     },
