@@ -1,8 +1,8 @@
-import type { CellInput } from '@/spreadsheet/session/model'
+import { type CellInput, withoutFill } from '@/spreadsheet/session/model'
 import type { Steps } from '@/kernels/frame'
 import { type Area, bandsOf, type Sheet } from '../store'
 import { removeComments } from './comments'
-import { isFiltered } from './formats'
+import { changeStyles } from './formats'
 import { cutRanges } from './rules'
 import { growTable } from './table-growth'
 import { releaseCovered, repeatedArea } from './target-area'
@@ -63,14 +63,16 @@ export const cellHandlers: ActionHandlers = {
       case 'contents':
         return yield* clearContents(context, sheet, area, onlyShown)
       case 'formats':
-        return clearFormats(context, sheet, area, onlyShown)
+        return yield* clearFormats(context, sheet, area, onlyShown)
+      case 'fill':
+        return yield* changeStyles(context, sheet, area, withoutFill, onlyShown)
       case 'comments':
         return clearExtras(sheet, area, 'note') + removeComments(context, sheet, area)
       case 'hyperlinks':
         return clearExtras(sheet, area, 'hyperlink')
       case 'all': {
         const count = yield* clearContents(context, sheet, area, onlyShown)
-        clearFormats(context, sheet, area, onlyShown)
+        yield* clearFormats(context, sheet, area, onlyShown)
         clearExtras(sheet, area, 'hyperlink')
         clearExtras(sheet, area, 'note')
         removeComments(context, sheet, area)
@@ -165,13 +167,8 @@ export function* clearContents(context: ActionContext, sheet: Sheet, area: Area,
   return count
 }
 
-function clearFormats(context: ActionContext, sheet: Sheet, area: Area, onlyShown: boolean): number {
-  let count = 0
-  sheet.cells.forEachIn(area, (row, column) => {
-    if (!sheet.cells.style(row, column) || (onlyShown && isFiltered(context, sheet, row))) return
-    sheet.cells.setStyle(row, column, 0)
-    count++
-  })
+function* clearFormats(context: ActionContext, sheet: Sheet, area: Area, onlyShown: boolean): Steps<number> {
+  const count = yield* changeStyles(context, sheet, area, () => undefined, onlyShown)
   return count + cutRanges(context, sheet, [area], 'conditionalFormatting')
 }
 

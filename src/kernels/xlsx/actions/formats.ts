@@ -13,12 +13,13 @@ import {
   intersection,
   LAST_COLUMN,
   LAST_ROW,
+  PAGE_ROWS,
   type Sheet,
   styleKey,
   WHOLE_SHEET,
 } from '../store'
 import { followLook } from './automatic-heights'
-import { effectiveStyle, writeStyle } from './cell-input'
+import { bandStyle, effectiveStyle, writeStyle } from './cell-input'
 import { releaseCovered } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize } from './context'
 import { formatColumns, formatRowsAlike } from './row-column-formats'
@@ -177,7 +178,7 @@ const ROWS_AT_ONCE = 1024
  * Gives the cells of an area other looks; undefined removes them. Whole rows and columns take theirs as a whole: only
  * cells that exist get one of their own. With `onlyShown`, cells in rows that a filter hides stay as they are.
  */
-function* changeStyles(
+export function* changeStyles(
   context: ActionContext,
   sheet: Sheet,
   area: Area,
@@ -188,8 +189,9 @@ function* changeStyles(
   const next = (index: number): number => {
     let changed = known.get(index)
     if (changed === undefined) {
-      const style = change(context.looks.full(index ? index - 1 : 0))
-      changed = style ? context.styleIndex(style, index) : 0
+      const base = context.looks.full(index ? index - 1 : 0)
+      const style = change(base)
+      changed = style === base ? index : style ? context.styleIndex(style, index) : 0
       known.set(index, changed)
     }
     return changed
@@ -197,7 +199,9 @@ function* changeStyles(
   const restyleCell = (row: number, column: number) => {
     if (onlyShown && isFiltered(context, sheet, row)) return
     const before = effectiveStyle(context, sheet, row, column)
-    const after = next(before)
+    // A cell without a look of its own would go on looking like its row or column.
+    const after = next(before) || (before && bandStyle(context, sheet, row, column) ? 1 : 0)
+    if (after === before) return
     sheet.cells.setStyle(row, column, after)
     followLook(context, sheet, row, before, after)
   }
@@ -207,19 +211,25 @@ function* changeStyles(
   const { cells } = sheet
   if (allRows || allColumns) {
     const whole = { ...area, ...(allRows ? { bottom: LAST_ROW } : {}), ...(allColumns ? { right: LAST_COLUMN } : {}) }
-    for (const [band, done] of bandsOf(whole, cells.usedArea()?.bottom ?? -1)) {
-      yield done
-      cells.forEachIn(band, restyleCell)
-    }
-    if (allRows)
+    if (allRows) {
       formatColumns(context, sheet, area.left, whole.right, (format) => ({
         ...format,
         style: next(format.style ?? 0) || undefined,
       }))
-    else
+      // Rows that have a look of their own show it, not that of the columns.
+      if (allColumns) {
+        formatRowsAlike(context, sheet, 0, cells.blocks.length * PAGE_ROWS - 1, (format) =>
+          format.style ? { ...format, style: next(format.style) || undefined } : format,
+        )
+      }
+    } else
       formatRowsAlike(context, sheet, area.top, area.bottom, (format) =>
         onlyShown && format.filtered ? format : { ...format, style: next(format.style ?? 0) || undefined },
       )
+    for (const [band, done] of bandsOf(whole, cells.usedArea()?.bottom ?? -1)) {
+      yield done
+      cells.forEachIn(band, restyleCell)
+    }
     return areaSize(area)
   }
   for (let row = area.top; row <= area.bottom; row++) {

@@ -103,6 +103,14 @@ test.each<[string, SpreadsheetAction[]]>([
     ],
   ],
   [
+    'cells without the look of their column or row',
+    [
+      { type: 'range.format', sheet, range: 'E1:E1048576', style: { fill: '#FFFF00' } },
+      { type: 'range.format', sheet, range: 'A6:XFD6', style: { fill: '#FFFF00' } },
+      { type: 'range.clear', sheet, range: 'E3:F6', applyTo: 'formats' },
+    ],
+  ],
+  [
     'filters',
     [
       {

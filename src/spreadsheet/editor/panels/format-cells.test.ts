@@ -35,15 +35,7 @@ test.each<[string, readonly string[], Partial<FormatFields>, unknown[], object?]
     ],
   ],
   ['downwards text', ['B2'], { angle: -45 }, [['format', 'B2', { textRotation: 135 }]]],
-  [
-    'no fill, for stored cells alone',
-    ['B2:C4'],
-    { isFillTouched: true, fillKind: 'none' },
-    [
-      ['format', 'B2:B3', { font: red.font }, true],
-      ['format', 'C3', { font: red.font }, true],
-    ],
-  ],
+  ['no fill', ['B2:C4'], { isFillTouched: true, fillKind: 'none' }, [['clear', 'B2:C4', 'fill']]],
   [
     'no raised text',
     ['B2:B4'],

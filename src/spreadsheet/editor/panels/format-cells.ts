@@ -184,10 +184,14 @@ function withoutVerticalPosition(style: CellStyle): CellStyle {
   return { ...style, font }
 }
 
-export function withoutFill(style: CellStyle): CellStyle {
-  const { fill, fillSource, fillPattern, fillGradient, ...rest } = style
-  return (fill ?? fillSource ?? fillPattern ?? fillGradient) ? rest : style
-}
+export const withoutFillActions = (sheet: string, ranges: readonly CellRange[]): readonly SpreadsheetAction[] =>
+  ranges.map((range) => ({
+    type: 'range.clear',
+    sheet,
+    range: formatRangeAddress(range),
+    applyTo: 'fill',
+    onlyShown: true,
+  }))
 
 /** The part of a range that an edge lies on; nothing where the range has no such edge. */
 function edgeRange({ start, end }: CellRange, edge: BorderEdge): CellRange | undefined {
@@ -241,17 +245,16 @@ export function formatCellsActions(
   before: FormatFields,
   after: FormatFields,
 ): readonly SpreadsheetAction[] {
-  const strips = [
-    ...(after.position === 'normal' && before.position !== 'normal' ? [withoutVerticalPosition] : []),
-    ...(after.isFillTouched && after.fillKind === 'none' ? [withoutFill] : []),
-  ]
-  const strip = (style: CellStyle) => strips.reduce((rest, step) => step(rest), style)
-  const removals = strips.length ? ranges.flatMap((range) => stripStyles(sheet.id, sheet.cells, range, strip)) : []
+  const isLevelled = after.position === 'normal' && before.position !== 'normal'
+  const removals = isLevelled
+    ? ranges.flatMap((range) => stripStyles(sheet.id, sheet.cells, range, withoutVerticalPosition))
+    : []
   const style = changedStyle(before, after)
   const isStyled = Object.keys(style).length > 0
   const addresses = ranges.map(formatRangeAddress)
   return [
     ...removals,
+    ...(after.isFillTouched && after.fillKind === 'none' ? withoutFillActions(sheet.id, ranges) : []),
     ...(isStyled
       ? addresses.map((range) => ({ type: 'range.format', sheet: sheet.id, range, style, onlyShown: true }) as const)
       : []),

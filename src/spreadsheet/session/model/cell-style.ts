@@ -119,3 +119,9 @@ export function mergeCellStyle(style: CellStyle | undefined, patch: CellStyle | 
   if (patch.protection) merged.protection = { ...style?.protection, ...patch.protection }
   return merged
 }
+
+/** The style itself when it has no fill. */
+export function withoutFill(style: CellStyle): CellStyle {
+  const { fill, fillSource, fillPattern, fillGradient, ...rest } = style
+  return (fill ?? fillSource ?? fillPattern ?? fillGradient) ? rest : style
+}

@@ -7,6 +7,7 @@ import {
   CellError,
   type CellGrid,
   type CellPage,
+  type ColumnFormat,
   ERROR,
   type FormulaKind,
   LAST_COLUMN,
@@ -33,6 +34,8 @@ export interface SheetDataOptions {
   readonly workbook: Workbook
   readonly sheet: number
   readonly cells: CellGrid
+  /** Formats that empty cells have unless they say otherwise. */
+  readonly columns: readonly ColumnFormat[]
   /** Numbers of the metadata entries that mark formulas whose result spills. */
   readonly dynamicArrays: ReadonlySet<number>
   readonly palette: Palette
@@ -242,7 +245,11 @@ class SheetDataReader {
       throw damaged('a cell has no valid address')
     this.row = row
     this.column = column
-    if (!style && !formula && !inline && !rest && valueStart < 0) return i
+    if (!style && !formula && !inline && !rest && valueStart < 0) {
+      if (!this.isFormatted(row, column)) return i
+      // The cell is there to look otherwise than its row or column.
+      style = 1
+    }
     if (++this.count > this.options.budget) {
       throw new KernelFailure('LimitExceeded', 'The workbook holds more cells than can be worked with.')
     }
@@ -257,6 +264,14 @@ class SheetDataReader {
     if (rest) metadata = this.readRest(page, index, rest)
     if (formula) this.addFormula(page, row, column, formula, this.options.dynamicArrays.has(metadata))
     return i
+  }
+
+  private isFormatted(row: number, column: number): boolean {
+    const { cells, columns, workbook } = this.options
+    return (
+      workbook.rowFormats.get(cells.rowFormat(row)).style !== undefined ||
+      columns.some(({ first, last, style }) => style !== undefined && column >= first && column <= last)
+    )
   }
 
   private readValue(

@@ -63,13 +63,20 @@ function* readSheet(
   const entry = requirePart(file, path)
   const window = new ByteWindow(asUtf8(entry.pieces()))
   const { head, prefix, isEmpty, tail } = readHead(window)
+  const tag = prefix && `${prefix}:`
+  const digit = digitWidthOf(workbook.styles.get(0).font)
   const data = isEmpty
     ? { arrays: new Map(), count: 0 }
-    : yield* readSheetData(window, prefix, { ...options, workbook, sheet: sheet.key, cells: sheet.cells })
-  const text = `${head}<${prefix && `${prefix}:`}sheetData/>${tail ?? window.rest()}`
+    : yield* readSheetData(window, prefix, {
+        ...options,
+        workbook,
+        sheet: sheet.key,
+        cells: sheet.cells,
+        columns: head.includes('style=') ? readColumns(parseXmlTree(`${head}</${tag}worksheet>`), digit) : [],
+      })
+  const text = `${head}<${tag}sheetData/>${tail ?? window.rest()}`
   const root = parseXmlTree(text)
   sheet.arrays = data.arrays
-  const digit = digitWidthOf(workbook.styles.get(0).font)
   sheet.columns = readColumns(root, digit)
   sheet.merges = childrenOf(childOf(root, 'mergeCells'), 'mergeCell').flatMap(({ attributes }) => {
     const area = parseArea(attributes.ref ?? '')

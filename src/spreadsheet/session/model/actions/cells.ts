@@ -62,6 +62,7 @@ export const cellActions = [
         'contents',
         'all',
         'formats',
+        'fill',
         'comments',
         'hyperlinks',
       ]),
