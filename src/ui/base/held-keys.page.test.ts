@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { holdKeys } from './held-keys'
+import { holdKeys, putKeysAside } from './held-keys'
 
 const moment = (milliseconds = 0) => new Promise((resolve) => setTimeout(resolve, milliseconds))
 
@@ -72,4 +72,48 @@ test('no held letter comes into what an input method writes', async () => {
   field.dispatchEvent(new CompositionEvent('compositionend', { bubbles: true }))
   await vi.waitFor(() => expect(field.value).toBe('ab'))
   field.remove()
+})
+
+test('lines and corrections come back, too', async () => {
+  const text = document.body.appendChild(document.createElement('div'))
+  text.contentEditable = 'true'
+  const kinds: string[] = []
+  text.addEventListener('beforeinput', ({ inputType }) => void kinds.push(inputType))
+  const release = holdKeys(60_000)
+  text.focus()
+  await userEvent.keyboard('a{Enter}bc{Backspace}')
+  release()
+  await vi.waitFor(() => expect(text.innerText.trim().split(/\n+/)).toEqual(['a', 'b']))
+  expect(kinds).toEqual(['insertText', 'insertParagraph', 'insertText', 'insertText', 'deleteContentBackward'])
+  text.remove()
+})
+
+test('words come back in few steps, and signs by themselves', async () => {
+  const field = document.body.appendChild(document.createElement('input'))
+  const steps: (string | null)[] = []
+  field.addEventListener('beforeinput', ({ data }) => void steps.push(data))
+  const release = holdKeys(60_000)
+  field.focus()
+  await userEvent.keyboard('* Tea 12')
+  release()
+  await vi.waitFor(() => expect(field.value).toBe('* Tea 12'))
+  expect(steps).toEqual(['*', ' ', 'T', 'ea', ' ', '1', '2'])
+  field.remove()
+})
+
+test('keys that were put aside come before those that were pressed later', async () => {
+  const [field, other] = [0, 1].map(() => document.body.appendChild(document.createElement('input')))
+  const release = holdKeys(60_000)
+  await userEvent.keyboard('Tea')
+  const giveBack = putKeysAside()
+  release(false)
+  await moment()
+  other!.focus()
+  await userEvent.keyboard('x')
+  field!.focus()
+  giveBack()
+  await userEvent.keyboard('!')
+  await vi.waitFor(() => expect(field!.value).toBe('Tea!'))
+  expect(other!.value).toBe('x')
+  for (const one of [field, other]) one!.remove()
 })

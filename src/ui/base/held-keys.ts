@@ -61,10 +61,13 @@ function holdInput(event: InputEvent): void {
   held.push(event.data)
 }
 
-function insert(target: Element | null, data: string): void {
-  const input = { inputType: 'insertText', data, bubbles: true, cancelable: true, composed: true }
-  if (target?.dispatchEvent(new InputEvent('beforeinput', input))) document.execCommand('insertText', false, data)
+/** Changes a text as a true key does: its editor hears of it before, and may do it in its own way. */
+function edit(target: Element | null, inputType: string, command: string, data: string | null = null): void {
+  const input = { inputType, data, bubbles: true, cancelable: true, composed: true }
+  if (target?.dispatchEvent(new InputEvent('beforeinput', input))) document.execCommand(command, false, data ?? '')
 }
+
+const insert = (target: Element | null, data: string): void => edit(target, 'insertText', 'insertText', data)
 
 /** Does with a key what the browser would have done. */
 async function repeat(event: Held): Promise<void> {
@@ -80,9 +83,25 @@ async function repeat(event: Held): Promise<void> {
   if (target instanceof HTMLButtonElement && (data === 'Enter' || data === ' ')) return target.click()
   if (isField && (ctrlKey || metaKey) && data.toLowerCase() === 'a') target.select()
   if ((!isField && !(target as HTMLElement).isContentEditable) || ctrlKey || metaKey) return
-  if (data === 'Backspace') document.execCommand('delete')
+  if (data === 'Backspace') edit(target, 'deleteContentBackward', 'delete')
   else if (data === 'Enter' && target instanceof HTMLInputElement) target.form?.requestSubmit()
-  else if (data.length === 1) insert(target, data)
+  else if (data === 'Enter') {
+    const command = isField || event.shiftKey ? 'insertLineBreak' : 'insertParagraph'
+    edit(target, command, command)
+  } else if (data.length === 1) insert(target, data)
+}
+
+/**
+ * Takes out what waits, so that other keys can be pressed before it. The function that this gives types it into what has
+ * the keyboard then.
+ */
+export function putKeysAside(): () => void {
+  const kept = held
+  held = []
+  return () => {
+    held.unshift(...kept)
+    holdKeys()()
+  }
 }
 
 /** Lets a key wait that has opened something by itself. */
@@ -106,27 +125,33 @@ function giveRest(): void {
   giveLetters()
 }
 
+const textOf = (letter: KeyboardEvent | string) => (typeof letter === 'string' ? letter : letter.key)
+
 /** Nothing is drawn meanwhile, so that letters only keep their order as one text; what follows another key waits. */
-function giveLetters(): void {
+function giveLetters(isMeant: (event: Held) => boolean = isLetter): void {
   const { activeElement: target } = document
   const isText =
     target instanceof HTMLInputElement ||
     target instanceof HTMLTextAreaElement ||
     (target as HTMLElement).isContentEditable
   if (openings > 0 || !isText) return
-  const end = held.findIndex((event) => !isLetter(event))
+  const end = held.findIndex((event) => !isMeant(event))
   const letters = held.splice(0, end < 0 ? held.length : end).filter(isLetter)
   if (letters.length === 0) return
   isRepeating = true
   try {
-    insert(target, letters.map((event) => (typeof event === 'string' ? event : event.key)).join(''))
+    insert(target, letters.map(textOf).join(''))
   } finally {
     isRepeating = false
   }
 }
 
+/** Signs and spaces may begin a list or a symbol. */
+const isInWord = (event: Held) => isLetter(event) && /^[\p{L}\p{N}]+$/u.test(textOf(event))
+
 /** One after the other: each key finds what the one before has done. */
 async function giveBack(): Promise<void> {
+  let isWordBegun = false
   while (openings === 0 && held.length > 0) {
     if (composition) {
       await composition
@@ -134,11 +159,18 @@ async function giveBack(): Promise<void> {
       await new Promise((resolve) => setTimeout(resolve))
       continue
     }
-    isRepeating = true
-    try {
-      await repeat(held.shift()!)
-    } finally {
-      isRepeating = false
+    const { length } = held
+    // A slow machine takes its time for each step: the rest of a word comes at once.
+    if (isWordBegun) giveLetters(isInWord)
+    if (held.length === length) {
+      const event = held.shift()!
+      isWordBegun = isInWord(event)
+      isRepeating = true
+      try {
+        await repeat(event)
+      } finally {
+        isRepeating = false
+      }
     }
     // A menu moves its focus only after each key.
     await new Promise((resolve) => setTimeout(resolve))
