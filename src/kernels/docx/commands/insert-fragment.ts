@@ -51,14 +51,16 @@ export function insertFragment(edit: DocumentEdit, { at, fragment }: DocxCommand
   const drawn = mapInlineNodes(content, (node) =>
     node.type === 'inlineDrawing' ? withDiagramDrawing(edit, withChartData(node, edit.document)) : node,
   )
-  const blocks = fittingCell(edit, at.blockId, withPastedLists(edit, withListFields(edit, drawn)))
+  const blocks = withPastedLists(edit, withListFields(edit, drawn))
   // Controls and generated lists hold whole paragraphs.
   const held = new Set(controls.flatMap(({ inlineNodeId, blockIds = [] }) => (inlineNodeId ? [] : blockIds)))
   const isWhole = ({ id, generatedList }: ParagraphBlock) => held.has(id) || generatedList !== undefined
   const isMargin = (block: WordBlock) => part !== undefined && block.type === 'paragraph' && isBlank(block)
   const [from, to] = [blocks.findIndex((one) => !isMargin(one)), blocks.findLastIndex((one) => !isMargin(one))]
   const isInCells = part && part !== 'table' && insertCells(edit, at, part, blocks, isWhole)
-  if (!isInCells) insertPiece(edit, at, blocks.slice(Math.max(0, from), to + 1), isWhole)
+  if (!isInCells) {
+    insertPiece(edit, at, fittingCell(edit, at.blockId, blocks.slice(Math.max(0, from), to + 1)), isWhole)
+  }
   placeControls(edit, new Set(controls.map(({ id }) => id)))
   placeSections(
     edit,
