@@ -8,6 +8,7 @@ import {
   createParagraph,
   type DocxCommand,
   findInlineControl,
+  findInlineNode,
   type InlineNode,
   inlineLength,
   type ParagraphBlock,
@@ -196,8 +197,24 @@ function contentOf(
 const withoutGray = (format: ReturnType<typeof typingFormat>) =>
   format.color === '808080' ? patchTextFormat(format, { color: null }) : format
 
+/** Lists of older forms are fields, which show one of their choices. */
+function chooseInField(edit: DocumentEdit, id: string, [value]: readonly ControlValue[]): boolean {
+  const { node } = findInlineNode(edit.document, id) ?? {}
+  if (node?.type !== 'field' || !node.formField?.choices) return false
+  const choice = value?.kind === 'text' ? value.text : ''
+  if (!node.formField.choices.includes(choice)) {
+    throw new KernelFailure('InvalidArgument', `"${choice}" is none of the choices.`)
+  }
+  const { selection } = edit
+  const place = findNode(edit, id, 'List', 'field')
+  replaceNode(edit, place, [{ ...place.node, formField: { ...node.formField, choice } }])
+  edit.selection = selection
+  return true
+}
+
 function setData(edit: DocumentEdit, { id, values }: DocxCommand<'contentControl.data.set'>): void {
   edit.isTracked = false
+  if (chooseInField(edit, id, values)) return
   const control = controlOf(edit, id)
   const [first = { kind: 'empty' as const }, ...more] = values
   const placeholder = promptOf(control)

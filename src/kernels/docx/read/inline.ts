@@ -662,6 +662,7 @@ function readFormField(data: XmlElement): FormField {
   const size = numberOf(valueOf(box, 'w:size'))
   const list = childOf(data, 'w:ddList')
   const chosen = numberOf(valueOf(list, 'w:result') ?? valueOf(list, 'w:default')) ?? 0
+  const choices = list && childrenNamed(list, 'w:listEntry').map(({ attributes }) => attributes['w:val'] ?? '')
   return {
     ...(name !== undefined && { name }),
     enabled: switchOf(data, 'w:enabled') ?? true,
@@ -672,6 +673,6 @@ function readFormField(data: XmlElement): FormField {
         ...(size !== undefined && { sizeHalfPoints: size }),
       },
     }),
-    ...(list && { choice: childrenNamed(list, 'w:listEntry')[chosen]?.attributes['w:val'] ?? '' }),
+    ...(choices && { choice: choices[chosen] ?? '', choices }),
   }
 }

@@ -5,6 +5,7 @@ import {
   collectTextSpans,
   type CommentAnchorNode,
   type FieldNode,
+  type FormField,
   type GroupNode,
   type InlineNode,
   inlineText,
@@ -278,12 +279,12 @@ export class InlineWriter {
     const before = source?.node.type === 'field' ? source.node : undefined
     const isSameCode =
       before?.instruction === instruction &&
-      saysTheSame(before.formField, node.formField) &&
+      saysTheSame(withoutChoice(before.formField), withoutChoice(node.formField)) &&
       !source!.run &&
       !around.isDeleted
     const code = isSameCode ? codeOf(source!.xml) : undefined
     const format = firstFormat(children)
-    if (code) this.add(namedCode(code, false))
+    if (code) this.add(namedCode(withChoice(code, node.formField), false))
     else {
       const data = node.formField ? writeFormField(node.formField) : ''
       const begin = `<w:fldChar w:fldCharType="begin"${writeAttributes(flags)}${data ? `>${data}</w:fldChar>` : '/>'}`
@@ -403,13 +404,29 @@ function codeOf(xml: string): string | undefined {
   return undefined
 }
 
-function writeFormField({ name, enabled, checkBox, choice }: NonNullable<FieldNode['formField']>): string {
+const withoutChoice = (field?: FormField) => ({ ...field, choice: undefined })
+
+const chosenPlace = ({ choice = '', choices = [] }: FormField) => Math.max(0, choices.indexOf(choice))
+
+/** The code of a list of choices in a file, with what is chosen now. */
+function withChoice(code: string, field: FormField = {}): string {
+  if (!field.choices) return code
+  const result = `$1<$2result $2val="${chosenPlace(field)}"/>`
+  return code.replace(/<((?:[\w.-]+:)?)ddList\b[^>]*(?<!\/)>[^]*?<\/\1ddList>/, (list) =>
+    list
+      .replace(/<(?:[\w.-]+:)?result\b[^>]*?(?:\/>|>\s*<\/(?:[\w.-]+:)?result>)/, '')
+      .replace(/^(<((?:[\w.-]+:)?)ddList\b[^>]*>)/, result),
+  )
+}
+
+function writeFormField(field: FormField): string {
+  const { name, enabled, checkBox, choice, choices = choice === undefined ? undefined : [choice] } = field
   const box = checkBox
     ? `<w:checkBox>${checkBox.sizeHalfPoints === undefined ? '<w:sizeAuto/>' : tag('w:size', { 'w:val': checkBox.sizeHalfPoints })}` +
       `${tag('w:default', { 'w:val': checkBox.defaultChecked ?? false })}${tag('w:checked', { 'w:val': checkBox.checked ?? false })}</w:checkBox>`
-    : choice === undefined
-      ? ''
-      : `<w:ddList>${tag('w:listEntry', { 'w:val': choice })}</w:ddList>`
+    : choices
+      ? `<w:ddList>${tag('w:result', { 'w:val': chosenPlace(field) })}${choices.map((one) => tag('w:listEntry', { 'w:val': one })).join('')}</w:ddList>`
+      : ''
   const title = `<w:name w:val="${attributeText(name ?? '')}"/>`
   return `<w:ffData>${title}${enabled === false ? '<w:enabled w:val="0"/>' : '<w:enabled/>'}<w:calcOnExit w:val="0"/>${box}</w:ffData>`
 }

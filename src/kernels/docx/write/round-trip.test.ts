@@ -4,6 +4,7 @@ import {
   collectTextSpans,
   type DocxCommand,
   type DrawingNode,
+  type FieldNode,
   type ParagraphBlock,
   type PictureNode,
   resolveParagraphFormats,
@@ -249,4 +250,24 @@ test('words keep their phonetic guides while they are typed in', () => {
   expect(texts(again)).toEqual(['漢々字end'])
   const [{ children }] = again.document.blocks as [ParagraphBlock]
   expect(children[0]).toMatchObject({ phoneticGuide: { text: 'かんじ', fontSizePt: 5 } })
+})
+
+test.each([
+  ['a result', '<w:r><w:fldChar w:fldCharType="separate"/></w:r>'],
+  ['none', ''],
+])('a list of an older form keeps its choices, whichever is chosen: field with %s', (_name, separator) => {
+  const list = '<w:ddList><w:listEntry w:val="Canoe"/><w:listEntry w:val="Ferry"/></w:ddList>'
+  const kernel = openDocument(
+    body(
+      `<w:p><w:r><w:fldChar w:fldCharType="begin"><w:ffData><w:name w:val="Boat"/><w:enabled/>${list}</w:ffData></w:fldChar></w:r>` +
+        `<w:r><w:instrText> FORMDROPDOWN </w:instrText></w:r>${separator}<w:r><w:fldChar w:fldCharType="end"/></w:r></w:p>`,
+    ),
+  )
+  const fieldOf = ({ document }: WordKernel) => (document.blocks[0] as ParagraphBlock).children[0] as FieldNode
+  const choose = (text: string) =>
+    run(kernel, { type: 'contentControl.data.set', id: fieldOf(kernel).id, values: [{ kind: 'text', text }] })
+  choose('Ferry')
+  const chosen = { name: 'Boat', choice: 'Ferry', choices: ['Canoe', 'Ferry'] }
+  expect(fieldOf(saved(kernel)).formField).toMatchObject(chosen)
+  expect(() => choose('Train')).toThrow('none of the choices')
 })

@@ -1,5 +1,5 @@
 import { computed, nextTick, shallowRef, watch } from 'vue'
-import { type ContentControl, controlAt, hasLockedContents } from '@/word/model'
+import { type ContentControl, controlAt, formListAt, hasLockedContents, isFormOnly } from '@/word/model'
 import { wordAttributes as marks } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 
@@ -11,8 +11,14 @@ export function useControlChoice(
 ) {
   const control = computed((): ContentControl | undefined => {
     const { document, selection, mode } = props
-    if (mode === 'readonly' || !document?.contentControls.some(({ choices, date }) => choices || date)) return undefined
-    const found = selection && controlAt(document, selection)
+    if (mode === 'readonly' || !document || !selection) return undefined
+    const list = isFormOnly(document) ? formListAt(document, selection) : undefined
+    if (list) {
+      const choices = list.formField!.choices!.map((text) => ({ text, value: text }))
+      return { id: list.id, type: 'dropDownList', choices }
+    }
+    if (!document.contentControls.some(({ choices, date }) => choices || date)) return undefined
+    const found = controlAt(document, selection)
     return found && (found.choices || found.date) && !hasLockedContents(found) ? found : undefined
   })
   const place = shallowRef<{ readonly left: number; readonly top: number; readonly height: number }>()
@@ -22,7 +28,8 @@ export function useControlChoice(
       place.value = undefined
       if (!open) return
       await nextTick()
-      const element = host()?.querySelector(`[${marks.contentControlId}="${CSS.escape(open.id)}"]`)
+      const id = CSS.escape(open.id)
+      const element = host()?.querySelector(`[${marks.contentControlId}="${id}"], [${marks.nodeId}="${id}"]`)
       const box = viewport()?.getBoundingClientRect()
       const end = element && Array.from(element.getClientRects()).at(-1)
       if (end && box && control.value === open) {

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
-import { createBlankDocument, createParagraph, type DocxCommand, type ParagraphBlock } from '@/word/model'
+import { createBlankDocument, createParagraph, type DocxCommand, inlineText, type ParagraphBlock } from '@/word/model'
+import { at, openTexts } from '../../session/session.fixture'
+import { createDocumentRanges } from '../selection/document-ranges'
 import { createTyping } from './typing'
 
 const pageEnd = { id: 'break', type: 'break', breakType: 'page' } as const
@@ -129,4 +131,25 @@ test.each([
     write: (made: readonly DocxCommand[]) => commands.push(...made),
   } as never).replaceSelection('Ada\nLovelace')
   expect(commands.map((one) => (one.type === 'text.insert' ? `${one.type} ${one.text}` : one.type))).toEqual(expected)
+})
+
+test('what is typed over one of two touching fields of an older form stays in it', async () => {
+  const field = (id: string, text: string) => {
+    const { children } = createParagraph(id, text)
+    return { id, type: 'field', fieldType: 'FORMTEXT', instruction: 'FORMTEXT', formField: {}, children } as const
+  }
+  const blocks = [{ ...createParagraph('p1'), children: [field('first', 'Ida'), field('last', 'Quill')] }]
+  const documentProtection = { mode: 'forms', enforcement: true } as const
+  const controller = await openTexts([], { document: { ...createBlankDocument('Form'), blocks, documentProtection } })
+  const document = () => controller.getDocument()
+  const typing = createTyping({
+    props: { document: document() },
+    ranges: createDocumentRanges(document),
+    editingRange: () => ({ anchor: at('p1', 3), focus: at('p1', 8) }),
+    write: (commands: readonly DocxCommand[]) => controller.transact(commands),
+  } as never)
+  typing.replaceSelection('F')
+  const [paragraph] = document().blocks as [ParagraphBlock]
+  expect(paragraph.children.map((node) => inlineText([node]))).toEqual(['Ida', 'F'])
+  expect(controller.getSnapshot().selection).toMatchObject({ anchor: at('p1', 4), focus: at('p1', 4) })
 })

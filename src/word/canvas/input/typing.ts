@@ -3,6 +3,7 @@ import {
   collectCommentAnchors,
   type DocxCommand,
   findParagraph,
+  formTextAt,
   headingLevelOf,
   type InlineNode,
   inlineLength,
@@ -202,7 +203,12 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
       if (typeof text !== 'string') return write(text)
       const commands: DocxCommand[] = isCaret ? [] : [{ type: 'text.delete', range }]
       const commentId = text === '' ? undefined : commentOf(range)
-      if (isForm) commands.push(...linesInField(at, text))
+      if (isForm && !isCaret && text !== '' && formTextAt(document, range)) {
+        // Where two fields touch, what is typed into an emptied one would go on in the one before it.
+        const caret = caretAt(after(at, text.length))
+        commands.unshift(...linesInField(ranges.endOfRange(range), text))
+        commands.push({ type: 'selection.set', selection: { kind: 'text', ...caret } })
+      } else if (isForm) commands.push(...linesInField(at, text))
       else if (text !== '') {
         commands.push({ type: 'text.insert', at, text, ...(commentId !== undefined && { commentId }) })
       }

@@ -1,6 +1,6 @@
 import type { ContentControl } from '../records/annotation'
 import type { ParagraphBlock, WordBlock } from '../records/block'
-import { childrenOf, type FieldNode, type InlineNode, isDeletion, isFormText } from '../records/inline'
+import { childrenOf, type FieldNode, type InlineNode, isDeletion, isFormList, isFormText } from '../records/inline'
 import type { WordDocument } from '../records/document'
 import type { TextRange, WordPosition, WordSelection } from '../records/position'
 import { hasLockedContents } from '../review/content-control-guard'
@@ -145,15 +145,15 @@ export function controlAt(document: WordDocument, { anchor, focus }: WordSelecti
 export const isFormOnly = ({ documentProtection }: Pick<WordDocument, 'documentProtection'>): boolean =>
   documentProtection?.mode === 'forms' && documentProtection.enforcement !== false
 
-/** Texts and boxes to fill in as older forms have them, with their places. */
-function formFieldsOf({ id: blockId, children }: ParagraphBlock, isMeant: (node: FieldNode) => boolean): TextRange[] {
-  const found: TextRange[] = []
+/** Texts, boxes and lists to fill in as older forms have them, with their places. */
+function formFieldsOf({ id: blockId, children }: ParagraphBlock, isMeant: (node: FieldNode) => boolean) {
+  const found: { readonly node: FieldNode; readonly range: TextRange }[] = []
   const visit = (nodes: readonly InlineNode[], from: number) => {
     let offset = from
     for (const node of nodes) {
       const end = offset + inlineNodeLength(node)
       if (node.type === 'field' && isMeant(node)) {
-        found.push({ anchor: { blockId, offset }, focus: { blockId, offset: end } })
+        found.push({ node, range: { anchor: { blockId, offset }, focus: { blockId, offset: end } } })
       } else if (!isDeletion(node)) visit(childrenOf(node) ?? [], offset)
       offset = end
     }
@@ -162,12 +162,21 @@ function formFieldsOf({ id: blockId, children }: ParagraphBlock, isMeant: (node:
   return found
 }
 
-/** The text of an older form that holds a selection. */
-export function formTextAt(document: WordDocument, { anchor, focus }: WordSelection): TextRange | undefined {
+function formFieldAt(document: WordDocument, { anchor, focus }: WordSelection, isMeant: (node: FieldNode) => boolean) {
   const paragraph = anchor.blockId === focus.blockId ? findParagraph(document, anchor.blockId) : undefined
   if (!paragraph) return undefined
   const [from, to] = [Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset)]
-  return formFieldsOf(paragraph, isFormText).find((field) => field.anchor.offset <= from && to <= field.focus.offset)
+  return formFieldsOf(paragraph, isMeant).find(({ range }) => range.anchor.offset <= from && to <= range.focus.offset)
+}
+
+/** The text of an older form that holds a selection. */
+export function formTextAt(document: WordDocument, selection: WordSelection): TextRange | undefined {
+  return formFieldAt(document, selection, isFormText)?.range
+}
+
+/** The list of an older form that is selected, or that the caret touches. */
+export function formListAt(document: WordDocument, selection: WordSelection): FieldNode | undefined {
+  return formFieldAt(document, selection, isFormList)?.node
 }
 
 /** What somebody who only fills in a form writes in at the moment. */
@@ -198,7 +207,8 @@ export function fieldBeside(document: WordDocument, { anchor, focus }: WordSelec
     return range && places.has(range.anchor.blockId) ? [range] : []
   })
   const isBox = ({ formField }: FieldNode) => formField?.checkBox !== undefined && formField.enabled !== false
-  const older = paragraphs.flatMap((paragraph) => formFieldsOf(paragraph, (node) => isFormText(node) || isBox(node)))
+  const isFilledIn = (node: FieldNode) => isFormText(node) || isFormList(node) || isBox(node)
+  const older = paragraphs.flatMap((paragraph) => formFieldsOf(paragraph, isFilledIn).map(({ range }) => range))
   const fields = [...controls, ...older].toSorted((a, b) => compare(a.anchor, b.anchor) || compare(a.focus, b.focus))
   const [start, end] = compare(anchor, focus) <= 0 ? [anchor, focus] : [focus, anchor]
   const isIn = (field: TextRange) => compare(field.anchor, start) <= 0 && compare(end, field.focus) <= 0

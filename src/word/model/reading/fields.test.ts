@@ -35,14 +35,15 @@ test('Tab reaches the texts and boxes of older forms, and fields that touch each
     field('locked', 'FORMTEXT', '3', { enabled: false }),
     field('box', 'FORMCHECKBOX', '', { checkBox: {} }),
     field('end', 'FORMTEXT', 'end', {}),
+    field('list', 'FORMDROPDOWN', '', { choice: 'a', choices: ['a', 'b'] }),
   ]
   const document = { ...createBlankDocument('Form'), blocks: [{ ...createParagraph('p'), children }] }
   const place = (offset: number) => ({ blockId: 'p', offset })
   const stops: string[] = []
   let stop: TextRange = { anchor: place(0), focus: place(0) }
-  for (let press = 0; press < 4; press++) {
+  for (let press = 0; press < 5; press++) {
     stop = fieldBeside(document, stop, 1)!
     stops.push(`${stop.anchor.offset}-${stop.focus.offset}`)
   }
-  expect(stops).toEqual(['3-5', '6-7', '7-10', '3-5'])
+  expect(stops).toEqual(['3-5', '6-7', '7-10', '10-11', '3-5'])
 })

@@ -235,6 +235,7 @@ export interface FormField {
   }
   /** What a list of choices shows. */
   readonly choice?: string
+  readonly choices?: readonly string[]
 }
 
 /** A field; its children are the result that is shown. */
@@ -315,6 +316,10 @@ export const isFormText = (node: InlineNode): node is FieldNode =>
   node.fieldType === 'FORMTEXT' &&
   node.formField !== undefined &&
   node.formField.enabled !== false
+
+/** A list of choices to fill in, as older forms have them. */
+export const isFormList = (node: InlineNode): node is FieldNode =>
+  node.type === 'field' && node.formField?.choices !== undefined && node.formField.enabled !== false
 
 /** What such a sign shows. */
 export function formSignText(node: InlineNode): string {

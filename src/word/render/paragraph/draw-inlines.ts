@@ -11,6 +11,7 @@ import {
   type GroupNode,
   type InlineNode,
   inlineNodeLength,
+  isFormList,
   isFormSign,
   isFormText,
   isHiddenHyperlinkField,
@@ -200,7 +201,7 @@ function drawField(node: FieldNode, offset: number, context: InlineContext): VNo
   const length = context.length ?? inlineNodeLength(node)
   const props = {
     key: node.id,
-    class: `${INLINE} ${INLINE}--field${rendering.showsControlFrames && isFormText(node) ? ' is-framed' : ''}`,
+    class: `${INLINE} ${INLINE}--field${rendering.showsControlFrames && (isFormText(node) || isFormList(node)) ? ' is-framed' : ''}`,
     [marks.fieldType]: type,
     'data-word-hyperlink': target,
     ...(target && linkRole(context)),
@@ -211,7 +212,7 @@ function drawField(node: FieldNode, offset: number, context: InlineContext): VNo
     const size = checkBox?.sizeHalfPoints ? `font-size:${checkBox.sizeHalfPoints / 2}pt` : undefined
     const isChecked = checkBox?.checked ?? checkBox?.defaultChecked ?? false
     const box = { [marks.checkBox]: 'form-field', [marks.nodeId]: node.id, role: 'checkbox', 'aria-checked': isChecked }
-    const sign = { ...props, ...(checkBox && box), contenteditable: 'false', style: size }
+    const sign = { ...props, ...(checkBox ? box : { [marks.nodeId]: node.id }), contenteditable: 'false', style: size }
     return h('span', sign, formSignText(node))
   }
   const text = rendering.fieldTexts.get(node.id)
