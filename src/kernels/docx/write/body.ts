@@ -73,7 +73,8 @@ class BodyWriter {
   /** The stretch of the source that the current piece belongs to. */
   private stretch = 0
   private section = 0
-  private readonly copied = new Set<number>()
+  /** By group; 1 where its text goes into the file as it was. */
+  private readonly isCopied: Uint8Array
   private written = ''
   private readonly blockWriter: BlockWriter
   private readonly lacksIds: boolean
@@ -86,6 +87,7 @@ class BodyWriter {
   ) {
     this.blockWriter = new BlockWriter(part)
     this.lacksIds = body.children.lacksIds
+    this.isCopied = new Uint8Array(body.groups.length)
   }
 
   *write(): Steps<readonly Piece[]> {
@@ -144,13 +146,15 @@ class BodyWriter {
     const { groups, groupsEnd, part, start, end } = this.body
     const textOf = (group: number) => part.source.slice(groups[group]!.start, groups[group + 1]?.start ?? groupsEnd)
     const root = part.source.slice(0, start)
-    const others = [...groups.keys()].filter((group) => !this.copied.has(group))
+    const others = [...groups.keys()].filter((group) => !this.isCopied[group])
     const lost = namedLinks(others.map(textOf).join('') + part.source.slice(groupsEnd, end), root)
     const forget = (text: string) => {
-      if (lost.size > 0) for (const id of namedLinks(text, root)) lost.delete(id)
+      for (const id of namedLinks(text, root)) lost.delete(id)
     }
-    forget(this.written)
-    for (const group of this.copied) forget(textOf(group))
+    if (lost.size > 0) forget(this.written)
+    for (let group = 0; group < groups.length && lost.size > 0; group++) {
+      if (this.isCopied[group]) forget(textOf(group))
+    }
     return lost
   }
 
@@ -185,7 +189,7 @@ class BodyWriter {
   }
 
   private copyGroup(group: number): void {
-    this.copied.add(group)
+    this.isCopied[group] = 1
     const { groups, groupsEnd, part } = this.body
     const from = groups[group]!.start
     const to = groups[group + 1]?.start ?? groupsEnd
