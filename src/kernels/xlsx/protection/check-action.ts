@@ -69,8 +69,9 @@ function needsOf(action: SpreadsheetAction): [string, Needs][] {
       return on(action.sheet, { cells: [action.address] })
     case 'hyperlink.set':
       return on(action.sheet, { cells: [action.address], flag: 'insertHyperlinks' })
-    case 'range.setCells':
     case 'range.clear':
+      return on(action.sheet, action.applyTo === 'fill' ? { flag: 'formatCells' } : { cells: [action.range] })
+    case 'range.setCells':
     case 'range.removeDuplicates':
     case 'range.insertCells':
     case 'range.deleteCells':
