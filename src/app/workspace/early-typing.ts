@@ -3,13 +3,15 @@ import { holdKeys, putKeysAside } from '@/ui/base'
 const SURFACE = '[data-document-id]'
 /** Takes text, as the sheet, page or slide of an editor does. */
 const TEXT_TARGET = 'textarea, [contenteditable="true"], [role="application"]'
+/** What has keys of its own, or opens something that has, once it is pressed. */
+const CONTROL = 'button:not([role="tab"]), input, select, a[href]'
 /** Over a slow line an editor takes its time. */
 const LONGEST = 60_000
 
 /**
  * Whoever makes a new document writes at once, though its editor may still be on its way: keys wait until it has the
- * keyboard. A press around the new document has keys of its own, and what was typed before it still comes into the
- * document; any other press means something else.
+ * keyboard. So they do when somebody presses its page or a tab of its ribbon meanwhile. A pressed button has keys of its
+ * own, and what was typed before still comes into the document. Any press elsewhere means something else.
  */
 export function keepEarlyTyping(): void {
   const release = holdKeys(LONGEST)
@@ -31,6 +33,7 @@ export function keepEarlyTyping(): void {
     const pressed = target instanceof Element ? target : undefined
     const isInMenu = giveBack !== undefined && pressed?.closest('[data-ui-overlay]')
     if (!isInMenu && !isNew(pressed?.closest(SURFACE) ?? null)) return stop(false)
+    if (!isInMenu && !pressed!.closest(CONTROL)) return
     giveBack ??= putKeysAside()
     release(false)
   }
