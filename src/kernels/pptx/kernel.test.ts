@@ -851,6 +851,40 @@ test('charts and diagrams follow the colours of the theme, also after their data
   }
 })
 
+test('borders from a style of tables follow the theme, and stay out of the cells', () => {
+  const made = Deck.create()
+  const slideId = made.model.slides[1]!.id
+  made.run({ ...table, slideId })
+  const deck = made.saved()
+  const bottom = () => deck.element('table', 1).rows[0]!.cells[0]!.borders!.bottom!.color
+  const before = bottom()
+  const colors = { accent1: '405060', lt1: '405061', dk1: '405062' }
+  deck.run({ type: 'restyleDeck', theme: { colors } })
+  expect([before, bottom()]).toEqual([expect.not.stringMatching(/^#40506/), expect.stringMatching(/^#40506/)])
+  expect(new TextDecoder().decode(readZip(deck.kernel.save()).get('ppt/slides/slide2.xml')!.bytes())).not.toMatch(
+    /<a:ln[LRTB]/,
+  )
+})
+
+test('places of a layout that nobody moves still come from the master', () => {
+  const deck = Deck.create().saved()
+  const layout = deck.model.layouts!.find(({ type }) => type === 'obj')!
+  const path = layout.path ?? layout.id
+  const markup = () => new TextDecoder().decode(readZip(deck.kernel.save()).get(path)!.bytes())
+  const before = markup()
+  const placeholders = layout.placeholders!.map(({ prompt: _, ...place }) => place)
+  deck.run({ type: 'updateSlideLayout', layoutId: layout.id, placeholders })
+  expect(markup()).toBe(before)
+  const [title, ...others] = placeholders
+  deck.run({
+    type: 'updateSlideLayout',
+    layoutId: layout.id,
+    placeholders: [{ ...title!, x: title!.x + 8 }, ...others],
+  })
+  const places = (text: string) => text.match(/<a:xfrm/g)?.length ?? 0
+  expect(places(markup()) - places(before)).toBeLessThanOrEqual(1)
+})
+
 test('the animation of a group goes with it', () => {
   const deck = Deck.create()
   const slideId = deck.model.slides[1]!.id

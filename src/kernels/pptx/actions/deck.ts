@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import { KernelFailure } from '@/kernels/frame'
 import type {
   PptxCustomShow,
@@ -11,7 +12,7 @@ import type {
   PptxTextElement,
   PptxTextLevel,
 } from '@/presentation/model'
-import { isInheritedProjection } from '@/presentation/model'
+import { isInheritedProjection, paragraphText } from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
 import { plainRunStyle } from '../edit/deck-styles'
 import { emptyPlaceholder, layoutFields, ownElements } from '../edit/placeholders'
@@ -235,7 +236,12 @@ export const deckActions: ActionTable = {
         if (!old) return layoutElement(edit, layout, place, ++number)
         const { x = old.x, y = old.y, width = old.width, height = old.height, name: title = old.name, prompt } = place
         const moved = { ...old, x, y, width, height, ...(title !== undefined && { name: title }) }
-        if (prompt === undefined || moved.type !== 'text') return moved
+        const asks =
+          moved.type === 'text' && old.placeholder?.hasCustomPrompt ? moved.paragraphs.map(paragraphText) : []
+        if (prompt === undefined || moved.type !== 'text' || prompt === asks.join('\n')) {
+          // What stays where it was still takes its place from the master.
+          return isEqual(moved, old) ? old : moved
+        }
         const [first] = moved.paragraphs
         const { runs, endRunStyle, ...format } = first ?? { runs: [] }
         const { text: _, ...style } = runs[0] ?? { text: '', ...endRunStyle }

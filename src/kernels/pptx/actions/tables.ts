@@ -265,7 +265,10 @@ function withBorders(
     const line = border && { color: 'theme:tx1', width: 1.3333333333333333, ...cell.borders?.[edge], ...border }
     const { [edge]: _, ...others } = cell.borders ?? {}
     const borders = line ? { ...others, [edge]: line } : others
-    cells[row]![column] = withFields(cell, { borders: Object.keys(borders).length > 0 ? borders : null }, deck.theme)
+    // The other edges, and a colour that stays, still follow the theme.
+    const refs = Object.entries(cell.themeRefs ?? {}).filter(([path]) => path.startsWith('borders.'))
+    const fields = { borders: Object.keys(borders).length > 0 ? borders : null, themeRefs: Object.fromEntries(refs) }
+    cells[row]![column] = withFields(cell, fields, deck.theme)
   }
   for (let row = range.startRow; row <= range.endRow; row++) {
     for (let column = range.startColumn; column <= range.endColumn; column++) {

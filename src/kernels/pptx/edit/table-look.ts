@@ -51,16 +51,21 @@ function followed<T extends object>(record: T, names: readonly string[], before:
 export function relookedCell(cell: PptxTableCell, before: CellLook, after: CellLook): PptxTableCell {
   const painted = followed(cell, ['fill', 'fillGradient'], before.cell, after.cell)
   const borders: Fields = { ...painted.borders }
+  const refs: Record<string, string> = { ...painted.themeRefs }
   for (const edge of ['left', 'top', 'right', 'bottom'] as const) {
     if (!isEqual(borders[edge], before.cell.borders?.[edge])) continue
     if (after.cell.borders?.[edge]) borders[edge] = after.cell.borders[edge]
     else delete borders[edge]
+    const ref = after.cell.themeRefs?.[`borders.${edge}.color`]
+    if (ref) refs[`borders.${edge}.color`] = ref
+    else delete refs[`borders.${edge}.color`]
   }
-  const { borders: _, ...rest } = painted
+  const { borders: _, themeRefs: __, ...rest } = painted
   const run = <T extends PptxRunStyle>(style: T) => followed(style, RUN_FIELDS, before.run, after.run)
   return {
     ...rest,
     ...(Object.keys(borders).length > 0 && { borders }),
+    ...(Object.keys(refs).length > 0 && { themeRefs: refs }),
     text: cell.text.map((paragraph): PptxParagraph => ({
       ...paragraph,
       runs: paragraph.runs.map(run),

@@ -7,7 +7,7 @@ import type {
   PptxTableFlags,
 } from '@/presentation/model'
 import { fillElementOf, readFill } from '../drawing/fill'
-import { readLine } from '../drawing/line'
+import { type ReadLine, readLine } from '../drawing/line'
 import { cascadeOver, type TextCascade, withRunStyle } from '../text/cascade'
 import { readParagraphs } from '../text/paragraphs'
 import { themeTypeface } from '../text/run-style'
@@ -89,7 +89,8 @@ export class CellReader {
     const { marL, marR, marT, marB, anchor, anchorCtr, vert, horzOverflow } = properties?.attributes ?? {}
     const own = fillElementOf(properties)
     const fill = own ? readFill(own, scope) : this.regionFill(regions)
-    const borders = this.bordersOf(properties, regions, place)
+    const { borders, refs } = this.bordersOf(properties, regions, place)
+    if (fill?.ref) refs.fill = fill.ref
     const span = (text: string | undefined) => {
       const count = numberOf(text)
       return count && count > 1 ? count : undefined
@@ -114,7 +115,7 @@ export class CellReader {
       textDirection: vert && vert !== 'horz' ? vert : undefined,
       horizontalOverflow: horzOverflow && horzOverflow !== 'clip' ? horzOverflow : undefined,
       borders: Object.keys(borders).length > 0 ? borders : undefined,
-      themeRefs: fill?.ref ? { fill: fill.ref } : undefined,
+      themeRefs: Object.keys(refs).length > 0 ? refs : undefined,
     })
   }
 
@@ -132,36 +133,35 @@ export class CellReader {
 
   private bordersOf(properties: XmlElement | undefined, regions: readonly XmlElement[], place: CellPlace) {
     const borders: Partial<Record<PptxCellEdge, PptxCellBorder>> = {}
+    const refs: Record<string, string> = {}
     for (const [edge, name] of EDGES) {
       const own = childOf(properties, name)
-      const border =
+      const found =
         own && fillElementOf(own)
-          ? this.line(own)
+          ? readLine([own], this.scope)
           : edge.startsWith('diagonal')
             ? undefined
             : this.regionLine(regions, edge as 'left', place)
-      if (border) borders[edge] = border
+      if (!found) continue
+      const { color, width, dash } = found.line
+      borders[edge] = defined({ color, width, dash })
+      if (found.ref) refs[`borders.${edge}.color`] = found.ref
     }
-    return borders
+    return { borders, refs }
   }
 
-  private regionLine(regions: readonly XmlElement[], edge: 'left', place: CellPlace): PptxCellBorder | undefined {
+  private regionLine(regions: readonly XmlElement[], edge: 'left', place: CellPlace): ReadLine | undefined {
     for (const region of regions) {
       const border = regionBorder(region, edge, place)
       const line = childOf(border, 'a:ln')
-      if (line && fillElementOf(line)) return this.line(line)
+      if (line && fillElementOf(line)) return readLine([line], this.scope)
       const reference = childOf(border, 'a:lnRef')
       const index = numberOf(reference?.attributes.idx)
       if (!index) continue
       const color = readColor(reference, this.scope.inheritance.palette)
-      return this.line(this.scope.inheritance.theme.lines[index - 1], color)
+      return readLine([this.scope.inheritance.theme.lines[index - 1]], this.scope, color)
     }
     return undefined
-  }
-
-  private line(element: XmlElement | undefined, color?: Parameters<typeof readLine>[2]): PptxCellBorder | undefined {
-    const found = readLine([element], this.scope, color)
-    return found && defined({ color: found.line.color, width: found.line.width, dash: found.line.dash })
   }
 
   /** What the paragraphs of a cell inherit. */
