@@ -872,7 +872,10 @@ test('places of a layout that nobody moves still come from the master', () => {
   const path = layout.path ?? layout.id
   const markup = () => new TextDecoder().decode(readZip(deck.kernel.save()).get(path)!.bytes())
   const before = markup()
-  const placeholders = layout.placeholders!.map(({ prompt: _, ...place }) => place)
+  const placeholders = layout.placeholders!.map(({ phType, idx, x, y, width, height }) => ({
+    ...{ phType, x, y, width, height },
+    ...(idx !== undefined && { idx }),
+  }))
   deck.run({ type: 'updateSlideLayout', layoutId: layout.id, placeholders })
   expect(markup()).toBe(before)
   const [title, ...others] = placeholders
