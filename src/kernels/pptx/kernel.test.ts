@@ -873,7 +873,11 @@ test('places of a layout that nobody moves still come from the master', () => {
   const markup = () => new TextDecoder().decode(readZip(deck.kernel.save()).get(path)!.bytes())
   const before = markup()
   const placeholders = layout.placeholders!.map(({ phType, idx, x, y, width, height }) => ({
-    ...{ phType, x, y, width, height },
+    phType,
+    x,
+    y,
+    width,
+    height,
     ...(idx !== undefined && { idx }),
   }))
   deck.run({ type: 'updateSlideLayout', layoutId: layout.id, placeholders })
