@@ -104,4 +104,15 @@ test('a drawing is arranged, typed in, undone, saved and opened again', async ({
   await page.locator('[placeholder="Find in drawing"]:visible').fill('take the')
   await page.keyboard.press('Enter')
   await page.getByText('Take the order selected').waitFor({ state: 'attached' })
+
+  // A shape is added, and another one is looked for, while somebody types.
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  await page.keyboard.type('Pack')
+  await page.getByRole('button', { name: 'Insert Process' }).locator('visible=true').click()
+  await page.keyboard.type('Weigh')
+  await page.keyboard.press('Control+f')
+  await page.keyboard.type('Deliver')
+  const shapes = openBytes(new Uint8Array(await saved(page))).peekPages()[0]!.elements as VsdxShape[]
+  expect(shapes.flatMap(({ text }) => text ?? [])).toEqual(['Pack', 'Deliver', 'Weigh'])
 })

@@ -33,7 +33,8 @@ const commandOf = commandKeys(DRAWING_COMMANDS)
 /** Nobody has to hear that there is nothing to undo. */
 const isStep = (id: string) => id === 'edit.undo' || id === 'edit.redo'
 const isMeantInField = (id: string, field: Element) =>
-  id === 'file.save' || (id in textCommands && field.closest('[data-editor-editing]') !== null)
+  id === 'file.save' ||
+  ((id === 'edit.find' || id === 'file.print' || id in textCommands) && field.closest('[data-editor-editing]') !== null)
 
 /** A button that does something and is done. */
 const isCommand = (target: Element) =>

@@ -75,11 +75,12 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
   }
 
   function close() {
+    const hadKeys = field.value?.contains(document.activeElement)
     leave()
     place.value = undefined
     field.value = undefined
     range.value = undefined
-    focusStage()
+    if (hadKeys) focusStage()
   }
 
   // Undone, or changed by somebody else.
@@ -87,6 +88,10 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
     if (!place.value) return
     if (now) typed?.follow()
     else close()
+  })
+  // A new shape or a found one is chosen: what is typed next is meant for that.
+  watch(selection.elementIds, (ids) => {
+    if (place.value && !ids.includes(place.value.elementId)) end()
   })
 
   const letters = selectedLetters(editor)
@@ -127,6 +132,25 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
         ? { format: letterFormat(target, chosen.from, chosen.to), patch: patchLetters }
         : undefined
   })
+
+  function end() {
+    if (!place.value) return
+    const isEmpty = !field.value || typedText(field.value) === ''
+    leave()
+    const { value: left } = element
+    const { pageId, memberId } = place.value
+    close()
+    // Nobody would find an empty box for text again.
+    const isInvisible = left?.kind === 'shape' && left.fill === 'transparent' && left.stroke === 'transparent'
+    if (memberId === undefined && isInvisible && isEmpty && !textOf(left) && !left.geometry) {
+      editor.run([{ type: 'elements.delete', pageId, elementIds: [left.id] }])
+    } else if (memberId === undefined && isInvisible && !left.rotation && !editor.isReadOnly.value) {
+      // A box that nobody sees grows with its text.
+      const height = heightForText(left)
+      const changes = { height }
+      if (height > left.height) editor.run([{ type: 'element.update', pageId, elementId: left.id, changes }])
+    }
+  }
 
   return {
     place,
@@ -171,24 +195,7 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
       })
     },
     flush,
-    end() {
-      if (!place.value) return
-      const isEmpty = !field.value || typedText(field.value) === ''
-      leave()
-      const { value: left } = element
-      const { pageId, memberId } = place.value
-      close()
-      // Nobody would find an empty box for text again.
-      const isInvisible = left?.kind === 'shape' && left.fill === 'transparent' && left.stroke === 'transparent'
-      if (memberId === undefined && isInvisible && isEmpty && !textOf(left) && !left.geometry) {
-        editor.run([{ type: 'elements.delete', pageId, elementIds: [left.id] }])
-      } else if (memberId === undefined && isInvisible && !left.rotation && !editor.isReadOnly.value) {
-        // A box that nobody sees grows with its text.
-        const height = heightForText(left)
-        const changes = { height }
-        if (height > left.height) editor.run([{ type: 'element.update', pageId, elementId: left.id, changes }])
-      }
-    },
+    end,
   }
 }
 

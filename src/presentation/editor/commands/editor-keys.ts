@@ -272,8 +272,8 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
       case 'End':
         return (selection.stepSlide(Infinity), true)
       default:
-        // The letter itself is typed into the text, which has the caret by then.
-        if (isLetter(event)) beginTyping(editor, 'all')
+        // The letter itself is typed into the text, which has the caret by then. What waits to be drawn has none yet.
+        if (isLetter(event) && !gestures.tool.value) beginTyping(editor, 'all')
         return false
     }
   }
