@@ -1,4 +1,4 @@
 export { withoutInkProfile } from './ink-profile'
-export { keepPhotoNotes } from './photo-notes'
+export { keepPhotoNotes, photoTurn } from './photo-notes'
 export { encodePng } from './png'
 export { isHeic, pictureTypeOf, type PictureType } from './type'

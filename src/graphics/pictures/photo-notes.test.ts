@@ -45,8 +45,8 @@ test.each(Object.entries(empty))(
   'a %s made from a photo keeps maker and place, not its turn or small picture',
   (_, file) => {
     const made = join(...withPhotoNotes(file, photoNotes(photo)!))
-    const kept = photoNotes(made)!
-    expect(kept).toEqual(photoNotes(photo))
+    expect(photoNotes(made)).toEqual(photoNotes(photo))
+    const kept = photoNotes(made)!.camera!
     const tags = [10, 22].map((at) => new DataView(kept.buffer, kept.byteOffset).getUint16(at, true))
     expect(tags).toEqual([0x010f, 0x8825])
     const words = new TextDecoder('latin1').decode(kept)
@@ -56,9 +56,31 @@ test.each(Object.entries(empty))(
   },
 )
 
+/** A part of a JPEG file. */
+const part = (marker: number, body: Uint8Array) => join(Uint8Array.of(0xff, marker, 0, body.length + 2), body)
+const description = (attributes: string, words: string) =>
+  `<rdf:RDF><rdf:Description ${attributes}>${words}</rdf:Description></rdf:RDF>`
+const packet = description('tiff:Make="Tessar" tiff:Orientation="6"', 'Pier<mwg-rs:Regions>a face</mwg-rs:Regions>')
+const xml = part(0xe1, text(`http://ns.adobe.com/xap/1.0/\0${packet}`))
+const word = join(Uint8Array.of(0x1c, 2, 120, 0, 4), text('Pier'))
+const list = part(0xed, join(text('Photoshop 3.0\x008BIM\x04\x04\0\0\0\0\0\x09'), word, Uint8Array.of(0)))
+
+test.each(Object.entries(empty))(
+  'a %s made from a photo keeps its captions, but no turn and no faces',
+  (type, file) => {
+    const words = (photo: Uint8Array) => new TextDecoder().decode(join(...withPhotoNotes(file, photoNotes(photo)!)))
+    expect(words(jpeg(xml))).toContain(description('tiff:Make="Tessar"', 'Pier'))
+    expect(words(jpeg(list))).toContain(type === 'jpeg' ? 'Pier' : '<rdf:li xml:lang="x-default">Pier</rdf:li>')
+    expect(photoNotes(join(...withPhotoNotes(file, photoNotes(jpeg(xml))!)))).toEqual(photoNotes(jpeg(xml)))
+  },
+)
+
 test('damaged notes are left out', () => {
   for (let length = 20; length < photo.length; length += 7)
     expect(() => photoNotes(photo.subarray(0, length))).not.toThrow()
+  const captions = jpeg(list, xml)
+  for (let length = 2; length < captions.length; length++)
+    expect(() => photoNotes(captions.subarray(0, length))).not.toThrow()
   const lost = photo.slice()
   lost.fill(0xff, 16, 20)
   expect(photoNotes(lost)).toBeUndefined()

@@ -1,9 +1,10 @@
+import { captionBlock, captionList, captionsFor, captionsOfList } from './photo-captions'
 import { pngChunk } from './png'
 import { pictureTypeOf } from './type'
 
 /*
  * Cameras write notes into their photos: when and where they were taken, with which lens and exposure. In all kinds of
- * files these are the lists of a TIFF file: a main one, and those that it points to.
+ * files these are the lists of a TIFF file: a main one, and those that it points to. Captions stand beside them.
  */
 
 /** Bytes of a value, by the number of its type. */
@@ -32,41 +33,64 @@ interface Note {
 const ascii = (bytes: Uint8Array, at: number, length: number) => String.fromCharCode(...bytes.subarray(at, at + length))
 const viewOf = ({ buffer, byteOffset, byteLength }: Uint8Array) => new DataView(buffer, byteOffset, byteLength)
 const mark = 'Exif\0\0'
+const captionMark = 'http://ns.adobe.com/xap/1.0/\0'
+const listMark = 'Photoshop 3.0\0'
+/** The name of a text in PNG files, and that it is neither packed nor translated. */
+const pngCaptionMark = 'XML:com.adobe.xmp\0\0\0\0\0'
 
-/** The lists as they stand in a file. */
-function foundNotes(file: Uint8Array): Uint8Array | undefined {
+type NoteKind = 'camera' | 'captions' | 'captionList'
+type FoundNotes = { [Kind in NoteKind]?: Uint8Array }
+
+/** The notes as they stand in a file. */
+function foundNotes(file: Uint8Array): FoundNotes {
   const view = viewOf(file)
   const type = pictureTypeOf(file)
+  const found: FoundNotes = {}
+  const take = (kind: NoteKind, start: number, end: number) => void (found[kind] ??= file.subarray(start, end))
   if (type === 'image/jpeg') {
     for (let at = 2; at + 4 <= file.length && file[at] === 0xff && file[at + 1] !== 0xda;) {
-      const end = at + 2 + view.getUint16(at + 2)
-      if (file[at + 1] === 0xe1 && ascii(file, at + 4, 6) === mark) return file.subarray(at + 10, end)
+      const [marker, start, end] = [file[at + 1], at + 4, at + 2 + view.getUint16(at + 2)]
+      const startsWith = (text: string) => ascii(file, start, text.length) === text
+      if (marker === 0xe1 && startsWith(mark)) take('camera', start + mark.length, end)
+      if (marker === 0xe1 && startsWith(captionMark)) take('captions', start + captionMark.length, end)
+      if (marker === 0xed && startsWith(listMark)) take('captionList', start + listMark.length, end)
       at = end
     }
   } else if (type === 'image/png') {
     for (let at = 8; at + 12 <= file.length;) {
-      const end = at + 8 + view.getUint32(at)
-      if (ascii(file, at + 4, 4) === 'eXIf') return file.subarray(at + 8, end)
+      const [name, start, end] = [ascii(file, at + 4, 4), at + 8, at + 8 + view.getUint32(at)]
+      if (name === 'eXIf') take('camera', start, end)
+      const isCaption = name === 'iTXt' && ascii(file, start, pngCaptionMark.length) === pngCaptionMark
+      if (isCaption) take('captions', start + pngCaptionMark.length, end)
       at = end + 4
     }
   } else if (type === 'image/webp') {
     for (let at = 12; at + 8 <= file.length;) {
-      const start = at + 8
+      const [name, start] = [ascii(file, at, 4), at + 8]
       const length = view.getUint32(at + 4, true)
-      if (ascii(file, at, 4) === 'EXIF') {
-        return file.subarray(ascii(file, start, 6) === mark ? start + 6 : start, start + length)
-      }
+      if (name === 'EXIF') take('camera', ascii(file, start, 6) === mark ? start + 6 : start, start + length)
+      if (name === 'XMP ') take('captions', start, start + length)
       at = start + length + (length % 2)
     }
   } else if (ascii(file, 4, 4) === 'ftyp') {
     // Photos of phones keep them somewhere between their pictures.
-    for (let at = file.indexOf(0x45); at >= 0; at = file.indexOf(0x45, at + 1)) {
-      if (file[at + 1] === 0x78 && ascii(file, at, 6) === mark && /^(II\*\0|MM\0\*)$/.test(ascii(file, at + 6, 4))) {
-        return file.subarray(at + 6)
-      }
+    for (let at = indexOfText(file, mark); at >= 0 && !found.camera; at = indexOfText(file, mark, at + 1)) {
+      if (/^(II\*\0|MM\0\*)$/.test(ascii(file, at + 6, 4))) take('camera', at + 6, file.length)
     }
+    const start = indexOfText(file, '<x:xmpmeta')
+    const ending = '</x:xmpmeta>'
+    const end = start < 0 ? start : indexOfText(file, ending, start)
+    if (end > 0) take('captions', start, end + ending.length)
   }
-  return undefined
+  return found
+}
+
+function indexOfText(file: Uint8Array, text: string, from = 0): number {
+  const [first, second] = [text.charCodeAt(0), text.charCodeAt(1)]
+  let at = file.indexOf(first, from)
+  while (at >= 0 && !(file[at + 1] === second && ascii(file, at, text.length) === text))
+    at = file.indexOf(first, at + 1)
+  return at
 }
 
 function readList(notes: Uint8Array, at: number, isLittle: boolean): readonly Note[] {
@@ -103,10 +127,37 @@ function writeList(to: Uint8Array, at: number, list: readonly Note[], isLittle: 
   }
 }
 
+/** What its camera and people noted about a photo, each in the form in which files hold it. */
+export interface PhotoNotes {
+  readonly camera?: Uint8Array
+  readonly captions?: Uint8Array
+  /** The same as captions in an older form, which only JPEG files have. */
+  readonly captionList?: Uint8Array
+}
+
 /** A photo's notes for a picture that is made from it: upright, and without small pictures of what it was before. */
-export function photoNotes(file: Uint8Array): Uint8Array | undefined {
-  const notes = foundNotes(file)
-  if (!notes || notes.length < 14) return undefined
+export function photoNotes(file: Uint8Array): PhotoNotes | undefined {
+  const found = foundNotes(file)
+  const camera = found.camera && cameraNotes(found.camera)
+  const captions = found.captions && captionsFor(found.captions)
+  const list = found.captionList && captionList(found.captionList)
+  if (!camera && !captions && !list) return undefined
+  return { ...(camera && { camera }), ...(captions && { captions }), ...(list && { captionList: list }) }
+}
+
+/** How a photo has to be turned or mirrored to be upright, by the numbers of its format, and where the file says so. */
+export function photoTurn(file: Uint8Array): { readonly turn: number; readonly value?: Uint8Array } {
+  const notes = foundNotes(file).camera
+  if (!notes || notes.length < 14) return { turn: 1 }
+  const isLittle = notes[0] === 0x49
+  const list = readList(notes, viewOf(notes).getUint32(4, isLittle), isLittle)
+  const value = list.find(({ tag, type }) => tag === 0x0112 && type === 3)?.value
+  const turn = value ? viewOf(value).getUint16(0, isLittle) : 1
+  return turn >= 1 && turn <= 8 ? { turn, value } : { turn: 1 }
+}
+
+function cameraNotes(notes: Uint8Array): Uint8Array | undefined {
+  if (notes.length < 14) return undefined
   const isLittle = notes[0] === 0x49
   const main = readList(notes, viewOf(notes).getUint32(4, isLittle), isLittle)
   const kept = (list: readonly Note[]) => list.filter(({ tag }) => !outdated.has(tag))
@@ -133,19 +184,46 @@ export function photoNotes(file: Uint8Array): Uint8Array | undefined {
   return made
 }
 
+const encode = (text: string) => new TextEncoder().encode(text)
+
 /** The pieces of a PNG, JPEG or WebP file without notes of its own, with these in it. Other files stay as they are. */
-export function withPhotoNotes(file: Uint8Array, notes: Uint8Array): readonly Uint8Array[] {
+export function withPhotoNotes(file: Uint8Array, notes: PhotoNotes): readonly Uint8Array[] {
   const type = pictureTypeOf(file)
-  if (type === 'image/png') return [file.subarray(0, 33), pngChunk('eXIf', notes), file.subarray(33)]
+  const { camera, captionList: list } = notes
   if (type === 'image/jpeg') {
-    const head = new Uint8Array(10)
-    head.set([0xff, 0xe1])
-    viewOf(head).setUint16(2, notes.length + 8)
-    head.set(new TextEncoder().encode(mark), 4)
     const start = file[3] === 0xe0 ? 4 + viewOf(file).getUint16(4) : 2
-    return [file.subarray(0, start), head, notes, file.subarray(start)]
+    const parts = [
+      ...jpegPart(0xe1, mark, camera),
+      ...jpegPart(0xe1, captionMark, notes.captions),
+      ...jpegPart(0xed, listMark, list && captionBlock(list)),
+    ]
+    return [file.subarray(0, start), ...parts, file.subarray(start)]
   }
-  return type === 'image/webp' ? webpWithNotes(file, notes) : [file]
+  const captions = notes.captions ?? (list && captionsOfList(list))
+  if (type === 'image/png') {
+    const chunks = [
+      ...(camera ? [pngChunk('eXIf', camera)] : []),
+      ...(captions ? [pngChunk('iTXt', joined(encode(pngCaptionMark), captions))] : []),
+    ]
+    return [file.subarray(0, 33), ...chunks, file.subarray(33)]
+  }
+  return type === 'image/webp' ? webpWithNotes(file, camera, captions) : [file]
+}
+
+function joined(first: Uint8Array, second: Uint8Array): Uint8Array {
+  const all = new Uint8Array(first.length + second.length)
+  all.set(first)
+  all.set(second, first.length)
+  return all
+}
+
+function jpegPart(marker: number, name: string, notes: Uint8Array | undefined): readonly Uint8Array[] {
+  if (!notes || notes.length > longestNotes) return []
+  const head = new Uint8Array(4 + name.length)
+  head.set([0xff, marker])
+  viewOf(head).setUint16(2, 2 + name.length + notes.length)
+  head.set(encode(name), 4)
+  return [head, notes]
 }
 
 const webpChunk = (name: string, body: Uint8Array): Uint8Array => {
@@ -156,7 +234,11 @@ const webpChunk = (name: string, body: Uint8Array): Uint8Array => {
   return chunk
 }
 
-function webpWithNotes(file: Uint8Array, notes: Uint8Array): readonly Uint8Array[] {
+function webpWithNotes(
+  file: Uint8Array,
+  camera: Uint8Array | undefined,
+  captions: Uint8Array | undefined,
+): readonly Uint8Array[] {
   const view = viewOf(file)
   const kind = ascii(file, 12, 4)
   const features = new Uint8Array(10)
@@ -168,9 +250,14 @@ function webpWithNotes(file: Uint8Array, notes: Uint8Array): readonly Uint8Array
     const height = kind === 'VP8L' ? (bits >>> 14) & 0x3fff : (view.getUint16(28, true) & 0x3fff) - 1
     features.set([(bits >>> 28) & 1 ? 0x10 : 0, 0, 0, 0, width & 255, width >> 8, 0, height & 255, height >> 8, 0])
   }
-  features[0]! |= 0x08
+  features[0]! |= (camera ? 0x08 : 0) | (captions ? 0x04 : 0)
   const rest = file.subarray(kind === 'VP8X' ? 30 : 12)
-  const chunks = [webpChunk('VP8X', features), rest, webpChunk('EXIF', notes)]
+  const chunks = [
+    webpChunk('VP8X', features),
+    rest,
+    ...(camera ? [webpChunk('EXIF', camera)] : []),
+    ...(captions ? [webpChunk('XMP ', captions)] : []),
+  ]
   const head = file.slice(0, 12)
   viewOf(head).setUint32(
     4,

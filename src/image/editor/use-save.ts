@@ -48,7 +48,12 @@ export function useImageSave({ source, history, i18n, askForPixels, notify }: Sa
   /** The picture that pixel work starts from, and the loaded file where nothing about it changed. */
   async function pictureFor(format: string, state: ImageEditState): Promise<{ picture?: Blob; original?: Blob }> {
     const { session, originalBlob, shownBlob, name, changedTexts } = source
-    if (!session.value) return { picture: shownBlob.value }
+    if (!session.value) {
+      // A photo that lay on its side is shown in pixels of its own.
+      const isAsLoaded = !imageStateHasEdits({ ...state, format: 'original' })
+      const isLoaded = originalBlob.value?.type === shownBlob.value?.type
+      return { picture: isAsLoaded && isLoaded ? originalBlob.value : shownBlob.value }
+    }
     const isOwnFormat = format === '' || format === 'image' || format === 'original'
     const wantsPixels = pixelFormats.includes(isOwnFormat ? fileExtension(name.value) : format)
     const current = session.value

@@ -12,7 +12,7 @@ export {
   detectImageMimeType,
   type EditableImageType,
   fileExtension,
-  isAnimatedWebp,
+  isAnimation,
   isVectorImageType,
   ownOutputFormat,
   parseImageMetafile,

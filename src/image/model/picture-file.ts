@@ -1,5 +1,5 @@
 import { detectMetafileFormat, parseMetafile, type MetafileDocument } from '@/graphics/metafile'
-import { pictureTypeOf } from '@/graphics/pictures'
+import { photoTurn, pictureTypeOf } from '@/graphics/pictures'
 import { ImageError } from './error'
 import { imageStateHasEdits, type ImageEditState, type ImageOutputFormat, type ImageSize } from './state'
 
@@ -59,23 +59,31 @@ export function resolveImageOutputFormat(
   return type === 'image/jpeg' ? 'jpeg' : type === 'image/webp' ? 'webp' : 'png'
 }
 
-export async function isAnimatedWebp(file: Blob): Promise<boolean> {
-  const head = new Uint8Array(await file.slice(0, 21).arrayBuffer())
-  return textAt(head, 8, 8) === 'WEBPVP8X' && (head[20]! & 2) > 0
+/** Pictures that move as browsers show them, but of which only the first can be edited. */
+export async function isAnimation(file: Blob): Promise<boolean> {
+  const head = new Uint8Array(await file.slice(0, 1 << 18).arrayBuffer())
+  if (textAt(head, 8, 8) === 'WEBPVP8X') return (head[20]! & 2) > 0
+  if (pictureTypeOf(head) !== 'image/png') return false
+  for (let at = 8; at + 8 <= head.length; at += 12 + viewOf(head).getUint32(at)) {
+    const chunk = textAt(head, at + 4, 4)
+    if (chunk === 'acTL' || chunk === 'IDAT') return chunk === 'acTL'
+  }
+  return false
 }
 
 /**
  * The format in which a picture with its edits is written where nobody asks for another one. Edits are made of the first
- * picture of an animation, which must not go over the others: it becomes PNG, as those of GIF files do.
+ * picture of an animation, which must not go over the others: that of a PNG file becomes WebP, others PNG.
  */
 export async function ownOutputFormat(
   state: ImageEditState,
   fileName: string,
   picture: Blob,
 ): Promise<ImageOutputFormat> {
+  const format = resolveImageOutputFormat(state, fileName, picture.type)
   const isEdited = state.format === 'original' && imageStateHasEdits(state)
-  if (isEdited && (await isAnimatedWebp(picture))) return 'png'
-  return resolveImageOutputFormat(state, fileName, picture.type)
+  if (isEdited && (await isAnimation(picture))) return format === 'png' ? 'webp' : 'png'
+  return format
 }
 
 /** Reads on after faults, so that a damaged end doesn't keep a readable picture from opening. */
@@ -87,14 +95,15 @@ export function parseImageMetafile(bytes: Uint8Array): MetafileDocument {
   }
 }
 
-/** A picture's size as a web view shows it, from its header alone. */
+/** A picture's size as it is shown, from its header alone. */
 export function readImageSize(bytes: Uint8Array): ImageSize {
   const type = sniffEditableImageType(bytes)
   const size = type && sizeReaders[type](bytes)
   if (!size || !(size.width > 0 && size.height > 0)) {
     throw new ImageError('UnsupportedFormat', 'The size of this picture could not be read: the file is damaged.')
   }
-  return size
+  const canLie = type === 'image/jpeg' || type === 'image/webp'
+  return canLie && photoTurn(bytes).turn > 4 ? { width: size.height, height: size.width } : size
 }
 
 const metafileSize = (bytes: Uint8Array): ImageSize => {
@@ -124,7 +133,6 @@ const isStartOfFrame = (marker: number): boolean =>
 
 function jpegSize(bytes: Uint8Array): ImageSize | undefined {
   const view = viewOf(bytes)
-  let isTurned = false
   for (let offset = 2; offset + 4 <= bytes.length;) {
     if (bytes[offset] !== 0xff) return undefined
     const marker = bytes[offset + 1]!
@@ -137,31 +145,13 @@ function jpegSize(bytes: Uint8Array): ImageSize | undefined {
     const length = view.getUint16(offset + 2)
     if (length < 2 || offset + 2 + length > bytes.length) return undefined
     const segment = bytes.subarray(offset + 4, offset + 2 + length)
-    if (marker === 0xe1) isTurned ||= exifOrientation(segment) >= 5
     if (isStartOfFrame(marker)) {
       if (segment.length < 5) return undefined
-      const [height, width] = [view.getUint16(offset + 5), view.getUint16(offset + 7)]
-      return isTurned ? { width: height, height: width } : { width, height }
+      return { width: view.getUint16(offset + 7), height: view.getUint16(offset + 5) }
     }
     offset += 2 + length
   }
   return undefined
-}
-
-const orientationTag = 0x0112
-
-/** 1 to 8; from 5 on the picture is shown lying on its side. */
-function exifOrientation(segment: Uint8Array): number {
-  if (textAt(segment, 0, 6) !== 'Exif\0\0' || segment.length < 14) return 1
-  const tiff = viewOf(segment.subarray(6))
-  const isLittle = tiff.getUint16(0) === 0x4949
-  const directory = tiff.getUint32(4, isLittle)
-  if (directory + 2 > tiff.byteLength) return 1
-  const count = tiff.getUint16(directory, isLittle)
-  for (let entry = directory + 2; entry < directory + 2 + count * 12 && entry + 12 <= tiff.byteLength; entry += 12) {
-    if (tiff.getUint16(entry, isLittle) === orientationTag) return tiff.getUint16(entry + 8, isLittle)
-  }
-  return 1
 }
 
 function webpSize(bytes: Uint8Array): ImageSize | undefined {

@@ -43,12 +43,17 @@ describe('image state', () => {
   ])('turns from %i to %i by %i degrees', (from, to, expected) => expect(rotationDelta(from, to)).toBe(expected))
 })
 
+const webp = (features: number) => new Blob(['RIFF\0\0\0\0WEBPVP8X\x0a\0\0\0', Uint8Array.of(features)])
+const png = (chunk: string) => new Blob([Uint8Array.of(137), `PNG\r\n\x1a\n\0\0\0\0IHDR\0\0\0\0\0\0\0\0${chunk}`])
+
 it.each([
-  [2, { rotation: 90 }, 'png'],
-  [2, {}, 'webp'],
-  [2, { rotation: 90, format: 'jpeg' }, 'jpeg'],
-  [0x10, { rotation: 90 }, 'webp'],
-] as const)('a WebP file with the features %i and the edits %j is written as %s', async (features, edits, format) => {
-  const file = new Blob(['RIFF\0\0\0\0WEBPVP8X\x0a\0\0\0', Uint8Array.of(features)], { type: 'image/webp' })
-  expect(await ownOutputFormat(defaultImageState(edits), 'party.webp', file)).toBe(format)
+  ['party.webp', webp(2), { rotation: 90 }, 'png'],
+  ['party.webp', webp(2), {}, 'webp'],
+  ['party.webp', webp(2), { rotation: 90, format: 'jpeg' }, 'jpeg'],
+  ['party.webp', webp(0x10), { rotation: 90 }, 'webp'],
+  ['party.png', png('acTL'), { rotation: 90 }, 'webp'],
+  ['party.png', png('acTL'), {}, 'png'],
+  ['party.png', png('IDAT'), { rotation: 90 }, 'png'],
+] as const)('of an animation, %s is never written over: %o %j %s', async (name, file, edits, format) => {
+  expect(await ownOutputFormat(defaultImageState(edits), name, file)).toBe(format)
 })

@@ -2,7 +2,7 @@ import { keepPhotoNotes } from '@/graphics/pictures'
 import { openImageArtifactSession } from '../artifact-plugin'
 import { importedPicture } from '../import'
 import { importFailure } from '../import/decode-to-png'
-import { fileExtension, isAnimatedWebp, type ImageCrop, type ImageWriteCommand } from '../model'
+import { fileExtension, isAnimation, type ImageCrop, type ImageWriteCommand } from '../model'
 import { budgetedCanvas, encodeCanvas, prepareMobileImage } from './prepare-image'
 
 /** A part of a picture, in percent of its sides. */
@@ -58,8 +58,11 @@ export async function exportMobileImage(
 ): Promise<Blob> {
   const extension = fileExtension(fileName)
   const isOwn = !format || format === 'image' || format === 'original'
-  if (isOwn && (picture === source || unwritable.includes(extension))) return picture
-  const target = !isOwn ? format : (await isAnimatedWebp(source)) ? 'png' : extension
+  if (isOwn && picture === source) return picture
+  // What was cut from an animation must not go over it.
+  const ofAnimation = (await isAnimation(source)) && (extension === 'png' ? 'webp' : 'png')
+  if (isOwn && !ofAnimation && unwritable.includes(extension)) return picture
+  const target = isOwn ? ofAnimation || extension : format
   const type = /^jpe?g$/.test(target) ? 'image/jpeg' : target === 'webp' ? 'image/webp' : 'image/png'
   const name = picture === source ? fileName : 'Image.png'
   const { blob } = await prepareMobileImage(picture, name, page)

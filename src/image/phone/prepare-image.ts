@@ -1,4 +1,5 @@
 import { decodeTiffPage } from '@/core/kernels'
+import { shownUpright } from '@/graphics/pictures/view'
 import { decodeHeic } from '../import/heic'
 import { importFailure, maxImportPixels, maxImportSide } from '../import/decode-to-png'
 import { rasterizeMetafileBlob } from '../import'
@@ -41,7 +42,7 @@ export async function prepareMobileImage(source: Blob, fileName: string, page = 
     bitmap?.close()
     return { blob: bitmap ? blob : await decodeHeic(blob), pages: 1 }
   }
-  return { blob, pages: 1 }
+  return { blob: await shownUpright(blob), pages: 1 }
 }
 
 async function prepareTiff(file: Blob, page: number): Promise<PreparedImage> {

@@ -1,4 +1,5 @@
 import { keepPhotoNotes } from '@/graphics/pictures'
+import { shownUpright } from '@/graphics/pictures/view'
 import { cropInsetsForAspectRatio, transformImage } from '@/ui/tools'
 import type { ImageCrop, ImageEditState, ImageOutputFormat, ImageSize } from '../model'
 import { adjustPixels } from './adjust-pixels'
@@ -15,7 +16,7 @@ export interface RenderImageOptions {
 export async function renderImage(source: Blob, state: ImageEditState, options: RenderImageOptions): Promise<Blob> {
   const { adjustments, crop, rotation, flipHorizontal, flipVertical, quality, maxDimension } = state
   const isColored = Object.values(adjustments).some((value) => value !== 0)
-  const { blob } = await transformImage(source, {
+  const { blob } = await transformImage(await shownUpright(source), {
     ...options,
     crop: { insets: crop },
     rotation,

@@ -1,6 +1,7 @@
 import { editorTaskAbortError, throwIfEditorTaskAborted } from '@/core/artifacts'
+import { shownUpright } from '@/graphics/pictures/view'
 import { importedPicture } from '../import'
-import { detectImageMimeType, type ImageSize } from '../model'
+import { detectImageMimeType, isAnimation, type ImageSize } from '../model'
 import { parseMetafileSession, renderMetafilePreview, type MetafileSession } from '../vector/session'
 
 /** A file, its bytes, or an address that the page can fetch. */
@@ -13,6 +14,8 @@ export interface LoadedImage {
   readonly size: ImageSize
   /** For vector pictures. */
   readonly session?: MetafileSession
+  /** It moves, but only its first picture can be edited. */
+  readonly isAnimation?: boolean
 }
 
 export interface LoadImageOptions {
@@ -33,7 +36,10 @@ export async function loadImageSource(
   const type = detectImageMimeType(file.type, fileName)
   if (type === 'image/png' || type === 'image/jpeg' || type === 'image/webp') {
     const blob = file.type === type ? file : new Blob([file], { type })
-    return { blob, preview: blob, size: await decodeImageSize(blob, texts.decodeFailed, signal) }
+    const size = await decodeImageSize(blob, texts.decodeFailed, signal)
+    const preview = await shownUpright(blob)
+    if (preview === blob) return { blob, preview, size, isAnimation: await isAnimation(blob) }
+    return { blob, preview, size: await decodeImageSize(preview, texts.decodeFailed, signal) }
   }
   // A phone keeps such files as they came; its browser may open them on a wider screen.
   const imported = await importedPicture(file)

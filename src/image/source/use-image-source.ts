@@ -33,6 +33,7 @@ export function useImageSource({ fileName, zoom, i18n, unsupportedKey, onLoaded,
   /** The bytes as they were loaded. */
   const originalBlob = shallowRef<Blob>()
   const session = shallowRef<MetafileSession>()
+  const isAnimation = ref(false)
   const editedTextId = ref<string>()
   const name = computed(() => chosenName.value ?? fileName())
   const isVector = computed(() => !!session.value)
@@ -73,6 +74,7 @@ export function useImageSource({ fileName, zoom, i18n, unsupportedKey, onLoaded,
       })
       if (signal.aborted) return
       session.value = loaded.session
+      isAnimation.value = !!loaded.isAnimation
       editedTextId.value = undefined
       originalBlob.value = loaded.blob
       show(loaded.preview, loaded.size)
@@ -105,6 +107,7 @@ export function useImageSource({ fileName, zoom, i18n, unsupportedKey, onLoaded,
     name,
     originalBlob,
     session,
+    isAnimation,
     isVector,
     previewDpi,
     editedTextId,

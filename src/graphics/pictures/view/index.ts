@@ -1,2 +1,2 @@
 export { svgSource } from './svg-source'
-export { lendPhotoDecoder, uprightPicture } from './upright-picture'
+export { lendPhotoDecoder, shownUpright, uprightPicture } from './upright-picture'

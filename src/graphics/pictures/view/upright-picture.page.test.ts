@@ -1,16 +1,22 @@
 import { expect, test } from 'vitest'
-import { lendPhotoDecoder, uprightPicture } from './upright-picture'
+import { withPhotoNotes } from '../photo-notes'
+import { lendPhotoDecoder, shownUpright, uprightPicture } from './upright-picture'
 
-/** Red on the left, blue on the right, as a camera held in this way writes it. */
-async function photo(orientation: number): Promise<Blob> {
+/** Red at the top left, blue on the right, as a camera held in this way writes it. */
+async function photo(orientation: number, type = 'image/jpeg'): Promise<Blob> {
   const canvas = new OffscreenCanvas(40, 20)
   const context = canvas.getContext('2d')!
   for (const [index, color] of ['red', 'blue'].entries()) {
     context.fillStyle = color
     context.fillRect(20 * index, 0, 20, 20)
   }
-  const plain = await canvas.convertToBlob({ type: 'image/jpeg' })
+  context.clearRect(0, 10, 20, 10)
+  const plain = await canvas.convertToBlob({ type })
   const notes = [0x4d, 0x4d, 0, 42, 0, 0, 0, 8, 0, 1, 0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, orientation, 0, 0, 0, 0, 0, 0]
+  if (type === 'image/webp') {
+    const pieces = withPhotoNotes(new Uint8Array(await plain.arrayBuffer()), { camera: new Uint8Array(notes) })
+    return new Blob([...pieces] as BlobPart[], { type })
+  }
   const head = [0xff, 0xd8, 0xff, 0xe1, 0, notes.length + 8, ...new TextEncoder().encode('Exif\0\0'), ...notes]
   return new Blob([new Uint8Array(head), plain.slice(2)], { type: 'image/jpeg' })
 }
@@ -21,10 +27,29 @@ test('photos of a camera that was held upright are turned in their pixels', asyn
   const canvas = new OffscreenCanvas(20, 40)
   const context = canvas.getContext('2d')!
   context.drawImage(turned, 0, 0)
-  const [red, , blue] = context.getImageData(10, 5, 1, 1).data
+  const [red, , blue] = context.getImageData(15, 5, 1, 1).data
   expect(red! > 200 && blue! < 60).toBe(true)
   const upright = await photo(1)
   expect(await uprightPicture(upright)).toBe(upright)
+})
+
+/** The size of a picture, and which of its corners are red. */
+async function look(picture: Blob) {
+  const image = await createImageBitmap(picture)
+  const { width, height } = image
+  const context = new OffscreenCanvas(width, height).getContext('2d')!
+  context.drawImage(image, 0, 0)
+  const isRed = (x: number, y: number) => context.getImageData(x, y, 1, 1).data[0]! > 128
+  const [right, bottom] = [width - 4, height - 4]
+  return { width, height, red: [isRed(3, 3), isRed(right, 3), isRed(3, bottom), isRed(right, bottom)] }
+}
+
+test.each([1, 2, 3, 4, 5, 6, 7, 8])('a WebP photo with the turn %i is shown as browsers show a JPEG', async (turn) => {
+  const [jpeg, webp] = await Promise.all([photo(turn), photo(turn, 'image/webp')])
+  const expected = await look(jpeg)
+  expect(expected.red.filter(Boolean)).toHaveLength(1)
+  expect(await look(await shownUpright(webp))).toEqual(expected)
+  expect(await look(await uprightPicture(webp))).toEqual(expected)
 })
 
 test('photos that only phones know become JPEG', async () => {

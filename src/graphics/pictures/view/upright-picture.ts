@@ -1,34 +1,8 @@
-import { isHeic } from '../type'
+import { keepPhotoNotes, photoTurn } from '../photo-notes'
+import { isHeic, pictureTypeOf } from '../type'
 
 /** The head of a file, in which cameras note how they were held. */
 const HEAD = 1 << 18
-const ORIENTATION = 0x0112
-
-/** How a photo has to be turned or mirrored to be upright, by the numbers of its format; 1 when it is. */
-export function photoOrientation(head: Uint8Array): number {
-  const view = new DataView(head.buffer, head.byteOffset, head.byteLength)
-  let at = 2
-  while (at + 4 <= head.length && head[at] === 0xff && head[at + 1] !== 0xda) {
-    const end = at + 2 + view.getUint16(at + 2)
-    const isExif = head[at + 1] === 0xe1 && String.fromCharCode(...head.subarray(at + 4, at + 8)) === 'Exif'
-    if (isExif && end <= head.length)
-      return orientationIn(new DataView(view.buffer, view.byteOffset + at + 10, end - at - 10))
-    at = end
-  }
-  return 1
-}
-
-function orientationIn(notes: DataView): number {
-  if (notes.byteLength < 10) return 1
-  const isLittle = notes.getUint16(0) === 0x4949
-  const list = notes.getUint32(4, isLittle)
-  if (list + 2 > notes.byteLength) return 1
-  const count = notes.getUint16(list, isLittle)
-  for (let entry = list + 2; entry < list + 2 + 12 * count && entry + 10 <= notes.byteLength; entry += 12) {
-    if (notes.getUint16(entry, isLittle) === ORIENTATION) return notes.getUint16(entry + 8, isLittle)
-  }
-  return 1
-}
 
 type PhotoDecoder = (photo: Blob) => Promise<Blob>
 let decodeHeic: PhotoDecoder | undefined
@@ -50,12 +24,62 @@ export async function uprightPicture(picture: Blob): Promise<Blob> {
     if (!decodeHeic) throw Object.assign(new Error('HEIC photos can’t be read here.'), { code: 'heic' })
     return drawnPhoto(await decodeHeic(picture))
   }
-  if (head[0] !== 0xff || head[1] !== 0xd8) return picture
-  const orientation = photoOrientation(head)
   // Outside of a page nothing can be drawn.
-  if (orientation < 2 || orientation > 8 || typeof OffscreenCanvas === 'undefined') return picture
-  return drawnPhoto(picture)
+  if (typeof OffscreenCanvas === 'undefined') return picture
+  const type = pictureTypeOf(head)
+  if (type === 'image/webp') {
+    const canvas = await turnedWebp(picture, head)
+    return canvas ? canvas.convertToBlob(mayShineThrough(head) ? {} : photoFile) : picture
+  }
+  return type === 'image/jpeg' && photoTurn(head).turn > 1 ? drawnPhoto(picture) : picture
 }
+
+/**
+ * A photo as a page can show it, without any loss. Browsers turn JPEG files by themselves, but show WebP files as they
+ * lie. Others stay as they are.
+ */
+export async function shownUpright(picture: Blob): Promise<Blob> {
+  const canvas = await turnedWebp(picture, new Uint8Array(await picture.slice(0, 32).arrayBuffer()))
+  return canvas ? keepPhotoNotes(picture, await canvas.convertToBlob({ type: 'image/webp', quality: 1 })) : picture
+}
+
+/** A bit in the head of a WebP file that has more in it than one picture. */
+const isMarked = (head: Uint8Array, bit: number) =>
+  String.fromCharCode(...head.subarray(8, 16)) === 'WEBPVP8X' && (head[20]! & bit) > 0
+const mayShineThrough = (head: Uint8Array) => isMarked(head, 0x10)
+
+/** What each turn does to the corners of a picture with a width and height of 1: x and y by x, by y, and moved. */
+const turns: Readonly<Record<number, readonly [number, number, number, number, number, number]>> = {
+  2: [-1, 0, 0, 1, 1, 0],
+  3: [-1, 0, 0, -1, 1, 1],
+  4: [1, 0, 0, -1, 0, 1],
+  5: [0, 1, 1, 0, 0, 0],
+  6: [0, 1, -1, 0, 1, 0],
+  7: [0, -1, -1, 0, 1, 1],
+  8: [0, -1, 1, 0, 0, 1],
+}
+
+/** Nothing for files that are upright, move, or are of another kind. */
+async function turnedWebp(picture: Blob, head: Uint8Array): Promise<OffscreenCanvas | undefined> {
+  if (!isMarked(head, 0x08) || isMarked(head, 0x02)) return undefined
+  const file = new Uint8Array(await picture.arrayBuffer())
+  const { turn, value } = photoTurn(file)
+  const matrix = turns[turn]
+  if (!matrix) return undefined
+  // A browser that knows about turns must not turn it, too.
+  value!.fill(0)
+  const image = await createImageBitmap(new Blob([file], { type: 'image/webp' }))
+  const [width, height] = turn > 4 ? [image.height, image.width] : [image.width, image.height]
+  const canvas = new OffscreenCanvas(width, height)
+  const context = canvas.getContext('2d')!
+  const [a, b, c, d, x, y] = matrix
+  context.setTransform(a, b, c, d, x * width, y * height)
+  context.drawImage(image, 0, 0)
+  image.close()
+  return canvas
+}
+
+const photoFile = { type: 'image/jpeg', quality: 0.94 }
 
 async function drawnPhoto(picture: Blob): Promise<Blob> {
   const image = await createImageBitmap(picture, { imageOrientation: 'from-image' })
@@ -65,5 +89,5 @@ async function drawnPhoto(picture: Blob): Promise<Blob> {
   context.fillRect(0, 0, image.width, image.height)
   context.drawImage(image, 0, 0)
   image.close()
-  return canvas.convertToBlob({ type: 'image/jpeg', quality: 0.94 })
+  return canvas.convertToBlob(photoFile)
 }
