@@ -224,3 +224,22 @@ test('what is typed while a document of the "New" menu still opens stands in it,
   await page.keyboard.type(' report')
   await text(page, 'Harbour report').waitFor()
 })
+
+test('a comparison is unsaved work until somebody saves it', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  await openDocument(page, createPackage({ body: body('Harbour report', 'The quay was busy.') }))
+  await page.getByRole('tab', { name: 'Review' }).click()
+  await page.getByRole('button', { name: 'Compare' }).click()
+  await page.getByRole('menuitem', { name: 'Mark differences' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Compare documents' })
+  const older = Buffer.from(createPackage({ body: body('Harbour report', 'The quay was empty.') }))
+  await dialog.locator('input[type=file]').first().setInputFiles({ name: 'older.docx', mimeType: '', buffer: older })
+  await dialog.getByRole('button', { name: 'Compare', exact: true }).click()
+
+  const close = page.getByRole('button', { name: 'Close harbour (compared)' })
+  await page.getByRole('img', { name: 'Unsaved changes' }).waitFor()
+  await close.click()
+  const question = page.getByRole('dialog', { name: 'Save changes?' })
+  await delivered(page, () => question.getByRole('button', { name: 'Save' }).click())
+  await close.waitFor({ state: 'detached' })
+})

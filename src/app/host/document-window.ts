@@ -17,6 +17,8 @@ export interface NativeWindowRequest extends Partial<
   readonly autosaveId?: string
   readonly autosavedAt?: number
   readonly mobileMode?: 'reading' | 'editing'
+  /** The source is in no file yet. */
+  readonly isUnsaved?: boolean
 }
 
 /** Asks the host for a window with this document. */

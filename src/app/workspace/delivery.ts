@@ -226,7 +226,8 @@ export async function handleEditorDelivery(workspace: Workspace, request: FileDe
   const { state } = workspace
   if (intent === 'open') {
     const isNamed = blob instanceof File && blob.name === fileName
-    return openFiles(workspace, [isNamed ? blob : new File([blob], fileName, { type: blob.type })])
+    const file = isNamed ? blob : new File([blob], fileName, { type: blob.type })
+    return openFiles(workspace, [file], { isUnsaved: request.isUnsaved })
   }
   if (state.operation) throw new AppFailure('deliver.busy')
   const operation = new AbortController()

@@ -24,6 +24,8 @@ export interface DocumentTab {
   favorite: boolean
   /** It exists only here: new, converted, or changed since it was last saved to its file. */
   isDraft: boolean
+  /** Its source was made here and is in no file: it opens as unsaved work. */
+  readonly isUnsaved?: boolean
   /** The revision that equals its device file. */
   sourceSavedRevision?: string
   /** The revision that was last written to a file, here or as a copy. */
@@ -66,6 +68,7 @@ type SeededFields =
   | 'originalName'
   | 'favorite'
   | 'isDraft'
+  | 'isUnsaved'
   | 'sourceSavedRevision'
   | 'deliveryStatus'
   | 'deliveryRevision'

@@ -16,6 +16,7 @@ export function buildBindingContext(workspace: Workspace, tab: DocumentTab): Edi
     artifactId: tab.id,
     fileName: tab.fileName,
     source: tab.source,
+    isUnsaved: tab.isUnsaved,
     modelValue: tab.modelValue,
     role: editable ? 'editor' : 'viewer',
     readonly: !editable || (phone && tab.mobileMode !== 'editing'),

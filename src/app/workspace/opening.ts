@@ -49,7 +49,11 @@ function watchHands() {
  * being opened. One that can't be opened doesn't stop the others. Whoever begins to work with the first ones stays
  * there: the next press would meet another document.
  */
-export async function openFiles(workspace: Workspace, chosen: Iterable<File>): Promise<void> {
+export async function openFiles(
+  workspace: Workspace,
+  chosen: Iterable<File>,
+  options: Pick<OpenOptions, 'isUnsaved'> = {},
+): Promise<void> {
   const files = [...chosen]
   while (workspace.state.opening) await current.get(workspace)
   await whileOpening(workspace, async () => {
@@ -58,7 +62,7 @@ export async function openFiles(workspace: Workspace, chosen: Iterable<File>): P
     for (const [index, file] of files.entries()) {
       try {
         if (index > 0) await announceReading(workspace)
-        await openFile(workspace, file, () => !hands?.areBusy)
+        await openFile(workspace, file, { ...options, activate: () => !hands?.areBusy })
       } catch (error) {
         failures.push({ name: file.name, error })
       }
@@ -105,7 +109,11 @@ async function showAgain(workspace: Workspace, file: File): Promise<boolean> {
 }
 
 /** Opens a file of any kind: by its ending, else by its type, else through a converter, which makes a draft of it. */
-export async function openFile(workspace: Workspace, file: File, activate = () => true): Promise<void> {
+export async function openFile(
+  workspace: Workspace,
+  file: File,
+  options: Pick<OpenOptions, 'activate' | 'isUnsaved'> = {},
+): Promise<void> {
   if (await showAgain(workspace, file)) return
   const { registry } = workspace
   const extension = extensionOf(file.name)
@@ -125,7 +133,7 @@ export async function openFile(workspace: Workspace, file: File, activate = () =
   // Broken downloads leave such files, and so does synchronising.
   if (file.size === 0 && contribution && !isText) throw new AppFailure('open.empty', { name: file.name })
   if (contribution) {
-    await openDocument(workspace, contribution.plugin.manifest.id as AppFormat, file.name, file, { activate })
+    await openDocument(workspace, contribution.plugin.manifest.id as AppFormat, file.name, file, options)
     return
   }
 
@@ -141,7 +149,7 @@ export async function openFile(workspace: Workspace, file: File, activate = () =
   const { source, target } = converter.manifest
   // Phones show every kind of picture as it is, with all its pages.
   if (workspace.state.phone && target.format === 'image') {
-    await openDocument(workspace, 'image', file.name, file, { activate })
+    await openDocument(workspace, 'image', file.name, file, options)
     return
   }
   const input = { kind: 'bytes', blob: file, fileName: file.name, sourceFormat: source.format } as const
@@ -154,7 +162,7 @@ export async function openFile(workspace: Workspace, file: File, activate = () =
     withExtension(file.name, target.extensions[0] ?? target.format),
     converted,
     {
-      activate,
+      ...options,
       originalBlob: file,
       originalName: file.name,
       isDraft: true,
@@ -186,11 +194,12 @@ export async function openDocument(
   const originalBlob = options.originalBlob ?? source
   const originalName = options.originalName ?? fileName
   const favorite = options.favorite ?? false
-  const isDraft = options.isDraft ?? !source
+  const { isUnsaved = false } = options
+  const isDraft = options.isDraft ?? (!source || isUnsaved)
   if (workspace.platform.session && !options.nativeLocal) {
     const { autosaveId, autosavedAt, mobileMode } = options
     const file = { format, fileName, source, sourceRef, originalBlob, originalName }
-    await openNativeDocumentWindow({ ...file, autosaveId, autosavedAt, mobileMode, favorite, isDraft })
+    await openNativeDocumentWindow({ ...file, autosaveId, autosavedAt, mobileMode, favorite, isDraft, isUnsaved })
     return
   }
 
@@ -224,6 +233,7 @@ export async function openDocument(
     originalName,
     favorite,
     isDraft,
+    isUnsaved,
     sourceSavedRevision: isDraft ? undefined : options.sourceSavedRevision,
     deliveryStatus: options.deliveryStatus,
     deliveryRevision: options.deliveryRevision,

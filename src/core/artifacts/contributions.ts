@@ -34,6 +34,8 @@ export interface EditorBindingContext {
   readonly fileName: string
   /** The opened file; nothing for a new document. */
   readonly source?: Blob
+  /** The source was made here and is in no file yet: it counts as unsaved work. */
+  readonly isUnsaved?: boolean
   /** What `prepareModelValue` made of the source, or what the editor last handed back. */
   readonly modelValue?: unknown
   readonly role: 'editor' | 'viewer'

@@ -13,6 +13,8 @@ export interface FileDeliveryRequest {
   readonly blob: Blob
   readonly fileName: string
   readonly intent: FileDeliveryIntent
+  /** For `open`: it was made here and is in no file yet, so it opens as unsaved work. */
+  readonly isUnsaved?: boolean
   /** Whether the file still holds all that the document does. The workspace compares them itself where nobody says it. */
   readonly isCurrent?: () => boolean
   /** The host's name for the document that it comes from, where it gave the editor one. */

@@ -57,7 +57,7 @@ export interface DocumentFramePorts {
   readonly theme?: DialogTheme
   readonly document: { readonly open: KeptDocumentPorts['open'] } & Pick<
     OpenDocument<never>,
-    'isOpen' | 'loading' | 'opening' | 'openError' | 'message' | 'isEditable' | 'retryOpen'
+    'isOpen' | 'cameUnsaved' | 'loading' | 'opening' | 'openError' | 'message' | 'isEditable' | 'retryOpen'
   >
   /** Parts of the file that were damaged, of which only what can be read is shown. */
   readonly mendedParts: () => readonly string[] | undefined
@@ -238,7 +238,7 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     ...ports,
     kept,
     loaded(tell) {
-      files.markSaved(!kept.isOpeningSnapshot())
+      files.markSaved(!document.cameUnsaved())
       kept.opened()
       tell()
       notifyHost()

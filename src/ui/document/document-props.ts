@@ -13,6 +13,8 @@ export interface DocumentProps extends EditorLocaleProps, HostRibbon {
   fileName?: string
   /** Names the document for recovery and versions; the file name unless given. */
   documentId?: string
+  /** What is given to open is in no file yet: it counts as unsaved work. */
+  isUnsaved?: boolean
   readonly?: boolean
   currentUser?: Partial<DocumentAuthor>
 

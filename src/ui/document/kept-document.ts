@@ -54,6 +54,7 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
         // The open document stays when the snapshot can't be opened.
         await ports.open(new File([file], fileName(), { type: file.type }), {
           isBeside: true,
+          isUnsaved: true,
           ...(signal && { signal }),
         })
         replaced?.()
@@ -79,7 +80,8 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
     async onOpenCopy(blob, version) {
       emit('versionOpenCopy', version, blob)
       // Without a workspace the host alone can show it.
-      if (canOpenBeside()) await requestFileDelivery({ blob, fileName: fileName(), intent: 'open' })
+      if (canOpenBeside())
+        await requestFileDelivery({ blob, fileName: fileName(), intent: 'open', isUnsaved: !version })
     },
     onVersionSaved: (version) => emit('versionSaved', version),
     onVersionRestored: (version) => emit('versionRestored', version),

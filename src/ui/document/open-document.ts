@@ -8,6 +8,7 @@ import {
   type OpeningWatch,
   resolveDocumentSource,
 } from '@/core/host'
+import type { DocumentProps } from './document-props'
 
 export interface OpenOptions {
   readonly signal?: AbortSignal
@@ -15,6 +16,8 @@ export interface OpenOptions {
   readonly isBeside?: boolean
   /** What was opened last is opened once more. */
   readonly isAgain?: boolean
+  /** It is in no file yet, and counts as unsaved work. */
+  readonly isUnsaved?: boolean
 }
 
 /** What is done while a document loads, and how much of that, in percent. */
@@ -26,6 +29,8 @@ interface Opening {
 /** How the document of an editor opens, and what becomes of the changes that people make. */
 export interface OpenDocument<Source, Options extends OpenOptions = OpenOptions> {
   isOpen(): boolean
+  /** Whether what is open came as unsaved work. */
+  cameUnsaved(): boolean
   readonly loading: Readonly<Ref<boolean>>
   readonly opening: Readonly<ShallowRef<Opening | undefined>>
   readonly openError: Readonly<ShallowRef<unknown>>
@@ -83,9 +88,11 @@ export const wasShown = (failure: unknown): boolean => failure instanceof Error 
 /** Opens what the host gives, now and whenever it gives something else. Nothing opens a new document. */
 export function openWhatIsGiven<Source>(
   document: Pick<OpenDocument<Source>, 'open'>,
-  source: () => Source | null | undefined,
+  props: { readonly source?: Source | null | undefined } & Pick<DocumentProps, 'isUnsaved'>,
 ): void {
-  watch(source, (given) => void document.open(given ?? undefined), { immediate: true })
+  const open = (given: Source | null | undefined) =>
+    document.open(given ?? undefined, { isUnsaved: !!given && props.isUnsaved === true })
+  watch(() => props.source, open, { immediate: true })
 }
 
 export function useOpenDocument<Source, Opened, Options extends OpenOptions = OpenOptions>(
@@ -97,6 +104,7 @@ export function useOpenDocument<Source, Opened, Options extends OpenOptions = Op
   const message = ref('')
   const tasks = createEditorTaskScope()
   let openedFile: Blob | undefined
+  let cameUnsaved = false
   let last: { readonly source: Source | undefined; readonly options: Options } | undefined
 
   async function open(source: Source | undefined, options = {} as Options) {
@@ -133,6 +141,7 @@ export function useOpenDocument<Source, Opened, Options extends OpenOptions = Op
       }
       openError.value = undefined
       openedFile = kept instanceof Blob ? kept : undefined
+      cameUnsaved = options.isUnsaved === true
       ports.show(opened)
       ports.onLoaded(options)
     } catch (error) {
@@ -165,6 +174,7 @@ export function useOpenDocument<Source, Opened, Options extends OpenOptions = Op
   }
   return {
     isOpen: ports.isOpen,
+    cameUnsaved: () => cameUnsaved,
     loading,
     opening,
     openError,

@@ -5,6 +5,7 @@ import { wasShown } from './open-document'
 /** What the workspace gives every editor; a format's contribution adds its own. */
 export function workspaceProps({
   source,
+  isUnsaved,
   fileName,
   fontResolver,
   headerMode,
@@ -24,6 +25,7 @@ export function workspaceProps({
     recoveryEnabled: role === 'editor' && ribbonMode === 'desktop',
     aiAutoScroll: false,
     commands: true,
+    ...(isUnsaved && { isUnsaved }),
     ...(fontResolver && { fontResolver }),
     ...(actor ? { currentUser: actor as DocumentProps['currentUser'] } : {}),
     ...(aiResourceOptions && { aiOptions: aiResourceOptions }),

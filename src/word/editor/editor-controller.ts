@@ -461,10 +461,7 @@ export function createDocxEditorController(
     i18n,
     format: 'docx',
     theme: 'word',
-    document: {
-      ...opening,
-      open: (file, options) => opening.open(file, { ...options, restoreAsDraft: true }),
-    },
+    document: opening,
     mendedParts: () =>
       snapshot.value.repairsApplied?.flatMap(({ code, partPath }) => (code === 'damagedPart' ? [partPath ?? ''] : [])),
     revision: () => snapshot.value.revision,
@@ -525,7 +522,8 @@ export function createDocxEditorController(
     () => [props.source, props.modelValue, props.src] as const,
     ([source, modelValue, src], before) => {
       const isOwn = before && source === before[0] && src === before[2] && editor.isOwnSavedFile(modelValue)
-      if (!isOwn) void opening.open(source ?? modelValue ?? src ?? undefined)
+      const given = source ?? modelValue ?? src ?? undefined
+      if (!isOwn) void opening.open(given, { isUnsaved: !!given && props.isUnsaved === true })
     },
     { immediate: true },
   )

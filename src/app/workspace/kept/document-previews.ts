@@ -43,10 +43,10 @@ function isOpen(workspace: Workspace, tab: DocumentTab): boolean {
   return !!findTab(workspace, tab.id) && !!tab.editor && !workspace.deleted.has(tab.autosaveId)
 }
 
-/** Everything that was opened is in the recent list, also what nobody changed. */
+/** Every file that was opened is in the recent list, also what nobody changed. */
 async function keepOpened(workspace: Workspace, tab: DocumentTab): Promise<void> {
   const { autosaveId: id, format, fileName, source: blob } = tab
-  if (!blob || workspace.state.records.some((record) => record.id === id)) return
+  if (!blob || tab.isUnsaved || workspace.state.records.some((record) => record.id === id)) return
   const opened = { id, format, fileName, blob, savedAt: Date.now(), ...recordFields(tab), isDraft: tab.isDraft }
   const stored = await addDraft(opened)
   if (isOpen(workspace, tab) && !workspace.state.records.some((record) => record.id === id)) {

@@ -61,6 +61,7 @@ export function useDocxOpening(ports: DocumentOpeningPorts): DocumentOpening {
       const options = {
         ...ports.loadOptions(),
         ...given,
+        ...(given.isUnsaved && { restoreAsDraft: true }),
         onProcessingProgress(progress) {
           const { completed, total } = progress
           if (total) onStage?.('parsing', (100 * completed) / total)

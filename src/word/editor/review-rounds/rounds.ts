@@ -122,7 +122,8 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
 
   const deliver = (blob: Blob, suffix: string, extension: string, intent: 'open' | 'export') => {
     const name = editor.editorFileName.value.replace(/\.[^.]+$/, '')
-    return requestFileDelivery({ blob, fileName: `${name}-${suffix}.${extension}`, intent }).then(() => {})
+    const fileName = `${name}-${suffix}.${extension}`
+    return requestFileDelivery({ blob, fileName, intent, isUnsaved: true }).then(() => {})
   }
   /** The document as its file would be read. */
   async function withCopy<Result>(

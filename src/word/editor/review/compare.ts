@@ -63,7 +63,7 @@ export function useDocxCompare(
           { type: 'tracking.set', enabled: true },
           ...(dropsComments ? [{ type: 'comment.deleteAll' } as const] : []),
         ])
-        await requestFileDelivery({ blob: await copy.save(), fileName: outputName, intent: 'open' })
+        await requestFileDelivery({ blob: await copy.save(), fileName: outputName, intent: 'open', isUnsaved: true })
         return true
       } finally {
         copy.dispose()
