@@ -161,15 +161,15 @@ type Ports = Pick<
 >
 
 export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNotice) => void): DrawingClipboard {
-  /** What was copied here last. Pasting it again moves on. */
-  let own: { readonly payload: string; times: number } | undefined
+  /** What was copied here last. */
+  let own: string | undefined
 
   function content(): ClipboardContent | undefined {
     const { value: page } = editor.page
     if (!page || !editor.selection.elements.value.length) return undefined
     const elements = withPortablePictures(withListMembers(page.elements, editor.selection.elements.value))
     const payload = JSON.stringify(elements)
-    own = { payload, times: 0 }
+    own = payload
     const pictures = elements.filter((element): element is VsdxImage => element.kind === 'image' && element.src !== '')
     const images =
       pictures.length === elements.length
@@ -209,7 +209,22 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
     editor.run([{ type: 'elements.delete', pageId: page.id, elementIds }])
   }
 
-  /** Copies land beside what was copied, or where the pointer asked for them. */
+  /** Where they were, unless the same stands there already. */
+  function freeStep([first]: readonly VsdxElement[]): number {
+    const isTaken = (step: number) =>
+      editor.page.value!.elements.some(
+        (one) =>
+          one.kind === first!.kind &&
+          Math.abs(one.x - first!.x - step) < 1 &&
+          Math.abs(one.y - first!.y - step) < 1 &&
+          Math.abs(one.width - first!.width) < 1,
+      )
+    let step = 0
+    while (isTaken(step)) step += STEP
+    return step
+  }
+
+  /** Moved by the step, or where the pointer asked for them. */
   function place(elements: readonly VsdxElement[], at: PastePlace | undefined, step: number): readonly string[] {
     const { value: page } = editor.page
     if (!page || editor.isReadOnly.value) return []
@@ -242,11 +257,7 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
     if (!page || editor.isReadOnly.value) return []
     const payload = found.custom[VSDX_ELEMENTS_MIME_TYPE]
     const elements = ownElements(payload)
-    if (elements) {
-      const copied = own?.payload === payload ? own! : { payload: payload!, times: -1 }
-      own = copied
-      return place(elements, at, STEP * ++copied.times)
-    }
+    if (elements) return place(elements, at, freeStep(elements))
     const linked = parseOfficeImagesPayload(found.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
     const objects = textWithObjects(found)
     const copied = tablesOfHtml(objects?.text.html ?? found.html)
@@ -300,8 +311,8 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
           return
         }
         // The copy is still here when the system's clipboard can't be read.
-        const elements = found.readStatus === 'success' ? undefined : ownElements(own?.payload)
-        if (elements) place(elements, at, STEP * ++own!.times)
+        const elements = found.readStatus === 'success' ? undefined : ownElements(own)
+        if (elements && editor.page.value) place(elements, at, freeStep(elements))
         else notify(found.readStatus === 'success' ? 'empty' : found.readStatus)
         return
       }
