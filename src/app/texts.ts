@@ -86,6 +86,10 @@ export const appTexts = {
     '文档在导出时发生变化，请重新保存。',
   ],
   'deliver.busy': ['Wait until the current file operation has ended.', '请等待当前文件操作完成。'],
+  'deliver.savedOnly': [
+    'The document was saved to its file. This device has no room left to keep it in the recent list, too: delete documents there that you no longer need.',
+    '文档已保存到文件。此设备已没有空间将其保留在最近列表中：请从列表中删除不再需要的文档。',
+  ],
   'deliver.copyCancelled': ['Not saved · the draft is on this device', '另存已取消 · 草稿仍在本机'],
   'deliver.copyExported': ['Copy saved', '副本已导出'],
   'deliver.copyFailed': ['Saving failed · the draft is on this device', '另存失败 · 草稿在本机'],

@@ -92,7 +92,7 @@ export async function saveCopy(workspace: Workspace): Promise<void> {
       const revision = revisionOf(tab.editor)!
       const ticket = workspace.writer.capture()
       const result = await saveByEditor(tab, async (blob) => {
-        await keepBeside(workspace, () => writeDraft(workspace, tab, blob, revision, ticket))
+        await keepBeside(workspace, tab, () => writeDraft(workspace, tab, blob, revision, ticket))
         const deliveredName = nameOfContent(fileName, blob.type)
         const delivered = await deliverFile(blob, deliveredName, 'export', { signal })
         if (delivered.status === 'cancelled') return delivered
@@ -104,7 +104,7 @@ export async function saveCopy(workspace: Workspace): Promise<void> {
       })
       if (result.status === 'cancelled') return noteDelivery(tab, 'deliver.copyCancelled', revision)
       noteDelivery(tab, 'deliver.copyExported', revision)
-      await keepBeside(workspace, () => keepSaved(workspace, tab, revision))
+      await keepBeside(workspace, tab, () => keepSaved(workspace, tab, revision))
     } catch (error) {
       noteDelivery(tab, 'deliver.copyFailed', revisionOf(tab.editor))
       throw error
@@ -152,7 +152,7 @@ async function deliver(
     // A file of another kind never goes over the one that was opened.
     const intent = action.intent === 'save' && fileName !== ownName ? 'export' : action.intent
     if (!original && keepsDraft) {
-      await keepBeside(workspace, () =>
+      await keepBeside(workspace, tab, () =>
         format ? saveDraftNow(workspace, tab) : writeDraft(workspace, tab, blob, revision, ticket),
       )
     }
@@ -174,7 +174,7 @@ async function deliver(
   if (!blob && !isSaving) throw new AppFailure('deliver.noOriginal')
   const { status } = blob ? await send(blob) : await saveByEditor(tab, send)
   if (status === 'cancelled') return
-  if (keepsDraft) await keepBeside(workspace, () => keepSaved(workspace, tab, revision))
+  if (keepsDraft) await keepBeside(workspace, tab, () => keepSaved(workspace, tab, revision))
 }
 
 function deliveredName(tab: DocumentTab, { intent, format, original }: DeliveryAction): string {
@@ -269,20 +269,20 @@ async function deliverForEditor(
     await keepSaved(workspace, kept, revision)
   }
   const keepsWork = phone && !!tab?.editor && intent !== 'export'
-  if (keepsWork) await keepBeside(workspace, () => keepDraft(tab))
+  if (keepsWork) await keepBeside(workspace, tab, () => keepDraft(tab))
   const how = inPlace ? 'save' : intent === 'share' || intent === 'print' ? intent : 'export'
   const result = await deliverFile(blob, inPlace ? sourceRef.name : fileName, how, { source: sourceRef, signal })
   if (result.status === 'cancelled') throw cancelled()
   if (inPlace && tab) {
     noteSourceFile(tab, result, blob, sourceRef.name, revision)
-    if (keepsWork) await keepBeside(workspace, () => keepDraft(tab))
+    if (keepsWork) await keepBeside(workspace, tab, () => keepDraft(tab))
   } else if (tab && isWhole !== false && (intent === 'save' || intent === 'save-as')) {
     tab.savedRevision = revision
   }
   // Whoever saves on the desktop finds the saved document in the recent list, not the one that was opened.
   const isSaved = intent === 'save' || intent === 'save-as'
   if (!phone && tab && isSaved && formatRow(workspace, tab.format).editable) {
-    await keepBeside(workspace, () => keepDraft(tab))
+    await keepBeside(workspace, tab, () => keepDraft(tab))
   }
 }
 
@@ -290,11 +290,13 @@ async function deliverForEditor(
  * Writes the draft of a document that is being delivered. Its failure is said, but stops no delivery: when the browser's
  * storage is full, a file on the device is what saves the work.
  */
-async function keepBeside(workspace: Workspace, write: () => Promise<void>): Promise<void> {
+async function keepBeside(workspace: Workspace, tab: DocumentTab, write: () => Promise<void>): Promise<void> {
   try {
     await write()
   } catch (error) {
-    reportError(workspace, error)
+    const isFull = error instanceof DOMException && error.name === 'QuotaExceededError'
+    const isInFile = tab.savedRevision !== undefined && tab.savedRevision === revisionOf(tab.editor)
+    reportError(workspace, isFull && isInFile ? new AppFailure('deliver.savedOnly', {}, { cause: error }) : error)
   }
 }
 

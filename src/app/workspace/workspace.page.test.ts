@@ -262,11 +262,11 @@ test('what an editor saves on the desktop is what the recent list holds, and ful
   const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
     throw new DOMException('Full', 'QuotaExceededError')
   })
-  const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   await save('three')
   put.mockRestore()
-  expect([new TextDecoder().decode(host.files.get('a.txt')), error.mock.calls.length]).toEqual(['three', 1])
-  error.mockRestore()
+  expect(new TextDecoder().decode(host.files.get('a.txt'))).toBe('three')
+  // Not that the work should be saved: it just was.
+  expect(workspace.state.message).toMatchObject({ key: 'deliver.savedOnly' })
 })
 
 const ways: Record<string, (workspace: Workspace, editor: TextEditor) => Promise<unknown>> = {
