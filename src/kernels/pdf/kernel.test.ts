@@ -42,7 +42,7 @@ describe('forms', () => {
         maxLength: 12,
         widgets: [{ pageNumber: 1, rect: { x: 0.5, y: 0.35 } }],
       },
-      { name: 'agree', type: 'checkbox', value: false },
+      { name: 'agree', type: 'checkbox', value: false, widgets: [{ order: 1 }] },
       {
         name: 'size',
         type: 'choice',

@@ -1,4 +1,4 @@
-import type { PDFDocumentProxy, PDFPageProxy, PDFWorker, RenderTask, TextLayer } from 'pdfjs-dist'
+import type { PageViewport, PDFDocumentProxy, PDFPageProxy, PDFWorker, RenderTask, TextLayer } from 'pdfjs-dist'
 import { editorTaskAbortError, throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
 import type { FontResolver } from '@/text/fonts'
 import { boxOfEdges, type PdfBox } from './box'
@@ -65,6 +65,28 @@ const printBits = 4 | 2048
 
 /** The renderer's word for leaving out what a form layer shows. */
 const annotationsWithoutForms = 2
+
+/** Nobody fills them in, so that they belong to the page. */
+function drawPushButtons(
+  annotations: Awaited<ReturnType<PDFPageProxy['getAnnotations']>>,
+  looks: ReadonlyMap<string, unknown>,
+  context: CanvasRenderingContext2D,
+  { transform }: PageViewport,
+  ratio: number,
+): void {
+  for (const { id, rect, pushButton } of annotations) {
+    const look = looks.get(id)
+    if (!pushButton || !(look instanceof HTMLCanvasElement)) continue
+    const [left, bottom, right, top] = rect as [number, number, number, number]
+    context.save()
+    context.setTransform(ratio, 0, 0, ratio, 0, 0)
+    context.transform(...(transform as [number, number, number, number, number, number]))
+    context.translate(left, top)
+    context.scale(1, -1)
+    context.drawImage(look, 0, 0, right - left, top - bottom)
+    context.restore()
+  }
+}
 
 /** A private copy: the renderer takes over the bytes that it's given. */
 export async function toPdfLoadSource(source: PdfSource): Promise<{ url: string } | { data: Uint8Array }> {
@@ -290,6 +312,7 @@ export class PdfViewerDocument {
   ): Promise<PdfDrawing> {
     await this.getPageProxy(pageNumber)
     const page = await (await (this.drawn ??= this.openScripted())).getPage(pageNumber)
+    const annotations = withoutForms ? await page.getAnnotations() : []
     const viewport = page.getViewport({ scale })
     const ratio = Math.max(1, globalThis.devicePixelRatio || 1)
     canvas.width = Math.trunc(viewport.width * ratio)
@@ -298,13 +321,22 @@ export class PdfViewerDocument {
     canvas.style.height = `${viewport.height}px`
     const context = canvas.getContext('2d', { alpha: false })
     if (!context) throw new Error('Unable to create a 2D canvas context for the PDF page.')
-    return this.draw(page, {
+    const parameters = {
       canvas,
       canvasContext: context,
       viewport,
-      ...(withoutForms && { annotationMode: annotationsWithoutForms }),
       ...(ratio !== 1 && { transform: [ratio, 0, 0, ratio, 0, 0] }),
+    }
+    if (!withoutForms) return this.draw(page, parameters)
+    // Check boxes would otherwise stand on the page twice, once ticked and once not.
+    const looks = new Map<string, unknown>()
+    const drawing = this.draw(page, {
+      ...parameters,
+      annotationMode: annotationsWithoutForms,
+      annotationCanvasMap: looks as Map<string, HTMLCanvasElement>,
     })
+    const finish = () => drawPushButtons(annotations, looks, context, viewport, ratio)
+    return { ...drawing, promise: drawing.promise.then(finish) }
   }
 
   /** Draws a page, and once more where letters that the device lacks had to be fetched first. */

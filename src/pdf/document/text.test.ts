@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { boxesOfFound, findInBlock } from '../viewer/pdf-find'
+import { boxesOfFound, findInBlocks } from '../viewer/pdf-find'
 import { mergePdfRedactionRects, pdfClientRectsToBoundingBoxes } from './box'
 import { groupPdfTextBlocks, type PdfTextItem, withoutOverprint } from './text-blocks'
 
@@ -24,11 +24,24 @@ describe('text of a page', () => {
   ])('%s', (_name, items, expected) => expect(texts(...items)).toEqual(expected))
 
   it('tells where found words stand', () => {
-    const [block] = groupPdfTextBlocks([item('One', 0, 80), item('Two', 36, 80)], page)
-    const [match] = findInBlock(block!, 'TWO')
+    const blocks = groupPdfTextBlocks([item('One', 0, 80), item('Two', 36, 80)], page)
+    const [match] = findInBlocks(blocks, 'TWO')
     expect(match).toMatchObject({ line: 'One Two', start: 4, end: 7 })
     expect(boxesOfFound(match!)).toMatchObject([{ x: 0.18, width: 0.15 }])
-    expect(findInBlock(block!, ' ')).toEqual([])
+    expect(findInBlocks(blocks, ' ')).toEqual([])
+  })
+
+  it.each([
+    ['words', 'dangerous cross ', 'site (scripts)', 'Cross Site (', ['cross ', 'site (']],
+    ['a divided word', 'the optimi-', 'zation', 'optimization', ['optimi-', 'zation']],
+    ['a word with a hyphen', 'a trace-', 'based one', 'trace-based', ['trace-', 'based']],
+    ['Chinese', '跨站脚', '本攻击', '脚本', ['脚', '本']],
+    ['no other letters', 'the c', 'at', 'cat', undefined],
+  ])('finds %s over two lines', (_name, first, second, query, expected) => {
+    const blocks = groupPdfTextBlocks([item(first, 0, 80, 90, true), item(second, 0, 68, 90, true)], page)
+    const [match] = findInBlocks(blocks, query)
+    expect(match?.parts.map(({ block, from, to }) => block.spans[0]!.text.slice(from, to))).toEqual(expected)
+    expect(match && boxesOfFound(match).length).toBe(expected?.length)
   })
 })
 
@@ -45,8 +58,8 @@ it.each<[string, string, string, Partial<PdfTextItem>, number[]]>([
 ])('marks a found word %s', (_name, text, word, more, place) => {
   const widths = new Map([['f1', new Map(Object.entries({ W: 900, i: 220, l: 220 }))]])
   const length = more.width ?? 0.01 * [...text].reduce((sum, letter) => sum + widths.get('f1')!.get(letter)!, 0)
-  const [block] = groupPdfTextBlocks([{ ...item(text, 0, 80, length), ...more }], page)
-  const [box] = boxesOfFound(findInBlock(block!, word)[0]!, widths)
+  const blocks = groupPdfTextBlocks([{ ...item(text, 0, 80, length), ...more }], page)
+  const [box] = boxesOfFound(findInBlocks(blocks, word)[0]!, widths)
   expect([box!.x, box!.width].map((share) => Math.round(share * 1000) / 1000)).toEqual(place)
 })
 

@@ -6,6 +6,8 @@ export type PdfFieldValue = string | boolean | readonly string[]
 export interface PdfFormWidget {
   readonly id: string
   readonly pageNumber: number
+  /** Fields of a page are filled in by this order. */
+  readonly order: number
   readonly hidden: boolean
   readonly rect: PdfBox
   /** What a check box or radio button stands for. */

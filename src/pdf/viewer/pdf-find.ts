@@ -5,10 +5,15 @@ import type { PdfViewerDocument } from '../document/open-document'
 import type { PdfTextBlock } from '../document/text-blocks'
 
 /** Some letters of a block. */
-export interface PdfFoundText {
+interface PdfFoundPart {
   readonly block: PdfTextBlock
   readonly from: number
   readonly to: number
+}
+
+/** Found text: a part of each line that it stands on. */
+export interface PdfFoundText {
+  readonly parts: readonly PdfFoundPart[]
 }
 
 export interface PdfFindMatch extends PdfFoundText {
@@ -20,14 +25,11 @@ export interface PdfFindMatch extends PdfFoundText {
   readonly end: number
 }
 
-/** Folds case without changing the length, so that offsets stay true. */
-const fold = (text: string): string =>
-  [...text]
-    .map((character) => (character.toLowerCase().length === character.length ? character.toLowerCase() : character))
-    .join('')
-
 /** Where found text stands on the page; about there as long as nobody knows how wide its letters are. */
-export function boxesOfFound({ block, from, to }: PdfFoundText, widths?: PdfLetterWidths): PdfBox[] {
+export const boxesOfFound = ({ parts }: PdfFoundText, widths?: PdfLetterWidths): PdfBox[] =>
+  parts.flatMap((part) => boxesOfPart(part, widths))
+
+function boxesOfPart({ block, from, to }: PdfFoundPart, widths?: PdfLetterWidths): PdfBox[] {
   const boxes: PdfBox[] = []
   let offset = 0
   for (const span of block.spans) {
@@ -44,18 +46,57 @@ export function boxesOfFound({ block, from, to }: PdfFoundText, widths?: PdfLett
   return boxes
 }
 
-export function findInBlock(block: PdfTextBlock, query: string): Omit<PdfFindMatch, 'id' | 'pageNumber'>[] {
-  const text = block.spans.map((span) => span.text).join('')
-  const [folded, words] = [fold(text), fold(query.trim())]
-  if (!words) return []
-  const matches: Omit<PdfFindMatch, 'id' | 'pageNumber'>[] = []
-  for (let at = folded.indexOf(words); at >= 0; at = folded.indexOf(words, at + words.length)) {
-    const lead = Math.max(0, at - 32)
-    const line = `${lead > 0 ? '…' : ''}${text.slice(lead, at + words.length + 48)}`
-    const start = at - lead + (lead > 0 ? 1 : 0)
-    matches.push({ block, from: at, to: at + words.length, line, start, end: start + words.length })
+const textOfSpans = ({ spans }: PdfTextBlock) => spans.map(({ text }) => text).join('')
+const isIdeograph = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u
+
+/** Finds words where a line ends between them, too, or within one of them. */
+function patternOf(query: string): RegExp | undefined {
+  const words = query.trim().split(/\s+/).filter(Boolean)
+  if (!words.length) return undefined
+  const patternOfWord = (word: string) =>
+    [...word]
+      .map((character, at, all) => {
+        const escaped = character.replace(/[\\^$.*+?()[\]{}|/]/, '\\$&')
+        if (at === all.length - 1) return escaped
+        return escaped + (character === '-' || isIdeograph.test(character) ? '\\n?' : '(?:[-\u00ad]\\n)?')
+      })
+      .join('')
+  return new RegExp(words.map(patternOfWord).join('\\s+'), 'giu')
+}
+
+/** Finds text on a page, whose blocks are lines or pieces of lines. */
+export function findInBlocks(
+  blocks: readonly PdfTextBlock[],
+  query: string,
+): Omit<PdfFindMatch, 'id' | 'pageNumber'>[] {
+  const pattern = patternOf(query)
+  if (!pattern) return []
+  const lines: { readonly block: PdfTextBlock; readonly from: number; readonly to: number }[] = []
+  let text = ''
+  for (const block of blocks) {
+    const from = text.length
+    text += textOfSpans(block)
+    lines.push({ block, from, to: text.length })
+    text += '\n'
   }
-  return matches
+  let first = 0
+  return Array.from(text.matchAll(pattern), ({ 0: words, index: at }) => {
+    const after = at + words.length
+    while (lines[first]!.to <= at) first++
+    let last = first
+    while (lines[last]!.to < after) last++
+    const touched = lines.slice(first, last + 1)
+    const lead = Math.max(lines[first]!.from, at - 32)
+    const isCut = lead > lines[first]!.from
+    const line = `${isCut ? '…' : ''}${text.slice(lead, Math.min(lines[last]!.to, after + 48)).replaceAll('\n', ' ')}`
+    const start = at - lead + (isCut ? 1 : 0)
+    const parts = touched.map(({ block, from, to }) => ({
+      block,
+      from: Math.max(at, from) - from,
+      to: Math.min(after, to) - from,
+    }))
+    return { parts, line, start, end: start + words.length }
+  })
 }
 
 export interface PdfFindPort {
@@ -77,12 +118,12 @@ export function createPdfFindSource(port: PdfFindPort): EditorFindSource<PdfFind
       for (let pageNumber = 1; pdf && pageNumber <= pdf.pageCount; pageNumber++) {
         const { blocks } = await pdf.getPage(pageNumber)
         if (run !== latest) break
-        for (const block of blocks) {
-          for (const match of findInBlock(block, query)) {
-            if (matches.length < limit)
-              matches.push({ ...match, id: `${block.id}-${match.start}-${total}`, pageNumber })
-            total++
+        for (const match of findInBlocks(blocks, query)) {
+          if (matches.length < limit) {
+            const { block, from } = match.parts[0]!
+            matches.push({ ...match, id: `${block.id}-${from}-${total}`, pageNumber })
           }
+          total++
         }
       }
       return { matches, total }

@@ -23,6 +23,8 @@ import { type FieldNode, inherited } from './field-node'
 export interface FieldWidget {
   readonly node: FieldNode
   readonly pageNumber: number
+  /** Its place among the annotations of the page. */
+  readonly order: number
 }
 
 export type FieldType = 'text' | 'choice' | 'checkbox' | 'radio' | 'unsupported'
@@ -51,12 +53,13 @@ export const FLAG = {
   comb: 1 << 24,
 } as const
 
-/** The page of each annotation, by its object's number. */
-function annotationPages({ file, pages }: PdfSource): Map<number, number> {
-  const result = new Map<number, number>()
+/** The page of each annotation and its place among the page's others, by its object's number. */
+function annotationPlaces({ file, pages }: PdfSource): Map<number, Pick<FieldWidget, 'pageNumber' | 'order'>> {
+  const result = new Map<number, Pick<FieldWidget, 'pageNumber' | 'order'>>()
   for (const [index, page] of pages.entries()) {
-    for (const entry of file.list(page.dict.raw('Annots'))) {
-      if (entry instanceof PdfRef && !result.has(entry.number)) result.set(entry.number, index + 1)
+    for (const [order, entry] of file.list(page.dict.raw('Annots')).entries()) {
+      if (entry instanceof PdfRef && !result.has(entry.number))
+        result.set(entry.number, { pageNumber: index + 1, order })
     }
   }
   return result
@@ -67,7 +70,7 @@ export function readFields(source: PdfSource): FormField[] {
   const { file } = source
   const form = file.dict(file.catalog.raw('AcroForm'))
   if (!form) return []
-  const pageOf = annotationPages(source)
+  const places = annotationPlaces(source)
   const found = new Map<string, { nodes: FieldNode[]; widgets: FieldWidget[] }>()
   const seen = new Set<number>()
   const walk = (value: PdfValue, parent: FieldNode | undefined, name: string, depth: number) => {
@@ -88,8 +91,8 @@ export function readFields(source: PdfSource): FormField[] {
     found.set(full, entry)
     entry.nodes.push(node)
     const addWidget = (widget: FieldNode) => {
-      const pageNumber = (widget.ref && pageOf.get(widget.ref.number)) ?? 0
-      if (pageNumber) entry.widgets.push({ node: widget, pageNumber })
+      const place = widget.ref && places.get(widget.ref.number)
+      if (place) entry.widgets.push({ node: widget, ...place })
     }
     if (kids.length === 0) addWidget(node)
     for (const kid of kids) {
@@ -226,6 +229,7 @@ export function fieldRecords(source: PdfSource) {
         return {
           id: ref?.id ?? '',
           pageNumber: widget.pageNumber,
+          order: widget.order,
           hidden: isHidden(file, dict),
           rect,
           ...((type === 'checkbox' || type === 'radio') && { exportValue: exportValue(file, field, widget) }),
