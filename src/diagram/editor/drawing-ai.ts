@@ -1,5 +1,11 @@
 import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
-import type { AiCommandInput, AiContentTransferStore, AiResourceOptions } from '@/core/ai'
+import {
+  type AiCommandInput,
+  type AiContentTransferStore,
+  aiError,
+  type AiResourceOptions,
+  personWritingConflict,
+} from '@/core/ai'
 import { createElementTransferAdapter } from '@/ui/canvas'
 import type { DocumentFrameState } from '@/ui/document'
 import type { VsdxStencil } from '../model'
@@ -8,10 +14,11 @@ import { BUILT_IN_STENCILS } from '../stencils'
 import type { DiagramEditor } from './editor-context'
 import { PASTED_FORMATS, type PastePlace } from './transfer/clipboard'
 import { PICTURE_TYPES } from './transfer/pictures'
+import { textIn } from './typed-texts'
 
 type Ports = Pick<
   DiagramEditor,
-  'session' | 'selection' | 'page' | 'pages' | 'openPage' | 'isReadOnly' | 'stage' | 'clipboard'
+  'session' | 'selection' | 'page' | 'pages' | 'openPage' | 'isReadOnly' | 'stage' | 'clipboard' | 'presence'
 >
 
 interface DrawingAiOptions {
@@ -102,6 +109,13 @@ export function useDrawingAi(editor: Ports, options: DrawingAiOptions): Readonly
       const store = options.transferStore()
       const api = createVsdxAiApi(session, {
         access: () => (editor.isReadOnly.value ? 'read' : 'readWrite'),
+        assertTypingStays(actions) {
+          const isTakenAway = editor.presence.texts.isTakenAway((place) => {
+            const { pages, pageIds } = session.probe(actions)
+            return pageIds.includes(place.pageId) ? textIn([...pages, ...session.peekPages()], place) : undefined
+          })
+          if (isTakenAway) throw personWritingConflict(aiError)
+        },
         stencils: [...BUILT_IN_STENCILS, ...options.stencils()],
         reveal: (request) => revealElements(editor, request),
         selection: () => ({

@@ -1,6 +1,6 @@
 import { type CoauthoringClient, scopeId } from '@/core/collaboration'
 import { type TypedTexts, useTypedTexts } from '@/ui/document'
-import type { VsdxElement, VsdxElementChanges } from '../model'
+import type { VsdxElement, VsdxElementChanges, VsdxPage } from '../model'
 import type { DrawingBinding } from './drawing-binding'
 import { changesWithin, memberOf, textChanges, textOf } from './element-text'
 
@@ -21,6 +21,16 @@ const slotOf = (element: VsdxElement, slotId: string) =>
 export const textAt = (element: VsdxElement, slotId?: string): string =>
   slotId === undefined ? textOf(element) : (slotOf(element, slotId)?.text ?? '')
 
+const elementAt = (pages: readonly VsdxPage[], { pageId, elementId }: TypingPlace) =>
+  pages.find(({ id }) => id === pageId)?.elements.find(({ id }) => id === elementId)
+
+/** Nothing when the place isn't there. */
+export function textIn(pages: readonly VsdxPage[], place: TypingPlace): string | undefined {
+  const element = elementAt(pages, place)
+  const found = element && memberOf(element, place.memberId)
+  return found && textAt(found.member, place.slotId)
+}
+
 function changesTo(target: VsdxElement, text: string, slotId: string | undefined): VsdxElementChanges {
   if (slotId === undefined) return textChanges(target, text)
   const { geometry } = target as Extract<VsdxElement, { kind: 'shape' }>
@@ -35,21 +45,15 @@ type Sharing = Pick<
 
 export function useDrawingTexts(drawing: DrawingBinding, session: () => Sharing | undefined): DrawingTexts {
   const sharing = () => (session()?.ended === false ? session() : undefined)
-  const elementAt = ({ pageId, elementId }: TypingPlace) =>
-    drawing.pages.value.find(({ id }) => id === pageId)?.elements.find(({ id }) => id === elementId)
 
   return useTypedTexts<TypingPlace>({
     sharing,
     isTaken: ({ pageId }) => sharing()?.holderOf([scopeId(['page', pageId])]) !== undefined,
-    textAt(place) {
-      const element = elementAt(place)
-      const found = element && memberOf(element, place.memberId)
-      return found && textAt(found.member, place.slotId)
-    },
+    textAt: (place) => textIn(drawing.pages.value, place),
     put(place, text) {
       const { pageId, elementId, memberId, slotId } = place
       const before = sharing()?.latestEdit
-      const element = elementAt(place)!
+      const element = elementAt(drawing.pages.value, place)!
       const changes = changesWithin(element, memberId, changesTo(memberOf(element, memberId)!.member, text, slotId))
       if (!drawing.run([{ type: 'element.update', pageId, elementId, changes }])) return undefined
       const latest = sharing()?.latestEdit

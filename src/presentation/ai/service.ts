@@ -1,4 +1,5 @@
 import {
+  AiError,
   type AiCommandInput,
   AiCommandService,
   type AiContentTransferStore,
@@ -198,7 +199,7 @@ function write(
     if (mutation) deck.changeFile!(mutation, facts)
     else deck.apply(withLayouts(before, commands) as unknown as readonly EditorAction[], facts)
   } catch (error) {
-    throw refusalOf(error)
+    throw error instanceof AiError ? error : refusalOf(error)
   }
   const after = deck.getDocument()
   const receipt = receiptOf(before, after, deck.getRevision(), commands)

@@ -1,10 +1,10 @@
 import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
-import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
+import { aiError, type AiContentTransferStore, type AiResourceOptions, personWritingConflict } from '@/core/ai'
 import type { DocumentFrameState } from '@/ui/document'
 import type { HistoryTarget } from '@/ui/tools'
 import { createPresentationAi, type PresentationAi } from '../ai'
 import { loadSlideCapture, type SlideCaptureOptions } from '../render'
-import type { PptxDeckSelection, PptxDocument } from '../model'
+import type { EditorAction, PptxDeckSelection, PptxDocument } from '../model'
 import { aiSourcesOf, applyEditorActions, findText, type SearchOptions, type TextHit } from '../session'
 import type { DeckClipboard } from './commands/clipboard'
 import { createDeckTransferAdapter } from './commands/content-transfer'
@@ -12,6 +12,7 @@ import type { DeckBinding } from './deck-binding'
 import type { DeckSelection } from './deck-selection'
 import { type DeckLocator, type LocatorHighlight, showLocator } from './host/locator'
 import { createTextMeasurer } from './text/text-measuring'
+import { type DeckTexts, textAround } from './text/typed-texts'
 
 interface DeckAiOptions {
   readonly deck: DeckBinding
@@ -22,6 +23,7 @@ interface DeckAiOptions {
   readonly transferStore: () => AiContentTransferStore | undefined
   /** What is being typed belongs into the deck first. */
   readonly finishTyping: () => void
+  readonly typedTexts: DeckTexts
   readonly showReads: DocumentFrameState['showReads']
   readonly history: () => HistoryTarget
 }
@@ -57,12 +59,19 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<DeckAi | 
         return (await capture(selection.slide.value!.id, options)).blob
       }
       const sources = aiSourcesOf(session)
+      const assertTypingStays = (actions: readonly EditorAction[]) => {
+        const isTakenAway = options.typedTexts.isTakenAway((place) =>
+          textAround(session.planActionsOnDocument(session.peekDocument(), actions).document, place),
+        )
+        if (isTakenAway) throw personWritingConflict(aiError)
+      }
       const api = createPresentationAi(
         {
           getDocument: () => session.peekDocument(),
           getRevision: () => session.getRevision(),
           apply(actions, facts) {
             finishTyping()
+            assertTypingStays(actions)
             applyEditorActions(session, actions, { ...facts, origin: 'ai' })
           },
           ...sources,

@@ -5,6 +5,7 @@ import type { GridClipboard } from './clipboard/grid-clipboard'
 import { createWorkbookTransferAdapter } from './clipboard/transfer-adapter'
 import type { GridSelection } from './grid/grid-selection'
 import type { GridView } from './grid/grid-view'
+import type { CellEditing } from './grid/typing/cell-editing'
 import type { WorkbookBinding } from './workbook-binding'
 
 interface CellPlace {
@@ -29,6 +30,7 @@ export function useWorkbookAi(
     readonly selection: () => GridSelection
     readonly view: () => GridView
     readonly clipboard: () => GridClipboard
+    readonly editing: () => CellEditing
     readonly showReads: DocumentFrameState['showReads']
   },
 ): WorkbookAi {
@@ -57,6 +59,7 @@ export function useWorkbookAi(
           transfer: { store, adapter: createWorkbookTransferAdapter(workbook, selection(), ports.clipboard()) },
         }),
         isReadOnly: () => !workbook.isEditable.value,
+        typedCell: () => ports.editing().typedCell(),
         reveal,
       })
       ports.showReads(made, follow)

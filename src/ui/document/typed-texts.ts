@@ -1,6 +1,7 @@
 import { computed, type ComputedRef, onScopeDispose, ref, shallowRef } from 'vue'
+import { PERSON_WRITING_PAUSE } from '@/core/ai'
 import { isEqual } from '@/schema'
-import { mergeTexts } from '@/text/differences'
+import { changesBetween, mergeTexts } from '@/text/differences'
 
 /** A text that somebody is typing into, in whatever field. */
 export interface LiveText<Place> {
@@ -76,6 +77,11 @@ export interface TypedTexts<Place, Options = object> {
   relocate(placeNow: (place: Place) => Place | undefined): readonly TypedText<Place>[]
   /** Offers text again that others keep out. */
   offerLater(): void
+  /**
+   * Whether a change would take away what somebody is typing now. `textAfter` gives the text that would then stand at a
+   * place; nothing when the place would be gone.
+   */
+  isTakenAway(textAfter: (place: Place) => string | undefined): boolean
   readonly isShared: boolean
   /** A text is on its way into the document that was put together from what that has: nothing may come between. */
   readonly isWriting: boolean
@@ -83,6 +89,13 @@ export interface TypedTexts<Place, Options = object> {
   takeBack(transactionId: string): void
   /** While others are at work there, typed text is kept here and written to the document when they pause. */
   readonly isWaiting: ComputedRef<boolean>
+}
+
+/** The letters before the caret, as far as a change of text tells where that is. */
+function lettersTyped(from: string, to: string): string {
+  const last = changesBetween(from, to).at(-1)
+  const end = last ? to.length - (from.length - last.end) : to.length
+  return to.slice(Math.max(0, end - 12), end)
 }
 
 /** How often text is offered again that others keep out. */
@@ -100,6 +113,7 @@ export function useTypedTexts<Place, Options = object>(
   const waiting = shallowRef<readonly TypedText<Place>[]>([])
   const isHeldBack = ref(false)
   let isWriting = false
+  let latest: { readonly place: Place; readonly letters: string; readonly time: number } | undefined
   let retry: ReturnType<typeof setTimeout> | undefined
 
   const isFree = (place: Place) => !sharing()?.isPreparing && !ports.isTaken(place)
@@ -120,6 +134,7 @@ export function useTypedTexts<Place, Options = object>(
     } finally {
       isWriting = false
     }
+    if (name !== undefined) latest = { place, letters: lettersTyped(from, text), time: Date.now() }
     if (name && sharing()) {
       sent.set(name, { place, from, to: text, isShown: !options?.isAhead })
       if (sent.size > MOST_SENT) sent.delete(sent.keys().next().value!)
@@ -198,6 +213,13 @@ export function useTypedTexts<Place, Options = object>(
       return gone
     },
     offerLater,
+    isTakenAway(textAfter) {
+      for (const live of followed) live.flush()
+      if (!latest || Date.now() - latest.time > PERSON_WRITING_PAUSE) return false
+      const { place, letters } = latest
+      if (![...followed].some((live) => isEqual(live.place, place))) return false
+      return textAfter(place)?.includes(letters) !== true
+    },
     get isShared() {
       return sharing() !== undefined
     },

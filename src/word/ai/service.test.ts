@@ -570,3 +570,36 @@ describe('an inserted document', () => {
     expect(answer).toHaveBeenCalledOnce()
   })
 })
+
+describe('while a person writes at the end of a paragraph', () => {
+  const open = () => openForAi(['One', 'Two words', 'Three'], { personWrites: () => at('p2', 9) })
+
+  test.each<[string, any]>([
+    ['deletes it', { type: 'paragraph.delete', blockIds: ['p2'] }],
+    ['writes it anew', { type: 'paragraph.setText', blockId: 'p2', text: 'New' }],
+    ['deletes it with others', { type: 'range.deleteBetween', startBlockId: 'p1', endBlockId: 'p2' }],
+  ])('no application %s', async (_, command) => {
+    const { write, texts } = await open()
+    const failure = { code: 'RevisionConflict', details: { reason: 'PersonIsWriting' } }
+    await expect(write(command)).rejects.toMatchObject(failure)
+    expect(texts()).toEqual(['One', 'Two words', 'Three'])
+  })
+
+  test.each<[string, any, string[]]>([
+    ['deletes others', { type: 'paragraph.delete', blockIds: ['p3'] }, ['One', 'Two words']],
+    ['joins it', { type: 'paragraph.merge', firstBlockId: 'p1', secondBlockId: 'p2' }, ['OneTwo words', 'Three']],
+    ['splits it', { type: 'paragraph.split', at: at('p2', 3) }, ['One', 'Two', ' words', 'Three']],
+    ['adds to it', { type: 'text.insert', at: at('p2', 0), text: 'Just ' }, ['One', 'Just Two words', 'Three']],
+  ])('an application %s', async (_, command, expected) => {
+    const { write, texts } = await open()
+    await write(command)
+    expect(texts()).toEqual(expected)
+  })
+
+  test('no application takes back what they have written', async () => {
+    const { write, texts, controller } = await openForAi(['One', 'Two'], { personWrites: () => at('p2', 9) })
+    controller.transact([{ type: 'text.insert', at: at('p2', 3), text: ' words' }])
+    await expect(write({ type: 'history.undo' })).rejects.toMatchObject({ code: 'RevisionConflict' })
+    expect(texts()).toEqual(['One', 'Two words'])
+  })
+})

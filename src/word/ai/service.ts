@@ -12,6 +12,7 @@ import {
   assertAiDeliveryBudget,
 } from '@/core/ai'
 import type { FontLineMetrics } from '../layout'
+import type { WordPosition } from '../model'
 import type { WordEditorController, WordTransaction } from '../session'
 import { withAllowedValues } from './allowed-values'
 import { objectDefinitions, unsupportedCommands, wordWriteCommands } from './commands'
@@ -68,6 +69,8 @@ export interface DocxAiAdapterOptions {
   /** Shows a place on screen. */
   readonly reveal?: (request: RevealRequest) => Promise<RevealAnswer>
   readonly fontLineMetrics?: () => FontLineMetrics | undefined
+  /** Where a person is writing now. */
+  readonly personWrites?: () => WordPosition | undefined
   /** Writes the pages of entries into generated lists, which only layout knows: as part of the step that left a revision. */
   readonly numberLists?: (listIds: readonly string[], made?: number) => Promise<unknown>
   /** Where the host keeps zones now; nothing while there are none. */
@@ -201,6 +204,7 @@ export class DocxAiAdapter {
             zones,
             identities: this.identities,
             maxInsertedTextLength,
+            personWrites: () => options.personWrites?.(),
             onTransaction: (transaction) => this.transactions.set(commands[0]!, transaction),
             renewLists: async (before, written) => {
               const document = controller.getDocument()

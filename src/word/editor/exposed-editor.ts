@@ -1,3 +1,4 @@
+import { PERSON_WRITING_PAUSE } from '@/core/ai'
 import { createWordAi, type DocxAiAdapter, type WordAiHostOptions } from '@/word/ai'
 import { findBlock } from '@/word/model'
 import { exposeDocument, type HostSettings } from '@/ui/document'
@@ -29,6 +30,10 @@ export function createExposedEditor(
     update: (next) => emit('update:zones', next),
     document: () => controller.getDocument(),
   })
+  let lastWritten = -Infinity
+  controller.subscribeView(({ type, transaction }) => {
+    if (type === 'transaction' && transaction?.source === 'user') lastWritten = Date.now()
+  })
   let ai: DocxAiAdapter | undefined
   const openAi = () => {
     const {
@@ -52,6 +57,8 @@ export function createExposedEditor(
         controller,
         isReadOnly: () => editor.readonlySurface.value,
         reveal: createTargetRevealer(editor),
+        personWrites: () =>
+          Date.now() - lastWritten < PERSON_WRITING_PAUSE ? controller.getSnapshot().selection?.focus : undefined,
         numberLists: (listIds, made) =>
           Promise.race([
             editor.numberGeneratedLists(listIds, made),

@@ -13,7 +13,7 @@ export {
   type LeaseRollback,
   type ReadyTransaction,
 } from './collaboration/edit-lease-gate'
-export { survivingSelection } from './transactions/surviving-selection'
+export { canWriteOn, survivingSelection } from './transactions/surviving-selection'
 export { buildDocumentInsertionUpload } from './collaboration/insertion-payload'
 export { docxReplayProtocols } from './collaboration/replay-protocols'
 export type { TransactionImpact } from './collaboration/transaction-impact'

@@ -18,7 +18,7 @@ import {
 } from '@/core/ai'
 import { sharedAssets } from '@/core/collaboration'
 import { parseDataUrl } from '@/ooxml'
-import { type VsdxElement, type VsdxPage, withMembers } from '../../model'
+import { type VsdxAction, type VsdxElement, type VsdxPage, withMembers } from '../../model'
 import {
   exportVsdxPageImage,
   type PageRectangle,
@@ -93,6 +93,8 @@ export interface VsdxAiOptions {
   /** Brings elements into view. */
   readonly reveal?: (request: object, context: VsdxAiContext) => unknown
   readonly permission?: (command: AiCommandInput, context: VsdxAiContext) => boolean | Promise<boolean>
+  /** Fails when the actions would take away what a person is typing. */
+  readonly assertTypingStays?: (actions: readonly VsdxAction[]) => void
   readonly now?: () => string
   readonly hostCommands?: readonly AiHostCommand<VsdxAiContext>[]
   /** `resolveResource` in it gives what stands behind the host's paths. */

@@ -115,6 +115,7 @@ export function createVsdxAiApi(session: VsdxKernelEditorSession, options: VsdxA
       const plans: Plan[] = []
       // One after another: each sees what those before it add.
       for (const [index, command] of commands.entries()) plans.push(await planCommand(batch, command, index))
+      if (execute['dryRun'] !== true) options.assertTypingStays?.(plans.flatMap(({ actions }) => actions))
       return commit(session, commands, plans, execute, actor?.id)
     },
     ...(permission && { permission }),

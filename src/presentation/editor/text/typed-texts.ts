@@ -1,5 +1,5 @@
 import { type TypedTexts, useTypedTexts as useTextsOf } from '@/ui/document'
-import { type EditorAction, paragraphText, type PptxElement, type PptxParagraph } from '../../model'
+import { type EditorAction, paragraphText, type PptxDocument, type PptxElement, type PptxParagraph } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import { wholeText } from './text-dom'
 
@@ -41,6 +41,25 @@ export function paragraphsAt(
   return undefined
 }
 
+const elementAt = (deck: PptxDocument | undefined, { slideId, elementId }: TextPlace) =>
+  deck?.slides.find(({ id }) => id === slideId)?.elements.find(({ id }) => id === elementId)
+
+function textAt(deck: PptxDocument | undefined, place: DeckTextPlace): string | undefined {
+  if ('elementId' in place) {
+    const found = paragraphsAt(elementAt(deck, place), place.cell)
+    return found && wholeText(textsOf(found))
+  }
+  const slide = deck?.slides.find(({ id }) => id === place.slideId)
+  return slide && (slide.notes ?? []).map(paragraphText).join('\n')
+}
+
+/** The same with all cells of a table: the one that is typed into may have moved. */
+export function textAround(deck: PptxDocument, place: DeckTextPlace): string | undefined {
+  const element = 'elementId' in place ? elementAt(deck, place) : undefined
+  if (element?.type !== 'table') return textAt(deck, place)
+  return element.rows.flatMap(({ cells }) => cells.map(({ text }) => wholeText(textsOf(text)))).join('\n')
+}
+
 function textAction(place: DeckTextPlace, text: string, caret?: number): EditorAction {
   const { slideId } = place
   if (!('elementId' in place)) return { type: 'updateSpeakerNotes', slideId, text }
@@ -58,13 +77,7 @@ export const useDeckTexts = (deck: DeckBinding): DeckTexts =>
       return shared && { isPreparing: shared.isPreparing(), tellRollbacks: shared.tellRefused }
     },
     isTaken: ({ slideId }) => deck.session.value?.coauthoring?.isTaken(slideId) === true,
-    textAt(place) {
-      const slide = deck.document.value?.slides.find(({ id }) => id === place.slideId)
-      if (!('elementId' in place)) return slide && (slide.notes ?? []).map(paragraphText).join('\n')
-      const element = slide?.elements.find(({ id }) => id === place.elementId)
-      const found = paragraphsAt(element, place.cell)
-      return found && wholeText(textsOf(found))
-    },
+    textAt: (place) => textAt(deck.document.value, place),
     put(place, text, { more = [], continuesLast = false, caret } = {}) {
       const done = deck.run([textAction(place, text, caret), ...more], { continuesLast })
       return done?.transaction.id ?? (deck.message.value === '' ? '' : undefined)

@@ -62,3 +62,19 @@ test('a workbook that is only read offers no changes', async () => {
     'XLSX command is unavailable in this session: cell.set',
   )
 })
+
+test.each([
+  ['its row', { type: 'row.delete', sheet: 'Sheet1', index: 3, count: 3 }],
+  ['its column', { type: 'column.delete', sheet: 'sheet-1', index: 1, count: 1 }],
+  ['its sheet', { type: 'sheet.delete', sheet: 'sheet-1' }],
+  ['it', { type: 'range.deleteCells', sheet: 'sheet-1', range: 'A4:C5', shift: 'up' }],
+  ['its row, once that has moved', { type: 'row.delete', sheet: 'sheet-1', index: 6, count: 1 }, 2],
+])('while a person types into a cell, nobody else deletes %s', async (_, command, rowsBefore = 0) => {
+  const { session, run } = open({ typedCell: () => ({ sheet: 'sheet-1', row: 4, column: 1 }) })
+  const insert = { type: 'row.insert', sheet: 'sheet-1', index: 0, count: rowsBefore }
+  const failure = { code: 'RevisionConflict', details: { reason: 'PersonIsWriting' } }
+  await expect(run(...(rowsBefore ? [insert] : []), command)).rejects.toMatchObject(failure)
+  expect(session.getRevision()).toBe(0)
+  await run({ type: 'row.delete', sheet: 'sheet-1', index: 0, count: 4 })
+  expect(session.getRevision()).toBe(1)
+})

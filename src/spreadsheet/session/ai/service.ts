@@ -8,10 +8,12 @@ import {
   type AiResourceOptions,
   type AiTransferAdapter,
   type AiWriteReceipt,
+  personWritingConflict,
 } from '@/core/ai'
 import { SpreadsheetAiError, toSpreadsheetAiError } from '../errors'
 import type { XlsxKernelSession } from '../session'
 import { buildSpreadsheetAiContext, type SpreadsheetAiContext } from './context'
+import { type CellOfSheet, deletesCell } from './deleted-cell'
 import type { RevealCells } from './object-reads'
 import { spreadsheetReadCommands } from './read-commands'
 import { type AiActor, prepareAiWriteAction, type ResourceResolver, spreadsheetWriteCommands } from './write-commands'
@@ -28,6 +30,8 @@ export interface SpreadsheetAiOptions {
   readonly resourceOptions?: AiResourceOptions
   /** Asked for each change before any is made. */
   readonly permission?: (command: AiCommandInput, context: SpreadsheetAiContext) => boolean | Promise<boolean>
+  /** The cell into which a person is typing, whose entry the workbook doesn't have yet. */
+  readonly typedCell?: () => CellOfSheet | undefined
   /** For sessions that stand open in an editor. */
   readonly reveal?: RevealCells
   readonly transfer?: {
@@ -41,7 +45,7 @@ const READING_STRATEGY =
 
 /** The commands by which connected applications read and change a workbook. */
 export function createSpreadsheetAi(session: XlsxKernelSession, options: SpreadsheetAiOptions): SpreadsheetAi {
-  const { actor, resourceOptions, transfer } = options
+  const { actor, resourceOptions, transfer, typedCell } = options
   const format = (options.format ?? resourceOptions?.format) === 'jmp' ? 'jmp' : 'xlsx'
   const isReadOnly = () => format === 'jmp' || options.isReadOnly()
   const permission = options.permission ?? (resourceOptions?.permission as SpreadsheetAiOptions['permission'])
@@ -94,7 +98,7 @@ export function createSpreadsheetAi(session: XlsxKernelSession, options: Spreads
         )
       }
       const resolve = resourceOptions?.resolveResource as ResourceResolver | undefined
-      return applyCommands(session, commands, options, writer, resolve)
+      return applyCommands(session, commands, options, writer, resolve, typedCell)
     },
     ...(resourceOptions && { resourceOptions }),
     ...(transfer && {
@@ -134,11 +138,15 @@ async function applyCommands(
   { baseRevision, summary, diagnostics }: AiExecuteOptions,
   actor: AiActor,
   resolveResource: ResourceResolver | undefined,
+  typedCell: SpreadsheetAiOptions['typedCell'],
 ): Promise<AiWriteReceipt> {
   try {
     const actions = await Promise.all(
       commands.map((command, index) => prepareAiWriteAction(command, index, actor, resolveResource)),
     )
+    const typed = typedCell?.()
+    if (typed && deletesCell(actions, typed, (name) => session.view.getWorksheet(name)?.id))
+      throw personWritingConflict(plainError)
     const result = session.apply(
       { actions, actor, ...(summary === undefined ? {} : { summary }) },
       { baseRevision: baseRevision as number },

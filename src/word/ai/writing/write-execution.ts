@@ -1,4 +1,4 @@
-import type { AiCommandInput, AiExecuteOptions, AiWriteReceipt } from '@/core/ai'
+import { type AiCommandInput, type AiExecuteOptions, type AiWriteReceipt, personWritingConflict } from '@/core/ai'
 import {
   type DocxCommand,
   findInlineNode,
@@ -7,9 +7,10 @@ import {
   type WordBlock,
   type WordDocument,
   WordEditorError,
+  type WordPosition,
 } from '@/word/model'
-import type { TransactionOptions, WordEditorController, WordTransaction } from '../../session'
-import { invalid, placeError, refusal } from '../errors'
+import { canWriteOn, type TransactionOptions, type WordEditorController, type WordTransaction } from '../../session'
+import { invalid, placeError, refusal, wordAiError } from '../errors'
 import type { IdCodec } from '../handles/id-handles'
 import type { HostResourceCommands } from '../host/resource-commands'
 import type { SemanticPlan, SemanticPlanner } from '../semantic-plan'
@@ -31,6 +32,8 @@ export interface WritePorts {
   readonly identities: ContentControlIdentities
   /** Writes page numbers into the generated lists that a call made anew, and names them. */
   readonly renewLists: (before: WordDocument, commands: readonly AiCommandInput[]) => Promise<readonly string[]>
+  /** Where a person is writing now. */
+  readonly personWrites: () => WordPosition | undefined
   /** UTF-16 units that one call may bring. */
   readonly maxInsertedTextLength: number
   /** Hears of the transaction that the commands make, or would make. */
@@ -205,6 +208,14 @@ export async function executeWrites(
       () => (tried.length > 0 ? controller.rehearse(masked, tried, transaction) : masked),
     )
   }
+  const place = isDryRun ? undefined : ports.personWrites()
+  if (place) {
+    const isHistory = first.type === 'history.undo' || first.type === 'history.redo'
+    const planned = isHistory
+      ? documentOfStep(controller, first.type === 'history.undo' ? 'undo' : 'redo')
+      : planDocument(controller, actions, origins, transaction)
+    if (!canWriteOn(place, before, planned)) throw personWritingConflict(wordAiError)
+  }
   let done
   try {
     done = controller.transact(actions, { ...transaction, ...(isDryRun && { dryRun: true }) })
@@ -221,6 +232,11 @@ export async function executeWrites(
     ...(flags.length > 0 && { normalised: flags }),
     ...effectsOf(done, insertedIds),
   })
+}
+
+function documentOfStep(controller: WordEditorController, direction: 'undo' | 'redo'): WordDocument {
+  const step = controller.nextStep(direction)
+  return (direction === 'undo' ? step?.before : step?.after) ?? controller.getDocument()
 }
 
 function planDocument(

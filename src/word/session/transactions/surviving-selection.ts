@@ -46,6 +46,22 @@ export function survivingSelection(
   return selectionSnapshot(after, isGone ? { kind: 'text', anchor, focus } : { ...selection, anchor, focus })
 }
 
+/** As many letters before a caret tell that a person can go on there. */
+const LETTERS_BEFORE = 12
+
+/** Whether a person who writes at a place finds the letters before it in a later version, wherever they have gone. */
+export function canWriteOn(place: WordPosition, before: WordDocument, after: WordDocument): boolean {
+  const old = findParagraph(before, place.blockId)
+  if (!old) return true
+  const written = paragraphText(old).slice(Math.max(0, place.offset - LETTERS_BEFORE), place.offset)
+  if (!written && !findParagraph(after, place.blockId)) return false
+  const now = survivingSelection({ anchor: place, focus: place, kind: 'text' }, before, after, { followsText: true })
+  const paragraph = now && findParagraph(after, now.focus.blockId)
+  const found = paragraph ? paragraphText(paragraph).slice(0, now.focus.offset) : ''
+  // Where the paragraph was split, fewer may stand before it.
+  return found.endsWith(written) || (found !== '' && written.endsWith(found))
+}
+
 /** Where a place is whose paragraph was taken apart, with all of its letters left. */
 function placeWhereSplit(
   { blockId, offset }: WordPosition,

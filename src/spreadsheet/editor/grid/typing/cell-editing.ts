@@ -35,7 +35,7 @@ import {
 } from '../../formula/tokens'
 import { formatRuns, sliceRuns, withWholeFonts } from '../../panels/rich-text-runs'
 import type { WorkbookBinding } from '../../workbook-binding'
-import { type CellEntries, followCell, mergedEntry } from './cell-entries'
+import { type CellEntries, type CellPlace, followCell, mergedEntry } from './cell-entries'
 import { ruleAt } from './cell-choices'
 import { findDataEdge, type GridSelection, isInRange } from '../grid-selection'
 import type { GridView } from '../grid-view'
@@ -66,6 +66,8 @@ export interface EditingReference {
 export interface CellEditing {
   /** The cell that is being edited. */
   readonly cell: ShallowRef<CellPosition | undefined>
+  /** The same with its sheet, once something was typed. */
+  typedCell(): CellPlace | undefined
   /** Its formula points at cells of the sheet that is shown, which isn't the cell's own. */
   readonly isAway: ComputedRef<boolean>
   readonly place: Ref<EditingPlace>
@@ -651,6 +653,7 @@ export function useCellEditing(
 
   return {
     cell,
+    typedCell: () => (cell.value && text.value !== original ? { sheet: homeId.value, ...cell.value } : undefined),
     isAway,
     place,
     text,

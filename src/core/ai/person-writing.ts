@@ -1,0 +1,20 @@
+import type { AiErrorFactory } from './answers/error'
+import { markUnchanged } from './answers/error-projection'
+
+/** So long after a letter a person counts as still writing, in milliseconds. */
+export const PERSON_WRITING_PAUSE = 5000
+
+/**
+ * The refusal of a change that would take a text away in which a person is writing: the sentence would be lost, and the
+ * rest of it go elsewhere. Callers know the code. They read again, and find the sentence.
+ */
+export function personWritingConflict(error: AiErrorFactory): Error {
+  const conflict = error(
+    'RevisionConflict',
+    `Somebody is writing in a text that this call would take away, so nothing was changed. Change other places first, until they have left that text or paused for ${PERSON_WRITING_PAUSE / 1000} seconds; then read it again before you decide.`,
+    { details: { reason: 'PersonIsWriting', retryAfterMs: PERSON_WRITING_PAUSE } },
+  )
+  // What they have typed may have moved the revision.
+  markUnchanged(conflict)
+  return conflict
+}

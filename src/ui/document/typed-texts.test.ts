@@ -1,0 +1,28 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { effectScope } from 'vue'
+import { useTypedTexts } from './typed-texts'
+
+test.each([
+  ['the whole text', undefined, true],
+  ['the words before the caret', 'The jetty', true],
+  ['words elsewhere', 'The pier leans since the storm', false],
+])('a text that is typed into is known to lose %s', (_, after, isTaken) => {
+  let text = 'The jetty'
+  const scope = effectScope()
+  onTestFinished(() => scope.stop())
+  const typed = scope.run(() =>
+    useTypedTexts<string>({
+      sharing: () => undefined,
+      isTaken: () => false,
+      textAt: () => text,
+      put: (_place, now) => (text = now),
+    }),
+  )!
+  const field = 'The jetty leans since the storm'
+  const flush = () => field !== text && typed.write('title', field)
+  const leave = typed.follow({ place: 'title', base: text, text: () => field, flush })
+  expect(typed.isTakenAway(() => after)).toBe(isTaken)
+  expect(text).toBe(field)
+  leave()
+  expect(typed.isTakenAway(() => undefined)).toBe(false)
+})
