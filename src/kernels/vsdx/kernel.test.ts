@@ -686,6 +686,21 @@ test('members stay as they were written while their group is renamed and moved',
   expect(pageText(drawing)).toContain(cells(members))
 })
 
+test('a device that lies between two ends is moved with them, and stays so; its pictures stay as they were', () => {
+  const third = 1 / 3
+  const between = (x: number, y: number) =>
+    `PinX=${x + 1}|(BeginX+EndX)/2 PinY=${y}|(BeginY+EndY)/2 Width=2|SQRT((EndX-BeginX)^2+(EndY-BeginY)^2) ` +
+    `Height=0.5 LocPinX=1|Width*0.5 LocPinY=0|GUARD(0) BeginX=${x} BeginY=${y} EndX=${x + 2} EndY=${y}`
+  const picture = `PinX=1 PinY=${third} Width=${third} Height=${third} LocPinX=${third / 2}|Width*0.5 ImgWidth=${third}|Width*1`
+  const data = tag('ForeignData', { ForeignType: 'Bitmap', CompressionType: 'PNG' })
+  const member = shape({ id: 2, attributes: { Type: 'Foreign' }, cells: picture, content: data })
+  const group = (x: number, y: number) =>
+    shape({ id: 1, attributes: { Type: 'Group' }, cells: between(x, y), content: tag('Shapes', {}, member) })
+  const drawing = open(group(2, 5))
+  drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-1'], dx: 96, dy: -192 })
+  expect(pageText(drawing)).toContain(group(3, 7))
+})
+
 test.each([
   ['no prefix for values', `<Properties xmlns="${CUSTOM}"></Properties>`],
   ['a single tag', `<Properties xmlns="${CUSTOM}"/>`],

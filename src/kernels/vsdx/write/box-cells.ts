@@ -70,7 +70,8 @@ export function writeBox(
   for (const [cell, value, along] of places) {
     const isExpected = Math.abs((origin?.expected?.number(cell) ?? Infinity) - value) * scale < UNSEEN
     const own = editor.cell(cell)
-    const formula = isExpected || origin?.keepsFormulas ? (own ? own.attributes.F : 'Inh') : undefined
+    const keepsFormula = isExpected || origin?.keepsFormulas || isBetweenEnds(cells, cell)
+    const formula = keepsFormula ? (own ? own.attributes.F : 'Inh') : undefined
     if (kept(cell, value) === undefined) editor.set(cell, value, formula ? { formula } : part(value, along))
   }
   if (!cells) {
@@ -80,8 +81,17 @@ export function writeBox(
   const oldAngle = cells?.number('Angle') ?? 0
   // Turns that end where they began are no change.
   const isSameAngle = Math.abs(Math.sin((angle - oldAngle) / 2)) < 1e-6
-  if (!cells || !isSameAngle) editor.set('Angle', normalAngle(angle))
+  if (!cells || !isSameAngle) {
+    const formula = isBetweenEnds(cells, 'Angle') ? (editor.cell('Angle')?.attributes.F ?? 'Inh') : undefined
+    editor.set('Angle', normalAngle(angle), { formula })
+  }
   return { width, height }
+}
+
+/** Computed from both ends of the shape, which are written with its box. */
+function isBetweenEnds(cells: ShapeCells | undefined, cell: string): boolean {
+  if (cells?.numberAt('', '', 'BeginX') === undefined) return false
+  return /Begin[XY].*End[XY]|End[XY].*Begin[XY]/.test(cells.formulaAt('', '', cell) ?? '')
 }
 
 const normalAngle = (angle: number) => Math.atan2(Math.sin(angle), Math.cos(angle))

@@ -257,6 +257,11 @@ function writeWords(
   }
 }
 
+/** Against how it stands in the file. */
+const isResized = ({ width, height }: VsdxElement, frame: Frame, origin: Origin | undefined): boolean =>
+  origin !== undefined &&
+  (width !== origin.element.width || height !== origin.element.height || !isSameScale(origin.frame, frame))
+
 function writeImage(
   editor: SheetEditor,
   image: VsdxImage,
@@ -269,8 +274,9 @@ function writeImage(
   const before = origin?.element as VsdxImage | undefined
   let size = { width: image.width / Math.abs(frame.scaleX), height: image.height / Math.abs(frame.scaleX) }
   if (!before || !isPlaced || differ(before, image, BOX)) {
-    const resized = origin?.cells.resized(size.width, size.height)
+    const resized = isResized(image, frame, origin) ? origin!.cells.resized(size.width, size.height) : undefined
     size = writeBox(editor, image, frame, origin, follows, resized)
+    if (origin) writeEnds(editor, before!, image, origin.cells, origin.frame, frame)
     if (resized) resizeCells(editor, origin!.cells, resized, false)
   }
   if (image.opacity !== before?.opacity) editor.set('Transparency', 1 - (image.opacity ?? 1))
@@ -311,13 +317,14 @@ function writeShape(
   const before = origin?.element as VsdxShape | undefined
   const scale = Math.abs(frame.scaleX)
   const size = [shape.width / scale, shape.height / scale] as const
-  const isResized =
-    origin !== undefined &&
-    (shape.width !== before!.width || shape.height !== before!.height || !isSameScale(origin.frame, frame))
   const isExpected = (['Width', 'Height'] as const).every(
     (side, i) => Math.abs((origin?.expected?.number(side) ?? Infinity) - size[i]!) * scale < UNSEEN,
   )
-  const resized = isExpected ? origin!.expected : isResized ? origin.cells.resized(...size) : undefined
+  const resized = isExpected
+    ? origin!.expected
+    : isResized(shape, frame, origin)
+      ? origin!.cells.resized(...size)
+      : undefined
   const controlled = before && context.controlsOf(shape)
   const known = controlled ?? resized
   const layout = known && layoutOf(known, frame)
@@ -330,9 +337,7 @@ function writeShape(
     (shape.shapeType !== before.shapeType && !shape.geometry)
   if (!before || !isPlaced || differ(before, shape, BOX)) {
     writeBox(editor, shape, frame, origin, follows, known)
-    if (origin?.cells.numberAt('', '', 'BeginX') !== undefined) {
-      writeEnds(editor, before!, shape, origin.cells, origin.frame, frame)
-    }
+    if (origin) writeEnds(editor, before!, shape, origin.cells, origin.frame, frame)
   }
   if (origin && known) resizeCells(editor, origin.cells, known, hasOutline)
   if (!before || hasOutline || differ(before, shape, FILL)) writeFill(editor, shape)
