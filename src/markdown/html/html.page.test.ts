@@ -7,6 +7,7 @@ import { htmlToMarkdown } from './markdown'
 it.each([
   ['<h2>A <b>b</b></h2><p>one\n two</p><hr>', '## A **b**\n\none two\n\n---'],
   ['<p>a<b> </b>b <i> c </i>d</p>', 'a b  *c* d'],
+  ['<img alt="fig:\n\nMoon" src="a.png">', '![fig: Moon](a.png)'],
   ['<a href="x(1)">l</a> <a>m</a> <img alt="p" src="a b.png">', '[l](x\\(1\\)) m ![p](<a b.png>)'],
   [
     '<ol><li>one<ul><li>in</li></ul></li><li><p>two</p><pre>x\ny</pre></li></ol>',
@@ -79,6 +80,10 @@ it('lists that a word processor writes as paragraphs are lists', () => {
     item('l1 level1', '2.', 'Two') +
     '<p class=MsoNormal>Text</p>'
   expect(importRichText(html, '')).toBe('- First\n  - Nested\n- Second\n\n1. **One**\n2. Two\n\nText')
+})
+
+it('the lines of a paragraph stay lines', () => {
+  expect(importRichText('<p>Fever<br>Cough</p>', 'Fever\nCough')).toBe('Fever\\\nCough')
 })
 
 it('a formula alone stays one', () => {

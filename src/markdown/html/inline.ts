@@ -77,12 +77,14 @@ export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions 
   }
   if (name === 'img') {
     const source = node.getAttribute('src') ?? ''
+    // An empty line would end the picture.
+    const alt = collapse(node.getAttribute('alt')).trim()
     const sizes = ['width', 'height'].filter((side) => node.hasAttribute(side))
     if (options.inlineHtml && sizes.length) {
-      const attributes = ['src', 'alt', ...sizes].map((key) => `${key}="${escapeHtml(node.getAttribute(key) ?? '')}"`)
-      return `<img ${attributes.join(' ')}>`
+      const attributes = sizes.map((key) => ` ${key}="${escapeHtml(node.getAttribute(key) ?? '')}"`)
+      return `<img src="${escapeHtml(source)}" alt="${escapeHtml(alt)}"${attributes.join('')}>`
     }
-    return `![${escapeMarkdown(node.getAttribute('alt') ?? '')}](${writeDestination(source)})`
+    return `![${escapeMarkdown(alt)}](${writeDestination(source)})`
   }
   const equation = equationOf(node)
   if (equation) return `$${serializeMathLinear(equation, 'latex').replaceAll(/\s+/g, ' ').trim()}$`

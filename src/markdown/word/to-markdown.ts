@@ -147,7 +147,8 @@ function nodeToMarkdown(node: InlineNode, before: string, next?: InlineNode, nam
     }
     case 'inlinePicture': {
       if (node.sourceType === htmlPictureType) return node.sourcePath ?? ''
-      const label = escapeText(node.altText ?? '', withinLine)
+      // An empty line would end the picture.
+      const label = escapeText((node.altText ?? '').replaceAll(/\n\s*\n/g, '\n'), withinLine)
       const target = targetOf(node, label, { address: node.src ?? '', title: node.sourcePath }, context)
       return `![${label}]${target}${attributesOf(node)}`
     }

@@ -1,5 +1,5 @@
 export { applySlideDataset } from './slide-facts'
-export { formatAutoNumber, nextAutoNumberLabel } from './text/numbering'
+export { autoNumberLabels, formatAutoNumber, nextAutoNumberLabel, showsBullet } from './text/numbering'
 export { type LinkTarget, resolveLinkTarget, type ShownSlide, slideShowSlides, type SlideTarget } from './links'
 export { RenderedSlide, type SlideOptions } from './slide'
 export { createPartSource, PartCache, type PartResource, type PartSource, type SlideSource } from './source'

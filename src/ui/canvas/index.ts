@@ -27,7 +27,7 @@ export { hasPasteableContent, mergeClipboardContent } from './clipboard/clipboar
 export type { ClipboardContent, ClipboardReadResult } from './clipboard/clipboard-content'
 export { dataTransferImages, readDataTransfer, writeClipboardContentToTransfer } from './clipboard/event-data'
 export { offerToSystem, readSystemClipboard, writeSystemClipboard } from './clipboard/system-clipboard'
-export { offerChartPicture } from './clipboard/chart-picture'
+export { offerChartPicture, withPicturedCharts } from './clipboard/chart-picture'
 export { withLostFormats } from './clipboard/written-copy'
 export { writeOutCaptions, writeOutLines, writeOutPage } from './clipboard/copied-page'
 export { equationOf, writeOutEquations } from './clipboard/pasted-equations'

@@ -1,6 +1,14 @@
 export {} from './cells'
 export { type SampleChart, sampleChart } from './sample'
-export { chartRows, chartRowsHtml, isChartMarkup, portableChartMarkup, rowsOfChartMarkup } from './portable'
+export {
+  chartRows,
+  chartRowsHtml,
+  isChartMarkup,
+  isExtendedChart,
+  portableChartMarkup,
+  rowsOfChartMarkup,
+  withOwnValues,
+} from './portable'
 export { CHART_CONTENT_TYPE, saveChartPart } from './save-part'
 export { changeDescribed, type ChartDescription, describedKind, newChartOf } from './described'
 export { type ChartDataChange, ChartEdit, type ChartFormatChange, type ChartSeriesFormatChange } from './edit-chart'

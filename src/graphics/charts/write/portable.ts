@@ -22,6 +22,41 @@ export function portableChartMarkup(source: string | undefined, chart: NewChart 
   }
 }
 
+interface SeriesValues {
+  readonly values: readonly (number | null)[]
+  readonly categories: readonly unknown[]
+}
+
+const SERIES = /<cx:series\b([^>]*)>([\s\S]*?)<\/cx:series>/g
+const DATA = /(<cx:data\b[^>]*\bid="([^"]*)"[^>]*>)([\s\S]*?)<\/cx:data>/g
+
+/**
+ * The newer kinds may only refer to the cells of their workbook: elsewhere they need the values themselves. `shown` are
+ * the series that are drawn.
+ */
+export function withOwnValues(markup: string, shown: readonly SeriesValues[]): string {
+  if (!isExtendedChart(markup) || /<cx:lvl\b/.test(markup)) return markup
+  const drawn = [...markup.matchAll(SERIES)].filter(([, names = '']) => !/\bhidden="1"|"paretoLine"/.test(names))
+  const ids = drawn.map(([, , inside = '']) => /<cx:dataId\b[^>]*\bval="([^"]*)"/.exec(inside)?.[1])
+  const level = (points: readonly unknown[], format = '') => {
+    const texts = points.map((point, index) =>
+      point === null || point === undefined ? '' : `<cx:pt idx="${index}">${escapeHtml(String(point))}</cx:pt>`,
+    )
+    return `<cx:lvl ptCount="${points.length}"${format}>${texts.join('')}</cx:lvl>`
+  }
+  return markup.replaceAll(DATA, (whole, start: string, id: string, inside: string) => {
+    const series = shown[ids.indexOf(id)]
+    if (!series) return whole
+    const kind = /<cx:numDim\b[^>]*\btype="(\w+)"/.exec(inside)?.[1] ?? 'val'
+    const names = inside.includes('<cx:strDim') ? `<cx:strDim type="cat">${level(series.categories)}</cx:strDim>` : ''
+    const values = level(series.values, ' formatCode="General"')
+    return `${start}${names}<cx:numDim type="${kind}">${values}</cx:numDim></cx:data>`
+  })
+}
+
+/** Whether a part holds a chart of the newer kinds, such as a waterfall, which only some documents can keep. */
+export const isExtendedChart = (markup: string): boolean => /<cx:chartSpace\b/.test(markup)
+
 /** Whether a text is a whole chart part that needs nothing beside it. */
 export const isChartMarkup = (text: string): boolean =>
   /^\s*(?:<\?xml[^>]*>\s*)?<(?:\w+:)?chartSpace\b/.test(text) && /<(?:\w+:)?plotArea\b/.test(text)

@@ -6,7 +6,7 @@ import { childrenOf, chartParts, findIn, localName, plotsOf } from '../model/cha
 import { changeDescribed, describedKind } from './described'
 import { ChartEdit } from './edit-chart'
 import { newChartMarkup } from './new-chart'
-import { rowsOfChartMarkup } from './portable'
+import { rowsOfChartMarkup, withOwnValues } from './portable'
 import { sampleChart } from './sample'
 
 const words = { category: (number: number) => `Category ${number}`, series: (number: number) => `Series ${number}` }
@@ -188,4 +188,16 @@ test('categories of several levels keep them when their cells have moved', () =>
   const sources = { categories: 'S!$B$2:$C$3', values: 'S!$D$2:$D$3' }
   edit.replaceData({ series: [{ categories: ['2027 Q1', '2027 Q2'], values: [1, 2], sources }] })
   expect(edit.markup).toContain(cat('S!$B$2:$C$3'))
+})
+
+test('a chart of the newer kinds takes the values along that it only refers to', () => {
+  const data = (id: number) =>
+    `<cx:data id="${id}"><cx:strDim type="cat"><cx:f>_x.1</cx:f></cx:strDim><cx:numDim type="size"><cx:f>_x.2</cx:f></cx:numDim></cx:data>`
+  const series = (id: number, more = '') => `<cx:series layoutId="treemap"${more}><cx:dataId val="${id}"/></cx:series>`
+  const plot = `<cx:plotArea><cx:plotAreaRegion>${series(0, ' hidden="1"')}${series(1)}</cx:plotAreaRegion></cx:plotArea>`
+  const names = 'xmlns:cx="http://schemas.microsoft.com/office/drawing/2014/chartex"'
+  const markup = `<cx:chartSpace ${names}><cx:chartData>${data(0)}${data(1)}</cx:chartData><cx:chart>${plot}</cx:chart></cx:chartSpace>`
+  const whole = withOwnValues(markup, [{ values: [3, null, 5], categories: ['Rye & oats', 'None', 'Wheat'] }])
+  expect(read(whole).series).toMatchObject([{ values: [3, null, 5], categories: ['Rye & oats', 'None', 'Wheat'] }])
+  expect(withOwnValues(whole, [])).toBe(whole)
 })

@@ -31,6 +31,7 @@ import {
   writeClipboardContentToTransfer,
   writeSystemClipboard,
   withLostFormats,
+  withPicturedCharts,
   writeOutPage,
 } from '@/ui/canvas'
 import {
@@ -65,7 +66,7 @@ import type { ArrangeCommands } from './arrange-commands'
 import { elementHtml, paragraphsHtml, slideHtml } from './element-html'
 import { type InsertCommands, pictureSize } from './insert-commands'
 import { legibleTexts } from './legible-texts'
-import { officeDrawingOf, pastedDrawing } from './office-drawing'
+import { drawnRowHeights, officeDrawingOf, pastedDrawing } from './office-drawing'
 import { type CarriedCells, cellsOfHtmlTable, cellsOfOfficeTable, officeTableOf } from './office-table'
 import { portableRecords, PptxUnsupportedMediaError } from './portable-records'
 import type { SlideCommands } from './slide-commands'
@@ -223,10 +224,10 @@ function selectedCells(table: PptxTableElement, range: CellRange): PptxTableElem
   }))
   return { ...table, rows, colWidths: table.colWidths.slice(startColumn, endColumn + 1) }
 }
-const officeTable = ({ rows, colWidths }: PptxTableElement) =>
+const officeTable = (table: PptxTableElement) =>
   officeTableOf(
-    rows.map(({ cells }) => cells),
-    { columnWidthsPx: colWidths, rowHeightsPx: rows.map(({ height }) => height) },
+    table.rows.map(({ cells }) => cells),
+    { columnWidthsPx: table.colWidths, rowHeightsPx: drawnRowHeights(table) },
   )
 
 /** The tables of copied text, and the text around them. */
@@ -567,7 +568,8 @@ export function useDeckClipboard(
     if (await registry.paste(found, context('paste', deck.document.value))) return true
     const images = parseOfficeImagesPayload(found.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
     const drawing = parseOfficeDrawingPayload(found.custom[OFFICE_DRAWING_MIME_TYPE] ?? '') ?? drawingOfImages(images)
-    if (drawing) return insert.add(pastedDrawing(drawing, slideId, deck.document.value!.slideSize))
+    if (drawing)
+      return insert.add(pastedDrawing(await withPicturedCharts(drawing), slideId, deck.document.value!.slideSize))
     const table = parseOfficeTablePayload(found.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
     if (table?.rows.length) return pasteCells(cellsOfOfficeTable(table), table.columnWidthsPx)
     const objects = textWithObjects(found)

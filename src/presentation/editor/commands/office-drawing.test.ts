@@ -88,6 +88,28 @@ test('a table among shapes comes as boxes, one alone goes as a table', () => {
   ])
 })
 
+test('lists keep their marks and each run its look, and no text is hidden by a low box or row', () => {
+  const paragraph = (text: string, more = {}) => ({ runs: [{ text, fontSize: 20 }], bullet: true, ...more })
+  const numbered = { autoNumber: 'arabicPeriod' }
+  const paragraphs = [
+    { runs: [{ text: 'Pack', fontSize: 20, bold: true }] },
+    paragraph('Tent', numbered),
+    paragraph('Stove', numbered),
+    paragraph('Gas', { level: 1, bulletChar: '–' }),
+  ]
+  const text = { id: 't', type: 'text', x: 0, y: 200, width: 300, height: 30, verticalAlign: 'b', paragraphs } as const
+  const cell = { text: [paragraph('Row')] }
+  const table = { id: 'r', type: 'table', ...box, rows: [{ height: 0, cells: [cell] }], colWidths: [100] } as const
+  const [shown, row] = officeDrawingOf([text, table] as never, size)!.elements
+  expect(shown).toMatchObject({
+    text: 'Pack\n1. Tent\n2. Stove\n    – Gas',
+    textRuns: [{ text: 'Pack', format: { bold: true } }, {}, {}, {}, {}, {}, {}],
+  })
+  expect(shown!.height).toBeGreaterThan(4 * 26)
+  expect(shown!.y + shown!.height).toBeCloseTo(230)
+  expect(row!.height).toBeGreaterThan(26)
+})
+
 test('gradients go with their shapes and come back', () => {
   const stops = [
     { offset: 0, color: '#FF0000' },

@@ -10,6 +10,8 @@ import {
   customGeometryOf,
   type DrawingElement,
   type DrawingGradient,
+  type DrawingTextFormat,
+  type DrawingTextRun,
   scaleWithText,
 } from '@/graphics/shapes'
 import { portableSmartArt, requestOfPortableSmartArt } from '@/graphics/smartart'
@@ -18,7 +20,6 @@ import {
   gluedEnd,
   isPptxShapeName,
   nearestSite,
-  paragraphText,
   type PptxChartElement,
   type PptxConnectorEnd,
   type PptxDiagramElement,
@@ -26,13 +27,15 @@ import {
   type PptxGradient,
   type PptxLineEnd,
   type PptxParagraph,
+  type PptxRun,
   type PptxRunStyle,
   type PptxShapeElement,
   type PptxTableElement,
   type PptxTextElement,
   withEnds,
 } from '../../model'
-
+import { autoNumberLabels, showsBullet } from '../../render'
+import { measureText } from '../../session'
 import { legibleTexts } from './legible-texts'
 
 /*
@@ -45,27 +48,78 @@ const defined = <T extends object>(record: T): T =>
 
 const dashOf = (dash = '') => (/dot/i.test(dash) ? 'dot' : /dash/i.test(dash) ? 'dash' : 'solid')
 
+const textFormat = ({
+  fontFamily,
+  fontSize,
+  bold,
+  italic,
+  underline,
+  strike,
+  color,
+}: PptxRunStyle): DrawingTextFormat =>
+  defined({
+    fontFamily,
+    fontSizePt: fontSize,
+    bold,
+    italic,
+    underline: underline ? 'single' : undefined,
+    strikethrough: strike ? true : undefined,
+    color,
+  })
+
+/** Of these fonts the letters are pictures. */
+const PICTURE_FONTS = /wingdings|webdings|symbol/i
+
+/** Shapes of other editors have no lists: what stands before an item becomes a part of its text. */
+function markersOf(paragraphs: readonly PptxParagraph[]): readonly string[] {
+  const numbers = autoNumberLabels(paragraphs)
+  return paragraphs.map((paragraph, index) => {
+    if (!showsBullet(paragraph)) return ''
+    const { level = 0, bulletChar = '•', bulletFontFamily = '' } = paragraph
+    const sign = PICTURE_FONTS.test(bulletFontFamily) ? '•' : bulletChar
+    return `${'    '.repeat(level)}${numbers[index] ?? sign} `
+  })
+}
+
 function textOf({
-  paragraphs,
+  paragraphs: given,
   verticalAlign,
-}: Pick<PptxTextElement, 'paragraphs' | 'verticalAlign'>): Partial<DrawingElement> {
+  ...fit
+}: Pick<PptxTextElement, 'paragraphs' | 'verticalAlign' | 'autoFit'>): Partial<DrawingElement> {
+  const scale = fontScaleOf(fit)
+  const shrunk = (run: PptxRun): PptxRun =>
+    scale === 1 || !run.fontSize ? run : { ...run, fontSize: Math.round(run.fontSize * scale * 2) / 2 }
+  const paragraphs = given.map((paragraph) => ({ ...paragraph, runs: paragraph.runs.map(shrunk) }))
   const [first] = paragraphs
-  const { fontFamily, fontSize, bold, italic, underline, color } = first?.runs[0] ?? {}
+  const markers = markersOf(paragraphs)
+  const runs = paragraphs.flatMap((paragraph, index) => [
+    { text: (index > 0 ? '\n' : '') + markers[index]!, format: textFormat(paragraph.runs[0] ?? {}) },
+    ...paragraph.runs.map((run) => ({ text: run.text, format: textFormat(run) })),
+  ])
+  const textRuns = runs.filter(({ text }) => text !== '')
+  const looks = new Set(textRuns.filter(({ text }) => text.trim()).map(({ format }) => JSON.stringify(format)))
   const alignment = { l: 'left', left: 'left', ctr: 'center', center: 'center', r: 'right', right: 'right' } as const
   return defined({
-    text: paragraphs.map(paragraphText).join('\n'),
-    textFormat: defined({
-      fontFamily,
-      fontSizePt: fontSize,
-      bold,
-      italic,
-      underline: underline ? 'single' : undefined,
-      color,
-    }),
+    text: textRuns.map(({ text }) => text).join(''),
+    ...(looks.size > 1 && { textRuns }),
+    textFormat: textFormat(first?.runs[0] ?? {}),
     textAlignment: alignment[(first?.align ?? 'l') as keyof typeof alignment],
     verticalAlignment: verticalAlign === 'ctr' ? 'middle' : verticalAlign === 'b' ? 'bottom' : 'top',
   } as const)
 }
+
+/** The box that a text really takes: what runs over its edge here would be hidden elsewhere. */
+function boxOfText(element: PptxTextElement): Pick<DrawingElement, 'y' | 'height'> {
+  const { y, height, rotation, verticalAlign } = element
+  const { shownHeight, availableHeight } = measureText(element)
+  const more = rotation ? 0 : shownHeight - availableHeight
+  if (more <= 1) return { y, height }
+  return { y: y - (verticalAlign === 'b' ? more : verticalAlign === 'ctr' ? more / 2 : 0), height: height + more }
+}
+
+/** Letters that shrink to fit are as small elsewhere. */
+const fontScaleOf = ({ autoFit }: Partial<Pick<PptxTextElement, 'autoFit'>>): number =>
+  autoFit?.type === 'normal' ? (autoFit.fontScale ?? 100) / 100 : 1
 
 function drawingElement(element: PptxElement): DrawingElement | undefined {
   const { id, name, hidden, x, y, width, height, opacity, rotation } = element
@@ -109,7 +163,7 @@ function drawingElement(element: PptxElement): DrawingElement | undefined {
     ...stroke,
     // Other canvases would draw a line of their own.
     stroke: stroke.stroke ?? 'none',
-    ...(element.type === 'text' && { textMargins: element.padding, ...textOf(element) }),
+    ...(element.type === 'text' && { ...boxOfText(element), textMargins: element.padding, ...textOf(element) }),
   })
 }
 
@@ -137,10 +191,26 @@ function faded(color: string, opacity: number): string {
 }
 const MIDDLE = { left: 0.5, top: 0.5, right: 0.5, bottom: 0.5 }
 
+const total = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size, 0)
+
+/** Rows are as high as their texts need, whatever the file says. */
+export const drawnRowHeights = ({ rows, colWidths }: Pick<PptxTableElement, 'rows' | 'colWidths'>): number[] =>
+  rows.map(({ height, cells }) =>
+    Math.max(
+      height,
+      ...cells.map(({ text, merged, rowSpan = 1, colSpan = 1, padding }, column) => {
+        if (merged || rowSpan > 1) return 0
+        const box = { x: 0, y: 0, width: total(colWidths.slice(column, column + colSpan)), height }
+        return measureText({ id: '', type: 'text', ...box, paragraphs: text, ...(padding && { padding }) })
+          .suggestedHeight
+      }),
+    ),
+  )
+
 /** One box for each cell that isn't covered. */
-function tableBoxes({ id, x, y, rows, colWidths }: PptxTableElement): DrawingElement[] {
-  const total = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size, 0)
-  const heights = rows.map(({ height }) => height)
+function tableBoxes(table: PptxTableElement): DrawingElement[] {
+  const { id, x, y, rows, colWidths } = table
+  const heights = drawnRowHeights(table)
   return rows.flatMap(({ cells }, row) =>
     cells.flatMap(({ text, rowSpan = 1, colSpan = 1, merged, fill, borders, verticalAlign }, column) => {
       if (merged) return []
@@ -204,6 +274,8 @@ const lineEnd = (name: string | undefined): PptxLineEnd | undefined => {
   return { type: known.find((one) => one === name) ?? (name === 'open' ? 'arrow' : 'triangle') }
 }
 
+const ALIGNMENTS = { left: 'l', center: 'ctr', right: 'r' } as const
+
 function paragraphsOf({
   text = '',
   textRuns,
@@ -212,7 +284,7 @@ function paragraphsOf({
   shapeType,
 }: DrawingElement): PptxParagraph[] {
   const usual = shapeType === 'textBox' ? 'left' : 'center'
-  const align = ({ left: 'l', center: 'ctr', right: 'r' } as const)[textAlignment ?? usual]
+  const align = ALIGNMENTS[textAlignment ?? usual]
   const style = ({ fontFamily, fontSizePt, bold, italic, underline, color } = textFormat): PptxRunStyle =>
     defined({
       fontFamily,
@@ -223,16 +295,18 @@ function paragraphsOf({
       color,
     })
   const pieces = textRuns?.length
-    ? textRuns.map((run) => ({ text: run.text, style: style({ ...textFormat, ...run.format }) }))
+    ? textRuns.map((run) => ({ ...run, style: style({ ...textFormat, ...run.format }) }))
     : [{ text, style: style() }]
-  const lines: { text: string }[][] = [[]]
-  for (const piece of pieces) {
-    for (const [index, part] of piece.text.split('\n').entries()) {
-      if (index > 0) lines.push([])
-      if (part) lines.at(-1)!.push({ text: part, ...piece.style })
+  const lines: { runs: { text: string }[]; align: typeof align }[] = [{ runs: [], align }]
+  for (const { text: words, style: look, textAlignment: own } of pieces as (DrawingTextRun & { style: object })[]) {
+    for (const [index, part] of words.split('\n').entries()) {
+      if (index > 0) lines.push({ runs: [], align })
+      const line = lines.at(-1)!
+      if (own) line.align = ALIGNMENTS[own]
+      if (part) line.runs.push({ text: part, ...look })
     }
   }
-  return lines.map((runs) => defined({ runs, align }))
+  return lines.map((line) => defined(line))
 }
 
 /** An end of a line, on the shape that it holds on to where it meets one of its sides in the middle. */

@@ -1,5 +1,11 @@
 import { onScopeDispose, shallowRef, type ShallowRef } from 'vue'
-import { portableChartMarkup } from '@/graphics/charts'
+import {
+  chartRowsHtml,
+  isExtendedChart,
+  portableChartMarkup,
+  rowsOfChartMarkup,
+  withOwnValues,
+} from '@/graphics/charts'
 import {
   drawingOfImages,
   OFFICE_DRAWING_MIME_TYPE,
@@ -285,9 +291,13 @@ export function useGridClipboard(
     )
   }
 
-  /** The chart as other editors take it; nothing for kinds that only its own file can hold. */
-  function portableChart({ id, name, anchor: { width, height } }: ChartRecord): OfficeDrawingPayload | undefined {
-    const markup = portableChartMarkup(session.value!.view.getChartMarkup(sheet.value.id, id), undefined)
+  /** The chart as other editors take it. */
+  function portableChart({ id, name, series, anchor }: ChartRecord): OfficeDrawingPayload | undefined {
+    const { width, height } = anchor
+    const { view } = session.value!
+    const own = portableChartMarkup(view.getChartMarkup(sheet.value.id, id), undefined)
+    const isReferring = own !== undefined && isExtendedChart(own) && series.length > 0
+    const markup = isReferring ? withOwnValues(own, view.getChartData(sheet.value.id, id).series) : own
     return markup === undefined
       ? undefined
       : {
@@ -299,21 +309,27 @@ export function useGridClipboard(
         }
   }
 
-  /** The clicked chart, picture or shape. Other programs get the cells that a chart draws. */
+  function chartContent({ charts: [chart] = [] }: Partial<OfficeDrawingPayload> = {}): ClipboardContent {
+    if (!chart) return content()
+    const rows = rowsOfChartMarkup(chart.markup)
+    return { plainText: rows.map((row) => row.map(tabSeparatedField).join('\t')).join('\n'), html: chartRowsHtml(rows) }
+  }
+
+  /** The clicked chart, picture or shape. Other programs get the numbers that a chart draws. */
   function objectContent(): ClipboardContent | undefined {
     const clicked = objects?.clicked.value
     if (!clicked) return undefined
     const object: CopiedObject = { workbookId: workbookId(), ...clicked }
+    const drawing = clicked.kind === 'chart' ? portableChart(clicked.record) : portableObject(clicked.record)
     const cells: ClipboardContent =
       clicked.kind === 'chart'
-        ? content()
+        ? chartContent(drawing)
         : { plainText: clicked.record.text || clicked.record.name, html: objectHtml(clicked.record) }
     const payload = stored?.payload ?? payloadOf(sheet.value, selection.range.value, false)
     const token = crypto.randomUUID()
     stored = { text: cells.plainText, payload, object, token }
     const own = { mime: SHEET_OBJECT_MIME_TYPE, payload: JSON.stringify(object) }
     source.value = undefined
-    const drawing = clicked.kind === 'chart' ? portableChart(clicked.record) : portableObject(clicked.record)
     // By the token the page knows its own copy again, where the system keeps only its texts and its picture.
     const html = wrapClipboardHtmlWithToken(cells.html ?? '', token)
     const portable = drawing

@@ -41,7 +41,7 @@ function drawnElement(drawing: DrawingRecord): DrawingElement | undefined {
       stops: fillGradient.stops.map(({ position, color }) => ({ offset: position, color })),
     },
     text,
-    textFormat: { color: style.textColor ?? '#242424', fontSizePt: style.fontSize ?? 10.5, bold: style.bold === true },
+    textFormat: { color: style.textColor ?? '#242424', fontSizePt: style.fontSize ?? 14, bold: style.bold === true },
     textAlignment: 'center',
     verticalAlignment: 'middle',
   }) as DrawingElement
