@@ -33,6 +33,8 @@ export interface GridSelection {
   readonly activeCell: ComputedRef<CellRecord>
   /** The cell from which a selection is extended. */
   readonly anchor: ShallowRef<CellPosition>
+  /** When others last took the active cell away; 0 when they never did. */
+  lostAt(): number
   /** Selects one cell, or everything between the anchor and it. */
   moveTo(position: CellPosition, extend?: boolean): void
   selectRanges(ranges: readonly string[], active?: CellPosition): void
@@ -69,9 +71,12 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
   /** Where a row began that is filled by Tab, and how far it is: Enter goes on below its first cell. */
   let tabbed: { readonly column: number; readonly at: CellPosition } | undefined
 
+  let lostAt = 0
+
   workbook.onCellsMoved((follow, isOwn) => {
     if (isOwn) return
     const { sheetId, range: main, ranges: areas, activeCell } = selection.value
+    if (!follow({ sheetId, range: activeAddress.value })) lostAt = Date.now()
     // What is gone leaves the selection where it was.
     const followed = (address: string) => {
       const place = follow({ sheetId, range: address })
@@ -139,6 +144,7 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
     activeAddress,
     activeCell: computed(() => cellAt(sheet.value.cells, active.value.row, active.value.column) ?? {}),
     anchor,
+    lostAt: () => lostAt,
     moveTo,
     selectRanges: (areas, cell = parseRangeAddress(areas.at(-1)!).start) => select(areas, cell),
     selectAll() {

@@ -1,5 +1,5 @@
 import { mount } from '@vue/test-utils'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { nextTick } from 'vue'
 import { cellAt, parseCellAddress, type WorksheetState } from '../../session'
@@ -351,4 +351,21 @@ test('an amount has its currency at the left edge of the cell and its digits at 
   const [edges, filled] = [cell, cell.querySelector('i')!].map((element) => element.getBoundingClientRect())
   expect(filled!.left).toBeGreaterThan(edges!.left)
   expect(filled!.right).toBeLessThan(edges!.right - 15)
+})
+
+test('who types on after others have taken the row away writes over nothing, until a pause or a press', async () => {
+  await begin('B3')
+  // However slow the machine is, these keys follow one another at once.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  await userEvent.keyboard('ab')
+  vi.setSystemTime(Date.now() + 100)
+  session.apply({ actions: [{ type: 'row.delete', sheet: sheet().id, index: 2, count: 1 }] })
+  await nextTick()
+  await userEvent.keyboard('cd{Tab}ef{Enter}')
+  const rowNow = () => ['B3', 'C3', 'D3'].map((address) => session.view.getCellValue(sheet().id, address))
+  expect(rowNow()).toEqual([null, 8, 9])
+  await userEvent.click(wrapper.find('[data-address="C3"]').element)
+  await userEvent.keyboard('5{Enter}')
+  expect(rowNow()).toEqual([null, 5, 9])
 })
