@@ -123,7 +123,7 @@ export interface CoauthoringOptions<Result = unknown> {
   readonly onAssetsResolved?: (assetIds: readonly string[]) => void
   readonly onAssetError?: (error: unknown, assetId: string) => void
   readonly onAssetUploadError?: (error: unknown, transactionId: string) => void
-  readonly onParticipants?: (participants: readonly ParticipantPresence[]) => void
+  readonly onParticipants?: (others: readonly ParticipantPresence[], own?: ParticipantPresence) => void
   readonly onBaseVersionAdvanced?: (version: BaseVersion) => void
   /** A stored version has all that this document has. */
   readonly onStored?: () => void
@@ -715,7 +715,8 @@ export class CoauthoringClient<Intent extends object, Result> {
         return [{ holder, scopes }]
       }),
     )
-    this.options.onParticipants?.(this.others)
+    const own = participants.find(({ participantId }) => participantId === this.adapter.participantId)
+    this.options.onParticipants?.(this.others, own)
     for (const listener of Array.from(this.participantListeners)) listener(this.others)
   }
 

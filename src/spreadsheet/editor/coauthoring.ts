@@ -1,5 +1,5 @@
 import type { ComputedRef, ShallowRef } from 'vue'
-import { type CollaborationAdapter, isKeptOut } from '@/core/collaboration'
+import { type CollaborationAdapter, isKeptOut, type ParticipantPresence } from '@/core/collaboration'
 import { resolveDocumentSource } from '@/core/host'
 import { type DocumentFrameState, useSharedDocument } from '@/ui/document'
 import type { PresenceParticipant } from '@/ui/tools'
@@ -21,6 +21,8 @@ export interface JoinOptions extends WorkbookCoauthoringOptions {
 export interface WorkbookCoauthoring {
   readonly participants: Readonly<ShallowRef<readonly GridParticipant[]>>
   readonly people: ComputedRef<readonly PresenceParticipant[]>
+  /** This person, as the service knows them. */
+  readonly own: Readonly<ShallowRef<ParticipantPresence | undefined>>
   isShared(): boolean
   /** What is typed into cells. */
   readonly entries: CellEntries
@@ -47,7 +49,7 @@ const isFile = (source: unknown): source is Blob | ArrayBuffer | Uint8Array =>
 /** Shares the workbook that is open. It is opened anew, since shared ones calculate the same on every machine. */
 export function useWorkbookCoauthoring(ports: CoauthoringPorts): WorkbookCoauthoring {
   const { workbook, frame, onRefused, onPlace } = ports
-  const { session, participants, people, share, takeBackComment } = useSharedDocument<
+  const { session, participants, own, people, share, takeBackComment } = useSharedDocument<
     WorkbookCoauthoringSession,
     GridParticipant,
     NonNullable<GridParticipant['selection']>
@@ -67,6 +69,7 @@ export function useWorkbookCoauthoring(ports: CoauthoringPorts): WorkbookCoautho
 
   return {
     participants,
+    own,
     people,
     isShared: () => session.value !== undefined,
     entries,

@@ -1,4 +1,5 @@
-import { computed, type ComputedRef } from 'vue'
+import { computed, type ComputedRef, type Ref } from 'vue'
+import type { ParticipantPresence } from '@/core/collaboration'
 import { useEditorI18n } from '@/ui/base'
 import { documentTexts } from './texts'
 
@@ -11,13 +12,15 @@ export interface DocumentAuthor {
   readonly avatarUrl?: string
 }
 
-/** Who writes comments here, also where the host names nobody. */
-export function useAuthor(props: {
-  readonly currentUser?: Partial<DocumentAuthor> | undefined
-}): ComputedRef<DocumentAuthor> {
+/** Who writes comments here, also where the host names nobody: then it is whom the others of a shared document know. */
+export function useAuthor(
+  props: { readonly currentUser?: Partial<DocumentAuthor> | undefined },
+  own?: Readonly<Ref<ParticipantPresence | undefined>>,
+): ComputedRef<DocumentAuthor> {
   const i18n = useEditorI18n(documentTexts)
   return computed(() => {
-    const { id = 'local', name, ...more } = props.currentUser ?? {}
-    return { ...more, id, name: name || i18n.value.t('document.me') }
+    const { accountId, displayName } = own?.value ?? {}
+    const { id = accountId || displayName || 'local', name, ...more } = props.currentUser ?? {}
+    return { ...more, id, name: name || displayName || i18n.value.t('document.me') }
   })
 }

@@ -13,7 +13,7 @@ export interface SharingEvents<Place> {
   onSelection?(place: Place | undefined): void
   /** An edit was taken out again after it had been made. */
   onRefused?(error: CoauthoringRefusedError): void
-  onParticipants?(participants: readonly ParticipantPresence[]): void
+  onParticipants?(participants: readonly ParticipantPresence[], own?: ParticipantPresence): void
   /** A stored version has all that this document has. */
   onStored?(): void
   onError?(error: unknown, message?: unknown): void
@@ -43,6 +43,8 @@ export interface SharedDocument<Session extends Sharing, Participant extends Par
   readonly session: Readonly<ShallowRef<Session | undefined>>
   /** The others. */
   readonly participants: ShallowRef<readonly Participant[]>
+  /** This person, as the service knows them. */
+  readonly own: Readonly<ShallowRef<ParticipantPresence | undefined>>
   /** The same as avatars show them. */
   readonly people: ComputedRef<readonly PresenceParticipant[]>
   /** Shares it by what `connect` makes, which gets the host's options with what the editor wants to hear. */
@@ -61,6 +63,7 @@ export function useSharedDocument<
 >(ports: SharedDocumentPorts<Place>): SharedDocument<Session, Participant, Place> {
   const session: ShallowRef<Session | undefined> = shallowRef()
   const participants: ShallowRef<readonly Participant[]> = shallowRef([])
+  const own: ShallowRef<ParticipantPresence | undefined> = shallowRef()
   const i18n = useEditorI18n(documentTexts)
   const comments = provideCommentDrafts(() => session.value)
   let onSelection: SharingEvents<Place>['onSelection']
@@ -85,9 +88,10 @@ export function useSharedDocument<
         else frame.tell(failureText(frame.i18n.value, error, frame.format))
         options.onRefused?.(error)
       },
-      onParticipants(list) {
+      onParticipants(list, self) {
         participants.value = withDistinctColors(list) as readonly Participant[]
-        options.onParticipants?.(list)
+        own.value = self
+        options.onParticipants?.(list, self)
       },
       onStored() {
         frame.stored()
@@ -103,6 +107,7 @@ export function useSharedDocument<
           frame.kept.noteSharing(undefined)
           common = frame.revision()
           participants.value = []
+          own.value = undefined
           onSelection = undefined
           if (reason !== 'left') frame.tell(i18n.value.t('document.notShared'))
         }
@@ -141,6 +146,7 @@ export function useSharedDocument<
   return {
     session,
     participants,
+    own,
     people: computed(() =>
       participants.value.map((one) => ({ ...one, displayName: one.displayName || one.participantId })),
     ),

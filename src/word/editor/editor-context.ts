@@ -107,6 +107,8 @@ export interface DocxEditorCore {
   readonly reviewUser: ComputedRef<Required<DocxUser>>
   /** Something typed waits for others to pause: it isn't in the document yet. */
   readonly isTypingKeptOut: ShallowRef<boolean>
+  /** The name by which the others of a shared document know this person. */
+  readonly sharedName: ShallowRef<string | undefined>
   /** Whether others are at work in a block of a shared document. */
   readonly isBlockTaken: ShallowRef<(id: string) => boolean>
   /** A new comment waits for others to pause where it belongs. */

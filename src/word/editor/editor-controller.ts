@@ -110,6 +110,7 @@ export function createDocxEditorController(
     controller.pictureUrl(picture, partPath)
   const pictureUrl = shallowRef(urlOf())
   const isTypingKeptOut = shallowRef(false)
+  const sharedName = shallowRef<string>()
   const isBlockTaken = shallowRef<(id: string) => boolean>(() => false)
   const isCommentWaiting = shallowRef(false)
   const state = useDocxDocumentState({
@@ -158,7 +159,7 @@ export function createDocxEditorController(
 
   const reviewUser = computed(() => {
     const { userName, userInitials } = editor.revisionMarkup.value
-    const name = userName.trim() || props.currentUser?.name || tr('docx.comments.editorUser')
+    const name = userName.trim() || props.currentUser?.name || sharedName.value || tr('docx.comments.editorUser')
     const initials = userInitials || props.currentUser?.initials || personInitials(name)
     return { id: props.currentUser?.id ?? name, name, ...(initials && { initials }) }
   })
@@ -306,6 +307,7 @@ export function createDocxEditorController(
     reportLockedEdit,
     reviewUser,
     isTypingKeptOut,
+    sharedName,
     isBlockTaken,
     isCommentWaiting,
     isDisposed: () => isDisposed,

@@ -32,6 +32,8 @@ export interface DrawingJoinOptions extends DrawingCoauthoringOptions {
 export interface DrawingCoauthoring {
   /** The others, as avatars show them. */
   readonly people: ComputedRef<readonly PresenceParticipant[]>
+  /** This person, as the service knows them. */
+  readonly own: Readonly<ShallowRef<ParticipantPresence | undefined>>
   /** The same people with the places where they work. */
   readonly peers: Readonly<ShallowRef<readonly PresencePeer[]>>
   /** What is typed, until the drawing has it. */
@@ -64,7 +66,7 @@ export function useDrawingCoauthoring({
   finishTyping,
   onPlace,
 }: CoauthoringPorts): DrawingCoauthoring {
-  const { session, participants, people, share, takeBackComment } = useSharedDocument<
+  const { session, participants, own, people, share, takeBackComment } = useSharedDocument<
     DrawingCoauthoringSession,
     DrawingParticipant,
     DrawingPlace
@@ -81,6 +83,7 @@ export function useDrawingCoauthoring({
   watch(drawing.session, () => (trouble.value = undefined))
 
   return {
+    own,
     people,
     peers: computed(() =>
       participants.value.map(({ participantId, displayName, color, selection: place }) => ({

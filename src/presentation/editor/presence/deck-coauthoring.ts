@@ -29,6 +29,8 @@ export interface DeckCoauthoring {
   readonly participants: Readonly<ShallowRef<readonly DeckParticipant[]>>
   /** The same as avatars show them. */
   readonly people: ComputedRef<readonly PresenceParticipant[]>
+  /** This person, as the service knows them. */
+  readonly own: Readonly<ShallowRef<ParticipantPresence | undefined>>
   /** Nothing while the presentation isn't shared. */
   readonly session: Readonly<ShallowRef<CoauthoringSession | undefined>>
   /** Other editors of the document in this browser. People of a shared presentation come first. */
@@ -60,7 +62,7 @@ export function useDeckCoauthoring({
   frame,
   onPlace,
 }: CoauthoringPorts): DeckCoauthoring {
-  const { session, participants, people, share, takeBackComment } = useSharedDocument<
+  const { session, participants, own, people, share, takeBackComment } = useSharedDocument<
     CoauthoringSession,
     DeckParticipant,
     PresenceSelection
@@ -82,6 +84,7 @@ export function useDeckCoauthoring({
 
   return {
     participants,
+    own,
     people,
     session,
     showOthers: (list) => void (session.value || (participants.value = list)),

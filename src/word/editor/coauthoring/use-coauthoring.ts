@@ -1,5 +1,5 @@
 import { computed, type ComputedRef, inject, type InjectionKey, provide, ref, shallowRef, watch } from 'vue'
-import type { CollaborationAdapter, Holder } from '@/core/collaboration'
+import type { CollaborationAdapter, Holder, ParticipantPresence } from '@/core/collaboration'
 import { until } from '@/ui/base'
 import { type SharingEvents, useSharedDocument } from '@/ui/document'
 import { presenceColor, type PresenceParticipant } from '@/ui/tools'
@@ -50,6 +50,7 @@ export function useDocxCoauthoring(
     | 'tr'
     | 'props'
     | 'isTypingKeptOut'
+    | 'sharedName'
     | 'isBlockTaken'
     | 'isCommentWaiting'
     | 'endWaiting'
@@ -63,6 +64,10 @@ export function useDocxCoauthoring(
   watch(typed.isWaiting, (isWaiting) => (editor.isTypingKeptOut.value = isWaiting), { flush: 'sync' })
   editor.isBlockTaken.value = (id) => session.value?.ended === false && !session.value.canEdit(id)
   const presence = createDocxPresenceStore(() => selfId.value)
+  function showParticipants(participants: readonly ParticipantPresence[]) {
+    presence.setParticipants(participants)
+    editor.sharedName.value = participants.find(({ participantId }) => participantId === selfId.value)?.displayName
+  }
   const status = useDocxPresenceStatus({
     snapshot,
     presence,
@@ -90,6 +95,7 @@ export function useDocxCoauthoring(
   watch(session, (shared) => {
     if (shared) return
     presence.clear()
+    editor.sharedName.value = undefined
     refusal.value = undefined
   })
   // It is said until it has been noticed.
@@ -144,7 +150,7 @@ export function useDocxCoauthoring(
           options.onTypingRefused?.(at, text)
         },
         onParticipants(participants) {
-          presence.setParticipants(participants)
+          showParticipants(participants)
           heard.onParticipants?.(participants)
         },
       })
@@ -174,7 +180,7 @@ export function useDocxCoauthoring(
         controller,
         { ...options, leases: withRollbacks(options.leases), onLeave },
         (participants) => {
-          presence.setParticipants(participants)
+          showParticipants(participants)
           heard.onParticipants?.(participants)
         },
       )
