@@ -851,6 +851,33 @@ test('charts and diagrams follow the colours of the theme, also after their data
   }
 })
 
+test('a diagram that another program drew can be read on dark slides, and all its colours follow', () => {
+  const made = Deck.create()
+  made.run({ type: 'addSmartArt', slideId: '257', layout: 'default', width: 640, height: 400 })
+  const colors: Readonly<Record<string, string>> = {
+    '<a:solidFill><a:srgbClr val="2F6DB5"/>': '<a:solidFill><a:schemeClr val="lt1"/>',
+    '<a:ln w="25400"><a:solidFill><a:srgbClr val="FFFFFF"/>':
+      '<a:ln w="25400"><a:solidFill><a:schemeClr val="accent1"><a:hueOff val="7200000"/></a:schemeClr>',
+    '<a:defRPr sz="3386"><a:solidFill><a:srgbClr val="FFFFFF"/>':
+      '<a:defRPr sz="3386"><a:solidFill><a:schemeClr val="tx1"/>',
+  }
+  const deck = made.rewritten({
+    'ppt/diagrams/drawing1.xml': (markup) =>
+      Object.entries(colors).reduce((text, [old, next]) => text.replaceAll(old, next), markup),
+  })
+  const theme = { colors: { dk1: '000000', lt1: 'FFFFFF', tx1: 'FFFFFF', bg1: '000000', accent1: 'FF0000' } }
+  deck.run({ type: 'restyleDeck', theme })
+  for (const one of [deck, deck.saved()]) {
+    const shapes = one.element('diagram', 1).diagramDrawingElements!
+    const letters = shapes.flatMap((shape) =>
+      shape.type === 'text' ? shape.paragraphs.flatMap(({ runs }) => runs.map(({ color }) => color)) : [],
+    )
+    const borders = shapes.flatMap((shape) => ('border' in shape && shape.border ? [shape.border] : []))
+    // A third of the circle from red is green.
+    expect([new Set(letters), new Set(borders)]).toEqual([new Set(['#000000']), new Set(['#00FF00'])])
+  }
+})
+
 test('borders from a style of tables follow the theme, and stay out of the cells', () => {
   const made = Deck.create()
   const slideId = made.model.slides[1]!.id

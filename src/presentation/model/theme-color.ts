@@ -52,10 +52,20 @@ export const DEFAULT_THEME_COLORS: Readonly<Record<string, string>> = {
   folHlink: '7A4B94',
 }
 
-export const THEME_COLOR_TRANSFORMS = ['tint', 'shade', 'satMod', 'lumMod', 'lumOff', 'alpha'] as const
+export const THEME_COLOR_TRANSFORMS = [
+  'tint',
+  'shade',
+  'satMod',
+  'lumMod',
+  'lumOff',
+  'alpha',
+  'hueOff',
+  'satOff',
+  'alphaOff',
+] as const
 export type ThemeColorTransform = (typeof THEME_COLOR_TRANSFORMS)[number]
 
-/** A theme colour with its changes in percent, in the order in which they apply. */
+/** A theme colour with its changes in percent, turns of the hue in hundredths of a degree, in the order in which they apply. */
 export type ThemeColorReference = { readonly scheme: string } & { readonly [Name in ThemeColorTransform]?: number }
 
 /** Reads "theme:accent1+lumMod75"; nothing for a colour of another kind. */

@@ -51,6 +51,10 @@ test('texts look as the chart says, unless they say it themselves', () => {
   const familyIn = (fonts: Parameters<typeof withThemeFonts>[1]) =>
     withThemeFonts(themed, fonts).axes?.value?.textStyle?.fontFamily
   expect([familyIn({ major: 'Cambria', minor: 'Georgia' }), familyIn({})]).toEqual(['Georgia', undefined])
+  const colorOn = (letters: string) =>
+    readRenderChart(classic(bars + axes), (name) => (name === 'tx1' ? letters : undefined)).axes?.value?.textStyle
+      ?.color
+  expect([colorOn('F0F0F0'), colorOn('000000')]).toEqual(['#F0F0F0', undefined])
 })
 
 test.each([

@@ -11,7 +11,7 @@ import {
   toFlag,
   toNumber,
 } from './chart-xml'
-import { hexOfChannels } from '@/graphics/colour'
+import { hexOfChannels, opaque } from '@/graphics/colour'
 import { chartFamily, is3DChart, readPlotFacts } from '../kinds'
 import { accentsOf, drawingColor, drawingGradient, type SchemeColors } from './drawing-colors'
 import { cachedNumbers, cachedTexts, chartText, chartTitle, present } from './cached-values'
@@ -183,6 +183,11 @@ function kindOf(plot: XmlElement): string {
 
 type Reader = ReturnType<typeof reader>
 
+function isLight(digits: string): boolean {
+  const [red, green, blue] = opaque(digits).rgb
+  return 0.3 * red + 0.6 * green + 0.1 * blue > 128
+}
+
 /** Looks of shapes, lines and texts. */
 function reader(schemeColors: SchemeColors, common: XmlElement | undefined, namesThemeFonts: boolean) {
   const color = (shape: XmlElement | undefined) => drawingColor(shape, schemeColors)
@@ -227,7 +232,10 @@ function reader(schemeColors: SchemeColors, common: XmlElement | undefined, name
   }
   // Texts that say nothing of their own look as the chart says, or have 10 points.
   const themeFont = namesThemeFonts && { fontFamily: '+mn-lt' }
-  const commonStyle = { fontSize: 10, ...themeFont, ...ownTextStyle(common) }
+  // On dark slides the usual letters are light.
+  const letters = schemeColors('tx1')
+  const lightLetters = letters && isLight(letters) ? { color: `#${letters}` } : {}
+  const commonStyle = { fontSize: 10, ...themeFont, ...lightLetters, ...ownTextStyle(common) }
   const textStyle = (text: XmlElement | undefined): RenderTextStyle => ({ ...commonStyle, ...ownTextStyle(text) })
   // Titles are larger than the other texts, and bold, like those of axes, unless the file says otherwise.
   const titleStyle = (title: XmlElement | undefined): RenderTextStyle => {
@@ -235,6 +243,7 @@ function reader(schemeColors: SchemeColors, common: XmlElement | undefined, name
     return {
       bold: true,
       ...themeFont,
+      ...lightLetters,
       ...others,
       ...(fontSize && { fontSize: 1.2 * fontSize }),
       ...ownTextStyle(title),

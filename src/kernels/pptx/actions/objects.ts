@@ -15,7 +15,7 @@ import { readChartMarkup } from '../read/chart'
 import { diagramColors, themePaint } from '../read/diagram'
 import type { Scope } from '../read/scope'
 import { diagramElements } from '../smart-art/diagram-elements'
-import { inNewColours, withNewTexts, withOldLooks } from '../smart-art/kept-shapes'
+import { inNewColours, withLegibleTexts, withNewTexts, withOldLooks } from '../smart-art/kept-shapes'
 import { CHART_TEXT_SIZE } from '../write/chart'
 import { type ActionTable, styleFields } from './action'
 import { setAutoplay } from './animations'
@@ -79,7 +79,7 @@ export function rethemedDiagram(element: PptxElement, before: Scope, now: Scope)
     element.appearance && rethemedSmartArtAppearance(element.appearance, diagramColors(before), diagramColors(now))
   const next = { ...element, ...(appearance && { appearance }) }
   const shapes = inNewColours(element.diagramDrawingElements, draw(element, before), draw(next, now))
-  return { ...next, diagramDrawingElements: shapes }
+  return { ...next, diagramDrawingElements: withLegibleTexts(shapes, now.inheritance.palette.theme) }
 }
 
 /** The part of a picture that covers a frame. */

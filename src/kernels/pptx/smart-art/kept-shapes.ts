@@ -1,6 +1,15 @@
 import { isEqual } from '@/schema'
 import { changedParagraphs, changedPieces, type DrawingmlDiagramData, showChanges, shrunkBy } from '@/graphics/smartart'
-import type { PptxElement, PptxParagraph, PptxRun, PptxRunStyle, PptxTextElement } from '@/presentation/model'
+import type {
+  PptxElement,
+  PptxParagraph,
+  PptxRun,
+  PptxRunStyle,
+  PptxTextElement,
+  PptxTheme,
+} from '@/presentation/model'
+import { withFields } from '../edit/themed'
+import { channelsOf } from '../theme/color'
 
 const textOf = ({ runs }: PptxParagraph) => runs.map(({ text }) => text).join('')
 const linesOf = ({ paragraphs }: PptxTextElement) => paragraphs.map(textOf).join('\n')
@@ -176,6 +185,57 @@ export function inNewColours(
     const [own, old, next] = [shape, before[index]!, drawn[index]!].map((one) => only(one, LOOK))
     const changed = LOOK.filter((field) => !isEqual(old![field], next![field]) && isEqual(own![field], old![field]))
     return changed.length ? ({ ...shape, ...only(next!, changed) } as PptxElement) : shape
+  })
+}
+
+/** How light a colour is to the eye, from 0 to 1; nothing for what lets the ground through. */
+function lightness(css: string): number | undefined {
+  const { rgb, alpha } = channelsOf(css)
+  return alpha > 0.6 ? (0.299 * rgb[0] + 0.587 * rgb[1] + 0.114 * rgb[2]) / 255 : undefined
+}
+
+function groundOf(shape: PptxElement): number | undefined {
+  if (shape.type !== 'text' && shape.type !== 'shape') return undefined
+  const { fill, fillGradient } = shape
+  if (!fillGradient) return fill && fill !== 'none' ? lightness(fill) : undefined
+  const stops = fillGradient.stops.map(({ color }) => lightness(color) ?? 0.5)
+  return stops.reduce((sum, one) => sum + one, 0) / stops.length
+}
+
+const isOver = ({ x, y, width, height }: PptxElement, under: PptxElement) =>
+  under.x <= x + width / 2 &&
+  under.y <= y + height / 2 &&
+  under.x + under.width >= x + width / 2 &&
+  under.y + under.height >= y + height / 2
+
+/**
+ * The shapes with letters that can be read on them: dark and light change places in the colours of some themes for letters,
+ * not for shapes. Colours that aren't the theme's stay.
+ */
+export function withLegibleTexts(shapes: readonly PptxElement[], theme: PptxTheme): readonly PptxElement[] {
+  const grounds = shapes.map(groundOf)
+  return shapes.map((shape, index) => {
+    if (shape.type !== 'text') return shape
+    const under = shapes.findLastIndex((one, at) => at <= index && grounds[at] !== undefined && isOver(shape, one))
+    const ground = grounds[under]
+    if (ground === undefined) return shape
+    const legible = <Style extends PptxRunStyle>(style: Style): Style => {
+      const letters = style.color && style.themeRefs?.color ? lightness(style.color) : undefined
+      if (letters === undefined || Math.abs(letters - ground) > 0.15) return style
+      const [dark, light] = ['theme:dk1', 'theme:lt1'].map((color) => withFields(style, { color }, theme))
+      const distance = ({ color = '' }: PptxRunStyle) => Math.abs((lightness(color) ?? ground) - ground)
+      return distance(dark!) > distance(light!) ? dark! : light!
+    }
+    const { defaultRunStyle } = shape
+    return {
+      ...shape,
+      ...(defaultRunStyle && { defaultRunStyle: legible(defaultRunStyle) }),
+      paragraphs: shape.paragraphs.map((paragraph) => ({
+        ...paragraph,
+        runs: paragraph.runs.map(legible),
+        ...(paragraph.endRunStyle && { endRunStyle: legible(paragraph.endRunStyle) }),
+      })),
+    }
   })
 }
 

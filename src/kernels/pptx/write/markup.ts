@@ -22,7 +22,9 @@ export function colorXml(css: string, ref?: string): string {
     const scheme = { text1: 'tx1', text2: 'tx2', background1: 'bg1', background2: 'bg2' }[name!] ?? name!
     const content = changes.map((change) => {
       const [, transform, percent] = /^([a-zA-Z]+)(.*)$/.exec(change)!
-      return tag(`a:${transform}`, { val: Math.round(Number(percent) * 1000) })
+      // Hundredths of a degree, or percent.
+      const unit = transform === 'hueOff' ? 600 : 1000
+      return tag(`a:${transform}`, { val: Math.round(Number(percent) * unit) })
     })
     return tag('a:schemeClr', { val: scheme }, content.join(''))
   }
