@@ -108,13 +108,29 @@ async function showAgain(workspace: Workspace, file: File): Promise<boolean> {
   return false
 }
 
+/** Larger files stay where they are, in bytes. */
+const LARGEST_COPY = 2 ** 26
+
+/** A file that can still be read when it was changed, moved or deleted on the disk, as by whoever saves over it. */
+async function lastingCopy(file: File): Promise<File> {
+  // The host's are in memory, and known by themselves.
+  if (file.size > LARGEST_COPY || sourceRefOf(file)) return file
+  const { name, type, lastModified } = file
+  // One that can't be read says so in its editor.
+  return file.arrayBuffer().then(
+    (bytes) => new File([bytes], name, { type, lastModified }),
+    () => file,
+  )
+}
+
 /** Opens a file of any kind: by its ending, else by its type, else through a converter, which makes a draft of it. */
 export async function openFile(
   workspace: Workspace,
-  file: File,
+  given: File,
   options: Pick<OpenOptions, 'activate' | 'isUnsaved'> = {},
 ): Promise<void> {
-  if (await showAgain(workspace, file)) return
+  if (await showAgain(workspace, given)) return
+  const file = await lastingCopy(given)
   const { registry } = workspace
   const extension = extensionOf(file.name)
   const hinted = loaderForExtension(extension)

@@ -499,7 +499,9 @@ test('a file that an editor opens waits its turn like any other, and comes as it
   const open = (blob: Blob, fileName: string) => handleEditorDelivery(workspace, { blob, fileName, intent: 'open' })
   await Promise.all([open(first, 'a.txt'), open(second, 'c.txt')])
   expect(workspace.state.tabs.map(({ fileName }) => fileName)).toEqual(['a.txt', 'c.txt'])
-  expect(workspace.state.tabs[0]!.source).toBe(first)
+  // The file itself may change on the disk.
+  const { source } = workspace.state.tabs[0]!
+  expect([source === first, await source!.text()]).toEqual([false, '1'])
   expect(workspace.state).toMatchObject({ opening: false, progress: undefined })
 })
 

@@ -9,7 +9,9 @@ export interface SavedPackage {
 /** The first fault that a saved file has and the opened one hadn't. */
 export async function newFaultOf({ file, fileName, opened }: SavedPackage): Promise<string | undefined> {
   const bytesOf = async (blob: Blob) => new Uint8Array(await blob.arrayBuffer())
-  const [bytes, before] = [await bytesOf(file), opened && (await bytesOf(opened))]
+  // Somebody may have changed or deleted it on the disk meanwhile.
+  const before = opened && (await bytesOf(opened).catch(() => undefined))
+  const bytes = await bytesOf(file)
   try {
     assertOfficePackageIntegrity(bytes, fileName, before)
     return undefined

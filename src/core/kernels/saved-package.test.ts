@@ -11,4 +11,7 @@ test('a file that other programs could not open is refused, unless it came so', 
   await checkSavedPackage(broken, 'a.txt', undefined)
   await checkSavedPackage(fileOf('<a><b></a>'), 'a.docx', broken)
   await expect(checkSavedPackage(broken, 'a.docx', sound)).rejects.toMatchObject({ code: 'UnsoundFile' })
+
+  const deleted = Object.assign(new Blob(), { arrayBuffer: () => Promise.reject(new Error('Gone')) })
+  await checkSavedPackage(sound, 'a.docx', deleted)
 })
