@@ -64,6 +64,27 @@ test('a new notebook is written, erased, saved and opened again', async ({ openP
   await expect.poll(darkPixels).toBeGreaterThan(oneStroke * 1.8)
 })
 
+test('who pauses with the pen down writes on, and what is typed right after a click is text', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  await page.getByRole('button', { name: 'Handwritten notes' }).click()
+  await page.locator('.vorn-notes__paper-canvas').waitFor()
+  await page.locator('[data-pen-style="marker"]').click()
+  const { x, y } = (await page.locator('.vorn-notes__viewport').boundingBox())!
+  const quickTools = page.locator('.vorn-notes__pencil-menu')
+  await page.mouse.move(x + 105, y + 105)
+  await page.mouse.down()
+  await quickTools.waitFor()
+  await page.mouse.move(x + 305, y + 105, { steps: 4 })
+  await quickTools.waitFor({ state: 'detached' })
+  await page.mouse.up()
+  await expect.poll(() => inkAt(page, 205, 105)).toBe(true)
+
+  await page.getByRole('button', { name: 'Text', exact: true }).click()
+  await page.mouse.click(x + 205, y + 205)
+  await page.keyboard.type('Bring a ruler')
+  await expect.poll(() => page.locator('.vorn-notes__text-field').inputValue()).toBe('Bring a ruler')
+})
+
 test('the page that is written on stays in view while others are deleted and moved', async ({ openPage }) => {
   const page = await openPage({ locale: 'en' })
   await page.getByRole('button', { name: 'Handwritten notes' }).click()

@@ -81,6 +81,8 @@ export class InkInput {
   private pan: number | undefined
   private holdTimer: ReturnType<typeof setTimeout> | undefined
   private holdPlace: Point | undefined
+  /** The quick tools are open, and the pointer is still where it went down. */
+  private isResting = false
 
   constructor(
     private readonly settings: Readonly<NoteCanvasSettings>,
@@ -352,7 +354,8 @@ export class InkInput {
     this.hover = undefined
     if (!this.pointers.has(pointerId)) return
     const { gesture } = this
-    if (gesture?.pointer === pointerId) {
+    if (gesture?.pointer === pointerId && this.isResting) this.cancel()
+    else if (gesture?.pointer === pointerId) {
       this.disarmHold()
       this.follow(gesture, event)
       this.gesture = undefined
@@ -415,7 +418,11 @@ export class InkInput {
       if (Math.hypot(last.x - origin.x, last.y - origin.y) > 12) {
         emit('connect', gesture.source!.id, gesture.source!.side, last, gesture.target)
       }
-    } else emit('add', this.liveStroke(gesture)!)
+    } else {
+      // A click with a shape's tool draws none.
+      const hasSize = !isShape(kind) || Math.hypot(last.x - origin.x, last.y - origin.y) > 2 / zoom
+      if (hasSize) emit('add', this.liveStroke(gesture)!)
+    }
   }
 
   /** The stroke as far as it is drawn. */
@@ -497,12 +504,12 @@ export class InkInput {
     this.view.zoomAt(zoom * factor, { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 }, world)
   }
 
-  /** A pointer that rests where it went down opens the quick tools. */
+  /** A pointer that rests where it went down opens the quick tools. Who only paused writes on when it leaves. */
   private armHold({ clientX: x, clientY: y }: PointerEvent, kind: Gesture['kind']): void {
     if (!this.settings.pencilMenuEnabled || !(kind === 'pen' || kind === 'highlighter' || kind === 'eraser')) return
     this.holdPlace = { x, y }
     this.holdTimer = setTimeout(() => {
-      this.cancel()
+      this.isResting = true
       this.emit('pencilMenu', { x, y })
     }, HOLD_TIME)
   }
@@ -510,6 +517,7 @@ export class InkInput {
   private disarmHold(): void {
     clearTimeout(this.holdTimer)
     this.holdPlace = undefined
+    this.isResting = false
   }
 }
 
