@@ -4,6 +4,8 @@ import {
   assertAiDeliveryBudget,
   deliverAiResponse,
   markUnchanged,
+  PERSON_WRITING_PAUSE,
+  personWritingConflict,
   projectAiError,
   runAiTransferCapture,
   runAiTransferInsert,
@@ -65,17 +67,21 @@ interface MarkdownResult {
 const defaultResponseBytes = 32_768
 const readOnlyMessage = 'This Markdown session is read-only.'
 
-const transferError: AiErrorFactory = (code, message, { details, commandIndex } = {}) =>
+const codedError: AiErrorFactory = (code, message, { details, commandIndex } = {}) =>
   new MarkdownEditorError(code, message, { ...(details as object | undefined), commandIndex })
 
 /** The AI commands of one Markdown session. */
 export class MarkdownAiCommandService {
   private readonly session: MarkdownEditorSession
   private readonly options: MarkdownAiOptions
+  private lastTyped = -Infinity
 
   constructor(session: MarkdownEditorSession, options: MarkdownAiOptions = {}) {
     this.session = session
     this.options = options
+    session.subscribe(({ origin }) => {
+      if (origin === 'user') this.lastTyped = Date.now()
+    })
   }
 
   getManifest(request?: MarkdownManifestRequest): MarkdownManifest {
@@ -136,6 +142,7 @@ export class MarkdownAiCommandService {
     if (effect === 'write') {
       const readonly = this.session.isReadonly()
       const actions = checkMarkdownWrites(commands, baseRevision, { revision, readonly })
+      this.assertTypingStays(actions)
       const answer = this.session.apply(actions, { expectedRevision: baseRevision as number, origin: 'ai' })
       return markdownWriteResult(answer, revision)
     }
@@ -160,7 +167,7 @@ export class MarkdownAiCommandService {
     if (!transfer) {
       throw new MarkdownEditorError('NotSupported', 'The host has not configured shared content-transfer storage.')
     }
-    const run = { ...transfer, editorKind: 'markdown', error: transferError, commandIndex }
+    const run = { ...transfer, editorKind: 'markdown', error: codedError, commandIndex }
     if (command.type === AI_TRANSFER_CAPTURE_COMMAND_TYPE) {
       const message = `content.transfer.capture must carry the current revision; the document is at ${revision}.`
       assertTransferRevision(command.baseRevision, revision, message)
@@ -188,6 +195,14 @@ export class MarkdownAiCommandService {
     const range = clampRange(locator.range, this.session.getDocument().length)
     const place = { ...locator, range }
     return { revealed: await reveal(place, highlights), location: { locator: place, highlights } }
+  }
+
+  /** Fails when the actions would take away the letters after which a person goes on typing. */
+  private assertTypingStays(actions: readonly MarkdownAction[]): void {
+    if (Date.now() - this.lastTyped > PERSON_WRITING_PAUSE) return
+    const { end } = this.session.getSelection()
+    const typed = this.session.getDocument().content.slice(Math.max(0, end - 12), end)
+    if (!this.session.preview(actions).document.content.includes(typed)) throw personWritingConflict(codedError)
   }
 
   private abilities() {

@@ -1,0 +1,22 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { MarkdownEditorSession } from '../session/session'
+import { MarkdownAiCommandService } from './service'
+
+const content = 'The roof leaks.\n\nThe wall'
+
+test.each([
+  ['the sentence', { type: 'deleteText', range: { start: 17, end: 31 } }, false],
+  ['the whole text', { type: 'setContent', content: 'New' }, false],
+  ['what stands before it', { type: 'deleteText', range: { start: 0, end: 17 } }, true],
+])('while a person goes on with a sentence, an application takes away %s', async (_, command, isDone) => {
+  const session = new MarkdownEditorSession({ content })
+  onTestFinished(() => session.dispose())
+  const service = new MarkdownAiCommandService(session)
+  await session.ready()
+  session.apply({ type: 'insertText', offset: content.length, text: ' is old' }, { origin: 'user' })
+  session.setSelection({ start: 32, end: 32 })
+  const answer = service.executeCommands([command], { baseRevision: 1 })
+  const failure = { code: 'RevisionConflict', details: { reason: 'PersonIsWriting' } }
+  await (isDone ? expect(answer).resolves.toBeTruthy() : expect(answer).rejects.toMatchObject(failure))
+  expect(session.getDocument().content).toBe(isDone ? 'The wall is old' : `${content} is old`)
+})
