@@ -1,3 +1,4 @@
+import { shownUpright } from '@/graphics/pictures/view'
 import { isPictureSource } from '../model'
 
 const MOST_BYTES = 32 * 2 ** 20
@@ -37,7 +38,8 @@ export async function loadPictureFile(
   decodeOther?: (file: Blob) => Promise<Blob | undefined>,
 ): Promise<LoadedPicture> {
   if (file.size > MOST_BYTES) throw new PictureFailure('photoTooLarge')
-  const picture = await decode(file).catch(async () => {
+  const decoding = shownUpright(file).then(decode)
+  const picture = await decoding.catch(async () => {
     const other = await decodeOther?.(file).catch((cause: unknown) => {
       throw Object.assign(new PictureFailure('photoFailed'), { cause })
     })
