@@ -239,9 +239,9 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
           tell({ ...refusedStatus(reasonOfDrop(outcome), outcome), droppedIds: [transactionId] })
           events.onRollback?.(transactionId, outcome)
         },
-        onParticipants(participants) {
+        onParticipants(participants, own) {
           tell({ type: 'presence' })
-          events.onParticipants?.(participants)
+          events.onParticipants?.(participants, own)
         },
         onAssetsResolved(assetIds) {
           tell({ type: 'assets-resolved', assetIds: [...assetIds] })
