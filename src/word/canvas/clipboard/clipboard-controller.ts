@@ -17,6 +17,7 @@ import {
   dataTransferImages,
   offerChartPicture,
   withLostFormats,
+  withPicturedCharts,
   writeClipboardContentToTransfer,
 } from '@/ui/canvas'
 import {
@@ -236,7 +237,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
         return insertFragment(adopted.fragment, selection, at, plain(plainText), adopted.mediaAssets)
       }
       if (drawing) {
-        return insertFragment(officeDrawingToFragment(drawing as never), selection, at)
+        return insertFragment(officeDrawingToFragment((await withPicturedCharts(drawing)) as never), selection, at)
       }
       const range = isTextSelection(selection) ? { anchor: selection.anchor, focus: selection.focus } : undefined
       const remove = range ? removal(range) : []

@@ -91,6 +91,23 @@ describe('drawings', () => {
     expect(fragmentAsOfficeDrawing(fragment(paragraph(drawing(1, 1), picture('data:1'))))).toBeUndefined()
   })
 
+  it('go with the words of their boxes, without what only documents have', () => {
+    const format = { bold: true, fontSizePt: 11 }
+    const line = (id: string, text: string, more = {}) => ({
+      id,
+      type: 'paragraph',
+      format: more,
+      children: [{ id: `${id}t`, type: 'text', text, format: id === 'a' ? format : {} }],
+    })
+    const textBlocks = [line('a', 'Signs'), line('b', 'Fever', { listType: 'decimal' })]
+    const shape = { id: 's', kind: 'shape', x: 0, y: 0, width: 50, height: 40, sourcePath: '0.1', textBlocks }
+    const box = { ...drawing(50, 40), elements: [shape] } as unknown as InlineNode
+    const [element] = fragmentAsOfficeDrawing(fragment(paragraph(box)))!.elements
+    expect(element).toMatchObject({ text: 'Signs\n1. Fever', textFormat: format, textAlignment: 'left' })
+    expect(element).not.toHaveProperty('sourcePath')
+    expect(element).not.toHaveProperty('textBlocks')
+  })
+
   it('come from slides without the room around them, no wider than a text', () => {
     const shape = { kind: 'shape', y: 100, width: 600, height: 60, textFormat: { fontSizePt: 20 } } as const
     const elements = [

@@ -11,13 +11,14 @@ import type { CellBorder, TableBlock, TableCell } from '../records/block'
 import type { WordDrawingElement } from '../records/drawing'
 import type { TextFormat } from '../records/format'
 import { childrenOf, type DrawingNode, type InlineNode, type PictureNode } from '../records/inline'
-import { canvasOutline } from '../canvas-outline'
+import type { WordStyle } from '../records/style'
 import { cssColor } from '../render/html'
 import { tableCellGrid } from '../structure'
 import { mapInlineNodes } from '../text/map-nodes'
 import { blockPlainText } from '../text/text'
 import type { ClipboardFragment } from './fragment'
 import { pastedElement } from './pasted-element'
+import { portableElement } from './portable-element'
 
 /*
  * The portable records in which editors of the suite hand tables, pictures and drawings to each other. Each travels as
@@ -190,14 +191,10 @@ export function fragmentAsOfficeImages(fragment: ClipboardFragment): PortableIma
   return { kind: 'office-images', version: 1, source: 'docx', images }
 }
 
-/** Other editors know the outline of a shape by another name. */
-const withOutline = (element: WordDrawingElement): WordDrawingElement =>
-  element.customGeometry ? { ...element, geometry: canvasOutline(element.customGeometry) } : element
-
 /** The drawings of a fragment that holds nothing else. */
 export function fragmentAsOfficeDrawing(fragment: ClipboardFragment): PortableDrawing | undefined {
   const drawings = onlyObjects(fragment, (node) => (node.type === 'inlineDrawing' ? node : undefined))
-  return drawings && portableDrawing(drawings)
+  return drawings && portableDrawing(drawings, fragment.styles)
 }
 
 /** Between objects that stood in different places of a text, in pixels. */
@@ -206,10 +203,11 @@ const GAP = 16
 /** The drawings that stand among the text of a fragment, side by side in rows, and the ids of their nodes. */
 export function drawingsAmongText({
   blocks,
+  styles,
 }: ClipboardFragment): { readonly drawing: PortableDrawing; readonly ids: readonly string[] } | undefined {
   const found: { readonly id: string; readonly part: PortableDrawing; readonly bounds: Box }[] = []
   mapInlineNodes(blocks, (node) => {
-    const part = node.type === 'inlineDrawing' ? portableDrawing([node]) : undefined
+    const part = node.type === 'inlineDrawing' ? portableDrawing([node], styles) : undefined
     const bounds = part && selectionBounds([...part.elements, ...(part.diagrams ?? []), ...(part.charts ?? [])])
     if (bounds) found.push({ id: node.id, part, bounds })
     return node
@@ -240,12 +238,17 @@ export function drawingsAmongText({
   return { drawing, ids: found.map(({ id }) => id) }
 }
 
-function portableDrawing(drawings: readonly DrawingNode[]): PortableDrawing | undefined {
+function portableDrawing(
+  drawings: readonly DrawingNode[],
+  styles: readonly WordStyle[] = [],
+): PortableDrawing | undefined {
   const diagrams = drawings.flatMap((drawing) => smartArtAsPortableDiagram(drawing) ?? [])
   const charts = drawings.flatMap((drawing) => portableChart(drawing) ?? [])
   // What a diagram looks like is made of its texts again.
   const whole = new Set([...diagrams, ...charts].map(({ id }) => id))
-  const elements = drawings.flatMap(({ id, elements: own }) => (whole.has(id) ? [] : own.map(withOutline)))
+  const elements = drawings.flatMap(({ id, elements: own }) =>
+    whole.has(id) ? [] : own.map((element) => portableElement(element, styles)),
+  )
   if (elements.length + diagrams.length + charts.length === 0) return undefined
   return {
     kind: 'office-drawing',

@@ -23,7 +23,7 @@ function inlineToMarkdown(node: InlineNode): string {
     case 'math':
       return escapeMarkdown(node.textFallback)
     case 'inlinePicture':
-      return `![${escapeMarkdown(node.altText ?? '')}](${node.src ?? ''})`
+      return `![${escapeMarkdown((node.altText ?? '').replaceAll(/\s+/g, ' '))}](${node.src ?? ''})`
     case 'hyperlink':
       return `[${inlinesToMarkdown(node.children)}](${safeLinkTarget(node) ?? '#'})`
     default:

@@ -1,0 +1,104 @@
+import {
+  canvasGeometryOf,
+  type DrawingElement,
+  type DrawingTextFormat,
+  type DrawingTextRun,
+  presetOutline,
+  type TextAlignment,
+} from '@/graphics/shapes'
+import { canvasOutline } from '../canvas-outline'
+import { resolveParagraphFormats, resolveRunTextFormat } from '../looks/style-cascade'
+import type { WordBlock } from '../records/block'
+import type { WordDrawingElement } from '../records/drawing'
+import type { ParagraphFormat, TextFormat } from '../records/format'
+import type { WordStyle } from '../records/style'
+import { cssColor } from '../render/html'
+import { blockPlainText, inlinePlainText } from '../text/text'
+
+function textFormatOf(format: TextFormat): DrawingTextFormat {
+  const { fontFamily, fontSizePt, bold, italic, underline, strikethrough } = format
+  const color = cssColor(format.color)
+  return {
+    ...(fontFamily && { fontFamily }),
+    ...(fontSizePt && { fontSizePt }),
+    ...(bold && { bold }),
+    ...(italic && { italic }),
+    ...(underline && underline !== 'none' && { underline }),
+    ...(strikethrough && { strikethrough }),
+    ...(color && { color }),
+  }
+}
+
+const alignmentOf = (alignment = 'left'): TextAlignment =>
+  alignment === 'center' ? 'center' : alignment === 'right' || alignment === 'end' ? 'right' : 'left'
+
+/** What stands before a paragraph of a list. `numbers` are the last ones of each level. */
+function markOf({ listType, listLevel = 0 }: ParagraphFormat, numbers: number[]): string {
+  numbers.length = Math.min(numbers.length, listType ? listLevel + 1 : 0)
+  if (!listType) return ''
+  if (listType === 'bullet') return `${'    '.repeat(listLevel)}• `
+  numbers[listLevel] = (numbers[listLevel] ?? 0) + 1
+  return `${'    '.repeat(listLevel)}${numbers[listLevel]}. `
+}
+
+/** The text of a box as canvases draw it, each paragraph a line. The marks of lists become letters. */
+function textRunsOf(blocks: readonly WordBlock[], styles: readonly WordStyle[], own: DrawingTextFormat) {
+  const numbers: number[] = []
+  return blocks.flatMap((block, index): DrawingTextRun[] => {
+    const start = index > 0 ? '\n' : ''
+    if (block.type !== 'paragraph') return [{ text: start + blockPlainText(block), format: own }]
+    const { paragraphFormat, textFormat } = resolveParagraphFormats(styles, block)
+    const textAlignment = alignmentOf(paragraphFormat.alignment)
+    const format = { ...own, ...textFormatOf(textFormat) }
+    return [
+      { text: start + markOf({ ...paragraphFormat, ...block.format }, numbers), format, textAlignment },
+      ...block.children.map((node) => ({
+        text: inlinePlainText([node]),
+        format:
+          'format' in node
+            ? { ...own, ...textFormatOf(resolveRunTextFormat(styles, node.format, textFormat)) }
+            : format,
+        textAlignment,
+      })),
+    ].filter(({ text }) => text !== '')
+  })
+}
+
+/** What only documents have is left out: other editors refuse what they don't know. */
+export function portableElement(element: WordDrawingElement, styles: readonly WordStyle[]): WordDrawingElement {
+  const {
+    clientKey: _key,
+    sourcePath: _source,
+    diagramShapeId: _point,
+    textBlocks,
+    __runningFieldTextBlocks: _fields,
+    __vmlPlainTextFit: _art,
+    textWrap: _wrap,
+    textFit: _fit,
+    strokeDash,
+    shapeAdjustments,
+    customGeometry,
+    assetId: _asset,
+    relationshipId: _relationship,
+    partPath: _part,
+    ...drawn
+  } = element
+  const { shapeType, width, height, textFormat = {} } = drawn
+  const adjusted = shapeAdjustments?.length && shapeType && presetOutline(shapeType, width, height, shapeAdjustments)
+  const dashPattern = strokeDash && (/dot/i.test(strokeDash) ? 'dot' : /dash/i.test(strokeDash) ? 'dash' : undefined)
+  const textRuns = textBlocks && textRunsOf(textBlocks, styles, textFormat)
+  const text = textRuns?.map((run) => run.text).join('')
+  return {
+    ...drawn,
+    ...(customGeometry
+      ? { geometry: canvasOutline(customGeometry) }
+      : adjusted && { geometry: canvasGeometryOf(adjusted) }),
+    ...(dashPattern && ({ dashPattern } as Pick<DrawingElement, 'dashPattern'>)),
+    ...(text?.trim() && {
+      text,
+      textRuns,
+      textFormat: textRuns![0]!.format,
+      textAlignment: textRuns![0]!.textAlignment ?? 'left',
+    }),
+  }
+}
