@@ -27,7 +27,11 @@ interface EditRequest {
   readonly edits: PdfEdits
   readonly now: number
   /** Font files as base64. */
-  readonly fonts?: { readonly form?: readonly string[]; readonly annotation?: readonly string[] }
+  readonly fonts?: {
+    readonly form?: readonly string[]
+    readonly annotation?: readonly string[]
+    readonly onlyWhereNeeded?: boolean
+  }
 }
 
 const unsupported = (type: string, commandIndex = 0) =>
@@ -97,8 +101,9 @@ export const createKernel = defineKernel(() => {
       },
       editPlan: ({ edits }: EditRequest) => planEdit(opened(), edits),
       edit({ edits, now, fonts = {} }: EditRequest) {
-        const { form, annotation } = fonts
+        const { form, annotation, onlyWhereNeeded = false } = fonts
         const sent = {
+          onlyWhereNeeded,
           ...(form !== undefined && { form: form.map(decodeBase64) }),
           ...(annotation !== undefined && { annotation: annotation.map(decodeBase64) }),
         }

@@ -124,6 +124,22 @@ describe('forms', () => {
     expect(names).toEqual(['LiberationSans', 'NotoSansHans-Regular'])
   })
 
+  it.each([
+    ['keeps its own font where that has all letters', 'Oslo', 'Helvetica'],
+    ['takes another one where letters are missing', 'Łódź', 'LiberationSans'],
+  ])('a field %s', (_name, value, expected) => {
+    const { resolve } = createRequire(import.meta.url)
+    const latin = join(dirname(resolve('pdfjs-dist')), '../standard_fonts/LiberationSans-Regular.ttf')
+    const fonts = { form: [readFileSync(latin).toString('base64')], onlyWhereNeeded: true }
+    const { ask, save } = openPdf(samplePdf())
+    ask('edit', { edits: { fields: [{ name: 'city', value }] }, now, fonts })
+    const { file, pages } = new PdfSource(save(), '')
+    const widget = file.dict(file.list(pages[0]!.dict.raw('Annots'))[0])!
+    const look = file.get(file.dict(widget.raw('AP'))!.raw('N')) as PdfStream
+    const font = file.dict(file.dict(file.dict(look.dict.raw('Resources'))!.raw('Font'))!.raw('F1'))!
+    expect(file.name(font.raw('BaseFont'))).toMatch(new RegExp(`${expected}$`))
+  })
+
   it('writes nothing when no font shows a character', () => {
     const { ask } = openPdf(samplePdf())
     const edits = { fields: [{ name: 'city', value: '東京' }] }

@@ -61,7 +61,9 @@ export function editPdfDocument(bytes: Bytes, edits: PdfEdits, options: PdfEditO
     const form = await fontsFor(formText)
     const annotation = await fontsFor(freeText)
     throwIfEditorTaskAborted(signal)
-    document.edit(own, { ...(form.length && { form }), ...(annotation.length && { annotation }) })
+    const fonts = { ...(form.length && { form }), ...(annotation.length && { annotation }) }
+    // A font that somebody chose is for all fields.
+    document.edit(own, { ...fonts, ...(!fontBytes && { onlyWhereNeeded: true }) })
     return pdfBlob(document.save())
   })
 }

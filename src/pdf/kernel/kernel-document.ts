@@ -149,14 +149,20 @@ export class PdfKernelDocument {
 
   edit(
     edits: PdfEdits,
-    fonts: { readonly form?: readonly Uint8Array[]; readonly annotation?: readonly Uint8Array[] } = {},
+    fonts: {
+      readonly form?: readonly Uint8Array[]
+      readonly annotation?: readonly Uint8Array[]
+      /** Texts whose letters the usual font has keep that font. */
+      readonly onlyWhereNeeded?: boolean
+    } = {},
   ): void {
-    const { form, annotation } = fonts
+    const { form, annotation, onlyWhereNeeded } = fonts
     this.replace('edit', {
       edits,
       fonts: {
         ...(form && { form: form.map(encodeBase64) }),
         ...(annotation && { annotation: annotation.map(encodeBase64) }),
+        ...(onlyWhereNeeded && { onlyWhereNeeded }),
       },
     })
   }

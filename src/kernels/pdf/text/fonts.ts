@@ -7,11 +7,13 @@ import { FontSet } from './font-set'
 export interface SentFonts {
   readonly form?: readonly Uint8Array[]
   readonly annotation?: readonly Uint8Array[]
+  /** Texts whose letters the usual font has keep that font. */
+  readonly onlyWhereNeeded?: boolean
 }
 
 /** The fonts of one edit: each is written once, whatever it is used for. */
 export class EditFonts {
-  private readonly embedded = new Map<keyof SentFonts, readonly TextFont[]>()
+  private readonly embedded = new Map<'form' | 'annotation', readonly TextFont[]>()
   private standard: TextFont | undefined
 
   constructor(
@@ -20,18 +22,17 @@ export class EditFonts {
   ) {}
 
   /** The fonts that were sent for texts of this kind, else one that the document has, else Helvetica. */
-  choose(kind: keyof SentFonts, text: string, own?: PdfValue): FontSet {
+  choose(kind: 'form' | 'annotation', text: string, own?: PdfValue): FontSet {
     const files = this.sent[kind]
-    if (files?.length) {
-      let fonts = this.embedded.get(kind)
-      if (!fonts) this.embedded.set(kind, (fonts = files.map((bytes) => embeddedFont(this.file, bytes))))
-      const characters = [...text].filter((character) => !/\s/.test(character))
-      const whole = fonts.find((font) => characters.every(font.has))
-      const needed = fonts.filter((font) => characters.some((one) => fonts.find(({ has }) => has(one)) === font))
-      return new FontSet(whole ? [whole] : needed.length ? needed : fonts)
-    }
+    const characters = [...text].filter((character) => !/\s/.test(character))
     const known = own ? documentFont(this.file, own, text) : undefined
-    return new FontSet([known ?? (this.standard ??= shared(this.file, standardFont()))])
+    const usual = known ?? (this.standard ??= shared(this.file, standardFont()))
+    if (!files?.length || (this.sent.onlyWhereNeeded && characters.every(usual.has))) return new FontSet([usual])
+    let fonts = this.embedded.get(kind)
+    if (!fonts) this.embedded.set(kind, (fonts = files.map((bytes) => embeddedFont(this.file, bytes))))
+    const whole = fonts.find((font) => characters.every(font.has))
+    const needed = fonts.filter((font) => characters.some((one) => fonts.find(({ has }) => has(one)) === font))
+    return new FontSet(whole ? [whole] : needed.length ? needed : fonts)
   }
 
   finish(): void {
