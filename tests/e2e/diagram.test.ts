@@ -113,6 +113,12 @@ test('a drawing is arranged, typed in, undone, saved and opened again', async ({
   await page.keyboard.type('Weigh')
   await page.keyboard.press('Control+f')
   await page.keyboard.type('Deliver')
+  await page.keyboard.press('Enter')
+  await page.getByText('Deliver selected').waitFor({ state: 'attached' })
+  await page.keyboard.press('Escape')
+  // A letter that was hit by mistake takes the place of the text.
+  await page.keyboard.press('x')
+  await page.keyboard.press('Control+z')
   const shapes = openBytes(new Uint8Array(await saved(page))).peekPages()[0]!.elements as VsdxShape[]
   expect(shapes.flatMap(({ text }) => text ?? [])).toEqual(['Pack', 'Deliver', 'Weigh'])
 })

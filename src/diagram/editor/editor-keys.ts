@@ -10,6 +10,8 @@ export interface EditorKeyPorts {
   readonly armPan: (isArmed: boolean) => void
   /** True when a drag was given up. */
   readonly cancelGesture: () => boolean
+  /** Writes what is being typed into the drawing. */
+  readonly finishTyping: () => void
   /** The event with what is on the clipboard comes right after. */
   readonly preparePaste: () => void
   readonly openMenu: () => void
@@ -32,9 +34,10 @@ const isOnStage = (target: Element) => target.closest('.qrn-kit-vsdx-stage') !==
 const commandOf = commandKeys(DRAWING_COMMANDS)
 /** Nobody has to hear that there is nothing to undo. */
 const isStep = (id: string) => id === 'edit.undo' || id === 'edit.redo'
+/** The browser's own steps don't know of the text that the first letter replaced. */
+const isForText = (id: string) => id === 'edit.find' || id === 'file.print' || isStep(id) || id in textCommands
 const isMeantInField = (id: string, field: Element) =>
-  id === 'file.save' ||
-  ((id === 'edit.find' || id === 'file.print' || id in textCommands) && field.closest('[data-editor-editing]') !== null)
+  id === 'file.save' || (isForText(id) && field.closest('[data-editor-editing]') !== null)
 
 /** A button that does something and is done. */
 const isCommand = (target: Element) =>
@@ -136,6 +139,7 @@ export function createEditorKeys(ports: EditorKeyPorts): {
       if (command && (!isField(target) || isMeantInField(command.id, target))) {
         // The browser would do something of its own when the command can't run.
         isDone = true
+        if (isStep(command.id)) ports.finishTyping()
         const reason = whyNot(editor, command)
         if (reason !== undefined && !isStep(command.id)) editor.notify(reason)
         void runCommand(editor, command)

@@ -51,6 +51,7 @@ function join(service: TestService, name: string, isAtStart: boolean): Typist {
   const texts = scope.run(() => useDrawingTexts(drawing, () => client))!
   const editor = {
     page: computed(() => pages.value[0]),
+    drawing: { revision: ref(0) },
     selection: { select() {}, elementIds: ref(['shape-1']) },
     presence: { texts },
     isReadOnly: ref(false),

@@ -84,7 +84,8 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
   }
 
   // Undone, or changed by somebody else.
-  watch(element, (now) => {
+  // What was written and undone at once leaves the element as it was, but not the field.
+  watch([element, editor.drawing.revision], ([now]) => {
     if (!place.value) return
     if (now) typed?.follow()
     else close()
