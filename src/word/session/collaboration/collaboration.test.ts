@@ -98,6 +98,29 @@ test.each<[does: string, mine: DocxCommand, theirs: readonly DocxCommand[], undo
   },
 )
 
+test('what is typed while others write goes back as one, and comes again as one', async () => {
+  const { ann, bob } = await openShared(['One', 'Two'])
+  const start = Date.UTC(2026, 0, 1)
+  const type = (text: string, from: number, time: number) =>
+    [...text].forEach((letter, index) => {
+      ann.execute(insert('p1', from + index, letter), { timestamp: start + time + index * 100 })
+      send(ann, { transaction: bob.execute(insert('p2', 0, '.')) })
+    })
+  type(' day', 3, 0)
+  type(' more', 7, 5000)
+  const texts = ['undo', 'undo', 'redo', 'redo', 'undo'].map((step) => {
+    ann[step as 'undo']()
+    send(ann, { transaction: bob.execute(insert('p2', 0, '!')) })
+    return textsOf(ann)
+  })
+  expect(texts).toEqual(
+    ['One day', 'One', 'One day', 'One day more', 'One day'].map((text, step) => [
+      text,
+      `${'!'.repeat(step + 1)}.........Two`,
+    ]),
+  )
+})
+
 test('undo refuses where somebody has replaced what was written', async () => {
   const { ann, bob } = await openShared(['One'])
   send(bob, { transaction: ann.execute(insert('p1', 3, ' two')) })

@@ -32,14 +32,16 @@ export function appendTransaction(
     return
   }
   const previous = undoStack.at(-1)
-  const isNeighbour = previous !== undefined && isEntryOf(previous, log.at(-1))
-  const isContinued = continuesStep && isNeighbour && !state.savedEntryKeys.has(historyEntryKey(previous))
-  if (isContinued || (isNeighbour && shouldCoalesceTyping(previous, entry, state.savedEntryKeys))) {
+  const isContinued =
+    previous !== undefined &&
+    ((continuesStep && !state.savedEntryKeys.has(historyEntryKey(previous))) ||
+      shouldCoalesceTyping(previous, entry, state.savedEntryKeys))
+  if (isContinued && isEntryOf(previous, log.at(-1))) {
     const merged = mergeEntries(previous, entry)
     undoStack[undoStack.length - 1] = merged
     state.log = log.with(-1, logEntry(merged.transaction))
   } else {
-    undoStack.push(entry)
+    undoStack.push(isContinued ? { ...entry, continuedId: previous.transaction.id } : entry)
     state.log = [...log, logEntry(transaction)]
   }
 }

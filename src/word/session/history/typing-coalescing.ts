@@ -70,6 +70,7 @@ export function mergeEntries(previous: HistoryEntry, next: HistoryEntry): Histor
   }
   return {
     ...next,
+    ...(previous.continuedId !== undefined && { continuedId: previous.continuedId }),
     before: previous.before,
     beforeSelection: previous.beforeSelection,
     transaction,

@@ -18,6 +18,7 @@ import { survivingSelection } from '../transactions/surviving-selection'
 import { changedBlocks } from './changed-blocks'
 import { withOthersWork } from './others-work'
 import { removeFromLog, returnToLog } from './session-log'
+import { mergeEntries } from './typing-coalescing'
 
 type Direction = 'undo' | 'redo'
 
@@ -36,11 +37,39 @@ export class WordHistory {
   ) {}
 
   undo(): WordTransaction {
+    this.joinTyping()
     return this.step('undo')
   }
 
   redo(): WordTransaction {
     return this.step('redo')
+  }
+
+  /** Typing between which others' changes came becomes one step, without what they did. */
+  private joinTyping(): void {
+    const { state } = this
+    const { undoStack, kernel } = state
+    const parts: HistoryEntry[] = []
+    let document = state.document
+    while (kernel && parts.length < undoStack.length) {
+      const entry = undoStack.at(-1 - parts.length)!
+      const isPart = parts[0] ? parts[0].continuedId === entry.transaction.id : entry.continuedId !== undefined
+      if (!isPart) break
+      try {
+        const plan = this.plan(kernel, entry.before, entry.after, document)
+        document = new DetachedReplay(kernel.session).apply(document, plan, document.revision)
+      } catch {
+        // Somebody has replaced what was typed first: only the rest can go.
+        break
+      }
+      parts.unshift(entry)
+    }
+    if (parts.length < 2) return
+    const whole = parts.reduce((previous, next) => mergeEntries(previous, next))
+    const joined: HistoryEntry = { ...whole, before: document, after: state.document }
+    for (const part of parts) removeFromLog(state, part)
+    returnToLog(state, joined)
+    undoStack.splice(-parts.length, parts.length, joined)
   }
 
   private step(direction: Direction): WordTransaction {
@@ -106,18 +135,25 @@ export class WordHistory {
   ): { readonly document: WordDocument; readonly plan: DocumentRestorePlan } {
     const { state } = this
     const [to, from] = direction === 'undo' ? [entry.before, entry.after] : [entry.after, entry.before]
-    const newId = (of: string) => `${of}-${nextIdToken(state)}`
-    const [target, opposite] = withOthersWork(to, from, state.document, newId)
-    const plan = new DetachedReplay(kernel.session).plan(target, opposite, changedBlocks(opposite, target))
+    const plan = this.plan(kernel, to, from, state.document)
     const { document } = kernel.execute([{ type: 'document.restore', plan }], {
       intents: [{ tracked: false }],
       remote: true,
       hold: true,
+      // The file tells who changed it last.
+      actor: state.actorName ?? state.actorId,
       baseRevision: state.document.revision,
       sequence: state.sequence,
       ...(state.siteId !== undefined && { siteId: state.siteId }),
     })
     return { document, plan }
+  }
+
+  /** Changes `current` as a step did that led from one document to another. */
+  private plan(kernel: WordModelSession, to: WordDocument, from: WordDocument, current: WordDocument) {
+    const newId = (of: string) => `${of}-${nextIdToken(this.state)}`
+    const [target, opposite] = withOthersWork(to, from, current, newId)
+    return new DetachedReplay(kernel.session).plan(target, opposite, changedBlocks(opposite, target))
   }
 
   /** What listeners and peers learn of a step. */

@@ -123,4 +123,6 @@ export interface HistoryEntry {
   readonly transaction: WordTransaction
   /** How many steps of the kernel's own history it stands for. */
   readonly kernelSteps: number
+  /** The transaction of the step below, where one undo takes back both: others' changes came between them. */
+  readonly continuedId?: string
 }

@@ -186,7 +186,8 @@ export class SemanticTransactions {
       const entry = { before, after: document, beforeSelection, afterSelection: selection, transaction, kernelSteps: 1 }
       if (!this.remote?.isRecorded) {
         appendTransaction(state, entry, isUndoable, options.continuesStep)
-        state.redoStack = []
+        // What others do takes nobody's steps away.
+        if (!this.remote) state.redoStack = []
       }
       if (impact) {
         state.unconfirmed = new Map(state.unconfirmed).set(id, { before, after: document, transaction })
