@@ -53,9 +53,11 @@ async function saveByEditor(
   tab: DocumentTab,
   deliver: (blob: Blob) => Promise<FileOperationResult>,
 ): Promise<FileOperationResult> {
-  const { saveFile } = (tab.editor?.exposed ?? {}) as {
+  const { ready, saveFile } = (tab.editor?.exposed ?? {}) as {
+    ready?: unknown
     saveFile?(options: { readonly deliver: (blob: Blob) => Promise<void> }): Promise<Blob>
   }
+  if (typeof ready === 'function' && ready() === false) throw new AppFailure('deliver.notLoaded')
   if (!saveFile) return deliver(await exportForDelivery(tab))
   let result: FileOperationResult | undefined
   try {

@@ -322,6 +322,14 @@ test('restored work counts as unsaved, although it has the revision of the file 
   expect([questions.length, activeTab(workspace)?.fileName]).toEqual([1, 'a.txt'])
 })
 
+test('a document that still loads is not saved', async () => {
+  const { workspace, openText, host } = setUp({ host: {} })
+  const { editor } = await openText('a.txt', 'one')
+  Object.assign(editor.exposed, { ready: () => false })
+  await deliverActiveDocument(workspace, { intent: 'export' })
+  expect([host.files.size, workspace.state.message]).toMatchObject([0, { key: 'deliver.notLoaded' }])
+})
+
 test('a cancelled save says so, keeps the draft, and reaches editors as a cancellation', async () => {
   const { workspace, openText } = setUp({ host: { status: 'cancelled' }, answers: ['renamed'] })
   const { tab, editor } = await openText('a.txt', 'one')
