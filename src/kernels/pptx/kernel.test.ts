@@ -851,9 +851,12 @@ test('charts and diagrams follow the colours of the theme, also after their data
   }
 })
 
-test('a diagram that another program drew can be read on dark slides, and all its colours follow', () => {
+test('charts, and diagrams that another program drew, can be read on dark slides, and all their colours follow', () => {
   const made = Deck.create()
-  made.run({ type: 'addSmartArt', slideId: '257', layout: 'default', width: 640, height: 400 })
+  made.run(
+    { ...chart, slideId: '257' },
+    { type: 'addSmartArt', slideId: '257', layout: 'default', width: 640, height: 400 },
+  )
   const colors: Readonly<Record<string, string>> = {
     '<a:solidFill><a:srgbClr val="2F6DB5"/>': '<a:solidFill><a:schemeClr val="lt1"/>',
     '<a:ln w="25400"><a:solidFill><a:srgbClr val="FFFFFF"/>':
@@ -867,6 +870,7 @@ test('a diagram that another program drew can be read on dark slides, and all it
   })
   const theme = { colors: { dk1: '000000', lt1: 'FFFFFF', tx1: 'FFFFFF', bg1: '000000', accent1: 'FF0000' } }
   deck.run({ type: 'restyleDeck', theme })
+  expect(deck.element('chart', 1).chart!.axes!.value!.textStyle!.color).toBe('#FFFFFF')
   for (const one of [deck, deck.saved()]) {
     const shapes = one.element('diagram', 1).diagramDrawingElements!
     const letters = shapes.flatMap((shape) =>

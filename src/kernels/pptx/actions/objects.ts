@@ -52,7 +52,7 @@ function attemptChart<Value>(run: () => Value): Value {
 /** The record of a chart follows its markup. */
 function withChartMarkup(element: PptxChartElement, chartXml: string, edit: DeckEdit): PptxChartElement {
   const { externalData } = element.chart ?? {}
-  const chart = readChartMarkup(chartXml, scopeOfDeck(edit.deck))
+  const chart = readChartMarkup(chartXml, scopeOfDeck(edit.deck), edit.deck.theme)
   return { ...element, chart: externalData ? { ...chart, externalData } : chart, chartXml }
 }
 

@@ -323,7 +323,7 @@ function rethemedChart(element: PptxElement, deck: PptxDocument, { loadPart }: D
   const source = element.chartXml ?? (element.chartPath === undefined ? undefined : loadPart?.(element.chartPath))
   if (source === undefined) return element
   const { externalData } = element.chart
-  const chart = readChartMarkup(source, scopeOfDeck(deck))
+  const chart = readChartMarkup(source, scopeOfDeck(deck), deck.theme)
   return { ...element, chart: externalData ? { ...chart, externalData } : chart }
 }
 

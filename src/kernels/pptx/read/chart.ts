@@ -1,6 +1,6 @@
 import { readRenderChart, type RenderChart, withThemeFonts } from '@/graphics/charts'
 import { parseXmlElement } from '@/ooxml'
-import type { PptxElement } from '@/presentation/model'
+import type { PptxElement, PptxTheme } from '@/presentation/model'
 import { themeColorDigits } from '@/presentation/model'
 import { defined, type XmlElement } from '../xml/element'
 import type { ElementContext } from './element-context'
@@ -38,10 +38,18 @@ function loadChart(path: string, scope: Scope): { chart: RenderChart } | { chart
   }
 }
 
-/** The record of a chart part's markup, in the colours and fonts of a slide. */
-export function readChartMarkup(source: string, { inheritance: { palette } }: Scope): RenderChart {
+/**
+ * The record of a chart part's markup, in the colours and fonts of a slide. A deck's own record of its theme knows whether
+ * its letters are light.
+ */
+export function readChartMarkup(
+  source: string,
+  { inheritance: { palette } }: Scope,
+  colors: Pick<PptxTheme, 'colors'> = palette.theme,
+): RenderChart {
   const { theme } = palette
-  const colorOf = (name: string) => themeColorDigits(theme, palette.slotOf(name))
+  const colorOf = (name: string) =>
+    themeColorDigits(colors, colors === theme || !colors.colors[name] ? palette.slotOf(name) : name)
   // What new files write where the theme names no font.
   const { majorFont: { latin: major = 'Arial' } = {}, minorFont: { latin: minor = 'Arial' } = {} } = theme
   return withThemeFonts(readRenderChart(parseXmlElement(source), colorOf, true), { major, minor })
