@@ -9,7 +9,7 @@ export {
   rowsOfChartMarkup,
   withOwnValues,
 } from './portable'
-export { CHART_CONTENT_TYPE, saveChartPart } from './save-part'
+export { addExtendedChart, CHART_CONTENT_TYPE, saveChartPart, withoutParts } from './save-part'
 export { changeDescribed, type ChartDescription, describedKind, newChartOf } from './described'
 export { type ChartDataChange, ChartEdit, type ChartFormatChange, type ChartSeriesFormatChange } from './edit-chart'
 export {

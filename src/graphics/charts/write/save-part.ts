@@ -2,7 +2,18 @@ import type { PackageEditor } from '@/ooxml'
 import { chartCells, workbookFor } from './cells'
 
 export const CHART_CONTENT_TYPE = 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml'
+/** Of the kinds that came later, such as treemaps. */
+const EXTENDED_CHART_TYPE = 'application/vnd.ms-office.chartex+xml'
 const WORKBOOK_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
+
+/** Adds a chart of a newer kind from elsewhere. */
+export function addExtendedChart(editor: PackageEditor, path: string, markup: string): void {
+  editor.add({ path, contentType: EXTENDED_CHART_TYPE, content: withoutParts(markup) })
+}
+
+/** A chart's part without what only it is tied to: an embedded workbook, shapes drawn over it. */
+export const withoutParts = (markup: string): string =>
+  markup.replace(/<((?:[\w.-]+:)?(?:externalData|userShapes))\b(?:[^>]*\/>|[\s\S]*?<\/\1>)/g, '')
 
 const EXTERNAL = /<(?:\w+:)?externalData\b[^>]*\s\w+:id\s*=\s*"([^"]*)"/
 

@@ -1,4 +1,4 @@
-import { CHART_CONTENT_TYPE, newChartMarkup, saveChartPart } from '@/graphics/charts'
+import { addExtendedChart, CHART_CONTENT_TYPE, isExtendedChart, newChartMarkup, saveChartPart } from '@/graphics/charts'
 import type { PptxChartElement } from '@/presentation/model'
 import type { EditableElement } from '../xml/editable'
 import { descendant } from '../xml/element'
@@ -30,6 +30,9 @@ export function writeChart(
   if (chartPath !== undefined && editor.has(chartPath)) {
     path = copyPart(editor, chartPath)
     if (chartXml !== undefined) save(path, chartXml, editor.text(path) ?? '')
+  } else if (chartXml !== undefined && isExtendedChart(chartXml)) {
+    path = nextPath(editor, 'ppt/charts/chartEx', 'xml')
+    addExtendedChart(editor, path, chartXml)
   } else {
     path = nextPath(editor, 'ppt/charts/chart', 'xml')
     editor.add({ path, contentType: CHART_CONTENT_TYPE, content: '' })

@@ -1,3 +1,4 @@
+import { addExtendedChart, withoutParts } from '@/graphics/charts'
 import { drawingmlCustomGeometryXml } from '@/graphics/shapes'
 import {
   attributeText,
@@ -403,7 +404,7 @@ class DrawingWriter {
   /** A chart of a kind that came later has a part of another kind, for programs that know it. */
   private newerChart({ name, anchor }: ChartRecord, id: number, text: string): string {
     const part = this.editor.freePath('xl/charts/chartEx%.xml')
-    this.editor.add({ path: part, contentType: 'application/vnd.ms-office.chartex+xml', content: withoutParts(text) })
+    addExtendedChart(this.editor, part, text)
     const kind = 'http://schemas.microsoft.com/office/2014/relationships/chartEx'
     const reference = this.editor.relate(this.part, kind, part)
     const named = `name="${attributeText(name)}"`
@@ -504,10 +505,6 @@ class DrawingWriter {
     return this.editor.relate(this.part, 'image', path)
   }
 }
-
-/** A chart's part without what only it is tied to: an embedded workbook, shapes drawn over it. */
-const withoutParts = (text: string) =>
-  text.replace(/<((?:[\w.-]+:)?(?:externalData|userShapes))\b(?:[^>]*\/>|[\s\S]*?<\/\1>)/g, '')
 
 const EXTENSIONS: Readonly<Record<string, string>> = {
   'image/png': 'png',
