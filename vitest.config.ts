@@ -73,6 +73,8 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
+            // A busy machine needs minutes until the page answers.
+            connectTimeout: 600_000,
             provider: playwright({ launchOptions: { executablePath: findChromium() ?? undefined } }),
             instances: [{ browser: 'chromium' }],
           },
