@@ -57,7 +57,9 @@ it('lends another window the faces of documents until that is over', async () =>
   handles.push(await register('Meanwhile'))
   end()
   handles.push(await register('Afterwards'))
-  expect(Array.from(faces, (face) => face.family.replaceAll('"', ''))).toEqual(['Before', 'Meanwhile'])
+  // Documents of other tests may still have theirs.
+  const lent = Array.from(faces, (face) => face.family.replaceAll('"', ''))
+  expect(lent.filter((family) => /^(?:Before|Meanwhile|Afterwards)$/.test(family))).toEqual(['Before', 'Meanwhile'])
   for (const handle of handles) handle.dispose()
 })
 
