@@ -77,6 +77,8 @@ export class WordPaginator {
     for (let slice = firstSlice; ; slice = SLICE) {
       const deadline = performance.now() + slice
       const isDone = job.advance(() => performance.now() >= deadline)
+      // The first pages take long to show, so layout and that are two tasks.
+      if (slice > SLICE) await pause(signal)
       if (isDone) break
       onProgress?.(job.assembler.pages.slice())
       await pause(signal)
