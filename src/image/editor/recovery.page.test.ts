@@ -24,7 +24,7 @@ test('what was done to a picture comes back after a crash, as unsaved work', asy
   const source = await canvas.convertToBlob()
   const first = await open(source)
   await page.getByRole('button', { name: 'Rotate right' }).click()
-  await vi.waitFor(async () => expect(await store.get('plan.png', 'image')).toBeDefined(), 5000)
+  await vi.waitFor(async () => expect(await store.get('plan.png', 'image')).toBeDefined())
   first.wrapper.unmount()
 
   const { wrapper, editor } = await open(source)

@@ -143,7 +143,7 @@ test('nobody waits for a slide that its owner has left, or for the list of slide
   await ann!.run(textBox('Done here')).done
   const [, second] = slidesOf(ann!)
   const writesOn = setInterval(() => ann!.run({ type: 'addTextBox', slideId: second!.id, text: 'On' }), 20)
-  await expect.poll(async () => (await bob!.run(textBox('Mine')).done).status, { timeout: 1500 }).toBe('acknowledged')
+  await expect.poll(async () => (await bob!.run(textBox('Mine')).done).status).toBe('acknowledged')
   clearInterval(writesOn)
 })
 

@@ -20,7 +20,7 @@ test('a host is asked for the fonts of a document, and for more when others are 
   const session = shallowRef<object>({})
   const scope = effectScope()
   const seen = async (...expected: string[]) => {
-    await vi.waitFor(() => expect(new Set(asked)).toEqual(new Set(expected)), { timeout: 3000 })
+    await vi.waitFor(() => expect(new Set(asked)).toEqual(new Set(expected)))
     asked.length = 0
   }
   scope.run(() =>

@@ -30,14 +30,14 @@ test('the place in a book is kept when another opens right after a page was turn
     attachTo: element,
     props: { source: bookNamed('One'), locale: 'en', form: 'desktop' },
   })
-  await vi.waitFor(() => expect(reader.emitted('loaded')).toHaveLength(1), 5000)
+  await vi.waitFor(() => expect(reader.emitted('loaded')).toHaveLength(1))
   const title = () => reader.find('.vornix-epub-running.is-top').text()
   expect(title()).toBe('Fox')
   press('End')
   await vi.waitFor(() => expect(title()).toBe('Hare'))
   press('ArrowLeft')
   await reader.setProps({ source: bookNamed('Two') })
-  await vi.waitFor(() => expect(reader.emitted('loaded')).toHaveLength(2), 5000)
+  await vi.waitFor(() => expect(reader.emitted('loaded')).toHaveLength(2))
 
   const kept = Object.keys(localStorage).find((key) => key.includes(':One|'))!
   expect(JSON.parse(localStorage.getItem(kept)!).position.fraction).toBeGreaterThan(0)
