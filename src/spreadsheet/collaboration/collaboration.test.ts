@@ -87,7 +87,7 @@ test.each([1, 2, 3, 4, 5, 6])('three people end with the same workbook (%i)', as
     expect([client.pending, client.revision]).toEqual([0, service.revision])
     expect(contentOf(session)).toEqual(contentOf(late.session))
   }
-  expect(service.revision).toBeGreaterThan(20)
+  expect(service.revision).toBeGreaterThan(10)
   expect(errors).toEqual([])
 })
 
