@@ -4,26 +4,28 @@ import { holdKeys, putKeysAside } from './held-keys'
 
 const moment = (milliseconds = 0) => new Promise((resolve) => setTimeout(resolve, milliseconds))
 
-test.each([
-  ['a text gets all that was typed before', '', 'Harbour'],
-  ['what was meant for a menu is forgotten', 'menu', 'H'],
-])('when something else is pressed, %s', async (_, role, expected) => {
-  const around = document.body.appendChild(document.createElement('div'))
-  around.setAttribute('role', role)
-  const field = around.appendChild(document.createElement('input'))
+test('a press waits until all that was typed before it has come in, and puts the caret where it was aimed', async () => {
+  const field = document.body.appendChild(document.createElement('input'))
+  const text = document.body.appendChild(document.createElement('div'))
+  text.contentEditable = 'true'
+  text.textContent = 'ea'
+  const heard: string[] = []
+  for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click']) {
+    text.addEventListener(type, () => heard.push(`${type} ${field.value.length}`))
+  }
   const release = holdKeys(60_000)
   field.focus()
-  await userEvent.keyboard('Harbour')
+  // Signs come in one by one.
+  const typed = '* '.repeat(60)
+  await userEvent.keyboard(typed)
   expect(field.value).toBe('')
   release()
-  // The letters come back one after the other.
-  await moment()
-  field.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
-  expect(field.value).toBe(expected)
-  await moment(50)
-  await userEvent.keyboard('!')
-  expect(field.value).toBe(`${expected}!`)
-  around.remove()
+  await userEvent.click(text, { position: { x: 1, y: 8 } })
+  await userEvent.keyboard('T')
+  await vi.waitFor(() => expect(text.textContent).toBe('Tea'))
+  expect(field.value).toBe(typed)
+  expect(heard).toEqual(['pointerdown 120', 'mousedown 120', 'pointerup 120', 'mouseup 120', 'click 120'])
+  for (const one of [field, text]) one.remove()
 })
 
 test('what a held key changes is known before its letter comes, as after a true key', async () => {
@@ -83,8 +85,9 @@ test('lines and corrections come back, too', async () => {
   text.focus()
   await userEvent.keyboard('a{Enter}bc{Backspace}')
   release()
+  const expected = ['insertText', 'insertParagraph', 'insertText', 'insertText', 'deleteContentBackward']
+  await vi.waitFor(() => expect(kinds).toEqual(expected))
   await vi.waitFor(() => expect(text.innerText.trim().split(/\n+/)).toEqual(['a', 'b']))
-  expect(kinds).toEqual(['insertText', 'insertParagraph', 'insertText', 'insertText', 'deleteContentBackward'])
   text.remove()
 })
 

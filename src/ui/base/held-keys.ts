@@ -1,8 +1,10 @@
+import { textPlaceAt } from './text-place'
+
 /** What opens without taking the keyboard gives the keys back after this time, in milliseconds. */
 const LONGEST = 10_000
 
-/** Keys, text that came without one, as from a list of symbols, and what was pasted. */
-type Held = KeyboardEvent | string | DataTransfer
+/** Keys, text that came without one, as from a list of symbols, what was pasted, and presses. */
+type Held = KeyboardEvent | string | DataTransfer | MouseEvent
 let held: Held[] = []
 let openings = 0
 /** Those of them whose keys wait for a moment only. */
@@ -61,6 +63,49 @@ function holdInput(event: InputEvent): void {
   held.push(event.data)
 }
 
+/**
+ * Whoever presses something while what was typed still comes in means that to come after it: the press waits in the same
+ * line. While something opens, nobody has seen yet what could be pressed there.
+ */
+function holdPress(event: MouseEvent): void {
+  const isFollowing = openings === over ? held.length > 0 : held.some((before) => before instanceof MouseEvent)
+  // What an input method writes ends with the press.
+  if (!event.isTrusted || !isFollowing || composition) return
+  event.stopImmediatePropagation()
+  // Without it the mouse's own events wouldn't follow.
+  if (event.type !== 'pointerdown') event.preventDefault()
+  held.push(event)
+}
+
+/** As browsers do, the mouse says nothing after a pointer that was taken. */
+let isPointerTaken = false
+
+function press(event: MouseEvent): void {
+  const { type, clientX, clientY } = event
+  if (isPointerTaken && type.startsWith('mouse')) return
+  const Kind = event.constructor as typeof MouseEvent
+  const pressed = event.target as Element
+  // What it was aimed at may have been drawn anew.
+  const target = pressed.isConnected ? pressed : document.elementFromPoint(clientX, clientY)
+  const isTaken = target?.dispatchEvent(new Kind(type, event)) === false
+  if (type === 'pointerdown') isPointerTaken = isTaken
+  if (type === 'mousedown' && !isTaken) takeKeys(target, event)
+}
+
+/** Gives the keyboard to what was pressed, and the caret to the place in its text. */
+function takeKeys(pressed: Element | null, { clientX, clientY }: MouseEvent): void {
+  let element = pressed
+  for (; element; element = element.parentElement) {
+    if (element instanceof HTMLElement) element.focus({ preventScroll: true })
+    if (document.activeElement === element) break
+  }
+  const { activeElement } = document
+  if (!(activeElement instanceof HTMLElement)) return
+  if (!element) activeElement.blur()
+  const place = activeElement.isContentEditable && textPlaceAt(clientX, clientY)
+  if (place && activeElement.contains(place[0])) getSelection()!.collapse(...place)
+}
+
 /** Changes a text as a true key does: its editor hears of it before, and may do it in its own way. */
 function edit(target: Element | null, inputType: string, command: string, data: string | null = null): void {
   const input = { inputType, data, bubbles: true, cancelable: true, composed: true }
@@ -71,6 +116,7 @@ const insert = (target: Element | null, data: string): void => edit(target, 'ins
 
 /** Does with a key what the browser would have done. */
 async function repeat(event: Held): Promise<void> {
+  if (event instanceof MouseEvent) return press(event)
   if (typeof event === 'string') return insert(document.activeElement, event)
   if (event instanceof DataTransfer) return paste(document.activeElement, event)
   if (!document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', event))) return
@@ -117,13 +163,6 @@ export function holdText(text: string): void {
 const isLetter = (event: Held): event is KeyboardEvent | string =>
   typeof event === 'string' ||
   (event instanceof KeyboardEvent && event.key.length === 1 && !event.ctrlKey && !event.metaKey)
-
-/** Whoever presses something else means that to come after what was typed. */
-function giveRest(): void {
-  // The press closes a menu; what was meant for it must not come into the text behind.
-  if (over === openings && document.activeElement?.closest('[role="menu"]')) held = []
-  giveLetters()
-}
 
 const textOf = (letter: KeyboardEvent | string) => (typeof letter === 'string' ? letter : letter.key)
 
@@ -176,12 +215,28 @@ async function giveBack(): Promise<void> {
     await new Promise((resolve) => setTimeout(resolve))
   }
   if (openings > 0) return
-  window.removeEventListener('keydown', hold, true)
-  window.removeEventListener('beforeinput', holdInput, true)
-  window.removeEventListener('paste', holdPaste, true)
-  window.removeEventListener('pointerdown', giveRest, true)
-  window.removeEventListener('compositionstart', holdComposition, true)
-  window.removeEventListener('compositionend', endComposition, true)
+  listen(false)
+}
+
+const listeners = {
+  keydown: hold,
+  beforeinput: holdInput,
+  paste: holdPaste,
+  compositionstart: holdComposition,
+  compositionend: endComposition,
+  pointerdown: holdPress,
+  pointerup: holdPress,
+  pointercancel: holdPress,
+  mousedown: holdPress,
+  mouseup: holdPress,
+  click: holdPress,
+  dblclick: holdPress,
+  contextmenu: holdPress,
+} as const
+
+function listen(isListening: boolean): void {
+  const act = isListening ? window.addEventListener : window.removeEventListener
+  for (const [type, listener] of Object.entries(listeners)) act.call(window, type, listener as EventListener, true)
 }
 
 /**
@@ -190,14 +245,7 @@ async function giveBack(): Promise<void> {
  * forgotten.
  */
 export function holdKeys(longest = LONGEST): (hasOpened?: boolean) => void {
-  if (openings++ === 0) {
-    window.addEventListener('keydown', hold, true)
-    window.addEventListener('beforeinput', holdInput, true)
-    window.addEventListener('paste', holdPaste, true)
-    window.addEventListener('pointerdown', giveRest, true)
-    window.addEventListener('compositionstart', holdComposition, true)
-    window.addEventListener('compositionend', endComposition, true)
-  }
+  if (openings++ === 0) listen(true)
   let isOver = false
   function release(hasOpened = true) {
     if (isOver) return

@@ -1,23 +1,14 @@
+import { textPlaceAt } from '@/ui/base'
 import { findParagraph, inlineLength, type WordPosition } from '@/word/model'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import { distanceTo, measuredPositionInBlock, paragraphSelector, renderedBlockEndOffset } from './caret-geometry'
 import { domPointToPosition, positionIn } from './dom-positions'
-import { type DomPoint, fragmentStart, numberMark } from './inline-places'
+import { fragmentStart, numberMark } from './inline-places'
 
 const OBJECT = [classes.pictureFrame, classes.shape, classes.math, classes.drawing]
   .map((name) => `.${name}[${marks.inlineOffsetStart}][${marks.inlineOffsetEnd}]`)
   .join(',')
-
-function caretFromPoint(x: number, y: number): DomPoint | undefined {
-  if (document.caretPositionFromPoint) {
-    const found = document.caretPositionFromPoint(x, y)
-    return found ? { node: found.offsetNode, offset: found.offset } : undefined
-  }
-  // The only one that older web views have.
-  const range = document.caretRangeFromPoint?.(x, y)
-  return range ? { node: range.startContainer, offset: range.startOffset } : undefined
-}
 
 /** The paragraph next to a blank part of a page: one at that height, else the one above or below. */
 function paragraphNear(content: Element, x: number, y: number): Element | undefined {
@@ -60,8 +51,8 @@ export function positionFromPoint({ host }: Pick<CanvasPorts, 'host'>, x: number
     const measured = measuredPositionInBlock(pages, fragment, x, y)
     if (measured) return measured
   }
-  const caret = caretFromPoint(x, y)
-  return caret && domPointToPosition(pages, caret.node, caret.offset)
+  const place = textPlaceAt(x, y)
+  return place && domPointToPosition(pages, ...place)
 }
 
 /** Where a dragged object lands: beside another object, or at the start or end of a paragraph. */
