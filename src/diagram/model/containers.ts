@@ -21,6 +21,21 @@ export const isList = (element: VsdxElement): boolean => element.kind === 'shape
 export const isContainer = (element: VsdxElement): boolean =>
   element.kind === 'shape' && (element.semanticRole === 'container' || isList(element) || LANE.test(element.shapeType))
 
+/** Lanes and frames, on which the rest of a page stands. */
+export const isFloor = (element: VsdxElement): boolean => isContainer(element) && !isList(element)
+
+/**
+ * The element as it comes onto a page: new lanes and frames lie on the others and on what is behind them all, but beneath
+ * the shapes and lines, which they would hide.
+ */
+export function beneathShapes<T extends VsdxElement>(elements: readonly VsdxElement[], element: T): T {
+  if (!isFloor(element)) return element
+  const box = boxOf(element)
+  const isBehind = (one: VsdxElement) => isFloor(one) || (one.kind !== 'connector' && isInside(box, boxOf(one)))
+  const zIndex = elements.reduce((highest, one) => (isBehind(one) ? Math.max(highest, one.zIndex) : highest), -1)
+  return { ...element, zIndex }
+}
+
 /** Where the name of a lane or container stands on the page. */
 function titleBox(element: VsdxElement): Box | undefined {
   if (element.kind !== 'shape' || !element.textMargins || isList(element) || !isContainer(element)) return undefined

@@ -23,9 +23,11 @@ export { validateVsdxAction, withUnsetFields } from './action-validation'
 export { applyVsdxChanges, type VsdxChanges, vsdxChangesBetween, type VsdxPageChange } from './changes'
 export { connectorBends, connectorLine, connectorMiddle, connectorRoutePoints } from './connector-route'
 export {
+  beneathShapes,
   boxOf,
   containerOf,
   isContainer,
+  isFloor,
   isInside,
   isList,
   isOnLaneFloor,
@@ -43,6 +45,7 @@ export { assertFiniteNumbers, assertUniqueVsdxIds, copyVsdxPages } from './invar
 export { middleOf, movePoint, placeRoute, shiftElement } from './moving'
 export { VSDX_STATE_CODEC } from './shared-state'
 export { isTextBeside, VSDX_TEXT_MARGINS, vsdxTextMarginsIn } from './text-block'
+export { lineAxis, seenFrame } from './seen-frame'
 export { presetMembers, shapeFromPreset, type ShapePreset, vsdxMasterGuid, type VsdxStencil } from './stencil'
 export {
   circleArc,

@@ -18,6 +18,7 @@ test.each<[name: string, from: Frame, direction: HandleDirection, dx: number, dy
   ['keeping proportions', frame(0, 0, 100, 50), 'se', 100, 0, { keepsAspect: true }, frame(0, 0, 200, 100)],
   ['about the middle', frame(0, 0, 100, 50), 'e', 10, 0, { isCentred: true }, frame(-10, 0, 120, 50)],
   ['past the other side', frame(0, 0, 100, 50), 'e', -500, 0, {}, frame(0, 0, 1, 50)],
+  ['its ends alone when it is flat', frame(0, 0, 100, 0.004), 'e', 10, 5, {}, frame(0, 0, 110, 0)],
   // Turned by 90 degrees, the right side looks down, and the left side stays at the top.
   ['a turned frame', frame(0, 0, 100, 50, 90), 'e', 0, 20, {}, frame(-10, 10, 120, 50, 90)],
 ])('resizes by %s', (_, from, direction, dx, dy, rules, to) => {

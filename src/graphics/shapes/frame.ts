@@ -48,8 +48,9 @@ export function resizeFrame(
   const across = direction.includes('e') ? 1 : direction.includes('w') ? -1 : 0
   const down = direction.includes('s') ? 1 : direction.includes('n') ? -1 : 0
   const reach = isCentred ? 2 : 1
-  let width = Math.max(1, frame.width + across * way.x * reach)
-  let height = Math.max(1, frame.height + down * way.y * reach)
+  // What lies flat stays so until it is pulled that way.
+  let width = across ? Math.max(1, frame.width + across * way.x * reach) : frame.width
+  let height = down ? Math.max(1, frame.height + down * way.y * reach) : frame.height
   if (keepsAspect && across && down && frame.width > 0 && frame.height > 0) {
     const [wide, high] = [width / frame.width, height / frame.height]
     const factor = Math.abs(wide - 1) >= Math.abs(high - 1) ? wide : high

@@ -248,6 +248,34 @@ test('connectors reach the outline of a slanted shape, whose text breaks in the 
   expect(saved).toHaveProperty('textMargins', { left: 10, right: 10, top: 7, bottom: 7 })
 })
 
+test('a device that stands on a line keeps its height when the line gets one', () => {
+  const drawing = open(...TWO_BOXES)
+  const look = { kind: 'shape', shapeType: 'rect', zIndex: 0 }
+  const front = { ...look, id: 'front', sourceShapeId: -5, x: 0, y: 480, width: 100, height: 20 }
+  const device = { ...look, id: 'device', sourceShapeId: -4, x: 0, y: 500, width: 100, height: 0.004 }
+  drawing.apply({ type: 'element.add', pageId: 0, element: { ...device, zIndex: 10, children: [front] } })
+  const changes = { y: 490, height: 10, width: 200 }
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'device', changes })
+  const { children } = drawing.page.elements.find(({ id }) => id === 'device') as VsdxShape
+  expect(children![0]).toMatchObject({ width: 200, height: 20 })
+})
+
+test('connectors leave a wave downwards, not sideways through the shape', () => {
+  const drawing = open(...TWO_BOXES)
+  const wave = 'M 0 0 H 100 V 80 C 70 50 40 130 0 90 Z'
+  const geometry = { width: 100, height: 100, paths: [{ d: wave }] }
+  const sheet = { id: 'sheet', sourceShapeId: -4, kind: 'shape', shapeType: 'document', geometry, text: 'Offer' }
+  drawing.apply({
+    type: 'element.add',
+    pageId: 0,
+    element: { ...sheet, x: 0, y: 400, width: 100, height: 100, zIndex: 10 },
+  })
+  const fromConnectionPosition = { x: 0.88, y: 0.75 }
+  const element = { ...LINK, connectorType: 'elbow', fromShapeId: -4, fromConnectionPosition, width: 300, height: 600 }
+  drawing.apply({ type: 'element.add', pageId: 0, element })
+  expect(lineOf(drawing.page)).toHaveProperty('path', expect.stringMatching(/^M 88 475 L 88 /))
+})
+
 test('copies keep their connections among themselves', () => {
   const drawing = connected()
   const { createdIds } = drawing.apply({

@@ -87,10 +87,13 @@ interface Box {
   readonly height: number
 }
 
+/** In pixels. What is thinner can't be stretched: devices of network plans are lines with members that stand on them. */
+const THINNEST = 0.05
+const growth = (before: number, after: number) => (Math.abs(before) < THINNEST ? 1 : after / before)
+
 /** What brings a point of one box to the same place in the other. */
 export function boxMatrix(from: Box, to: Box): Matrix {
-  const scaleX = from.width ? to.width / from.width : 1
-  const scaleY = from.height ? to.height / from.height : 1
+  const [scaleX, scaleY] = [growth(from.width, to.width), growth(from.height, to.height)]
   return [scaleX, 0, 0, scaleY, to.x - from.x * scaleX, to.y - from.y * scaleY]
 }
 

@@ -26,6 +26,7 @@ import {
 import { pointOn } from '../read/page'
 import { isNoPaint } from '../sheet/palette'
 import { commonBounds, followEnds } from './element-geometry'
+import { freeWay } from './free-way'
 
 /** How connectors find their way again when something about them changed. */
 
@@ -77,11 +78,9 @@ function attach(held: VsdxElement, { site, position, index }: Glue, towards: Poi
   const fixed = position ?? indexed ?? (site === undefined ? undefined : SIDES[site])
   const place = fixed ?? facingSide(shape, turn(towards, middle, -rotation))
   const [dx, dy] = [place.x - 0.5, place.y - 0.5]
-  const away = turn(
-    Math.abs(dx) >= Math.abs(dy) ? { x: Math.sign(dx), y: 0 } : { x: 0, y: Math.sign(dy) },
-    ORIGIN,
-    rotation,
-  )
+  const nearest = Math.abs(dx) >= Math.abs(dy) ? { x: Math.sign(dx), y: 0 } : { x: 0, y: Math.sign(dy) }
+  const free = position && shape.kind === 'shape' ? freeWay(shape.geometry, place, nearest) : nearest
+  const away = turn(free, ORIGIN, rotation)
   const direction =
     Math.abs(away.x) >= Math.abs(away.y) ? { x: Math.sign(away.x), y: 0 } : { x: 0, y: Math.sign(away.y) }
   return { point: pointOn(shape, place), shape, ...((dx || dy) && { direction }) }
