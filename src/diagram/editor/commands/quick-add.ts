@@ -1,5 +1,6 @@
-import type { Point, VsdxConnector, VsdxElement, VsdxImage, VsdxPage, VsdxShape } from '../../model'
+import type { Point, VsdxAction, VsdxConnector, VsdxElement, VsdxImage, VsdxPage, VsdxShape } from '../../model'
 import type { DiagramEditor } from '../editor-context'
+import { laneBesideActions } from '../stage/lanes'
 import { type GrowDirection, nearestConnectionSite } from './glue'
 import type { ElementIdentity } from './shapes'
 
@@ -130,17 +131,19 @@ export function addConnectedProcess(
     ? page?.elements.find(({ id }) => id === request.elementId)
     : editor.selection.elements.value[0]
   if (!page || editor.isReadOnly.value || !source || source.kind === 'connector') return
-  const { node, connector } = quickAddNode({
-    page,
-    source,
-    direction: request?.direction ?? 'right',
-    node: editor.nextIdentity(source.kind),
-    line: editor.nextIdentity('connector'),
-    text: editor.i18n.value.t('drawing.shape.newNode'),
-  })
-  const result = editor.run([
-    { type: 'element.add', pageId: page.id, element: node },
-    { type: 'element.add', pageId: page.id, element: connector },
-  ])
+  const { direction = 'right' } = request ?? {}
+  const { value: i18n } = editor.i18n
+  const identity = editor.nextIdentity(source.kind)
+  const add = (element: VsdxElement): VsdxAction => ({ type: 'element.add', pageId: page.id, element })
+  const connected = () => {
+    const line = editor.nextIdentity('connector')
+    const text = i18n.t('drawing.shape.newNode')
+    const { node, connector } = quickAddNode({ page, source, direction, node: identity, line, text })
+    return [add(node), add(connector)]
+  }
+  const text = i18n.t('drawing.shape.newLane')
+  const growsPage = editor.view.autoSizePage.value
+  const lane = laneBesideActions({ page, lane: source, direction, identity, text, growsPage })
+  const result = editor.run(lane ?? connected())
   if (result && !result.noop) editor.selection.select(result.createdIds.slice(0, 1))
 }

@@ -1,4 +1,4 @@
-import { type Point, shapeFromPreset, type ShapePreset, type VsdxShape } from '../../model'
+import { beneathShapes, type Point, shapeFromPreset, type ShapePreset, type VsdxShape } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { shapeEditing } from '../geometry/shape-editing'
 import { growthActions } from '../stage/page-growth'
@@ -14,7 +14,8 @@ export interface ElementIdentity {
 export function insertShapePreset(editor: DiagramEditor, preset: ShapePreset, at?: Partial<Point>): void {
   const { value: page } = editor.page
   if (!page || editor.isReadOnly.value) return
-  const element = dressed(editor, shapeFromPreset(preset, page, editor.nextIdentity('shape'), at))
+  const shape = dressed(editor, shapeFromPreset(preset, page, editor.nextIdentity('shape'), at))
+  const element = beneathShapes(page.elements, shape)
   const growth = editor.view.autoSizePage.value ? growthActions(page, [element]) : []
   const result = editor.run([{ type: 'element.add', pageId: page.id, element }, ...growth])
   if (result && !result.noop) editor.selection.select(result.createdIds)

@@ -269,6 +269,7 @@ export const drawingTexts = /* @__PURE__ */ defineTexts({
   'drawing.shape.decision': ['Decision', '判定'],
   'drawing.shape.document': ['Document', '文档'],
   'drawing.shape.editOutline': ['Edit outline', '编辑轮廓'],
+  'drawing.shape.newLane': ['New lane', '新泳道'],
   'drawing.shape.newNode': ['New node', '新节点'],
   'drawing.shape.process': ['Process', '流程'],
   'drawing.shape.rectangle': ['Rectangle', '矩形'],

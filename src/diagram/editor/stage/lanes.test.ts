@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { isOnLaneFloor, type VsdxElement } from '../../model'
-import { laneOrderActions, withLaneContents } from './lanes'
+import { beneathShapes, isOnLaneFloor, type VsdxElement } from '../../model'
+import { laneBesideActions, laneOrderActions, withLaneContents } from './lanes'
 
 const shape = (id: string, shapeType: string, x: number, y: number, width: number, height: number) =>
   ({ id, kind: 'shape', shapeType, x, y, width, height, zIndex: 0 }) as VsdxElement
@@ -71,4 +71,39 @@ test('a lane that is dropped among its neighbours takes its place in their order
   expect(drop('a', 400, 100)).toBeUndefined()
   expect(drop('apart', 0, -300)).toBeUndefined()
   expect(drop('on b', 0, 100)).toBeUndefined()
+})
+
+test.each([
+  ['down', 'copy 0 100, c+on c 100'],
+  ['up', 'copy 0 0, b+c+on b+on c 100'],
+] as const)(
+  'a lane that is added %s of another lies right beside it, and those beyond make room',
+  (direction, expected) => {
+    const textMargins = { left: -33, right: 413, top: 33, bottom: 33 }
+    const lane = (id: string, y: number) =>
+      ({ ...shape(id, 'crossFunctionalSwimlane', 10, y, 480, 100), textMargins, textRotation: 270 }) as VsdxElement
+    const step = (id: string, y: number) => shape(id, 'rect', 100, y, 30, 30)
+    const elements = [lane('a', 0), lane('b', 100), lane('c', 200), step('on b', 110), step('on c', 210)]
+    const page = { id: 0, name: '', width: 500, height: 500, isBackground: false, elements }
+    const added = { page, direction, identity: { id: 'copy', sourceShapeId: -9 }, text: 'New lane', growsPage: true }
+    const actions = laneBesideActions({ ...added, lane: elements[1]! })!
+    const steps = actions.flatMap((action) => {
+      if (action.type === 'elements.duplicate') return `copy ${action.offsetX} ${action.offsetY}`
+      return action.type === 'elements.move' ? `${action.elementIds.toSorted().join('+')} ${action.dy}` : []
+    })
+    expect(steps.join(', ')).toBe(expected)
+    expect(laneBesideActions({ ...added, lane: elements[3]! })).toBeUndefined()
+  },
+)
+
+test('a new lane lies on other lanes and on what is behind it, beneath shapes and lines', () => {
+  const at = (element: VsdxElement, zIndex: number) => ({ ...element, zIndex })
+  const backdrop = at(shape('backdrop', 'rect', 0, 0, 900, 900), 0)
+  const other = at(shape('other', 'Swimlane', 10, 10, 480, 100), 1)
+  const step = at(shape('step', 'rect', 30, 130, 80, 60), 2)
+  const lane = at(shape('lane', 'Swimlane', 10, 110, 480, 100), 3)
+  expect(beneathShapes([backdrop, other, step], lane).zIndex).toBe(1)
+  expect(beneathShapes([backdrop, step], lane).zIndex).toBe(0)
+  expect(beneathShapes([step], lane).zIndex).toBeLessThan(2)
+  expect(beneathShapes([backdrop, other], step)).toBe(step)
 })

@@ -1,6 +1,9 @@
+import type { GrowDirection } from '../commands/glue'
 import {
   isContainer,
+  isFloor,
   isList,
+  laneBand,
   type Point,
   standingOn,
   type VsdxAction,
@@ -8,6 +11,7 @@ import {
   type VsdxPage,
   withListMembers,
 } from '../../model'
+import { growthActions } from './page-growth'
 
 /** What goes along when the elements are moved: all that stands on a lane or in a container among them. */
 export function withLaneContents(
@@ -24,7 +28,7 @@ export function withLaneContents(
   return [...moved, ...standingOn(elements, lanes).filter(isFree)]
 }
 
-const isLane = (element: VsdxElement) => isContainer(element) && !isList(element) && !element.rotation
+const isLane = (element: VsdxElement) => isFloor(element) && !element.rotation
 
 /** What moved elements are lined up with: lanes with each other, not with the many shapes that stand on them. */
 export function snapPartners(elements: readonly VsdxElement[], moved: readonly VsdxElement[]): readonly VsdxElement[] {
@@ -94,4 +98,39 @@ export function laneOrderActions(page: VsdxPage, lane: VsdxElement, way: Point):
     const elementIds = withLaneContents(page, [slot.lane]).map(({ id }) => id)
     return [{ type: 'elements.move', pageId: page.id, elementIds, dx: isBelow ? 0 : shift, dy: isBelow ? shift : 0 }]
   })
+}
+
+export interface NewLane {
+  readonly page: VsdxPage
+  /** Whose look and size it gets. */
+  readonly lane: VsdxElement
+  readonly direction: GrowDirection
+  readonly identity: { readonly id: string; readonly sourceShapeId: number }
+  readonly text: string
+  readonly growsPage: boolean
+}
+
+/** One more lane right beside another: those beyond make room. Nothing for what has no band with its name. */
+export function laneBesideActions(added: NewLane): VsdxAction[] | undefined {
+  const { page, lane, direction, identity, text } = added
+  if (!isLane(lane) || !laneBand(lane)) return undefined
+  const isBelow = direction === 'up' || direction === 'down'
+  const isBefore = direction === 'up' || direction === 'left'
+  const slots = neighboursOf(page.elements, lane, isBelow)
+  const beyond = slots.slice(slots.findIndex((slot) => slot.lane === lane) + (isBefore ? 0 : 1))
+  const step = isBelow ? { dx: 0, dy: lane.height } : { dx: lane.width, dy: 0 }
+  const { id: pageId } = page
+  const moved = withLaneContents(
+    page,
+    beyond.map((slot) => slot.lane),
+  ).map(({ id }) => id)
+  const [offsetX, offsetY] = isBefore ? [0, 0] : [step.dx, step.dy]
+  const { lane: last } = slots.at(-1)!
+  const farthest = { ...last, x: last.x + step.dx, y: last.y + step.dy }
+  return [
+    { type: 'elements.duplicate', pageId, elementIds: [lane.id], offsetX, offsetY, identities: [identity] },
+    { type: 'element.update', pageId, elementId: identity.id, changes: { text, textRuns: undefined } },
+    ...(moved.length ? [{ type: 'elements.move', pageId, elementIds: moved, ...step } as const] : []),
+    ...(added.growsPage ? growthActions(page, [farthest]) : []),
+  ]
 }

@@ -30,6 +30,7 @@ import {
 } from '@/ui/canvas'
 import { type DrawingElement, scaleWithText, selectionBounds } from '@/graphics/shapes'
 import {
+  beneathShapes,
   type Point,
   type VsdxAction,
   type VsdxElement,
@@ -245,7 +246,11 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
         return `group-${number}`
       },
     })
-    const done = editor.run(copies.map((element): VsdxAction => ({ type: 'element.add', pageId: page.id, element })))
+    const done = editor.run(
+      copies.map((copy): VsdxAction => {
+        return { type: 'element.add', pageId: page.id, element: beneathShapes(page.elements, copy) }
+      }),
+    )
     if (!done || done.noop) return []
     editor.selection.select(done.createdIds)
     return done.createdIds

@@ -1,4 +1,5 @@
 import {
+  beneathShapes,
   type CarriedGroup,
   gluedShape,
   movingElements,
@@ -80,6 +81,7 @@ export function duplicateElements(draft: DrawingDraft, action: VsdxActionOf<'ele
     return carried ?? draft.newIdentity()
   }
   const copied = new Map<number, number>()
+  const { elements } = page
   const copies = sources.map((source, index): VsdxElement => {
     const identity = identityOf(index)
     copied.set(source.sourceShapeId, identity.sourceShapeId)
@@ -92,7 +94,7 @@ export function duplicateElements(draft: DrawingDraft, action: VsdxActionOf<'ele
       ...(groupId !== undefined && { groupId: groupOf(groupId) }),
       ...(comments && { comments: comments.map((comment) => draft.newComment(comment)) }),
     } as VsdxElement
-    return shiftElement(renumberMembers(copy, draft, copied), offsetX, offsetY)
+    return beneathShapes(elements, shiftElement(renumberMembers(copy, draft, copied), offsetX, offsetY))
   })
   for (const copy of copies) {
     draft.noteNumbers(copy)
