@@ -122,10 +122,10 @@ export function reasonOf(error: unknown): unknown {
   return reason
 }
 
-const LAST_ROW_COUNT = 1_048_576
-const LAST_COLUMN_COUNT = 16_384
-
 export type SheetExtent = Pick<WorksheetState, 'rowCount' | 'columnCount'>
+
+/** More rows and columns no sheet can have. */
+export const WHOLE_SHEET: SheetExtent = { rowCount: 1_048_576, columnCount: 16_384 }
 
 /**
  * The sheet, long and wide enough that one can go on from the active cell, and at least as `least` says. `before` is
@@ -144,12 +144,12 @@ export function withRoomFor(
   const grown = (count: number, index: number, room: number, step: number, most: number) =>
     index + 1 < count ? count : Math.max(count, Math.min(most, Math.ceil((index + room) / step) * step))
   const rowCount = Math.max(
-    grown(sheet.rowCount, row, 21, 50, LAST_ROW_COUNT),
-    Math.min(least.rowCount, LAST_ROW_COUNT),
+    grown(sheet.rowCount, row, 21, 50, WHOLE_SHEET.rowCount),
+    Math.min(least.rowCount, WHOLE_SHEET.rowCount),
   )
   const columnCount = Math.max(
-    grown(sheet.columnCount, column, 3, 13, LAST_COLUMN_COUNT),
-    Math.min(least.columnCount, LAST_COLUMN_COUNT),
+    grown(sheet.columnCount, column, 3, 13, WHOLE_SHEET.columnCount),
+    Math.min(least.columnCount, WHOLE_SHEET.columnCount),
   )
   const wider = { ...sheet, rowCount, columnCount }
   const isSame =

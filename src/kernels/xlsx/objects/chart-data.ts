@@ -29,6 +29,7 @@ export function readChartData(
     const categories = cells && joinedLevels(cells, values.length, widthOf(one.categoriesSource))
     const xValues = read(one.xValuesSource)
     const bubbleSizes = read(one.bubbleSizesSource)
+    const numberFormat = formatOfNumbers(workbook, engine, sheet, one.valuesSource)
     series.push({
       id: one.id,
       name: seriesName(read(one.nameSource, true), one, index),
@@ -37,9 +38,27 @@ export function readChartData(
       ...(xValues ? { xValues: xValues.map(toNumber) } : {}),
       ...(bubbleSizes ? { bubbleSizes: bubbleSizes.map(toNumber) } : {}),
       ...(one.color ? { color: one.color } : {}),
+      ...(numberFormat ? { numberFormat } : {}),
     })
   }
   return { chart, series }
+}
+
+/** How the first number among the cells of a source is written; undefined when it has no format. */
+function formatOfNumbers(workbook: Workbook, engine: FormulaEngine, own: Sheet, source: string): string | undefined {
+  for (const area of engine.references(source.replace(/^=/, ''), { sheet: own.key, row: 0, column: 0 }) ?? []) {
+    const { cells } = workbook.sheet(area.sheet)!
+    const last = Math.min(area.bottom, area.top + MOST_POINTS, cells.usedArea()?.bottom ?? -1)
+    for (let row = area.top; row <= last; row++) {
+      for (let column = area.left; column <= area.right; column++) {
+        if (typeof cells.value(row, column) !== 'number') continue
+        const style = cells.style(row, column)
+        const { numberFormat } = workbook.styles.get(style ? style - 1 : 0)
+        return numberFormat === 'General' ? undefined : numberFormat
+      }
+    }
+  }
+  return undefined
 }
 
 /** Categories of several levels, as year and week, with all that belongs to a point in one label. */

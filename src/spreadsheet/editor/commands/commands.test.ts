@@ -134,6 +134,20 @@ test.each([
   expect(sumsIn({ ...list, B2: 1, C2: 2, D2: 3, B3: 4, D3: 5, C4: 6 }, range)).toEqual(sums)
 })
 
+const totals = { B2: 1, B3: 2, B4: '=SUM(B2:B3)', B6: 3, B7: 4 }
+test.each([
+  ['B8', totals, { B8: '=SUM(B6:B7)' }],
+  ['B7', { ...totals, B5: 5, B7: null }, { B7: '=SUM(B5:B6)' }],
+  ['B9', { ...totals, B8: '=SUM(B6:B7)' }, { B9: '=SUM(B4,B8)' }],
+  ['B10', { ...totals, B8: '=SUM(B6:B7)', B9: '=SUM(B4,B8)' }, { B10: '=SUM(B9)' }],
+  ['B5:B8', { ...totals, B5: 5, B8: '=SUM(B5:B7)' }, { B9: '=SUM(B8)' }],
+  ['B2:B8', { ...totals, B5: 5 }, { B8: '=SUM(B5:B7)' }],
+  ['F2', { B2: 1, C2: 2, D2: '=SUM(B2:C2)', E2: 3 }, { F2: '=SUM(E2)' }],
+  ['C5', { C2: '=SUM(A2:B2)', C3: '=SUM(A3:B3)', C4: 5 }, { C5: '=SUM(C2:C4)' }],
+])('the sum in %s counts nothing twice', (range, cells, sums) => {
+  expect(sumsIn(cells as never, range)).toEqual(sums)
+})
+
 test('the data around a cell ends at empty rows and columns', () => {
   const region = findDataRegion(sheet, parseRangeAddress('C4'))
   const around = (cell: string) => formatRangeAddress(findDataRegion(sheet, parseRangeAddress(cell)))

@@ -248,15 +248,52 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     return first < end ? first : undefined
   }
 
-  function sumsOf(cells: readonly CellPosition[], axis: 'row' | 'column'): [cell: CellPosition, range: string][] {
+  /** Where the cells begin that a cell sums up, when it is the total of some before it. */
+  function startOfSummed(cell: CellPosition, axis: 'row' | 'column'): number | undefined {
+    const { formula = '' } = cellAt(sheet.value.cells, cell.row, cell.column) ?? {}
+    const [, summed = ''] = /^=(?:SUM|SUBTOTAL)\(([^()!]+)\)$/i.exec(formula) ?? []
+    const areas = summed.match(/\$?[A-Z]+\$?[1-9]\d*(?::\$?[A-Z]+\$?[1-9]\d*)?/gi)?.map(parseRangeAddress) ?? []
+    const across = axis === 'row' ? 'column' : 'row'
+    const isTotal = areas.every(
+      ({ start, end }) => end[axis] < cell[axis] && start[across] <= cell[across] && end[across] >= cell[across],
+    )
+    if (!areas.length || !isTotal) return undefined
+    const first = Math.min(...areas.map(({ start }) => start[axis]))
+    return startOfSummed({ ...cell, [axis]: first }, axis) ?? first
+  }
+
+  /**
+   * What a sum adds up of the numbers before it, so that none counts twice: those after the last total, or the totals
+   * themselves when one is right before it.
+   */
+  function addendsOf(cell: CellPosition, axis: 'row' | 'column', from: number, totalsFrom = from): string {
+    const at = (index: number) => ({ ...cell, [axis]: index })
+    const summedBy = (index: number) => startOfSummed(at(index), axis)
+    const last = cell[axis] - 1
+    if (summedBy(last) === undefined) {
+      let first = last
+      while (first > from && summedBy(first - 1) === undefined) first--
+      return formatRangeAddress({ start: at(first), end: at(last) })
+    }
+    const totals: string[] = []
+    for (let index = last; index >= totalsFrom; index--) {
+      const first = summedBy(index)
+      if (first === undefined && addendAt(at(index))) break
+      if (first === undefined) continue
+      totals.unshift(formatCellAddress(at(index)))
+      index = first
+    }
+    return totals.join(',')
+  }
+
+  function sumsOf(cells: readonly CellPosition[], axis: 'row' | 'column'): [cell: CellPosition, addends: string][] {
     const first = startOfNumbers(cells, axis)
     if (first === undefined) return []
     return cells.flatMap((cell) => {
-      const numbers = { start: { ...cell, [axis]: first }, end: { ...cell, [axis]: cell[axis] - 1 } }
       const hasAny = Array.from({ length: cell[axis] - first }, (_, index) => first + index).some((index) =>
         addendAt({ ...cell, [axis]: index }),
       )
-      return hasAny ? [[cell, formatRangeAddress(numbers)]] : []
+      return hasAny ? [[cell, addendsOf(cell, axis, first, 0)]] : []
     })
   }
 
@@ -272,6 +309,18 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     // As if it were typed: the sum of money looks like money.
     validateInput: true,
   })
+
+  /** One row alone is filled from the next one that its filter shows, one column from the one beside it. */
+  function withSourceBefore(direction: FillDirection, { start, end }: CellRange): CellRange {
+    const axis = direction === 'down' || direction === 'up' ? 'row' : 'column'
+    if (end[axis] > start[axis]) return { start, end }
+    const filteredOut = axis === 'row' ? workbook.session.value?.view.getFilteredOutRows(sheet.value.id) : undefined
+    const isBefore = direction === 'down' || direction === 'right'
+    const step = isBefore ? -1 : 1
+    let index = start[axis] + step
+    while (filteredOut?.includes(index)) index += step
+    return isBefore ? { start: { ...start, [axis]: index }, end } : { start, end: { ...end, [axis]: index } }
+  }
 
   return {
     aggregate(name) {
@@ -304,8 +353,8 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
       if (takesColumn) {
         workbook.apply(
           span(start.row, last.row).map((row) => {
-            const numbers = { start: { row, column: start.column }, end: { row, column: last.column - 1 } }
-            return set({ row, column: last.column }, `=${name}(${formatRangeAddress(numbers)})`)
+            const cell = { row, column: last.column }
+            return set(cell, `=${name}(${addendsOf(cell, 'column', start.column)})`)
           }),
         )
         return
@@ -322,13 +371,13 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
           let top = start.row
           // Headings may be dates.
           while (kind && top < bottom && addendAt({ row: top, column }) !== kind) top++
-          const numbers = formatRangeAddress({ start: { row: top, column }, end: { row: bottom, column } })
-          return set({ row, column }, `=${name}(${numbers})`)
+          return set({ row, column }, `=${name}(${addendsOf({ row: bottom + 1, column }, 'row', top)})`)
         }),
       )
     },
     fill(direction, mode = 'copy') {
-      const { start, end } = selection.range.value
+      const range = mode === 'copy' ? withSourceBefore(direction, selection.range.value) : selection.range.value
+      const { start, end } = range
       const more = mode === 'series' ? 1 : 0
       const source = {
         down: { start, end: { ...end, row: Math.min(end.row, start.row + more) } },
@@ -341,7 +390,7 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
           type: 'range.fill',
           sheet: sheet.value.id,
           sourceRange: formatRangeAddress(source),
-          targetRange: selection.selection.value.range,
+          targetRange: formatRangeAddress(range),
           options: { mode },
         },
       ])

@@ -101,13 +101,21 @@ const clearing = (what: 'all' | 'comments' | 'hyperlinks'): WorkbookFacts => ({
   text: `xlsx.clear.${what}`,
   run: ({ formats }) => formats.clear(what),
 })
-const filling = (direction: FillDirection, icon: IconName, keys: readonly string[] = []): WorkbookFacts => ({
-  text: `xlsx.fill.${direction}`,
-  icon,
-  keys,
-  can: [hasCells, spans(direction === 'down' || direction === 'up' ? 'row' : 'column')],
-  run: ({ data }) => data.fill(direction),
-})
+const filling = (direction: FillDirection, icon: IconName, keys: readonly string[] = []): WorkbookFacts => {
+  const axis = direction === 'down' || direction === 'up' ? 'row' : 'column'
+  const isFromBefore = direction === 'down' || direction === 'right'
+  return {
+    text: `xlsx.fill.${direction}`,
+    icon,
+    keys,
+    // The first row alone has none above to be filled from.
+    can: [
+      hasCells,
+      (editor) => (isFromBefore && editor.selection.range.value.start[axis] === 0 ? spans(axis)(editor) : true),
+    ],
+    run: ({ data }) => data.fill(direction),
+  }
+}
 
 /** Change what the selected cells hold. */
 export const contentCommands = workbookCommands(

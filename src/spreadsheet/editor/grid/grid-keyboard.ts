@@ -66,7 +66,7 @@ export function createGridKeyboard({
     // A selection grows along the data of the cell that it began with: beyond it there may be none.
     const along = key.shiftKey ? { ...selection.anchor.value, [axis]: from[axis] } : from
     const index = key.isCommand
-      ? findDataEdge(sheet.value, along, down, right)[axis]
+      ? findDataEdge(sheet.value, view.geometry.value, along, down, right)[axis]
       : down
         ? stepFrom(rows, from.row, down)
         : stepFrom(columns, from.column, right)
@@ -91,8 +91,12 @@ export function createGridKeyboard({
   }
 
   function jump({ key, shiftKey, isCommand }: Key): boolean {
-    if (key === 'Home') goTo(isCommand ? { row: 0, column: 0 } : { ...origin(shiftKey), column: 0 }, shiftKey)
-    else if (key === 'End' && isCommand) goTo(selection.lastUsed(), shiftKey)
+    if (key === 'Home') {
+      goTo(isCommand ? { row: 0, column: 0 } : { ...origin(shiftKey), column: 0 }, shiftKey)
+      // Frozen cells are in view anyway: what moves goes back to its beginning, too.
+      const { frozenRows: row, frozenColumns: column } = view.geometry.value
+      view.reveal(isCommand ? { row, column } : { column })
+    } else if (key === 'End' && isCommand) goTo(selection.lastUsed(), shiftKey)
     else return false
     return true
   }

@@ -17,9 +17,9 @@ import {
   type WorkbookSelection,
   type WorksheetState,
 } from '../../session'
-import { stepFrom } from '../../session/render'
+import { type GridGeometry, sizeOf, stepFrom } from '../../session/render'
 import type { WorkbookBinding } from '../workbook-binding'
-import { countOf, dimensionRange, wholeDimensionIntervals } from './headers/dimension-ranges'
+import { dimensionRange, wholeDimensionIntervals } from './headers/dimension-ranges'
 import type { GridView } from './grid-view'
 
 export interface GridSelection {
@@ -234,29 +234,32 @@ export function withColumnsBeside(sheet: WorksheetState, { start, end }: CellRan
   return { start: { ...start, column: from }, end: { ...end, column: to } }
 }
 
-/** Where Ctrl and an arrow go: the end of the data, or the next data. */
+/** Where Ctrl and an arrow go: the end of the data, or the next data. Cells that only have a look hold none. */
 export function findDataEdge(
   sheet: WorksheetState,
+  { rows, columns }: Pick<GridGeometry, 'rows' | 'columns'>,
   start: CellPosition,
   rowStep: number,
   columnStep: number,
 ): CellPosition {
   const axis: Axis = rowStep ? 'row' : 'column'
+  const layout = rowStep ? rows : columns
   const step = rowStep || columnStep
-  const last = countOf(sheet, axis) - 1
   const isOccupied = (index: number) => {
     const cell = axis === 'row' ? cellAt(sheet.cells, index, start.column) : cellAt(sheet.cells, start.row, index)
-    return cell !== undefined
+    return cell?.formula !== undefined || plainCellValue(cell) !== null
+  }
+  const nextShown = (index: number) => {
+    let next = index + step
+    while (next >= 0 && next < layout.count && sizeOf(layout, next) === 0) next += step
+    return next >= 0 && next < layout.count ? next : undefined
   }
   let index = start[axis]
-  const next = index + step
-  const seeksData = !isOccupied(index) || next < 0 || next > last || !isOccupied(next)
-  while (index + step >= 0 && index + step <= last) {
-    index += step
-    if (isOccupied(index) === seeksData) {
-      if (!seeksData) index -= step
-      break
-    }
+  let next = nextShown(index)
+  const seeksData = !isOccupied(index) || next === undefined || !isOccupied(next)
+  for (; next !== undefined; next = nextShown(next)) {
+    if (isOccupied(next) === seeksData) return { ...start, [axis]: seeksData ? next : index }
+    index = next
   }
   return { ...start, [axis]: index }
 }

@@ -73,6 +73,31 @@ test('Enter leads below the first cell of a row filled by Tab, also when somebod
   expect(session.getSelection().range).toBe('D4')
 })
 
+test('Ctrl and an arrow stop at the last number that is shown, not at cells that only have a colour', async () => {
+  await begin('C2')
+  const [target, fill] = [{ sheet: sheet().id }, { fill: '#FFFF00' }]
+  session.apply({ actions: [{ type: 'range.format', ...target, range: 'C6:C9', style: fill }] }, {})
+  await userEvent.keyboard('{Control>}{ArrowDown}{/Control}')
+  expect(session.getSelection().range).toBe('C5')
+  session.apply({ actions: [{ type: 'row.visibility.set', ...target, index: 4, count: 1, hidden: true }] }, {})
+  wrapper.vm.focusRange('C2')
+  await vi.waitFor(focusCells)
+  await userEvent.keyboard('{Control>}{ArrowDown}{/Control}')
+  expect(session.getSelection().range).toBe('C4')
+})
+
+test('Ctrl+Home also scrolls back what moves below frozen rows', async () => {
+  await begin('A1')
+  session.apply({ actions: [{ type: 'sheet.freezePanes.set', sheet: sheet().id, rows: 1, columns: 0 }] }, {})
+  const { element: scroller } = wrapper.find('.qrn-kit-xlsx-scroller')
+  wrapper.vm.focusRange('C90')
+  await vi.waitFor(focusCells)
+  await expect.poll(() => scroller.scrollTop).toBeGreaterThan(0)
+  await userEvent.keyboard('{Control>}{Home}{/Control}')
+  await expect.poll(() => scroller.scrollTop).toBe(0)
+  expect(session.getSelection().range).toBe('A1')
+})
+
 /** What a cell holds: its formula, else its value. */
 const content = (address: string) => {
   const { row, column } = parseCellAddress(address)
@@ -86,6 +111,8 @@ test.each<[string, string, () => unknown, unknown]>([
   ['B2', '{Backspace}', () => content('B2'), null],
   ['B2:B4', '{Control>}d{/Control}', () => ['B3', 'B4', 'B5'].map(content), [1, 1, 10]],
   ['B2:D2', '{Control>}r{/Control}', () => ['C2', 'D2'].map(content), [1, 1]],
+  ['B4:C4', '{Control>}d{/Control}', () => ['B4', 'C4', 'D4'].map(content), [4, 5, 9]],
+  ['E5', '{Control>}r{/Control}', () => content('E5'), 12],
   ['E2', '{Alt>}={/Alt}', () => content('E2'), '=SUM(B2:D2)'],
   ['C2:C3', '{Alt>}={/Alt}', () => ['C4', 'C6'].map(content), [8, '=SUM(C2:C3)']],
   ['E2', '7{Enter}8{Enter}', () => ['E2', 'E3'].map(content), [7, 8]],
@@ -161,7 +188,7 @@ test('one entry fills all selected cells, and stays open when they refuse it', a
   const formulas = () => ['H1', 'H2', 'H3'].map(content)
   await begin('H1:H3')
   await userEvent.keyboard('=B2*2{Control>}{Enter}{/Control}')
-  await expect.poll(formulas, { timeout: 5000 }).toEqual(['=B2*2', '=B3*2', '=B4*2'])
+  await expect.poll(formulas).toEqual(['=B2*2', '=B3*2', '=B4*2'])
   await begin('H1:H3')
   await userEvent.keyboard('=1+{Control>}{Enter}{/Control}')
   await expect

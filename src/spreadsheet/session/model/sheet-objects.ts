@@ -234,6 +234,8 @@ export interface ChartData {
     readonly xValues?: readonly (number | null)[]
     readonly bubbleSizes?: readonly (number | null)[]
     readonly color?: string
+    /** Of the cells with the values, where they have one. An axis may show its numbers like them. */
+    readonly numberFormat?: string
   }[]
 }
 
@@ -266,7 +268,11 @@ export interface DrawingStyle {
   readonly textColor?: string
   /** Points. */
   readonly fontSize?: number
+  readonly fontFamily?: string
   readonly bold?: boolean
+  /** Where its text stands in a shape; the middle, unless told otherwise. */
+  readonly textAlign?: 'left' | 'center' | 'right'
+  readonly verticalAlign?: 'top' | 'middle' | 'bottom'
 }
 
 export interface DrawingRecord {

@@ -62,7 +62,7 @@ function withValues(
   const { background, plotBackground, textColor, palette = [] } = style
   const inColor = <Style extends object>(textStyle?: Style) =>
     textColor ? { ...textStyle, color: textColor } : textStyle
-  const { value, category, ...axes } = drawing.axes ?? {}
+  const { value, secondaryValue, category, ...axes } = drawing.axes ?? {}
   const isSame = data.length === drawing.series.length
   const isBar = chartKind(drawing.type)?.family === 'bar'
   const variesByPoint = isBar
@@ -109,6 +109,13 @@ function withValues(
     title: text || undefined,
     textStyle: inColor(axis.textStyle),
   })
+  const isShare = drawing.grouping?.startsWith('percent')
+  /** An axis of values that writes them as the cells of its first series do. */
+  const linked = (axis: RenderAxis): RenderAxis => {
+    if (!axis.numberFormatSourceLinked || !isSame || isShare) return axis
+    const own = drawing.series.findIndex(({ valueAxisId }) => valueAxisId === axis.id)
+    return { ...axis, numberFormat: data[Math.max(0, own)]?.numberFormat }
+  }
   const showsValues = drawing.dataLabels?.showValue === true
   return {
     ...drawing,
@@ -121,7 +128,8 @@ function withValues(
     grouping: isStackedChart(drawing) === stacked ? drawing.grouping : stacked ? 'stacked' : undefined,
     axes: {
       ...axes,
-      ...(value && { value: named(value, valueAxisTitle) }),
+      ...(value && { value: named(linked(value), valueAxisTitle) }),
+      ...(secondaryValue && { secondaryValue: linked(secondaryValue) }),
       ...(category && { category: named(category, categoryAxisTitle) }),
     },
     ...(legend && {

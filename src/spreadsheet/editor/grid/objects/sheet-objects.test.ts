@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { createDefaultWorkbookState, createWorksheetState } from '../../../session'
+import { sessionOf } from '../../../session/session.fixture'
 import { participantPresence, remotePresence } from '../presence'
+import { sheetChartDrawing } from './sheet-chart-drawing'
 import { isSlicerItemPressed, toggleSlicerItem } from './slicer-items'
 
 test('the areas of others are shown on their sheet', () => {
@@ -34,4 +36,25 @@ test('a slicer without a selection lets everything through', () => {
   expect(toggleSlicerItem('1', ['A', 1], items)).toEqual([])
   expect(items.map((item) => isSlicerItemPressed(item, ['1']))).toEqual([false, false, true])
   expect(isSlicerItemPressed(null, [])).toBe(true)
+})
+
+test('the axis of a chart writes its numbers as the cells do, also after these got another format', () => {
+  const money = { numberFormat: '"$"#,##0' }
+  const session = sessionOf({
+    A1: 'Rent',
+    A2: 'Power',
+    B1: { value: 900, style: money },
+    B2: { value: 80, style: money },
+  })
+  const sheet = session.getSnapshot().workbook.worksheets[0]!.id
+  const apply = (action: object) => session.apply({ actions: [action as never] }, {})
+  const axisFormat = () => {
+    const [chart] = session.getSnapshot().workbook.worksheets[0]!.charts
+    const { series } = session.view.getChartData(sheet, chart!.id)
+    return sheetChartDrawing(chart!, series).axes?.value?.numberFormat
+  }
+  apply({ type: 'chart.create', sheet, range: 'A1:B2', options: { type: 'column' } })
+  expect(axisFormat()).toBe('"$"#,##0')
+  apply({ type: 'range.format', sheet, range: 'B1:B2', style: { numberFormat: '0.0%' } })
+  expect(axisFormat()).toBe('0.0%')
 })

@@ -592,7 +592,9 @@ export function useCellEditing(
       if (slot()) {
         take()
         const from = pointed.value?.cell ?? position
-        const target = isCommand ? findDataEdge(sheet.value, from, ...arrow) : neighbour(from, arrow)
+        const target = isCommand
+          ? findDataEdge(sheet.value, view.geometry.value, from, ...arrow)
+          : neighbour(from, arrow)
         point(target, shiftKey ? pointed.value?.anchor : undefined)
         view.reveal(target)
       } else if (!shiftKey) {

@@ -28,15 +28,6 @@ export function readRange(text: string): CellRange | undefined {
   }
 }
 
-/** The ranges of a list such as "A1:B3, D1"; nothing while one of them is none. */
-export function readRanges(text: string): readonly string[] | undefined {
-  const ranges = text
-    .split(/[,;\s]+/)
-    .filter(Boolean)
-    .map(readRange)
-  return ranges.length && !ranges.includes(undefined) ? ranges.map((range) => formatRangeAddress(range!)) : undefined
-}
-
 export function useDataRange(
   { workbook, selection }: Pick<WorkbookEditor, 'workbook' | 'selection'>,
   /** What it begins with; the data around the selection unless given. */

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { sessionOf } from '../../../session/session.fixture'
 import { createRuleFields, describeRule, fieldsOfRule, type RuleFields, ruleOf } from './condition-rule'
 import { operandSource, operandText } from './rule-operand'
+import { rangesText, readRanges, ruleRanges } from './rule-ranges'
 
 test.each([
   ['10%', '0.1', '', '0.1'],
@@ -35,6 +36,19 @@ test.each([
   ],
 ] as const)('the fields %o make a rule', (fields, rule) => {
   expect(ruleOf({ ...createRuleFields(), ...fields })).toMatchObject(rule)
+})
+
+test.each([
+  ['J1:J100', 'J:J', 'J1:J1048576'],
+  ['A3:Z4', '3:4', 'A3:XFD4'],
+  ['A1:Z100', '1:1048576', 'A1:XFD1048576'],
+  ['B2:B100', 'B2:B100', 'B2:B100'],
+])('a rule for the selected cells %s is one for %s', (selected, text, range) => {
+  const shown = { rowCount: 100, columnCount: 26 }
+  expect(rangesText([selected, 'A2'], shown)).toBe(`${text}, A2`)
+  expect(ruleRanges([selected], shown)).toEqual([range])
+  expect(rangesText([range])).toBe(text)
+  expect(readRanges(`${text}; b4`)).toEqual([range, 'B4'])
 })
 
 test('rules say in words what they do', () => {

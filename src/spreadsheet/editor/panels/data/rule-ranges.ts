@@ -1,0 +1,40 @@
+import { columnIndexToName, formatRangeAddress, parseRangeAddress } from '../../../session'
+import { type SheetExtent, WHOLE_SHEET } from '../../workbook-binding'
+import { readRange } from './data-range'
+
+/**
+ * Ranges of rules as people write them: whole columns as "J:J", whole rows as "2:5". `shown` is how far the sheet is
+ * shown, where ranges that end with it mean whole ones.
+ */
+export function rangesText(ranges: readonly string[], shown: SheetExtent = WHOLE_SHEET): string {
+  const text = (address: string) => {
+    const { start, end } = parseRangeAddress(address)
+    if (start.column === 0 && end.column >= shown.columnCount - 1) {
+      const isAll = start.row === 0 && end.row >= shown.rowCount - 1
+      return `${start.row + 1}:${isAll ? WHOLE_SHEET.rowCount : end.row + 1}`
+    }
+    if (start.row > 0 || end.row < shown.rowCount - 1) return address
+    return `${columnIndexToName(start.column)}:${columnIndexToName(end.column)}`
+  }
+  return ranges.map(text).join(', ')
+}
+
+/** The ranges of a list such as "A1:B3, D:D"; nothing while one of them is none. */
+export function readRanges(text: string): readonly string[] | undefined {
+  const ranges = text
+    .split(/[,;\s]+/)
+    .filter(Boolean)
+    .map((part) => readRange(withCorners(part)))
+  return ranges.length && !ranges.includes(undefined) ? ranges.map((range) => formatRangeAddress(range!)) : undefined
+}
+
+function withCorners(text: string): string {
+  const [, from, to] = /^\$?([A-Z]{1,3}|[1-9]\d*):\$?([A-Z]{1,3}|[1-9]\d*)$/i.exec(text) ?? []
+  if (!from || !to || /\d/.test(from) !== /\d/.test(to)) return text
+  const lastColumn = columnIndexToName(WHOLE_SHEET.columnCount - 1)
+  return /\d/.test(from) ? `A${from}:${lastColumn}${to}` : `${from}1:${to}${WHOLE_SHEET.rowCount}`
+}
+
+/** The selected ranges for a rule, which holds also for rows that a whole column gets later. */
+export const ruleRanges = (selected: readonly string[], shown: SheetExtent): readonly string[] =>
+  readRanges(rangesText(selected, shown)) ?? selected
