@@ -66,7 +66,7 @@ export interface CoauthoredDocument<Intent, Result> extends ReplayableDocument<R
   readonly media?: SharedMedia<Intent>
   /** Comments and answers that intents add. */
   commentsOf?(intents: readonly Intent[]): readonly { id: string; parentId?: string; text: string }[]
-  /** Parts that many people need, such as the list of slides: whoever changes them gives them back at once. */
+  /** Parts that many people need, such as the list of slides: whoever changes them gives them back at once in any case. */
   isHeldBriefly?(scope: string): boolean
   /** Transactions say which parts they write. */
   readonly namesScopes?: boolean
@@ -114,6 +114,10 @@ export interface CoauthoringOptions<Result = unknown> {
   /** Names the next transaction; never twice the same. */
   readonly transactionId?: () => string
   readonly renewMarginMs?: LeaseKeeperOptions['renewMarginMs']
+  /**
+   * How long a part stays this participant's after the last change, while others are refused there. Unless given, parts
+   * are held for single changes only, and others who change them at the same time wait their turn unseen.
+   */
   readonly leaseIdleMs?: number
   readonly onError?: (error: unknown, message?: unknown) => void
   /** An edit was taken out of the document again. */
@@ -166,6 +170,7 @@ export class CoauthoringClient<Intent extends object, Result> {
   private readonly cursor: BaseVersionCursor
   private readonly ids: IdPool
   private readonly leases: LeaseKeeper
+  private readonly isHeldBriefly: (scope: string) => boolean
   private readonly shared: SharedDocument<ReplayTransaction<Intent>, Result, Change<Intent>>
   private readonly assets: AssetChannel | undefined
   private readonly participantListeners = new Set<(participants: readonly ParticipantPresence[]) => void>()
@@ -204,11 +209,12 @@ export class CoauthoringClient<Intent extends object, Result> {
       ...(options.idLowWatermark !== undefined && { lowWatermark: options.idLowWatermark }),
     })
     const { renewMarginMs, leaseIdleMs } = options
+    this.isHeldBriefly = (scope) => leaseIdleMs === undefined || document.isHeldBriefly?.(scope) === true
     this.leases = new LeaseKeeper(adapter.leases, {
       now: this.now,
       ...(renewMarginMs !== undefined && { renewMarginMs }),
       ...(leaseIdleMs !== undefined && { leaseIdleMs }),
-      ...(document.isHeldBriefly && { isHeldBriefly: document.isHeldBriefly }),
+      isHeldBriefly: this.isHeldBriefly,
       needs: () => this.shared.local,
       // Edits under it stay: the lease is asked for again, and what others did meanwhile is seen then.
       onLost: () => this.submitReady(),
@@ -218,6 +224,12 @@ export class CoauthoringClient<Intent extends object, Result> {
       onSkipped: (transaction, error, isOwn) => {
         if (isOwn) this.tellRollback(transaction.id, notApplicable(error))
         this.report(error, transaction)
+      },
+      onLost: (change) => {
+        change.isStale = true
+        if (change.wasSent) return
+        this.shared.drop([change])
+        this.refused(change, { status: 'rejected', reason: 'contested', scopes: change.scopes })
       },
       onUnfit: (change, error) => {
         // What the service may have taken is tried again when it comes back.
@@ -709,7 +721,7 @@ export class CoauthoringClient<Intent extends object, Result> {
     this.others = participants.filter(({ participantId }) => participantId !== this.adapter.participantId)
     this.leases.table.setRemoteHolds(
       this.others.flatMap(({ participantId, accountId, displayName, heldScopes = [] }): RemoteScopes[] => {
-        const scopes = heldScopes.filter((scope) => !this.document.isHeldBriefly?.(scope))
+        const scopes = heldScopes.filter((scope) => !this.isHeldBriefly(scope))
         if (scopes.length === 0) return []
         const holder = { participantId, ...(accountId && { accountId }), ...(displayName && { displayName }) }
         return [{ holder, scopes }]

@@ -19,7 +19,13 @@ export interface LeaseKeeperOptions {
 
 const LONGEST_DELAY = 2 ** 31 - 1
 const MOST_RELEASES = 5
-const [PAUSE_MS, MOST_PAUSES] = [200, 15]
+const PAUSE_MS = 200
+/** What is held for single changes is given back after that long, however many more are made, and for so long. */
+const [MOST_BRIEF_MS, GAP_MS] = [2000, 600]
+/** Longer than a lease lasts whose holder has lost the connection. */
+const LONGEST_WAIT_MS = 60_000
+
+const pause = (delay: number) => new Promise<void>((resolve) => later(resolve, delay))
 
 type Timer = ReturnType<typeof setTimeout>
 
@@ -41,7 +47,11 @@ export class LeaseKeeper {
   /** Leases under which nothing new is done. They are given back when what was sent under them is confirmed. */
   private readonly leaving = new Map<string, readonly string[]>()
   private interruption = new Interruption()
+  /** When leases for single changes began. */
+  private readonly begun = new Map<string, number>()
   private isOver = false
+  /** A question for a lease has failed, perhaps after it was granted. */
+  private hasUnknown = false
 
   constructor(
     private readonly port: LeasePort,
@@ -61,11 +71,10 @@ export class LeaseKeeper {
     const { interruption } = this
     // A question that doesn't get through is no refusal.
     const isCurrent = () => !this.isOver && this.interruption === interruption
-    const asked = persisting(() => this.askUntilFree(scopes, isCurrent), isCurrent).catch((): LeaseDenial => ({
-      granted: false,
-    }))
+    const asked = this.askUntilFree(scopes, isCurrent).catch((): LeaseDenial => ({ granted: false }))
     const answer = await Promise.race([asked, interruption.promise])
     this.table.endAcquire(token)
+    if (this.hasUnknown) void this.releaseUnknown()
     if (!answer) {
       void asked.then((late) => late.granted && !this.table.lease(late.leaseId) && this.release(late.leaseId))
       return undefined
@@ -81,13 +90,58 @@ export class LeaseKeeper {
     scopes: readonly string[],
     isCurrent: () => boolean,
   ): Promise<(LeaseGrant & { readonly granted: true }) | LeaseDenial> {
-    for (let pauses = 0; ; pauses++) {
-      const answer = await this.port.acquire({ scopes, blockIds: [], exclusive: false })
+    const ask = () => this.port.acquire({ scopes, blockIds: [], exclusive: false })
+    const goesOn = () => {
+      this.hasUnknown = true
+      return isCurrent()
+    }
+    if (this.isBrief(scopes) && this.isLeaving(scopes)) await this.letOthersIn(scopes, isCurrent)
+    for (const end = Date.now() + LONGEST_WAIT_MS; ;) {
+      const answer = await persisting(ask, goesOn)
       const isTaken = () => this.table.remoteHolderOf(scopes) !== undefined
-      if (answer.granted || !this.isBrief(scopes) || pauses === MOST_PAUSES || isTaken()) return answer
-      await new Promise((resolve) => later(() => resolve(undefined), PAUSE_MS))
+      if (answer.granted || !this.isBrief(scopes) || Date.now() > end || isTaken()) return answer
+      this.releaseUnused()
+      await pause(PAUSE_MS)
       if (!isCurrent() || isTaken()) return answer
     }
+  }
+
+  /** Who waits for something keeps nothing for which others may wait. */
+  private releaseUnused(): void {
+    const sent = this.options.needs().filter(({ isSubmitted }) => isSubmitted)
+    for (const { leaseId, scopes } of this.table.leases()) {
+      if (!this.isBrief(scopes) || sent.some((change) => scopesOverlap(change.scopes, scopes))) continue
+      this.forget(leaseId)
+      this.release(leaseId)
+    }
+  }
+
+  /** Who has just had these parts for long gives others a chance to ask for them. */
+  private async letOthersIn(scopes: readonly string[], isCurrent: () => boolean): Promise<void> {
+    while (this.isLeaving(scopes) && isCurrent()) await pause(PAUSE_MS)
+    await pause(GAP_MS)
+  }
+
+  private isLeaving(scopes: readonly string[]): boolean {
+    return [...this.leaving.values()].some((held) => scopesOverlap(held, scopes))
+  }
+
+  /** Where an answer was lost, the service may hold a lease of which nobody knows. */
+  private async releaseUnknown(): Promise<void> {
+    if (this.table.isAsking) return
+    this.hasUnknown = false
+    const held = await this.port.held?.().catch(() => {
+      this.hasUnknown = true
+      return undefined
+    })
+    if (!held || this.isOver) return
+    // One of them may be the answer to a question that is still open.
+    if (this.table.isAsking) this.hasUnknown = true
+    else for (const { leaseId } of held) if (!this.isKnown(leaseId)) this.release(leaseId)
+  }
+
+  private isKnown(leaseId: string): boolean {
+    return this.table.lease(leaseId) !== undefined || this.leaving.has(leaseId)
   }
 
   private release(leaseId: string): void {
@@ -100,7 +154,11 @@ export class LeaseKeeper {
 
   grant({ leaseId, expiresAt, scopes, headRevision = 0 }: LeaseGrant): void {
     const kept = scopes ?? this.table.lease(leaseId)?.scopes ?? []
-    for (const removed of this.table.grant({ leaseId, expiresAt, scopes: kept })) this.stopRenewing(removed)
+    for (const removed of this.table.grant({ leaseId, expiresAt, scopes: kept })) {
+      this.forget(removed)
+      this.release(removed)
+    }
+    if (this.isBrief(kept) && !this.begun.has(leaseId)) this.begun.set(leaseId, Date.now())
     this.headRevision = Math.max(this.headRevision, headRevision)
     this.stopRenewing(leaseId)
     const { now, renewMarginMs = 5000 } = this.options
@@ -127,7 +185,8 @@ export class LeaseKeeper {
     if (this.isOver) return
     const { leaseIdleMs = 15_000 } = this.options
     for (const { leaseId, scopes } of this.table.leases()) {
-      if (this.isNeeded(scopes)) {
+      const isOverdue = Date.now() - (this.begun.get(leaseId) ?? Infinity) > MOST_BRIEF_MS
+      if (this.isNeeded(scopes) && !isOverdue) {
         clearTimeout(this.idle.get(leaseId))
         this.idle.delete(leaseId)
       } else if (this.isBrief(scopes)) {
@@ -210,6 +269,7 @@ export class LeaseKeeper {
     this.stopRenewing(leaseId)
     clearTimeout(this.idle.get(leaseId))
     this.idle.delete(leaseId)
+    this.begun.delete(leaseId)
     return this.table.forget(leaseId)
   }
 

@@ -82,6 +82,10 @@ export class LeaseTable {
     this.pending.delete(token)
   }
 
+  get isAsking(): boolean {
+    return this.pending.size > 0
+  }
+
   /** What is missing and not being asked for yet. */
   toAcquire(scopes: readonly string[]): readonly string[] {
     return [...new Set(uncoveredScopes([...this.pending.values()].flat(), this.missing(scopes)))]

@@ -194,7 +194,7 @@ export class TestService {
 
   /** Until nothing is on its way any more, nor waits with these participants. */
   async settle(...people: readonly { readonly client: { readonly pending: number } }[]): Promise<void> {
-    const end = Date.now() + 10_000
+    const end = Date.now() + 60_000
     for (let quiet = 0; quiet < 3;) {
       const isWaiting = people.some(({ client }) => client.pending > 0) && Date.now() < end
       quiet = (this.options.random && this.step()) || isWaiting ? 0 : quiet + 1

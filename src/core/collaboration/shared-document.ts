@@ -7,6 +7,8 @@ export interface PlannedChange<Result = unknown> {
   readonly scopes: readonly string[]
   /** The single things that it sets or needs, named like scopes, but finer. */
   readonly details: readonly string[]
+  /** Those of them that it sets, when it needs others too. */
+  readonly sets?: readonly string[]
   readonly isNoop?: boolean
   carryOut(origin: 'local' | 'remote'): Result
   /** Whether nothing came of it, for documents that only know it afterwards. */
@@ -23,15 +25,22 @@ export interface ReplayableDocument<Transaction, Result = unknown> {
   dropCheckpoint(checkpoint: number): void
   /** Whoever watches the document hears of all changes that are made within as one. */
   batch(change: () => void): void
+  /**
+   * What a change that was made upon an earlier state is now, when parts of the document have moved; undefined when those
+   * that it is about are gone. Only for documents whose parts are named by their places.
+   */
+  moved?(transaction: Transaction, madeUpon: number): Transaction | undefined
   /** Ids of the submissions that the service has put together in one transaction, if it does so. */
   partsOf?(transaction: Transaction): readonly string[]
 }
 
 /** A change of this participant that the service hasn't sent back yet. */
 export interface LocalChange<Transaction> {
-  readonly transaction: Transaction
-  readonly scopes: readonly string[]
-  readonly details: readonly string[]
+  transaction: Transaction
+  scopes: readonly string[]
+  details: readonly string[]
+  /** The service may have it as it is. */
+  readonly wasSent?: boolean
   /** Set while the document contains it: the state behind it. */
   after?: number | undefined
 }
@@ -46,6 +55,8 @@ export interface SharedDocumentEvents<Transaction, Local> {
   onRemote?(transaction: Transaction, stale: readonly Local[]): void
   /** The service's change couldn't be carried out, here as everywhere. */
   onSkipped(transaction: Transaction, error: unknown, isOwn: boolean): void
+  /** What a local change is about is gone, or stands elsewhere while the service may have the change already. */
+  onLost?(change: Local): void
   /** A local change no longer fits the document. */
   onUnfit(change: Local, error: unknown): void
   /** The service has sent a change back, as it has recorded it. */
@@ -66,6 +77,9 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
   private confirmed: number
   private readonly early = new Map<number, ServiceChange<Transaction>>()
   private isAdvancing = false
+  /** The states upon which local changes were made that are being made anew, and all that may be dropped afterwards. */
+  private readonly madeUpon = new Map<Local, number>()
+  private readonly former: number[] = []
 
   constructor(
     private readonly document: ReplayableDocument<Transaction, Result>,
@@ -155,7 +169,7 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
       const planned = this.document.plan(transaction)
       if (!isOwn && this.local.length > 0) {
         // Working them out may cost something.
-        const { details: set } = planned
+        const { details, sets: set = details } = planned
         const stale = this.local.filter(({ details }) => scopesOverlap(details, set))
         this.events.onRemote?.(transaction, stale)
       }
@@ -163,7 +177,7 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
     } catch (error) {
       this.events.onSkipped(transaction, error, isOwn)
     }
-    this.document.dropCheckpoint(this.confirmed)
+    this.former.push(this.confirmed)
     this.confirmed = this.document.checkpoint()
   }
 
@@ -192,8 +206,11 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
     const applied = this.local.filter(({ after }) => after !== undefined)
     if (applied.length === 0) return
     this.document.restore(this.confirmed)
+    let before = this.confirmed
     for (const change of applied) {
-      this.document.dropCheckpoint(change.after!)
+      this.madeUpon.set(change, before)
+      before = change.after!
+      this.former.push(before)
       change.after = undefined
     }
   }
@@ -212,6 +229,8 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
 
   private replay(): void {
     for (const change of Array.from(this.local)) {
+      this.follow(change)
+      if (!this.local.includes(change)) continue
       try {
         this.document.plan(change.transaction).carryOut('local')
         change.after = this.document.checkpoint()
@@ -219,6 +238,20 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
         this.events.onUnfit(change, error)
       }
     }
+    this.madeUpon.clear()
+    for (const checkpoint of this.former.splice(0)) this.document.dropCheckpoint(checkpoint)
+  }
+
+  /** Has a local change be about the same parts of the document as before. */
+  private follow(change: Local): void {
+    const madeUpon = this.madeUpon.get(change)
+    if (!this.document.moved || madeUpon === undefined) return
+    const { transaction } = change
+    const moved = this.document.moved(transaction, madeUpon)
+    if (moved === transaction) return
+    if (!moved || change.wasSent) return this.events.onLost?.(change)
+    const { scopes, details } = this.document.plan(moved)
+    Object.assign(change, { transaction: moved, scopes, details })
   }
 
   dispose(): void {

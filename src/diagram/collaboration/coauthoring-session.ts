@@ -31,7 +31,7 @@ import { changedDetails, computeVsdxWriteScopes, PAGE_ORDER_SCOPE } from './writ
 export type DrawingTransaction = ReplayTransaction<VsdxAction>
 
 export interface DrawingCoauthoringOptions extends CoauthoringOptions<VsdxTransactionResult> {
-  /** How long a page is kept after the last change; for ever with Infinity. */
+  /** `leaseIdleMs` as hosts of drawings call it; for ever with Infinity. */
   readonly idleReleaseMs?: number
   readonly clock?: () => number
   readonly onStatus?: (status: DrawingStatus) => void
@@ -144,7 +144,7 @@ function sharedDrawing(
       const after = pagesAfter(session, probe)
       return {
         scopes: computeVsdxWriteScopes(before, after),
-        details: changedDetails(before, after),
+        details: changedDetails(before, after, intents),
         isNoop: probe.result.noop,
         carryOut: (origin) =>
           session.carryOut(intents, {
@@ -183,9 +183,6 @@ function checkSegments(segments: readonly IdSegment[]): void {
   }
 }
 
-/** Pages are given back soon after the last change, so that others can draw on them. */
-const LEASE_IDLE_MS = 5000
-
 type Direction = 'undo' | 'redo'
 
 /** An open drawing that several people work on. People take back their own steps, as long as nobody else has changed the same things. */
@@ -207,8 +204,10 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
     if (adapter.format !== undefined && adapter.format !== 'vsdx') {
       throw new Error('Expected a VSDX collaboration adapter')
     }
-    const { clock = events.now, idleReleaseMs = events.leaseIdleMs ?? LEASE_IDLE_MS, onStatus } = events
-    if (!(idleReleaseMs >= 0)) throw new Error('VSDX idleReleaseMs must be non-negative or Infinity')
+    const { clock = events.now, idleReleaseMs = events.leaseIdleMs, onStatus } = events
+    if (idleReleaseMs !== undefined && !(idleReleaseMs >= 0)) {
+      throw new Error('VSDX idleReleaseMs must be non-negative or Infinity')
+    }
     checkSegments(adapter.idSegments ?? [])
     if (drawing.isShared) throw new Error('VSDX collaboration is already connected')
     if (drawing.hasOwnEdits) throw new Error('Connect collaboration before editing the loaded base document')
@@ -230,7 +229,7 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
       adapter,
       {
         ...events,
-        leaseIdleMs: idleReleaseMs,
+        ...(idleReleaseMs !== undefined && { leaseIdleMs: idleReleaseMs }),
         // More are wanted when that many are left, not only when there are fewer.
         idLowWatermark: (events.idLowWatermark ?? 16) + 1,
         renewMarginMs: events.renewMarginMs ?? ((left) => 0.4 * left),

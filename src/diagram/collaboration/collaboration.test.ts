@@ -55,12 +55,9 @@ function open() {
   return VsdxKernelEditorSession.open(kernel, Uint8Array.from(bytes), base)
 }
 
-function join(service: TestService, name: string, options: DrawingCoauthoringOptions = {}) {
+function join(service: TestService, name: string, options: DrawingCoauthoringOptions = { leaseIdleMs: 0 }) {
   const { session } = open()
-  const client = new DrawingCoauthoringSession(session, service.join(name, { baseRevision: 0 }), {
-    leaseIdleMs: 0,
-    ...options,
-  })
+  const client = new DrawingCoauthoringSession(session, service.join(name, { baseRevision: 0 }), options)
   return { name, session, client }
 }
 
@@ -118,7 +115,10 @@ test.each([1, 2, 3, 4, 5, 6])('three people end with the same drawing (%i)', asy
   const roll = dice(seed)
   const service = new TestService({ format: 'vsdx', random: () => roll(2 ** 30) / 2 ** 30 })
   const errors: unknown[] = []
-  const people = ['ann', 'bob', 'cid'].map((name) => join(service, name, { onError: (error) => errors.push(error) }))
+  const onError = (error: unknown) => errors.push(error)
+  const people = ['ann', 'bob', 'cid'].map((name) =>
+    join(service, name, { onError, ...(seed % 2 && { leaseIdleMs: 0 }) }),
+  )
   const away = new Set<string>()
   let steps = 0
   for (let step = 0; step < 150; step++) {
@@ -156,6 +156,41 @@ test.each([1, 2, 3, 4, 5, 6])('three people end with the same drawing (%i)', asy
   expect([service.revision > 20, steps > 0]).toEqual([true, true])
   // A copy of something that somebody deletes meanwhile is left out by everybody.
   expect(errors.filter((error) => (error as OfficeKernelError).code !== 'UnknownElement')).toEqual([])
+})
+
+test('people who draw on one page at the same time are all heard, also when an answer gets lost', async () => {
+  const service = new TestService({ format: 'vsdx' })
+  const people = ['ann', 'bob', 'cid'].map((name) => {
+    const { session } = open()
+    const adapter = service.join<DrawingTransaction>(name, { baseRevision: 0 })
+    let isFirst = name === 'ann'
+    const acquire: typeof adapter.leases.acquire = async (request) => {
+      const answer = await adapter.leases.acquire(request)
+      if (isFirst) throw ((isFirst = false), new Error('The answer was lost'))
+      return answer
+    }
+    const client = new DrawingCoauthoringSession(session, { ...adapter, leases: { ...adapter.leases, acquire } })
+    return { name, session, client }
+  })
+  const [ann, bob, cid] = people
+  const line = { id: 'line', sourceShapeId: -3, kind: 'connector', connectorType: 'straight', path: '' }
+  const element = { ...line, x: 0, y: 0, width: 9, height: 9, zIndex: 9, fromShapeId: 1, toShapeId: 2 } as VsdxElement
+  await ann!.client.edit([{ type: 'element.add', pageId: 0, element }]).done
+  await service.settle(...people)
+  const move = (id: string): VsdxAction => ({ type: 'elements.move', pageId: 0, elementIds: [id], dx: 10, dy: 30 })
+  const outcomes = await Promise.all([
+    ann!.client.edit([move('shape-1')]).done,
+    bob!.client.edit([move('shape-2')]).done,
+    cid!.client.edit([{ type: 'element.add', pageId: 0, element: shape(90, { sourceShapeId: -90 }) }]).done,
+    cid!.client.edit([{ type: 'element.update', pageId: 0, elementId: 'shape-3', changes: { text: 'Harbour' } }]).done,
+  ])
+  expect(outcomes.map(({ status }) => status)).toEqual(Array(4).fill('acknowledged'))
+  await service.settle(...people)
+  const [first] = contentOf(bob!.session)
+  const heights = new Map(first!.elements.map(({ id, y }) => [id, y]))
+  expect(['shape-1', 'shape-2', 'shape-3'].map((id) => heights.get(id))).toEqual([130, 130, 100])
+  for (const { session } of people) expect(contentOf(session)[0]).toEqual(first)
+  await expect.poll(() => service.leaseCount).toBe(0)
 })
 
 test('people take back their own steps, unless somebody else has changed the same since', async () => {

@@ -1,5 +1,5 @@
 import { normalizeScopes, scopeId } from '@/core/collaboration'
-import type { VsdxElement, VsdxPage } from '../model'
+import type { VsdxAction, VsdxElement, VsdxPage } from '../model'
 
 /** Order, number and names of the pages. */
 export const PAGE_ORDER_SCOPE = scopeId(['page-order'])
@@ -41,8 +41,24 @@ export function computeVsdxWriteScopes(before: readonly VsdxPage[], after: reado
   return normalizeScopes(changesOrder ? [...scopes, PAGE_ORDER_SCOPE] : scopes)
 }
 
-/** Every single thing that differs, so that two changes of different things are told from a conflict. */
-export function changedDetails(before: readonly VsdxPage[], after: readonly VsdxPage[]): readonly string[] {
+const isGlued = (element: VsdxElement) =>
+  element.kind === 'connector' && (element.fromShapeId !== undefined || element.toShapeId !== undefined)
+
+/**
+ * Every single thing that differs, so that two changes of different things are told from a conflict. Lines that only follow
+ * their shapes do so whoever moves these: those count that the actions name.
+ */
+export function changedDetails(
+  before: readonly VsdxPage[],
+  after: readonly VsdxPage[],
+  actions: readonly VsdxAction[],
+): readonly string[] {
+  const named = new Set(
+    actions.flatMap((action) => {
+      const { elementId, elementIds = [] } = action as { readonly elementId?: string; readonly elementIds?: string[] }
+      return elementId === undefined ? elementIds : [elementId, ...elementIds]
+    }),
+  )
   return [...pageChanges(before, after)].flatMap(([id, change]) => {
     if (!change.before || !change.after) return [scopeId(['page', id])]
     const own = fieldsThatDiffer(change.before, change.after, ['elements'])
@@ -51,6 +67,7 @@ export function changedDetails(before: readonly VsdxPage[], after: readonly Vsdx
       const old: VsdxElement | undefined = known.get(element.id)
       known.delete(element.id)
       if (old === element) return []
+      if (old && isGlued(element) && isGlued(old) && !named.has(element.id)) return []
       if (!old) return [scopeId(['page', id], ['element', element.id])]
       // Places in the order shift with everything that is added.
       return fieldsThatDiffer(old, element, ['zIndex']).map((field) =>

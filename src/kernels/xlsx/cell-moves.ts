@@ -7,14 +7,45 @@ type MovingChange = Extract<ReferenceChange, { axis: unknown } | { type: 'move' 
 /** The last change that moved cells of a workbook, with those before it. */
 export interface CellMoves {
   readonly change: MovingChange
+  /** Names the batch of a co-author that it belongs to. */
+  readonly token: string | undefined
   readonly before: CellMoves | undefined
   readonly count: number
 }
 
 /** The moves after one more change; the same when it leaves all cells where they are. */
-export function withMove(before: CellMoves | undefined, change: ReferenceChange): CellMoves | undefined {
+export function withMove(
+  before: CellMoves | undefined,
+  change: ReferenceChange,
+  token?: string,
+): CellMoves | undefined {
   const isMoving = 'axis' in change || change.type === 'move'
-  return isMoving ? { change, before, count: (before?.count ?? 0) + 1 } : before
+  return isMoving ? { change, token, before, count: (before?.count ?? 0) + 1 } : before
+}
+
+/** Where that was done again which had been taken back; -1 when it wasn't. Of a batch with several changes, in order. */
+function doneAgain(undone: readonly CellMoves[], index: number, done: readonly CellMoves[]): number {
+  const { token, change } = undone[index]!
+  if (token === undefined) {
+    const again = done.length - 1 - index
+    return JSON.stringify(done[again]?.change) === JSON.stringify(change) ? again : -1
+  }
+  const later = undone.slice(0, index).filter((one) => one.token === token).length
+  const places = done.flatMap((one, place) => (one.token === token ? [place] : []))
+  return places.at(-1 - later) ?? -1
+}
+
+/** A place among inserted rows or columns where they stand elsewhere; undefined when these can't be the same. */
+function movedAlong(place: SheetArea, from: MovingChange, to: MovingChange): SheetArea | undefined {
+  if (JSON.stringify(from) === JSON.stringify(to)) return place
+  const areInsertions = from.type === 'insert' && to.type === 'insert'
+  if (!areInsertions || from.axis !== to.axis || from.sheet !== to.sheet) return undefined
+  const [one, another] = [from.intervals, to.intervals]
+  if (one.length !== 1 || another.length !== 1 || one[0]!.count !== another[0]!.count) return undefined
+  const by = another[0]!.index - one[0]!.index
+  return from.axis === 'row'
+    ? { ...place, top: place.top + by, bottom: place.bottom + by }
+    : { ...place, left: place.left + by, right: place.right + by }
 }
 
 /**
@@ -26,30 +57,32 @@ export function followMoves(
   from: CellMoves | undefined,
   to: CellMoves | undefined,
 ): SheetArea | undefined {
-  const undone: MovingChange[] = []
-  const done: MovingChange[] = []
+  const undone: CellMoves[] = []
+  const done: CellMoves[] = []
   while (from !== to) {
     if (from && from.count >= (to?.count ?? 0)) {
-      undone.push(from.change)
+      undone.push(from)
       from = from.before
     } else {
-      done.unshift(to!.change)
+      done.unshift(to!)
       to = to!.before
     }
   }
   let place = area
-  for (const [index, change] of undone.entries()) {
+  for (const [index, { change }] of undone.entries()) {
     const next = changedArea(place, inverseOf(change))
     if (!next) {
       // It came with this change. Co-authoring takes changes back only to do them again behind those of others.
-      const again = done.length - 1 - index
-      if (JSON.stringify(done[again]) !== JSON.stringify(change)) return undefined
+      const again = doneAgain(undone, index, done)
+      const along = again < 0 ? undefined : movedAlong(place, change, done[again]!.change)
+      if (!along) return undefined
+      place = along
       done.splice(0, again + 1)
       break
     }
     place = next
   }
-  for (const change of done) {
+  for (const { change } of done) {
     const next = changedArea(place, change)
     if (!next) return undefined
     place = next

@@ -470,7 +470,7 @@ export class OpenWorkbook implements WorkbookView {
       return ++this.lastSheet
     }
     const recordOf = (key: number) => this.record().worksheets.find((sheet) => sheet.id === `sheet-${key}`)!
-    return new ActionContext(workbook, engine, looks, newId, newSheetKey, recordOf, actor, idToken !== undefined)
+    return new ActionContext(workbook, engine, looks, newId, newSheetKey, recordOf, actor, idToken)
   }
 
   /** All that a co-author needs beside the package in which the workbook began. */

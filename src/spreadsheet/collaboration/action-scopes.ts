@@ -23,6 +23,8 @@ const ON_CELLS: ReadonlySet<string> = new Set([
   'comment.add',
 ])
 
+export const isOnCells = ({ type }: SpreadsheetAction): boolean => ON_CELLS.has(type)
+
 /** Actions on things that lie on a sheet and have names of their own. */
 const ON_OBJECTS = /^(?:chart|drawing|comment)\./
 

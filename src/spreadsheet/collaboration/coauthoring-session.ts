@@ -9,6 +9,7 @@ import {
 } from '@/core/collaboration'
 import { type SpreadsheetAction, type TransactionResult, type XlsxKernelSession } from '../session'
 import { actionScopes, isWholeSheet } from './action-scopes'
+import { movedActions, neededScopes, setScopes } from './moved-actions'
 import { sharedPictures } from './picture-references'
 
 export type WorkbookTransaction = ReplayTransaction<SpreadsheetAction>
@@ -72,10 +73,16 @@ function sharedWorkbook(session: XlsxKernelSession): CoauthoredDocument<Spreadsh
       const author = { actorId, ...(actorName !== undefined && { actorName }) }
       return {
         scopes,
-        details: scopes,
+        details: neededScopes(intents),
+        sets: setScopes(intents),
         carryOut: () => session.applyCollaboration({ id, intents, timestamp, ...author }).result,
         wasNoop: (result) => result.noop,
       }
+    },
+    moved(transaction, madeUpon) {
+      const follow = session.followCells(madeUpon)
+      const intents = follow ? movedActions(transaction.intents, follow) : transaction.intents
+      return intents === transaction.intents ? transaction : intents && { ...transaction, intents }
     },
     isHeldBriefly: isWholeSheet,
     checkpoint: () => session.checkpoint(),
@@ -86,9 +93,6 @@ function sharedWorkbook(session: XlsxKernelSession): CoauthoredDocument<Spreadsh
   }
 }
 
-/** Cells are given back soon after the last change, so that others can insert rows there. */
-const LEASE_IDLE_MS = 3000
-
 /** An open workbook that several people work on. It has to be opened with `collaboration`. */
 export class WorkbookCoauthoringSession extends CoauthoringClient<SpreadsheetAction, TransactionResult> {
   constructor(
@@ -98,7 +102,6 @@ export class WorkbookCoauthoringSession extends CoauthoringClient<SpreadsheetAct
   ) {
     let detach = () => {}
     super(sharedWorkbook(session), adapter, {
-      leaseIdleMs: LEASE_IDLE_MS,
       ...options,
       onEnded(reason) {
         detach()

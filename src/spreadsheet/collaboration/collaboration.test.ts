@@ -14,12 +14,9 @@ function dice(seed: number): (below: number) => number {
 
 const base = createDefaultWorkbookState('Shared')
 
-function join(service: TestService, name: string, options: WorkbookCoauthoringOptions = {}) {
+function join(service: TestService, name: string, options: WorkbookCoauthoringOptions = { leaseIdleMs: 0 }) {
   const session = XlsxKernelSession.fromWorkbook(newKernel(), base, { collaboration: true })
-  const client = new WorkbookCoauthoringSession(session, service.join(name, { baseRevision: 0 }), {
-    leaseIdleMs: 0,
-    ...options,
-  })
+  const client = new WorkbookCoauthoringSession(session, service.join(name, { baseRevision: 0 }), options)
   return { name, session, client }
 }
 
@@ -60,7 +57,9 @@ test.each([1, 2, 3, 4, 5, 6])('three people end with the same workbook (%i)', as
   const service = new TestService({ format: 'xlsx', random: () => roll(2 ** 30) / 2 ** 30 })
   const errors: unknown[] = []
   const onError = (error: unknown) => errors.push(error)
-  const people = ['ann', 'bob', 'cid'].map((name) => join(service, name, { onError }))
+  const people = ['ann', 'bob', 'cid'].map((name) =>
+    join(service, name, { onError, ...(seed % 2 && { leaseIdleMs: 0 }) }),
+  )
   const away = new Set<string>()
   for (let step = 0; step < 120; step++) {
     const { name, session, client } = people[roll(3)]!
@@ -89,6 +88,48 @@ test.each([1, 2, 3, 4, 5, 6])('three people end with the same workbook (%i)', as
   }
   expect(service.revision).toBeGreaterThan(10)
   expect(errors).toEqual([])
+})
+
+const sheet = 'sheet-1'
+const set = (address: string, cell: object) => ({ type: 'cell.set', sheet, address, cell }) as SpreadsheetAction
+const rows = (type: 'insert' | 'delete', index: number, count = 1) =>
+  ({ type: `row.${type}`, sheet, index, count }) as SpreadsheetAction
+
+test.each<[what: string, ann: SpreadsheetAction[], bob: SpreadsheetAction[], column: string]>([
+  ['an entry below a new row', [rows('insert', 1)], [set('A3', { value: 'x' })], 'a,,b,x,d'],
+  ['a formula', [rows('insert', 1)], [set('A4', { formula: 'COUNTA($A1:A$3)' })], 'a,,b,c,3'],
+  [
+    'a new row and what is typed there',
+    [rows('insert', 0)],
+    [rows('insert', 2), set('A3', { value: 'x' })],
+    ',a,b,x,c,d',
+  ],
+  ['an entry elsewhere', [set('A4', { value: 'y' })], [rows('insert', 1), set('A2', { value: 'x' })], 'a,x,b,c,y'],
+  [
+    'two new rows in one place',
+    [rows('insert', 1), set('A2', { value: 'y' })],
+    [rows('insert', 1), set('A2', { value: 'x' })],
+    'a,y,x,b,c,d',
+  ],
+  ['another row that is deleted', [rows('delete', 0)], [rows('delete', 2), set('A2', { value: 'x' })], 'x,d'],
+  ['a row that is deleted', [rows('delete', 1)], [set('A2', { value: 'x' }), set('A3', { value: 'y' })], 'a,y,d'],
+])('changes go to where their cells are by then: %s', async (_, anns, bobs, column) => {
+  const service = new TestService({ format: 'xlsx' })
+  const [ann, bob] = ['ann', 'bob'].map((name) => join(service, name, {}))
+  await ann!.client.edit(['a', 'b', 'c', 'd'].map((value, row) => set(`A${row + 1}`, { value }))).done
+  await service.settle()
+  for (const [client, actions] of [[ann!.client, anns] as const, [bob!.client, bobs] as const]) {
+    for (const action of actions) void client.edit([action])
+  }
+  await service.settle(ann!, bob!)
+  for (const { session } of [ann!, bob!]) {
+    const { cells } = session.getSnapshot().workbook.worksheets[0]!
+    const length = column.split(',').length
+    const values = Array.from({ length }, (_, row) => cells[`A${row + 1}`]).map(
+      (cell) => cell?.cachedValue ?? cell?.value,
+    )
+    expect([values.join(), cells[`A${length + 1}`]?.value]).toEqual([column, undefined])
+  }
 })
 
 test('pictures travel by the asset channel', async () => {

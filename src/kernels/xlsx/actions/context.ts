@@ -45,9 +45,14 @@ export class ActionContext {
     /** A sheet as the application sees it, with all changes so far. */
     readonly recordOf: (key: number) => WorksheetState,
     readonly actor: Actor | undefined,
-    /** Whether the batch must do the same on every machine. */
-    readonly isShared = false,
+    /** Names a batch of co-authors. */
+    readonly token?: string,
   ) {}
+
+  /** Whether the batch must do the same on every machine. */
+  get isShared(): boolean {
+    return this.token !== undefined
+  }
 
   get clock(): Clock {
     return this.workbook.clock

@@ -31,7 +31,7 @@ export function* followChange(
   former: FormerPlace,
 ): Steps<void> {
   const { workbook } = context
-  workbook.change({ moves: withMove(workbook.content.moves, change) })
+  workbook.change({ moves: withMove(workbook.content.moves, change, context.token) })
   const rearranged = 'axis' in change && rearrangedCells(change)
   if (rearranged) workbook.dirty.addArea(changedSheet, rearranged)
   for (const { key } of workbook.content.sheets) {

@@ -41,7 +41,6 @@ function join(service: TestService, name: string) {
     onCellsMoved: (listener: CellsMovedListener) => cleanups.push(followMovedCells(session, listener)),
   } as unknown as WorkbookBinding
   const client = new WorkbookCoauthoringSession(session, service.join(name, { baseRevision: 0 }), {
-    leaseIdleMs: 400,
     onRollback: (id) => entries.takeBack(id),
   })
   const view = { reveal() {} } as unknown as GridView
