@@ -35,7 +35,7 @@ export function cssOfChannels(color: Channels): string {
 type Hsl = readonly [hue: number, saturation: number, lightness: number]
 
 /** Hue in degrees, the others 0 to 1. */
-function hslOf([red, green, blue]: Channels['rgb']): Hsl {
+export function hslOf([red, green, blue]: Channels['rgb']): Hsl {
   const [r, g, b] = [red / 255, green / 255, blue / 255]
   const [high, low] = [Math.max(r, g, b), Math.min(r, g, b)]
   const lightness = (high + low) / 2

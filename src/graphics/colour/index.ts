@@ -7,6 +7,7 @@ export {
   cssOfChannels,
   drawingColorOf,
   hexOfChannels,
+  hslOf,
   isDrawingColor,
   opaque,
   presetColor,

@@ -394,6 +394,18 @@ test('a connector whose shapes change places runs outside of both', () => {
   expect(shapeAdjustments).toHaveLength(3)
 })
 
+test.each([
+  ['bottom', 1],
+  ['top', -1],
+] as const)('a line between the %s sides of two shapes side by side keeps away from both', (side, direction) => {
+  const { deck, slideId, element } = deckWith(shape)
+  deck.run({ type: 'addShape', slideId, shapeType: 'rect', x: element.x + 300, y: element.y })
+  const [startAnchor, endAnchor] = [element.id, deck.element('text', 1).id].map((elementId) => ({ elementId, side }))
+  deck.run({ type: 'addLine', slideId, x1: 0, y1: 0, x2: 9, y2: 0, connectorType: 'elbow', startAnchor, endAnchor })
+  const { width, shapeAdjustments } = deck.saved().element('shape', 1)
+  expect((direction * width * shapeAdjustments![0]!.value) / 100_000).toBeGreaterThan(20)
+})
+
 test('groups keep their members where they are, and go with the last but one', () => {
   const { deck, slideId, element } = deckWith(shape)
   deck.run({ type: 'addShape', slideId, shapeType: 'rect', x: 300, y: 100 })
@@ -882,6 +894,47 @@ test('charts, and diagrams that another program drew, can be read on dark slides
   }
 })
 
+test('on a dark ground letters are light, but those on light cells stay dark, also in the file and with other colours', () => {
+  const made = Deck.create()
+  made.run({ ...table, slideId: '256' })
+  const looks = (deck: Deck) => {
+    const title = deck.model.slides[0]!.elements[0] as PptxTextElement
+    const [head, body] = deck.element('table').rows.map(({ cells }) => cells[0]!.text[0]!.runs[0]!.color)
+    const { colors } = deck.model.theme!
+    return { ground: colors.bg1, second: colors.tx2, title: title.defaultRunStyle?.color, head, body }
+  }
+  made.run({ type: 'restyleDeck', theme: { colors: { dk1: '12372A', lt1: 'F3F7F0', bg1: '12372A' } } })
+  const wanted = { ground: '12372A', second: 'EEF1F4', title: '#F3F7F0', head: '#F3F7F0', body: '#12372A' }
+  for (const deck of [made, made.saved()]) expect(looks(deck)).toEqual(wanted)
+  const deck = made.saved()
+  deck.run({ type: 'restyleDeck', theme: { colors: { dk1: '4A3624', lt1: 'FAF3E7', bg1: 'FAF3E7' } } })
+  const light = { ground: 'FAF3E7', second: '2B3A4A', title: '#4A3624', head: '#FAF3E7', body: '#4A3624' }
+  for (const one of [deck, deck.saved()]) expect(looks(one)).toEqual(light)
+})
+
+test('shapes of a diagram between two accents stay between them when one gets another colour', () => {
+  const made = Deck.create()
+  made.run({ type: 'addSmartArt', slideId: '257', layout: 'default', width: 640, height: 400 })
+  const deck = made.rewritten({
+    'ppt/theme/theme1.xml': (markup) => markup.replace('2F6DB5', 'FF0000').replace('E0782F', '0000FF'),
+    'ppt/diagrams/drawing1.xml': (markup) =>
+      markup
+        .replace(
+          /<a:solidFill><a:srgbClr val="2F6DB5"\/>/,
+          '<a:solidFill><a:schemeClr val="accent1"><a:hueOff val="-7200000"/></a:schemeClr>',
+        )
+        .replace(
+          /<a:solidFill><a:srgbClr val="2F6DB5"\/>/,
+          '<a:solidFill><a:schemeClr val="accent1"><a:hueOff val="-3600000"/></a:schemeClr>',
+        ),
+  })
+  const fills = (one: Deck) =>
+    one.element('diagram', 1).diagramDrawingElements!.flatMap((shape) => ('fill' in shape && shape.fill) || [])
+  expect(fills(deck).slice(0, 2)).toEqual(['#0000FF', '#FF00FF'])
+  deck.run({ type: 'restyleDeck', theme: { colors: { accent1: '00FF00' } } })
+  for (const one of [deck, deck.saved()]) expect(fills(one).slice(0, 2)).toEqual(['#0000FF', '#00FFFF'])
+})
+
 test('borders from a style of tables follow the theme, and stay out of the cells', () => {
   const made = Deck.create()
   const slideId = made.model.slides[1]!.id
@@ -895,6 +948,18 @@ test('borders from a style of tables follow the theme, and stay out of the cells
   expect(new TextDecoder().decode(readZip(deck.kernel.save()).get('ppt/slides/slide2.xml')!.bytes())).not.toMatch(
     /<a:ln[LRTB]/,
   )
+})
+
+test('another heading font is written into the theme only, not into masters and layouts', () => {
+  const deck = Deck.create().saved()
+  const templates = () =>
+    [...readZip(deck.kernel.save())].flatMap(([path, entry]) =>
+      /slide(?:Master|Layout)\d+\.xml$/.test(path) ? [new TextDecoder().decode(entry.bytes())] : [],
+    )
+  const before = templates()
+  deck.run({ type: 'restyleDeck', theme: { colors: {}, majorFont: { latin: 'Georgia' } } })
+  expect(templates()).toEqual(before)
+  expect(before).toHaveLength(8)
 })
 
 test('places of a layout that nobody moves still come from the master', () => {

@@ -62,7 +62,9 @@ function routeOf(
   if (isCorner) return ahead > 0 && behind > 0 ? { preset: `${type === 'elbow' ? 'bent' : 'curved'}Connector2` } : {}
   if (start.side !== end.side) return {}
   const length = Math.max(Math.abs(ahead), 1)
-  return { adjustment: Math.round(((ahead > 0 ? length + CLEARANCE : -CLEARANCE) / length) * 100_000) }
+  // Ends side by side have no way between them: the box then opens to the right or down.
+  const isAhead = ahead > 0 || (ahead === 0 && from[0] + from[1] > 0)
+  return { adjustment: Math.round(((isAhead ? length + CLEARANCE : -CLEARANCE) / length) * 100_000) }
 }
 
 const isLine = (element: PptxElement) => element.type === 'shape' && (element.connector || element.shapeType === 'line')
@@ -123,17 +125,17 @@ export function withEnds(
   // Routes that leave upwards or downwards are those that leave sideways, turned.
   const isUpright = type !== 'straight' && (start.side === 'top' || start.side === 'bottom')
   const bends = bendsPast(type, start, end, around)
-  // Bends are shares of the box, so it needs both sides.
-  const [width, height] = (isUpright ? [h, w] : [w, h]).map((side) => (bends ? Math.max(1, side) : side)) as [
-    number,
-    number,
-  ]
-  const [flipH, flipV] = isUpright ? [end.y < start.y, end.x > start.x] : [end.x < start.x, end.y < start.y]
-  const { rotation: _, flipH: __, flipV: ___, shapeAdjustments, ...rest } = connector
   // Two bends are usual, and need no name.
   const { preset, adjustment } = !bends
     ? routeOf(type, start, end)
     : { preset: bends.length === 2 ? undefined : `${type === 'elbow' ? 'bent' : 'curved'}Connector${bends.length + 1}` }
+  // Bends are shares of the box, so it needs both sides.
+  const least = bends || adjustment !== undefined ? 1 : 0
+  const [width, height] = isUpright
+    ? [Math.max(least, h), Math.max(least, w)]
+    : [Math.max(least, w), Math.max(least, h)]
+  const [flipH, flipV] = isUpright ? [end.y < start.y, end.x > start.x] : [end.x < start.x, end.y < start.y]
+  const { rotation: _, flipH: __, flipV: ___, shapeAdjustments, ...rest } = connector
   const before = connector.connector
   const keepsBends = type === before?.type && !before.preset && !preset && start.side !== end.side
   /** Of the way from start to end, along the side that the line leaves by and across it. */

@@ -15,6 +15,7 @@ import { readChartMarkup } from '../read/chart'
 import { diagramColors, themePaint } from '../read/diagram'
 import type { Scope } from '../read/scope'
 import { diagramElements } from '../smart-art/diagram-elements'
+import { withBlendedColours } from '../smart-art/blended-colours'
 import { inNewColours, withLegibleTexts, withNewTexts, withOldLooks } from '../smart-art/kept-shapes'
 import { CHART_TEXT_SIZE } from '../write/chart'
 import { type ActionTable, styleFields } from './action'
@@ -78,8 +79,10 @@ export function rethemedDiagram(element: PptxElement, before: Scope, now: Scope)
   const appearance =
     element.appearance && rethemedSmartArtAppearance(element.appearance, diagramColors(before), diagramColors(now))
   const next = { ...element, ...(appearance && { appearance }) }
-  const shapes = inNewColours(element.diagramDrawingElements, draw(element, before), draw(next, now))
-  return { ...next, diagramDrawingElements: withLegibleTexts(shapes, now.inheritance.palette.theme) }
+  const [old, theme] = [before, now].map(({ inheritance }) => inheritance.palette.theme)
+  const blended = withBlendedColours(element.diagramDrawingElements, old!, theme!)
+  const shapes = inNewColours(blended, draw(element, before), draw(next, now))
+  return { ...next, diagramDrawingElements: withLegibleTexts(shapes, theme!) }
 }
 
 /** The part of a picture that covers a frame. */

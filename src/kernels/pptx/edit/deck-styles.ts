@@ -1,6 +1,7 @@
 import { officeNamespace } from '@/ooxml'
 import type { PptxDocument, PptxRunStyle, PptxTheme } from '@/presentation/model'
 import { createPalette, type DeckSource, type Inheritance, type Scope } from '../read/scope'
+import type { Palette } from '../theme/color'
 import { NO_THEME, type Theme } from '../theme/theme'
 import { childOf, parseElement, type XmlElement } from '../xml/element'
 
@@ -42,12 +43,19 @@ function tableStylesOf({ tableStyles: markup }: PptxDocument): ReadonlyMap<strin
   return styles
 }
 
+/** Names such as "tx1" mean what the deck's own theme says. */
+function paletteOf(theme: Theme): Palette {
+  const palette = createPalette(theme)
+  const colors = { ...palette.theme.colors, ...theme.record.colors }
+  return { ...palette, theme: { ...palette.theme, colors } }
+}
+
 /** A scope made of records alone: for the look of new things, which must not depend on a package. */
 export function scopeOfDeck(deck: PptxDocument): Scope {
   const theme = themeOf(deck.theme)
   const inheritance: Inheritance = {
     theme,
-    palette: createPalette(theme),
+    palette: paletteOf(theme),
     templates: [],
     textStyles: undefined,
     defaultTextStyle: undefined,

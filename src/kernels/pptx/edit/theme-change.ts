@@ -1,5 +1,5 @@
 import { isEqual } from '@/schema'
-import type { PptxTheme } from '@/presentation/model'
+import { type PptxTheme, THEME_COLOR_NAMES, themeColorDigits } from '@/presentation/model'
 
 const SLOTS = ['dk1', 'lt1', 'dk2', 'lt2', 'accent1', 'accent2', 'accent3', 'accent4', 'accent5', 'accent6']
 const isAlias = (name: string) => /^(?:tx|bg|text|background)\d$/.test(name)
@@ -8,6 +8,16 @@ const isAlias = (name: string) => /^(?:tx|bg|text|background)\d$/.test(name)
 function slotOf(name: string, colors: PptxTheme['colors']): string | undefined {
   const usual = `${/^(?:tx|text)/.test(name) ? 'dk' : 'lt'}${name.at(-1)}`
   return [usual, ...SLOTS].find((slot) => colors[slot] !== undefined && colors[slot] === colors[name])
+}
+
+/**
+ * Where a name of text or background leads once the first background has a slot's colour: all others follow it, so that
+ * dark slides have light letters.
+ */
+function slotOnGround(name: string, { bg1, dk1, lt1 }: PptxTheme['colors']): string | undefined {
+  if (bg1 !== dk1 && bg1 !== lt1) return undefined
+  const isLetters = name.startsWith('t')
+  return `${isLetters === (bg1 === lt1) ? 'dk' : 'lt'}${name.at(-1)}`
 }
 
 /**
@@ -20,9 +30,10 @@ export function changedTheme(theme: PptxTheme, wanted: PptxTheme, base: PptxThem
   const given = Object.entries(wanted.colors).filter(([name, color]) => isNew(color, base.colors[name]))
   const colors: Record<string, string> = { ...theme.colors, ...Object.fromEntries(given) }
   const named = new Set(given.map(([name]) => name))
-  for (const name of Object.keys(theme.colors).filter((one) => isAlias(one) && !named.has(one))) {
-    const slot = slotOf(name, theme.colors)
-    if (slot) colors[name] = colors[slot]!
+  for (const name of THEME_COLOR_NAMES.filter((one) => isAlias(one) && !named.has(one))) {
+    const onGround = named.has('bg1') ? slotOnGround(name, colors) : undefined
+    const slot = onGround ?? (theme.colors[name] && slotOf(name, theme.colors))
+    if (slot) colors[name] = themeColorDigits({ colors }, slot)
   }
   const others = (['name', 'majorFont', 'minorFont', 'formatScheme'] as const).filter((field) =>
     isNew(wanted[field], base[field]),

@@ -1,6 +1,7 @@
 import { createPackage, declaredPrefixes, type NewPackagePart, tag, writeTheme } from '@/ooxml'
-import { DEFAULT_THEME_COLORS, type PptxDocument, THEME_COLOR_NAMES } from '@/presentation/model'
+import { DEFAULT_THEME_COLORS, type PptxDocument, type PptxTheme, THEME_COLOR_NAMES } from '@/presentation/model'
 import { BUILT_IN_PLACES, LAYOUT_TYPES } from '../actions/built-in-layouts'
+import { colorMapOf } from '../theme/theme'
 import { emu } from '../write/markup'
 import { emptyRoot } from '../write/slide'
 
@@ -19,8 +20,9 @@ const LAYOUTS: readonly (readonly [name: string, title: string])[] = [
   ['blank', 'Blank'],
 ]
 
-const MAP =
-  '<p:clrMap bg1="lt1" tx1="dk1" bg2="lt2" tx2="dk2" accent1="accent1" accent2="accent2" accent3="accent3" accent4="accent4" accent5="accent5" accent6="accent6" hlink="hlink" folHlink="folHlink"/>'
+const OTHERS = THEME_COLOR_NAMES.slice(4, 12)
+const colorMap = (theme: PptxTheme) =>
+  tag('p:clrMap', { ...colorMapOf(theme), ...Object.fromEntries(OTHERS.map((name) => [name, name])) })
 const BACKGROUND = '<p:bg><p:bgPr><a:solidFill><a:schemeClr val="bg1"/></a:solidFill><a:effectLst/></p:bgPr></p:bg>'
 
 interface Size {
@@ -155,7 +157,7 @@ const TEXT_STYLES =
   `<p:txStyles><p:titleStyle><a:lvl1pPr algn="l" defTabSz="914400"><a:lnSpc><a:spcPct val="90000"/></a:lnSpc><a:buNone/>${runStyle(3600, 'mj')}</a:lvl1pPr></p:titleStyle>` +
   `<p:bodyStyle>${levels([2000, 1800, 1600, 1400], true)}</p:bodyStyle><p:otherStyle>${levels([1800], false)}</p:otherStyle></p:txStyles>`
 
-function masterXml(size: Size): string {
+function masterXml(size: Size, theme: PptxTheme): string {
   const geometry = '<a:prstGeom prst="rect"><a:avLst/></a:prstGeom>'
   const shapes = shapesXml([
     {
@@ -179,7 +181,7 @@ function masterXml(size: Size): string {
   const layouts = LAYOUTS.map((_, index) =>
     tag('p:sldLayoutId', { id: 2_147_483_649 + index, 'r:id': `rId${index + 1}` }),
   ).join('')
-  return emptyRoot('sldMaster', '', `${MAP}<p:sldLayoutIdLst>${layouts}</p:sldLayoutIdLst>${TEXT_STYLES}`)
+  return emptyRoot('sldMaster', '', `${colorMap(theme)}<p:sldLayoutIdLst>${layouts}</p:sldLayoutIdLst>${TEXT_STYLES}`)
     .replace('<p:cSld>', `<p:cSld>${BACKGROUND}`)
     .replace('</p:spTree>', `${shapes}</p:spTree>`)
 }
@@ -265,7 +267,7 @@ export function blankPackage(
     {
       path: MASTER,
       type: `${TYPES}.presentationml.slideMaster+xml`,
-      text: masterXml(slideSize),
+      text: masterXml(slideSize, { colors: { ...theme?.colors, ...colors } }),
       relations: [...LAYOUTS.map((_, index) => ['slideLayout', layoutPath(index)] as const), ['theme', THEME]],
     },
     ...LAYOUTS.map(([name, title], index): NewPackagePart => ({

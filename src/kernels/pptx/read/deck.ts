@@ -136,7 +136,9 @@ export class DeckReader {
     const layout = this.layout(layoutPath)
     const map = overridingColorMap(root)
     const own = layout?.inheritance ?? this.emptyInheritance()
-    return map && layout ? { ...own, palette: createPalette(layout.master.theme, map), cache: new Map() } : own
+    if (!map || !layout) return own
+    const { theme, map: ofMaster } = layout.master
+    return { ...own, palette: createPalette(theme, map, ofMaster ?? {}), cache: new Map() }
   }
 
   /** What the shapes of a layout, or those of a notes page, inherit from their master. */
@@ -230,7 +232,8 @@ export class DeckReader {
       if (!master) return undefined
       const map = overridingColorMap(part.root)
       const above = this.inheritanceOf(master)
-      const seen = map ? { ...above, palette: createPalette(master.theme, map), cache: new Map() } : above
+      const palette = map && createPalette(master.theme, map, master.map ?? {})
+      const seen = palette ? { ...above, palette, cache: new Map() } : above
       const template = createTemplate(part)
       const record = readLayoutPart(this.scope(part, seen))
       return {

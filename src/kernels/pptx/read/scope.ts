@@ -22,12 +22,13 @@ export function relatedByKind(part: SourcePart, kind: string): PackageRelationsh
   return undefined
 }
 
-/** Names of colours by a theme and the map that stands over it. */
-export function createPalette(theme: Theme, map: ColorMap = USUAL_COLOR_MAP): Palette {
+/** Names of colours by a theme and the map that stands over it, in the place of that of its master. */
+export function createPalette(theme: Theme, map: ColorMap = USUAL_COLOR_MAP, ofMaster: ColorMap = map): Palette {
   const slots = { ...USUAL_COLOR_MAP, ...map }
+  const usual = { ...USUAL_COLOR_MAP, ...ofMaster }
   return {
     theme: mappedTheme(theme.record, slots),
-    isUsual: Object.entries(USUAL_COLOR_MAP).every(([name, slot]) => slots[name] === slot),
+    isUsual: Object.entries(usual).every(([name, slot]) => (slots[name] ?? name) === slot),
     slotOf: (name) => (Object.hasOwn(slots, name) ? slots[name]! : name),
   }
 }

@@ -85,6 +85,19 @@ export const USUAL_COLOR_MAP: ColorMap = {
   tx2: 'dk2',
 }
 
+/** The map with which a theme has its colours of text and background, as close to `map` as that goes. */
+export function colorMapOf({ colors }: PptxTheme, map: ColorMap = USUAL_COLOR_MAP): ColorMap {
+  const digitsOf = (name: string) => colors[name]?.replace('#', '').toUpperCase()
+  const slots = Object.values(USUAL_COLOR_MAP)
+  const changed = Object.entries(USUAL_COLOR_MAP).flatMap(([name, usual]) => {
+    const wanted = digitsOf(name)
+    const isRight = wanted === undefined || wanted === digitsOf(map[name] ?? usual)
+    const slot = isRight ? undefined : slots.find((one) => digitsOf(one) === wanted)
+    return slot ? [[name, slot]] : []
+  })
+  return { ...map, ...Object.fromEntries(changed) }
+}
+
 /** The theme record with the names that the colour map adds. */
 export function mappedTheme(theme: PptxTheme, map: ColorMap): PptxTheme {
   const mapped: Record<string, string> = { ...theme.colors }

@@ -111,7 +111,7 @@ export function writeElement(
   const found = readBack(node, groups, prefix, part)
   if (!found) return
   writeFacts(node, wanted, found, part)
-  writeBox(node, wanted, found, groups)
+  writeBox(node, wanted, found, groups, part)
   writeConnections(node, wanted, names)
   const inherited = inheritedOf(node, part)
   switch (wanted.type) {
@@ -145,7 +145,13 @@ function inheritedOf(node: EditableElement, { scope }: PartWriter): readonly Xml
   return placeholder ? inheritedShapes(scope.inheritance, placeholder) : []
 }
 
-function writeBox(node: EditableElement, wanted: PptxElement, found: PptxElement, groups: readonly FoundGroup[]): void {
+function writeBox(
+  node: EditableElement,
+  wanted: PptxElement,
+  found: PptxElement,
+  groups: readonly FoundGroup[],
+  { root }: PartWriter,
+): void {
   const takesLayout = wanted.sourceTransform?.inherited === true
   if (takesLayout && !found.sourceTransform?.inherited) {
     // Without a place of its own it stands where the layout has it.
@@ -153,7 +159,9 @@ function writeBox(node: EditableElement, wanted: PptxElement, found: PptxElement
     return
   }
   const [now, next] = [boxOf(found), boxOf(wanted)]
-  if (isSameBox(now, next) && (takesLayout || !found.sourceTransform?.inherited)) return
+  // Records of layouts and masters don't say whether a place is their own.
+  const isTemplate = root.name === 'p:sldLayout' || root.name === 'p:sldMaster'
+  if (isSameBox(now, next) && (takesLayout || isTemplate || !found.sourceTransform?.inherited)) return
   writeTransform(
     transformElement(node),
     inGroups(

@@ -13,7 +13,7 @@ import { writeNotes } from './notes'
 import type { SaveContext, SaveDiagnostic } from './part-writer'
 import { type SavedSlide, slideNumbers, writePresentation, writeSlideShow, writeView } from './presentation'
 import { writeSlide } from './slide'
-import { hasOtherTemplates, writeTemplates } from './templates'
+import { hasOtherTemplates, writeTemplates, writeThemes } from './templates'
 
 export interface SaveSource {
   readonly file: OpenXmlPackage
@@ -50,13 +50,17 @@ export function* saveDeck(source: SaveSource, deck: PptxDocument, options: SaveO
     tableStyles: new Set(),
     lostLinks,
   })
-  const hasTemplates = hasOtherTemplates(source.deck, deck)
-  if (hasTemplates) {
-    // Slides are compared with what they inherit from now on.
-    yield* writeTemplates(contextOf(), reader, source.deck, deck, options.isGenerated)
+  /** What comes next is compared with what it inherits from now on. */
+  const readAnew = () => {
     file = new OpenXmlPackage(editor.finish())
     reader = new DeckReader(file)
     editor = new PackageEditor(file, modified)
+  }
+  const hasTemplates = hasOtherTemplates(source.deck, deck)
+  if (hasTemplates) {
+    if (writeThemes(contextOf(), reader, source.deck, deck)) readAnew()
+    yield* writeTemplates(contextOf(), reader, source.deck, deck, options.isGenerated)
+    readAnew()
   }
   const save = contextOf()
   const presentation = reader.presentation.path

@@ -5,6 +5,7 @@ import type { PptxDocument, PptxElement, PptxLayout, PptxMaster, PptxTheme, Pptx
 import { THEME_COLOR_NAMES } from '@/presentation/model'
 import type { DeckReader } from '../read/deck'
 import { shapeTreeOf, templateName } from '../read/slide'
+import { colorMapOf } from '../theme/theme'
 import { type EditableElement, EditablePart, fragment, newElement } from '../xml/editable'
 import { copyPart } from './copy-part'
 import { PartWriter, type SaveContext } from './part-writer'
@@ -19,7 +20,23 @@ export const hasOtherTemplates = (base: PptxDocument, deck: PptxDocument): boole
     (name) => deck[name] !== base[name] && !isEqual(deck[name], base[name]),
   )
 
-/** Writes themes, masters and layouts: what slides inherit from, before the slides themselves. */
+/** Writes the themes of masters that are in the file. False when these are the same as before. */
+export function writeThemes(save: SaveContext, reader: DeckReader, base: PptxDocument, deck: PptxDocument): boolean {
+  const old = new Map(base.masters?.map(({ id, theme }) => [id, theme]))
+  const changed = [
+    [reader.firstMaster, deck.theme, base.theme] as const,
+    ...(deck.masters ?? []).map(({ id, theme }) => [old.has(id) ? id : undefined, theme, old.get(id)] as const),
+  ].filter(([, theme, before]) => theme && !isEqual(theme, before))
+  for (const [master, theme, before] of changed) {
+    const path = master && save.editor.relatedPart(master, 'theme')
+    if (!path) continue
+    writeTheme(save, path, theme!, before)
+    writeColorMap(save, master, theme!)
+  }
+  return changed.length > 0
+}
+
+/** Writes masters and layouts: what slides inherit from, before the slides themselves. */
 export function* writeTemplates(
   save: SaveContext,
   reader: DeckReader,
@@ -28,10 +45,6 @@ export function* writeTemplates(
   isGenerated = false,
 ): Steps<void> {
   const { editor } = save
-  if (deck.theme && !isEqual(deck.theme, base.theme)) {
-    const theme = reader.firstMaster && editor.relatedPart(reader.firstMaster, 'theme')
-    if (theme) writeTheme(save, theme, deck.theme, base.theme)
-  }
   const known = new Map<string, PptxMaster | PptxLayout>(
     [...(base.masters ?? []), ...(base.layouts ?? [])].map((one) => [one.id, one]),
   )
@@ -39,9 +52,6 @@ export function* writeTemplates(
     if (!editor.has(master.id)) addMaster(save, reader, master)
     const before = known.get(master.id)
     if (before === master || isEqual(before, master)) continue
-    const theme = editor.relatedPart(master.id, 'theme')
-    const old = (before as PptxMaster | undefined)?.theme
-    if (before && theme && master.theme && !isEqual(master.theme, old)) writeTheme(save, theme, master.theme, old)
     yield* writeTemplate(save, master, before, reader.masterInheritance(master.copyOf ?? master.id))
   }
   for (const layout of deck.layouts ?? []) {
@@ -176,6 +186,7 @@ function addMaster(save: SaveContext, reader: DeckReader, { id, copyOf, theme }:
   }
   const own = editor.relatedPart(id, 'theme')
   if (theme && own) writeTheme(save, own, theme, undefined)
+  if (theme) writeColorMap(save, id, theme)
   listed(
     save,
     presentation,
@@ -209,6 +220,18 @@ function addLayout(save: SaveContext, reader: DeckReader, { id, copyOf, masterId
     nextTemplateId(save, reader.presentation.path),
     editor.relate(master, 'slideLayout', id),
   )
+}
+
+/** Which slots of its theme a master has for text and background. */
+function writeColorMap({ editor }: SaveContext, master: string, theme: PptxTheme): void {
+  const part = new EditablePart(editor.text(master)!)
+  const map = part.root.child('p:clrMap')
+  if (!map) return
+  for (const [name, slot] of Object.entries(colorMapOf(theme, map.attributes))) {
+    if (map.attributes[name] !== slot) map.set(name, slot)
+  }
+  const text = part.write()
+  if (text !== editor.text(master)) editor.write(master, text)
 }
 
 const SLOTS = THEME_COLOR_NAMES.slice(0, 12)

@@ -6,6 +6,7 @@ export const DESIGN_PRESETS: readonly {
   readonly fill: string
   readonly color: string
   readonly fontFamily: string
+  readonly isDark: boolean
 }[] = [
   ['paper', ['Paper', '纸张'], '#FFFFFF', '#E8EEF5', '#1F2937', 'Calibri'],
   ['night', ['Night', '夜色'], '#111827', '#2B3648', '#F9FAFB', 'Calibri'],
@@ -20,4 +21,5 @@ export const DESIGN_PRESETS: readonly {
   fill: fill as string,
   color: color as string,
   fontFamily: fontFamily as string,
+  isDark: id === 'night' || id === 'forest',
 }))

@@ -1,0 +1,65 @@
+import { hslOf, opaque } from '@/graphics/colour'
+import { parseThemeColorReference, type PptxElement, type PptxTheme, themeColorDigits } from '@/presentation/model'
+import { retheme } from '../edit/themed'
+
+const ACCENTS = [1, 2, 3, 4, 5, 6].map((number) => `accent${number}`)
+const OFFSETS = ['hueOff', 'satOff', 'lumOff'] as const
+
+/** How far it is from one colour to another, as references say it. The hue takes the shorter way. */
+function wayBetween(theme: PptxTheme, from: string, to: string): readonly number[] {
+  const [one, other] = [from, to].map((name) => hslOf(opaque(themeColorDigits(theme, name)).rgb))
+  const [hue, saturation, lightness] = other!.map((value, index) => (value - one![index]!) * 100)
+  return [hue! - Math.round(hue! / 36_000) * 36_000, saturation!, lightness!]
+}
+
+/** The reference in the new theme, if it means a colour on the way from one accent to another. */
+function blended(reference: string, before: PptxTheme, now: PptxTheme): string {
+  const { scheme, ...changes } = parseThemeColorReference(reference)!
+  const offsets = OFFSETS.map((name) => changes[name] ?? 0)
+  if (!ACCENTS.includes(scheme) || offsets.every((one) => one === 0)) return reference
+  for (const to of ACCENTS) {
+    const old = wayBetween(before, scheme, to)
+    const longest = old.findIndex((one) => Math.abs(one) === Math.max(...old.map(Math.abs)))
+    const share = offsets[longest]! / old[longest]!
+    // Hues are counted in hundredths of a degree.
+    const isOnWay = offsets.every((one, index) => Math.abs(one - share * old[index]!) < (index === 0 ? 100 : 1))
+    if (!(share > 0 && share < 1.01 && isOnWay)) continue
+    const next = wayBetween(now, scheme, to)
+    if (next.every((one, index) => one === old[index])) return reference
+    const plain = reference.replaceAll(/\+(?:hue|sat|lum)Off[-\d.]+/g, '')
+    return plain + OFFSETS.map((name, index) => `+${name}${Math.round(share * next[index]! * 1000) / 1000}`).join('')
+  }
+  return reference
+}
+
+function withReferences<T>(value: T, change: (reference: string) => string): T {
+  if (Array.isArray(value)) return value.map((one: unknown) => withReferences(one, change)) as T
+  if (typeof value !== 'object' || value === null) return value
+  return Object.fromEntries(
+    Object.entries(value).map(([name, one]) => [
+      name,
+      name === 'themeRefs'
+        ? Object.fromEntries(
+            Object.entries(one as Record<string, string>).map(([path, reference]) => [
+              path,
+              reference.startsWith('theme:') ? change(reference) : reference,
+            ]),
+          )
+        : withReferences(one, change),
+    ]),
+  ) as T
+}
+
+/**
+ * The shapes of a drawn diagram in another theme. Diagrams of many colours go from one accent to another, and name what
+ * lies between by its distance from the first: that is another one between other accents.
+ */
+export const withBlendedColours = (
+  shapes: readonly PptxElement[],
+  before: PptxTheme,
+  now: PptxTheme,
+): readonly PptxElement[] =>
+  retheme(
+    withReferences(shapes, (reference) => blended(reference, before, now)),
+    now,
+  )
