@@ -4,9 +4,18 @@ import type { DrawingBinding } from './drawing-binding'
 import type { DrawingSelection } from './drawing-selection'
 import type { DiagramEditor, NewElementKind, TextBoxOptions } from './editor-context'
 
+/** What letters get whose size nobody has chosen. */
+const USUAL = { fontSizePt: 12 }
+
 /** As high as the shape is, or higher where its text needs that. */
 export function heightForText(shape: VsdxShape): number {
-  const overflow = shape.textDirection === 'vertical' ? 0 : (vsdxTextBounds(shape)?.overflowY ?? 0)
+  const { textFormat, textRuns } = shape
+  const sized = {
+    ...shape,
+    textFormat: { ...USUAL, ...textFormat },
+    ...(textRuns && { textRuns: textRuns.map((run) => ({ ...run, format: { ...USUAL, ...run.format } })) }),
+  }
+  const overflow = shape.textDirection === 'vertical' ? 0 : (vsdxTextBounds(sized)?.overflowY ?? 0)
   return shape.height + Math.ceil(overflow)
 }
 

@@ -1,7 +1,8 @@
 import { computed, nextTick } from 'vue'
 import { editorDialogs } from '@/ui/controls'
 import { type EditorI18nHolder } from '@/ui/base'
-import { readSystemClipboard, writeSystemClipboard } from '@/ui/canvas'
+import { type ClipboardReadResult, dataTransferImages, readSystemClipboard, writeSystemClipboard } from '@/ui/canvas'
+import { picturesToMarkdown } from '../html/pictures'
 import { splitFrontMatter, type BlockKind, type BlockOptions, type MarkdownSelection, type TextMark } from '../model'
 import { importRichText } from './clipboard'
 import {
@@ -30,6 +31,13 @@ export interface MarkdownEditingOptions {
 
 /** Looking for a paragraph's style takes the whole text. */
 const maxStyledLength = 200_000
+
+/** Pictures alone; one of a web page is shown from there. */
+const arePictures = ({ html, plainText, images }: Pick<ClipboardReadResult, 'html' | 'plainText' | 'images'>) =>
+  images.length > 0 && !plainText.trim() && !/<img\b[^>]*\ssrc="https?:/i.test(html)
+
+const markdownOf = async (read: ClipboardReadResult) =>
+  arePictures(read) ? picturesToMarkdown(read.images) : (importRichText(read.html, read.plainText) ?? read.plainText)
 
 /** What the user's commands do to the text. In a read-only document they do nothing. */
 export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }: MarkdownEditingOptions) {
@@ -60,8 +68,7 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
   async function runPageClipboard(command: ClipboardCommand) {
     const selected = wordView.value?.selectedText()
     if (command === 'paste') {
-      const { html, plainText } = await readSystemClipboard()
-      const text = importRichText(html, plainText) ?? (plainText || lastCopied)
+      const text = (await markdownOf(await readSystemClipboard())) || lastCopied
       if (text) onPage((view) => view.insertMarkdown(text))
     } else if (selected) {
       lastCopied = selected
@@ -112,8 +119,7 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
       }
       const selected = content().slice(range.start, range.end)
       if (command === 'paste') {
-        const { html, plainText } = await readSystemClipboard()
-        const text = importRichText(html, plainText) ?? (plainText || lastCopied)
+        const text = (await markdownOf(await readSystemClipboard())) || lastCopied
         if (text) run(pasteCommand(content(), range, text))
       } else if (selected) {
         lastCopied = selected
@@ -121,14 +127,18 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
         if (command === 'cut') run({ action: { type: 'deleteText', range } })
       }
     },
-    /** Rich text becomes Markdown; plain text is left to the source view. */
-    pasteRichText(event: ClipboardEvent) {
+    /** Rich text and pictures become Markdown; plain text is left to the source view. */
+    async pasteRichText(event: ClipboardEvent) {
       const { clipboardData } = event
       if (isReadonly() || !clipboardData || showsWord.value) return
-      const text = importRichText(clipboardData.getData('text/html'), clipboardData.getData('text/plain'))
-      if (text === undefined) return
+      const [html, plainText] = [clipboardData.getData('text/html'), clipboardData.getData('text/plain')]
+      const images = dataTransferImages(clipboardData)
+      const pictures = arePictures({ html, plainText, images }) ? picturesToMarkdown(images) : undefined
+      const rich = pictures ? undefined : importRichText(html, plainText)
+      if (!pictures && rich === undefined) return
       event.preventDefault()
       event.stopPropagation()
+      const text = rich ?? (await pictures!)
       run(pasteCommand(content(), session.getSelection(), text))
     },
     async editFrontMatter() {

@@ -144,7 +144,7 @@ function itemContent(node: Node): Node[] {
 export function htmlListToMarkdown(list: Element, options: HtmlConversionOptions = {}, indent = ''): string {
   const isOrdered = list.localName === 'ol'
   const lines: string[] = []
-  let number = 0
+  let number = isOrdered ? Math.max(0, (list as HTMLOListElement).start - 1) : 0
   let inside = `${indent}  `
   for (const item of list.children) {
     if (item.localName !== 'li') {

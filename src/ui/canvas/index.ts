@@ -25,11 +25,16 @@ export { htmlToRichRuns, richRunsToHtml, richTextToPlain } from './comments/rich
 export type { CommentParagraph, CommentRun } from './comments/rich-text'
 export { hasPasteableContent, mergeClipboardContent } from './clipboard/clipboard-content'
 export type { ClipboardContent, ClipboardReadResult } from './clipboard/clipboard-content'
-export { dataTransferImages, readDataTransfer, writeClipboardContentToTransfer } from './clipboard/event-data'
+export {
+  carriesPictures,
+  dataTransferImages,
+  readDataTransfer,
+  writeClipboardContentToTransfer,
+} from './clipboard/event-data'
 export { offerToSystem, readSystemClipboard, writeSystemClipboard } from './clipboard/system-clipboard'
 export { offerChartPicture, withPicturedCharts } from './clipboard/chart-picture'
 export { withLostFormats } from './clipboard/written-copy'
-export { writeOutCaptions, writeOutLines, writeOutPage } from './clipboard/copied-page'
+export { pageFont, writeOutCaptions, writeOutLines, writeOutPage } from './clipboard/copied-page'
 export { equationOf, writeOutEquations } from './clipboard/pasted-equations'
 export { createWrittenLists, isWrittenMarker, listOf, type PastedList, writtenListOf } from './clipboard/pasted-lists'
 export { textWithObjects } from './clipboard/text-objects'

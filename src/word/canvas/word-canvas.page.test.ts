@@ -573,6 +573,41 @@ test('text from the web keeps its look until only its letters are wanted', async
   expect(controller.getDocument().blocks[0]).not.toHaveProperty('styleId')
 })
 
+test('a table of a web page can look like the text around it', async () => {
+  const { caret, controller, host } = await mountCanvas(paragraphs('one'))
+  await caret('p0', 3)
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', '<table><tr><td style="font-family:Georgia"><b>A</b></td></tr></table>')
+  clipboardData.setData('text/plain', 'A')
+  host.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  const letters = () => {
+    const table = controller.getDocument().blocks.find(({ type }) => type === 'table')
+    const [cell] = table?.type === 'table' ? table.rows[0]!.cells : []
+    const [paragraph] = cell?.blocks ?? []
+    return paragraph?.type === 'paragraph' ? paragraph.children : []
+  }
+  await expect.poll(letters).toMatchObject([{ text: 'A', format: { bold: true, fontFamily: 'Georgia' } }])
+  await userEvent.click(page.getByRole('button', { name: 'Paste options' }))
+  await userEvent.click(page.getByText('Match the text around it'))
+  await expect.poll(letters).toMatchObject([{ text: 'A', format: { bold: true } }])
+  expect(letters()).not.toMatchObject([{ format: { fontFamily: 'Georgia' } }])
+})
+
+test('pictures dropped on the text come into it where somebody takes them', async () => {
+  const taken: unknown[] = []
+  for (const onImagePaste of [undefined, (paste: unknown) => taken.push(paste)]) {
+    const { host } = await mountCanvas(paragraphs('one'), onImagePaste && { onImagePaste })
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File(['x'], 'sun.png', { type: 'image/png' }))
+    const { left, top } = host.querySelector('p')!.getBoundingClientRect()
+    const place = { clientX: left + 1, clientY: top + 5 }
+    const drop = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true, ...place })
+    host.querySelector('p')!.dispatchEvent(drop)
+    expect(drop.defaultPrevented).toBe(onImagePaste !== undefined)
+  }
+  expect(taken).toMatchObject([{ files: [{ name: 'sun.png' }], at: { blockId: 'p0', offset: 0 } }])
+})
+
 test('the view without pages shows a table whole, and what is typed below its first page', async () => {
   const rows = Array.from({ length: 60 }, (_, index) => ({
     id: `r${index}`,

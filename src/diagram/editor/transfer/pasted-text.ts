@@ -1,5 +1,5 @@
 import { normalizeHexColor } from '@/ui/base'
-import { writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
+import { listOf, writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
 import type { VsdxTextRun } from '../../model'
 
 type Format = NonNullable<VsdxTextRun['format']>
@@ -31,8 +31,8 @@ const PLAIN: Format = { bold: false, italic: false }
 function markerOf(item: Element): string {
   let depth = -1
   for (let list = item.parentElement; list; list = list.parentElement) if (list.matches('ul, ol')) depth++
-  const items = [...(item.parentElement?.children ?? [])].filter(({ localName }) => localName === 'li')
-  const marker = item.parentElement?.localName === 'ol' ? `${items.indexOf(item) + 1}.` : '•'
+  const { number } = listOf(item)
+  const marker = number === undefined ? '•' : `${number}.`
   return `${'    '.repeat(Math.max(0, depth))}${marker} `
 }
 

@@ -462,11 +462,12 @@ export function useDeckClipboard(
         : [],
     )
     const target = { slideId, elementIds: [id] }
-    const lists = (marked.listItems ?? []).map(({ paragraphIndex, level, isNumbered }): EditorAction => ({
+    const lists = (marked.listItems ?? []).map(({ paragraphIndex, level, isNumbered, start }): EditorAction => ({
       type: 'updateParagraphStyle',
       ...target,
       ranges: [{ paragraphIndex }],
       ...(isNumbered ? { autoNumber: 'arabicPeriod' } : { bullet: true, bulletChar: '•' }),
+      ...(start !== undefined && { autoNumberStart: start }),
       ...(level > 0 && { level }),
       marginLeft: 24 * (level + 1),
       indent: -24,

@@ -6,7 +6,7 @@ import { isLostOn } from './legible-texts'
 import { paragraphText, type PptxElement, type PptxParagraph, type PptxRun } from '../../model'
 
 function runHtml(
-  { text, bold, italic, underline, strike, color, fontFamily, fontSize, highlight, hyperlink, math }: PptxRun,
+  { text, bold, italic, underline, strike, color, fontFamily, fontSize, highlight, hyperlink, math, baseline }: PptxRun,
   ground?: string,
 ) {
   if (math?.tree) return equationHtml(math.tree)
@@ -24,7 +24,8 @@ function runHtml(
     .flatMap(([name, value]) => (value ? [`${name}:${value}`] : []))
     .join(';')
   const words = escapeHtml(text).replaceAll('\n', '<br>')
-  const styled = style ? `<span style="${escapeHtml(style)}">${words}</span>` : words
+  const raised = baseline ? (baseline > 0 ? `<sup>${words}</sup>` : `<sub>${words}</sub>`) : words
+  const styled = style ? `<span style="${escapeHtml(style)}">${raised}</span>` : raised
   const isAddress = hyperlink !== undefined && /^(?:https?|mailto|tel):/i.test(hyperlink)
   return isAddress ? `<a href="${escapeHtml(hyperlink)}">${styled}</a>` : styled
 }

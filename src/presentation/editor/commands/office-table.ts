@@ -1,6 +1,7 @@
 import type { OfficeTableBorder, OfficeTableCell, OfficeTableCellFormat, OfficeTablePayload } from '@/graphics/payloads'
+import { pageFont } from '@/ui/canvas'
 import { paragraphText, type PptxCellBorder, type PptxParagraph, type PptxRun, type PptxTableCell } from '../../model'
-import { fontOf, hexOf, type MarkedText, pointsOf, readPastedHtml } from '../text/pasted-text'
+import { hexOf, type MarkedText, pointsOf, readPastedHtml } from '../text/pasted-text'
 
 /** Cells on their way from or to another table; what they leave open comes from the table's style. */
 export type CarriedCell = Partial<PptxTableCell>
@@ -189,7 +190,7 @@ export function cellsOfHtmlTable(table: HTMLTableElement): CarriedCells {
           underline: line.includes('underline'),
           strike: line.includes('line-through'),
           color: hexOf(declared('color') ?? ''),
-          fontFamily: fontOf(declared('font-family', true) ?? ''),
+          fontFamily: pageFont(declared('font-family', true) ?? ''),
           fontSize: pointsOf(declared('font-size') ?? ''),
         },
         fill,

@@ -56,6 +56,14 @@ test('lists keep their kind and level', () => {
   ])
 })
 
+test('lists go on where they began, equations are as large as the words beside them', () => {
+  const html =
+    '<ol start="3"><li>a</li><li><span style="font-size:12pt">b</span><span data-vornhall-equation="x">x</span></li></ol>'
+  const { listItems, marks } = readPastedHtml(html)
+  expect(listItems?.map(({ start }) => start)).toEqual([3, 3])
+  expect(marks).toEqual([2, 3].map((start) => ({ start, end: start + 1, fields: { fontSize: 12 } })))
+})
+
 test('numbered items of word processors stay numbered', () => {
   const marker = '<span style="mso-list:Ignore">1.<span>&nbsp;&nbsp;</span></span>'
   const written = `<p class="MsoListParagraph" style="mso-list:l0 level2 lfo1">${marker}a</p>`

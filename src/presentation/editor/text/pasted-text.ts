@@ -1,4 +1,4 @@
-import { equationOf, writeOutPage } from '@/ui/canvas'
+import { equationOf, pageFont, writeOutPage } from '@/ui/canvas'
 import type { PptxParagraph, PptxRun } from '../../model'
 import { equationRun } from './equations'
 import type { TextPoint } from './text-dom'
@@ -38,6 +38,8 @@ export interface ListItem {
   readonly paragraphIndex: number
   readonly level: number
   readonly isNumbered: boolean
+  /** Of the first item of its list; without it, the list begins with 1. */
+  readonly start?: number
 }
 
 function pictureOf(image: Element): PastedPicture | undefined {
@@ -79,13 +81,6 @@ export function hexOf(color: string): string | undefined {
   return fillStyle.startsWith('#') ? fillStyle.toUpperCase() : undefined
 }
 
-/** The first font of a list, unless the page leaves the choice to the browser. */
-export function fontOf(families: string): string | undefined {
-  const name = families.split(',')[0]!.replaceAll(/["']/g, '').trim()
-  const isOpen = /^(?:-|var\(|inherit$|initial$|unset$|revert|system-ui$|ui-|(?:sans-)?serif$|monospace$)/i.test(name)
-  return name === '' || isOpen ? undefined : name
-}
-
 export function pointsOf(size: string): number | undefined {
   const [, digits, unit] = /^([\d.]+)(px|pt)$/.exec(size.trim()) ?? []
   return Number(digits) > 0 ? Math.round(Number(digits) * (unit === 'px' ? 0.75 : 1) * 10) / 10 : undefined
@@ -100,7 +95,7 @@ function paintOf(node: Element): Look {
   const level = headingLevel(node)
   const isFont = node.localName === 'font'
   const fields = {
-    fontFamily: fontOf(fontFamily || (isFont && node.getAttribute('face')) || ''),
+    fontFamily: pageFont(fontFamily || (isFont && node.getAttribute('face')) || ''),
     fontSize: pointsOf(fontSize) ?? (level ? Math.max(18, 36 - 3 * level) : undefined),
     color: hexOf(color || (isFont && node.getAttribute('color')) || ''),
     highlight: hexOf(backgroundColor),
@@ -134,6 +129,9 @@ function lookOf(node: Element, outer: Look): Look {
   }
 }
 
+/** Of the items of a slide's list. */
+const LARGEST_NUMBER = 32_767
+
 /** Lists of web pages, and those that word processors write as paragraphs with the marker in the text. */
 function listItemOf(node: Element): Omit<ListItem, 'paragraphIndex'> | undefined {
   const written = /mso-list\s*:[^;]*\blevel(\d)/i.exec(node.getAttribute('style') ?? '')
@@ -147,7 +145,9 @@ function listItemOf(node: Element): Omit<ListItem, 'paragraphIndex'> | undefined
   const level = (Number(node.getAttribute('aria-level')) || depth) - 1
   const { listStyleType } = (node as HTMLElement).style
   const isNumbered = node.parentElement?.localName === 'ol' || /decimal|alpha|latin|roman/.test(listStyleType)
-  return { level: Math.min(8, Math.max(0, level)), isNumbered }
+  const { start = 1 } = node.parentElement as Partial<HTMLOListElement>
+  const isLater = isNumbered && start > 1 && start <= LARGEST_NUMBER
+  return { level: Math.min(8, Math.max(0, level)), isNumbered, ...(isLater && { start }) }
 }
 
 /** Longer markup takes too long to read; its plain text is taken then. The bytes of its pictures don't count. */
@@ -222,6 +222,13 @@ export function readPastedHtml(html: string, { isPlain: isUnpainted = false } = 
   }
   visit(body, {}, false)
   const whole = text.replace(/[\n\v ]+$/, '')
+  // Equations are as large as the words beside them.
+  for (const { start, run } of equations) {
+    const [from, to] = [text.lastIndexOf('\n', start - 1), text.indexOf('\n', start)]
+    const beside = marks.find((mark) => mark.start > from && (to < 0 || mark.start < to) && mark.fields.fontSize)
+    const { fontSize } = beside?.fields ?? {}
+    if (fontSize) marks.push({ start, end: start + run.text.length, fields: { fontSize } })
+  }
   return {
     text: whole,
     marks: marks.filter(({ start }) => start < whole.length),

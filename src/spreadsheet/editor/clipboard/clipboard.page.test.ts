@@ -48,6 +48,20 @@ test('a table of a web page keeps values, merges and looks, and the text around 
   expect(code!.cells.map(([cell]) => cell!.value)).toEqual(['Codes', 'a\n  b'])
 })
 
+test('letters look as the page says around them, and equations stay in their lines', () => {
+  const html = `<div style="font-family:Georgia"><ul><li>a</li></ul><table><tr><td align="right">b <code
+    style="font-size:.8em">c</code></td></tr></table></div>`
+  const { cells } = readSpreadsheetHtmlTable(html)!
+  expect(cells).toMatchObject([
+    [{ value: 'a', style: { font: { family: 'Georgia' } } }],
+    [{ value: 'b c', style: { horizontalAlignment: 'right' } }],
+  ])
+  expect(JSON.stringify(cells)).not.toContain('"size"')
+  const formula = '<p>So <math><mi>y</mi><mo>=</mo><mn>2</mn></math></p><p>is</p>'
+  const lines = readSpreadsheetHtmlText(formula, 'So \ny\n=\n2\nis')!
+  expect(lines.map(([cell]) => cell!.value)).toEqual(['So y=2', 'is'])
+})
+
 test('connected applications carry cells from one workbook to another', { timeout: 60_000 }, async () => {
   const records = new Map<string, Awaited<ReturnType<AiContentTransferStore['resolve']>>>()
   const store: AiContentTransferStore = {

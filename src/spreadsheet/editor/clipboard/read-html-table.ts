@@ -43,14 +43,19 @@ export function readSpreadsheetHtmlTable(html: string): CopiedPage | undefined {
   return page?.querySelector(`tr, ${PICTURE}`) ? readPage(page) : undefined
 }
 
-/** The lines of copied text with their emphasis and links; nothing where the page divides them otherwise or one is a formula. */
+/**
+ * The lines of copied text with their emphasis and links; nothing where the page divides them otherwise or one is a formula.
+ * Browsers give each letter of an equation a line of its own in the plain text: there the page knows better.
+ */
 export function readSpreadsheetHtmlText(html: string, plainText: string): CopiedCells['cells'] | undefined {
   const page = parsePage(html)
   const { cells = [] } = (page && readPage(page)) ?? {}
   const lines = plainText.replaceAll(/\r\n?/g, '\n').replace(/\n$/, '').split('\n')
   if (
-    cells.length !== lines.length ||
-    lines.some((line, index) => line.startsWith('=') || cells[index]![0]!.value !== line.trim())
+    !cells.length ||
+    cells.some(([cell]) => String(cell!.value).startsWith('=')) ||
+    (!/<math\b/i.test(html) &&
+      (cells.length !== lines.length || lines.some((line, index) => cells[index]![0]!.value !== line.trim())))
   )
     return undefined
   // Fonts, sizes and colours are those of the sheet.
@@ -170,6 +175,9 @@ function textOf(node: Node): string {
   return BLOCKS.test(node.nodeName) ? `${text.trim()}\n` : text
 }
 
+/** In points. */
+const LARGEST_FONT = 409
+
 /** What letters of an element look like, within those around it. */
 function fontOf(element: Element, around: CellFont): CellFont {
   const { nodeName } = element
@@ -184,17 +192,26 @@ function fontOf(element: Element, around: CellFont): CellFont {
   return {
     ...around,
     ...present({
-      size: size ? Number(size[1]) * (size[2] === 'px' ? 0.75 : 1) : undefined,
+      size: size ? Math.min(LARGEST_FONT, Number(size[1]) * (size[2] === 'px' ? 0.75 : 1)) : undefined,
       family: family.replaceAll(/["']/g, '').trim() || undefined,
       bold: isBold || (weight && around.bold ? false : undefined),
       italic: is('I', 'EM') || /italic|oblique/.test(style?.fontStyle ?? '') || undefined,
       underline: is('U') || decoration.includes('underline') || undefined,
       strike: is('S', 'STRIKE', 'DEL') || decoration.includes('line-through') || undefined,
       color: normalizeHexColor(color) ?? namedColor(color),
-      verticalAlign: is('SUP') ? 'superscript' : is('SUB') ? 'subscript' : undefined,
+      verticalAlign:
+        is('SUP') || style?.verticalAlign === 'super'
+          ? 'superscript'
+          : is('SUB') || style?.verticalAlign === 'sub'
+            ? 'subscript'
+            : undefined,
     }),
   }
 }
+
+/** With what the elements around it say. */
+const fontWithin = (element: Element): CellFont =>
+  fontOf(element, element.parentElement ? fontWithin(element.parentElement) : {})
 
 const namedColor = (name: string) => {
   const digits = /^(?:black)?$/i.test(name) ? undefined : presetColor(name)
@@ -230,7 +247,7 @@ const clean = (text: string) => text.replaceAll('\u00a0', ' ').replaceAll('\0', 
 function readHtmlCell(cell: HTMLElement, block: Element = cell): CellInput {
   const text = clean(textOf(cell)).trim()
   const own = (block as HTMLElement).style
-  const font = fontOf(block, {})
+  const font = fontWithin(block)
   const runs = runsOf(cell, font)
   runs.splice(0, 1, ...runs.slice(0, 1).map((run) => ({ ...run, text: run.text.trimStart() })))
   runs.splice(-1, 1, ...runs.slice(-1).map((run) => ({ ...run, text: run.text.trimEnd() })))

@@ -1,6 +1,6 @@
 import { uprightPicture } from '@/graphics/pictures/view'
 import type { ReadingPictures } from '@/ui/document'
-import { type DrawingRecord, type SpreadsheetAction } from '../../session'
+import { type CellPosition, type DrawingRecord, type SpreadsheetAction } from '../../session'
 import type { GridSelection } from '../grid/grid-selection'
 import type { SelectedObjects } from '../grid/objects/selected-object'
 import type { CommandedWorkbook } from '../grid/typing/entering-first'
@@ -13,7 +13,8 @@ export const PICTURE_ACCEPT =
 
 /** Puts pictures on the sheet and changes them. Reading a file takes time: what it was meant for may be gone by then. */
 export interface PictureCommands {
-  insert(file: File): Promise<void>
+  /** Beside the selected cell, unless told otherwise. */
+  insert(file: File, at?: CellPosition): Promise<void>
   replace(drawing: DrawingRecord, file: File): Promise<void>
   /** All of them in one step, or none. */
   replaceAll(files: readonly { readonly sheet: string; readonly drawing: string; readonly file: File }[]): Promise<void>
@@ -80,7 +81,7 @@ export function usePictureCommands(
   }
 
   return {
-    async insert(file) {
+    async insert(file, at) {
       const { value: session } = workbook.session
       const { id: sheet } = workbook.sheet.value
       const { row, column } = selection.range.value.start
@@ -96,7 +97,11 @@ export function usePictureCommands(
         start.row === row &&
         start.column === column
       const name = file.name.replace(/\.[^.]*$/, '')
-      const options = { ...(name ? { name } : {}), altText: file.name, anchor: { row, column: column + 2, ...size } }
+      const options = {
+        ...(name ? { name } : {}),
+        altText: file.name,
+        anchor: { ...(at ?? { row, column: column + 2 }), ...size },
+      }
       workbook.applyBesideTyping([{ type: 'drawing.image.add', sheet, data, options }])
       // Large photos take a while, in which people may have gone on elsewhere.
       if (!isWaitedFor) return

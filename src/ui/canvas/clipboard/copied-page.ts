@@ -19,6 +19,77 @@ function giveLooksToCells(table: HTMLTableElement): void {
   }
 }
 
+/**
+ * The font that a page asks for; nothing where it leaves the choice to the browser. Letters of the interface are no fonts
+ * that a document could have.
+ */
+export function pageFont(families: string): string | undefined {
+  const names = families.split(',').map((name) => name.replaceAll(/["']/g, '').trim())
+  const [name = ''] = names
+  const isOpen =
+    /^(?:$|-|var\(|Vornhall |BlinkMacSystemFont$|inherit$|initial$|unset$|revert|system-ui$|ui-|(?:sans-)?serif$|monospace$)/i
+  if (!isOpen.test(name)) return name
+  return names.includes('monospace') ? 'Courier New' : undefined
+}
+
+const SIZE_NAMES: Readonly<Record<string, number>> = {
+  'xx-small': 9,
+  'x-small': 10,
+  small: 13,
+  medium: 16,
+  large: 18,
+  'x-large': 24,
+  'xx-large': 32,
+}
+
+/** Of letters, in pixels; `around` is the size that relative ones follow. */
+function pixelsOf(size: string, around: number | undefined): number | undefined {
+  const [, digits, unit = ''] = /^([\d.]+)(px|pt|rem|em|%)$/.exec(size) ?? []
+  const units: Readonly<Record<string, number | undefined>> = {
+    px: 1,
+    pt: 4 / 3,
+    rem: 16,
+    em: around,
+    '%': around && around / 100,
+  }
+  const scale = units[unit]
+  return scale === undefined ? SIZE_NAMES[size] : Number(digits) * scale
+}
+
+/** No document has smaller letters: pages hide text so. */
+const SMALLEST = 4 / 3
+
+/** Sizes that follow from others, and fonts that the browser chooses, mean nothing outside of the page. */
+function writeOutLetters(page: ParentNode): void {
+  const sizes = new Map<Element, number>()
+  for (const element of page.querySelectorAll<HTMLElement>('[style*="font" i]')) {
+    const { style } = element
+    if (style.fontFamily) {
+      const font = pageFont(style.fontFamily)
+      if (font) style.fontFamily = `"${font}"`
+      else style.removeProperty('font-family')
+    }
+    if (!style.fontSize) continue
+    let outer = element.parentElement
+    while (outer && !sizes.has(outer)) outer = outer.parentElement
+    const size = pixelsOf(style.fontSize, outer ? sizes.get(outer) : undefined)
+    if (size === undefined || size < SMALLEST) style.removeProperty('font-size')
+    else {
+      sizes.set(element, size)
+      // Documents have half points.
+      if (!/p[xt]$/.test(style.fontSize)) style.fontSize = `${Math.round(size * 1.5) / 2}pt`
+    }
+  }
+}
+
+/** Old pages align by attributes. */
+function writeOutAlignment(page: ParentNode): void {
+  for (const element of page.querySelectorAll<HTMLElement>('p, div, tr, td, th, h1, h2, h3, h4, h5, h6')) {
+    const side = element.getAttribute('align')
+    if (side && !element.style.textAlign) element.style.textAlign = side
+  }
+}
+
 /** A picture that stays on its server is a link to it, unless it is an ornament. */
 function linkPicture(image: HTMLImageElement): void {
   const address = image.getAttribute('src') ?? ''
@@ -46,14 +117,18 @@ export function writeOutCaptions(page: ParentNode): void {
 
 /**
  * Writes out what a copied page says by its elements alone: captions become paragraphs, cells get the look of their table,
- * code its letters, and pictures whose bytes didn't come along links.
+ * code its letters, tasks their boxes, and pictures whose bytes didn't come along links.
  */
 export function writeOutPage(page: ParentNode): void {
+  writeOutLetters(page)
+  writeOutAlignment(page)
   for (const table of page.querySelectorAll('table')) giveLooksToCells(table)
   writeOutCaptions(page)
   for (const code of page.querySelectorAll<HTMLElement>('pre, code, kbd, samp')) {
     code.style.fontFamily ||= 'Courier New'
   }
+  for (const box of page.querySelectorAll('li input[type="checkbox"]'))
+    box.replaceWith(box.matches('[checked]') ? '☑ ' : '☐ ')
   for (const image of page.querySelectorAll('img')) linkPicture(image)
 }
 

@@ -37,6 +37,10 @@ export function readDataTransfer(
   }
 }
 
+/** Whether pictures are dragged in from outside. What they are can be read once they are dropped. */
+export const carriesPictures = ({ dataTransfer }: DragEvent): boolean =>
+  [...(dataTransfer?.items ?? [])].some(({ kind, type }) => kind === 'file' && type.startsWith('image/'))
+
 const METAFILE_ENDING = /\.([ew]mf)$/i
 
 /** Pictures among the files of a paste or drop event, metafiles too. */

@@ -243,9 +243,14 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       const remove = range ? removal(range) : []
       const withTable = html ? importClipboardHtmlTable(html) : undefined
       if (withTable) {
-        offerChoice(plain(plainText), range ?? { anchor: at, focus: at })
         const pasted = await withPictureSizes(withTable)
-        return write([...remove, { type: 'fragment.insert', at, fragment: pasted }])
+        offerChoice(plain(plainText), range ?? { anchor: at, focus: at }, (now, place) => ({
+          type: 'fragment.insert',
+          at: place,
+          fragment: matchingFragment(pasted, now, place),
+        }))
+        const wanted = isMatching ? matchingFragment(pasted, document, at) : pasted
+        return write([...remove, { type: 'fragment.insert', at, fragment: wanted }])
       }
       if (files.length > 0 || images) {
         choice.value = undefined

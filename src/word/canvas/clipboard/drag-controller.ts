@@ -1,4 +1,4 @@
-import { writeClipboardContentToTransfer } from '@/ui/canvas'
+import { carriesPictures, dataTransferImages, writeClipboardContentToTransfer } from '@/ui/canvas'
 import {
   type ClipboardFragment,
   copyDraggedText,
@@ -13,15 +13,18 @@ import type { ChosenParagraph } from '../selection/chosen-paragraph'
 import { type DocumentRanges, isCollapsed } from '../selection/document-ranges'
 import { buildClipboardPayload } from './clipboard-payload'
 
-export interface DragPorts extends Pick<CanvasPorts, 'props'> {
+export interface DragPorts extends Pick<CanvasPorts, 'props' | 'emit'> {
   readonly chosenParagraph: ChosenParagraph
   readonly ranges: DocumentRanges
+  /** Whether somebody puts pictures into the document. */
+  readonly takesPictures: () => boolean
   readonly positionAt: (x: number, y: number) => WordPosition | undefined
   readonly write: (commands: readonly DocxCommand[]) => void
 }
 
-/** Moves or copies what is selected by dragging it to another place of the document. */
-export function createDragController({ props, chosenParagraph, ranges, positionAt, write }: DragPorts) {
+/** Moves or copies what is selected by dragging it to another place of the document, and takes pictures from outside. */
+export function createDragController(ports: DragPorts) {
+  const { props, emit, chosenParagraph, ranges, positionAt, takesPictures, write } = ports
   let dragged: { readonly range: TextRange; readonly fragment: ClipboardFragment } | undefined
   const isCopy = ({ altKey, ctrlKey }: DragEvent) => altKey || ctrlKey
 
@@ -46,6 +49,10 @@ export function createDragController({ props, chosenParagraph, ranges, positionA
     },
 
     onDragOver(event: DragEvent) {
+      if (!dragged && takesPictures() && carriesPictures(event)) {
+        event.preventDefault()
+        event.dataTransfer!.dropEffect = 'copy'
+      }
       if (!dragged || props.mode === 'readonly' || !event.dataTransfer) return
       event.preventDefault()
       const position = positionAt(event.clientX, event.clientY)
@@ -56,6 +63,11 @@ export function createDragController({ props, chosenParagraph, ranges, positionA
     onDrop(event: DragEvent) {
       const drag = dragged
       dragged = undefined
+      if (!drag && takesPictures() && carriesPictures(event)) {
+        event.preventDefault()
+        const at = positionAt(event.clientX, event.clientY)
+        return at && emit('imagePaste', { files: dataTransferImages(event.dataTransfer), at })
+      }
       if (!drag || props.mode === 'readonly' || !props.document) return
       event.preventDefault()
       const position = positionAt(event.clientX, event.clientY)

@@ -57,8 +57,6 @@ function textStyle(format: TextFormat): string {
 const MARKS: readonly (readonly [tag: string, isMeant: (format: TextFormat) => boolean | undefined])[] = [
   ['b', ({ bold }) => bold],
   ['i', ({ italic }) => italic],
-  ['sup', ({ superscript }) => superscript],
-  ['sub', ({ subscript }) => subscript],
 ]
 
 export function inlinesToHtml(nodes: readonly InlineNode[]): string {
@@ -70,7 +68,10 @@ function inlineToHtml(node: InlineNode): string {
   switch (node.type) {
     case 'text': {
       const style = textStyle(node.format)
-      const text = escapeHtml(node.text)
+      const { superscript, subscript } = node.format
+      const words = escapeHtml(node.text)
+      // Inside of the size, which they make smaller.
+      const text = superscript ? `<sup>${words}</sup>` : subscript ? `<sub>${words}</sub>` : words
       const marks = MARKS.filter(([, isMeant]) => isMeant(node.format)).map(([tag]) => tag)
       const styled = style ? `<span${style}>${text}</span>` : text
       return marks.reduceRight((inner, tag) => `<${tag}>${inner}</${tag}>`, styled)

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { writeOutPage } from './copied-page'
+
+test.each<[what: string, html: string, written: string]>([
+  [
+    'sizes that follow from others',
+    '<p style="font-size:20px"><b style="font-size:.5em">a</b></p><i style="font-size:2rem">b</i>',
+    '<p style="font-size:20px"><b style="font-size: 7.5pt;">a</b></p><i style="font-size: 24pt;">b</i>',
+  ],
+  [
+    'sizes that nobody can tell or see',
+    '<i style="font-size:.9em">a</i><b style="font-size:0">b</b>',
+    '<i style="">a</i><b style="">b</b>',
+  ],
+  [
+    'fonts that browsers choose',
+    `<i style="font-family:-apple-system,'Segoe UI'">a</i><b style="font-family:ui-monospace,monospace">b</b>`,
+    '<i style="">a</i><b style="font-family: &quot;Courier New&quot;;">b</b>',
+  ],
+  ['alignment of old pages', '<p align="right">a</p>', '<p align="right" style="text-align: right;">a</p>'],
+  [
+    'tasks',
+    '<li><input type="checkbox" checked="">a</li><li><input type="checkbox">b</li>',
+    '<li>☑ a</li><li>☐ b</li>',
+  ],
+])('%s', (_, html, written) => {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  writeOutPage(body)
+  expect(body.innerHTML).toBe(written)
+})
