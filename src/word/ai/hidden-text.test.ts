@@ -108,7 +108,7 @@ test('only people lift the protection of a document', async () => {
   const { write, controller } = await openForAi(['One'])
   const protection = { mode: 'readOnly', enforcement: true }
   controller.execute({ type: 'document.protection.set', protection } as never)
-  await expect(write({ type: 'history.undo' })).rejects.toThrow('Only people')
+  await expect(write({ type: 'history.undo' })).rejects.toThrow('people')
   expect(controller.getDocument().documentProtection).toMatchObject(protection)
 })
 

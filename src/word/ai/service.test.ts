@@ -157,6 +157,7 @@ test('an answer speaks of page numbers that come after the write, and one undo t
     const continuesStep = made === controller.getRevision()
     controller.transact([{ type: 'toc.update', listId: listId!, mode: 'pageNumbers', resolvedPages }], {
       continuesStep,
+      source: 'system',
     })
   }
   const opened = await openForAi(['One', 'Words'], { numberLists })
@@ -596,10 +597,97 @@ describe('while a person writes at the end of a paragraph', () => {
     expect(texts()).toEqual(expected)
   })
 
-  test('no application takes back what they have written', async () => {
-    const { write, texts, controller } = await openForAi(['One', 'Two'], { personWrites: () => at('p2', 9) })
-    controller.transact([{ type: 'text.insert', at: at('p2', 3), text: ' words' }])
-    await expect(write({ type: 'history.undo' })).rejects.toMatchObject({ code: 'RevisionConflict' })
+  test('an application takes back its own steps, and nothing that they have written', async () => {
+    const { ai, write, texts, controller } = await openForAi(['One', 'Two'], { personWrites: () => at('p2', 5) })
+    const typed = (text: string, offset: number) => {
+      controller.execute({ type: 'text.insert', at: at('p2', offset), text })
+      const caret = at('p2', offset + text.length)
+      controller.execute({ type: 'selection.set', selection: { anchor: caret, focus: caret } })
+    }
+    typed(' w', 3)
+    await write({ type: 'text.insert', at: at('p1', 3), text: ' and all' })
+    typed('ords', 5)
+    const undo = { type: 'history.undo' }
+    await ai.executeCommands([undo], { baseRevision: controller.getRevision(), dryRun: true })
+    expect(texts()).toEqual(['One and all', 'Two words'])
+    await write(undo)
     expect(texts()).toEqual(['One', 'Two words'])
+    expect(controller.getSelection()).toMatchObject({ focus: at('p2', 9) })
+    await expect(write(undo)).rejects.toMatchObject({ code: 'NothingToUndo' })
+    await write({ type: 'history.redo' })
+    expect(texts()).toEqual(['One and all', 'Two words'])
   })
+
+  test('their undo takes back their words first, as a whole, and an application leaves them their redo', async () => {
+    const { write, texts, controller } = await openForAi(['One', 'Two'], { personWrites: () => at('p2', 5) })
+    const caret = at('p2', 3)
+    controller.execute({ type: 'selection.set', selection: { anchor: caret, focus: caret } })
+    controller.execute({ type: 'text.insert', at: at('p2', 3), text: ' w' })
+    await write({ type: 'text.insert', at: at('p1', 3), text: ' and' })
+    controller.execute({ type: 'text.insert', at: at('p2', 5), text: 'ords' })
+    await write({ type: 'text.insert', at: at('p1', 7), text: ' all' })
+    controller.undo()
+    expect(texts()).toEqual(['One and all', 'Two'])
+    await write({ type: 'text.insert', at: at('p1', 11), text: '!' })
+    controller.redo()
+    expect(texts()).toEqual(['One and all!', 'Two words'])
+  })
+
+  test('what an application wrote and took back meanwhile doesn’t come again with their undo', async () => {
+    const { write, texts, controller } = await openForAi(['One', 'Two'], { personWrites: () => at('p2', 3) })
+    const typed = (text: string) => {
+      const end = at('p2', texts()[1]!.length)
+      controller.execute({ type: 'selection.set', selection: { anchor: end, focus: end } })
+      controller.execute({ type: 'text.insert', at: end, text })
+    }
+    typed(' a')
+    await write({ type: 'text.insert', at: at('p1', 3), text: ' more' })
+    typed('b')
+    await write({ type: 'history.undo' })
+    typed('c')
+    await write({ type: 'text.insert', at: at('p1', 3), text: ' more' })
+    typed('d')
+    controller.undo()
+    expect(texts()).toEqual(['One more', 'Two'])
+  })
+
+  test('they can take back step by step whatever an application does beside them', async () => {
+    const { write, texts, controller } = await openForAi(['One', 'Two', 'Three'], { personWrites: () => at('p2', 3) })
+    const notes = () => controller.getDocument().footnotes.map(({ text }) => text)
+    controller.execute({ type: 'footnote.add', at: at('p2', 3), text: 'Mine' })
+    const footnoteId = controller.getDocument().footnotes[0]!.id
+    controller.execute({ type: 'footnote.edit', footnoteId, text: 'Mine, too' })
+    await write({ type: 'footnote.add', at: at('p1', 3), text: 'Its own' })
+    controller.execute({ type: 'text.insert', at: at('p3', 5), text: ' x' })
+    await write({ type: 'text.insert', at: at('p3', 0), text: 'Just ' })
+    while (controller.getSnapshot().history.canUndo) controller.undo()
+    expect([texts(), notes()]).toEqual([['One', 'Two', 'Three'], []])
+    while (controller.getSnapshot().history.canRedo) controller.redo()
+    expect(texts()[2]).toBe('Just Three x')
+    expect(notes().toSorted()).toEqual(['Its own', 'Mine, too'])
+  })
+})
+
+test('a note that a person has open is theirs, until they have closed it', async () => {
+  let isOpen = false
+  const { write, controller, read } = await openForAi(['One', 'Two'], {
+    personHolds: ({ footnotes }) => (isOpen ? (footnotes[0] ?? 'gone') : undefined),
+  })
+  await write({ type: 'footnote.add', at: at('p1', 3), text: 'First' })
+  const [{ id: footnoteId }] = (await read({ type: 'context.get', include: ['footnotes'] })).footnotes.items
+  isOpen = true
+  const edit = { type: 'footnote.edit', footnoteId, text: 'Second' }
+  const failure = { code: 'RevisionConflict', details: { reason: 'PersonIsWriting' } }
+  for (const command of [
+    edit,
+    { type: 'footnote.delete', footnoteId },
+    { type: 'paragraph.delete', blockIds: ['p1'] },
+    { type: 'history.undo' },
+  ]) {
+    await expect(write(command)).rejects.toMatchObject(failure)
+  }
+  await write({ type: 'text.insert', at: at('p2', 0), text: 'And ' })
+  isOpen = false
+  await write(edit)
+  expect(controller.getDocument().footnotes).toMatchObject([{ text: 'Second' }])
 })

@@ -12,7 +12,7 @@ import {
   assertAiDeliveryBudget,
 } from '@/core/ai'
 import type { FontLineMetrics } from '../layout'
-import type { WordPosition } from '../model'
+import type { WordDocument, WordPosition } from '../model'
 import type { WordEditorController, WordTransaction } from '../session'
 import { withAllowedValues } from './allowed-values'
 import { objectDefinitions, unsupportedCommands, wordWriteCommands } from './commands'
@@ -71,6 +71,11 @@ export interface DocxAiAdapterOptions {
   readonly fontLineMetrics?: () => FontLineMetrics | undefined
   /** Where a person is writing now. */
   readonly personWrites?: () => WordPosition | undefined
+  /**
+   * What a state of the document says where a person has a text open beside the body, such as a note. Nothing while there
+   * is none.
+   */
+  readonly personHolds?: (document: WordDocument) => unknown
   /** Writes the pages of entries into generated lists, which only layout knows: as part of the step that left a revision. */
   readonly numberLists?: (listIds: readonly string[], made?: number) => Promise<unknown>
   /** Where the host keeps zones now; nothing while there are none. */
@@ -205,6 +210,7 @@ export class DocxAiAdapter {
             identities: this.identities,
             maxInsertedTextLength,
             personWrites: () => options.personWrites?.(),
+            personHolds: (document) => options.personHolds?.(document),
             onTransaction: (transaction) => this.transactions.set(commands[0]!, transaction),
             renewLists: async (before, written) => {
               const document = controller.getDocument()

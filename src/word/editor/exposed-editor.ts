@@ -59,6 +59,7 @@ export function createExposedEditor(
         reveal: createTargetRevealer(editor),
         personWrites: () =>
           Date.now() - lastWritten < PERSON_WRITING_PAUSE ? controller.getSnapshot().selection?.focus : undefined,
+        personHolds: editor.openText,
         numberLists: (listIds, made) =>
           Promise.race([
             editor.numberGeneratedLists(listIds, made),

@@ -157,8 +157,8 @@ export class WordEditorController {
     this.history = new WordHistory(this.state, { emit })
     this.transactions = new SemanticTransactions(this.state, {
       emit,
-      undo: () => this.history.undo(),
-      redo: () => this.history.redo(),
+      undo: (options) => this.history.undo(options),
+      redo: (options) => this.history.redo(options),
       registerMedia: (commands) => this.registerMedia(commands),
     })
     this.output = new WordOutput(this.state, {
@@ -462,9 +462,9 @@ export class WordEditorController {
     return new DetachedReplay(session).execute(document, transaction, document.revision)
   }
 
-  /** The step that undoing would take back, or that redoing would bring again. */
-  nextStep(direction: 'undo' | 'redo'): HistoryEntry | undefined {
-    return (direction === 'undo' ? this.state.undoStack : this.state.redoStack).at(-1)
+  /** The step that undoing would take back, or that redoing would bring again. Applications move through their own. */
+  nextStep(direction: 'undo' | 'redo', options: TransactionOptions = {}): HistoryEntry | undefined {
+    return this.history.nextStep(direction, options)
   }
 
   /** The command as it will run, with the names of new nodes filled in. Changes nothing. */

@@ -1,6 +1,6 @@
 import { isEqual } from '@/schema'
 import { paragraphsOf, paragraphText, type WordDocument } from '@/word/model'
-import type { WordEditorController } from '../../session'
+import type { TransactionOptions, WordEditorController } from '../../session'
 import { refusal } from '../errors'
 import { readableDocument, redacted, sensitiveBlockIds, withHiddenTexts } from '../reading/sensitive-blocks'
 
@@ -84,8 +84,12 @@ export function guardHiddenText(before: WordDocument, plan: () => WordDocument, 
 }
 
 /** Refuses a step through the history that takes protection away, or that moves text out of it. */
-export function guardHistoryStep(controller: WordEditorController, direction: 'undo' | 'redo'): void {
-  const step = controller.nextStep(direction)
+export function guardHistoryStep(
+  controller: WordEditorController,
+  direction: 'undo' | 'redo',
+  transaction: TransactionOptions,
+): void {
+  const step = controller.nextStep(direction, transaction)
   if (!step) return
   const [from, to] = direction === 'undo' ? [step.after, step.before] : [step.before, step.after]
   if (!isEqual(from.documentProtection, to.documentProtection)) {

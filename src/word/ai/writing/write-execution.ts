@@ -1,4 +1,5 @@
 import { type AiCommandInput, type AiExecuteOptions, type AiWriteReceipt, personWritingConflict } from '@/core/ai'
+import { isEqual } from '@/schema'
 import {
   type DocxCommand,
   findInlineNode,
@@ -34,6 +35,8 @@ export interface WritePorts {
   readonly renewLists: (before: WordDocument, commands: readonly AiCommandInput[]) => Promise<readonly string[]>
   /** Where a person is writing now. */
   readonly personWrites: () => WordPosition | undefined
+  /** What a state of the document says where a person has a text open beside the body. */
+  readonly personHolds: (document: WordDocument) => unknown
   /** UTF-16 units that one call may bring. */
   readonly maxInsertedTextLength: number
   /** Hears of the transaction that the commands make, or would make. */
@@ -161,7 +164,7 @@ export async function executeWrites(
     return { plan, flags, resolved }
   }
   if (first.type === 'history.undo' || first.type === 'history.redo') {
-    guardHistoryStep(controller, first.type === 'history.undo' ? 'undo' : 'redo')
+    guardHistoryStep(controller, first.type === 'history.undo' ? 'undo' : 'redo', transaction)
   }
   const masked = maskHiddenText(before)
   // Comes first, so that failures can't quote what is hidden.
@@ -209,16 +212,19 @@ export async function executeWrites(
     )
   }
   const place = isDryRun ? undefined : ports.personWrites()
-  if (place) {
-    const isHistory = first.type === 'history.undo' || first.type === 'history.redo'
-    const planned = isHistory
-      ? documentOfStep(controller, first.type === 'history.undo' ? 'undo' : 'redo')
-      : planDocument(controller, actions, origins, transaction)
-    if (!canWriteOn(place, before, planned)) throw personWritingConflict(wordAiError)
+  const held = isDryRun ? undefined : ports.personHolds(before)
+  if (place || held) {
+    const planned = planDocument(controller, actions, origins, transaction)
+    if (place && !canWriteOn(place, before, planned)) throw personWritingConflict(wordAiError)
+    if (held && !isEqual(held, ports.personHolds(planned))) throw personWritingConflict(wordAiError, { isOpen: true })
   }
   let done
   try {
-    done = controller.transact(actions, { ...transaction, ...(isDryRun && { dryRun: true }) })
+    done = controller.transact(actions, {
+      ...transaction,
+      ...(isDryRun && { dryRun: true }),
+      ...(place && { isBesideTyping: true }),
+    })
   } catch (error) {
     throw placeError(error, failedCommand(controller, actions, origins, transaction, error))
   }
@@ -232,11 +238,6 @@ export async function executeWrites(
     ...(flags.length > 0 && { normalised: flags }),
     ...effectsOf(done, insertedIds),
   })
-}
-
-function documentOfStep(controller: WordEditorController, direction: 'undo' | 'redo'): WordDocument {
-  const step = controller.nextStep(direction)
-  return (direction === 'undo' ? step?.before : step?.after) ?? controller.getDocument()
 }
 
 function planDocument(

@@ -1,5 +1,6 @@
 import { computed, type ComputedRef, shallowRef, type ShallowRef, watch } from 'vue'
 import type { HeaderFooterRegion, PressedText } from '@/word/canvas'
+import { findInlineNode, type WordDocument } from '@/word/model'
 import type { TextRegion } from '@/word/regions'
 import type { DocxEditorController } from '../editor-context'
 
@@ -18,6 +19,11 @@ export interface DocxRegions {
   readonly textRegion: ShallowRef<TextRegion | undefined>
   /** Whether the caret stands in the document's own text. Notes and text boxes take words, but no breaks, objects or notes. */
   readonly isInBody: ComputedRef<boolean>
+  /**
+   * What a state of the document says in the text beside the body that a person has open; it is edited apart from the
+   * document. Nothing while none is open.
+   */
+  openText(document: WordDocument): unknown
   /** What is typed in a note, text box or bound control right now belongs into files, pages and kept work too. */
   handOverText(): void
   /** The one that the page with the caret shows: a section that begins within a page has another from the next page on. */
@@ -30,6 +36,7 @@ export function useDocxRegions(
     | 'activeSection'
     | 'alignBoundControls'
     | 'canvasDocumentKey'
+    | 'editedShape'
     | 'laidOutDocument'
     | 'pageStatus'
     | 'readonlySurface'
@@ -49,6 +56,17 @@ export function useDocxRegions(
     openNote,
     textRegion,
     isInBody: computed(() => !!editor.snapshot.value.selection && !textRegion.value),
+    openText(document) {
+      const [note, shape] = [openNote.value, editor.editedShape.value]
+      // They are changed together, in a dialog.
+      if (openRegion.value) return document.sections.map(({ id, header, footer }) => ({ id, header, footer }))
+      if (note) return document[`${note.kind}s`].find(({ id }) => id === note.id) ?? 'gone'
+      if (!shape) return undefined
+      const node = findInlineNode(document, shape.nodeId)?.node
+      if (node?.type !== 'inlineDrawing') return node ?? 'gone'
+      const { text, textBlocks } = node.elements.find(({ id }) => id === shape.elementId) ?? {}
+      return { text, textBlocks }
+    },
     handOverText() {
       textRegion.value?.handOver()
       editor.alignBoundControls()

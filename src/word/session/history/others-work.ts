@@ -1,6 +1,15 @@
 import { changeAfter, changesBetween, type TextChange } from '@/text/differences'
-import { type InlineNode, stableModelJson, type WordBlock, type WordDocument } from '@/word/model'
-import { contentOf } from './changed-blocks'
+import {
+  type DocumentUnit,
+  documentUnits,
+  type InlineNode,
+  stableModelJson,
+  stableStringify,
+  type WordBlock,
+  type WordDocument,
+} from '@/word/model'
+import type { HistoryEntry } from '../model'
+import { changedBlocks, contentOf } from './changed-blocks'
 
 /*
  * A step back or forward restores whole blocks. Where others have written in the same ones since, it is made upon what
@@ -165,9 +174,77 @@ function withPlaces(document: WordDocument, current: WordDocument): WordDocument
   return comments.some((comment, index) => comment !== document.comments[index]) ? { ...document, comments } : document
 }
 
+interface Named {
+  readonly id: string
+}
+
+/** A list such as that of the notes: a step changes its own ones. Nothing when others changed the same. */
+function listAfterStep(
+  target: readonly Named[],
+  opposite: readonly Named[],
+  current: readonly Named[],
+): readonly Named[] | undefined {
+  const [to, from, now] = [target, opposite, current].map((list) => new Map(list.map((one) => [one.id, one])))
+  const isEqual = (a?: Named, b?: Named) => a === b || (a !== undefined && b !== undefined && isSame(a, b))
+  const mine = new Set([...to!.keys(), ...from!.keys()].filter((id) => !isEqual(to!.get(id), from!.get(id))))
+  if ([...mine].some((id) => !isEqual(from!.get(id), now!.get(id)))) return undefined
+  const list = current.flatMap((one) => (mine.has(one.id) ? (to!.get(one.id) ?? []) : one))
+  for (const [index, one] of target.entries()) {
+    if (!mine.has(one.id) || now!.has(one.id)) continue
+    const before = target.slice(0, index).findLast(({ id }) => list.some((other) => other.id === id))
+    list.splice(before ? list.findIndex(({ id }) => id === before.id) + 1 : 0, 0, one)
+  }
+  return list
+}
+
+const isNamedList = (value: unknown): value is readonly Named[] =>
+  Array.isArray(value) && value.every((one: unknown) => typeof (one as Partial<Named> | null)?.id === 'string')
+
+const changes = new WeakMap<HistoryEntry, ReadonlySet<string>>()
+
+/** Names of what a step changed: blocks of the body, records of lists, and all else by its kind. */
+function changesOf(step: HistoryEntry): ReadonlySet<string> {
+  const known = changes.get(step)
+  if (known) return known
+  const { before, after } = step
+  const others = documentUnits.flatMap((key) => {
+    const [from, to] = [before[key], after[key]]
+    if (from === to) return []
+    if (!isNamedList(from) || !isNamedList(to)) return stableStringify(from) === stableStringify(to) ? [] : [key]
+    const old = new Set<Named>(from)
+    const now = new Set<Named>(to)
+    return [...from.filter((one) => !now.has(one)), ...to.filter((one) => !old.has(one))].map(
+      ({ id }) => `${key} ${id}`,
+    )
+  })
+  const changed = new Set([...changedBlocks(before, after), ...others])
+  changes.set(step, changed)
+  return changed
+}
+
+/** Whether one step can be taken back without the other, in any order. */
+export function areApart(one: HistoryEntry, other: HistoryEntry): boolean {
+  const changed = changesOf(one)
+  return [...changesOf(other)].every((name) => !changed.has(name))
+}
+
+/** The lists of a document that both a step and others have changed, as the step leaves them. */
+function listsAfterStep(target: WordDocument, opposite: WordDocument, current: WordDocument): Partial<WordDocument> {
+  const lists: Partial<Record<DocumentUnit, readonly Named[]>> = {}
+  for (const key of documentUnits) {
+    const [to, from, now] = [target[key], opposite[key], current[key]]
+    // Comments and tracked changes are compared one by one anyway.
+    if (key === 'comments' || key === 'revisions' || to === from || from === now) continue
+    if (!isNamedList(to) || !isNamedList(from) || !isNamedList(now) || isSame(to, from) || isSame(from, now)) continue
+    const list = listAfterStep(to, from, now)
+    if (list) lists[key] = list
+  }
+  return lists as Partial<WordDocument>
+}
+
 /**
- * The states between which a step goes, with what others have written since in the same paragraphs and tables: the step
- * leaves that alone.
+ * The states between which a step goes, with what others have written since in the same paragraphs, tables and lists of
+ * notes and the like: the step leaves that alone.
  */
 export function withOthersWork(
   target: WordDocument,
@@ -187,8 +264,14 @@ export function withOthersWork(
     targets.set(block.id, next)
     opposites.set(block.id, present)
   }
-  if (targets.size === 0) return [target, opposite]
+  const lists = listsAfterStep(target, opposite, current)
+  const changed = Object.keys(lists) as (keyof WordDocument)[]
+  if (targets.size === 0 && changed.length === 0) return [target, opposite]
+  const present = Object.fromEntries(changed.map((key) => [key, current[key]]))
   const exchange = (document: WordDocument, by: ReadonlyMap<string, WordBlock>) =>
     withPlaces({ ...document, blocks: document.blocks.map((block) => by.get(block.id) ?? block) }, current)
-  return [exchange(target, targets), exchange(opposite, opposites)]
+  return [
+    { ...exchange(target, targets), ...lists },
+    { ...exchange(opposite, opposites), ...present },
+  ]
 }

@@ -1,6 +1,7 @@
 import { getWriteCapability } from '@/word/model'
-import type { CommittedIntent, CommittedLogEntry, HistoryEntry, WordTransaction } from '../model'
+import type { CommittedIntent, CommittedLogEntry, HistoryEntry, TransactionOptions, WordTransaction } from '../model'
 import type { EditingState } from '../state'
+import { areApart } from './others-work'
 import { historyEntryKey, mergeEntries, shouldCoalesceTyping } from './typing-coalescing'
 
 /*
@@ -18,12 +19,25 @@ const logEntry = ({ revision, id, intents, affectedNodeIds }: WordTransaction): 
 const isEntryOf = ({ transaction }: HistoryEntry, logged: CommittedLogEntry | undefined) =>
   logged?.transactionId === transaction.id && logged.revision === transaction.revision
 
+/** The place of the first of the steps that one undo takes back together with the one at a place. */
+export function startOfStep(stack: readonly HistoryEntry[], place: number): number {
+  let start = place
+  while (start > 0 && stack[start]!.continuedId === stack[start - 1]!.transaction.id) start--
+  return start
+}
+
+/** The steps that can be taken again after an application's change: those that it left alone. */
+export function redoStepsBeside(redoStack: readonly HistoryEntry[], entry: HistoryEntry): HistoryEntry[] {
+  const last = redoStack.findLastIndex((step) => step.transaction.source === 'ai' || !areApart(step, entry))
+  return redoStack.slice(last + 1)
+}
+
 /** Files a committed transaction: as a step that can be undone, or only in the log. */
 export function appendTransaction(
   state: EditingState,
   entry: HistoryEntry,
   isUndoable: boolean,
-  continuesStep = false,
+  { continuesStep = false, isBesideTyping = false }: TransactionOptions = {},
 ): void {
   const { undoStack, log } = state
   const { transaction } = entry
@@ -31,17 +45,28 @@ export function appendTransaction(
     state.log = [...log, logEntry(transaction)]
     return
   }
-  const previous = undoStack.at(-1)
+  const last = log.at(-1)
+  // An application's step may lie below what a person was typing.
+  const place = continuesStep ? undoStack.findLastIndex((one) => isEntryOf(one, last)) : -1
+  const previous = undoStack.at(place)
   const isContinued =
     previous !== undefined &&
     ((continuesStep && !state.savedEntryKeys.has(historyEntryKey(previous))) ||
       shouldCoalesceTyping(previous, entry, state.savedEntryKeys))
-  if (isContinued && isEntryOf(previous, log.at(-1))) {
+  // An application may have changed something between the two, and taken it back.
+  const follows = previous?.after.revision === entry.before.revision
+  if (isContinued && follows && isEntryOf(previous, last)) {
     const merged = mergeEntries(previous, entry)
-    undoStack[undoStack.length - 1] = merged
+    undoStack[undoStack.lastIndexOf(previous)] = merged
     state.log = log.with(-1, logEntry(merged.transaction))
   } else {
-    undoStack.push(isContinued ? { ...entry, continuedId: previous.transaction.id } : entry)
+    const below = isBesideTyping && previous ? startOfStep(undoStack, undoStack.length - 1) : undoStack.length
+    const typed = undoStack.slice(below)
+    const isBelow = typed.length > 0 && typed.every((one) => one.transaction.source === 'user' && areApart(one, entry))
+    if (isBelow) {
+      undoStack.splice(below, 0, entry)
+      state.isHistoryScoped = true
+    } else undoStack.push(isContinued ? { ...entry, continuedId: previous.transaction.id } : entry)
     state.log = [...log, logEntry(transaction)]
   }
 }

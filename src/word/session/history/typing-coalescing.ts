@@ -57,11 +57,13 @@ const isCollapsed = (selection: WordSelection | null) =>
   selection.anchor.blockId === selection.focus.blockId &&
   selection.anchor.offset === selection.focus.offset
 
-/** Two steps as one, with the newer one's name. */
+/** Two steps as one, with the newer one's name. It stays the work of whoever began it. */
 export function mergeEntries(previous: HistoryEntry, next: HistoryEntry): HistoryEntry {
   const [old, now] = [previous.transaction, next.transaction]
   const transaction: WordTransaction = {
     ...now,
+    source: old.source,
+    actorId: old.actorId,
     baseRevision: old.baseRevision,
     commands: [...old.commands, ...now.commands],
     intents: [...old.intents, ...now.intents],

@@ -11,13 +11,13 @@ import {
 import { analyzeTransactionImpact } from '../collaboration/transaction-impact'
 import { DetachedReplay } from '../kernel/detached-replay'
 import type { WordModelSession } from '../kernel/model-session'
-import type { HistoryEntry, WordEditorEventType, WordTransaction } from '../model'
+import type { HistoryEntry, TransactionOptions, WordEditorEventType, WordTransaction } from '../model'
 import { enforceReviewPolicy } from '../review/enforce-review'
 import { type EditingState, nextIdToken, requireKernel } from '../state'
 import { survivingSelection } from '../transactions/surviving-selection'
 import { changedBlocks } from './changed-blocks'
 import { withOthersWork } from './others-work'
-import { removeFromLog, returnToLog } from './session-log'
+import { removeFromLog, returnToLog, startOfStep } from './session-log'
 import { mergeEntries } from './typing-coalescing'
 
 type Direction = 'undo' | 'redo'
@@ -36,25 +36,45 @@ export class WordHistory {
     private readonly ports: HistoryPorts,
   ) {}
 
-  undo(): WordTransaction {
-    this.joinTyping()
-    return this.step('undo')
+  undo(options: TransactionOptions = {}): WordTransaction {
+    this.joinParts(this.placeOfNext('undo', options))
+    return this.step('undo', options)
   }
 
-  redo(): WordTransaction {
-    return this.step('redo')
+  redo(options: TransactionOptions = {}): WordTransaction {
+    return this.step('redo', options)
+  }
+
+  nextStep(direction: Direction, options: TransactionOptions): HistoryEntry | undefined {
+    return this.stackOf(direction)[this.placeOfNext(direction, options)]
+  }
+
+  private stackOf(direction: Direction): HistoryEntry[] {
+    return direction === 'undo' ? this.state.undoStack : this.state.redoStack
+  }
+
+  /**
+   * People go back through all steps. Applications go through their own and those that followed from them, such as page
+   * numbers: what others did since stays. -1 for none.
+   */
+  private placeOfNext(direction: Direction, { source, actorId }: TransactionOptions): number {
+    const stack = this.stackOf(direction)
+    if (source !== 'ai') return stack.length - 1
+    return stack.findLastIndex((_, index) => {
+      const { transaction } = stack[startOfStep(stack, index)]!
+      return transaction.source === 'system' || (transaction.source === 'ai' && transaction.actorId === actorId)
+    })
   }
 
   /** Typing between which others' changes came becomes one step, without what they did. */
-  private joinTyping(): void {
+  private joinParts(last: number): void {
     const { state } = this
     const { undoStack, kernel } = state
     const parts: HistoryEntry[] = []
     let document = state.document
-    while (kernel && parts.length < undoStack.length) {
-      const entry = undoStack.at(-1 - parts.length)!
-      const isPart = parts[0] ? parts[0].continuedId === entry.transaction.id : entry.continuedId !== undefined
-      if (!isPart) break
+    const first = last < 0 ? 0 : startOfStep(undoStack, last)
+    while (kernel && first < last && parts.length <= last - first) {
+      const entry = undoStack[last - parts.length]!
       try {
         const plan = this.plan(kernel, entry.before, entry.after, document)
         document = new DetachedReplay(kernel.session).apply(document, plan, document.revision)
@@ -69,15 +89,20 @@ export class WordHistory {
     const joined: HistoryEntry = { ...whole, before: document, after: state.document }
     for (const part of parts) removeFromLog(state, part)
     returnToLog(state, joined)
-    undoStack.splice(-parts.length, parts.length, joined)
+    undoStack.splice(last + 1 - parts.length, parts.length, joined)
   }
 
-  private step(direction: Direction): WordTransaction {
+  private step(direction: Direction, options: TransactionOptions): WordTransaction {
     const { state, ports } = this
     const isUndo = direction === 'undo'
     const [from, to] = isUndo ? [state.undoStack, state.redoStack] : [state.redoStack, state.undoStack]
-    const entry = from.at(-1)
+    const place = this.placeOfNext(direction, options)
+    const entry = from[place]
     if (!entry) {
+      if (from.length > 0) {
+        const message = `No change of yours is left to ${direction}. What people did stays; write what you want to differ.`
+        throw new WordEditorError(isUndo ? 'NothingToUndo' : 'NothingToRedo', message)
+      }
       throw isUndo
         ? new WordEditorError('NothingToUndo', 'There is no transaction to undo.')
         : new WordEditorError('NothingToRedo', 'There is no transaction to redo.')
@@ -87,14 +112,20 @@ export class WordHistory {
     const before = state.document
     // Others learn of a step by its plan.
     const isShared = state.participantId !== undefined || Boolean(state.writeGuard ?? state.reviewPolicy)
-    const isScoped = state.isHistoryScoped || isShared || state.isHistoryUnreconciled
+    const isAmongOthers = place < from.length - 1
+    const isScoped =
+      state.isHistoryScoped || isShared || state.isHistoryUnreconciled || isAmongOthers || options.dryRun === true
     const commands = [{ type: `history.${direction}` } as const]
     const restored = isScoped
       ? this.restore(kernel, entry, direction)
       : { document: kernel.navigate(isUndo, entry.kernelSteps), plan: undefined }
     const { document, plan } = restored
     const selection = isUndo ? entry.beforeSelection : entry.afterSelection
-    const next = survivingSelection(selection, isUndo ? entry.before : entry.after, document)
+    const next =
+      entry.transaction.source === 'ai' && state.selection
+        ? // An application wrote elsewhere: the person stays where they are.
+          survivingSelection(state.selection, before, document, { followsText: true })
+        : survivingSelection(selection, isUndo ? entry.before : entry.after, document)
     const transaction = this.stepTransaction(entry, commands[0]!, before, document, next, plan)
     const guard = state.writeGuard
     const impact = guard && analyzeTransactionImpact(before, transaction)
@@ -108,11 +139,16 @@ export class WordHistory {
       kernel.abortHeld()
       throw error
     }
+    if (options.dryRun) {
+      kernel.abortHeld()
+      options.onPlanned?.(document)
+      return transaction
+    }
     kernel.commitHeld()
 
     // From now on the kernel's own history holds steps of another kind.
     if (isScoped) state.isHistoryScoped = true
-    from.pop()
+    from.splice(place, 1)
     to.push(entry)
     state.document = document
     state.selection = next

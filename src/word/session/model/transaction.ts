@@ -110,6 +110,8 @@ export interface TransactionOptions {
   readonly undoable?: boolean
   /** One undo takes it back with the step before it, unless the document was saved in between. */
   readonly continuesStep?: boolean
+  /** A person is typing meanwhile, elsewhere: undoing takes that back first. */
+  readonly isBesideTyping?: boolean
   /** Groups of commands, by their places, whose tracked changes are to be one for each group. */
   readonly revisionGrouping?: { readonly commandGroups: readonly (readonly number[])[] }
 }

@@ -13,7 +13,7 @@ import {
   type WordSelection,
 } from '@/word/model'
 import { analyzeTransactionImpact } from '../collaboration/transaction-impact'
-import { appendTransaction } from '../history/session-log'
+import { appendTransaction, redoStepsBeside } from '../history/session-log'
 import { DetachedReplay, maintainZones } from '../kernel/detached-replay'
 import type { Execution, WordModelSession } from '../kernel/model-session'
 import type {
@@ -32,8 +32,8 @@ import { checkIntents, executionIntents, revisionGroups } from './transaction-in
 import { checkAccess, type PreparedPolicy, preparePolicy } from './transaction-policy'
 
 export interface TransactionPorts {
-  undo(): WordTransaction
-  redo(): WordTransaction
+  undo(options: TransactionOptions): WordTransaction
+  redo(options: TransactionOptions): WordTransaction
   /** Media that commands bring or name reach the kernel before they run. Gives the function that takes them back. */
   registerMedia(commands: readonly DocxCommand[]): () => void
   emit(type: WordEditorEventType, transaction?: WordTransaction): void
@@ -71,8 +71,8 @@ export class SemanticTransactions {
     }
     checkAccess(state, commands, options, isRemote)
     const [first] = commands
-    if (commands.length === 1 && first!.type === 'history.undo') return ports.undo()
-    if (commands.length === 1 && first!.type === 'history.redo') return ports.redo()
+    if (commands.length === 1 && first!.type === 'history.undo') return ports.undo(options)
+    if (commands.length === 1 && first!.type === 'history.redo') return ports.redo(options)
     const policy = preparePolicy(state, commands, options, isRemote)
     if (commands.length === 1 && first!.type === 'selection.set') {
       return this.select(first as DocxCommand<'selection.set'>, intents, options, policy)
@@ -185,9 +185,10 @@ export class SemanticTransactions {
       state.selection = selection
       const entry = { before, after: document, beforeSelection, afterSelection: selection, transaction, kernelSteps: 1 }
       if (!this.remote?.isRecorded) {
-        appendTransaction(state, entry, isUndoable, options.continuesStep)
+        appendTransaction(state, entry, isUndoable, options)
         // What others do takes nobody's steps away.
-        if (!this.remote) state.redoStack = []
+        if (!this.remote) state.redoStack = isBeside ? redoStepsBeside(state.redoStack, entry) : []
+        if (state.redoStack.length > 0) state.isHistoryScoped = true
       }
       if (impact) {
         state.unconfirmed = new Map(state.unconfirmed).set(id, { before, after: document, transaction })
