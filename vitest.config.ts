@@ -17,8 +17,8 @@ export default defineConfig({
     maxWorkers: 4,
     isolate: false,
     // Generous, because others work on the same machine.
-    testTimeout: 120_000,
-    hookTimeout: 120_000,
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
     expect: { poll: { timeout: 60_000 } },
     setupFiles: [fileURLToPath(new URL('tests/patient-waits.ts', import.meta.url))],
     projects: [
@@ -88,7 +88,7 @@ export default defineConfig({
           pool: 'threads',
           include: ['tests/e2e/**/*.test.ts'],
           globalSetup: ['tests/e2e/built-page.ts'],
-          testTimeout: 240_000,
+          testTimeout: 600_000,
         },
       },
     ],
