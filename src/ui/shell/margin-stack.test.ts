@@ -36,3 +36,12 @@ test.each([
   ],
   ['a card may start collapsed', [card('a', 10, { forceCollapsed: true })], 900, ['a- 10']],
 ])('%s', (_, cards, viewportHeight, expected) => expect(layout(cards, viewportHeight)).toEqual(expected))
+
+test('cards keep clear of what else stands in the margin', () => {
+  const obstacles = [
+    { top: 290, bottom: 330 },
+    { top: 150, bottom: 200 },
+  ]
+  const placed = layoutMarginStack([card('a', 100), card('b', 120)], { viewportHeight: 900, obstacles })
+  expect(placed.map(({ top }) => top)).toEqual([208, 338])
+})

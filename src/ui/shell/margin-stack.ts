@@ -23,6 +23,8 @@ export interface MarginStackOptions {
   gap?: number
   /** At both ends; 10 unless given. */
   padding?: number
+  /** What else stands in the margin. Cards keep clear of it as long as there is room below. */
+  obstacles?: readonly { readonly top: number; readonly bottom: number }[]
 }
 
 /**
@@ -31,18 +33,20 @@ export interface MarginStackOptions {
  */
 export function layoutMarginStack(
   cards: readonly MarginCard[],
-  { viewportHeight, gap = 8, padding = 10 }: MarginStackOptions,
+  { viewportHeight, gap = 8, padding = 10, obstacles = [] }: MarginStackOptions,
 ): PlacedMarginCard[] {
   const limit = Math.max(padding, viewportHeight - padding)
   const sorted = cards.toSorted((a, b) => a.desiredTop - b.desiredTop || a.id.localeCompare(b.id))
   const collapsed = new Set(sorted.filter((card) => card.forceCollapsed))
+  const inOrder = obstacles.toSorted((a, b) => a.top - b.top)
 
   const place = (): PlacedMarginCard[] => {
     let cursor = padding
     return sorted.map((card) => {
       const isCollapsed = collapsed.has(card)
       const height = Math.max(1, isCollapsed ? card.collapsedHeight : card.expandedHeight)
-      const top = Math.max(padding, card.desiredTop, cursor)
+      let top = Math.max(padding, card.desiredTop, cursor)
+      for (const taken of inOrder) if (top < taken.bottom && taken.top < top + height) top = taken.bottom + gap
       cursor = top + height + gap
       return { id: card.id, top, height, collapsed: isCollapsed }
     })

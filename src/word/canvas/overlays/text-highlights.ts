@@ -32,6 +32,15 @@ const PERSISTED_SELECTION = 'qrn-kit-docx-word-persisted-selection'
 function blockRanges(pages: HTMLElement, blockIds: readonly string[]): Range[] {
   if (blockIds.length === 0) return []
   const selector = blockIds.map((id) => `[${marks.blockId}="${CSS.escape(id)}"]`).join()
+  return contentRanges(pages, selector)
+}
+
+/** A change that is drawn as active: its text, or the row that came or went. */
+function revisionRanges(pages: HTMLElement, id: string | null | undefined): Range[] {
+  return id ? contentRanges(pages, `[${marks.revisionId}="${CSS.escape(id)}"]`) : []
+}
+
+function contentRanges(pages: HTMLElement, selector: string): Range[] {
   return [...pages.querySelectorAll(selector)].map((element) => {
     const range = document.createRange()
     range.selectNodeContents(element)
@@ -64,7 +73,11 @@ export function useTextHighlights({ props, host }: Pick<CanvasPorts, 'props' | '
     const isHidden = !pages.contains(document.activeElement)
     const isRange = isTextSelection(props.selection) && !isCollapsed(props.selection)
     const range = isHidden && isRange ? positionToDomRange(pages, props.selection!) : undefined
-    const ranges = [...(range ? [range] : []), ...blockRanges(pages, props.styleSelectedBlockIds ?? [])]
+    const ranges = [
+      ...(range ? [range] : []),
+      ...blockRanges(pages, props.styleSelectedBlockIds ?? []),
+      ...revisionRanges(pages, props.activeRevisionId),
+    ]
     return new Map(ranges.length ? [[PERSISTED_SELECTION, ranges]] : [])
   })
 
@@ -76,11 +89,15 @@ export function useTextHighlights({ props, host }: Pick<CanvasPorts, 'props' | '
   let isPainted = false
   const paintSelection = () => {
     const isRange = isTextSelection(props.selection) && !isCollapsed(props.selection)
-    const isWanted = isRange || !!props.styleSelectedBlockIds?.length
+    const isWanted = isRange || !!props.styleSelectedBlockIds?.length || !!props.activeRevisionId
     if (isWanted || isPainted) selection.schedule()
     isPainted = isWanted
   }
-  watch([() => props.selection, () => props.styleSelectedBlockIds, drawn], paintSelection, { flush: 'post' })
+  watch(
+    [() => props.selection, () => props.styleSelectedBlockIds, () => props.activeRevisionId, drawn],
+    paintSelection,
+    { flush: 'post' },
+  )
   document.addEventListener('focusin', paintSelection)
   document.addEventListener('focusout', paintSelection)
   onScopeDispose(() => {

@@ -61,3 +61,32 @@ test('a comment is written, answered and found beside its page', async () => {
   expect(() => editor.vm.resolveComment(thread!.replies![0]!.id)).toThrow('Only a thread is resolved')
   expect(comments()).toMatchObject([{ resolved: true, replies: [{ text: 'The old one.' }] }])
 })
+
+test('the ruler stays over a page that comments push aside, and a deletion that one goes to is marked', async () => {
+  await page.viewport(1200, 900)
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '860px'
+  const gone = '<w:del w:id="1" w:author="Bob"><w:r><w:delText>and quay</w:delText></w:r></w:del>'
+  const source = openDocument(`<w:p><w:r><w:t>The harbour</w:t></w:r>${gone}</w:p>`).save()
+  const editor = mount(DocxEditor, { attachTo: host, props: { source, comments: true } })
+  cleanups.push(
+    () => editor.unmount(),
+    () => host.remove(),
+  )
+  await vi.waitFor(() => expect(editor.vm.ready()).toBe(true))
+
+  const text = page.getByText('The harbour').first()
+  await expect.element(text).toBeVisible()
+  const left = () => text.element().getBoundingClientRect().left
+  const before = left()
+  await text.dblClick()
+  await userEvent.keyboard('{Control>}{Alt>}m{/Alt}{/Control}')
+  await vi.waitFor(() => expect(left()).toBeLessThan(before - 50))
+  const marker = page.getByRole('slider', { name: 'Left indent' }).element().getBoundingClientRect()
+  expect(marker.left + marker.width / 2).toBeCloseTo(left(), 0)
+
+  await page.getByRole('tab', { name: 'Review' }).click()
+  await page.getByRole('button', { name: 'Next change' }).click()
+  const marked = () => [...(CSS.highlights.get('qrn-kit-docx-word-persisted-selection') ?? [])].map(String)
+  await expect.poll(marked).toEqual(['and quay'])
+})

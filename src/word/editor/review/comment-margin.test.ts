@@ -12,7 +12,8 @@ describe('cards of comments beside the pages', () => {
   test.each([
     ['stands beside the page', [], 900, 1400, 908],
     ['stays inside the window', [], 1200, 1400, 1102],
-    ['gives way to balloons on its left side', [box(1000, 0, 250, 600)], 900, 1400, 706],
+    ['stands among balloons where there is room for one column', [box(908, 0, 300, 600)], 900, 1300, 908],
+    ['gives way to balloons on its left side', [box(908, 0, 200, 600)], 900, 1130, 614],
     ['stands beyond balloons where there is room', [box(908, 0, 250, 600)], 900, 1600, 1166],
     ['gives way to balloons on its right side', [box(20, 0, 200, 600)], 60, 700, 228],
   ])('%s', (_name, areas, pageRight, width, left) => {

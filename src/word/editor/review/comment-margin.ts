@@ -20,7 +20,10 @@ export function cardWidthFor(width: number): number {
   return width < 980 ? 232 : 286
 }
 
-/** Beside the page, and clear of its bars and balloons of changes where there is room. */
+/**
+ * Beside the page: beyond its bars and balloons of changes where there is room, else among the balloons, which cards give
+ * way to by their height.
+ */
 export function commentCardLeft(
   pageRight: number,
   areas: readonly MarginBox[],
@@ -36,6 +39,7 @@ export function commentCardLeft(
   if (start + width + GAP <= left || start >= right + GAP) return start
   // On the other side it would cover the text.
   if (right + GAP <= last) return right + GAP
+  if (start >= pageRight) return start
   return left - GAP - width >= GAP ? left - GAP - width : start
 }
 

@@ -29,6 +29,8 @@ export interface DocxRevisions extends DocxReviewPermissions {
   readonly revisionMarkup: WritableComputedRef<RevisionMarkupOptions>
   /** The change that was chosen last; empty for none. */
   readonly activeRevisionId: Ref<string>
+  /** The chosen change while the caret stands at it because it can't be selected, as deleted text and rows can't. */
+  readonly markedRevisionId: ComputedRef<string | undefined>
   readonly pendingRevisions: ComputedRef<readonly WordRevision[]>
   /** Those that the options let be seen. */
   readonly shownPendingRevisions: ComputedRef<readonly WordRevision[]>
@@ -97,6 +99,13 @@ export function useDocxRevisions(
 
   /** Where the caret was put for a change that has no text of its own there, such as one in a note or header. */
   const chosenPlace = shallowRef<WordPosition>()
+  const chosenCaret = shallowRef<WordPosition>()
+  const markedRevisionId = computed(() => {
+    const { selection } = editor.snapshot.value
+    const { value: caret } = chosenCaret
+    const isThere = (at: WordPosition | undefined) => at?.blockId === caret?.blockId && at?.offset === caret?.offset
+    return caret && isThere(selection?.anchor) && isThere(selection?.focus) ? activeRevisionId.value : undefined
+  })
   const revisionAtSelection = computed(() => {
     const { document, selection } = editor.snapshot.value
     const pending = pendingRevisions.value
@@ -128,6 +137,7 @@ export function useDocxRevisions(
     const paragraph = findParagraph(document, place?.blockId ?? blockId ?? '')
     activeRevisionId.value = id
     chosenPlace.value = undefined
+    chosenCaret.value = undefined
     if (!paragraph) return
     const { referenceId } = place ?? {}
     const mark = referenceId === undefined ? undefined : inlineOffsetOf(paragraph.children, referenceId)
@@ -135,6 +145,7 @@ export function useDocxRevisions(
     const { start, end } = own ?? { start: mark ?? 0, end: mark === undefined ? 0 : mark + 1 }
     const at = { blockId: paragraph.id }
     if (!own) chosenPlace.value = { ...at, offset: start }
+    if (start === end) chosenCaret.value = { ...at, offset: start }
     editor.setEditorSelection({ anchor: { ...at, offset: start }, focus: { ...at, offset: end } })
     void editor.revealBlock(paragraph.id)
   }
@@ -220,6 +231,7 @@ export function useDocxRevisions(
     revisionDisplayMode,
     revisionMarkup,
     activeRevisionId,
+    markedRevisionId,
     pendingRevisions,
     shownPendingRevisions,
     revisionAtSelection,
