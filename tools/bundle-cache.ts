@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rename, stat, writeFile } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { root } from './root.mjs'
 
@@ -26,8 +26,12 @@ export async function cachedBundle<T extends Bundle>(name: string, make: () => P
   } catch {
     // Not made yet, or a source is gone.
   }
+  const began = Date.now()
   const { code, sources } = await make()
   const files = sources.filter((source) => !source.startsWith('\0'))
+  // What was written meanwhile may or may not have gone in.
+  const written = await Promise.all(files.map(async (file) => (await stat(file)).mtimeMs))
+  if (written.some((time) => time >= began)) return { code, sources }
   const entry: Entry = { code, sources: files.map((source) => relative(root, source)), digest: await digestOf(files) }
   await mkdir(folder, { recursive: true })
   // Whole or not at all: others may be reading.
