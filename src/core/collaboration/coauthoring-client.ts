@@ -499,7 +499,9 @@ export class CoauthoringClient<Intent extends object, Result> {
       if (this.shared.hasGap || this.revision < this.leases.headRevision) return
       // By now it would be known if an earlier sending had arrived.
       if (change.wasSent && (change.isStale || change.after === undefined)) {
-        this.rollBack([change], { status: 'rejected', reason: 'contested', scopes: change.scopes })
+        // What was made of it since hides the other participant's edit in the same way.
+        const built = this.shared.local.filter((one) => !one.wasSent && scopesOverlap(one.details, change.details))
+        this.rollBack([change, ...built], { status: 'rejected', reason: 'contested', scopes: change.scopes })
         return this.submitReady()
       }
       if (this.assets?.lacks(change.assets.keys())) return void this.upload(change)

@@ -44,7 +44,6 @@ function join(service: TestService, name: string, isAtStart: boolean): Typist {
     },
   } as unknown as DrawingBinding
   const client = new DrawingCoauthoringSession(session, service.join(name, { baseRevision: 0 }), {
-    leaseIdleMs: 400,
     onRollback: (id) => texts.takeBack(id),
   })
   const scope = effectScope()
