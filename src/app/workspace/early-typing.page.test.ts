@@ -3,25 +3,23 @@ import { userEvent } from 'vitest/browser'
 import { keepEarlyTyping } from './early-typing'
 
 test.each([
-  ['a button', 'Tea!'],
-  ['its page', 'Teas!'],
-  ['something else', '!'],
-])('what was typed for a new document, before %s is pressed', async (pressed, expected) => {
+  ['a button of it', 'Teas!', ''],
+  ['something else', 'Teas!', ''],
+  ['a field', 'Tea!', 's'],
+])('what is typed for a new document comes into it, though %s is pressed meanwhile', async (pressed, text, inField) => {
   const page = document.body.appendChild(document.createElement('div'))
-  keepEarlyTyping()
+  keepEarlyTyping(() => true)
   page.innerHTML =
-    '<button>Files</button><div data-document-id="new"><button>Insert</button><textarea></textarea></div>'
+    '<button>Files</button><div data-document-id="new"><button>Insert</button><input><textarea></textarea></div>'
   const [files, insert] = page.querySelectorAll('button')
-  const places: Record<string, Element> = { 'a button': insert!, 'its page': insert!.parentElement! }
-  const text = page.querySelector('textarea')!
+  const field = page.querySelector('input')!
+  const surface = page.querySelector('textarea')!
   await userEvent.keyboard('Tea')
-  const place = places[pressed] ?? files!
-  place.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
-  // A pressed button is done with the keys before that.
-  await new Promise((resolve) => setTimeout(resolve))
+  await userEvent.click({ 'a button of it': insert!, 'a field': field }[pressed] ?? files!)
   await userEvent.keyboard('s')
-  text.focus()
+  surface.focus()
   await userEvent.keyboard('!')
-  await vi.waitFor(() => expect(text.value).toBe(expected))
+  await vi.waitFor(() => expect(surface.value).toBe(text))
+  expect(field.value).toBe(inField)
   page.remove()
 })

@@ -1,44 +1,52 @@
-import { holdKeys, putKeysAside } from '@/ui/base'
+import { holdKey, holdKeys, putKeysAside } from '@/ui/base'
 
 const SURFACE = '[data-document-id]'
 /** Takes text, as the sheet, page or slide of an editor does. */
 const TEXT_TARGET = 'textarea, [contenteditable="true"], [role="application"]'
-/** What has keys of its own, or opens something that has, once it is pressed. */
-const CONTROL = 'button:not([role="tab"]), input, select, a[href]'
+const FAILED = '.qrn-kit-ui-document-open-error'
+/** What has keys of its own. */
+const TAKING = `${TEXT_TARGET}, input, select, [data-ui-overlay] *`
 /** Over a slow line an editor takes its time. */
 const LONGEST = 60_000
 
 /**
  * Whoever makes a new document writes at once, though its editor may still be on its way: keys wait until it has the
- * keyboard. So they do when somebody presses its page or a tab of its ribbon meanwhile. A pressed button has keys of its
- * own, and what was typed before still comes into the document. Any press elsewhere means something else.
+ * keyboard, whatever is pressed meanwhile. Only what was pressed and has keys of its own gets those that follow.
+ *
+ * `isOpening` says whether the document is on its way as long as it isn't in the page.
  */
-export function keepEarlyTyping(): void {
-  const release = holdKeys(LONGEST)
+export function keepEarlyTyping(isOpening: () => boolean): void {
   const openBefore = new Set(document.querySelectorAll(SURFACE))
-  const isNew = (surface: Element | null) => surface !== null && !openBefore.has(surface)
   const listening = new AbortController()
-  const stop = (hasOpened: boolean) => {
-    listening.abort()
-    release(hasOpened)
-  }
+  let release: ReturnType<typeof holdKeys> | undefined = holdKeys(LONGEST)
   let giveBack: (() => void) | undefined
-  const onFocus = ({ target }: FocusEvent) => {
-    const surface = target instanceof HTMLElement && target.matches(TEXT_TARGET) && target.closest(SURFACE)
-    if (!surface) return
-    stop(isNew(surface))
-    if (isNew(surface)) giveBack?.()
-  }
-  const onPress = ({ target }: PointerEvent) => {
-    const pressed = target instanceof Element ? target : undefined
-    const isInMenu = giveBack !== undefined && pressed?.closest('[data-ui-overlay]')
-    if (!isInMenu && !isNew(pressed?.closest(SURFACE) ?? null)) return stop(false)
-    if (!isInMenu && !pressed!.closest(CONTROL)) return
-    giveBack ??= putKeysAside()
+  function pause() {
+    if (!release) return
+    giveBack = putKeysAside()
     release(false)
+    release = undefined
+  }
+  const onFocus = ({ target }: FocusEvent) => {
+    const surface = target instanceof Element && target.matches(TEXT_TARGET) && target.closest(SURFACE)
+    if (!surface) return
+    if (openBefore.has(surface)) return pause()
+    listening.abort()
+    release?.()
+    giveBack?.()
+  }
+  // Nobody else lets keys wait if they come as far as the document.
+  const onKey = (event: KeyboardEvent) => {
+    const opened = [...document.querySelectorAll(SURFACE)].find((surface) => !openBefore.has(surface))
+    const isComing = opened ? opened.checkVisibility() && !opened.querySelector(FAILED) : isOpening()
+    if (!isComing || document.activeElement?.matches(TAKING)) return
+    release = holdKeys(LONGEST)
+    giveBack?.()
+    giveBack = undefined
+    holdKey(event)
   }
   const options = { capture: true, signal: listening.signal }
   window.addEventListener('focusin', onFocus, options)
-  window.addEventListener('pointerdown', onPress, options)
+  window.addEventListener('pointerdown', pause, options)
+  document.addEventListener('keydown', onKey, options)
   setTimeout(() => listening.abort(), LONGEST)
 }

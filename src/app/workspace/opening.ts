@@ -318,8 +318,8 @@ function openRecord(workspace: Workspace, record: DraftRecord, mobileMode: 'read
 const TYPED_FORMATS: ReadonlySet<AppFormat> = new Set(['docx', 'xlsx', 'pptx', 'vsdx', 'markdown'])
 
 /** What is typed from now on is meant for a document that is about to open without bytes. */
-export function awaitTyping(format: AppFormat): void {
-  if (TYPED_FORMATS.has(format)) keepEarlyTyping()
+export function awaitTyping({ state }: Workspace, format: AppFormat): void {
+  if (TYPED_FORMATS.has(format)) keepEarlyTyping(() => state.opening)
 }
 
 /** Numbered where a document of that name is open, in the recent list or has unsaved work left: "Notes 2.md". */
@@ -330,7 +330,7 @@ export async function createNewDocument(workspace: Workspace, format: AppFormat)
   const taken = new Set([...tabs, ...records, ...keptWork].map(({ fileName }) => fileName))
   let fileName = `${baseName}.${extension}`
   for (let number = 2; taken.has(fileName); number++) fileName = `${baseName} ${number}.${extension}`
-  awaitTyping(format)
+  awaitTyping(workspace, format)
   await whileOpening(workspace, () => openDocument(workspace, format, fileName))
 }
 

@@ -31,7 +31,7 @@ export async function refreshKeptWork(workspace: Workspace): Promise<void> {
 
 /** Opens it as a document with unsaved changes. The snapshot stays until these are saved or given up. */
 export async function restoreKeptWork(workspace: Workspace, work: RecoveryRecord): Promise<void> {
-  awaitTyping(work.format as AppFormat)
+  awaitTyping(workspace, work.format as AppFormat)
   await whileOpening(workspace, async () => {
     const fileName = nameOfKeptWork(work)
     chooseKeptWork(work, fileName)
