@@ -1,3 +1,4 @@
+import { until } from '@/ui/base'
 import { saveActiveDocument } from './delivery'
 import type { DocumentTab } from './document-tab'
 import { stopFollowing } from './kept/draft-keeping'
@@ -15,13 +16,19 @@ export function hasUnsafeChanges({ state }: Workspace, tab: DocumentTab): boolea
 
 /** Whether the document may go: its changes were saved, or somebody gives them up. */
 export async function settleChanges(workspace: Workspace, tab: DocumentTab): Promise<boolean> {
+  const { state } = workspace
+  if (state.operation) {
+    // The file that is being written may hold them.
+    await until(() => !state.operation)
+    if (!hasUnsafeChanges(workspace, tab)) return true
+  }
   const answer = await workspace.dialogs.choice(textOf(workspace, 'close.question', { name: tab.fileName }), {
     title: textOf(workspace, 'close.title'),
     confirmLabel: textOf(workspace, 'more.save'),
     otherLabel: textOf(workspace, 'close.discard'),
   })
   if (answer !== 'main') return answer === 'other'
-  workspace.state.activeId = tab.id
+  state.activeId = tab.id
   await saveActiveDocument(workspace)
   // Saving may have failed, which was said, or been cancelled: a draft alone isn't what was asked for.
   return !tab.editor?.getState().dirty || revisionOf(tab.editor) === tab.savedRevision

@@ -312,6 +312,21 @@ test.for(Object.keys(ways).flatMap((way) => moments.map((moment) => [way, moment
   },
 )
 
+test('a document that is closed while its file is still written goes without a question once it is', async () => {
+  const { workspace, openText, questions, host } = setUp({ host: {}, answers: [null] })
+  workspace.state.phone = false
+  const { tab, editor } = await openText('a.txt', 'one', { sourceRef })
+  editor.change('two')
+  let release = () => {}
+  editor.held = new Promise((resolve) => (release = resolve))
+  const saving = ways['over its file']!(workspace, editor)
+  const closing = closeTab(workspace, tab.id)
+  editor.held = undefined
+  release()
+  await Promise.all([saving, closing])
+  expect([questions.length, workspace.state.tabs.length, host.files.size]).toEqual([0, 0, 1])
+})
+
 test('restored work counts as unsaved, although it has the revision of the file that it replaces', async () => {
   const { workspace, openText, questions } = setUp()
   workspace.state.phone = false
