@@ -46,13 +46,13 @@ export function diagramLineAt(
 }
 
 /**
- * The word of a node that is drawn under the pointer, as places in the node's text. Absent beside its letters. Lines
+ * The letter of a node that is drawn under the pointer, as a place in the node's text. Absent beside its letters. Lines
  * are drawn without the spaces at which they break, and with bullets: so only the letters before it count.
  */
-export function diagramWordAt(
+export function diagramLetterAt(
   { node: { text = '' }, line }: DiagramLine,
   { clientX: x, clientY: y }: { readonly clientX: number; readonly clientY: number },
-): readonly [number, number] | undefined {
+): number | undefined {
   const lettersOf = (part: string) => part.replaceAll(/\s/g, '')
   const isUnder = ({ left, right, top, bottom }: DOMRect) => x >= left && x <= right && y >= top && y <= bottom
   const range = document.createRange()
@@ -65,11 +65,22 @@ export function diagramWordAt(
       if (!Array.from(range.getClientRects()).some(isUnder)) continue
       const bullet = lettersOf(line!.textContent).length - lettersOf(text).length
       const count = lettersOf(before + piece.data.slice(0, at)).length - Math.max(0, bullet)
-      const words = Array.from(new Intl.Segmenter(undefined, { granularity: 'word' }).segment(text))
-      const word = words.find(({ index, segment }) => lettersOf(text.slice(0, index + segment.length)).length > count)
-      return word && [word.index, word.index + word.segment.length]
+      const letters = Array.from(text.matchAll(/\S/g), ({ index }) => index)
+      return letters[Math.max(0, count)]
     }
     before += piece.data
   }
   return undefined
+}
+
+/** The word under the pointer, as places in the node's text. */
+export function diagramWordAt(
+  line: DiagramLine,
+  at: { readonly clientX: number; readonly clientY: number },
+): readonly [number, number] | undefined {
+  const letter = diagramLetterAt(line, at)
+  if (letter === undefined) return undefined
+  const words = Array.from(new Intl.Segmenter(undefined, { granularity: 'word' }).segment(line.node.text ?? ''))
+  const word = words.find(({ index, segment }) => index + segment.length > letter)
+  return word && [word.index, word.index + word.segment.length]
 }

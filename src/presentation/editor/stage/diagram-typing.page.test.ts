@@ -38,3 +38,27 @@ test('what is typed on a new diagram fills in its shapes, one after the other, a
   const texts = () => Array.from(stage.element().querySelectorAll('.qrn-kit-pptx-part p'), (line) => line.textContent)
   await expect.poll(texts).toEqual(['Ask', 'Do'])
 }, 90_000)
+
+test('a press on another line of the same shape goes on there, where it was pressed', async () => {
+  const deck = Deck.create()
+  const box = { x: 40, y: 40, width: 500, height: 300 }
+  const items = [
+    { id: 'garden', text: 'Garden' },
+    { parentId: 'garden', text: 'Sow peas' },
+    { parentId: 'garden', text: 'Water them' },
+  ]
+  deck.run({ type: 'addSmartArt', slideId: '256', layout: 'hList1', items, ...box })
+  const stage = await openDeck(deck)
+  await stage.getByText('Water them').dblClick()
+  await expect.poll(() => document.activeElement?.className).toContain('node-typing')
+  await userEvent.keyboard('{Control>}a{/Control}Weed')
+  const [line, around] = [stage.getByText('Sow peas').element(), stage.element()].map((one) =>
+    one.getBoundingClientRect(),
+  )
+  // Frames of what is selected lie over the words.
+  await stage.click({ position: { x: line!.left - around!.left + 2, y: line!.top - around!.top + line!.height / 2 } })
+  await expect.poll(() => (document.activeElement as HTMLTextAreaElement).value).toBe('Sow peas')
+  await userEvent.keyboard('Now {Enter}')
+  const texts = () => Array.from(stage.element().querySelectorAll('.qrn-kit-pptx-part p'), (line) => line.textContent)
+  await expect.poll(texts).toEqual(['Garden', '• Now Sow peas', '• Weed'])
+}, 90_000)
