@@ -214,6 +214,7 @@ function readShape(context: Context, node: XmlNode, common: CommonFields): Drawi
     readDrawingColor(childOf(run, 'a:solidFill'), context.theme)?.color ??
     readDrawingColor(childOf(usual, 'a:fontRef'), context.theme)?.color
   const size = numberOf(run?.attributes.sz)
+  const family = childOf(run, 'a:latin')?.attributes.typeface
   const customGeometry = custom && parseDrawingmlCustomGeometry(custom)
   return {
     ...common,
@@ -226,8 +227,21 @@ function readShape(context: Context, node: XmlNode, common: CommonFields): Drawi
       ...readStyle(properties, context.theme),
       ...(textColor ? { textColor } : {}),
       ...(size ? { fontSize: size / 100 } : {}),
+      // Those of the theme begin with a plus sign.
+      ...(family && !family.startsWith('+') ? { fontFamily: family } : {}),
       ...(run?.attributes.b === '1' ? { bold: true } : {}),
+      ...(text ? readTextPlace(childOf(node, 'xdr:txBody')) : {}),
     },
+  }
+}
+
+/** Files leave out the upper left; whoever draws a shape leaves out the middle. */
+function readTextPlace(body: XmlNode | undefined): DrawingStyle {
+  const { algn = 'l' } = [...descendantsOf(body, 'a:pPr')][0]?.attributes ?? {}
+  const { anchor = 't' } = childOf(body, 'a:bodyPr')?.attributes ?? {}
+  return {
+    ...(algn === 'ctr' ? {} : { textAlign: algn === 'r' ? 'right' : 'left' }),
+    ...(anchor === 'ctr' ? {} : { verticalAlign: anchor === 'b' ? 'bottom' : 'top' }),
   }
 }
 

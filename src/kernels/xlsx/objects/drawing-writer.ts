@@ -5,6 +5,7 @@ import {
   declaredPrefixes,
   EMU_PER_PIXEL,
   EMU_PER_POINT,
+  escapeXml10Attribute,
   escapeXml10Text,
   officeNamespace,
   type PackageEditor,
@@ -327,7 +328,7 @@ class DrawingWriter {
     if (isOther('shadow')) shape.setMarkup('a:effectLst', shadowXml(drawing.style), SHAPE_ORDER)
     if (isOther('rotation')) shape.setMarkup('a:xfrm', this.transform(drawing), SHAPE_ORDER)
     element.setMarkup('xdr:spPr', String(shape))
-    if (drawing.type === 'shape' && (drawing.text !== before.text || isOther('textColor', 'fontSize', 'bold'))) {
+    if (drawing.type === 'shape' && (drawing.text !== before.text || isOther(...TEXT_STYLES))) {
       element.setMarkup('xdr:txBody', textXml(drawing), ['xdr:nvSpPr', 'xdr:spPr', 'xdr:style', 'xdr:txBody'])
     }
     if (drawing.type === 'image' && (drawing.data !== before.data || isOther('opacity'))) {
@@ -597,16 +598,23 @@ function shadowXml({ shadow }: DrawingStyle = {}): string {
   )
 }
 
+const TEXT_STYLES = ['textColor', 'fontSize', 'fontFamily', 'bold', 'textAlign', 'verticalAlign'] as const
+const SIDES = { left: 'l', center: 'ctr', right: 'r' } as const
+const ANCHORS = { top: 't', middle: 'ctr', bottom: 'b' } as const
+
 function textXml({ text = '', style = {} }: DrawingRecord): string {
-  const { fontSize = 14, bold = false, textColor = '#242424' } = style
+  const { fontSize = 14, bold = false, textColor = '#242424', fontFamily } = style
+  const { textAlign = 'center', verticalAlign = 'middle' } = style
   const format = ` sz="${Math.round(fontSize * 100)}"${bold ? ' b="1"' : ''}`
-  const color = `<a:solidFill>${writeDrawingColor(textColor)}</a:solidFill>`
+  const font = fontFamily ? `<a:latin typeface="${escapeXml10Attribute(fontFamily)}"/>` : ''
+  const look = `<a:solidFill>${writeDrawingColor(textColor)}</a:solidFill>${font}`
+  const side = `<a:pPr algn="${SIDES[textAlign]}"/>`
   const lines = text
     .split('\n')
     .map((line) =>
       line
-        ? `<a:p><a:pPr algn="ctr"/><a:r><a:rPr${format}>${color}</a:rPr><a:t>${escapeXml10Text(line)}</a:t></a:r></a:p>`
+        ? `<a:p>${side}<a:r><a:rPr${format}>${look}</a:rPr><a:t>${escapeXml10Text(line)}</a:t></a:r></a:p>`
         : '<a:p/>',
     )
-  return `<xdr:txBody><a:bodyPr anchor="ctr"/><a:lstStyle/>${lines.join('')}</xdr:txBody>`
+  return `<xdr:txBody><a:bodyPr anchor="${ANCHORS[verticalAlign]}"/><a:lstStyle/>${lines.join('')}</xdr:txBody>`
 }

@@ -239,6 +239,25 @@ test.each<[string, SpreadsheetAction[]]>([
           },
         },
       },
+      {
+        type: 'drawing.shape.add',
+        sheet,
+        options: {
+          shapeType: 'rectangle',
+          text: 'Note',
+          anchor: { row: 8, column: 2, width: 150, height: 60 },
+          style: {
+            fill: '#FFFFFF',
+            lineColor: '#000000',
+            lineWidth: 1,
+            fontSize: 10,
+            fontFamily: 'Lucida & Co',
+            textColor: '#112233',
+            textAlign: 'right',
+            verticalAlign: 'top',
+          },
+        },
+      },
     ],
   ],
   [

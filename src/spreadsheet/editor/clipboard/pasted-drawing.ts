@@ -30,7 +30,8 @@ type PastedElement = Omit<DrawingElement, 'id'> & {
 function styleOf(element: PastedElement): DrawingStyle {
   const { fill, fillGradient, stroke, strokeWidth = 1, opacity, rotation, dashPattern, textFormat = {} } = element
   const [fillColor, lineColor] = [plainColor(fill), plainColor(stroke)]
-  const { color, fontSizePt, bold } = textFormat
+  const { color, fontSizePt, fontFamily, bold } = textFormat
+  const { textAlignment, verticalAlignment } = element
   return {
     fillEnabled: element.kind !== 'connector' && (fillColor !== undefined || fillGradient !== undefined),
     ...(fillColor && { fill: fillColor }),
@@ -48,7 +49,10 @@ function styleOf(element: PastedElement): DrawingStyle {
     ...(rotation && { rotation }),
     ...(color && { textColor: color }),
     ...(fontSizePt && { fontSize: fontSizePt }),
+    ...(fontFamily && { fontFamily }),
     ...(bold && { bold }),
+    ...(textAlignment && textAlignment !== 'center' && { textAlign: textAlignment }),
+    ...(verticalAlignment && verticalAlignment !== 'middle' && { verticalAlign: verticalAlignment }),
   }
 }
 

@@ -41,9 +41,14 @@ function drawnElement(drawing: DrawingRecord): DrawingElement | undefined {
       stops: fillGradient.stops.map(({ position, color }) => ({ offset: position, color })),
     },
     text,
-    textFormat: { color: style.textColor ?? '#242424', fontSizePt: style.fontSize ?? 14, bold: style.bold === true },
-    textAlignment: 'center',
-    verticalAlignment: 'middle',
+    textFormat: {
+      color: style.textColor ?? '#242424',
+      fontSizePt: style.fontSize ?? 14,
+      bold: style.bold === true,
+      ...(style.fontFamily && { fontFamily: style.fontFamily }),
+    },
+    textAlignment: style.textAlign ?? 'center',
+    verticalAlignment: style.verticalAlign ?? 'middle',
   }) as DrawingElement
 }
 

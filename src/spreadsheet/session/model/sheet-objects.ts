@@ -268,7 +268,11 @@ export interface DrawingStyle {
   readonly textColor?: string
   /** Points. */
   readonly fontSize?: number
+  readonly fontFamily?: string
   readonly bold?: boolean
+  /** Where its text stands in a shape; the middle, unless told otherwise. */
+  readonly textAlign?: 'left' | 'center' | 'right'
+  readonly verticalAlign?: 'top' | 'middle' | 'bottom'
 }
 
 export interface DrawingRecord {

@@ -462,7 +462,10 @@ const drawingStyle = recordOf<DrawingStyle>()(
     lineDash: choice('', ['dot', 'dash', 'dashDot']),
     textColor: color(''),
     fontSize: number('Points.', { minimum: 1, maximum: 4000 }),
+    fontFamily: text(),
     bold: flag(),
+    textAlign: choice('', ['left', 'center', 'right']),
+    verticalAlign: choice('', ['top', 'middle', 'bottom']),
   },
 )
 
