@@ -17,7 +17,12 @@ export async function withLock(name, work) {
     announced = true
     await sleep(200)
   }
-  const release = () => rm(folder, { recursive: true, force: true })
+  // Away in one step: an emptied folder could be taken by the next before it is gone.
+  const release = async () => {
+    const old = `${folder}.${process.pid}.done`
+    await rename(folder, old)
+    await rm(old, { recursive: true, force: true })
+  }
   for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => release().finally(() => process.exit(130)))
   try {
     return await work()
