@@ -6,6 +6,8 @@ const TEXT_TARGET = 'textarea, [contenteditable="true"], [role="application"]'
 const FAILED = '.qrn-kit-ui-document-open-error'
 /** What has keys of its own. */
 const TAKING = `${TEXT_TARGET}, input, select, [data-ui-overlay] *`
+/** Has keys of its own, or opens something that has, once it is pressed. */
+const CONTROL = 'button:not([role="tab"]), input, select, a[href]'
 /** Over a slow line an editor takes its time. */
 const LONGEST = 60_000
 
@@ -34,6 +36,12 @@ export function keepEarlyTyping(isOpening: () => boolean): void {
     release?.()
     giveBack?.()
   }
+  const onPress = ({ target }: PointerEvent) => {
+    const pressed = target instanceof Element ? target : undefined
+    const surface = pressed?.closest(SURFACE)
+    // There is nothing to press in a page that isn't there yet.
+    if (!surface || openBefore.has(surface) || pressed!.closest(CONTROL)) pause()
+  }
   // Nobody else lets keys wait if they come as far as the document.
   const onKey = (event: KeyboardEvent) => {
     const opened = [...document.querySelectorAll(SURFACE)].find((surface) => !openBefore.has(surface))
@@ -46,7 +54,7 @@ export function keepEarlyTyping(isOpening: () => boolean): void {
   }
   const options = { capture: true, signal: listening.signal }
   window.addEventListener('focusin', onFocus, options)
-  window.addEventListener('pointerdown', pause, options)
+  window.addEventListener('pointerdown', onPress, options)
   document.addEventListener('keydown', onKey, options)
   setTimeout(() => listening.abort(), LONGEST)
 }
