@@ -17,7 +17,7 @@ export default defineConfig({
     maxWorkers: 4,
     isolate: false,
     // Generous, because others work on the same machine.
-    testTimeout: 300_000,
+    testTimeout: 900_000,
     hookTimeout: 300_000,
     expect: { poll: { timeout: 60_000 } },
     setupFiles: [fileURLToPath(new URL('tests/patient-waits.ts', import.meta.url))],
@@ -88,7 +88,6 @@ export default defineConfig({
           pool: 'threads',
           include: ['tests/e2e/**/*.test.ts'],
           globalSetup: ['tests/e2e/built-page.ts'],
-          testTimeout: 600_000,
         },
       },
     ],

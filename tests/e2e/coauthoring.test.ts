@@ -39,7 +39,7 @@ async function share(page: Page, service: TestService, name: string, file: { nam
     .last()
     .setInputFiles({ mimeType: '', ...file })
   const documents = () => page.evaluate(() => (window as unknown as PageWindow).vornhallAgent.listDocuments().length)
-  await expect.poll(documents, { timeout: 90_000 }).toBe(1)
+  await expect.poll(documents).toBe(1)
   await page.evaluate(
     async (facts: Pick<CollaborationAdapter, 'participantId'>) => {
       const { vornhallAgent, vornhallCoauthoring, askService } = window as unknown as PageWindow
@@ -70,7 +70,7 @@ async function share(page: Page, service: TestService, name: string, file: { nam
 
 const wide = { viewport: { width: 1280, height: 800 }, locale: 'en' }
 
-test('two pages write in one Word document', { timeout: 240_000 }, async ({ openPage }) => {
+test('two pages write in one Word document', async ({ openPage }) => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:5'] })
   const file = { name: 'harbour.docx', buffer: Buffer.from(openDocument(body('The harbour', 'The ships')).save()) }
   const [ann, bob] = await Promise.all([openPage(wide), openPage(wide)])
@@ -101,48 +101,44 @@ test('two pages write in one Word document', { timeout: 240_000 }, async ({ open
   if (process.env.PICTURES) await bob.screenshot({ path: `${process.env.PICTURES}/word.png` })
 })
 
-test(
-  'words are selected by mouse while somebody else writes before them',
-  { timeout: 240_000 },
-  async ({ openPage }) => {
-    const service = new TestService({ format: 'docx', capabilities: ['docx-replay:5'] })
-    const file = {
-      name: 'harbour.docx',
-      buffer: Buffer.from(openDocument(body('The harbour town and its ships')).save()),
-    }
-    const [ann, bob] = await Promise.all([openPage(wide), openPage(wide)])
-    await Promise.all([share(ann, service, 'Ann', file), share(bob, service, 'Bob', file)])
-    await ann.getByText('The harbour').first().click()
-    await ann.keyboard.press('Home')
-    /** Where the text up to these letters ends on the page. */
-    const endOf = (letters: string) =>
-      bob.evaluate((letters) => {
-        const pages = document.querySelector('[role="textbox"][aria-multiline]')!
-        const texts = document.createTreeWalker(pages, NodeFilter.SHOW_TEXT)
-        while (!texts.nextNode()?.nodeValue?.includes(letters));
-        const range = document.createRange()
-        range.setStart(texts.currentNode, 0)
-        range.setEnd(texts.currentNode, texts.currentNode.nodeValue!.indexOf(letters) + letters.length)
-        const { right, top, height } = range.getBoundingClientRect()
-        return [right, top + height / 2] as const
-      }, letters)
-    const write = async (text: string) => {
-      await ann.keyboard.type(text)
-      await bob.getByText(`${text}The harbour`).first().waitFor()
-    }
-    await bob.mouse.move(...(await endOf('The ')))
-    await bob.mouse.down()
-    await write('See ')
-    await bob.mouse.move(...(await endOf('harb')))
-    await write('all of ')
-    await bob.mouse.move(...(await endOf('town')))
-    await write('what ')
-    await bob.mouse.up()
-    await expect.poll(() => bob.evaluate(() => String(getSelection()))).toBe('harbour town')
-  },
-)
+test('words are selected by mouse while somebody else writes before them', async ({ openPage }) => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:5'] })
+  const file = {
+    name: 'harbour.docx',
+    buffer: Buffer.from(openDocument(body('The harbour town and its ships')).save()),
+  }
+  const [ann, bob] = await Promise.all([openPage(wide), openPage(wide)])
+  await Promise.all([share(ann, service, 'Ann', file), share(bob, service, 'Bob', file)])
+  await ann.getByText('The harbour').first().click()
+  await ann.keyboard.press('Home')
+  /** Where the text up to these letters ends on the page. */
+  const endOf = (letters: string) =>
+    bob.evaluate((letters) => {
+      const pages = document.querySelector('[role="textbox"][aria-multiline]')!
+      const texts = document.createTreeWalker(pages, NodeFilter.SHOW_TEXT)
+      while (!texts.nextNode()?.nodeValue?.includes(letters));
+      const range = document.createRange()
+      range.setStart(texts.currentNode, 0)
+      range.setEnd(texts.currentNode, texts.currentNode.nodeValue!.indexOf(letters) + letters.length)
+      const { right, top, height } = range.getBoundingClientRect()
+      return [right, top + height / 2] as const
+    }, letters)
+  const write = async (text: string) => {
+    await ann.keyboard.type(text)
+    await bob.getByText(`${text}The harbour`).first().waitFor()
+  }
+  await bob.mouse.move(...(await endOf('The ')))
+  await bob.mouse.down()
+  await write('See ')
+  await bob.mouse.move(...(await endOf('harb')))
+  await write('all of ')
+  await bob.mouse.move(...(await endOf('town')))
+  await write('what ')
+  await bob.mouse.up()
+  await expect.poll(() => bob.evaluate(() => String(getSelection()))).toBe('harbour town')
+})
 
-test('two pages work in one presentation', { timeout: 240_000 }, async ({ openPage }) => {
+test('two pages work in one presentation', async ({ openPage }) => {
   const deck = Deck.create()
   const [title] = deck.model.slides[0]!.elements
   deck.run({ type: 'rewriteSlideText', slideId: '256', elementId: title!.id, text: 'Harbour' })
@@ -158,7 +154,7 @@ test('two pages work in one presentation', { timeout: 240_000 }, async ({ openPa
   if (process.env.PICTURES) await bob.screenshot({ path: `${process.env.PICTURES}/presentation.png` })
 })
 
-test('two pages work in one workbook', { timeout: 240_000 }, async ({ openPage }) => {
+test('two pages work in one workbook', async ({ openPage }) => {
   const service = new TestService({ format: 'xlsx' })
   const workbook = await sessionOf({ A1: 'Tea', B1: 3, A2: 'Rice', B2: '=B1*2' }).exportXlsx()
   const file = { name: 'prices.xlsx', buffer: Buffer.from(workbook) }
@@ -172,7 +168,7 @@ test('two pages work in one workbook', { timeout: 240_000 }, async ({ openPage }
   if (process.env.PICTURES) await bob.screenshot({ path: `${process.env.PICTURES}/workbook.png` })
 })
 
-test('two pages draw in one diagram', { timeout: 240_000 }, async ({ openPage }) => {
+test('two pages draw in one diagram', async ({ openPage }) => {
   const service = new TestService({ format: 'vsdx' })
   const file = { name: 'harbour.vsdx', buffer: Buffer.from(await createVsdx()) }
   const [ann, bob] = await Promise.all([openPage(wide), openPage(wide)])

@@ -22,7 +22,7 @@ test('a connected application carries cells to another place and into another do
   await files.setInputFiles({ name: 'notes.md', mimeType: '', buffer: Buffer.from('') })
   const openDocuments = () =>
     page.evaluate(() => (window as unknown as { vornhallAgent: AgentLink }).vornhallAgent.listDocuments().length)
-  await expect.poll(openDocuments, { timeout: 90_000 }).toBe(2)
+  await expect.poll(openDocuments).toBe(2)
 
   const [, , cells, text] = await page.evaluate(async () => {
     const agent = (window as unknown as { vornhallAgent: AgentLink }).vornhallAgent
@@ -138,7 +138,7 @@ test.for<Format>([
       },
       [command, isWrite] as const,
     )
-  await expect.poll(() => run(read, false), { timeout: 90_000 }).toContain('[')
+  await expect.poll(() => run(read, false)).toContain('[')
   const before = await run(read, false)
   await run(write, true)
   expect(await run(read, false)).toContain(shows)
@@ -161,7 +161,7 @@ test('a connected application reads a PDF, which it may not change', async ({ op
       const request = { operationId: crypto.randomUUID(), commands: [{ type: 'pages.text', from: 1, to: 2 }] }
       return JSON.stringify(await agent.execute(document!.artifactId, request))
     })
-  await expect.poll(read, { timeout: 90_000 }).toContain('Second page')
+  await expect.poll(read).toContain('Second page')
 })
 
 test('a write that an application repeats after the page was loaded anew is not done twice', async ({ openPage }) => {
@@ -180,7 +180,7 @@ test('a write that an application repeats after the page was loaded anew is not 
   const write = { operationId: 'once', baseRevision: 0, commands: [{ type: 'paragraph.insert', text: 'Harbour' }] }
   const read = () => run({ commands: [{ type: 'document.text.get' }] })
   await openFile()
-  await expect.poll(read, { timeout: 90_000 }).toContain('quay')
+  await expect.poll(read).toContain('quay')
   const before = await lastKept(page, 'snapshots')
   const answer = await run(write)
   await keptAfter(page, 'snapshots', before)
@@ -188,7 +188,7 @@ test('a write that an application repeats after the page was loaded anew is not 
   await page.reload()
   await openFile()
   await page.getByRole('button', { name: 'Restore' }).click()
-  await expect.poll(read, { timeout: 90_000 }).toContain('Harbour')
+  await expect.poll(read).toContain('Harbour')
   expect(await run(write)).toBe(answer)
   expect((await read())!.match(/Harbour/g)).toHaveLength(1)
 })

@@ -33,6 +33,6 @@ test.for([
         const text = document.querySelector('[data-document-id]')?.textContent ?? ''
         return words.filter((word) => text.includes(word))
       }, expected)
-    await expect.poll(shown, { timeout: 90_000 }).toEqual(expected)
+    await expect.poll(shown).toEqual(expected)
   },
 )

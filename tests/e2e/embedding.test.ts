@@ -63,7 +63,7 @@ test.for(editors)(
         values,
       ] as const)
     const heard = () => page.evaluate(() => window.host.events.map(({ name }) => name))
-    await expect.poll(() => ask('ready'), { timeout: 60_000 }).toBe(true)
+    await expect.poll(() => ask('ready')).toBe(true)
     await expect.poll(heard).toEqual(expect.arrayContaining(['ready', 'loaded']))
     expect(await ask('isDirty')).toBe(false)
     const commands = () => {
@@ -195,7 +195,7 @@ test('a host of a Word editor chooses panels, puts its own things into it, and s
   })
   const ask = (member: string, ...values: unknown[]) =>
     page.evaluate(([name, given]) => window.host.editor[name]!(...given) as Promise<unknown>, [member, values] as const)
-  await expect.poll(() => ask('ready'), { timeout: 60_000 }).toBe(true)
+  await expect.poll(() => ask('ready')).toBe(true)
   expect(await page.getByRole('tab', { name: 'Home' }).count()).toBe(0)
   await ask('setMode', 'edit')
   await page.getByText('Own files').waitFor()
@@ -234,7 +234,7 @@ test('a host of a Word editor finds places, takes parts out and brings others in
       recoveryEnabled: false,
     })
   })
-  await expect.poll(() => page.evaluate(() => window.host.editor['ready']!()), { timeout: 60_000 }).toBe(true)
+  await expect.poll(() => page.evaluate(() => window.host.editor['ready']!())).toBe(true)
   for (const text of ['First ship', 'Second ship', 'Third ship']) {
     await page.keyboard.type(text)
     await page.keyboard.press('Enter')
@@ -311,7 +311,7 @@ test('a host of a slide editor chooses what it shows, takes slides out, and give
       ribbonSections: { 'home.clipboard': false },
     })
   })
-  await expect.poll(() => page.evaluate(() => window.host.editor['ready']!()), { timeout: 60_000 }).toBe(true)
+  await expect.poll(() => page.evaluate(() => window.host.editor['ready']!())).toBe(true)
   await expect.poll(() => page.getByRole('group', { name: 'Font' }).count()).toBe(1)
   expect(await page.getByRole('group', { name: 'Clipboard' }).count()).toBe(0)
   expect(await page.getByRole('tab', { name: 'View', exact: true }).count()).toBe(0)
@@ -385,7 +385,7 @@ test('a host of a slide editor works with its slides, hears of the view, and put
     }
     window.host = await window.embed('pptx', given, slots)
   })
-  await expect.poll(() => page.evaluate(() => window.host.editor['ready']!()), { timeout: 60_000 }).toBe(true)
+  await expect.poll(() => page.evaluate(() => window.host.editor['ready']!())).toBe(true)
   const answers = await page.evaluate(async () => {
     const { editor } = window.host
     const slides = () => (editor['getDocument']!() as { slides: { id: string; hidden?: boolean }[] }).slides
@@ -453,7 +453,7 @@ test('a host of a Word viewer lets people take chapters out of a document', asyn
   await page.evaluate(async () => {
     window.host = await window.embed('docx', { locale: 'en-US', fileName: 'a.docx', recoveryEnabled: false })
   })
-  await expect.poll(() => page.evaluate(() => window.host.editor['ready']!()), { timeout: 60_000 }).toBe(true)
+  await expect.poll(() => page.evaluate(() => window.host.editor['ready']!())).toBe(true)
   for (const text of ['Harbour', 'Ships lie here.', 'Docks']) {
     if (text !== 'Ships lie here.') await page.keyboard.press('Control+Alt+1')
     await page.keyboard.type(text)
@@ -464,7 +464,7 @@ test('a host of a Word viewer lets people take chapters out of a document', asyn
     document.querySelector('#editor')!.replaceWith(Object.assign(document.createElement('div'), { id: 'editor' }))
     window.host = await window.embed('docx-viewer', { locale: 'en-US', source, contentSelector: true })
   })
-  await page.getByRole('checkbox', { name: 'Harbour' }).check({ timeout: 60_000 })
+  await page.getByRole('checkbox', { name: 'Harbour' }).check()
   await page.getByRole('button', { name: 'Use selected content' }).click()
   const heard = () => page.evaluate(() => window.host.events.map(({ name }) => name))
   await expect.poll(heard).toContain('content-export')
@@ -498,7 +498,7 @@ test('a host of a slide viewer reads it by commands, opens its panels and hears 
     window.host = await window.embed('pptx-viewer', { locale: 'en-US' }, slots)
     Object.assign(window.host, { drawn })
   })
-  await expect.poll(() => page.evaluate(() => window.host.editor['ready']!()), { timeout: 60_000 }).toBe(true)
+  await expect.poll(() => page.evaluate(() => window.host.editor['ready']!())).toBe(true)
   await page.getByText('Viewer true').waitFor()
   const answers = await page.evaluate(async () => {
     const { editor, events } = window.host

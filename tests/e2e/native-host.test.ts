@@ -110,5 +110,5 @@ test('a workbook goes to the printer of the phone as a PDF', async ({ openPage }
   await page.getByRole('button', { name: 'Print', exact: true }).click()
   const calls = () => page.evaluate(() => window.testHost.calls.filter((call) => /^(?:beginSave|finish)/.test(call)))
   const wanted = ['beginSave prices.pdf', 'finishFileOperation t1 print null']
-  await expect.poll(calls, { timeout: 30_000 }).toEqual(wanted)
+  await expect.poll(calls).toEqual(wanted)
 })

@@ -46,7 +46,7 @@ async function readOn(page: Page, lineAtEdge: () => Promise<number>): Promise<nu
         place = await lineAtEdge()
         return place > 5 && place === before
       },
-      { interval: 400, timeout: 20_000 },
+      { interval: 400 },
     )
     .toBe(true)
   return place

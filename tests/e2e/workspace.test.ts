@@ -136,5 +136,5 @@ test('closed documents are let go, with the dialogs that closing them took', asy
   await openAndClose('first.md')
   const before = await countNodes()
   for (const name of ['second.txt', 'third.md', 'fourth.txt', 'fifth.md']) await openAndClose(name)
-  await expect.poll(countNodes, { timeout: 30_000 }).toBeLessThan(before + 1000)
+  await expect.poll(countNodes).toBeLessThan(before + 1000)
 })

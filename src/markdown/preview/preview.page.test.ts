@@ -101,7 +101,7 @@ describe('a rendered document', () => {
     surface.dispose()
   })
 
-  it('is read beside the page when it is long', { timeout: 180_000 }, async () => {
+  it('is read beside the page when it is long', async () => {
     const reader = new StructureReader()
     const source = paragraphs(20_000).join('\n\n')
     const [superseded, shown] = [vi.fn(), vi.fn()]

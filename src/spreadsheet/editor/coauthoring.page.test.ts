@@ -41,7 +41,7 @@ async function shareWorkbook(cells: Parameters<typeof sessionOf>[0]) {
   return { service, open, ann: await join('Ann'), bob: await join('Bob') }
 }
 
-test('two people work in one workbook, and see each other', { timeout: 120_000 }, async () => {
+test('two people work in one workbook, and see each other', async () => {
   const { service, open, ann, bob } = await shareWorkbook({ A1: 'Tea', B1: 3, A2: 'Rice', B2: '=B1*2' })
 
   await ann.place.getByRole('gridcell', { name: '3', exact: true }).click()
@@ -67,11 +67,11 @@ test('two people work in one workbook, and see each other', { timeout: 120_000 }
   await expect.element(page.getByText('This document is no longer shared.')).toBeVisible()
 })
 
-test('what is being typed stays with its cell when somebody else moves that', { timeout: 120_000 }, async () => {
+test('what is being typed stays with its cell when somebody else moves that', async () => {
   const { service, ann, bob } = await shareWorkbook({ A1: 'Tea', A2: 'Rice', A3: 'Salt' })
   const column = ({ cell }: typeof ann) => ['A1', 'A2', 'A3', 'A4'].map(cell)
   /** Until then whoever was last at work keeps the other out. */
-  const pause = () => expect.poll(() => service.leaseCount, { timeout: 10_000 }).toBe(0)
+  const pause = () => expect.poll(() => service.leaseCount).toBe(0)
   async function change(type: string, index: number) {
     const { revision: baseRevision } = bob.editor.vm.getContext()
     await bob.editor.vm.executeCommands([{ type, sheet: 'sheet-1', index, count: 1 }], { baseRevision })

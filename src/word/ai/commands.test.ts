@@ -6,7 +6,7 @@ import { examplesOf, OTHERS, TEXTS } from './examples.fixture'
 
 const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
-test('each command changes the document, survives saving, and can be undone', { timeout: 180_000 }, async () => {
+test('each command changes the document, survives saving, and can be undone', async () => {
   const document = await openForAi(TEXTS)
   const { write, read, controller, ai } = document
   const bytes = Uint8Array.from(atob(PICTURE), (letter) => letter.charCodeAt(0))

@@ -190,24 +190,20 @@ const STEPS = Number(process.env.WALK ?? 300)
 /** Then it begins anew: by and by, applications delete the hidden text. */
 const FRESH = 50
 
-test(
-  'whatever an application does, in whatever order, it reads none of the hidden words',
-  { timeout: 600_000 },
-  async () => {
-    const pick = random(7)
-    let opened = await openHidden()
-    const done = new Map<string, number>()
-    for (let step = 0; step < STEPS; step++) {
-      if (step % FRESH === 0) opened = await openHidden()
-      const commands = Array.from({ length: 1 + pick(2) }, () => anyCommand(opened, pick))
-      const failure = await opened.write(...commands).then(
-        () => undefined,
-        (error) => JSON.stringify([error, error.message]),
-      )
-      if (failure === undefined) for (const { type } of commands) done.set(type, (done.get(type) ?? 0) + 1)
-      const told = `${failure} ${await everything(opened)}`
-      expect(SECRETS.exec(told)?.[0], `step ${step}: ${JSON.stringify(commands)}`).toBeUndefined()
-    }
-    if (process.env.WALK) console.info(Object.fromEntries(done))
-  },
-)
+test('whatever an application does, in whatever order, it reads none of the hidden words', async () => {
+  const pick = random(7)
+  let opened = await openHidden()
+  const done = new Map<string, number>()
+  for (let step = 0; step < STEPS; step++) {
+    if (step % FRESH === 0) opened = await openHidden()
+    const commands = Array.from({ length: 1 + pick(2) }, () => anyCommand(opened, pick))
+    const failure = await opened.write(...commands).then(
+      () => undefined,
+      (error) => JSON.stringify([error, error.message]),
+    )
+    if (failure === undefined) for (const { type } of commands) done.set(type, (done.get(type) ?? 0) + 1)
+    const told = `${failure} ${await everything(opened)}`
+    expect(SECRETS.exec(told)?.[0], `step ${step}: ${JSON.stringify(commands)}`).toBeUndefined()
+  }
+  if (process.env.WALK) console.info(Object.fromEntries(done))
+})

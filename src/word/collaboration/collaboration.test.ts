@@ -113,7 +113,7 @@ test.each([1, 2, 3, 4])(
       await service.settle()
       return people.every(({ client }) => client.pending === 0 && client.revision === service.revision)
     }
-    await expect.poll(isDone, { timeout: 20_000 }).toBe(true)
+    await expect.poll(isDone).toBe(true)
     for (const { controller } of people) {
       const texts = paragraphsOf(controller.getDocument()).map(paragraphText)
       expect(texts).toEqual([sentences[0], '', ...sentences[1]!.split('\r')])

@@ -24,47 +24,39 @@ async function open() {
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const tab = (name: string) => page.getByRole('tab', { name, exact: true })
 
-test(
-  'shapes come from the panel, take a style, and grow a subprocess that they open',
-  { timeout: 180_000 },
-  async () => {
-    const { pages, elements } = await open()
-    await button('Insert Decision').click()
-    await expect.poll(() => elements().map(({ name }) => name)).toEqual(['Decision'])
-    await tab('Shape format').click()
-    await button('Style 5').click()
-    await expect.poll(() => elements()[0]).toMatchObject({ fill: '#4472C4', textFormat: { color: '#FFFFFF' } })
-    await tab('Insert').click()
-    await button('Create from selection').click()
-    await expect
-      .poll(() => pages().map((one) => one.elements.map(({ name }) => name)))
-      .toEqual([['Subprocess'], ['Decision']])
-    await button('Follow link').click()
-    await expect.element(tab('Subprocess 2')).toHaveAttribute('aria-selected', 'true')
-  },
-)
+test('shapes come from the panel, take a style, and grow a subprocess that they open', async () => {
+  const { pages, elements } = await open()
+  await button('Insert Decision').click()
+  await expect.poll(() => elements().map(({ name }) => name)).toEqual(['Decision'])
+  await tab('Shape format').click()
+  await button('Style 5').click()
+  await expect.poll(() => elements()[0]).toMatchObject({ fill: '#4472C4', textFormat: { color: '#FFFFFF' } })
+  await tab('Insert').click()
+  await button('Create from selection').click()
+  await expect
+    .poll(() => pages().map((one) => one.elements.map(({ name }) => name)))
+    .toEqual([['Subprocess'], ['Decision']])
+  await button('Follow link').click()
+  await expect.element(tab('Subprocess 2')).toHaveAttribute('aria-selected', 'true')
+})
 
-test(
-  'pages are renamed in place, found again after a search for shapes, and keep their last one',
-  { timeout: 180_000 },
-  async () => {
-    const { pages } = await open()
-    const [name] = pages().map((one) => one.name)
-    await tab(name!).dblClick()
-    await userEvent.keyboard('Plan{Enter}')
-    await expect.poll(() => pages().map((one) => one.name)).toEqual(['Plan'])
-    await page.getByRole('searchbox', { name: 'Search shapes' }).fill('venn')
-    await page
-      .getByRole('button', { name: /^Insert .*Venn/ })
-      .first()
-      .click()
-    await expect.poll(() => pages()[0]!.elements.length).toBe(1)
-    await tab('Plan').click({ button: 'right' })
-    await expect.element(page.getByRole('menuitem', { name: 'Delete page' })).toHaveAttribute('aria-disabled', 'true')
-  },
-)
+test('pages are renamed in place, found again after a search for shapes, and keep their last one', async () => {
+  const { pages } = await open()
+  const [name] = pages().map((one) => one.name)
+  await tab(name!).dblClick()
+  await userEvent.keyboard('Plan{Enter}')
+  await expect.poll(() => pages().map((one) => one.name)).toEqual(['Plan'])
+  await page.getByRole('searchbox', { name: 'Search shapes' }).fill('venn')
+  await page
+    .getByRole('button', { name: /^Insert .*Venn/ })
+    .first()
+    .click()
+  await expect.poll(() => pages()[0]!.elements.length).toBe(1)
+  await tab('Plan').click({ button: 'right' })
+  await expect.element(page.getByRole('menuitem', { name: 'Delete page' })).toHaveAttribute('aria-disabled', 'true')
+})
 
-test('the panel shows other shapes when the host takes its stencil away', { timeout: 180_000 }, async () => {
+test('the panel shows other shapes when the host takes its stencil away', async () => {
   const { wrapper } = await open()
   const shapes = [{ id: 'buoy', label: 'Buoy', shapeType: 'ellipse', width: 40, height: 40 }]
   await wrapper.setProps({ stencilCatalogs: [{ id: 'sea', label: 'At sea', shapes }] })

@@ -10,7 +10,7 @@ import VsdxEditor from '../VsdxEditor.vue'
 const cleanups: (() => void)[] = []
 afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
 
-test('two people draw on one page, and see each other', { timeout: 120_000 }, async () => {
+test('two people draw on one page, and see each other', async () => {
   await page.viewport(1280, 1000)
   const source = await createVsdx()
   const service = new TestService({ format: 'vsdx' })

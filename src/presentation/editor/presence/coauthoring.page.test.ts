@@ -44,7 +44,7 @@ async function share(service: TestService, leaseIdleMs?: number) {
   return { ann: await join('Ann'), bob: await join('Bob') }
 }
 
-test('two people write in one presentation, and see each other', { timeout: 120_000 }, async () => {
+test('two people write in one presentation, and see each other', async () => {
   const service = new TestService({ format: 'pptx' })
   const { ann, bob } = await share(service, 120_000)
 
@@ -103,7 +103,7 @@ test('two people write in one presentation, and see each other', { timeout: 120_
   await expect.element(page.getByText('This document is no longer shared.')).toBeVisible()
 })
 
-test('notes that were taken out of the presentation again come back to it', { timeout: 120_000 }, async () => {
+test('notes that were taken out of the presentation again come back to it', async () => {
   let refusals = 0
   const service = new TestService({
     format: 'pptx',
@@ -118,37 +118,31 @@ test('notes that were taken out of the presentation again come back to it', { ti
   expect([notes(ann).value, refusals < 0]).toEqual(['Sail', true])
 })
 
-test(
-  'no letter is lost when two people type in one text, however late the answers come',
-  { timeout: 120_000 },
-  async () => {
-    let seed = 7
-    const random = () => (seed = (seed * 16_807) % 2_147_483_647) / 2_147_483_647
-    const service = new TestService({ format: 'pptx', random })
-    const clock = setInterval(() => service.step(), 40)
-    cleanups.push(() => clearInterval(clock))
-    const { ann, bob } = await share(service, 400)
-    const type = (host: HTMLElement, letter: string, isAtStart: boolean) => {
-      const text = host.querySelector<HTMLElement>('[data-editor-editing]')!
-      const selection = document.getSelection()!
-      text.focus({ preventScroll: true })
-      selection.selectAllChildren(text.querySelector('p') ?? text)
-      if (isAtStart) selection.collapseToStart()
-      else selection.collapseToEnd()
-      expect(document.execCommand('insertText', false, letter)).toBe(true)
-    }
-    for (const { stage } of [ann, bob]) await stage.getByText('Harbour').first().click()
-    const [first, second] = ['abcdefghijklmnopqrstuvwxyz', '01234567890123456789']
-    for (let index = 0; index < first!.length; index++) {
-      type(ann.host, first![index]!, false)
-      if (second![index]) type(bob.host, second![index]!, true)
-      await new Promise((resolve) => setTimeout(resolve, 60 + random() * 60))
-    }
-    const sorted = (text: string | undefined) => [...(text ?? '')].toSorted().join('')
-    const whole = sorted(`Harbour${first}${second}`)
-    await expect
-      .poll(() => [ann, bob].map(({ texts }) => sorted(texts()[0])), { timeout: 60_000 })
-      .toEqual([whole, whole])
-    expect(ann.texts()).toEqual(bob.texts())
-  },
-)
+test('no letter is lost when two people type in one text, however late the answers come', async () => {
+  let seed = 7
+  const random = () => (seed = (seed * 16_807) % 2_147_483_647) / 2_147_483_647
+  const service = new TestService({ format: 'pptx', random })
+  const clock = setInterval(() => service.step(), 40)
+  cleanups.push(() => clearInterval(clock))
+  const { ann, bob } = await share(service, 400)
+  const type = (host: HTMLElement, letter: string, isAtStart: boolean) => {
+    const text = host.querySelector<HTMLElement>('[data-editor-editing]')!
+    const selection = document.getSelection()!
+    text.focus({ preventScroll: true })
+    selection.selectAllChildren(text.querySelector('p') ?? text)
+    if (isAtStart) selection.collapseToStart()
+    else selection.collapseToEnd()
+    expect(document.execCommand('insertText', false, letter)).toBe(true)
+  }
+  for (const { stage } of [ann, bob]) await stage.getByText('Harbour').first().click()
+  const [first, second] = ['abcdefghijklmnopqrstuvwxyz', '01234567890123456789']
+  for (let index = 0; index < first!.length; index++) {
+    type(ann.host, first![index]!, false)
+    if (second![index]) type(bob.host, second![index]!, true)
+    await new Promise((resolve) => setTimeout(resolve, 60 + random() * 60))
+  }
+  const sorted = (text: string | undefined) => [...(text ?? '')].toSorted().join('')
+  const whole = sorted(`Harbour${first}${second}`)
+  await expect.poll(() => [ann, bob].map(({ texts }) => sorted(texts()[0]))).toEqual([whole, whole])
+  expect(ann.texts()).toEqual(bob.texts())
+})

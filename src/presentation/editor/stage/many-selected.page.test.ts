@@ -3,7 +3,7 @@ import { userEvent } from 'vitest/browser'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { openDeck } from '../editor.fixture'
 
-test('many selected objects share one frame, and keep their drawing while they move', { timeout: 90_000 }, async () => {
+test('many selected objects share one frame, and keep their drawing while they move', async () => {
   const deck = Deck.create()
   for (let times = 0; times < 5; times++) {
     const elementIds = deck.model.slides[0]!.elements.map(({ id }) => id)

@@ -119,19 +119,15 @@ function join(service: TestService, source: Uint8Array, name: string, isAtStart:
   }
 }
 
-test(
-  'no letter is lost, in whatever order two people type, and answers, refusals and drawings come',
-  { timeout: 240_000 },
-  async () => {
-    const base = Deck.create()
-    base.run({ type: 'rewriteSlideText', slideId, elementId: base.model.slides[0]!.elements[0]!.id, text: 'Harbour' })
-    const source = base.kernel.save()
-    await typeInAllOrders({
-      format: 'pptx',
-      count: 600,
-      begin: 'Harbour',
-      join: (service, name, isAtStart) => join(service, source, name, isAtStart),
-      cleanUp,
-    })
-  },
-)
+test('no letter is lost, in whatever order two people type, and answers, refusals and drawings come', async () => {
+  const base = Deck.create()
+  base.run({ type: 'rewriteSlideText', slideId, elementId: base.model.slides[0]!.elements[0]!.id, text: 'Harbour' })
+  const source = base.kernel.save()
+  await typeInAllOrders({
+    format: 'pptx',
+    count: 600,
+    begin: 'Harbour',
+    join: (service, name, isAtStart) => join(service, source, name, isAtStart),
+    cleanUp,
+  })
+})

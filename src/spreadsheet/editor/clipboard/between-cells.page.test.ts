@@ -50,7 +50,7 @@ test('many copied cells stay what they were when their sheet changes, and are pa
   set('D1', 'changed')
   await select('AB1')
   await userEvent.keyboard('{Control>}v{/Control}')
-  await expect.poll(() => contents('AB1', 'AW6000'), { timeout: 60_000 }).toEqual(['0041', 'end'])
+  await expect.poll(() => contents('AB1', 'AW6000')).toEqual(['0041', 'end'])
   while (session.getSnapshot().history.canUndo) session.undo()
 }, 90_000)
 
@@ -120,7 +120,7 @@ test('charts of other editors are pasted one below the other, though each is sel
     document.activeElement!.dispatchEvent(
       new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
     )
-    await expect.poll(() => places().length, { timeout: 20_000 }).toBe(count)
+    await expect.poll(() => places().length).toBe(count)
   }
   const [first, second] = places()
   expect(second! - first!).toBeGreaterThanOrEqual(8)

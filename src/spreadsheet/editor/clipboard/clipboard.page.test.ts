@@ -62,7 +62,7 @@ test('letters look as the page says around them, and equations stay in their lin
   expect(lines.map(([cell]) => cell!.value)).toEqual(['So y=2', 'is'])
 })
 
-test('connected applications carry cells from one workbook to another', { timeout: 60_000 }, async () => {
+test('connected applications carry cells from one workbook to another', async () => {
   const records = new Map<string, Awaited<ReturnType<AiContentTransferStore['resolve']>>>()
   const store: AiContentTransferStore = {
     put: async ({ payload }) => {

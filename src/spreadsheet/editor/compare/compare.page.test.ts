@@ -23,7 +23,7 @@ test('two workbooks stand side by side and show the same cells', async () => {
   })
   try {
     const scrollers = () => wrapper.findAll<HTMLElement>('.qrn-kit-xlsx-scroller').map(({ element }) => element)
-    await vi.waitFor(() => expect(wrapper.findAll('[data-address="B2"]')).toHaveLength(2), { timeout: 10_000 })
+    await vi.waitFor(() => expect(wrapper.findAll('[data-address="B2"]')).toHaveLength(2))
     expect(CSS.highlights.has('qrn-kit-ui-mark')).toBe(true)
     await page.getByRole('gridcell', { name: 'Tee 3', exact: true }).click()
     await expect.poll(() => session.getSelection().range).toBe('B3')

@@ -37,7 +37,7 @@ async function share(service: TestService, texts: string[], idleReleaseMs?: numb
   return { ann: await join('Ann'), bob: await join('Bob') }
 }
 
-test('two people write in one document, and see each other', { timeout: 120_000 }, async () => {
+test('two people write in one document, and see each other', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const { ann, bob } = await share(service, ['The harbour', 'The ships'], 120_000)
 
@@ -77,7 +77,7 @@ test('two people write in one document, and see each other', { timeout: 120_000 
   await expect.element(page.getByText('This document is no longer shared.')).toBeVisible()
 })
 
-test('what is typed where somebody else is at work comes in as it was typed', { timeout: 120_000 }, async () => {
+test('what is typed where somebody else is at work comes in as it was typed', async () => {
   // Everything is on its way until the test lets it go on, Ann's first.
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'], random: () => 0 })
   const { ann, bob } = await share(service, ['Quays'])
@@ -100,11 +100,11 @@ test('what is typed where somebody else is at work comes in as it was typed', { 
   }
   const clock = setInterval(() => service.step(), 20)
   cleanups.push(() => clearInterval(clock))
-  await expect.poll(() => ann.texts(), { timeout: 30_000 }).toEqual(['See the Quays town'])
+  await expect.poll(() => ann.texts()).toEqual(['See the Quays town'])
   await expect.poll(() => bob.texts()).toEqual(['See the Quays town'])
 })
 
-test('a new comment waits by itself for who writes there, and stays at its word', { timeout: 120_000 }, async () => {
+test('a new comment waits by itself for who writes there, and stays at its word', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const { ann, bob } = await share(service, ['The harbour'], 120_000)
   const write = (offset: number, text: string) => {
@@ -130,7 +130,7 @@ test('a new comment waits by itself for who writes there, and stays at its word'
   expect(ann.texts()[0]!.slice(anchor.offset, focus.offset)).toBe('harbour')
 })
 
-test('what nobody else has is not shared', { timeout: 120_000 }, async () => {
+test('what nobody else has is not shared', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const { editor } = await open(openDocument(body('Quays')).save())
   const connect = () => editor.vm.connectCollaboration(service.join('Ann', { baseRevision: service.revision }))

@@ -51,16 +51,12 @@ async function join(service: TestService, name: string, isAtStart: boolean): Pro
   }
 }
 
-test(
-  'no letter is lost, in whatever order two people type into one paragraph, and answers and refusals come',
-  { timeout: 240_000 },
-  () =>
-    typeInAllOrders({
-      format: 'docx',
-      capabilities: ['docx-replay:8'],
-      count: 300,
-      begin: 'Harbour',
-      join,
-      cleanUp,
-    }),
-)
+test('no letter is lost, in whatever order two people type into one paragraph, and answers and refusals come', () =>
+  typeInAllOrders({
+    format: 'docx',
+    capabilities: ['docx-replay:8'],
+    count: 300,
+    begin: 'Harbour',
+    join,
+    cleanUp,
+  }))

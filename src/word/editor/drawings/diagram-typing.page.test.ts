@@ -10,8 +10,8 @@ test('what is typed right after a diagram was inserted stands in its first shape
   await page.getByRole('option', { name: 'Basic Process', exact: true }).click()
   const nodes = () => (editor.getDocument().blocks[0] as ParagraphBlock).children
   const texts = () => (nodes()[0] as DrawingNode | undefined)?.elements?.flatMap(({ text }) => text || [])
-  await expect.poll(texts, { timeout: 60_000 }).toEqual(['Text', 'Text', 'Text'])
+  await expect.poll(texts).toEqual(['Text', 'Text', 'Text'])
   await userEvent.keyboard('Plan')
-  await expect.poll(texts, { timeout: 60_000 }).toEqual(['Plan', 'Text', 'Text'])
+  await expect.poll(texts).toEqual(['Plan', 'Text', 'Text'])
   expect(nodes()).toHaveLength(1)
 }, 150_000)
