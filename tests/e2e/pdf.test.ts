@@ -157,4 +157,16 @@ test('on a phone, what was typed into a form stays when a note is written and ta
   await page.getByRole('button', { name: 'Undo' }).click()
   await note.waitFor({ state: 'detached' })
   await expect.poll(() => field.inputValue()).toBe('Ada')
+
+  // A signature that is still on its way gets there, too.
+  await page.getByRole('button', { name: 'Signature', exact: true }).click()
+  const pad = (await page.getByLabel('Sign here').boundingBox())!
+  await page.mouse.move(pad.x + 30, pad.y + 60)
+  await page.mouse.down()
+  await page.mouse.move(pad.x + 200, pad.y + 30, { steps: 5 })
+  await page.mouse.up()
+  await page.getByRole('button', { name: 'Place on page' }).click()
+  await page.getByRole('button', { name: 'Done editing' }).click()
+  await page.getByRole('button', { name: 'Edit document' }).click()
+  await expect.poll(() => page.getByRole('button', { name: 'Undo' }).isEnabled()).toBe(true)
 })

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { describe, expect, it } from 'vitest'
-import { latin1, type NormalizedRect, pageContent, PdfFile, type PdfStream, textOf } from '@/kernels/pdf-core'
+import { latin1, type NormalizedRect, pageContent, type PdfDict, PdfFile, PdfStream, textOf } from '@/kernels/pdf-core'
 import { openPdf, pdfOf, samplePdf } from './document.fixture'
 import { PdfSource } from './source'
 
@@ -84,12 +84,13 @@ describe('forms', () => {
 
   it('shows marks and words also where other programs draw the fields again', () => {
     const bytes = pdfOf([
-      '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R]/NeedAppearances true/DR<</Font<</Old 6 0 R>>>>>>>>',
+      '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R 7 0 R]/NeedAppearances true/DR<</Font<</Old 6 0 R>>>>>>>>',
       '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
-      '<</Type/Page/Parent 2 0 R/Annots[4 0 R 5 0 R]>>',
+      '<</Type/Page/Parent 2 0 R/Annots[4 0 R 5 0 R 7 0 R]>>',
       '<</Type/Annot/Subtype/Widget/FT/Btn/T(agree)/AP<</N<</Yes<<>>>>>>/Rect[100 30 110 40]>>',
       '<</Type/Annot/Subtype/Widget/FT/Tx/T(city)/DA(/Old 9 Tf 1 0 0 rg)/Rect[100 50 180 65]>>',
       '<</Type/Font/Subtype/Type1/BaseFont/Symbol/Encoding/Own>>',
+      '<</Type/Annot/Subtype/Widget/FT/Btn/Ff 65536/T(send)/Rect[100 10 180 25]>>',
     ])
     const { ask, save } = openPdf(bytes)
     const fields = [
@@ -104,6 +105,32 @@ describe('forms', () => {
     expect(textOf(city!.raw('DA'))).toBe('/Text1 9 Tf 1 0 0 rg')
     const fonts = file.dict(file.dict(file.dict(file.catalog.raw('AcroForm'))!.raw('DR'))!.raw('Font'))!
     expect(file.name(file.dict(fonts.raw('Text1'))!.raw('BaseFont'))).toBe('Helvetica')
+  })
+
+  it('draws all fields where a form asks other programs to, so that none leaves out what it has no font for', () => {
+    const bytes = pdfOf([
+      '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R 6 0 R]/NeedAppearances true>>>>',
+      '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
+      '<</Type/Page/Parent 2 0 R/Annots[4 0 R 5 0 R 6 0 R]>>',
+      '<</Type/Annot/Subtype/Widget/FT/Btn/T(agree)/Rect[100 30 110 40]>>',
+      '<</Type/Annot/Subtype/Widget/FT/Ch/Ff 131072/T(kind)/V(Adult)/DA(/None 8 Tf 0 g)/Rect[100 50 180 65]>>',
+      '<</Type/Annot/Subtype/Widget/FT/Btn/T(news)/AS/Yes/V/Yes/Rect[100 10 110 20]>>',
+    ])
+    const { ask, save } = openPdf(bytes)
+    ask('edit', { edits: { fields: [{ name: 'agree', value: true }] }, now })
+    const { file, pages } = new PdfSource(save(), '')
+    expect(file.dict(file.catalog.raw('AcroForm'))!.has('NeedAppearances')).toBe(false)
+    const looks = file.list(pages[0]!.dict.raw('Annots')).map((one) => {
+      const normal = file.get(file.dict(file.dict(one)!.raw('AP'))!.raw('N'))
+      return latin1(
+        ((normal instanceof PdfStream ? normal : file.get((normal as PdfDict).raw('Yes'))) as PdfStream).data,
+      )
+    })
+    expect(looks).toEqual([
+      expect.stringContaining('Tj'),
+      expect.stringContaining('8 Tf'),
+      expect.stringContaining('Tj'),
+    ])
   })
 
   it('draws a text in several fonts where no single one shows all of it', () => {

@@ -6,12 +6,14 @@ import { flushDrafts } from '../kept/draft-keeping'
 import { placeCaretAtEnd, wordMobileApi } from './word-phone'
 import { activeTab, formatRow, reportError, showPanel, type Workspace, workOf } from '../workspace'
 
-/** What an editor may say before it is written in. */
+/** What an editor may say before it is written in, and after. */
 interface EditingGate {
   /** A question to the person, such as that signatures will be lost. */
   getEditWarning?(): string | undefined
   /** Gives a file name when the changes will go into a new draft instead of the file. */
   prepareEditing?(): Promise<string | undefined> | string | undefined
+  /** Waits for a change that is still being made: a document that is only read would refuse it. */
+  settleEditing?(): Promise<void>
 }
 
 interface EditingStart {
@@ -52,6 +54,7 @@ export async function enterEditing(
 
 export async function finishEditing(workspace: Workspace, tab: DocumentTab): Promise<void> {
   closePhonePanels(workspace)
+  await (workOf(workspace, tab).exposed as EditingGate | undefined)?.settleEditing?.()
   await flushDrafts(workspace)
   tab.mobileMode = 'reading'
 }

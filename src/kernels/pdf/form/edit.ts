@@ -1,6 +1,8 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
   assertAllowed,
+  isDict,
+  isName,
   latin1Bytes,
   PdfDict,
   type PdfFile,
@@ -18,8 +20,10 @@ import { type FieldNode, inherited } from './field-node'
 import {
   exportValue,
   fieldOptions,
+  fieldValue,
   FLAG,
   type FieldValue,
+  type FieldWidget,
   type FormField,
   isReadOnly,
   onState,
@@ -104,7 +108,10 @@ export function editFields(source: PdfSource, edits: readonly FieldEdit[], fonts
     const now = file.dict(node.ref)!
     change(node, { AP: (file.dict(now.raw('AP')) ?? new PdfDict()).copy({ N: appearance }) })
   }
-  for (const { edit, field } of checkedEdits(source, edits)) {
+  const checked = checkedEdits(source, edits)
+  const isEdited = new Set(checked.map(({ field }) => field.name))
+  if (asksForLooks(file) && drawOthers(source, isEdited, show, fonts)) changeForm(file, { NeedAppearances: undefined })
+  for (const { edit, field } of checked) {
     if (field.type === 'text' || field.type === 'choice') {
       let { value } = edit as { value: string | readonly string[] }
       if (typeof value === 'string' && !(field.flags & FLAG.multiline)) value = value.replaceAll(/\s*[\r\n]+\s*/g, ' ')
@@ -139,19 +146,60 @@ export function editFields(source: PdfSource, edits: readonly FieldEdit[], fonts
     for (const [index, widget] of field.widgets.entries()) {
       const { node } = widget
       const normal = file.dict(file.dict(node.dict.raw('AP'))?.raw('N'))
-      const on = onState(file, node.dict)
       // Some forms hold an empty place where the look belongs.
-      if (!(file.get(normal?.raw(on)) instanceof PdfStream)) {
-        const looks = {
-          [on]: file.add(drawButton(file, field, widget, true)),
-          Off: file.add(drawButton(file, field, widget, false)),
-        }
-        show(node, PdfDict.of(looks))
-      }
+      if (!(file.get(normal?.raw(onState(file, node.dict))) instanceof PdfStream))
+        show(node, buttonLooks(file, field, widget))
       change(node, { AS: PdfName.of(states[index]!) })
     }
   }
   dropXfa(file)
+}
+
+const asksForLooks = (file: PdfFile) =>
+  file.get(file.dict(file.catalog.raw('AcroForm'))?.raw('NeedAppearances')) === true
+
+function buttonLooks(file: PdfFile, field: FormField, widget: FieldWidget): PdfDict {
+  const look = (isOn: boolean) => file.add(drawButton(file, field, widget, isOn))
+  return PdfDict.of({ [onState(file, widget.node.dict)]: look(true), Off: look(false) })
+}
+
+/**
+ * Some forms ask whoever shows them to draw all fields. Programs do so with fonts of their own, and leave out ticks or
+ * words for which they find none. So the fields that nobody edits now are drawn here. False when one of them can't be.
+ */
+function drawOthers(
+  source: PdfSource,
+  isEdited: ReadonlySet<string>,
+  show: (node: FieldNode, look: PdfValue) => void,
+  fonts: EditFonts,
+): boolean {
+  const { file } = source
+  const looks: (readonly [FieldNode, () => PdfValue])[] = []
+  for (const field of readFields(source)) {
+    if (isEdited.has(field.name)) continue
+    const value = fieldValue(file, field)
+    for (const widget of field.widgets) {
+      const { node } = widget
+      const normal = file.get(file.dict(node.dict.raw('AP'))?.raw('N'))
+      if (field.type === 'checkbox' || field.type === 'radio') {
+        const state = file.name(node.dict.raw('AS')) ?? 'Off'
+        const isDrawn = isDict(normal) && (state === 'Off' || file.get(normal.raw(state)) instanceof PdfStream)
+        if (!isDrawn) looks.push([node, () => buttonLooks(file, field, widget)])
+      } else if (field.type === 'unsupported') {
+        if (!(normal instanceof PdfStream) && !isName(inherited(file, node, 'FT'), 'Sig')) return false
+      } else if (typeof value !== 'boolean' && (value.length || !(normal instanceof PdfStream))) {
+        try {
+          const { look } = drawTextWidget(file, field, widget, value, fonts)
+          looks.push([node, () => file.add(look)])
+        } catch (error) {
+          if ((error as KernelFailure).code === 'MissingGlyphs') return false
+          throw error
+        }
+      }
+    }
+  }
+  for (const [node, look] of looks) show(node, look())
+  return true
 }
 
 /**
@@ -160,7 +208,7 @@ export function editFields(source: PdfSource, edits: readonly FieldEdit[], fonts
  */
 function appearanceIn(file: PdfFile, node: FieldNode, font: PdfValue): PdfString | undefined {
   const form = file.dict(file.catalog.raw('AcroForm'))
-  if (file.get(form?.raw('NeedAppearances')) !== true) return undefined
+  if (!asksForLooks(file)) return undefined
   const resources = file.dict(form!.raw('DR')) ?? new PdfDict()
   const fonts = file.dict(resources.raw('Font')) ?? new PdfDict()
   const { fontName, size, colorOperators } = readDefaultAppearance(file, node)
