@@ -1,3 +1,4 @@
+import { runningSaves } from '@/core/host'
 import { until } from '@/ui/base'
 import { saveActiveDocument } from './delivery'
 import type { DocumentTab } from './document-tab'
@@ -14,11 +15,16 @@ export function hasUnsafeChanges({ state }: Workspace, tab: DocumentTab): boolea
   return revision !== tab.savedRevision && !(state.phone && revision === tab.autosaveRevision)
 }
 
+/** A file that takes longer to write, in milliseconds, lets nobody wait who only wants to close. */
+const LONGEST_SAVE = 20_000
+
 /** Whether the document may go: its changes were saved, or somebody gives them up. */
 export async function settleChanges(workspace: Workspace, tab: DocumentTab): Promise<boolean> {
   const { state } = workspace
-  if (state.operation) {
+  const saves = runningSaves()
+  if (saves || state.operation) {
     // The file that is being written may hold them.
+    await Promise.race([saves, new Promise((resolve) => setTimeout(resolve, LONGEST_SAVE))])
     await until(() => !state.operation)
     if (!hasUnsafeChanges(workspace, tab)) return true
   }
@@ -45,7 +51,16 @@ export async function closeTab(workspace: Workspace, id: string, force = false):
   const { state } = workspace
   const asked = findTab(workspace, id)
   if (!asked) return
-  if (!force && hasUnsafeChanges(workspace, asked) && !(await settleChanges(workspace, asked))) return
+  if (!force && hasUnsafeChanges(workspace, asked)) {
+    const work = workOf(workspace, asked)
+    if (work.isClosing) return
+    work.isClosing = true
+    try {
+      if (!(await settleChanges(workspace, asked))) return
+    } finally {
+      work.isClosing = false
+    }
+  }
   const index = state.tabs.findIndex((tab) => tab.id === id)
   const tab = state.tabs[index]
   if (!tab) return

@@ -1,6 +1,7 @@
 import { defineComponent, watch } from 'vue'
 import { afterEach, expect, test, vi } from 'vitest'
 import { type ConversionInput, createEditorAdapter, type FormatContribution } from '@/core/artifacts'
+import { whileSaving } from '@/core/host'
 import { RecoveryStore } from '@/core/recovery'
 import type { editorDialogs } from '@/ui/controls'
 import { deleteDraft, listDrafts } from '../host/draft-store'
@@ -276,7 +277,8 @@ const ways: Record<string, (workspace: Workspace, editor: TextEditor) => Promise
     const { revision } = editor
     const isCurrent = () => editor.revision === revision
     const request = { fileName: 'b.txt', intent: 'save-as', isCurrent } as const
-    return editor.exposed.saveFile({ deliver: (blob) => handleEditorDelivery(workspace, { ...request, blob }) })
+    const deliver = (blob: Blob) => handleEditorDelivery(workspace, { ...request, blob })
+    return whileSaving(() => editor.exposed.saveFile({ deliver }))
   },
 }
 const moments = ['written', 'delivered']
@@ -312,19 +314,25 @@ test.for(Object.keys(ways).flatMap((way) => moments.map((moment) => [way, moment
   },
 )
 
-test('a document that is closed while its file is still written goes without a question once it is', async () => {
-  const { workspace, openText, questions, host } = setUp({ host: {}, answers: [null] })
+test.for([
+  ['over its file', 'arrives', 0],
+  ['by its editor', 'arrives', 0],
+  ['by its editor', 'fails', 1],
+  ['by its editor', 'is behind what was typed since', 1],
+] as const)('closing a document that is just being saved %s waits: its file %s', async ([way, outcome, expected]) => {
+  const { workspace, openText, questions } = setUp({ host: {}, answers: [null] })
   workspace.state.phone = false
   const { tab, editor } = await openText('a.txt', 'one', { sourceRef })
   editor.change('two')
-  let release = () => {}
-  editor.held = new Promise((resolve) => (release = resolve))
-  const saving = ways['over its file']!(workspace, editor)
-  const closing = closeTab(workspace, tab.id)
-  editor.held = undefined
-  release()
-  await Promise.all([saving, closing])
-  expect([questions.length, workspace.state.tabs.length, host.files.size]).toEqual([0, 0, 1])
+  let end: (how: 'arrives' | Error) => void = () => {}
+  editor.held = new Promise((resolve, reject) => (end = (how) => (how === 'arrives' ? resolve() : reject(how))))
+  const saving = ways[way]!(workspace, editor)
+  // An impatient person presses twice.
+  const closing = [closeTab(workspace, tab.id), closeTab(workspace, tab.id)]
+  if (outcome === 'is behind what was typed since') editor.change('three')
+  end(outcome === 'fails' ? new Error('Full') : 'arrives')
+  await Promise.allSettled([saving, ...closing])
+  expect([questions.length, workspace.state.tabs.length]).toEqual([expected, expected])
 })
 
 test('restored work counts as unsaved, although it has the revision of the file that it replaces', async () => {

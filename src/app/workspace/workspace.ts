@@ -109,6 +109,8 @@ export interface TabWork {
   saving?: Promise<void>
   /** Another change came while the draft was being written. */
   saveAgain?: boolean
+  /** Its closing waits for a file or an answer: who asks for it again says nothing new. */
+  isClosing?: boolean
   /** Lets other windows open the draft. */
   releaseDraft?: () => void
 }

@@ -42,6 +42,22 @@ export async function requestFileDelivery(request: FileDeliveryRequest): Promise
   return true
 }
 
+const saves = new Set<Promise<unknown>>()
+
+/** Writes a document's file and gives it away, for a person who saves. Whoever closes the document waits for it. */
+export async function whileSaving<Result>(save: () => Promise<Result>): Promise<Result> {
+  const running = save()
+  saves.add(running)
+  try {
+    return await running
+  } finally {
+    saves.delete(running)
+  }
+}
+
+/** Resolves when the files that editors are saving have arrived or failed. Nothing while there are none. */
+export const runningSaves = (): Promise<unknown> | undefined => (saves.size > 0 ? Promise.allSettled(saves) : undefined)
+
 /** The workspace, or another host, takes over all deliveries of the page, until the function that it gets is called. */
 export function registerFileDelivery(next: FileDeliveryHandler): () => void {
   handler = next

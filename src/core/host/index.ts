@@ -15,6 +15,8 @@ export {
   canOpenBeside,
   registerFileDelivery,
   requestFileDelivery,
+  runningSaves,
+  whileSaving,
   type FileDeliveryHandler,
   type FileDeliveryIntent,
   type FileDeliveryRequest,

@@ -1,5 +1,5 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
-import type { FileDeliveryIntent } from '@/core/host'
+import { type FileDeliveryIntent, whileSaving } from '@/core/host'
 import type { EditorI18nHolder, TextIn } from '@/ui/base'
 import { useFileDelivery } from '@/ui/document'
 import { defaultImageState, fileExtension, imageStateHasEdits, ownOutputFormat, type ImageEditState } from '../model'
@@ -108,16 +108,18 @@ export function useImageSave({ source, history, i18n, askForPixels, notify }: Sa
     /** Gives a file to the device; nothing when the person cancelled. */
     async downloadFile(format?: string, intent: FileDeliveryIntent = 'export', output?: ImageOutput) {
       try {
-        return await savedBy(async () => {
-          const { value: revision } = history.revision
-          const result = await exportFile(format, { output })
-          const isVectorFile = result.type === 'image/emf' || result.type === 'image/wmf'
-          const fileName = isVectorFile ? source.name.value : exportedName(source.name.value, result.type)
-          const isWhole = !format && !output
-          const isCurrent = () => isWhole && history.revision.value === revision
-          const { isKept } = await giveAway({ blob: result, fileName, intent, isCurrent })
-          return { result, isSaved: intent !== 'export' && isKept }
-        })
+        const make = () =>
+          savedBy(async () => {
+            const { value: revision } = history.revision
+            const result = await exportFile(format, { output })
+            const isVectorFile = result.type === 'image/emf' || result.type === 'image/wmf'
+            const fileName = isVectorFile ? source.name.value : exportedName(source.name.value, result.type)
+            const isWhole = !format && !output
+            const isCurrent = () => isWhole && history.revision.value === revision
+            const { isKept } = await giveAway({ blob: result, fileName, intent, isCurrent })
+            return { result, isSaved: intent !== 'export' && isKept }
+          })
+        return await (intent === 'export' ? make() : whileSaving(make))
       } catch (error) {
         if (error instanceof Error && error.name === 'AbortError') return undefined
         throw error

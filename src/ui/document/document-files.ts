@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, shallowRef } from 'vue'
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import { checkSavedPackage } from '@/core/kernels'
-import type { FileDeliveryIntent } from '@/core/host'
+import { type FileDeliveryIntent, whileSaving } from '@/core/host'
 import { useFileDelivery } from './file-delivery'
 import { type ExportOptions, type RunningExport, useRunningExport } from './running-export'
 
@@ -140,7 +140,7 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
       if (isDownload) ports.onDownload?.(name)
       return isKept
     }
-    if (format === nativeFormat && intent !== 'export') await saveBy(send)
+    if (format === nativeFormat && intent !== 'export') await whileSaving(() => saveBy(send))
     else await send(await exportFile(format, options as Options))
   }
 
