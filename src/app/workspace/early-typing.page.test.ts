@@ -23,3 +23,23 @@ test.each([
   expect(field.value).toBe(inField)
   page.remove()
 })
+
+test('the first letter after a press comes into it, however busy the page is', async () => {
+  const page = document.body.appendChild(document.createElement('div'))
+  keepEarlyTyping(() => true)
+  page.innerHTML = '<p>Files</p><div data-document-id="new"><textarea></textarea></div>'
+  const surface = page.querySelector('textarea')!
+  const late: (() => void)[] = []
+  const { setTimeout: wait } = window
+  const busy = vi
+    .spyOn(window, 'setTimeout')
+    .mockImplementation(((work: () => void, delay?: number) => (delay ? wait(work, delay) : late.push(work))) as never)
+  await userEvent.click(page.querySelector('p')!)
+  await userEvent.keyboard('T')
+  busy.mockRestore()
+  late.forEach((work) => work())
+  await userEvent.keyboard('ea')
+  surface.focus()
+  await vi.waitFor(() => expect(surface.value).toBe('Tea'))
+  page.remove()
+})

@@ -251,7 +251,12 @@ export function holdKeys(longest = LONGEST): (hasOpened?: boolean) => void {
     if (isOver) return
     isOver = true
     clearTimeout(timer)
-    if (!hasOpened) held = []
+    if (!hasOpened) {
+      held = []
+      // At once: the next key is already meant for something else, however long a busy page lets its timers wait.
+      if (--openings === 0) listen(false)
+      return
+    }
     over++
     // What takes the keyboard may still select the text that it begins with, or open something in its turn.
     setTimeout(() => {
