@@ -56,7 +56,7 @@ describe('edits', () => {
     ['one\n\n⟦⟧\n\ntwo', block('ordered-list', { text: 'a\nb' }), 'one\n\n1. a\n2. b⟦⟧\n\ntwo'],
     ['one\n⟦⟧', block('quote', { text: 'a\n\nb' }), 'one\n\n> a\n> \n> b⟦⟧'],
     ['⟦⟧\ntwo', block('code', { text: 'a\n```', language: 'js' }), '````js\na\n```⟦⟧\n````\n\ntwo'],
-    ['⟦⟧', block('table'), '| Column 1 | Column 2 |\n| --- | --- |\n|  |  |⟦⟧'],
+    ['⟦⟧', block('table'), '| ⟦Column 1⟧ | Column 2 |\n| --- | --- |\n|  |  |'],
     ['⟦⟧', block('table', { text: 'a|b\tc\nd' }), '| a\\|b | c |\n| --- | --- |\n| d |  |⟦⟧'],
     ['one\n   \n⟦⟧two', block('horizontal-rule', { text: 'x' }), 'one\n   \n---⟦⟧\n\ntwo'],
   ])('a block in %j', (before, make, after) => expect(edit(before, make)).toBe(after))

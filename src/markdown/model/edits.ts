@@ -44,9 +44,10 @@ export function planMarkdownEdit(
     case 'insertBlock': {
       const block = writeBlock(action.block, action, lineBreak)
       const lead = blankLineBefore(text, start, lineBreak)
-      const caret = start + lead.length + block.caret
+      const at = start + lead.length
       const text_ = lead + block.text + blankLineAfter(text, start, lineBreak)
-      return { start, end: start, text: text_, selects: { start: caret, end: caret } }
+      const selects = { start: at + block.selects.start, end: at + block.selects.end }
+      return { start, end: start, text: text_, selects }
     }
   }
 }
@@ -159,14 +160,15 @@ const defaultTexts: Partial<Record<BlockKind, string>> = {
   'ordered-list': 'List item',
 }
 
-/** A block's Markdown, and the place behind its own text. */
+/** A block's Markdown, and where one goes on writing: behind its own text, or over the first name of an empty table. */
 function writeBlock(
   kind: BlockKind,
   { text = defaultTexts[kind] ?? '', level = 2, language = '' }: BlockOptions,
   lineBreak: LineBreak,
-): { readonly text: string; readonly caret: number } {
+): { readonly text: string; readonly selects: SourceRange } {
   const lines = splitLines(text)
-  const whole = (block: string) => ({ text: block, caret: block.length })
+  const caretAt = (offset: number): SourceRange => ({ start: offset, end: offset })
+  const whole = (block: string) => ({ text: block, selects: caretAt(block.length) })
   const prefixed = (prefix: (index: number) => string) =>
     whole(lines.map((line, index) => prefix(index) + line).join(lineBreak))
   switch (kind) {
@@ -181,10 +183,14 @@ function writeBlock(
     case 'code': {
       const fence = '`'.repeat(Math.max(3, longestRun(text, '`') + 1))
       const body = [fence + language.replaceAll(/[\r\n`]/g, ''), ...lines].join(lineBreak)
-      return { text: body + lineBreak + fence, caret: body.length }
+      return { text: body + lineBreak + fence, selects: caretAt(body.length) }
     }
-    case 'table':
-      return whole(writeTable(text ? lines : ['Column 1\tColumn 2', '\t']).join(lineBreak))
+    case 'table': {
+      if (text) return whole(writeTable(lines).join(lineBreak))
+      const table = writeTable(['Column 1\tColumn 2', '\t']).join(lineBreak)
+      const start = table.indexOf('Column 1')
+      return { text: table, selects: { start, end: start + 'Column 1'.length } }
+    }
     case 'horizontal-rule':
       return whole('---')
   }
