@@ -14,11 +14,13 @@ const SHAPE = '.qrn-kit-pptx-part'
 /** All lines of a diagram, in the order in which they are drawn. `drawn` is the element's node on the slide. */
 export function diagramLines(diagram: DrawingmlDiagramData, drawn: HTMLElement): readonly DiagramLine[] {
   const { nodes: all = [] } = diagram
-  const said = (line: HTMLElement) => line.innerText.replace(/^• /, '').trim()
+  /** Without spaces: a line is drawn without those at which it breaks. What is typed in a shape is hidden there, and counts. */
+  const letters = (text = '') => text.replaceAll(/\s/g, '')
+  const said = (line: HTMLElement) => letters(line.textContent).replace(/^•/, '')
   /** Drawings that were made here don't name their nodes, but say their texts in the same order. */
   const taken = new Set<DrawingmlDiagramNode>()
   const byWords = (line: HTMLElement) => {
-    const node = all.find((one) => !taken.has(one) && one.text?.trim() && one.text.trim() === said(line))
+    const node = all.find((one) => !taken.has(one) && letters(one.text) && letters(one.text) === said(line))
     if (node) taken.add(node)
     return node
   }

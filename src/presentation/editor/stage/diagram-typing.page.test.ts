@@ -62,3 +62,23 @@ test('a press on another line of the same shape goes on there, where it was pres
   const texts = () => Array.from(stage.element().querySelectorAll('.qrn-kit-pptx-part p'), (line) => line.textContent)
   await expect.poll(texts).toEqual(['Garden', '• Now Sow peas', '• Weed'])
 }, 90_000)
+
+test('on a diagram whose shapes all say the same, each takes what is typed where it was pressed', async () => {
+  const deck = Deck.create()
+  const box = { x: 40, y: 40, width: 500, height: 200 }
+  const items = ['Text', 'Text', 'Text'].map((text) => ({ text }))
+  deck.run({ type: 'addSmartArt', slideId: '256', layout: 'process1', items, ...box })
+  const stage = await openDeck(deck)
+  const texts = () => Array.from(stage.element().querySelectorAll('.qrn-kit-pptx-part p'), (line) => line.textContent)
+  await expect.poll(texts).toEqual(['Text', 'Text', 'Text'])
+  for (const [index, word] of ['Ask', 'Do', 'Rest'].entries()) {
+    const line = stage.element().querySelectorAll('.qrn-kit-pptx-part p')[index]!.getBoundingClientRect()
+    const around = stage.element().getBoundingClientRect()
+    const position = { x: line.left - around.left + line.width / 2, y: line.top - around.top + line.height / 2 }
+    await stage.dblClick({ position })
+    await expect.poll(() => (document.activeElement as HTMLTextAreaElement).value).toBe('Text')
+    await userEvent.keyboard(word)
+  }
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(texts).toEqual(['Ask', 'Do', 'Rest'])
+}, 90_000)
