@@ -1,7 +1,7 @@
 import { defaultKeymap } from '@codemirror/commands'
 import { html } from '@codemirror/lang-html'
 import { json } from '@codemirror/lang-json'
-import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
+import { insertNewlineContinueMarkup, markdown, markdownLanguage } from '@codemirror/lang-markdown'
 import {
   codeFolding,
   foldGutter,
@@ -18,6 +18,7 @@ import {
   EditorSelection,
   EditorState,
   type Extension,
+  Prec,
   type Text,
   type Transaction,
 } from '@codemirror/state'
@@ -92,7 +93,29 @@ function languageOf(language: SourceLanguage): Extension {
     markdown({ base: markdownLanguage, codeLanguages: languages, completeHTMLTags: false }),
     directions,
     EditorView.inputHandler.of(closeFence),
+    Prec.highest(keymap.of([{ key: 'Enter', run: leaveList }])),
   ]
+}
+
+/** Enter behind the mark of an empty item ends the list. Right below the last item, the next words would belong to it. */
+function leaveList({ state, dispatch }: EditorView): boolean {
+  const line = state.doc.lineAt(state.selection.main.head)
+  if (state.readOnly || !itemMark.test(line.text)) return false
+  return insertNewlineContinueMarkup({
+    state,
+    dispatch(transaction) {
+      const { newDoc, newSelection, changes } = transaction
+      const { from, text, number } = newDoc.lineAt(newSelection.main.head)
+      const isBelowWords = number > 1 && newDoc.line(number - 1).text.trim() !== ''
+      if (text || !isBelowWords) return dispatch(transaction)
+      dispatch({
+        changes: changes.compose(ChangeSet.of({ from, insert: state.lineBreak }, newDoc.length)),
+        selection: { anchor: from + 1 },
+        scrollIntoView: true,
+        userEvent: 'input',
+      })
+    },
+  })
 }
 
 /** Code is indented, but the fence below it isn't: deep within the lines it would end nothing. */

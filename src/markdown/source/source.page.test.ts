@@ -90,6 +90,17 @@ describe('typing', () => {
   })
 
   it.each([
+    ['- a\n- b', '- a\n- b\n\nc'],
+    ['1. a\n2. b\n3. [ ] d', '1. a\n2. b\n3. [ ] d\n\nc'],
+    ['- a\n- b\n  - d\n  - e', '- a\n- b\n  - d\n  - e\n- c'],
+  ])('Enter behind the mark of an empty item ends the list: %j', async (source, expected) => {
+    const { select, type, text } = open(source)
+    select(source.length)
+    await type('{Enter}{Enter}c')
+    expect(text()).toBe(expected)
+  })
+
+  it.each([
     ['- a\n- ', '- a\n  - b'],
     ['1. a\n2. ', '1. a\n   1. b'],
     ['1. a\n   1. c\n\n2. ', '1. a\n   1. c\n\n   2. b'],
