@@ -29,7 +29,7 @@ interface PenInk extends Ink {
   settings: BrushParameters
 }
 
-/** The chosen tool; each pen keeps its own colour, width and settings. */
+/** The chosen tool; each pen keeps its own colour, width and settings. Shapes and texts take the colour chosen last. */
 export function useNoteTools() {
   const tool = ref<NoteTool>('pen')
   const penStyle = ref('fountain')
@@ -85,6 +85,7 @@ export function useNoteTools() {
     setColor(color: string, opacity?: number) {
       if (tool.value === 'eraser') tool.value = 'pen'
       ink.value.color = color
+      if (tool.value !== 'highlighter') shapes.color = color
       if (opacity !== undefined) ink.value.opacity = clamp(opacity, 0, 1)
     },
     setWidth(width: number) {
