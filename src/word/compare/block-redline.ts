@@ -158,13 +158,14 @@ export class BlockRedline {
   }
 
   markRow(table: TableBlock, row: TableRow, type: 'insert' | 'delete'): TableRow {
-    const cells = row.cells.map((cell) => ({
-      ...cell,
-      blocks: cell.blocks.map((block) => this.markBlock(block, type)),
-    }))
     const first = row.cells.flatMap((cell) => cell.blocks).find((block) => block.type === 'paragraph')
     const place = { blockId: first?.id ?? table.id, table: { tableId: table.id, rowId: row.id } }
-    return { ...row, cells, revision: this.comparison.marks.mark(type, place) }
+    const { marks } = this.comparison
+    const revision = marks.mark(type, place)
+    const cells = marks.within(revision, () =>
+      row.cells.map((cell) => ({ ...cell, blocks: cell.blocks.map((block) => this.markBlock(block, type)) })),
+    )
+    return { ...row, cells, revision }
   }
 
   /** Paragraphs that went from one place and came, with the same text, at another. */

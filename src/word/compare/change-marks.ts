@@ -14,6 +14,7 @@ export class ChangeMarks {
   readonly records: WordRevision[] = []
   private sequence = 0
   private ascribed: Ascription | undefined
+  private around: MarkRevision | undefined
   private readonly authors: Readonly<Record<'original' | 'revised', string>>
   private readonly date: string
 
@@ -54,14 +55,30 @@ export class ChangeMarks {
     return { name: `move${this.next()}` }
   }
 
-  /** A mark of its own, with its record. */
+  /** What the same person marks in the same way meanwhile is part of this change. */
+  within<Result>(whole: MarkRevision, mark: () => Result): Result {
+    const { around } = this
+    this.around = whole
+    try {
+      return mark()
+    } finally {
+      this.around = around
+    }
+  }
+
+  /** A mark with its record, unless it is part of another one. */
   mark<Type extends WordRevision['type']>(
     type: Type,
     place: ChangePlace,
   ): Omit<MarkRevision, 'type'> & { readonly type: Type } {
     const { move } = place
     const author = this.authors[type === 'delete' ? 'original' : 'revised']
-    const own = { id: this.revisionId(), type, ...(this.ascribed ?? { author, date: this.date }) }
+    const by = this.ascribed ?? { author, date: this.date }
+    const { around } = this
+    if (around?.type === type && around.author === by.author && around.date === by.date && !move) {
+      return { ...around, type }
+    }
+    const own = { id: this.revisionId(), type, ...by }
     this.records.push({ ...own, ...place, status: 'pending' })
     return { ...own, ...(move && { move }) }
   }

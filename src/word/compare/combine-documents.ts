@@ -192,16 +192,20 @@ class BlockCombination {
 
   private row(table: TableBlock, original: TableRow, revised: TableRow): TableRow {
     const { marks } = this.comparison
-    const cells = revised.cells.map((cell, index) => {
-      const blocks = this.run(original.cells[index]!.blocks, cell.blocks)
-      const isSame = blocks.length === cell.blocks.length && blocks.every((block, at) => block === cell.blocks[at])
-      return isSame ? cell : { ...cell, blocks }
-    })
-    const isGone = original.revision?.type === 'delete' && !revised.revision
-    if (!isGone) return cells.every((cell, index) => cell === revised.cells[index]) ? revised : { ...revised, cells }
-    const first = cells.flatMap((cell) => cell.blocks).find((block) => block.type === 'paragraph')
+    const combined = () =>
+      revised.cells.map((cell, index) => {
+        const blocks = this.run(original.cells[index]!.blocks, cell.blocks)
+        const isSame = blocks.length === cell.blocks.length && blocks.every((block, at) => block === cell.blocks[at])
+        return isSame ? cell : { ...cell, blocks }
+      })
+    if (original.revision?.type !== 'delete' || revised.revision) {
+      const cells = combined()
+      return cells.every((cell, index) => cell === revised.cells[index]) ? revised : { ...revised, cells }
+    }
+    const first = revised.cells.flatMap((cell) => cell.blocks).find((block) => block.type === 'paragraph')
     const place = { blockId: first?.id ?? table.id, table: { tableId: table.id, rowId: revised.id } }
-    return { ...revised, cells, revision: marks.by(original.revision, () => marks.mark('delete', place)) }
+    const revision = marks.by(original.revision, () => marks.mark('delete', place))
+    return { ...revised, cells: marks.within(revision, combined), revision }
   }
 
   /** What only the original copy had before its changes. */

@@ -9,7 +9,7 @@ import {
   tableCellGrid,
 } from '@/word/model'
 import { body, ids, openDocument, run } from '../document.fixture'
-import type { WordKernel } from '../word-kernel'
+import { WordKernel } from '../word-kernel'
 
 /** Three by three, the cells named by row and column. */
 function open(): WordKernel {
@@ -144,11 +144,48 @@ test('tracks rows and columns, and takes them out or leaves them when they are d
   const tableId = tableOf(kernel).id
   run(kernel, { type: 'table.row.delete', tableId, rowIds: [tableOf(kernel).rows[1]!.id] }, track)
   run(kernel, { type: 'table.row.insert', tableId, values: [['x', 'y', 'z']] }, track)
-  expect(shown(kernel)).toEqual(['a1 b1 c1', 'a2 b2 c2', 'a3 b3 c3', 'x y z'])
+  expect(shown(kernel)).toEqual(['a1 b1 c1', '- - -', 'a3 b3 c3', 'x y z'])
   const revisionIds = kernel.document.revisions.map(({ id }) => id)
   expect(revisionIds).toHaveLength(2)
   run(kernel, { type: 'revision.accept', revisionIds })
   expect(shown(kernel)).toEqual(['a1 b1 c1', 'a3 b3 c3', 'x y z'])
+})
+
+test.each<[what: string, command: MakeCommand, left: readonly string[]]>([
+  [
+    'row',
+    (k, tableId) => ({ type: 'table.row.delete', tableId, rowIds: [tableOf(k).rows[1]!.id] }),
+    ['a1 b1 c1', 'a3 b3 c3'],
+  ],
+  [
+    'column',
+    (_, tableId) => ({ type: 'table.column.delete', tableId, columnIndexes: [1] }),
+    ['a1 c1', 'a2 c2', 'a3 c3'],
+  ],
+])('the text of a deleted %s is marked, too, and one change with it, also after saving', (_, command, left) => {
+  const kernel = open()
+  const track = { intents: [{ tracked: true }] }
+  const before = shown(kernel)
+  // What one has typed oneself just goes.
+  const typedInto = tableOf(kernel).rows[1]!.cells[1]!.blocks[0]!.id
+  run(kernel, { type: 'text.insert', at: { blockId: typedInto, offset: 2 }, text: '!\nnew' }, track)
+  run(kernel, command(kernel, tableOf(kernel).id), track)
+  const file = kernel.save()
+  expect(new OpenXmlPackage(file).load('word/document.xml')).toMatch(/<w:delText[^>]*>b2</)
+  for (const [type, expected] of [
+    ['revision.reject', before],
+    ['revision.accept', left],
+  ] as const) {
+    const again = new WordKernel()
+    again.open(file)
+    for (const one of [kernel, again]) {
+      expect(one.document.revisions).toHaveLength(1)
+      run(one, { type, revisionIds: [one.document.revisions[0]!.id] })
+      expect(shown(one)).toEqual(expected)
+      expect(one.document.revisions).toEqual([])
+    }
+    kernel.operations.navigate!({ undo: true, count: 1, projection: true, projectionDelta: true })
+  }
 })
 
 test('goes with its last row or column, and a paragraph stays', () => {

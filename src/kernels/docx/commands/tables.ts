@@ -162,8 +162,10 @@ function deleteRows(edit: DocumentEdit, tableId: string, rowIds: readonly string
     const { row } = draft.rows[index]!
     if (!gone.has(row.id)) continue
     edit.affected.add(row.id)
-    if (revision && !isOwnInsertion(edit, row.revision)) draft.rows[index]!.row = { ...row, revision }
-    else draft.removeRow(index)
+    if (revision && !isOwnInsertion(edit, row.revision)) {
+      draft.rows[index]!.row = { ...row, revision }
+      for (const place of draft.places) if (place.row === index) place.cell = edit.withDeletedText(place.cell)
+    } else draft.removeRow(index)
   }
   const at = edit.table(tableId).rows.findIndex(({ id }) => gone.has(id))
   const behind = paragraphBehind(edit, tableId)
@@ -205,7 +207,7 @@ function deleteColumns(edit: DocumentEdit, command: DocxCommand<'table.column.de
       [cell.revision, draft.rows[row]!.row.revision].some((one) => isOwnInsertion(edit, one)),
     )
     if (own.length < touched.length) {
-      for (const place of touched) place.cell = { ...place.cell, revision }
+      for (const place of touched) place.cell = { ...edit.withDeletedText(place.cell), revision }
       return close(edit, tableId, draft, revision)
     }
   } else edit.isTracked = false

@@ -478,6 +478,27 @@ export class DocumentEdit {
     this.setContent(paragraph, children)
   }
 
+  /** A cell of a deleted row or column, with its text marked, too: some programs know the deletion only by that. */
+  withDeletedText(cell: TableCell): TableCell {
+    /** Text of paragraphs that only end there because of this person. */
+    let open: readonly InlineNode[] = []
+    const blocks = cell.blocks.flatMap((block, index): WordBlock[] => {
+      if (block.type === 'table') {
+        const rows = block.rows.map((row) => ({ ...row, cells: row.cells.map((one) => this.withDeletedText(one)) }))
+        return [{ ...block, rows }]
+      }
+      if (block.type !== 'paragraph') return [block]
+      this.affected.add(block.id)
+      const { children: text, markRevision: mark } = block
+      const children = [...open, ...deleteTracked(text, 0, inlineLength(text), this.changeAuthor)]
+      const isOwnEnd = mark?.type === 'insert' && mark.author === this.settings.actor
+      open = isOwnEnd && cell.blocks[index + 1]?.type === 'paragraph' ? children : []
+      if (open === children) return []
+      return [{ ...block, children, markRevision: mark ?? this.markRevision('delete', block.id) }]
+    })
+    return { ...cell, blocks }
+  }
+
   /** Marks a node of a paragraph as deleted: one without length is in no range. */
   markDeleted(blockId: string, nodeId: string): void {
     this.changed = blockId
@@ -581,7 +602,9 @@ export class DocumentEdit {
           }
           this.replace({
             ...block,
-            rows: block.rows.filter((row) => !own(row.revision)).map((row) => ({ ...row, revision })),
+            rows: block.rows
+              .filter((row) => !own(row.revision))
+              .map((row) => ({ ...row, revision, cells: row.cells.map((cell) => this.withDeletedText(cell)) })),
           })
         }
       } else gone.push(id)

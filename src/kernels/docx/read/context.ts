@@ -3,6 +3,7 @@ import {
   blockIdOfParaId,
   type ContentControl,
   type InlineNode,
+  type MarkRevision,
   normalizeParaId,
   type TextFormat,
   type WordBlock,
@@ -157,6 +158,8 @@ export class ReadContext {
   readonly moves = new Map<string, string>()
   /** Tells of changes that aren't in the body where they lie. */
   place: Partial<Pick<WordRevision, 'headerFooter' | 'note'>> = {}
+  /** Changes of the rows and cells that are being read: text that came or went with them is part of them. */
+  readonly wholeChanges: MarkRevision[] = []
   /** The default paragraph style when it isn't called "Normal". */
   defaultStyleId?: string
   lists!: ListSheet
@@ -230,6 +233,9 @@ export class ReadContext {
   /** Changes of one kind by one person within a minute are one as long as nothing unchanged stands between them. */
   revision(element: XmlElement, facts: RevisionFacts): string {
     const { 'w:id': number = '', 'w:author': author, 'w:date': date } = element.attributes
+    const isApart = facts.table?.cellId !== undefined || facts.move !== undefined
+    const whole = isApart ? undefined : this.wholeChanges.findLast((one) => isPartOf(one, facts.type, { author, date }))
+    if (whole) return whole.id
     const latest = this.latestRevision
     const isMore =
       latest !== undefined &&
@@ -262,7 +268,10 @@ export class ReadContext {
   /** Names the paragraph at which a change of a table begins; it is read after the change. */
   placeRevision(id: string, blockId: string | undefined): void {
     const index = this.revisions.findLastIndex((one) => one.id === id)
-    if (index >= 0 && blockId !== undefined) this.revisions[index] = { ...this.revisions[index]!, blockId }
+    const revision = this.revisions[index]
+    if (revision && revision.blockId === undefined && blockId !== undefined) {
+      this.revisions[index] = { ...revision, blockId }
+    }
   }
 
   private readonly revisionIds = new Set<string>()
@@ -280,6 +289,16 @@ export class ReadContext {
     this.latestRevision = undefined
   }
 }
+
+/** Whether text came or went together with a row or cell. A new one may have been filled later. */
+export const isPartOf = (
+  whole: MarkRevision,
+  type: WordRevision['type'],
+  { author, date }: Pick<MarkRevision, 'author' | 'date'>,
+): boolean =>
+  type === whole.type &&
+  author === whole.author &&
+  (type === 'insert' || date?.slice(0, 16) === whole.date?.slice(0, 16))
 
 /** A node's id: its kind and the place that it was read from. */
 export const nodeId = (kind: string, path: string) =>

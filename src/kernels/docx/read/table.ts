@@ -124,8 +124,8 @@ function markOf(element: XmlElement, id: string): MarkRevision {
   return defined<MarkRevision>({ id, type: changeType(element), author, date })
 }
 
-function change(context: ReadContext, element: XmlElement, table: CellPlace, blockId?: string): MarkRevision {
-  const facts = { type: changeType(element), ...(blockId && { blockId }), table, ...context.place } as const
+function change(context: ReadContext, element: XmlElement, table: CellPlace): MarkRevision {
+  const facts = { type: changeType(element), table, ...context.place } as const
   return markOf(element, context.revision(element, facts))
 }
 
@@ -245,12 +245,12 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
   let above = new Map<number, OpenCell>()
   const columnChanges = new Map<string, string>()
   /** The cells of a column that one person has put in, or taken out, within a minute are one change. */
-  const cellChange = (mark: XmlElement, column: number, ...place: [CellPlace, string | undefined]) => {
+  const cellChange = (mark: XmlElement, column: number, place: CellPlace) => {
     const { 'w:author': author, 'w:date': date } = mark.attributes
     const key = JSON.stringify([mark.name, column, author, date?.slice(0, 16)])
     const known = columnChanges.get(key)
     if (known !== undefined) return markOf(mark, known)
-    const made = change(context, mark, ...place)
+    const made = change(context, mark, place)
     columnChanges.set(key, made.id)
     return made
   }
@@ -293,10 +293,16 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
       const wanted = numberOf(valueOf(cellProperties, 'w:gridSpan')) ?? 1
       const span = Math.max(1, Math.min(wanted, mostColumns - column))
       const merge = childOf(cellProperties, 'w:vMerge')
+      const owner = merge && merge.attributes['w:val'] !== 'restart' ? above.get(column) : undefined
+      const place = { tableId: id, rowId, cellId }
+      const changed = cellProperties?.children.find(({ name }) => name === 'w:cellIns' || name === 'w:cellDel')
+      const revision = changed && owner?.span !== span ? cellChange(changed, column, place) : undefined
+      if (revision) context.wholeChanges.push(revision)
       const read = context.readBlocks(cell.children, cellPath, part)
+      if (revision) context.wholeChanges.pop()
       const last = read.at(-1)
       const blocks = last?.type === 'paragraph' ? read : [...read, createParagraph(`${cellId}-paragraph`)]
-      const owner = merge && merge.attributes['w:val'] !== 'restart' ? above.get(column) : undefined
+      if (revision) context.placeRevision(revision.id, firstParagraphId([{ blocks }]))
       if (owner && owner.span === span) {
         owner.cell = { ...owner.cell, rowSpan: (owner.cell.rowSpan ?? 1) + 1 }
         rows[owner.row]!.cells[owner.index] = owner.cell
@@ -314,8 +320,6 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
         column += span
         return
       }
-      const inserted = cellProperties?.children.find(({ name }) => name === 'w:cellIns' || name === 'w:cellDel')
-      const place = { tableId: id, rowId, cellId }
       const made: TableCell = {
         id: cellId,
         type: 'tableCell',
@@ -323,7 +327,7 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
         ...(span > 1 && { columnSpan: span }),
         ...readCellProperties(theme, cellProperties),
         ...(merge && merge.attributes['w:val'] !== 'restart' && { verticalMerge: 'continue' }),
-        ...(inserted && { revision: cellChange(inserted, column, place, firstParagraphId([{ blocks }])) }),
+        ...(revision && { revision }),
         ...mergeChange(cellProperties, column, place, { blocks }),
         ...propertyChange(context, childOf(cellProperties, 'w:tcPrChange'), place, [{ blocks }], (before) =>
           readCellProperties(theme, before),
@@ -350,7 +354,9 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
         } else if (child.name === 'w:customXml') readCells(child, childPath)
       }
     }
+    if (revision) context.wholeChanges.push(revision)
     readCells(row, at)
+    if (revision) context.wholeChanges.pop()
     above = next
     if (revision) context.placeRevision(revision.id, firstParagraphId(cells))
     rows.push({

@@ -8,6 +8,7 @@ import {
   hasVisibleContent,
   type InlineNode,
   isEmptyInlines,
+  type MarkRevision,
   type MarkupRevision,
   type ParagraphBlock,
   paragraphsOf,
@@ -29,6 +30,7 @@ import { joinCuts } from '../edit/inline-edit'
 import { dropSectionBefore, setSections } from '../edit/section-breaks'
 import { type CellPlace, coversColumn, TableDraft, twipsOf } from '../edit/table-draft'
 import { holdsBoxes } from '../lists/labels'
+import { isPartOf } from '../read/context'
 import type { MarkerNode } from '../read/inline'
 import { richTextOf, richTextParagraph } from '../read/rich-text'
 import { markupOf, templateText } from '../read/section'
@@ -305,12 +307,10 @@ function decideProperties<Holder extends TablePart>(holder: Holder, decision: De
 }
 
 /** Text that the same person put into a new row, or deleted together with a row, is decided with the row; so with cells. */
-function withOwnText(change: MarkupRevision, cells: readonly TableCell[], decision: Decision): Decision {
-  const minute = (date: string | undefined) => date?.slice(0, 16)
+function withOwnText(change: MarkRevision, cells: readonly TableCell[], decision: Decision): Decision {
   const ids = new Set<string>()
-  const add = (id: string, type: string, { author, date }: Pick<MarkupRevision, 'author' | 'date'>) => {
-    const isSameStep = change.type === 'insert' || minute(date) === minute(change.date)
-    if (type === change.type && author === change.author && isSameStep) ids.add(id)
+  const add = (id: string, type: MarkupRevision['type'], by: Pick<MarkupRevision, 'author' | 'date'>) => {
+    if (isPartOf(change, type, by)) ids.add(id)
   }
   for (const { markRevision: mark, children } of cells.flatMap(paragraphsOf)) {
     if (mark) add(mark.id, mark.type, mark)

@@ -115,14 +115,14 @@ test('a row is decided together with the text that came or went with it, and wit
     return [(kernel.document.blocks[0] as TableBlock).rows.length, kernel.document.revisions.length]
   }
   expect([0, 1, 2].map((index) => decide('revision.accept', index))).toEqual([
-    [2, 4],
-    [3, 4],
-    [3, 5],
+    [2, 3],
+    [3, 3],
+    [3, 3],
   ])
   expect([0, 1, 2].map((index) => decide('revision.reject', index))).toEqual([
-    [3, 4],
-    [2, 4],
-    [2, 4],
+    [3, 3],
+    [2, 3],
+    [2, 2],
   ])
 })
 

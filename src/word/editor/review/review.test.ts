@@ -147,6 +147,9 @@ test('changes outside of the text stand where they are read: headers first, note
     row: 'One | two',
     'in row': 'two',
   })
+  // What went with the row is said by it.
+  const one = JSON.parse(JSON.stringify(whole).replaceAll('"in row"', '"row"')) as WordDocument
+  expect(describeRevisions(one, (key) => key).get('row')).toBe('One | two')
 })
 
 test.each([

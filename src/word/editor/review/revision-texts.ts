@@ -104,9 +104,11 @@ export function describeRevisions(document: WordDocument, translate: Translate):
     }
     if (mark) addTextFormat(mark.id, mark.previousFormat, paragraph.__paragraphMarkFormat)
   }
+  /** Rows and cells whose text is being read: what came or went with them is said already. */
+  const said: string[] = []
   const visit = (nodes: readonly InlineNode[], place: unknown) => {
     for (const node of nodes) {
-      if (node.type === 'revision') {
+      if (node.type === 'revision' && !said.includes(node.revisionId)) {
         const { changeType, revisionId, children, previousChildren = [] } = node
         if (changeType !== 'format') {
           add(revisionId, wordsOf(children), place)
@@ -130,14 +132,17 @@ export function describeRevisions(document: WordDocument, translate: Translate):
       } else if (block.type === 'table') {
         for (const { cells, revision } of block.rows) {
           for (const cell of cells) {
-            for (const change of [revision, cell.revision]) {
-              if (!change) continue
-              // Other programs mark the text of a deleted row as well.
-              const said = paragraphsOf(cell).map(({ children }) => wordsOf(children, change.type === 'delete'))
-              add(change.id, said.join(' '), cell)
-              addName(change.id, 'docx.tabs.table')
+            const changes = [revision, cell.revision].filter((change) => change !== undefined)
+            for (const { id, type } of changes) {
+              if (said.includes(id)) continue
+              // The text of a deleted row is marked as well.
+              const words = paragraphsOf(cell).map(({ children }) => wordsOf(children, type === 'delete'))
+              add(id, words.join(' '), cell)
+              addName(id, 'docx.tabs.table')
             }
+            said.push(...changes.map(({ id }) => id))
             visitBlocks(cell.blocks)
+            said.length -= changes.length
           }
         }
       }
