@@ -1,0 +1,16 @@
+import { mount } from '@vue/test-utils'
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import UiChartTable from './UiChartTable.vue'
+
+test('the numbers of a chart are typed row by row with Tab, past the buttons that remove rows', async () => {
+  const chart = { title: '', kind: 'column', categories: ['Q1', 'Q2'], series: [{ name: 'Loans', values: [1, 2] }] }
+  const view = mount(UiChartTable, { attachTo: document.body, props: { chart } })
+  await page.getByRole('textbox', { name: 'Loans Q1' }).click()
+  await userEvent.keyboard('{Control>}a{/Control}41{Tab}April{Tab}58')
+  expect(view.emitted<[typeof chart]>('change')?.at(-1)?.[0]).toMatchObject({
+    categories: ['Q1', 'April'],
+    series: [{ name: 'Loans', values: [41, 58] }],
+  })
+  view.unmount()
+})
