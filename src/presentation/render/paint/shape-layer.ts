@@ -102,7 +102,8 @@ export function paintShape(
   const ends = stroke && openEnds(context, layer, outline, stroke)
   for (const { d, fill: mode, stroke: isStroked = true } of outline.paths) {
     const fill = partFill(mode, paint)
-    const path = createSvg(context.document, 'path', { d, fill })
+    // Where parts of one path lie upon each other is a hole.
+    const path = createSvg(context.document, 'path', { d, fill, 'fill-rule': 'evenodd' })
     if (line && isStroked) {
       for (const [name, value] of Object.entries({ ...line, ...ends?.(d, fill !== 'none') })) {
         if (value !== undefined) path.setAttribute(name, String(value))
@@ -123,7 +124,8 @@ export function paintShape(
 
 export const outlineClip = ({ paths }: Outline): string => {
   const filled = paths.filter(({ fill }) => fill !== 'none')
-  return `path("${(filled.length > 0 ? filled : paths).map(({ d }) => d).join(' ')}")`
+  const shown = filled.length > 0 ? filled : paths
+  return `path(${shown.length === 1 ? 'evenodd, ' : ''}"${shown.map(({ d }) => d).join(' ')}")`
 }
 
 /** Arrows on arcs and other outlines that aren't closed. Their tips stand where the outline ends. */
