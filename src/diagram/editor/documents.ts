@@ -66,8 +66,9 @@ async function open(bytes: Uint8Array<ArrayBuffer>): Promise<Hands | undefined> 
   const { describe, join } = describer({
     own: OWN,
     isPiece: ({ text, kind }) => text !== undefined && kind === undefined,
-    // Connectors run anew between what they hold on to.
-    simplified: (record) => (record.kind === 'connector' ? { ...record, width: 0, height: 0 } : record),
+    // Connectors run anew between what they hold on to, and files fit boxes to their texts.
+    simplified: (record) =>
+      record.kind === 'connector' ? { ...record, width: 0, height: 0 } : { ...record, textMargins: undefined },
   })
   const known = new WeakMap<VsdxPage, unknown>()
   const contentOf = (page: VsdxPage) => {

@@ -10,6 +10,7 @@ import {
   type VsdxPage,
   type VsdxShape,
   type VsdxStencil,
+  type VsdxTextMargins,
   transformPath,
   vsdxLooksEqual,
   withListMembers,
@@ -258,6 +259,19 @@ test('a device that stands on a line keeps its height when the line gets one', (
   drawing.apply({ type: 'element.update', pageId: 0, elementId: 'device', changes })
   const { children } = drawing.page.elements.find(({ id }) => id === 'device') as VsdxShape
   expect(children![0]).toMatchObject({ width: 200, height: 20 })
+})
+
+test('lines keep their sides of a shape that is moved a little, as long as they lead to the others', () => {
+  const drawing = connected()
+  const startOf = (dx: number, dy: number) => {
+    drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-2'], dx, dy })
+    const { x, y } = lineOf(drawing.page)
+    return [x, y]
+  }
+  const before = startOf(0, 0)
+  // Nearer above than beside, then far above.
+  expect(startOf(-150, -250)).toEqual(before)
+  expect(startOf(0, -300)).not.toEqual(before)
 })
 
 test('connectors leave a wave downwards, not sideways through the shape', () => {
@@ -811,6 +825,38 @@ test('other programs give a label the width of its longest line, also after it w
   const elementId = drawing.page.elements.at(-1)!.id
   drawing.apply({ type: 'element.update', pageId: 0, elementId, changes: { text: 'new date\nfor the customer' } })
   expect(widthOf()).toBeGreaterThan(150)
+})
+
+test('names beneath devices keep to their side when they are typed anew, in groups and in the file too', () => {
+  const label =
+    'TxtPinX=1 TxtPinY=0 TxtWidth=0.5|MAX(TEXTWIDTH(TheText),0.5) TxtHeight=0.2|TEXTHEIGHT(TheText,TxtWidth) ' +
+    'TxtLocPinX=0.25|TxtWidth*0.5 TxtLocPinY=0.2|TxtHeight TopMargin=0 BottomMargin=0'
+  const device = (id: number) => box(id, label, RECTANGLE + tag('Text', {}, 'A'))
+  const group = shape({
+    id: 3,
+    attributes: { Type: 'Group' },
+    cells: BOX,
+    content: tag('Shapes', {}, device(4)),
+  })
+  const drawing = open(device(1), group)
+  const whole = drawing.page.elements[1] as VsdxShape
+  for (const text of ['A much longer name', 'A much longer name\nof two lines']) {
+    const changes = { children: [{ ...(drawing.page.elements[1] as VsdxShape).children![0], text }] }
+    drawing.apply(
+      { type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { text } },
+      { type: 'element.update', pageId: 0, elementId: whole.id, changes },
+    )
+    const [one, other] = drawing.page.elements as VsdxShape[]
+    for (const { textMargins, width, height } of [one!, other!.children![0] as VsdxShape]) {
+      const { left, right, top, bottom } = textMargins as Required<VsdxTextMargins>
+      expect(top).toBeCloseTo(height)
+      expect(left).toBeCloseTo(right)
+      expect(width - left - right).toBeGreaterThan(100)
+      expect(height - top - bottom).toBeCloseTo(text.includes('\n') ? 38.4 : 19.2)
+    }
+    expect(pageText(drawing)).toContain('F="MAX(TEXTWIDTH(TheText),0.5)"')
+    expect(vsdxLooksEqual(drawing.reopened().page.elements, drawing.page.elements)).toBe(true)
+  }
 })
 
 test('texts on backgrounds say the number and name of the page that lies on them', () => {

@@ -16,6 +16,7 @@ import { type Counters, countersOf } from './edit/draft'
 import { History, type Moment } from './edit/history'
 import { followedBuses } from './read/control-glue'
 import { DrawingFile } from './read/drawing'
+import { withFittedTexts } from './read/fitted-text'
 import type { ReadPage } from './read/page'
 import { resizedByFormulas } from './read/resized-element'
 import { ThemedPages } from './read/themed-pages'
@@ -134,11 +135,15 @@ export class OpenDrawing {
       const isFromFile = page?.page.elements.some(({ id }) => id === before.id)
       return isFromFile ? resizedByFormulas(this.drawing, page!, before, after) : after
     }
+    const worded = (pageId: number, before: VsdxElement, after: VsdxElement) => {
+      const page = this.read.find((one) => one.page.id === pageId)
+      return page ? withFittedTexts(page, before, after) : after
+    }
     const buses = (pageId: number, before: readonly VsdxElement[], after: readonly VsdxElement[]) => {
       const page = this.read.find((one) => one.page.id === pageId)
       return page ? followedBuses(this.drawing, page, before, after) : []
     }
-    const context = { revision, counters, isCarried, masterLook, plainText, themed, resized, buses }
+    const context = { revision, counters, isCarried, masterLook, plainText, themed, resized, worded, buses }
     return applyActions(this.pages, actions, context)
   }
 

@@ -47,6 +47,8 @@ export interface ApplyContext {
   readonly themed: Pick<ThemedPages, 'repaint'>
   /** A shape of the file in another size, laid out by its own formulas where it has some. */
   readonly resized: (pageId: number, before: VsdxShape, after: VsdxShape) => VsdxShape
+  /** An element of the file after texts in it changed, with the boxes that the file fits to them. */
+  readonly worded: (pageId: number, before: VsdxElement, after: VsdxElement) => VsdxElement
   /** Bus lines that have to follow the shapes which they reach. */
   readonly buses: (
     pageId: number,
@@ -253,12 +255,14 @@ function laidOut(
   before: VsdxElement,
   after: VsdxElement,
   changed: ReadonlySet<string>,
-  { resized }: ApplyContext,
+  { resized, worded }: ApplyContext,
 ): VsdxElement {
   if (before.kind !== 'shape' || after.kind !== 'shape') return after
   const hasLayout = ['geometry', 'path', 'children', 'textMargins', 'rotation'].some((name) => changed.has(name))
   const isResized = before.width !== after.width || before.height !== after.height
-  return isResized && !hasLayout ? resized(pageId, before, after) : after
+  if (isResized) return hasLayout ? after : resized(pageId, before, after)
+  const hasText = ['text', 'textRuns', 'textFormat', 'children'].some((name) => changed.has(name))
+  return hasText ? worded(pageId, before, after) : after
 }
 
 /** The elements of a copied page come from the page that it was copied from. */

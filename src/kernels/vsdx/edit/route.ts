@@ -69,14 +69,14 @@ function heldPart(shape: VsdxElement): VsdxElement {
   return { ...shape, x: left, y: top, width: right - left, height: bottom - top }
 }
 
-function attach(held: VsdxElement, { site, position, index }: Glue, towards: Point): End {
+function attach(held: VsdxElement, { site, position, index }: Glue, towards: Point, known?: Point): End {
   const isFixed = (position ?? index ?? site) !== undefined
   const shape = isFixed || held.rotation ? held : heldPart(held)
   const middle = middleOf(shape)
   const rotation = shape.rotation ?? 0
   const indexed = index === undefined || shape.kind !== 'shape' ? undefined : shape.connectionPoints?.[index]
   const fixed = position ?? indexed ?? (site === undefined ? undefined : SIDES[site])
-  const place = fixed ?? facingSide(shape, turn(towards, middle, -rotation))
+  const place = fixed ?? (known && outlineAt(shape, known)) ?? facingSide(shape, turn(towards, middle, -rotation))
   const [dx, dy] = [place.x - 0.5, place.y - 0.5]
   const nearest = Math.abs(dx) >= Math.abs(dy) ? { x: Math.sign(dx), y: 0 } : { x: 0, y: Math.sign(dy) }
   const free = position && shape.kind === 'shape' ? freeWay(shape.geometry, place, nearest) : nearest
@@ -93,6 +93,24 @@ function facingSide(shape: VsdxElement, towards: Point): Point {
   const [dx, dy] = [towards.x - middle.x, towards.y - middle.y]
   const isBeside = Math.abs(dx) * Math.abs(shape.height || 1) >= Math.abs(dy) * Math.abs(shape.width || 1)
   return outlineAt(shape, isBeside ? SIDES[dx < 0 ? 3 : 1]! : SIDES[dy < 0 ? 0 : 2]!)
+}
+
+/** How far apart shapes stand at least, in pixels, for a line to run between them. */
+const LEEWAY = 16
+
+/**
+ * The side that a line without a place of its own left before, as long as the other shape lies beyond that and not much
+ * more elsewhere: lines that came from different sides would share one after a small move.
+ */
+function keptSide(shape: VsdxElement, other: VsdxElement, [end, next]: readonly Point[]): Point | undefined {
+  if (!end || !next || shape.rotation || other.rotation) return undefined
+  const [a, b] = [heldPart(shape), heldPart(other)]
+  const gaps = [a.y - b.y - b.height, b.x - a.x - a.width, b.y - a.y - a.height, a.x - b.x - b.width]
+  const [dx, dy] = [next.x - end.x, next.y - end.y]
+  if (Math.min(Math.abs(dx), Math.abs(dy)) > 0.01) return undefined
+  const side = Math.abs(dx) > Math.abs(dy) ? (dx > 0 ? 1 : 3) : dy > 0 ? 2 : 0
+  const gap = gaps[side]!
+  return gap >= LEEWAY && gap * 2 >= Math.max(...gaps) ? SIDES[side] : undefined
 }
 
 /** Slanted and round shapes lie inside their box: their connection point in the middle of the side is on the outline. */
@@ -127,6 +145,8 @@ export function routeConnector(
 ): VsdxConnector {
   const oldStart = { x: connector.x, y: connector.y }
   const oldEnd = { x: connector.x + connector.width, y: connector.y + connector.height }
+  const isHeldAlike = before.fromShapeId === connector.fromShapeId && before.toShapeId === connector.toShapeId
+  const way = isHeldAlike && connector.connectorType === 'elbow' ? cornersOf(before.path) : []
   const start = from
     ? attach(
         from,
@@ -136,6 +156,7 @@ export function routeConnector(
           index: connector.fromConnectionPointIndex,
         },
         to ? middleOf(to) : oldEnd,
+        to && keptSide(from, to, way),
       )
     : { point: oldStart }
   const end = to
@@ -147,6 +168,7 @@ export function routeConnector(
           index: connector.toConnectionPointIndex,
         },
         from ? middleOf(from) : oldStart,
+        from && keptSide(to, from, way.toReversed()),
       )
     : { point: oldEnd }
   const placed = withEnds(connector, start.point, end.point)

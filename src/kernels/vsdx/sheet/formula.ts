@@ -11,7 +11,16 @@ interface Point {
 
 export class Unknown extends Error {}
 
+/** How much room the shape's text takes, in inches, with its margins. */
+export interface TextSize {
+  width(most?: number): number
+  /** Broken into lines of this width. */
+  height(width: number): number
+}
+
 export interface FormulaScope {
+  /** Where it is known. */
+  readonly text?: TextSize
   /** The value of another cell, such as "Width", "Geometry1.X1" or "Sheet.5!PinX". */
   reference(name: string): FormulaValue
   /** The host's power function, which is the same on every machine. */
@@ -171,6 +180,12 @@ function evaluate(node: Node, scope: FormulaScope): FormulaValue {
       return name === 'ISERROR' ? true : evaluate(parts[1]!, scope)
     }
   }
+  if (name === 'TEXTWIDTH' || name === 'TEXTHEIGHT') {
+    const [text, width] = parts
+    if (!scope.text || text?.kind !== 'reference' || text.name !== 'TheText') throw new Unknown(`${name} needs fonts`)
+    const room = width && toNumber(evaluate(width, scope))
+    return name === 'TEXTWIDTH' ? scope.text.width(room) : scope.text.height(room ?? Infinity)
+  }
   const values = parts.map((part) => evaluate(part, scope))
   const run = functions[name]
   if (!run) throw new Unknown(`${name} can't be computed`)
@@ -247,6 +262,7 @@ const functions: Readonly<Record<string, (values: readonly FormulaValue[], scope
     ignoresCase && isTrue(ignoresCase) ? String(a).toLowerCase() === String(b).toLowerCase() : String(a) === String(b),
   GUARD: ([value]) => value!,
   THEMEGUARD: ([value]) => value!,
+  SETATREF: ([value]) => value!,
   SETATREFEXPR: ([value = 0]) => value,
   PNT: ([x, y]) => ({ x: toNumber(x!), y: toNumber(y!) }),
   PNTX: ([point]) => toNumber(point!),

@@ -1,4 +1,4 @@
-import { evaluateFormula, type FormulaScope, type FormulaValue, toNumber, Unknown } from './formula'
+import { evaluateFormula, type FormulaScope, type FormulaValue, type TextSize, toNumber, Unknown } from './formula'
 import type { Cell, Row, ShapeSheet, Sheet } from './sheet'
 import { styleKindOf, type Styles } from './styles'
 
@@ -29,6 +29,8 @@ const ROW_SECTIONS: Readonly<Record<string, string>> = {
   Actions: 'Actions',
 }
 
+const TEXT_SIZE = /\bTEXT(?:WIDTH|HEIGHT)\(/
+
 const MOST_STEPS = 64
 let steps = 0
 
@@ -43,6 +45,7 @@ export const formulaOf = (cell: Cell | undefined): string | undefined =>
 export class ShapeCells {
   /** Whether omitted values have to be computed for this shape instead of taken from its master. */
   private computes: boolean | undefined
+  private textSize: TextSize | undefined
   private readonly proven = new Map<string, boolean>()
   private readonly mergedRows = new Map<string, readonly Row[]>()
 
@@ -280,6 +283,45 @@ export class ShapeCells {
     return next
   }
 
+  /** The same with another text, of this size; nothing where no formula fits the text's box to that. */
+  withTextSize(text: TextSize): ShapeCells | undefined {
+    const cells = new Map(this.sheet.cells)
+    const sections = new Map(this.sheet.sections)
+    const controls = sections.get('Control')
+    const rows = new Map(controls?.rows)
+    if (this.hasSection('Control')) sections.set('Control', { isDeleted: false, cells: new Map(), ...controls, rows })
+    const next = new ShapeCells({ ...this.sheet, cells, sections }, this.master, this.parent, this.context)
+    next.computes = this.computesOmitted()
+    next.textSize = text
+    let isFitted = false
+    /** Whether the cell could be told; each comes after those that it follows from. */
+    const follow = (name: string, row = ''): boolean => {
+      const section = row && 'Control'
+      const formula = this.formulaAt(section, row, name) ?? ''
+      const isOfText = TEXT_SIZE.test(formula)
+      if (!isOfText && !/\b(?:Txt(?:Width|Height)\b|Controls\.)/.test(formula)) return true
+      const own = this.ownCell(section, row, name)
+      const isInherited = formulaOf(own) === undefined
+      const value = next.tryFormula(formula, isInherited)
+      if (value === undefined) return !isOfText
+      const stored = this.numberAt(section, row, name) ?? Infinity
+      if (!isOfText && !(Math.abs((this.tryFormula(formula, isInherited) ?? Infinity) - stored) < 1e-5)) return true
+      isFitted ||= isOfText
+      if (Math.abs(value - stored) < 1e-5) return true
+      const cell = { value: String(value), formula: own?.formula ?? 'Inh' }
+      if (!row) cells.set(name, cell)
+      else {
+        const known = rows.get(row)
+        rows.set(row, { key: row, isDeleted: false, ...known, cells: new Map(known?.cells).set(name, cell) })
+      }
+      return true
+    }
+    if (!follow('TxtWidth') || !follow('TxtHeight') || !isFitted) return undefined
+    for (const { key } of this.rows('Control')) for (const name of ['X', 'Y', 'XDyn', 'YDyn']) follow(name, key)
+    for (const name of ['TxtLocPinX', 'TxtLocPinY', 'TxtPinX', 'TxtPinY']) follow(name)
+    return next
+  }
+
   /** Members that no formula places are stretched with their group. */
   inResizedGroup(
     ratios: Readonly<Record<'Width' | 'Height', number>>,
@@ -329,7 +371,7 @@ export class ShapeCells {
         : !inherited || this.master!.proves(section, row, name, inherited, this.master!.numberAt(section, row, name)!)
       if (isKnown) return { value: undefined, formula: cell.formula }
       // Texts keep their own size.
-      if (/\bTEXT(?:WIDTH|HEIGHT)\(/.test(formula ?? inherited!)) return cell
+      if (TEXT_SIZE.test(formula ?? inherited!)) return cell
       const axis = axisOf(name, row !== '')
       const before = axis && this.numberAt('', '', axis)
       return before ? { value: String((stored * size[axis]!) / before), formula: cell.formula } : cell
@@ -380,6 +422,7 @@ export class ShapeCells {
   private scope(isInherited: boolean): FormulaScope {
     return {
       power: this.context.power,
+      text: this.textSize,
       reference: (name) => {
         const [sheet, cell] = name.includes('!') ? name.split('!') : ['', name]
         if (!sheet) return this.referenced(cell!)
@@ -434,6 +477,9 @@ export class ShapeCells {
     }
     const section = ROW_SECTIONS[first]
     if (!section) throw new Unknown(name)
+    if (section === 'Character' || section === 'Paragraph') {
+      return valueOf(this.formatText(section, this.rows(section)[0]?.key ?? '0', second), name)
+    }
     const rows = this.rows(section)
     const numbered = /^([A-Za-z]+?)(\d+)$/.exec(second)
     const named = rows.find((row) => row.key === second)

@@ -25,6 +25,7 @@ import {
   type VsdxShape,
   shiftElement,
 } from '@/diagram/model'
+import { cellsWithText } from '../read/fitted-text'
 import { type Frame, type Placement, placeShape } from '../read/frame'
 import { layoutOf } from '../read/shape'
 import type { Origin } from './origin'
@@ -326,7 +327,7 @@ function writeShape(
       ? origin!.cells.resized(...size)
       : undefined
   const controlled = before && context.controlsOf(shape)
-  const known = controlled ?? resized
+  const known = controlled ?? (before && cellsWithText(resized ?? origin!.cells, before, shape)) ?? resized
   const layout = known && layoutOf(known, frame)
   const isOutlineKnown = layout?.geometry !== undefined && vsdxLooksEqual(layout.geometry, shape.geometry)
   // On the screen it may be stretched where the formulas would not.

@@ -1,0 +1,52 @@
+import { type VsdxElement, vsdxLooksEqual, type VsdxShape } from '@/diagram/model'
+import type { ShapeCells } from '../sheet/shape-cells'
+import { type Frame, placeShape } from './frame'
+import type { ReadPage } from './page'
+import { layoutOf } from './shape'
+import { isSameSize, textSizeIn } from './text-size'
+
+/** Names of devices and people stand in boxes that the file fits to their text. */
+
+/**
+ * The cells of a shape, `sized` as it is now, with the box for its text fitted to that; nothing where no formula asks
+ * for it, or where the text is that of the file.
+ */
+export const cellsWithText = (sized: ShapeCells, read: VsdxShape, now: VsdxShape): ShapeCells | undefined =>
+  isSameSize(read, now) ? undefined : sized.withTextSize(textSizeIn(sized, now, read))
+
+/** A shape and its members after texts in them changed, `read` being how they stand in the file. */
+function fitted(page: ReadPage, frame: Frame, read: VsdxElement, before: VsdxElement, after: VsdxElement): VsdxElement {
+  const cells = page.cells.get(read.sourceShapeId)
+  if (!cells || before === after) return after
+  if (read.kind !== 'shape' || before.kind !== 'shape' || after.kind !== 'shape') return after
+  let next = after
+  const [own, old] = [read.children ?? [], before.children ?? []]
+  if (after.children && after.children !== before.children && old.length === own.length) {
+    const { inner } = placeShape(cells, frame)
+    const isKnown = after.children.every(
+      ({ sourceShapeId }, i) => own[i]?.sourceShapeId === sourceShapeId && old[i]!.sourceShapeId === sourceShapeId,
+    )
+    const children = isKnown
+      ? after.children.map((one, i) => fitted(page, inner, own[i]!, old[i]!, one))
+      : after.children
+    if (children.some((child, i) => child !== after.children![i])) next = { ...next, children }
+  }
+  const isSameBox = ['width', 'height', 'textMargins', 'textRotation'].every(
+    (name) => before[name as keyof VsdxShape] === after[name as keyof VsdxShape],
+  )
+  if (!isSameBox || isSameSize(before, after)) return next
+  const scale = Math.abs(frame.scaleX)
+  const isResized = read.width !== after.width || read.height !== after.height
+  const sized = isResized ? cells.resized(after.width / scale, after.height / scale) : cells
+  const now = isSameSize(read, after) ? sized : cellsWithText(sized, read, after)
+  const marginsIn = (one: ShapeCells) => layoutOf(one, frame).textMargins
+  // A box that somebody placed otherwise stays.
+  const isLawful =
+    now && vsdxLooksEqual(marginsIn(cellsWithText(sized, read, before) ?? sized), before.textMargins, 0.5)
+  return isLawful ? { ...next, textMargins: marginsIn(now) } : next
+}
+
+export function withFittedTexts(page: ReadPage, before: VsdxElement, after: VsdxElement): VsdxElement {
+  const read = page.page.elements.find(({ id }) => id === before.id)
+  return read ? fitted(page, page.frame, read, before, after) : after
+}

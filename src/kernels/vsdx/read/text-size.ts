@@ -1,0 +1,74 @@
+import { vsdxDeepEqual, type VsdxTextContent } from '@/diagram/model'
+import type { ShapeCells } from '../sheet/shape-cells'
+import type { TextSize } from '../sheet/formula'
+
+/** In parts of the letter size, as usual fonts have it, the first that fits. */
+const WIDTHS: readonly (readonly [RegExp, number])[] = [
+  [/[\u2e80-\ud7af\uf900-\ufaff\uff00-\uff60]/, 1],
+  [/[\s.,:;'|!()[\]ijlftI/-]/, 0.33],
+  [/[mwMW@%]/, 0.88],
+  [/[A-Z]/, 0.7],
+]
+const OTHERS = 0.56
+/** Rather too wide than too narrow: a line would break elsewhere otherwise. */
+const RESERVE = 1.06
+const LINE_HEIGHT = 1.2
+
+const widthOf = (text: string, size: number) =>
+  Array.from(text).reduce(
+    (sum, sign) => sum + size * RESERVE * (WIDTHS.find(([signs]) => signs.test(sign))?.[1] ?? OTHERS),
+    0,
+  )
+
+/** Lines as they were typed, each of words with their widths, and the size of its largest letters; inches. */
+function linesOf({ text = '', textRuns, textFormat }: VsdxTextContent) {
+  const lines: { words: number[]; size: number }[] = [{ words: [], size: 0 }]
+  for (const run of textRuns?.length ? textRuns : [{ text, format: textFormat }]) {
+    const size = ((run.format ?? textFormat)?.fontSizePt ?? 12) / 72
+    for (const [index, part] of run.text.split('\n').entries()) {
+      if (index) lines.push({ words: [], size })
+      const line = lines.at(-1)!
+      if (part || !line.size) line.size = Math.max(line.size, size)
+      // A word of several formats counts as several.
+      line.words.push(...(part.match(/\S+\s*|\s+/g) ?? []).map((word) => widthOf(word, size)))
+    }
+  }
+  // A break at the very end begins no line.
+  return lines.length > 1 && (textRuns?.at(-1)?.text ?? text).endsWith('\n') ? lines.slice(0, -1) : lines
+}
+
+/** Whether both need the same room, whatever else is different about them. */
+export const isSameSize = (a: VsdxTextContent, b: VsdxTextContent): boolean =>
+  (a.text === b.text && a.textRuns === b.textRuns && a.textFormat === b.textFormat) ||
+  vsdxDeepEqual(linesOf(a), linesOf(b))
+
+const widest = (lines: ReturnType<typeof linesOf>) =>
+  Math.max(...lines.map(({ words }) => words.reduce((sum, word) => sum + word, 0)))
+
+/**
+ * How much room a text takes in the box of a shape, with its margins, estimated without fonts. `measured` is the text for
+ * which another program has measured that box: it tells how wide the font is.
+ */
+export function textSizeIn(shape: ShapeCells, content: VsdxTextContent, measured: VsdxTextContent): TextSize {
+  const margins = (one: string, other: string) => (shape.number(one) ?? 0) + (shape.number(other) ?? 0)
+  const [beside, above] = [margins('LeftMargin', 'RightMargin'), margins('TopMargin', 'BottomMargin')]
+  const share = ((shape.numberAt('', '', 'TxtWidth') ?? 0) - beside) / widest(linesOf(measured))
+  // Else the box was as narrow or wide as it may be.
+  const stretch = share > 0.7 && share < 1.2 ? share : 1
+  const lines = linesOf(content).map(({ words, size }) => ({ words: words.map((word) => word * stretch), size }))
+  return {
+    width: (most = Infinity) => Math.min(most, beside + widest(lines)),
+    height(width) {
+      const room = width - beside + 1e-6
+      const heightOf = ({ words, size }: (typeof lines)[number]) => {
+        let [count, filled] = [1, 0]
+        for (const word of words) {
+          if (filled && filled + word > room) [count, filled] = [count + 1, 0]
+          filled += word
+        }
+        return count * size * LINE_HEIGHT
+      }
+      return above + lines.reduce((sum, line) => sum + heightOf(line), 0)
+    },
+  }
+}
