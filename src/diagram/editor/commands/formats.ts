@@ -1,8 +1,16 @@
 import { type ShallowRef, shallowRef } from 'vue'
 import type { TextKey } from '@/ui/base'
-import type { VsdxElement, VsdxElementChanges, VsdxShape, VsdxTextFormat, VsdxTextMargins } from '../../model'
+import type {
+  VsdxAction,
+  VsdxElement,
+  VsdxElementChanges,
+  VsdxShape,
+  VsdxTextFormat,
+  VsdxTextMargins,
+} from '../../model'
 import { isBareGroup, VSDX_TEXT_MARGINS } from '../../model'
 import type { DiagramEditor } from '../editor-context'
+import { roomBesideLane } from '../stage/lanes'
 import { drawingCommands, type DrawingFacts, isWritable, selects } from './conditions'
 import { selectedLetters } from './letters'
 import { perEditor } from './per-editor'
@@ -111,6 +119,14 @@ export function patchDimension(
 ): void {
   if (!Number.isFinite(pixels)) return
   const length = Math.max(1, pixels)
+  const [only, another] = editor.selection.elements.value
+  const { value: page } = editor.page
+  const room = page && only && !another && !editor.isReadOnly.value ? roomBesideLane(page, only) : undefined
+  if (room) {
+    const changes = { [side]: length }
+    const resized: VsdxAction = { type: 'element.update', pageId: page!.id, elementId: only!.id, changes }
+    return void editor.run([resized, ...room.actions({ ...only!, ...changes })])
+  }
   formatSelection(editor, (element) => {
     if (element.kind === 'connector') return undefined
     if (element.kind !== 'image' || !keepsRatio) return { [side]: length }

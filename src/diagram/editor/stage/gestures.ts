@@ -41,7 +41,7 @@ import { applyFormatPainter, carriedFormat } from '../commands/formats'
 import { dressed } from '../commands/themes'
 import type { DiagramEditor } from '../editor-context'
 import { type ConnectorEnd, endNear, glueChanges } from './connector-ends'
-import { laneOrderActions, snapPartners, withLaneContents } from './lanes'
+import { laneOrderActions, roomBesideLane, snapPartners, withLaneContents } from './lanes'
 import { growthActions } from './page-growth'
 import { type Plan, useSketch } from './sketch'
 
@@ -276,7 +276,8 @@ export function useStageGestures(
     const whole = isSingle ? frameOf(only!) : { ...selectionBounds(all.map(boxOf))!, rotation: 0 }
     const keepsByItself = elements.every(({ kind }) => kind === 'image')
     const { id: pageId, width: canvasWidth, height: canvasHeight } = current()
-    const movingIds = new Set(all.map(({ id }) => id))
+    const room = isSingle ? roomBesideLane(current(), only!) : undefined
+    const movingIds = new Set([...all.map(({ id }) => id), ...(room?.elementIds ?? [])])
     const references = shownElements().map(snapped)
     const plan = sketch.begin(current(), movingIds)
     let actions: VsdxAction[] = []
@@ -311,6 +312,7 @@ export function useStageGestures(
             changes: stretchedLine(line, whole, next),
           })
         }
+        if (room) actions.push(...room.actions(next))
         changes.value = plan(actions)
       },
       end: () => void commit(actions, lastShown()),

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { beneathShapes, isOnLaneFloor, type VsdxElement } from '../../model'
-import { laneBesideActions, laneOrderActions, withLaneContents } from './lanes'
+import { laneBesideActions, laneOrderActions, roomBesideLane, withLaneContents } from './lanes'
 
 const shape = (id: string, shapeType: string, x: number, y: number, width: number, height: number) =>
   ({ id, kind: 'shape', shapeType, x, y, width, height, zIndex: 0 }) as VsdxElement
@@ -106,4 +106,20 @@ test('a new lane lies on other lanes and on what is behind it, beneath shapes an
   expect(beneathShapes([backdrop, step], lane).zIndex).toBe(0)
   expect(beneathShapes([step], lane).zIndex).toBeLessThan(2)
   expect(beneathShapes([backdrop, other], step)).toBe(step)
+})
+
+test('the others make room for a lane that is resized, with what stands on them, and stay as long as it is', () => {
+  const lane = (id: string, y: number) => shape(id, 'crossFunctionalSwimlane', 10, y, 480, 100)
+  const elements = [lane('a', 0), lane('b', 100), lane('c', 200), shape('on a', 'rect', 50, 20, 30, 30)]
+  elements.push(shape('on c', 'rect', 50, 220, 30, 30), shape('apart', 'rect', 50, 400, 30, 30))
+  const page = { id: 0, name: '', width: 500, height: 500, isBackground: false, elements }
+  const resized = (next: object) => roomBesideLane(page, elements[1]!)!.actions({ ...elements[1]!, ...next })
+  const move = { type: 'elements.move', pageId: 0, dx: 0 }
+  expect(resized({ height: 130 })).toEqual([{ ...move, elementIds: ['c', 'on c'], dy: 30 }])
+  expect(resized({ y: 80, height: 120 })).toEqual([{ ...move, elementIds: ['a', 'on a'], dy: -20 }])
+  const changes = { x: 10, width: 600 }
+  expect(resized({ width: 600 })).toEqual(
+    ['a', 'c'].map((elementId) => ({ type: 'element.update', pageId: 0, elementId, changes })),
+  )
+  expect(roomBesideLane(page, elements.at(-1)!)).toBeUndefined()
 })

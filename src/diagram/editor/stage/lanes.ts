@@ -69,15 +69,19 @@ function neighboursOf(elements: readonly VsdxElement[], lane: VsdxElement, isBel
   return found
 }
 
+/** The lanes among which it lies, and whether these lie below each other. */
+function laneRow({ elements }: VsdxPage, lane: VsdxElement): readonly [boolean, readonly Slot[]] {
+  const [below, beside] = [neighboursOf(elements, lane, true), neighboursOf(elements, lane, false)]
+  return below.length >= beside.length ? [true, below] : [false, beside]
+}
+
 /**
  * A lane that is dropped among its neighbours takes its place in their order, and those that it passed make room. Nothing
  * when it goes elsewhere.
  */
 export function laneOrderActions(page: VsdxPage, lane: VsdxElement, way: Point): VsdxAction[] | undefined {
   if (!isLane(lane)) return undefined
-  const [below, beside] = [true, false].map((isBelow) => neighboursOf(page.elements, lane, isBelow))
-  const isBelow = below!.length >= beside!.length
-  const slots = isBelow ? below! : beside!
+  const [isBelow, slots] = laneRow(page, lane)
   const from = slots.findIndex((slot) => slot.lane === lane)
   const [along, across] = isBelow ? [way.y, way.x] : [way.x, way.y]
   const [start, end] = [slots[from]!.start + along, slots[from]!.end + along]
@@ -98,6 +102,51 @@ export function laneOrderActions(page: VsdxPage, lane: VsdxElement, way: Point):
     const elementIds = withLaneContents(page, [slot.lane]).map(({ id }) => id)
     return [{ type: 'elements.move', pageId: page.id, elementIds, dx: isBelow ? 0 : shift, dy: isBelow ? shift : 0 }]
   })
+}
+
+type LaneBox = Pick<VsdxElement, 'x' | 'y' | 'width' | 'height'>
+
+/** What becomes of the others when a lane gets another size. */
+export interface LaneRoom {
+  /** Of all that may be moved. */
+  readonly elementIds: readonly string[]
+  actions(next: LaneBox): VsdxAction[]
+}
+
+/**
+ * The lanes beside one that is resized make room for it, with what stands on them, and stay as long as it is. Nothing
+ * for what has no lanes beside it.
+ */
+export function roomBesideLane(page: VsdxPage, lane: VsdxElement): LaneRoom | undefined {
+  if (!isLane(lane)) return undefined
+  const [isBelow, slots] = laneRow(page, lane)
+  if (slots.length < 2) return undefined
+  const own = slots.findIndex((slot) => slot.lane === lane)
+  const sides = [slots.slice(0, own), slots.slice(own + 1)].map((side) => {
+    const lanes = side.map((slot) => slot.lane)
+    return { lanes, elementIds: withLaneContents(page, lanes).map(({ id }) => id) }
+  })
+  const { id: pageId } = page
+  return {
+    elementIds: sides.flatMap(({ elementIds }) => elementIds),
+    actions({ x, y, width, height }) {
+      const shifts = isBelow
+        ? [y - lane.y, y + height - lane.y - lane.height]
+        : [x - lane.x, x + width - lane.x - lane.width]
+      const changes = isBelow ? { x, width } : { y, height }
+      const isLonger = isBelow ? x !== lane.x || width !== lane.width : y !== lane.y || height !== lane.height
+      return sides.flatMap(({ lanes, elementIds }, side): VsdxAction[] => {
+        const shift = shifts[side]!
+        const [dx, dy] = isBelow ? [0, shift] : [shift, 0]
+        return [
+          ...(shift && elementIds.length ? [{ type: 'elements.move', pageId, elementIds, dx, dy } as const] : []),
+          ...(isLonger
+            ? lanes.map(({ id }) => ({ type: 'element.update', pageId, elementId: id, changes }) as const)
+            : []),
+        ]
+      })
+    },
+  }
 }
 
 export interface NewLane {
