@@ -34,6 +34,12 @@ test.each([
     200,
     ['a 22', 'b 110'],
   ],
+  [
+    'one that stands apart stays open, as that makes no room',
+    [card('a', 20), card('b', 120), card('c', 180)],
+    209,
+    ['a 10', 'b- 110', 'c- 170'],
+  ],
   ['a card may start collapsed', [card('a', 10, { forceCollapsed: true })], 900, ['a- 10']],
 ])('%s', (_, cards, viewportHeight, expected) => expect(layout(cards, viewportHeight)).toEqual(expected))
 
@@ -42,6 +48,8 @@ test('cards keep clear of what else stands in the margin', () => {
     { top: 290, bottom: 330 },
     { top: 150, bottom: 200 },
   ]
-  const placed = layoutMarginStack([card('a', 100), card('b', 120)], { viewportHeight: 900, obstacles })
-  expect(placed.map(({ top }) => top)).toEqual([208, 338])
+  const tops = (...cards: MarginCard[]) =>
+    layoutMarginStack(cards, { viewportHeight: 900, obstacles }).map(({ top }) => top)
+  expect(tops(card('a', 130), card('b', 140))).toEqual([62, 208])
+  expect(tops(card('a', 50), card('b', 120), card('c', 130))).toEqual([50, 208, 338])
 })

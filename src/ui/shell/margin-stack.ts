@@ -45,8 +45,14 @@ export function layoutMarginStack(
     return sorted.map((card) => {
       const isCollapsed = collapsed.has(card)
       const height = Math.max(1, isCollapsed ? card.collapsedHeight : card.expandedHeight)
-      let top = Math.max(padding, card.desiredTop, cursor)
-      for (const taken of inOrder) if (top < taken.bottom && taken.top < top + height) top = taken.bottom + gap
+      const wanted = Math.max(padding, card.desiredTop, cursor)
+      const isIn = (at: number) => (taken: { readonly top: number; readonly bottom: number }) =>
+        at < taken.bottom && taken.top < at + height
+      let top = wanted
+      for (const taken of inOrder) if (isIn(top)(taken)) top = taken.bottom + gap
+      // The gap above may be nearer.
+      const above = (inOrder.find(isIn(wanted))?.top ?? 0) - gap - height
+      if (above >= cursor && wanted - above < top - wanted && !inOrder.some(isIn(above))) top = above
       cursor = top + height + gap
       return { id: card.id, top, height, collapsed: isCollapsed }
     })
@@ -64,7 +70,10 @@ export function layoutMarginStack(
     const next = candidates.pop()
     if (!next) break
     collapsed.add(next)
-    placed = place()
+    const tighter = place()
+    // One that stands apart makes no room for those below it.
+    if (bottomOf(tighter) < bottomOf(placed)) placed = tighter
+    else collapsed.delete(next)
   }
 
   const overflow = bottomOf(placed) - limit
