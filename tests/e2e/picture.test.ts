@@ -55,14 +55,23 @@ test('a phone cuts a picture by finger', async ({ openPage }) => {
   const page = await openPage({ ...phone, locale: 'en' })
   await page.locator('input[type=file]').first().setInputFiles(file)
   await page.getByRole('button', { name: 'Edit' }).click()
-  await page.getByRole('button', { name: 'Crop' }).click()
-  const corner = (await page.getByRole('button', { name: 'Resize crop from top left' }).boundingBox())!
-  // Fingers are broader than what they press.
-  await page.mouse.move(corner.x + corner.width + 8, corner.y + corner.height + 4)
-  await page.mouse.down()
-  await page.mouse.move(corner.x + corner.width + 18, corner.y + corner.height + 8)
-  await page.mouse.up()
+  const drawFrame = async () => {
+    await page.getByRole('button', { name: 'Crop', exact: true }).click()
+    const corner = (await page.getByRole('button', { name: 'Resize crop from top left' }).boundingBox())!
+    // Fingers are broader than what they press.
+    await page.mouse.move(corner.x + corner.width + 8, corner.y + corner.height + 4)
+    await page.mouse.down()
+    await page.mouse.move(corner.x + corner.width + 18, corner.y + corner.height + 8)
+    await page.mouse.up()
+  }
+  await drawFrame()
   await page.getByRole('button', { name: 'Apply crop' }).click()
   await page.getByRole('button', { name: 'Undo' }).click()
   await page.getByRole('region', { name: 'View and edit picture' }).waitFor()
+
+  // "Done" cuts it, too.
+  await drawFrame()
+  await page.getByRole('button', { name: 'Done editing' }).click()
+  await page.getByRole('button', { name: 'Edit document' }).click()
+  await expect.poll(() => page.getByRole('button', { name: 'Undo' }).isEnabled()).toBe(true)
 })

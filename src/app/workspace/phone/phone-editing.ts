@@ -12,7 +12,7 @@ interface EditingGate {
   getEditWarning?(): string | undefined
   /** Gives a file name when the changes will go into a new draft instead of the file. */
   prepareEditing?(): Promise<string | undefined> | string | undefined
-  /** Waits for a change that is still being made: a document that is only read would refuse it. */
+  /** Ends a change that is still being made: a document that is only read would refuse it. */
   settleEditing?(): Promise<void>
 }
 
