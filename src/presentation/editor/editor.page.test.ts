@@ -308,6 +308,9 @@ test('Ctrl+Enter leads from text to text and to a new slide, and letters find it
   await expect.poll(words).toHaveLength(4)
   await userEvent.keyboard('Wind')
   await expect.poll(words).toEqual([['Harbour', 'Boats'], ['Tides'], ['Wind'], []])
+  await page.getByRole('textbox', { name: 'Speaker notes' }).click()
+  await userEvent.keyboard('Hold the hat{Control>}m{/Control}Rain')
+  await expect.poll(words).toEqual([['Harbour', 'Boats'], ['Tides'], ['Wind'], ['Rain'], []])
 })
 
 test('a double click selects a word also in a group, and no end of a line', async () => {
@@ -328,4 +331,25 @@ test('a double click selects a word also in a group, and no end of a line', asyn
   await text.dblClick({ force: true })
   await userEvent.keyboard('Quay')
   await expect.poll(words).toBe('Quay\nPier')
+})
+
+test('a double click on words just below the frame of another text means these words', async () => {
+  const deck = Deck.create()
+  const [title, body] = deck.model.slides[0]!.elements as [PptxElement, PptxElement]
+  const slideId = '256'
+  deck.run({ type: 'rewriteSlideText', slideId, elementId: title.id, text: 'Harbour' })
+  deck.run({ type: 'rewriteSlideText', slideId, elementId: body.id, text: 'Boats' })
+  const { x, y, width, height } = title
+  const below = { elementId: body.id, x, y: y + height - 7, width, height }
+  deck.run({ type: 'updateElementGeometry', slideId, elements: [below] })
+  const { wrapper, text } = await open({ source: deck.kernel.save() })
+  await text.dblClick()
+  const { bottom } = document.querySelector('.qrn-kit-ui-selection-overlay')!.getBoundingClientRect()
+  const boats = page.getByRole('application').getByText('Boats').last()
+  const { top } = boats.element().getBoundingClientRect()
+  await boats.dblClick({ position: { x: 20, y: bottom + 3 - top }, force: true })
+  await userEvent.keyboard('Ferries')
+  const words = () =>
+    wrapper.vm.getDocument()!.slides[0]!.elements.map((one) => one.type === 'text' && one.paragraphs.map(paragraphText))
+  await expect.poll(words).toEqual([['Harbour'], ['Ferries']])
 })

@@ -35,8 +35,11 @@ const leavesKeyToText = (id: string) =>
 const isStep = (id: string) => id === 'edit.undo' || id === 'edit.redo'
 /** With these keys the browser does something useful when there is nothing to do here, such as loading the page anew. */
 const leavesKeyToBrowser = (id: string) => id === 'edit.link' || id in lookCommands || id in paragraphCommands
+const isInNotes = (target: Element) => target.closest('.qrn-kit-pptx-notes textarea') !== null
 const isMeantInField = (id: string, field: Element) =>
-  id === 'file.save' || (id in showCommands && !field.closest('[role="dialog"]'))
+  id === 'file.save' ||
+  (id in showCommands && !field.closest('[role="dialog"]')) ||
+  (id === 'slides.new' && isInNotes(field))
 
 /** Letters and numbers, and nothing that stands for a command. */
 const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
@@ -321,6 +324,8 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
     const command = commandOf(event)
     if (!isTyping && isField(target) && !(command && isMeantInField(command.id, target))) return
     let isDone = false
+    // After the notes for one slide come the words on the next.
+    if (command?.id === 'slides.new' && isInNotes(target)) text.focus()
     if (command) isDone = runByKey(command, target)
     else if (event.key === 'ContextMenu' || (event.shiftKey && event.key === 'F10')) {
       openMenu()

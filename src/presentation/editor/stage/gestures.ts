@@ -547,10 +547,14 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     selection.selectDiagramNode(drawn && diagram && diagramLineAt(diagram, drawn, at)?.node.id)
   }
 
-  /** Close to the frame of something selected: there it is moved, even while its text has the caret. */
-  function isOnEdge(point: Point): boolean {
+  /**
+   * Close to the frame of something selected: there it is moved, even while its text has the caret. Just outside of the
+   * frame, the words of another text come first.
+   */
+  function isOnEdge(event: PointerEvent, point: Point): boolean {
     const reach = 6 / (view.zoom.value / 100)
-    return selection.elements.value.some((element) => {
+    const { value: selected } = selection.elements
+    const near = selected.filter((element) => {
       if (element.rotation || (element.type !== 'text' && element.type !== 'table')) return false
       const { x, y, width, height } = element
       const isNear =
@@ -559,6 +563,12 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
         point.x > x + reach && point.x < x + width - reach && point.y > y + reach && point.y < y + height - reach
       return isNear && !isInside
     })
+    if (!near.length) return false
+    const isOutside = near.every(
+      ({ x, y, width, height }) => point.x < x || point.x > x + width || point.y < y || point.y > y + height,
+    )
+    const hit = isOutside ? hitAt(view.sheet.value!, selection.slide.value!, event) : undefined
+    return !hit?.isText || isBlank(hit.element) || selected.includes(hit.element)
   }
 
   /** Under a finger, frame and handles may cover a small text as a whole; a tap still means the text. */
@@ -575,7 +585,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
       '[data-editor-resize-handle], [data-editor-rotate-handle], [data-editor-connector-handle], [data-editor-crop-handle]',
     )
     const point = view.toSlide(event)
-    const isAtEdge = isOnEdge(point)
+    const isAtEdge = isOnEdge(event, point)
     if (!handle && !isAtEdge && node.closest('[data-editor-editing]')) return chooseBeyond(event, node)
     event.preventDefault()
     if (deck.isEditable.value && handle) {
