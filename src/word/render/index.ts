@@ -1,5 +1,6 @@
 export { pageScale } from './gestures/drag'
-export type * from './gestures/requests'
+export * from './gestures/requests'
+export { arrowStep } from './gestures/resize-by-handle'
 export {
   type ContentControlPresentation,
   type ContentControlPresentationProvider,

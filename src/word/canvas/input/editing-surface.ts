@@ -14,7 +14,7 @@ import {
   type TextRange,
   type WordSelection,
 } from '@/word/model'
-import { wordAttributes as marks } from '@/word/render'
+import { arrowStep, sendRequest, wordAttributes as marks } from '@/word/render'
 import type { CanvasPorts, MathOperation } from '../canvas-props'
 import { elementOf } from '../mapping/inline-places'
 import { domPointToPosition } from '../mapping/dom-positions'
@@ -227,6 +227,22 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     return true
   }
 
+  /** Objects that stand apart from the lines go where the arrows point: a pixel, with Shift ten. */
+  function nudges(event: KeyboardEvent, { kind, objectIds = [] }: WordSelection): boolean {
+    const arrow = arrowStep(event, true)
+    const [nodeId, ...more] = kind === 'object' ? objectIds : []
+    const isOther = event.ctrlKey || event.metaKey || event.altKey || isReadonly()
+    if (!arrow || nodeId === undefined || more.length > 0 || isOther || !props.document) return false
+    const node = findInlineNode(props.document, nodeId)?.node
+    const element = host()?.querySelector(`[${marks.nodeId}="${CSS.escape(nodeId)}"][${marks.inlineOffsetStart}]`)
+    if (!element || !node || !('wrap' in node) || (node.wrap ?? 'inline') === 'inline') return false
+    const { x: clientX, y: clientY } = element.getBoundingClientRect()
+    const [deltaX, deltaY] = arrow.map((step) => step * (event.shiftKey ? 10 : 1)) as [number, number]
+    const request = { nodeId, wrap: node.wrap, clientX, clientY, deltaX, deltaY, isAhead: true }
+    sendRequest(element, 'word-object-move', request)
+    return true
+  }
+
   function takesKey(event: KeyboardEvent, selection: WordSelection): boolean {
     if (props.equationCaret && !isReadonly()) return takesMathKey(props.equationCaret.mathId, event)
     const { key, shiftKey, altKey } = event
@@ -234,7 +250,9 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     if (
       isTextSelection(selection)
         ? navigation.navigate(event, selection)
-        : navigation.extendTableSelection(event, selection) || leaveSelected(event, selection)
+        : navigation.extendTableSelection(event, selection) ||
+          nudges(event, selection) ||
+          leaveSelected(event, selection)
     ) {
       return true
     }

@@ -55,6 +55,24 @@ export function positionFromPoint({ host }: Pick<CanvasPorts, 'host'>, x: number
   return place && domPointToPosition(pages, ...place)
 }
 
+const TABLE_CONTROLS = '.qrn-kit-docx-word-table-controls'
+
+/** The place in the text at an edge of a table, which lies over the letters beside it. */
+export function positionAtTableEdge(
+  ports: Pick<CanvasPorts, 'host'>,
+  { target, clientX, clientY }: MouseEvent,
+): WordPosition | undefined {
+  if (!(target instanceof Element) || !target.closest(`${TABLE_CONTROLS} [role="separator"]`)) return undefined
+  // Tables within tables have edges of their own.
+  const controls = [...(ports.host()?.querySelectorAll<HTMLElement>(TABLE_CONTROLS) ?? [])]
+  for (const one of controls) one.style.visibility = 'hidden'
+  try {
+    return positionFromPoint(ports, clientX, clientY)
+  } finally {
+    for (const one of controls) one.style.visibility = ''
+  }
+}
+
 /** Where a dragged object lands: beside another object, or at the start or end of a paragraph. */
 export function objectPositionFromPointIgnoring(
   ports: Pick<CanvasPorts, 'host' | 'props'>,

@@ -99,19 +99,22 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
   const elementOf = (id: string) =>
     host()?.querySelector<HTMLElement>(`[${marks.nodeId}="${CSS.escape(id)}"][${marks.inlineOffsetStart}]`) ?? undefined
 
-  function moveOnPage(node: InlineNode & ObjectPlacement, { deltaX, deltaY }: ObjectMoveRequest): DocxCommand[] {
+  function moveOnPage(node: InlineNode & ObjectPlacement, request: ObjectMoveRequest): DocxCommand[] {
+    const { deltaX, deltaY, isAhead } = request
     const element = elementOf(node.id)
     const page = element?.closest<HTMLElement>(`.${classes.page}`)
     const paragraph = element?.closest(`[${marks.blockId}]`)
     if (!element || !page || !paragraph) return []
-    const [box, sheet, text] = [element, page, paragraph].map((one) => one.getBoundingClientRect()) as [
+    const [shown, sheet, text] = [element, page, paragraph].map((one) => one.getBoundingClientRect()) as [
       DOMRect,
       DOMRect,
       DOMRect,
     ]
     const scale = sheet.width / page.offsetWidth || 1
+    const [byX, byY] = [deltaX * scale, deltaY * scale]
+    const box = isAhead ? new DOMRect(shown.x + byX, shown.y + byY, shown.width, shown.height) : shown
     const placement = {
-      ...(coversAnother(page, element, deltaX * scale, deltaY * scale) && { __docxStackHeight: undefined }),
+      ...(coversAnother(page, element, box, byX, byY) && { __docxStackHeight: undefined }),
       horizontalPosition: movedPosition(node.horizontalPosition, deltaX, 'page', (box.left - sheet.left) / scale),
       verticalPosition: movedPosition(node.verticalPosition, deltaY, 'paragraph', (box.top - text.top) / scale),
     }
@@ -130,8 +133,7 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
   }
 
   /** What is put onto another object lies above it: without a height of its own it comes to the top. */
-  function coversAnother(page: Element, element: Element, byX: number, byY: number): boolean {
-    const box = element.getBoundingClientRect()
+  function coversAnother(page: Element, element: Element, box: DOMRect, byX: number, byY: number): boolean {
     const others = page.querySelectorAll(`[${marks.nodeId}][${marks.inlineOffsetStart}]`)
     return [...others].some((other) => {
       const node = other === element ? undefined : nodeOf(other.getAttribute(marks.nodeId)!)?.node
@@ -213,7 +215,9 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
       } else commands = moveOnPage(node as InlineNode & ObjectPlacement, request)
       if (commands.length > 0) write(commands)
       const last = commands.at(-1)
+      const isSelected = props.selection?.kind === 'object' && props.selection.objectIds?.includes(node.id)
       if (last && 'at' in last) void selectMoved(node, last.at as WordPosition)
+      else if (last && !isSelected) void selectMoved(node, { blockId: paragraph.id, offset: 0 })
     },
     'word-alt-chunk-convert'({ blockId }) {
       if (!isReadonly()) write([{ type: 'altChunk.convert', blockId }])

@@ -1,5 +1,6 @@
 import { findInlineNode } from '@/word/model'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
+import { positionAtTableEdge } from '../mapping/hit-mapping'
 import { offsetInMathRun } from '../overlays/equation-caret'
 import type { CanvasPorts, MathSlot } from '../canvas-props'
 import { elementBehindText } from './behind-text'
@@ -137,6 +138,11 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
       // A note that is edited has a canvas of its own, which lies over this one.
       const overlay = target?.closest('[data-word-canvas-overlay]')
       if (!target || (overlay && event.currentTarget instanceof Node && event.currentTarget.contains(overlay))) return
+      const beside = isReadonly() ? undefined : positionAtTableEdge(ports, event)
+      if (beside) {
+        ports.host()?.focus({ preventScroll: true })
+        return emit('selectionChange', { kind: 'text', anchor: beside, focus: beside })
+      }
       const controlId = target.closest(`[${marks.contentControlId}]`)?.getAttribute(marks.contentControlId)
       if (controlId) emit('contentControlSelect', controlId, event)
       if (target.closest(`[${marks.embeddedOpen}]`)) {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import type { DrawingNode, ParagraphBlock } from '@/word/model'
 import { openEditor } from '../editor.fixture'
 
@@ -12,25 +12,25 @@ const shape =
   '<wps:cNvSpPr/><wps:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="952500" cy="952500"/></a:xfrm><a:prstGeom prst="rect"/></wps:spPr><wps:bodyPr/>' +
   '</wps:wsp></a:graphicData></a:graphic></wp:anchor></w:drawing></w:r><w:r><w:t>Text beside it</w:t></w:r></w:p>'
 
+const frame = () => document.querySelector<HTMLElement>('.qrn-kit-docx-word-inline--drawing')!
+
+async function drag(element: Element, x: number, y: number) {
+  const { left, top, width, height } = element.getBoundingClientRect()
+  const [clientX, clientY] = [left + width / 2, top + height / 2]
+  const send = (type: string, dx = 0, dy = 0) => {
+    const place = { clientX: clientX + dx, clientY: clientY + dy, pointerId: 1, pointerType: 'mouse', button: 0 }
+    element.dispatchEvent(new PointerEvent(type, { bubbles: true, cancelable: true, ...place }))
+  }
+  send('pointerdown')
+  send('pointermove', x, y)
+  await new Promise(requestAnimationFrame)
+  send('pointerup', x, y)
+  await new Promise(requestAnimationFrame)
+}
+
 test('a shape goes as far as it is dragged, the first time too, and grows with its frame', async () => {
   const editor = await openEditor(shape)
   const node = () => (editor.getDocument().blocks[0] as ParagraphBlock).children[0] as DrawingNode
-  const frame = () => document.querySelector<HTMLElement>('.qrn-kit-docx-word-inline--drawing')!
-  const drag = async (element: Element, x: number, y: number) => {
-    const { left, top, width, height } = element.getBoundingClientRect()
-    const [clientX, clientY] = [left + width / 2, top + height / 2]
-    const send = (type: string, dx = 0, dy = 0) => {
-      const place = { clientX: clientX + dx, clientY: clientY + dy }
-      element.dispatchEvent(
-        new PointerEvent(type, { bubbles: true, cancelable: true, pointerId: 1, button: 0, ...place }),
-      )
-    }
-    send('pointerdown')
-    send('pointermove', x, y)
-    await new Promise(requestAnimationFrame)
-    send('pointerup', x, y)
-    await new Promise(requestAnimationFrame)
-  }
   await expect.poll(frame).not.toBeNull()
   await page.elementLocator(frame()).click()
   await expect.poll(() => frame().classList.contains('is-selected')).toBe(true)
@@ -47,4 +47,21 @@ test('a shape goes as far as it is dragged, the first time too, and grows with i
   await drag(corner, 50, 20)
   await expect.poll(() => [node().widthPx, node().elements[0]!.width].map(Math.round as never)).toEqual([150, 150])
   expect(Math.round(node().elements[0]!.height)).toBe(120)
+})
+
+test('a shape beside text is dragged without being chosen first, and goes on by the arrow keys', async () => {
+  await openEditor(shape)
+  await expect.poll(frame).not.toBeNull()
+  const before = frame().getBoundingClientRect()
+  const gone = () => {
+    const { left, top } = frame().getBoundingClientRect()
+    return [Math.round(left - before.left), Math.round(top - before.top)]
+  }
+  await drag(frame(), 60, 40)
+  await expect.poll(gone).toEqual([60, 40])
+  await expect.poll(() => frame().classList.contains('is-selected')).toBe(true)
+  await userEvent.keyboard('{ArrowRight}')
+  await expect.poll(gone).toEqual([61, 40])
+  await userEvent.keyboard('{Shift>}{ArrowUp}{/Shift}')
+  await expect.poll(gone).toEqual([61, 30])
 })

@@ -51,6 +51,8 @@ export interface ObjectMoveRequest {
   readonly clientY: number
   readonly deltaX: number
   readonly deltaY: number
+  /** It isn't shown there yet, as it is while it goes along with the pointer. */
+  readonly isAhead?: boolean
 }
 
 export interface PictureCropRequest {

@@ -1,5 +1,6 @@
 import type { EquationNode } from '@/word/model'
 import { onBeforeUnmount, shallowRef } from 'vue'
+import { isInline } from '../../layout'
 import { followDrag } from '../gestures/drag'
 import { sendRequest } from '../gestures/requests'
 import { arrowStep, type HandleDirection, resizeByHandle } from '../gestures/resize-by-handle'
@@ -16,7 +17,14 @@ export interface ObjectGestureOptions {
   keepsProportions: boolean
 }
 
-/** A selected object goes along with the pointer. Nothing changes until it is let go, and then by a request. */
+/** An object apart from the lines can be dragged before it is selected. From one within a line, dragging marks text. */
+function isLoose(node: PlacedObject | EquationNode, frame: HTMLElement, { pointerType }: PointerEvent): boolean {
+  const isBesideText = node.type !== 'math' && !isInline(node) && node.wrap !== 'behindText'
+  // A finger scrolls. Headers are changed in an editor of their own.
+  return isBesideText && pointerType === 'mouse' && frame.parentElement?.isContentEditable === true
+}
+
+/** An object goes along with the pointer. Nothing changes until it is let go, and then by a request. */
 export function useObjectMove(node: () => PlacedObject | EquationNode) {
   const rendering = useWordRendering()
   const offset = shallowRef<{ readonly x: number; readonly y: number }>()
@@ -27,11 +35,14 @@ export function useObjectMove(node: () => PlacedObject | EquationNode) {
     const target = event.target as HTMLElement
     const own = node()
     const isOwnControl = target.closest('button, input, textarea, [data-ui-drawing-text-editor]') !== null
-    if (event.button !== 0 || rendering.readonly || !rendering.selectedObjectIds.has(own.id) || isOwnControl) return
-    event.preventDefault()
-    event.stopPropagation()
-    cancel?.()
+    if (event.button !== 0 || event.defaultPrevented || rendering.readonly || isOwnControl) return
     const frame = event.currentTarget as HTMLElement
+    if (rendering.selectedObjectIds.has(own.id)) event.stopPropagation()
+    else if (isLoose(own, frame, event)) {
+      frame.closest<HTMLElement>('[contenteditable="true"]')?.focus({ preventScroll: true })
+    } else return
+    event.preventDefault()
+    cancel?.()
     const wrap = own.type === 'math' ? undefined : own.wrap
     cancel = followDrag(event, {
       move: (x, y) => (offset.value = { x, y }),

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { blockPlainText } from '@/word/model'
+import { openEditor } from '../editor.fixture'
+
+/** A cell without margins, whose text ends at its edge. */
+const table =
+  '<w:tbl><w:tblPr><w:tblW w:w="4000" w:type="dxa"/><w:tblCellMar><w:left w:w="0" w:type="dxa"/><w:right w:w="0" w:type="dxa"/>' +
+  '</w:tblCellMar></w:tblPr><w:tblGrid><w:gridCol w:w="4000"/></w:tblGrid><w:tr><w:tc><w:tcPr><w:tcW w:w="4000" w:type="dxa"/></w:tcPr>' +
+  '<w:p><w:pPr><w:jc w:val="right"/></w:pPr><w:r><w:t>March</w:t></w:r></w:p></w:tc></w:tr></w:tbl><w:p/>'
+
+test('a click on the edge of a column goes into the text that ends there', async () => {
+  const editor = await openEditor(table)
+  const cell = () => document.querySelector<HTMLElement>('.qrn-kit-docx-word-page td')!
+  await expect.poll(cell).not.toBeNull()
+  await userEvent.hover(cell())
+  const edge = () => document.querySelector<HTMLElement>('.qrn-kit-docx-word-table-controls__column-edge')!
+  await expect.poll(edge).not.toBeNull()
+  await userEvent.click(edge(), { position: { x: 1, y: cell().offsetHeight / 2 } })
+  await userEvent.keyboard('!')
+  await expect.poll(() => blockPlainText(editor.getDocument().blocks[0]!).trim()).toBe('March!')
+})
