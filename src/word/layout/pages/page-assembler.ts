@@ -448,6 +448,7 @@ export class PageAssembler {
     flow.previous = piece
     flow.bottomBorder = 0
     flow.tallest = Math.max(flow.tallest, bottom)
+    flow.tallestWithSpace = Math.max(flow.tallestWithSpace, bottom + after)
     flow.lastIndex = flow.index - 1
   }
 
@@ -670,15 +671,15 @@ export class PageAssembler {
       flow.bandStart = flow.blocks.length
       flow.frames = []
     }
-    Object.assign(flow, { tallest: 0, objects: [], reaching: [], repeats: 0, pinned: new Map() })
+    Object.assign(flow, { tallest: 0, tallestWithSpace: 0, objects: [], reaching: [], repeats: 0, pinned: new Map() })
     beginColumn(flow, 0, true)
   }
 
   private currentBand(): SectionBand {
-    const { section, frames, bandTop, tallest, after } = this.flow
+    const { section, frames, bandTop, tallest, tallestWithSpace } = this.flow
     const { columns } = this.geometry()
     // The space after the last paragraph stands between the sections.
-    return { section, frames, columns, top: bandTop, height: tallest + (columns.length === 1 ? after : 0) }
+    return { section, frames, columns, top: bandTop, height: Math.max(tallest, tallestWithSpace) }
   }
 
   private balanceColumns(): void {

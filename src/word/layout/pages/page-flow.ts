@@ -32,6 +32,8 @@ export interface PageFlow {
   bottomBorder: number
   /** Bottom of the highest column. */
   tallest: number
+  /** The same with the space that the last texts of columns ask for after them. */
+  tallestWithSpace: number
   /** The last piece of the column that has a height. */
   previous?: LayoutPiece
   /** Space above counts at the top of the column too. */
@@ -76,6 +78,7 @@ export const beginPage = (start: PageStart): PageFlow => ({
   after: 0,
   bottomBorder: 0,
   tallest: 0,
+  tallestWithSpace: 0,
   keepsSpace: start.isAfterBreak,
   keptUntil: 0,
   notes: NO_FOOTNOTES,

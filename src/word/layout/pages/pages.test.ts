@@ -181,6 +181,9 @@ describe('sections', () => {
       'b4 b5 b6',
     ])
     expect([band!.top, band!.height, last!.top]).toEqual([40, 60, 100])
+    const spaced = lines('b', 6, { spaceAfterPt: 7.5 })
+    const [next] = pagesOf([lines('a', 2), columns, spaced, begins({ sectionType: 'continuous' }), lines('c', 1)])
+    expect(next!.sectionBands!.map(({ top }) => top)).toEqual([0, 40, 110])
   })
 
   test('text flows around what reaches down from the section above', () => {
