@@ -72,3 +72,13 @@ test('a list of one level moves its items and keeps their bullets', () => {
   const [paragraph] = paragraphsOf(kernel.document)
   expect([markers(kernel), paragraph!.format.leftIndentPt]).toEqual([['•'], 54])
 })
+
+test('the sign of a new list looks as it does after opening', () => {
+  const kernel = openDocument({ body: '<w:p><w:r><w:t>One</w:t></w:r></w:p>' })
+  const definition = numberingPresets().find(({ kind }) => kind === 'bullet')!
+  const levels = definition.levels.map((level) => ({ ...level, markerFontFamily: 'Symbol', markerColor: 'C43E1C' }))
+  run(kernel, { type: 'paragraph.list', blockIds: ids(kernel), action: 'apply', definition: { ...definition, levels } })
+  const lookOf = ({ document }: WordKernel) => paragraphsOf(document)[0]!.numbering?.__textFormat
+  expect(lookOf(kernel)).toMatchObject({ fontFamily: 'Symbol', color: 'C43E1C' })
+  expect(lookOf(reopened(kernel))).toMatchObject(lookOf(kernel)!)
+})

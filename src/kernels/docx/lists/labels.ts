@@ -24,6 +24,18 @@ export type ListDefinition = NumberingDefinition & {
   readonly __markerFormats?: Readonly<Record<number, TextFormat>>
 }
 
+/** How the number or sign of a level looks: as its package says, with what was changed since. */
+export function markerFormat(definition: ListDefinition, level: NumberingLevel): TextFormat {
+  const known = definition.__markerFormats?.[level.level] ?? {}
+  return {
+    ...known,
+    ...(level.markerFontFamily !== undefined &&
+      known.fontFamily !== level.markerFontFamily && { fontFamily: level.markerFontFamily }),
+    ...(level.markerFontSizePt !== undefined && { fontSizePt: level.markerFontSizePt }),
+    ...(level.markerColor !== undefined && { color: level.markerColor }),
+  }
+}
+
 /** The list and level that a paragraph counts in: its own, or those of its style. */
 export interface ListBinding {
   readonly definition: ListDefinition
@@ -134,9 +146,9 @@ export class ListCounter {
     if (isCarrier) return undefined
     const marker = this.marker(binding, this.next(binding))
     if (marker === '') return undefined
-    const own = definition.__markerFormats?.[level.level]
+    const own = markerFormat(definition, level)
     const format = paragraph.__paragraphMarkFormat
-    const textFormat = own || format ? mergeFormats<TextFormat>(withoutUnderline(format), own) : undefined
+    const textFormat = mergeFormats<TextFormat>(withoutUnderline(format), own)
     return {
       id: definition.id,
       level: level.level,
@@ -146,7 +158,7 @@ export class ListCounter {
       suffix: level.suffix ?? 'tab',
       ...((level.alignment === 'right' || level.alignment === 'center') && { alignment: level.alignment }),
       start: level.start,
-      ...(textFormat && Object.keys(textFormat).length > 0 && { __textFormat: textFormat }),
+      ...(Object.keys(textFormat).length > 0 && { __textFormat: textFormat }),
       ...(level.tabStopPt !== undefined && { __tabStopPt: level.tabStopPt }),
     }
   }

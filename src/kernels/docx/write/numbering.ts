@@ -1,20 +1,12 @@
 import { EditablePart } from '@/ooxml'
-import { type NumberingLevel, stableStringify, type TextFormat, type WordDocument } from '@/word/model'
-import type { ListDefinition } from '../lists/labels'
+import { type NumberingLevel, stableStringify, type WordDocument } from '@/word/model'
+import { type ListDefinition, markerFormat } from '../lists/labels'
 import { tag, units, valueTag, writeProperties } from './property-table'
 import { textRules } from './text-format'
 
 function writeLevel(level: NumberingLevel, definition: ListDefinition): string {
   const { leftIndentPt, hangingIndentPt = 0, tabStopPt } = level
-  const known = definition.__markerFormats?.[level.level] ?? {}
-  const format: TextFormat = {
-    ...known,
-    ...(level.markerFontFamily !== undefined &&
-      known.fontFamily !== level.markerFontFamily && { fontFamily: level.markerFontFamily }),
-    ...(level.markerFontSizePt !== undefined && { fontSizePt: level.markerFontSizePt }),
-    ...(level.markerColor !== undefined && { color: level.markerColor }),
-  }
-  const text = writeProperties(textRules, format, undefined)
+  const text = writeProperties(textRules, markerFormat(definition, level), undefined)
   const stop = tabStopPt === undefined ? '' : `<w:tabs><w:tab w:val="num" w:pos="${units(tabStopPt)}"/></w:tabs>`
   const indent = tag('w:ind', {
     'w:left': units(leftIndentPt),
