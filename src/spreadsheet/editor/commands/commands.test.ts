@@ -99,7 +99,7 @@ const sheet = sessionOf({
   E9: 1,
 }).getSnapshot().workbook.worksheets[0]!
 
-function sumsIn(cells: Parameters<typeof sessionOf>[0], range: string): Record<string, string> {
+function sumsIn(cells: Parameters<typeof sessionOf>[0], range: string, name = 'SUM'): Record<string, string> {
   const session = sessionOf(cells)
   const written: Record<string, string> = {}
   const workbook = {
@@ -108,7 +108,8 @@ function sumsIn(cells: Parameters<typeof sessionOf>[0], range: string): Record<s
     apply: (actions: readonly any[]) => actions.forEach(({ address, cell }) => (written[address] = cell.formula)),
   }
   const selection = { range: shallowRef(parseRangeAddress(range)), selection: shallowRef({ range }) }
-  useDataCommands(workbook as never, selection as never).aggregate('SUM')
+  const isWritten = useDataCommands(workbook as never, selection as never).aggregate(name)
+  expect(isWritten).toBe(Object.keys(written).length > 0)
   return written
 }
 
@@ -134,6 +135,20 @@ test.each([
   expect(sumsIn({ ...list, B2: 1, C2: 2, D2: 3, B3: 4, D3: 5, C4: 6 }, range)).toEqual(sums)
 })
 
+const years = { B1: 2027, C1: 2026, B2: 2000, C2: 1999, B3: 5, C3: 6 }
+test.each([
+  ['B4', years, { B4: '=SUM(B2:B3)' }],
+  ['B1:C3', years, { B4: '=SUM(B2:B3)', C4: '=SUM(C2:C3)' }],
+  ['C2', { A2: 2026, A3: 2027, B2: 7 }, { C2: '=SUM(B2)' }],
+  // Numbers like others: below headings, without order, or alone.
+  ['B4', { ...years, B1: 'North', C1: 'South' }, { B4: '=SUM(B2:B3)' }],
+  ['B7', { B1: 'Plan', C1: 'Actual', B5: 2026, C5: 2027, B6: 1 }, { B7: '=SUM(B5:B6)' }],
+  ['B4', { ...years, C1: 2050 }, { B4: '=SUM(B1:B3)' }],
+  ['B4', { ...years, C1: null }, { B4: '=SUM(B1:B3)' }],
+])('the sum in %s leaves out headings that are years', (range, cells, sums) => {
+  expect(sumsIn(cells as never, range)).toEqual(sums)
+})
+
 const totals = { B2: 1, B3: 2, B4: '=SUM(B2:B3)', B6: 3, B7: 4 }
 test.each([
   ['B8', totals, { B8: '=SUM(B6:B7)' }],
@@ -146,6 +161,21 @@ test.each([
   ['C5', { C2: '=SUM(A2:B2)', C3: '=SUM(A3:B3)', C4: 5 }, { C5: '=SUM(C2:C4)' }],
 ])('the sum in %s counts nothing twice', (range, cells, sums) => {
   expect(sumsIn(cells as never, range)).toEqual(sums)
+})
+
+const twoGroups = { ...totals, B8: '=SUM(B6:B7)' }
+test.each([
+  ['SUM', 'B10', twoGroups, { B10: '=SUM(B4,B8)' }],
+  ['SUM', 'B5', { B2: 1, B3: 2 }, { B5: '=SUM(B2:B4)' }],
+  ['SUM', 'F2:F3', { B2: 1, D2: 2, C3: 3 }, { F2: '=SUM(B2:E2)', F3: '=SUM(B3:E3)' }],
+  ['SUM', 'D4', { A4: 1, B4: 2, D1: 3 }, { D4: '=SUM(D1:D3)' }],
+  ['SUM', 'B4', { B1: 1, B2: 'Costs' }, {}],
+  ['SUM', 'B9', { B2: 1 }, {}],
+  ['AVERAGE', 'B5', totals, { B5: '=AVERAGE(B2:B3)' }],
+  ['MAX', 'B5', { B2: 1, B3: '=SUBTOTAL(9,B1:B2)', B4: '=AVERAGE(B1:B2)' }, { B5: '=MAX(B1:B2)' }],
+  ['SUM', 'B5', { B2: 1, B3: 2, B4: '=AVERAGE(B2:B3)' }, { B5: '=SUM(B2:B3)' }],
+])('%s in %s finds its numbers beyond blank cells and other results', (name, range, cells, sums) => {
+  expect(sumsIn(cells as never, range, name)).toEqual(sums)
 })
 
 test('the data around a cell ends at empty rows and columns', () => {

@@ -21,8 +21,11 @@ export type FillDirection = 'down' | 'up' | 'right' | 'left'
 
 /** Works on the data around the selection: sums, fills, sorts, filters. */
 export interface DataCommands {
-  /** Writes a function over the numbers above or beside the cell, or in the first free row below the selected columns. */
-  aggregate(name: string): void
+  /**
+   * Writes a function over the numbers above or beside the cell, or in the first free row below the selected columns.
+   * Writes nothing, and says so, where there are none.
+   */
+  aggregate(name: string): boolean
   fill(direction: FillDirection, mode?: 'copy' | 'series'): void
   sort(direction: 'ascending' | 'descending'): void
   /** Turns the filter buttons on or off. */
@@ -34,6 +37,16 @@ export interface DataCommands {
   /** Reads the source of a pivot table anew, or those of all. Says which ones had to stay as they were. */
   refreshPivots(id?: string): Promise<void>
 }
+
+interface Summary {
+  readonly isTotal: boolean
+  readonly addends: string
+  /** The row or column where these begin. */
+  readonly first: number
+}
+const SUMMARY = /^=(SUM|AVERAGE|COUNT|MAX|MIN|SUBTOTAL(?=\((\d+),))\((?:\d+,)?([^()!]+)\)$/i
+/** So many blank rows or columns may part a total from its numbers. */
+const MOST_BLANK = 2
 
 const isFilled = (sheet: WorksheetState, row: number, column: number) => {
   const cell = cellAt(sheet.cells, row, column)
@@ -227,20 +240,52 @@ export function looksLikeHeader(sheet: WorksheetState, range: CellRange): boolea
 export function useDataCommands(workbook: WorkbookBinding, selection: GridSelection): DataCommands {
   const { sheet, snapshot } = workbook
 
-  /** What a cell adds to a sum: dates are headings of numbers, and numbers none of dates. */
-  function addendAt({ row, column }: CellPosition): 'number' | 'date' | undefined {
+  /** Whether a cell is one of several years in a line, such as 2026 and 2027, before which nothing stands at all. */
+  function isYearHeading(cell: CellPosition, axis: 'row' | 'column'): boolean {
+    const across = axis === 'row' ? 'column' : 'row'
+    const yearAt = (index: number) => {
+      const at: CellPosition = { ...cell, [across]: index }
+      const value = index < 0 ? null : plainCellValue(cellAt(sheet.value.cells, at.row, at.column))
+      return typeof value === 'number' ? value : undefined
+    }
+    const isYear = (value = 0) => value >= 1990 && value <= 2100
+    if (!isYear(yearAt(cell[across]))) return false
+    let first = cell[across]
+    while (yearAt(first - 1) !== undefined) first--
+    const [start, next] = [yearAt(first)!, yearAt(first + 1)]
+    if (next === undefined || Math.abs(next - start) !== 1) return false
+    for (let index = first, year: number | undefined = start; year !== undefined; year = yearAt(++index)) {
+      const isFirst = !Array.from({ length: cell[axis] }).some((_, before) => {
+        const at: CellPosition = { ...cell, [across]: index, [axis]: before }
+        return isFilled(sheet.value, at.row, at.column)
+      })
+      if (!isFirst || !isYear(year) || year !== start + (next - start) * (index - first)) return false
+    }
+    return true
+  }
+
+  /** What a cell adds to a sum along an axis: dates and years are headings of numbers, and numbers none of them. */
+  function addendAt(position: CellPosition, axis: 'row' | 'column'): 'number' | 'heading' | undefined {
+    const { row, column } = position
     const cell = row < 0 || column < 0 ? undefined : cellAt(sheet.value.cells, row, column)
     if (typeof plainCellValue(cell) !== 'number') return undefined
-    return isDateFormat(cell?.style?.numberFormat) ? 'date' : 'number'
+    return isDateFormat(cell?.style?.numberFormat) || isYearHeading(position, axis) ? 'heading' : 'number'
   }
 
   /**
-   * Where the numbers begin that end right above cells of a row, or right before cells of a column: what is blank for
-   * some of them ends no list.
+   * Where the numbers begin that end right above cells of a row, or right before cells of a column, but for some blank
+   * ones: what is blank for some of them ends no list.
    */
-  function startOfNumbers(cells: readonly CellPosition[], axis: 'row' | 'column'): number | undefined {
-    const kindsAt = (index: number) => new Set(cells.flatMap((cell) => addendAt({ ...cell, [axis]: index }) ?? []))
-    const end = cells[0]![axis]
+  function startOfNumbers(cells: readonly CellPosition[], axis: 'row' | 'column', blanks = 0): number | undefined {
+    const kindsAt = (index: number) =>
+      new Set(cells.flatMap((cell) => addendAt({ ...cell, [axis]: index }, axis) ?? []))
+    const isBlank = (index: number) =>
+      cells.every((cell) => {
+        const at: CellPosition = { ...cell, [axis]: index }
+        return !isFilled(sheet.value, at.row, at.column)
+      })
+    let end = cells[0]![axis]
+    for (let left = blanks; left > 0 && end > 0 && isBlank(end - 1); left--) end--
     const [kind] = kindsAt(end - 1)
     let first = end
     for (let kinds = kindsAt(first - 1); kind && kinds.size === 1 && kinds.has(kind); kinds = kindsAt(first - 1))
@@ -248,58 +293,73 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     return first < end ? first : undefined
   }
 
-  /** Where the cells begin that a cell sums up, when it is the total of some before it. */
-  function startOfSummed(cell: CellPosition, axis: 'row' | 'column'): number | undefined {
+  /** What a cell says about cells before it in its own row or column, such as their total. */
+  function summaryAt(cell: CellPosition, axis: 'row' | 'column'): Summary | undefined {
     const { formula = '' } = cellAt(sheet.value.cells, cell.row, cell.column) ?? {}
-    const [, summed = ''] = /^=(?:SUM|SUBTOTAL)\(([^()!]+)\)$/i.exec(formula) ?? []
+    const [, name = '', code, summed = ''] = SUMMARY.exec(formula) ?? []
     const areas = summed.match(/\$?[A-Z]+\$?[1-9]\d*(?::\$?[A-Z]+\$?[1-9]\d*)?/gi)?.map(parseRangeAddress) ?? []
     const across = axis === 'row' ? 'column' : 'row'
-    const isTotal = areas.every(
+    const isBefore = areas.every(
       ({ start, end }) => end[axis] < cell[axis] && start[across] <= cell[across] && end[across] >= cell[across],
     )
-    if (!areas.length || !isTotal) return undefined
+    if (!areas.length || !isBefore) return undefined
     const first = Math.min(...areas.map(({ start }) => start[axis]))
-    return startOfSummed({ ...cell, [axis]: first }, axis) ?? first
+    return {
+      isTotal: code === undefined ? name.toUpperCase() === 'SUM' : Number(code) % 100 === 9,
+      addends: summed.trim(),
+      // A total of totals begins where the first of them does.
+      first: summaryAt({ ...cell, [axis]: first }, axis)?.first ?? first,
+    }
   }
 
   /**
-   * What a sum adds up of the numbers before it, so that none counts twice: those after the last total, or the totals
-   * themselves when one is right before it.
+   * What a function takes of the numbers before a cell, so that none counts twice: those after the last total. Right
+   * below totals a sum adds them up, and an average is one of the same cells.
    */
-  function addendsOf(cell: CellPosition, axis: 'row' | 'column', from: number, totalsFrom = from): string {
+  function addendsOf(
+    name: string,
+    cell: CellPosition,
+    axis: 'row' | 'column',
+    from: number,
+    totalsFrom = from,
+  ): string {
     const at = (index: number) => ({ ...cell, [axis]: index })
-    const summedBy = (index: number) => startOfSummed(at(index), axis)
-    const last = cell[axis] - 1
-    if (summedBy(last) === undefined) {
+    const summary = (index: number) => summaryAt(at(index), axis)
+    let last = cell[axis] - 1
+    while (last > from && !isFilled(sheet.value, at(last).row, at(last).column)) last--
+    const nearest = summary(last)
+    if (!nearest) {
       let first = last
-      while (first > from && summedBy(first - 1) === undefined) first--
-      return formatRangeAddress({ start: at(first), end: at(last) })
+      while (first > from && !summary(first - 1)) first--
+      return formatRangeAddress({ start: at(first), end: at(cell[axis] - 1) })
     }
+    if (name !== 'SUM' || !nearest.isTotal) return nearest.addends
     const totals: string[] = []
     for (let index = last; index >= totalsFrom; index--) {
-      const first = summedBy(index)
-      if (first === undefined && addendAt(at(index))) break
-      if (first === undefined) continue
+      const found = summary(index)
+      if (!found && addendAt(at(index), axis)) break
+      if (!found?.isTotal) continue
       totals.unshift(formatCellAddress(at(index)))
-      index = first
+      index = found.first
     }
     return totals.join(',')
   }
 
-  function sumsOf(cells: readonly CellPosition[], axis: 'row' | 'column'): [cell: CellPosition, addends: string][] {
-    const first = startOfNumbers(cells, axis)
+  function addendsIn(
+    name: string,
+    cells: readonly CellPosition[],
+    axis: 'row' | 'column',
+    blanks = 0,
+  ): [cell: CellPosition, addends: string][] {
+    const first = startOfNumbers(cells, axis, blanks)
     if (first === undefined) return []
     return cells.flatMap((cell) => {
       const hasAny = Array.from({ length: cell[axis] - first }, (_, index) => first + index).some((index) =>
-        addendAt({ ...cell, [axis]: index }),
+        addendAt({ ...cell, [axis]: index }, axis),
       )
-      return hasAny ? [[cell, addendsOf(cell, axis, first, 0)]] : []
+      return hasAny ? [[cell, addendsOf(name, cell, axis, first, 0)]] : []
     })
   }
-
-  /** The numbers right above a cell, else those right before it. */
-  const summedRange = (cell: CellPosition): string =>
-    (sumsOf([cell], 'row')[0] ?? sumsOf([cell], 'column')[0])?.[1] ?? ''
 
   const set = (position: CellPosition, formula: string): SpreadsheetAction => ({
     type: 'cell.set',
@@ -326,11 +386,18 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     aggregate(name) {
       const { start, end } = selection.range.value
       if (!selection.selection.value.range.includes(':')) {
-        workbook.apply([set(start, `=${name}(${summedRange(start)})`)])
-        return
+        // The numbers right above the cell, else those right before it.
+        const found = [0, MOST_BLANK]
+          .flatMap((blanks) => [addendsIn(name, [start], 'row', blanks), addendsIn(name, [start], 'column', blanks)])
+          .find(({ length }) => length)
+        if (found) workbook.apply([set(start, `=${name}(${found[0]![1]})`)])
+        return found !== undefined
       }
       const used = lastUsedCell(sheet.value)
-      const last = { row: Math.min(end.row, used.row + 1), column: Math.min(end.column, used.column + 1) }
+      const last = {
+        row: Math.max(start.row, Math.min(end.row, used.row + 1)),
+        column: Math.max(start.column, Math.min(end.column, used.column + 1)),
+      }
       const span = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => from + index)
       const columns = span(start.column, last.column)
       const isEmptyRow = (row: number) => !columns.some((column) => isFilled(sheet.value, row, column))
@@ -341,11 +408,16 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
         const isColumn = start.column === last.column && start.row < last.row
         const besides = isColumn ? span(start.row, last.row).map((row) => ({ row, column: start.column })) : []
         const below = columns.map((column) => ({ row: start.row, column }))
-        const sums = [besides.length ? sumsOf(besides, 'column') : [], sumsOf(below, 'row'), sumsOf(below, 'column')]
-        const found = sums.find(({ length }) => length)
+        const found = [0, MOST_BLANK]
+          .flatMap((blanks) => [
+            besides.length ? addendsIn(name, besides, 'column', blanks) : [],
+            addendsIn(name, below, 'row', blanks),
+            addendsIn(name, below, 'column', blanks),
+          ])
+          .find(({ length }) => length)
         if (found) {
-          workbook.apply(found.map(([cell, range]) => set(cell, `=${name}(${range})`)))
-          return
+          workbook.apply(found.map(([cell, addends]) => set(cell, `=${name}(${addends})`)))
+          return true
         }
       }
       // Empty cells at the end of the selection take the sums.
@@ -354,26 +426,29 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
         workbook.apply(
           span(start.row, last.row).map((row) => {
             const cell = { row, column: last.column }
-            return set(cell, `=${name}(${addendsOf(cell, 'column', start.column)})`)
+            return set(cell, `=${name}(${addendsOf(name, cell, 'column', start.column)})`)
           }),
         )
-        return
+        return true
       }
       let bottom = last.row
       while (bottom > start.row && isEmptyRow(bottom)) bottom--
       // Else the next row that holds nothing yet there.
       let row = bottom + 1
       while (!isEmptyRow(row)) row++
-      const summed = columns.filter((column) => span(start.row, bottom).some((one) => addendAt({ row: one, column })))
+      const summed = columns.filter((column) =>
+        span(start.row, bottom).some((one) => addendAt({ row: one, column }, 'row')),
+      )
       workbook.apply(
         (summed.length ? summed : columns).map((column) => {
-          const kind = addendAt({ row: bottom, column })
+          const kind = addendAt({ row: bottom, column }, 'row')
           let top = start.row
-          // Headings may be dates.
-          while (kind && top < bottom && addendAt({ row: top, column }) !== kind) top++
-          return set({ row, column }, `=${name}(${addendsOf({ row: bottom + 1, column }, 'row', top)})`)
+          // Headings may be dates or years.
+          while (kind && top < bottom && addendAt({ row: top, column }, 'row') !== kind) top++
+          return set({ row, column }, `=${name}(${addendsOf(name, { row: bottom + 1, column }, 'row', top)})`)
         }),
       )
+      return true
     },
     fill(direction, mode = 'copy') {
       const range = mode === 'copy' ? withSourceBefore(direction, selection.range.value) : selection.range.value

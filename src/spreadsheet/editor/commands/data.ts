@@ -16,7 +16,10 @@ const hasOutline: WorkbookCondition = ({ workbook }) =>
 
 const summing = (name: string, text: TextIn<'xlsx.ribbon'>): WorkbookFacts => ({
   text: `xlsx.ribbon.${text}`,
-  run: ({ data }) => data.aggregate(name),
+  // Where there are no numbers, people point at them.
+  run: ({ data, functions }) => {
+    if (!data.aggregate(name)) functions.insert(name)
+  },
 })
 const sorting = (direction: 'ascending' | 'descending', icon: IconName): WorkbookFacts => ({
   text: direction === 'ascending' ? 'xlsx.ribbon.sortAscending' : 'xlsx.ribbon.sortDescending',

@@ -8,6 +8,7 @@ import type {
   WorksheetState,
 } from '../../session'
 import type { GridSelection } from '../grid/grid-selection'
+import { wholeRanges } from '../panels/data/rule-ranges'
 import type { WorkbookBinding } from '../workbook-binding'
 
 /** Numbers that workbooks store for paper sizes. Names are the same in every language. */
@@ -88,8 +89,10 @@ export function usePageCommands(workbook: WorkbookBinding, selection: GridSelect
       return true
     },
     setFit: (axis, pages) => setUp(axis === 'width' ? { fitToWidth: pages } : { fitToHeight: pages }),
-    setPrintArea: () =>
-      void workbook.apply([{ type: 'print.area.set', ...target(), ranges: selection.addresses.value }]),
+    setPrintArea() {
+      const ranges = wholeRanges(selection.addresses.value, sheet.value)
+      workbook.apply([{ type: 'print.area.set', ...target(), ranges }])
+    },
     clearPrintArea: () => void workbook.apply([{ type: 'print.area.clear', ...target() }]),
     setBreak: (isRemoved) => void workbook.apply(pageBreakActions(sheet.value, selection.range.value.start, isRemoved)),
     clearBreaks() {

@@ -1,4 +1,6 @@
 import {
+  type CellPosition,
+  type CellRange,
   cellsIn,
   columnNameToIndex,
   parseRangeAddress,
@@ -7,6 +9,7 @@ import {
   type WorksheetState,
 } from '../../session'
 import { type AxisLayout, indexAt, sizeOf, startOf } from '../../session/render'
+import { WHOLE_SHEET } from '../workbook-binding'
 
 /** Rows or columns from the first to the last one. */
 export interface Span {
@@ -73,23 +76,40 @@ const isSeen = ({ cell }: PlacedCell) => {
   return (value !== null && value !== '') || (fill && fill.toUpperCase() !== '#FFFFFF') || hasLines
 }
 
-/** The cells that are printed where no area is set: all that show something, with the objects over them. */
-function usedArea(sheet: WorksheetState, rows: AxisLayout, columns: AxisLayout): { rows: Span; columns: Span }[] {
-  let row = -1
-  let column = -1
-  for (const placed of cellsIn(sheet.cells)) {
-    if (!isSeen(placed)) continue
-    row = Math.max(row, placed.row)
-    column = Math.max(column, placed.column)
+const ALL: CellRange = {
+  start: { row: 0, column: 0 },
+  end: { row: WHOLE_SHEET.rowCount - 1, column: WHOLE_SHEET.columnCount - 1 },
+}
+
+/**
+ * What is printed of an area: whole rows and columns only as far as something shows there, objects over them too.
+ */
+function printedArea(
+  sheet: WorksheetState,
+  rows: AxisLayout,
+  columns: AxisLayout,
+  { start, end }: CellRange,
+): { rows: Span; columns: Span }[] {
+  const isOpen = { row: end.row >= ALL.end.row, column: end.column >= ALL.end.column }
+  let row = isOpen.row ? -1 : Math.min(end.row, rows.count - 1)
+  let column = isOpen.column ? -1 : Math.min(end.column, columns.count - 1)
+  if (isOpen.row || isOpen.column) {
+    const include = (cell: CellPosition, last = cell) => {
+      const isInside =
+        last.row >= start.row && last.column >= start.column && cell.row <= end.row && cell.column <= end.column
+      if (!isInside) return
+      if (isOpen.row) row = Math.max(row, last.row)
+      if (isOpen.column) column = Math.max(column, last.column)
+    }
+    for (const placed of cellsIn(sheet.cells)) if (isSeen(placed)) include(placed)
+    for (const { anchor } of [...sheet.charts, ...sheet.drawings.filter(({ hidden }) => !hidden)]) {
+      const right = startOf(columns, anchor.column) + (anchor.offsetX ?? 0) + anchor.width
+      const bottom = startOf(rows, anchor.row) + (anchor.offsetY ?? 0) + anchor.height
+      include(anchor, { row: indexAt(rows, bottom - 1), column: indexAt(columns, right - 1) })
+    }
   }
-  const objects = [...sheet.charts, ...sheet.drawings.filter(({ hidden }) => !hidden)]
-  for (const { anchor } of objects) {
-    const right = startOf(columns, anchor.column) + (anchor.offsetX ?? 0) + anchor.width
-    const bottom = startOf(rows, anchor.row) + (anchor.offsetY ?? 0) + anchor.height
-    column = Math.max(column, indexAt(columns, right - 1))
-    row = Math.max(row, indexAt(rows, bottom - 1))
-  }
-  return row < 0 ? [] : [{ rows: { start: 0, end: row }, columns: { start: 0, end: column } }]
+  if (row < start.row || column < start.column) return []
+  return [{ rows: { start: start.row, end: row }, columns: { start: start.column, end: column } }]
 }
 
 function titlesOf(text: string | undefined, indexOf: (name: string) => number): Span | undefined {
@@ -108,12 +128,9 @@ export function layOutPages(sheet: WorksheetState, rows: AxisLayout, columns: Ax
   const pixels = Object.entries(inches).map(([side, inch]) => [side, inch * INCH])
   const margins = Object.fromEntries(pixels) as PrintLayout['margins']
 
-  const areas = printArea?.length
-    ? printArea.map(parseRangeAddress).map(({ start, end }) => ({
-        rows: { start: start.row, end: Math.min(end.row, rows.count - 1) },
-        columns: { start: start.column, end: Math.min(end.column, columns.count - 1) },
-      }))
-    : usedArea(sheet, rows, columns)
+  const areas = (printArea?.length ? printArea.map(parseRangeAddress) : [ALL]).flatMap((area) =>
+    printedArea(sheet, rows, columns, area),
+  )
   const titleRows = titlesOf(sheet.printTitleRows, (name) => Number(name) - 1)
   const titleColumns = titlesOf(sheet.printTitleColumns, columnNameToIndex)
   const headings = printOptions.printHeadings ? HEADINGS : { width: 0, height: 0 }

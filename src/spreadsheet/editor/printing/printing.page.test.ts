@@ -22,7 +22,7 @@ test('a sheet is printed on pages with its titles, headings and notes', async ()
     }
   })
   await userEvent.keyboard('{Control>}p{/Control}')
-  await expect.poll(() => print.mock.calls.length, { timeout: 15_000 }).toBe(1)
+  await expect.poll(() => print.mock.calls.length).toBe(1)
 
   expect(pages).toHaveLength(2)
   expect(pages[0]).toEqual(expect.arrayContaining(['1 of 2', 'Count', '1', 'A']))

@@ -17,6 +17,7 @@ const cases: readonly [what: string, settings: Partial<WorksheetState>, scale: n
   // Row and column 6 are hidden.
   ['all in use', inUse, 1, ['0-45 0-6', '46-90 0-6', '91-99 0-6', '0-45 7-9', '46-90 7-9', '91-99 7-9']],
   ['an area', { ...inUse, printArea: ['$A$1:$B$3', '$D$1'] }, 1, ['0-2 0-1', '0-0 3-3']],
+  ['whole columns', { ...inUse, printArea: ['A1:B1048576', 'D1:D1048576'] }, 1, ['0-1 0-1']],
   [
     'breaks',
     { ...inUse, printArea: ['A1:C9'], rowPageBreaks: [3], columnPageBreaks: [0] },

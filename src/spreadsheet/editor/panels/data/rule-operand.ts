@@ -1,6 +1,7 @@
 import type { LocaleSettings } from '@/text/numbers'
 import { editableText, parseCellInput } from '../../formula/cell-input'
 import { neutralFormula, regionalFormula } from '../../formula/regional-formula'
+import { cycleReferenceAnchoring, readReferenceTarget } from '../../formula/tokens'
 
 /** What somebody compares cells with, as rules hold it: a formula, a number, or a text in quotes. */
 export function operandSource(typed: string, locale: Partial<LocaleSettings> = {}): string {
@@ -11,6 +12,22 @@ export function operandSource(typed: string, locale: Partial<LocaleSettings> = {
   if (typeof value === 'number') return String(value)
   if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE'
   return `"${text.replaceAll('"', '""')}"`
+}
+
+/**
+ * What a list offers, as rules hold it: entries in quotes ("Yes,No"), or the cells that hold them. These are the same for
+ * every cell with the rule, unless somebody wrote "$" to say which part is.
+ */
+export function listSource(typed: string, locale: Partial<LocaleSettings> = {}): string {
+  const text = typed.trim()
+  const reference = text.replace(/^=\s*/, '')
+  const isFormula = text !== reference
+  const target = readReferenceTarget(reference)
+  if (target && (isFormula || target.range.includes(':')))
+    return `=${reference.includes('$') ? reference : cycleReferenceAnchoring(reference)}`
+  if (isFormula) return operandSource(text, locale)
+  const items = text.split(/[,，;\n]/).map((item) => item.trim())
+  return `"${items.filter(Boolean).join(',').replaceAll('"', '""')}"`
 }
 
 const QUOTED = /^"((?:[^"]|"")*)"$/

@@ -35,6 +35,6 @@ function withCorners(text: string): string {
   return /\d/.test(from) ? `A${from}:${lastColumn}${to}` : `${from}1:${to}${WHOLE_SHEET.rowCount}`
 }
 
-/** The selected ranges for a rule, which holds also for rows that a whole column gets later. */
-export const ruleRanges = (selected: readonly string[], shown: SheetExtent): readonly string[] =>
+/** The selected ranges, where a whole column also means the rows that it gets later. */
+export const wholeRanges = (selected: readonly string[], shown: SheetExtent): readonly string[] =>
   readRanges(rangesText(selected, shown)) ?? selected

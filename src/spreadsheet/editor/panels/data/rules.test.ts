@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { sessionOf } from '../../../session/session.fixture'
 import { createRuleFields, describeRule, fieldsOfRule, type RuleFields, ruleOf } from './condition-rule'
-import { operandSource, operandText } from './rule-operand'
-import { rangesText, readRanges, ruleRanges } from './rule-ranges'
+import { listSource, operandSource, operandText } from './rule-operand'
+import { rangesText, readRanges, wholeRanges } from './rule-ranges'
 
 test.each([
   ['10%', '0.1', '', '0.1'],
@@ -16,6 +16,16 @@ test.each([
   expect(operandSource(typed)).toBe(source)
   expect(operandText(source, kind)).toBe(shown)
 })
+
+test.each([
+  ['Yes, No', '"Yes,No"'],
+  ['A4', '"A4"'],
+  ['=A4', '=$A$4'],
+  ['F4:F7', '=$F$4:$F$7'],
+  ["='Year 1'!F4:F7", "='Year 1'!$F$4:$F$7"],
+  ['=$F4:$H4', '=$F4:$H4'],
+  ['=Roles', '=Roles'],
+])('a list of "%s" offers %s', (typed, source) => expect(listSource(typed)).toBe(source))
 
 test.each([
   [
@@ -46,7 +56,7 @@ test.each([
 ])('a rule for the selected cells %s is one for %s', (selected, text, range) => {
   const shown = { rowCount: 100, columnCount: 26 }
   expect(rangesText([selected, 'A2'], shown)).toBe(`${text}, A2`)
-  expect(ruleRanges([selected], shown)).toEqual([range])
+  expect(wholeRanges([selected], shown)).toEqual([range])
   expect(rangesText([range])).toBe(text)
   expect(readRanges(`${text}; b4`)).toEqual([range, 'B4'])
 })
