@@ -4,6 +4,7 @@ import {
   MarkdownEditorError,
   noSelection,
   planMarkdownEdit,
+  smallestChange,
   TextBuffer,
   type ApplyAnswer,
   type ApplyOptions,
@@ -12,7 +13,9 @@ import {
   type MarkdownSelection,
   type MarkdownSnapshot,
 } from '@/markdown/model'
-import { EditHistory, type TextStep } from './history'
+import { changesBetween, type TextChange } from '@/text/differences'
+import { EditHistory, type HistoryStep } from './history'
+import { inverted, selectionAfter, type TextStep } from './text-step'
 
 export interface TransactionLimits {
   readonly maxActions?: number
@@ -97,11 +100,16 @@ export class MarkdownDocument {
         insertedText,
         deletedText,
       })
-      if (insertedText !== deletedText) {
-        text = text.replace(start, end, insertedText)
-        edits.push({ start, deleted: deletedText, inserted: insertedText })
+      if (insertedText !== deletedText) text = text.replace(start, end, insertedText)
+      if (options.origin === 'ai') {
+        // The person goes on where they are, also when the text around them is written anew.
+        const parts = changedParts(start, deletedText, insertedText)
+        edits.push(...parts)
+        selection = clampSelection(selectionAfter(selection, parts), text.length)
+      } else {
+        if (insertedText !== deletedText) edits.push({ start, deleted: deletedText, inserted: insertedText })
+        selection = clampSelection(mapSelection(selection, replacement), text.length)
       }
-      selection = clampSelection(mapSelection(selection, replacement), text.length)
     }
     const isChanged = edits.length === 1 || (edits.length > 1 && text.toString() !== this.text)
     if (options.dryRun) {
@@ -119,25 +127,20 @@ export class MarkdownDocument {
   /** Whether there was a step to take back. */
   undo(): boolean {
     const step = this.history.undo()
-    if (!step) return false
-    let text = this.buffer
-    for (const { start, deleted, inserted } of step.edits.toReversed()) {
-      text = text.replace(start, start + inserted.length, deleted)
-    }
-    this.setText(text)
-    this.currentSelection = step.before
-    return true
+    return this.make(step, step && inverted(step.edits), step?.before)
   }
 
   redo(): boolean {
     const step = this.history.redo()
+    return this.make(step, step?.edits, step?.after)
+  }
+
+  private make(step: HistoryStep | undefined, edits: readonly TextStep[] = [], selection = noSelection): boolean {
     if (!step) return false
     let text = this.buffer
-    for (const { start, deleted, inserted } of step.edits) {
-      text = text.replace(start, start + deleted.length, inserted)
-    }
+    for (const { start, deleted, inserted } of edits) text = text.replace(start, start + deleted.length, inserted)
     this.setText(text)
-    this.currentSelection = step.after
+    this.currentSelection = step.isOthers ? selectionAfter(this.currentSelection, edits) : selection
     return true
   }
 
@@ -193,4 +196,23 @@ export class MarkdownDocument {
       lineBreak: text.firstLineBreak(),
     }
   }
+}
+
+/** Finding what longer texts share would take too long. */
+const maxCompared = 1 << 18
+
+/** What differs between a text and the one in its place, from the last to the first. */
+function changedParts(offset: number, before: string, after: string): readonly TextStep[] {
+  const isLong = before.length + after.length > maxCompared
+  const changes = isLong ? [wholeChange(before, after)] : changesBetween(before, after)
+  return changes.toReversed().map(({ start, end, text }) => ({
+    start: offset + start,
+    deleted: before.slice(start, end),
+    inserted: text,
+  }))
+}
+
+function wholeChange(before: string, after: string): TextChange {
+  const { start, end, insert: text } = smallestChange(before, after)
+  return { start, end, text }
 }

@@ -1,11 +1,5 @@
 import type { ApplyOptions, MarkdownSelection } from '@/markdown/model'
-
-/** A replacement that can be taken back: both texts, and where they begin. */
-export interface TextStep {
-  readonly start: number
-  readonly deleted: string
-  readonly inserted: string
-}
+import { exchanged, inverted, placeAfter, selectionAfter, type TextStep } from './text-step'
 
 /** What one undo takes back. */
 export interface HistoryStep {
@@ -13,9 +7,11 @@ export interface HistoryStep {
   readonly edits: readonly TextStep[]
   readonly before: MarkdownSelection
   readonly after: MarkdownSelection
+  /** An application's: going over it leaves the person where they are. */
+  readonly isOthers?: boolean
 }
 
-type StepOptions = Pick<ApplyOptions, 'origin' | 'continuesStep'>
+type StepOptions = Pick<ApplyOptions, 'origin' | 'continuesStep' | 'isBesideTyping'>
 
 interface OpenRun {
   readonly end: number
@@ -49,16 +45,24 @@ export class EditHistory {
     this.run = undefined
   }
 
-  add(step: HistoryStep, { origin, continuesStep }: StepOptions, limit: number, now = Date.now()): void {
-    this.storedUnits -= sizeOf(this.undone)
+  add(step: HistoryStep, options: StepOptions, limit: number, now = Date.now()): void {
+    this.storedUnits += sizeOf([step]) - sizeOf(this.undone)
+    if (options.origin === 'ai') this.addOthers({ ...step, isOthers: true }, options.isBesideTyping)
+    else this.addOwn(step, options, now)
+    this.storedUnits += sizeOf(this.undone)
+    while (this.done.length > 1 && (this.done.length > limit || this.storedUnits > maxStoredUnits)) {
+      this.storedUnits -= sizeOf([this.done.shift()!])
+    }
+  }
+
+  private addOwn(step: HistoryStep, { origin, continuesStep }: StepOptions, now: number): void {
     this.undone = []
     const typed = origin === 'user' && step.edits.length === 1 ? typedEdit(step.edits[0]!) : undefined
     const last = this.done.at(-1)
     const run = this.run
     this.run = typed && { end: typed.start + typed.inserted.length, time: now }
-    this.storedUnits += sizeOf([step])
     const isTypedOn = typed && run && now - run.time <= maxPause && touches(typed, run.end)
-    if (last && (continuesStep ?? isTypedOn)) {
+    if (last && !last.isOthers && (continuesStep ?? isTypedOn)) {
       this.done[this.done.length - 1] = {
         edits: step.edits.reduce(joinEdits, last.edits),
         before: last.before,
@@ -67,9 +71,37 @@ export class EditHistory {
     } else {
       this.done.push(step)
     }
-    while (this.done.length > 1 && (this.done.length > limit || this.storedUnits > maxStoredUnits)) {
-      this.storedUnits -= sizeOf([this.done.shift()!])
+  }
+
+  /** What a person is typing elsewhere is taken back before it, and goes on as the same step. */
+  private addOthers(step: HistoryStep, isBesideTyping = false): void {
+    this.undone = this.undoneAfter(step)
+    const typed = this.done.at(-1)
+    const parts = isBesideTyping && typed && !typed.isOthers ? exchanged(typed.edits, step.edits) : undefined
+    if (!typed || !parts) {
+      this.run = undefined
+      this.done.push(step)
+      return
     }
+    const [below, edits] = parts
+    const [before, after] = [selectionAfter(typed.before, below), selectionAfter(typed.after, step.edits)]
+    this.done.splice(-1, 1, { ...step, edits: below }, { ...typed, edits, before, after })
+    if (this.run) this.run = { ...this.run, end: placeAfter(this.run.end, step.edits) }
+  }
+
+  /** What can still be done again after an application's change: the steps that it left alone. */
+  private undoneAfter({ edits }: HistoryStep): HistoryStep[] {
+    const steps: HistoryStep[] = []
+    let back = inverted(edits)
+    for (const step of this.undone.toReversed()) {
+      const parts = exchanged(back, step.edits)
+      if (!parts) break
+      const before = selectionAfter(step.before, inverted(back))
+      const after = selectionAfter(step.after, inverted(parts[1]))
+      steps.unshift({ ...step, edits: parts[0], before, after })
+      back = parts[1]
+    }
+    return steps
   }
 
   /** The step to take back; it waits to be redone. */

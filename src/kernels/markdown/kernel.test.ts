@@ -122,6 +122,83 @@ describe('history', () => {
     expect([show(text(), state().selection), kernel.request({ op: 'redo' })]).toEqual(['xy⟦⟧ontwo\n', false])
   })
 
+  const person = { origin: 'user' }
+  const application = { origin: 'ai', isBesideTyping: true }
+  const insert = (offset: number, text: string): MarkdownAction => ({ type: 'insertText', offset, text })
+
+  it.each<readonly [string, (text: string) => MarkdownAction, readonly string[]]>([
+    ['elsewhere', () => insert(2, 'Old '), ['# Old Fair\nOpen.|', '# Fair\nOpen.|']],
+    ['below', ({ length }) => insert(length, '\nBye'), ['# Fair\nOpen.|\nBye', '# Fair\nOpen.|']],
+    [
+      'with the whole text',
+      (text) => ({ type: 'setContent', content: `A${text}\n` }),
+      ['A# Fair\nOpen.|\n', '# Fair\nOpen.|'],
+    ],
+    [
+      'above, as a block',
+      () => ({ type: 'insertBlock', offset: 0, block: 'heading', text: 'New' }),
+      ['## New\n\n# Fair\nOpen.|', '# Fair\nOpen.|'],
+    ],
+    // That rests on the sentence: the latest goes first.
+    [
+      'between the letters',
+      ({ length }) => insert(length - 1, '~'),
+      ['# Fair\nOpen. a~b|', '# Fair\nOpen. ab|', '# Fair\nOpen.|'],
+    ],
+  ])('takes back a whole sentence, then what an application wrote %s meanwhile', (_, write, expected) => {
+    const { apply, kernel, select, text, state } = open('# Fair\nOpen.')
+    const type = (letters: string) => {
+      for (const letter of letters) apply([insert(state().selection.end, letter)], person)
+    }
+    const look = () => `${text().slice(0, state().selection.end)}|${text().slice(state().selection.end)}`
+    const walk = (op: 'undo' | 'redo') =>
+      Array.from({ length: 9 }, () => kernel.request({ op }) && look()).filter(Boolean)
+    select({ start: 12, end: 12 })
+    type(' ab')
+    apply([write(text())], application)
+    type('cd')
+    const whole = look()
+    expect(whole).toContain('bcd|')
+    expect(walk('undo')).toEqual(expected)
+    expect(walk('redo').at(-1)).toBe(whole)
+  })
+
+  it('keeps what was undone when an application writes elsewhere', () => {
+    const { apply, kernel, text } = open('one\ntwo')
+    apply([insert(7, ' and more')], person)
+    apply([insert(3, '!')], person)
+    kernel.request({ op: 'undo' })
+    kernel.request({ op: 'undo' })
+    apply([insert(0, 'zero\n')], application)
+    expect([kernel.request({ op: 'redo' }), text()]).toEqual([true, 'zero\none\ntwo and more'])
+    apply([{ type: 'replaceText', range: { start: 5, end: 8 }, text: 'ONE' }], application)
+    expect([kernel.request({ op: 'redo' }), text()]).toEqual([false, 'zero\nONE\ntwo and more'])
+  })
+
+  it('always leads back to the first text, whoever wrote where', () => {
+    let seed = 7
+    const pick = (count: number) => (seed = (seed * 48_271) % 2_147_483_647) % count
+    for (let round = 0; round < 300; round++) {
+      const first = 'abc\ndef\nghi'
+      const { apply, kernel, text } = open(first)
+      const go = (op: 'undo' | 'redo') => {
+        while (kernel.request({ op }));
+        return text()
+      }
+      for (let step = 0; step < 12; step++) {
+        const start = pick(text().length + 1)
+        const end = Math.min(text().length, start + pick(3))
+        const written = ['', 'X', 'YZ', '\n', '\nV', 'W\n'][pick(6)]!
+        const action = { type: 'replaceText', range: { start, end }, text: written } as const
+        const kind = pick(6)
+        if (kind > 1) apply([action], kind > 3 ? person : application)
+        else kernel.request({ op: kind === 0 ? 'undo' : 'redo' })
+      }
+      const last = go('redo')
+      expect([go('undo'), go('redo'), go('undo')]).toEqual([first, last, first])
+    }
+  })
+
   it('keeps as many steps as it may, and loses them to a new text', () => {
     const { apply, kernel } = open('')
     for (let index = 0; index < 5; index++)

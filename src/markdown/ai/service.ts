@@ -101,7 +101,7 @@ export class MarkdownAiCommandService {
   }
 
   apply(actions: MarkdownAction | readonly MarkdownAction[], options: ApplyOptions = {}): ApplyAnswer {
-    return this.session.apply(actions, { ...options, origin: 'ai' })
+    return this.session.apply(actions, { ...options, origin: 'ai', isBesideTyping: this.isPersonTyping })
   }
 
   preview(actions: MarkdownAction | readonly MarkdownAction[], options: ApplyOptions = {}): ApplyAnswer {
@@ -143,7 +143,7 @@ export class MarkdownAiCommandService {
       const readonly = this.session.isReadonly()
       const actions = checkMarkdownWrites(commands, baseRevision, { revision, readonly })
       this.assertTypingStays(actions)
-      const answer = this.session.apply(actions, { expectedRevision: baseRevision as number, origin: 'ai' })
+      const answer = this.apply(actions, { expectedRevision: baseRevision as number })
       return markdownWriteResult(answer, revision)
     }
     const transferred = await this.runTransfer(commands, { baseRevision })
@@ -197,9 +197,13 @@ export class MarkdownAiCommandService {
     return { revealed: await reveal(place, highlights), location: { locator: place, highlights } }
   }
 
+  private get isPersonTyping(): boolean {
+    return Date.now() - this.lastTyped <= PERSON_WRITING_PAUSE
+  }
+
   /** Fails when the actions would take away the letters after which a person goes on typing. */
   private assertTypingStays(actions: readonly MarkdownAction[]): void {
-    if (Date.now() - this.lastTyped > PERSON_WRITING_PAUSE) return
+    if (!this.isPersonTyping) return
     const { end } = this.session.getSelection()
     const typed = this.session.getDocument().content.slice(Math.max(0, end - 12), end)
     if (!this.session.preview(actions).document.content.includes(typed)) throw personWritingConflict(codedError)

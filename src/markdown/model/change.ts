@@ -35,6 +35,8 @@ export interface ApplyOptions {
   readonly origin?: ChangeOrigin
   /** Belongs to the step before: one undo takes back both. */
   readonly continuesStep?: boolean
+  /** A person is typing meanwhile: undoing takes that back first, if this changes other places. */
+  readonly isBesideTyping?: boolean
 }
 
 export interface ApplyAnswer {
