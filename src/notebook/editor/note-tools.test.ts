@@ -1,13 +1,18 @@
 import { expect, it } from 'vitest'
 import { useNoteTools } from './note-tools'
 
-it('shapes and texts take the ink colour chosen last; other pens and the highlighter keep theirs', () => {
+function tools() {
   const { tool, penStyle, ink, setColor } = useNoteTools()
   const colorWith = (next: typeof tool.value, pen = penStyle.value) => {
     tool.value = next
     penStyle.value = pen
     return ink.value.color
   }
+  return { colorWith, setColor }
+}
+
+it('shapes and texts take the colour of the pen in hand; other pens and the highlighter keep theirs', () => {
+  const { colorWith, setColor } = tools()
   setColor('#dc3658')
   colorWith('highlighter')
   setColor('#93c5fd')
@@ -18,4 +23,15 @@ it('shapes and texts take the ink colour chosen last; other pens and the highlig
     '#93c5fd',
   ])
   expect(colorWith('pen', 'ballpoint')).toBe('#222b40')
+  expect(colorWith('text')).toBe('#222b40')
+})
+
+it('a colour chosen for shapes stays with them until a pen gets another', () => {
+  const { colorWith, setColor } = tools()
+  colorWith('rectangle')
+  setColor('#dc3658')
+  expect([colorWith('pen'), colorWith('line')]).toEqual(['#222b40', '#dc3658'])
+  colorWith('pen')
+  setColor('#2563eb')
+  expect(colorWith('line')).toBe('#2563eb')
 })

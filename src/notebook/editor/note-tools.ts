@@ -29,7 +29,10 @@ interface PenInk extends Ink {
   settings: BrushParameters
 }
 
-/** The chosen tool; each pen keeps its own colour, width and settings. Shapes and texts take the colour chosen last. */
+/**
+ * The chosen tool; each pen keeps its own colour, width and settings. Shapes and texts have the colour of the pen in
+ * hand until they get one of their own, which lasts until a pen's colour is chosen.
+ */
 export function useNoteTools() {
   const tool = ref<NoteTool>('pen')
   const penStyle = ref('fountain')
@@ -38,7 +41,15 @@ export function useNoteTools() {
   const pens = reactive(new Map<string, PenInk>())
   const highlighter = reactive<Ink>({ color: HIGHLIGHTER_COLORS[0]!, width: 14, opacity: 0.5 })
   const eraser = reactive<Ink>({ color: INK_COLORS[0]!, width: 12, opacity: 1 })
-  const shapes = reactive<Ink>({ color: INK_COLORS[0]!, width: 2, opacity: 1 })
+  const shapeColor = ref<string>()
+  const shapes = reactive({
+    color: computed({
+      get: () => shapeColor.value ?? penInk(penStyle.value).color,
+      set: (color) => (shapeColor.value = color),
+    }),
+    width: 2,
+    opacity: 1,
+  })
 
   function penInk(id: string): PenInk {
     let ink = pens.get(id)
@@ -84,8 +95,8 @@ export function useNoteTools() {
     palette: computed(() => (tool.value === 'highlighter' ? HIGHLIGHTER_COLORS : INK_COLORS)),
     setColor(color: string, opacity?: number) {
       if (tool.value === 'eraser') tool.value = 'pen'
+      if (tool.value !== 'highlighter') shapeColor.value = undefined
       ink.value.color = color
-      if (tool.value !== 'highlighter') shapes.color = color
       if (opacity !== undefined) ink.value.opacity = clamp(opacity, 0, 1)
     },
     setWidth(width: number) {

@@ -1,3 +1,4 @@
+import { widthEstimate } from '@/text/fonts'
 import { pointWidth } from './brushes/registry'
 import {
   type Box,
@@ -60,7 +61,9 @@ function measureElement(element: NotebookElement): Box {
   if (element.kind === 'image') return pointsBounds(frameCorners(element))
   if (element.kind === 'text') {
     const lines = element.text.split('\n')
-    const longest = Math.max(1, ...lines.map((line) => [...line].length))
+    // Fonts that nobody knows are as wide as the one that stands in for them.
+    const font = `${element.font ?? ''}, Arial`
+    const longest = Math.max(0.5, ...lines.map((line) => widthEstimate(line, font)))
     return {
       x: element.x,
       y: element.y,

@@ -109,7 +109,10 @@ test('plugins add brushes under a name of their own', () => {
 describe('geometry', () => {
   test('bounds', () => {
     const text = { id: 't', kind: 'text', color: '#000000', x: 0, y: 0, size: 10, text: 'ab\ncd' } as const
-    expect(elementBounds(text)).toEqual({ x: 0, y: 0, width: 20, height: 27 })
+    expect(elementBounds(text)).toMatchObject({ x: 0, y: 0, height: 27 })
+    // Drawn 21 and 80 wide.
+    expect(elementBounds({ ...text, text: 'Little' }).width).toBeCloseTo(21, -1)
+    expect(elementBounds({ ...text, text: '熱機関の効率とは' }).width).toBeGreaterThanOrEqual(80)
     expect(pageContentBounds(page([stroke({}, [100, 100])], { infinite: true }))).toMatchObject({ x: 71, width: 72 })
   })
   test('a lasso takes a line that only crosses it', () => {

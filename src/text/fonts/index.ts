@@ -34,6 +34,7 @@ export {
   wingdingsFallbackFamily,
 } from './symbol-fonts'
 export { usualFonts } from './usual-fonts'
+export { widthEstimate } from './width-estimate'
 export { resolveThemeFontSlot, type ThemeFonts, type ThemeFontScheme } from './theme-slots'
 export { type GlyphCoverage, readSfntCmapCoverage } from './coverage'
 export {

@@ -1,6 +1,7 @@
 import { presetGeometry } from '@/graphics/shapes'
+import { widthEstimate } from '@/text/fonts'
 import type { Box } from '../placement/scene'
-import { lineCount, type MeasureText, widthEstimate } from '../placement/text-fit'
+import { lineCount, type MeasureText } from '../placement/text-fit'
 import { positionOf, type TreePoint } from './data-tree'
 import type { Item } from './items'
 

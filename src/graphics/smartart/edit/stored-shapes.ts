@@ -1,5 +1,6 @@
+import { widthEstimate } from '@/text/fonts'
 import { type DrawingmlDiagramData, nodesOfShape } from '../model/diagram-data'
-import { lineCount, widthEstimate } from '../placement/text-fit'
+import { lineCount } from '../placement/text-fit'
 
 /** Whether shapes with these names show all texts that have changed. */
 export function showChanges(
