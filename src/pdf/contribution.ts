@@ -1,17 +1,20 @@
-import { createEditorAdapter, type FormatContribution } from '@/core/artifacts'
+import { createEditorAdapter, type EditorBindingContext, type FormatContribution } from '@/core/artifacts'
 import { preparePdfWorker } from './document/renderer'
 import { MOBILE_PDF_CONTRIBUTION } from './phone/contribution'
 import { createPdfFormatPlugin, PDF_FORMAT_MANIFEST } from './plugin'
 import PdfViewer from './viewer/PdfViewer.vue'
 
-/** PDF documents in the workspace: to be read, and on phones to be changed. */
+/** Phones and tablets change PDFs in their apps. */
+const isMobile = ({ role, ribbonMode }: EditorBindingContext) => role === 'editor' || ribbonMode === 'mobile'
+
+/** PDF documents in the workspace: to be read, and in the apps of phones and tablets to be changed. */
 export const pdfContribution: FormatContribution = {
   plugin: createPdfFormatPlugin(),
   createBinding(context) {
     // The viewer, which comes next, reports a failure.
     preparePdfWorker().catch(() => {})
     const { source, fileName, fontResolver, headerMode, ribbonMode, services } = context
-    if (ribbonMode === 'mobile') return MOBILE_PDF_CONTRIBUTION.createBinding(context)
+    if (isMobile(context)) return MOBILE_PDF_CONTRIBUTION.createBinding(context)
     const { actor: currentUser, aiResourceOptions: aiOptions, aiContentTransfer } = services
     const props = {
       source,
@@ -27,7 +30,7 @@ export const pdfContribution: FormatContribution = {
     return { component: PdfViewer, props }
   },
   adaptExposed: (exposed, context) =>
-    context.ribbonMode === 'mobile'
+    isMobile(context)
       ? MOBILE_PDF_CONTRIBUTION.adaptExposed(exposed, context)
       : createEditorAdapter(PDF_FORMAT_MANIFEST, exposed, {
           nativeExportFormat: 'pdf',

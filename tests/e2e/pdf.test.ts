@@ -170,3 +170,41 @@ test('on a phone, what was typed into a form stays when a note is written and ta
   await page.getByRole('button', { name: 'Edit document' }).click()
   await expect.poll(() => page.getByRole('button', { name: 'Undo' }).isEnabled()).toBe(true)
 })
+
+test("in a tablet's app PDFs are changed beside the ribbon, and fill the screen also when it is turned", async ({
+  openPage,
+}) => {
+  const page = await openPage({
+    viewport: { width: 1180, height: 820 },
+    hasTouch: true,
+    isMobile: true,
+    locale: 'en',
+    before: (opened) => opened.addInitScript('window.selkaHarmonyHost = { beginSave: () => "" }'),
+  })
+  await page
+    .locator('input[type=file]')
+    .first()
+    .setInputFiles({ name: 'report.pdf', mimeType: 'application/pdf', buffer: await report() })
+  await page.getByText('Page 1 of 40').waitFor()
+  await page.getByRole('button', { name: 'Pages', exact: true }).last().click()
+  await page.getByRole('button', { name: 'Delete page' }).click()
+  await page.getByText('Page 1 of 39').waitFor()
+
+  await page.getByRole('button', { name: 'Fit width' }).last().click()
+  const sheet = page.getByRole('region', { name: 'Page 1', exact: true })
+  const margin = () =>
+    sheet.evaluate((one) => one.closest('[role=document]')!.clientWidth - one.getBoundingClientRect().width)
+  await expect.poll(margin).toBeLessThan(60)
+  await page.setViewportSize({ width: 820, height: 1180 })
+  await expect.poll(() => sheet.evaluate((one) => one.getBoundingClientRect().width)).toBeLessThan(620)
+  await expect.poll(margin).toBeLessThan(60)
+
+  // The change is kept by itself: no question keeps the document open.
+  await page.locator('[data-dirty]').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Close report' }).click()
+  await page
+    .getByRole('button', { name: /^report/ })
+    .first()
+    .click()
+  await page.getByText('Page 1 of 39').waitFor()
+})

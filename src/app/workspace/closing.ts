@@ -2,17 +2,14 @@ import { runningSaves } from '@/core/host'
 import { until } from '@/ui/base'
 import { saveActiveDocument } from './delivery'
 import type { DocumentTab } from './document-tab'
-import { stopFollowing } from './kept/draft-keeping'
+import { keepsEveryChange, stopFollowing } from './kept/draft-keeping'
 import { findTab, HOME, reportError, revisionOf, textOf, type Workspace, workOf } from './workspace'
 
-/**
- * Whether the editor has changes that no file holds. On phones, where every change goes into the draft by itself, that is
- * as good as a file.
- */
-export function hasUnsafeChanges({ state }: Workspace, tab: DocumentTab): boolean {
+/** Whether the editor has changes that no file holds. Where every change goes into the draft by itself, that is as good. */
+export function hasUnsafeChanges(workspace: Workspace, tab: DocumentTab): boolean {
   if (!tab.editor?.getState().dirty) return false
   const revision = revisionOf(tab.editor)
-  return revision !== tab.savedRevision && !(state.phone && revision === tab.autosaveRevision)
+  return revision !== tab.savedRevision && !(keepsEveryChange(workspace, tab) && revision === tab.autosaveRevision)
 }
 
 /** A file that takes longer to write, in milliseconds, lets nobody wait who only wants to close. */

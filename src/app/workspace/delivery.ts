@@ -3,7 +3,7 @@ import { AppFailure, cancelled } from '../failure'
 import { deliverFile, type DeliveryIntent, type FileOperationResult } from '../host/file-delivery'
 import { type AppText, chineseOf } from '../texts'
 import type { DocumentTab } from './document-tab'
-import { saveDraftNow, writeDraft } from './kept/draft-keeping'
+import { keepsEveryChange, saveDraftNow, writeDraft } from './kept/draft-keeping'
 import { nameOfContent, withExtension } from './formats/file-kinds'
 import { promptFileName } from './formats/file-name'
 import { openFiles } from './opening'
@@ -195,11 +195,11 @@ function outcomeOf(intent: DeliveryIntent, { status }: FileOperationResult): App
 }
 
 /**
- * On phones the draft goes on with the document. Elsewhere it stays what the file is: whoever closes the document without
- * saving gives up what was changed since.
+ * A draft that keeps every change goes on with the document. Others stay what the file is: whoever closes the document
+ * without saving gives up what was changed since.
  */
 const keepSaved = (workspace: Workspace, tab: DocumentTab, revision: string | undefined) =>
-  saveDraftNow(workspace, tab, workspace.state.phone ? undefined : revision)
+  saveDraftNow(workspace, tab, keepsEveryChange(workspace, tab) ? undefined : revision)
 
 /** Drafts keep the outcome as text, which every version of the page can show. */
 function noteDelivery(tab: DocumentTab, outcome: AppText | undefined, revision?: string): void {

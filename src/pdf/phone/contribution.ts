@@ -7,12 +7,12 @@ const manifest = {
   capabilities: { edit: true, search: true, 'undo-redo': true, 'ai-read': true, 'ai-write': true },
 }
 
-/** PDFs that a phone can change. */
+/** PDFs that a phone or a tablet can change. */
 export const MOBILE_PDF_CONTRIBUTION: FormatContribution = {
   plugin: { ...createPdfFormatPlugin(), manifest },
-  createBinding: ({ source, fileName, readonly, services: { aiResourceOptions: aiOptions, aiContentTransfer } }) => ({
-    component: MobilePdf,
-    props: { source, fileName, readonly, aiOptions, aiContentTransfer },
-  }),
+  createBinding({ source, fileName, readonly, ribbonMode, services }) {
+    const { aiResourceOptions: aiOptions, aiContentTransfer } = services
+    return { component: MobilePdf, props: { source, fileName, readonly, ribbonMode, aiOptions, aiContentTransfer } }
+  },
   adaptExposed: (exposed, context) => createSurfaceAdapter(manifest, exposed, context, 'pdf'),
 }

@@ -12,9 +12,13 @@ const SAVE_DELAY = 400
 const RETRY_DELAY = 5000
 const LONGEST_DELAY = 10_000
 
-/** On phones every change goes into the draft by itself. */
-function keepsDraft(workspace: Workspace, tab: DocumentTab): boolean {
-  return workspace.state.phone && !!tab.editor && formatRow(workspace, tab.format).editable
+/**
+ * On phones every change goes into the draft by itself. On tablets most editors keep their work themselves, but that of
+ * PDFs is the phone's.
+ */
+export function keepsEveryChange(workspace: Workspace, tab: DocumentTab): boolean {
+  const isKept = workspace.state.phone || tab.format === 'pdf'
+  return isKept && !!tab.editor && formatRow(workspace, tab.format).editable
 }
 
 /** Follows the revisions of a mounted editor, and writes drafts where they are kept. */
@@ -58,7 +62,7 @@ function cancelTimer(workspace: Workspace, tab: DocumentTab): void {
 /** A timer that runs already stays: otherwise nothing would be written while somebody types without a pause. */
 function scheduleDraft(workspace: Workspace, tab: DocumentTab, delay: number): void {
   const work = workOf(workspace, tab)
-  if (work.timer !== undefined || !keepsDraft(workspace, tab)) return
+  if (work.timer !== undefined || !keepsEveryChange(workspace, tab)) return
   work.timer = setTimeout(() => {
     work.timer = undefined
     void autosaveNow(workspace, tab)
@@ -87,7 +91,7 @@ export function autosaveNow(workspace: Workspace, tab: DocumentTab): Promise<voi
 }
 
 async function saveDraft(workspace: Workspace, tab: DocumentTab): Promise<void> {
-  if (!keepsDraft(workspace, tab)) return
+  if (!keepsEveryChange(workspace, tab)) return
   const editor = tab.editor!
   try {
     await editor.ready()
@@ -190,7 +194,7 @@ export async function saveDraftNow(workspace: Workspace, tab: DocumentTab, kept?
 /** Writes every draft that is behind. */
 export async function flushDrafts(workspace: Workspace): Promise<void> {
   const behind = workspace.state.tabs.filter(
-    (tab) => keepsDraft(workspace, tab) && revisionOf(tab.editor) !== tab.autosaveRevision,
+    (tab) => keepsEveryChange(workspace, tab) && revisionOf(tab.editor) !== tab.autosaveRevision,
   )
   await Promise.all(
     behind.map(async (tab) => {

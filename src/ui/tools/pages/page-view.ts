@@ -36,6 +36,8 @@ export function usePageView(
   const layout = ref<PageLayout>('single')
   const scale = computed(() => zoom.value * pixelsPerUnit)
   let chosen: { readonly page: number; readonly until: number } | undefined
+  /** What the pages were made to fit; nothing once somebody chose a zoom. */
+  let fitted: 'width' | 'page' | undefined
   let frame = 0
 
   const frameOf = (page: number) =>
@@ -89,6 +91,18 @@ export function usePageView(
     }
   }
 
+  /** What of the active page is in view, by shares of its size. */
+  function partInView() {
+    const view = viewport.value?.getBoundingClientRect()
+    const page = frameOf(activePage.value)?.getBoundingClientRect()
+    if (!view || !page) return undefined
+    const x = Math.max(0, view.left - page.left) / page.width
+    const y = Math.max(0, view.top - page.top) / page.height
+    const right = Math.min(page.width, view.right - page.left) / page.width
+    const bottom = Math.min(page.height, view.bottom - page.top) / page.height
+    return { x, y, width: Math.max(0, right - x), height: Math.max(0, bottom - y) }
+  }
+
   /** The offset is a share of the page's height. What stands there comes a third down the view, or to its top. */
   function goToPage(page: number, offset = 0, isAtTop = false) {
     const target = Math.min(sizes.value.length, Math.max(1, page))
@@ -107,30 +121,60 @@ export function usePageView(
   }
 
   /** The point of the view stays where it is. */
-  async function setZoom(next: number, point?: { readonly x: number; readonly y: number }) {
+  function setZoom(next: number, point?: { readonly x: number; readonly y: number }) {
+    fitted = undefined
+    return zoomAt(next, point)
+  }
+  async function zoomAt(next: number, point?: { readonly x: number; readonly y: number }) {
     const element = viewport.value
-    const before = zoom.value
     const after = clampZoom(next)
-    if (!element || after === before) return
-    const { left, top, width, height } = element.getBoundingClientRect()
-    const [x, y] = point ? [point.x - left, point.y - top] : [width / 2, height / 2]
-    const content = { x: element.scrollLeft + x, y: element.scrollTop + y }
+    if (!element || after === zoom.value) return
+    const view = element.getBoundingClientRect()
+    const { x, y } = point ?? { x: view.left + view.width / 2, y: view.top + view.height / 2 }
+    // The gaps between pages don't grow with them: what counts is the place on the page.
+    const inView = [...framesInView(view)]
+    const page = inView.findLast((one) => one.getBoundingClientRect().top <= y) ?? inView[0]
+    const before = page?.getBoundingClientRect()
     zoom.value = after
     await nextTick()
-    element.scrollLeft = (content.x * after) / before - x
-    element.scrollTop = (content.y * after) / before - y
+    if (!page || !before) return
+    const now = page.getBoundingClientRect()
+    element.scrollLeft += now.left + ((x - before.left) / before.width) * now.width - x
+    element.scrollTop += now.top + ((y - before.top) / before.height) * now.height - y
   }
 
-  function fit(kind: 'width' | 'page') {
+  function zoomToFit(kind: 'width' | 'page') {
     const element = viewport.value
     const size = sizes.value[activePage.value - 1]
-    if (!element || !size) return
+    if (!element || !size) return undefined
     const across = Math.max(120, element.clientWidth - 40) / (size.width * pixelsPerUnit)
     const down = (element.clientHeight - 24) / (size.height * pixelsPerUnit)
+    return clampZoom(kind === 'width' ? across : Math.min(across, down))
+  }
+  function fit(kind: 'width' | 'page') {
+    const next = zoomToFit(kind)
+    if (next === undefined) return
+    fitted = kind
     const page = activePage.value
-    zoom.value = clampZoom(kind === 'width' ? across : Math.min(across, down))
+    zoom.value = next
     void nextTick(() => goToPage(page))
   }
+
+  // Fitted pages stay so when a phone is turned or a window gets another width.
+  watch(viewport, (element, _, onCleanup) => {
+    if (!element) return
+    let width = element.offsetWidth
+    const observer = new ResizeObserver(() => {
+      // A hidden document has none. The scroll bar, which comes and goes with the zoom, doesn't count.
+      if (!element.offsetWidth || element.offsetWidth === width) return
+      width = element.offsetWidth
+      const { left, top } = element.getBoundingClientRect()
+      const next = fitted && zoomToFit(fitted)
+      if (next) void zoomAt(next, { x: left + width / 2, y: top })
+    })
+    observer.observe(element)
+    onCleanup(() => observer.disconnect())
+  })
 
   function wheel(event: WheelEvent) {
     if (!event.ctrlKey && !event.metaKey) return
@@ -177,5 +221,5 @@ export function usePageView(
     goToPage(page)
   })
 
-  return { zoom, scale, activePage, layout, scrolled, goToPage, setZoom, fit, wheel, touch }
+  return { zoom, scale, activePage, layout, scrolled, partInView, goToPage, setZoom, fit, wheel, touch }
 }
