@@ -17,6 +17,16 @@ export class StateTrail {
     this.states.splice(++this.at, Infinity, ++this.last)
   }
 
+  /** More of the last step: both are undone together. */
+  joined(): void {
+    this.states.splice(this.at, Infinity, ++this.last)
+  }
+
+  /** A step that is undone after the last one. */
+  changedBelow(): void {
+    this.states.splice(this.at++, Infinity, ++this.last, ++this.last)
+  }
+
   undone(): void {
     if (this.at > 0) this.at--
     else this.replaced()

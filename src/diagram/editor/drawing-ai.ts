@@ -116,6 +116,7 @@ export function useDrawingAi(editor: Ports, options: DrawingAiOptions): Readonly
           })
           if (isTakenAway) throw personWritingConflict(aiError)
         },
+        isPersonTyping: () => editor.presence.texts.isTyping,
         stencils: [...BUILT_IN_STENCILS, ...options.stencils()],
         reveal: (request) => revealElements(editor, request),
         selection: () => ({

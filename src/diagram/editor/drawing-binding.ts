@@ -5,6 +5,7 @@ import type { VsdxAction, VsdxPage, VsdxTransactionResult } from '../model'
 import {
   createVsdx,
   openVsdxEditing,
+  type TransactionOptions,
   type VsdxDocument,
   type VsdxEditing,
   type VsdxKernelEditorSession,
@@ -25,9 +26,14 @@ export interface DrawingBinding extends Omit<OpenDocument<DrawingSource>, 'attem
   readonly canUndo: ComputedRef<boolean>
   readonly canRedo: ComputedRef<boolean>
   /** One step to undo. Nothing when it was refused: the reason is then in `message`. */
-  run(actions: readonly VsdxAction[]): VsdxTransactionResult | undefined
+  run(
+    actions: readonly VsdxAction[],
+    options?: Pick<TransactionOptions, 'continuesStep'>,
+  ): VsdxTransactionResult | undefined
   undo(): void
   redo(): void
+  /** Rises with each of these. */
+  ownSteps(): number
 }
 
 export interface DrawingBindingOptions {
@@ -56,6 +62,7 @@ export function useDrawingBinding(options: DrawingBindingOptions): DrawingBindin
   const pages = shallowRef<readonly VsdxPage[]>([])
   const revision = ref(0)
   let release = () => {}
+  let ownSteps = 0
 
   const history = computed(() => {
     void revision.value
@@ -112,12 +119,20 @@ export function useDrawingBinding(options: DrawingBindingOptions): DrawingBindin
     revision,
     canUndo: computed(() => history.value.canUndo),
     canRedo: computed(() => history.value.canRedo),
-    run(actions) {
+    run(actions, step) {
       const actorId = options.actorId()
       if (!actions.length) return undefined
-      return attempt(() => session.value!.transact(actions, { source: 'user', ...(actorId && { actorId }) }))
+      ownSteps++
+      return attempt(() => session.value!.transact(actions, { ...step, source: 'user', ...(actorId && { actorId }) }))
     },
-    undo: () => void attempt(() => session.value!.undo()),
-    redo: () => void attempt(() => session.value!.redo()),
+    undo() {
+      ownSteps++
+      attempt(() => session.value!.undo())
+    },
+    redo() {
+      ownSteps++
+      attempt(() => session.value!.redo())
+    },
+    ownSteps: () => ownSteps,
   }
 }

@@ -40,6 +40,10 @@ export interface TransactionOptions {
   readonly identities?: 'carried'
   /** False for a change that can't be undone. */
   readonly history?: boolean
+  /** Typing goes on after an application's change: one undo takes back all of it. */
+  readonly continuesStep?: boolean
+  /** A person is typing meanwhile: undoing takes that back first, if this changes other things. */
+  readonly isBesideTyping?: boolean
 }
 
 export interface VsdxProbe {
@@ -198,7 +202,8 @@ export class VsdxKernelEditorSession extends KernelSession<Heard, VsdxEditHook> 
 
   /** The same without asking co-authoring, which uses it itself. */
   carryOut(actions: readonly VsdxAction[], options: TransactionOptions = {}): VsdxTransactionResult {
-    const { source, actorId, ...request } = options
+    const { actorId, ...request } = options
+    const { source } = options
     const reply = this.request<DrawingReply & { result: VsdxTransactionResult }>({
       op: 'apply',
       actions: this.checked(this.normalizeTransaction(actions)),

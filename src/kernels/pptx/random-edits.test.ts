@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { paragraphText } from '@/presentation/model'
+import { type EditorAction, paragraphText, type PptxChangeAnswer } from '@/presentation/model'
 import { Deck } from './kernel.fixture'
 import { dice, randomAction } from './random-action.fixture'
 
@@ -37,4 +37,65 @@ test.each([1, 2, 3, 4, 5, 6])('random edits are saved, and undone to the origina
   for (; steps > 0; steps--) deck.undo()
   expect(deck.model).toEqual(original)
   expect(deck.kernel.save()).toEqual(bytes)
+})
+
+test.each([1, 2, 3, 4])(
+  'undoing leads to the first deck and redoing to the last, whoever changed what (%i)',
+  (seed) => {
+    const deck = Deck.create().saved()
+    const roll = dice(seed)
+    const original = deck.model
+    const history = () => deck.kernel.request<PptxChangeAnswer>({ op: 'state' }).state
+    const go = (op: 'undo' | 'redo') => {
+      while (history()[op === 'undo' ? 'canUndo' : 'canRedo']) deck.kernel.request({ op })
+      return deck.model
+    }
+    for (let step = 0; step < 60; step++) {
+      const { model } = deck
+      const op = ['undo', 'redo'][roll(9)]
+      const texts = model.slides.flatMap((slide) =>
+        slide.elements.flatMap(({ id, type }) => (type === 'text' ? { slideId: slide.id, elementId: id } : [])),
+      )
+      const typed = texts[roll(texts.length)]
+      const action: EditorAction =
+        typed && roll(3) > 0 ? { type: 'rewriteSlideText', ...typed, text: `Words ${step}` } : randomAction(model, roll)
+      const facts = roll(2) ? { origin: 'ai', isBesideTyping: true } : { continuesStep: roll(2) === 0 }
+      try {
+        deck.kernel.request(op ? { op } : { op: 'apply', transaction: deck.plan(action).transaction, options: facts })
+      } catch (error) {
+        expect(error).toMatchObject({ code: 'InvalidAction' })
+      }
+    }
+    const last = go('redo')
+    expect(go('undo')).toEqual(original)
+    expect(go('redo')).toEqual(last)
+  },
+)
+
+test.each<readonly [string, EditorAction, readonly string[]]>([
+  ['another text', { type: 'rewriteSlideText', slideId: '256', elementId: 'B', text: 'Fair' }, ['|Fair', '|']],
+  // That rests on what is being typed: the latest goes first.
+  ['the same text', { type: 'rewriteSlideText', slideId: '256', elementId: 'A', text: 'Top!' }, ['Top!|', 'Top|', '|']],
+])('a text goes back as a whole, before an application’s change of %s', (_, action, expected) => {
+  const deck = Deck.create()
+  const [a, b] = deck.model.slides[0]!.elements.filter(({ type }) => type === 'text')
+  const texts = () =>
+    deck.model.slides[0]!.elements.flatMap((one) =>
+      one.type === 'text' ? one.paragraphs.map(paragraphText) : [],
+    ).join('|')
+  const apply = (elementAction: EditorAction, options: object) => {
+    const named = JSON.parse(
+      JSON.stringify(elementAction).replace('"A"', `"${a!.id}"`).replace('"B"', `"${b!.id}"`),
+    ) as EditorAction
+    deck.kernel.request({ op: 'apply', transaction: deck.plan(named).transaction, options })
+  }
+  const type = (text: string, continuesStep = false) =>
+    apply({ type: 'rewriteSlideText', slideId: '256', elementId: 'A', text }, { continuesStep })
+  type('Top')
+  apply(action, { origin: 'ai', isBesideTyping: true })
+  type('Top tips', true)
+  const whole = texts()
+  expect(expected.map(() => (deck.undo(), texts()))).toEqual(expected)
+  for (const _step of expected) deck.kernel.request({ op: 'redo' })
+  expect(texts()).toBe(whole)
 })

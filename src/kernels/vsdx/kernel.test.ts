@@ -324,6 +324,64 @@ test.each([
   expect(drawing.request({ op: 'state' })).toMatchObject({ state: { revision: 0, canUndo: false } })
 })
 
+const beside = { source: 'ai', isBesideTyping: true }
+const write = (elementId: string, text: string, more = {}) =>
+  ({ type: 'element.update', pageId: 0, elementId, changes: { text, ...more } }) as const
+
+test.each([
+  ['another text', [write('shape-2', 'Tent')], ['|Tent', '|']],
+  ['the number of shapes', [{ type: 'elements.duplicate', pageId: 0, elementIds: ['shape-2'] }], ['||', '|']],
+  // These rest on what is being typed: the latest goes first.
+  ['the same shape', [write('shape-1', 'Put up!')], ['Put up!|', 'Put|', '|']],
+])('a text goes back as a whole, before an application’s change of %s', (_, actions, expected) => {
+  const drawing = open(...TWO_BOXES)
+  const texts = () =>
+    drawing.page.elements.map((element) => (element.kind === 'shape' ? (element.text ?? '') : '')).join('|')
+  const apply = (list: readonly object[], facts: object) => drawing.request({ op: 'apply', actions: list, ...facts })
+  apply([write('shape-1', 'Put')], { source: 'user' })
+  apply(actions, beside)
+  apply([write('shape-1', 'Put up')], { source: 'user', continuesStep: true })
+  const whole = texts()
+  const states = (op: 'undo' | 'redo') => {
+    const seen = []
+    while ((drawing.request({ op }) as { applied?: boolean }).applied) seen.push(texts())
+    return seen
+  }
+  expect(states('undo')).toEqual(expected)
+  expect(states('redo').at(-1)).toBe(whole)
+})
+
+test('undoing leads to the first drawing and redoing to the last, whoever changed what', () => {
+  let seed = 11
+  const random = (below: number) => (seed = (seed * 48_271) % 2_147_483_647) % below
+  for (let round = 0; round < 25; round++) {
+    const drawing = connected()
+    const go = (op: 'undo' | 'redo') => {
+      while ((drawing.request({ op }) as { applied?: boolean }).applied);
+      return JSON.stringify(drawing.pages)
+    }
+    const first = go('undo')
+    go('redo')
+    for (let step = 0; step < 12; step++) {
+      const ids = drawing.page.elements.map(({ id }) => id)
+      const elementIds = [ids[random(ids.length)]!]
+      const on = { pageId: 0, elementIds }
+      const action = [
+        write(elementIds[0]!, `Text ${step}`),
+        write(elementIds[0]!, `Words ${step}`),
+        { type: 'elements.move', ...on, dx: random(50) - 25, dy: random(50) - 25 },
+        { type: 'elements.duplicate', ...on },
+        { type: 'elements.arrange', ...on, mode: 'sendToBack' },
+      ][random(5)]!
+      const op = ['undo', 'redo'][random(9)] ?? 'apply'
+      const facts = random(2) ? beside : { source: 'user', continuesStep: random(2) === 0 }
+      drawing.request({ op, ...(op === 'apply' && { actions: [action], ...facts }) })
+    }
+    const last = go('redo')
+    expect([go('undo'), go('redo'), go('undo')]).toEqual([first, last, first])
+  }
+})
+
 test('the same actions give the same drawing everywhere, and undoing all of them the first one', () => {
   const play = () => {
     const drawing = connected()

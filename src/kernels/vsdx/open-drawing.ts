@@ -13,7 +13,7 @@ import {
 import { finish, KernelFailure, type Steps } from '@/kernels/frame'
 import { applyActions } from './edit/apply'
 import { type Counters, countersOf } from './edit/draft'
-import { History, type Moment } from './edit/history'
+import { History, type Moment, type StepFacts } from './edit/history'
 import { followedBuses } from './read/control-glue'
 import { DrawingFile } from './read/drawing'
 import { withFittedTexts } from './read/fitted-text'
@@ -34,7 +34,7 @@ export interface DrawingState {
   readonly canRedo: boolean
 }
 
-export interface ApplyRequest {
+export interface ApplyRequest extends StepFacts {
   readonly actions: readonly unknown[]
   readonly baseRevision?: number
   readonly identities?: 'carried'
@@ -61,7 +61,7 @@ export class OpenDrawing {
   private stateId = 0
   private lastStateId = 0
   private counters: Counters
-  private readonly history = new History()
+  private readonly history = new History(() => ++this.lastStateId)
   private readonly writer: DrawingWriter
   private readonly themed: ThemedPages
   private readonly checkpoints = new Map<number, Moment & { readonly counters: Counters }>()
@@ -107,7 +107,7 @@ export class OpenDrawing {
     for (const [copy, source] of copies) this.writer.copies.set(copy, this.writer.copies.get(source) ?? source)
     this.adopt(pages, ++this.lastStateId)
     if (request.history === false) this.history.pass(before.pages, pages)
-    else this.history.record(before)
+    else this.history.record(before, pages, request)
     return { result, ...this.reply(before.pages) }
   }
 

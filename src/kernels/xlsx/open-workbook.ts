@@ -14,6 +14,7 @@ import { mendPivots } from './actions/pivots'
 import { settleTables } from './actions/settle-tables'
 import { calculateDataTables } from './analysis/data-tables'
 import type { FormulaEngine } from './calculation'
+import { withChange } from './beside'
 import { followMoves } from './cell-moves'
 import { createFormulaEngine } from './formula'
 import { readCachedData } from './objects/chart-reader'
@@ -68,13 +69,21 @@ export interface ApplyRequest {
   readonly idToken?: string
   /** Does everything, tells the result and takes it back. */
   readonly dryRun?: boolean
+  /** An application's change: what a person has undone can still be done again. */
+  readonly isOthers?: boolean
+  /** A person is entering something meanwhile: undoing takes that back first, if this changes other cells. */
+  readonly isBesideTyping?: boolean
 }
 
 export interface ApplyResult extends TransactionResult {
   readonly effects: readonly ReportedEffect[]
 }
 
-export type ApplyReply = KernelReply & { readonly result: ApplyResult }
+export type ApplyReply = KernelReply & {
+  readonly result: ApplyResult
+  /** The step is undone after the one before it. */
+  readonly isBelow?: boolean
+}
 
 /** The workbook at one moment: keeping it costs next to nothing. */
 export interface Checkpoint {
@@ -99,9 +108,12 @@ interface UndoStep {
   readonly before: Checkpoint
   readonly after: Checkpoint
   readonly bytes: number
+  readonly isOthers?: boolean | undefined
 }
 
 const MOST_STEPS = 100
+/** Of those that were undone, when an application changes something. */
+const MOST_KEPT = 10
 const MOST_UNDO_BYTES = 128 * 2 ** 20
 
 interface Making {
@@ -294,6 +306,7 @@ export class OpenWorkbook implements WorkbookView {
     patches = false,
     idToken,
     dryRun = false,
+    ...source
   }: ApplyRequest): Steps<ApplyReply> {
     if (baseRevision !== undefined && baseRevision !== this.revision) {
       const message = `Spreadsheet revision conflict: expected ${baseRevision}, current ${this.revision}`
@@ -320,6 +333,7 @@ export class OpenWorkbook implements WorkbookView {
       }
     }
     const content = this.workbook.keep()
+    let isBelow = false
     const noop = isSameContent(before.content, content, this.workbook.texts)
     if (noop || dryRun) this.takeBack(before)
     else {
@@ -327,7 +341,7 @@ export class OpenWorkbook implements WorkbookView {
       for (const { key } of content.sheets) this.lastSheet = Math.max(this.lastSheet, key)
       this.followSheets()
       this.lastActor = actor
-      if (idToken === undefined) this.remember(before)
+      if (idToken === undefined) isBelow = this.remember(before, source)
     }
     const result: ApplyResult = {
       revision: this.revision,
@@ -338,7 +352,7 @@ export class OpenWorkbook implements WorkbookView {
       deletedIds: noop ? [] : [...context.deleted],
       effects: noop ? [] : effects,
     }
-    return dryRun ? { result, state: this.state } : { result, ...this.reply(patches) }
+    return dryRun ? { result, state: this.state } : { result, isBelow, ...this.reply(patches) }
   }
 
   /** Calculates what changed since then, or all. */
@@ -517,10 +531,52 @@ export class OpenWorkbook implements WorkbookView {
     this.engine.follow(areas)
   }
 
-  private remember(before: Checkpoint): void {
+  /** Answers whether the step went below the last one. */
+  private remember(
+    before: Checkpoint,
+    { isOthers, isBesideTyping }: Pick<ApplyRequest, 'isOthers' | 'isBesideTyping'>,
+  ): boolean {
     const after = this.checkpoint()
-    this.undone = []
-    this.done.push({ before, after, bytes: changedBytes(before.content, after.content) })
+    const bytes = changedBytes(before.content, after.content)
+    this.undone = isOthers ? this.undoneBeside(after) : []
+    const typed = this.done.at(-1)
+    const middle =
+      isOthers && isBesideTyping && typed && !typed.isOthers ? this.beside(after, typed.after, typed.before) : undefined
+    if (typed && middle) {
+      this.done.splice(
+        -1,
+        1,
+        { before: typed.before, after: middle, bytes, isOthers },
+        { ...typed, before: middle, after },
+      )
+    } else this.done.push({ before, after, bytes, isOthers })
+    this.forgetOldest()
+    return middle !== undefined
+  }
+
+  /** The workbook at a moment, but for what leads from one checkpoint to another; nothing when that may rest on it. */
+  private beside(now: Checkpoint, from: Checkpoint, to: Checkpoint): Checkpoint | undefined {
+    const present = this.checkpoint()
+    if (present.content !== now.content) this.takeBack(now)
+    const content = withChange(this.workbook, this.engine, from.content, to.content)
+    if (this.workbook.content !== present.content) this.takeBack(present)
+    return content && { ...to, content }
+  }
+
+  /** What can still be done again after an application's change: the last steps, as far as it left them alone. */
+  private undoneBeside(after: Checkpoint): UndoStep[] {
+    const steps: UndoStep[] = []
+    let now = after
+    for (const step of this.undone.slice(-MOST_KEPT).toReversed()) {
+      const next = this.beside(now, step.before, step.after)
+      if (!next) break
+      steps.unshift({ ...step, before: { ...step.before, content: now.content }, after: next })
+      now = next
+    }
+    return steps
+  }
+
+  private forgetOldest(): void {
     let bytes = this.done.reduce((sum, step) => sum + step.bytes, 0)
     while (this.done.length > MOST_STEPS || (bytes > MOST_UNDO_BYTES && this.done.length > 1)) {
       bytes -= this.done.shift()!.bytes

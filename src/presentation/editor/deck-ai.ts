@@ -70,9 +70,13 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<DeckAi | 
           getDocument: () => session.peekDocument(),
           getRevision: () => session.getRevision(),
           apply(actions, facts) {
-            finishTyping()
             assertTypingStays(actions)
-            applyEditorActions(session, actions, { ...facts, origin: 'ai' })
+            finishTyping()
+            applyEditorActions(session, actions, {
+              ...facts,
+              origin: 'ai',
+              isBesideTyping: options.typedTexts.isTyping,
+            })
           },
           ...sources,
           changeFile(mutation, facts) {

@@ -59,7 +59,7 @@ export interface DeckBinding extends Omit<OpenDocument<DeckSource>, 'attempt'> {
   run(
     actions: readonly EditorAction[],
     options?: {
-      readonly continuesLast?: boolean
+      readonly continuesStep?: boolean
       /** Whom a new comment mentions, for the service of a shared presentation. */
       readonly mentions?: readonly object[]
     },
@@ -68,6 +68,8 @@ export interface DeckBinding extends Omit<OpenDocument<DeckSource>, 'attempt'> {
   showMedia(): void
   undo(): PptxSessionChange | undefined
   redo(): PptxSessionChange | undefined
+  /** Rises with each of these. */
+  ownSteps(): number
 }
 
 export interface OriginalDeck {
@@ -94,9 +96,6 @@ export interface DeckBindingOptions {
   readonly onProgress: (progress: DownloadProgress) => void
 }
 
-/** The name of steps that are undone together with the one before them. */
-const CONTINUED = 'continued'
-
 /** A part as the deck has it: pictures can be replaced everywhere at once. */
 function readReplaced(session: PptxKernelSession, request: Parameters<PptxKernelSession['readResource']>[0]) {
   const resource = session.readResource(request)
@@ -117,8 +116,7 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
   const original = shallowRef<OriginalDeck>()
   const sources = new WeakMap<object, Exclude<DeckSource, string>>()
   let release = () => {}
-  /** How many steps each undoing took back, so that doing it again brings as many. */
-  let undone: number[] = []
+  let ownSteps = 0
 
   /** A presentation that stays in its file, and can only be read. */
   function bindGiant(next: GiantDeck) {
@@ -137,7 +135,6 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
 
   function bind(next: PptxKernelSession) {
     release()
-    undone = []
     giantFile.value = undefined
     const source = createPartSource((request) => readReplaced(next, request))
     const unsubscribe = next.subscribe((change) => {
@@ -201,35 +198,23 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
     giantFile,
     original,
     showMedia,
-    run(given, { continuesLast = false, mentions } = {}) {
+    run(given, { continuesStep = false, mentions } = {}) {
       // A dialog or panel may outlive the selection that it was opened for.
       const actions = given.filter((action) => !('elementIds' in action && action.elementIds?.length === 0))
       const actorId = options.actorId()
       if (!actions.length) return undefined
-      undone = []
-      const facts = {
-        ...(actorId && { actorId }),
-        ...(continuesLast && { id: CONTINUED }),
-        ...(mentions && { mentions }),
-      }
+      ownSteps++
+      const facts = { continuesStep, ...(actorId && { actorId }), ...(mentions && { mentions }) }
       return attempt((live) => applyEditorActions(live, actions, facts))
     },
-    undo: () =>
-      attempt((live) => {
-        let done = live.undo(options.actorId())
-        let count = 1
-        while (done?.transaction.id === CONTINUED && live.canUndo) {
-          done = live.undo(options.actorId())
-          count++
-        }
-        if (done) undone.push(count)
-        return done
-      }),
-    redo: () =>
-      attempt((live) => {
-        let done: PptxSessionChange | undefined
-        for (let count = undone.pop() ?? 1; count > 0; count--) done = live.redo(options.actorId()) ?? done
-        return done
-      }),
+    undo() {
+      ownSteps++
+      return attempt((live) => live.undo(options.actorId()))
+    },
+    redo() {
+      ownSteps++
+      return attempt((live) => live.redo(options.actorId()))
+    },
+    ownSteps: () => ownSteps,
   }
 }

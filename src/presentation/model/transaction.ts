@@ -101,6 +101,8 @@ export interface SemanticIntentLog {
 export type SemanticEffect = 'append' | 'remove'
 
 export interface PptxApplied {
+  /** Where the step stands, if not behind the last one: it is part of that, or is undone after it. */
+  readonly place?: 'joined' | 'below'
   readonly transaction: PptxTransaction
   readonly inverse: PptxTransaction
   readonly semanticGestures: readonly SemanticGesture[]

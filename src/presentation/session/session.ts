@@ -45,6 +45,10 @@ export interface ApplyOptions {
   readonly origin?: PptxChangeOrigin
   /** False for a change that can't be undone. */
   readonly trackUndo?: boolean
+  /** Belongs to the step before: one undo takes back both. */
+  readonly continuesStep?: boolean
+  /** A person is typing meanwhile: undoing takes that back first, if this changes other things. */
+  readonly isBesideTyping?: boolean
   /** Whom a new comment mentions. The service of a shared deck hears of it. */
   readonly mentions?: readonly object[]
 }
@@ -211,10 +215,14 @@ export class PptxKernelSession extends KernelSession<[change: PptxSessionChange]
     return this.request<{ document: PptxDocument }>({ op: 'evaluateTransaction', document, transaction }).document
   }
 
-  apply(planned: PptxTransaction, { origin = 'local', trackUndo = true }: ApplyOptions = {}): PptxSessionChange {
+  apply(planned: PptxTransaction, given: ApplyOptions = {}): PptxSessionChange {
+    const { origin = 'local', trackUndo = true, continuesStep = false, isBesideTyping = false } = given
+    const options = { origin, trackUndo, continuesStep, isBesideTyping }
     const transaction = { uid: crypto.randomUUID(), ...planned }
-    const answer = this.request<PptxChangeAnswer>({ op: 'apply', transaction, options: { origin, trackUndo } })
-    return this.adopt(answer, origin, trackUndo ? 'changed' : 'replaced')!
+    const answer = this.request<PptxChangeAnswer>({ op: 'apply', transaction, options })
+    const step = { joined: 'joined', below: 'changedBelow' } as const
+    const place = answer.applied?.place
+    return this.adopt(answer, origin, !trackUndo ? 'replaced' : place ? step[place] : 'changed')!
   }
 
   /**
@@ -344,7 +352,7 @@ export class PptxKernelSession extends KernelSession<[change: PptxSessionChange]
   private adopt(
     { changes, state, applied }: PptxChangeAnswer,
     origin: PptxChangeOrigin,
-    step: 'changed' | 'replaced' | 'undone' | 'redone',
+    step: 'changed' | 'changedBelow' | 'joined' | 'replaced' | 'undone' | 'redone',
   ): PptxSessionChange | undefined {
     this.state = state
     if (!applied) return undefined

@@ -1,3 +1,4 @@
+import { PERSON_WRITING_PAUSE } from '@/core/ai'
 import { keepingSlice, StateTrail, throwIfEditorTaskAborted, yieldToPage } from '@/core/artifacts'
 import { beginSession, beginSessionInSteps, KernelSession } from '@/core/documents'
 import {
@@ -44,6 +45,12 @@ export type WorkbookChangeReason = 'document' | 'selection' | 'history' | 'calcu
 export interface WorkbookChange {
   readonly reason: WorkbookChangeReason
   readonly snapshot: WorkbookSnapshot
+}
+
+interface AppliedBatch {
+  readonly result: TransactionResult
+  /** The step is undone after the one before it. */
+  readonly isBelow?: boolean
 }
 
 /** Where cells stand that were elsewhere; undefined when they are gone. */
@@ -146,6 +153,8 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
   /** Added to the kernel's revision, which begins anew with another workbook. */
   private revisionOffset = 0
   private readonly trail = new StateTrail()
+  /** When the person changed something last. */
+  private lastEntry = -Infinity
   private snapshot: WorkbookSnapshot | undefined
   private readers = 0
   private batch: RunningBatch | undefined
@@ -338,7 +347,7 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
     try {
       const kernel = this.live()
       const { applied, progress } = kernel.request<{
-        readonly applied?: KernelReply & { readonly result: TransactionResult }
+        readonly applied?: KernelReply & AppliedBatch
         readonly progress?: number
       }>({ op: 'continueApplying', milliseconds })
       if (!applied) {
@@ -372,22 +381,26 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
 
   private applyRequest(
     { actions, summary, actor }: SpreadsheetTransaction,
-    { protection = true }: ApplyOptions,
+    { protection = true, isOthers = false }: ApplyOptions,
   ): OfficeKernelRequest {
     if (this.isShared) throw new Error('Connect XLSX collaboration before editing')
+    const isBesideTyping = isOthers && Date.now() - this.lastEntry <= PERSON_WRITING_PAUSE
+    if (!isOthers) this.lastEntry = Date.now()
     return {
       op: 'apply',
       actions,
       protection,
       patches: true,
+      isOthers,
+      isBesideTyping,
       ...(summary === undefined ? {} : { summary }),
       ...(actor ? { actor, actorId: actor.id } : {}),
     }
   }
 
-  private finishApplying({ result }: { readonly result: TransactionResult }): TransactionResult {
+  private finishApplying({ result, isBelow }: AppliedBatch): TransactionResult {
     if (!result.noop) {
-      this.trail.changed()
+      this.trail[isBelow ? 'changedBelow' : 'changed']()
       this.emit('document')
     }
     return { ...result, revision: result.revision + this.revisionOffset }

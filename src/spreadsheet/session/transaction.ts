@@ -12,4 +12,6 @@ export interface ApplyOptions {
   readonly baseRevision?: number
   /** Whether the protection of sheets and workbook holds; true by default. */
   readonly protection?: boolean
+  /** An application's change. Undoing takes back first what a person has just entered in other cells. */
+  readonly isOthers?: boolean
 }

@@ -39,7 +39,9 @@ export interface TypedTextPorts<Place, Options> {
   /** What the document has; nothing when the place is gone. */
   readonly textAt: (place: Place) => string | undefined
   /** One step that puts the text there. Names the edit; an empty name when there was nothing to do, none when it was refused. */
-  readonly put: (place: Place, text: string, options: Options | undefined) => string | undefined
+  readonly put: (place: Place, text: string, options: (WriteOptions & Options) | undefined) => string | undefined
+  /** Rises with every step that the person makes or takes back. With it, all that is typed without a pause is one step. */
+  readonly ownSteps?: () => number
   /** What a text that had to wait makes of the present one; nothing when they don't go together. Merged by letters unless given. */
   readonly merge?: (typed: TypedText<Place>, now: string) => string | undefined
 }
@@ -47,6 +49,8 @@ export interface TypedTextPorts<Place, Options> {
 export interface WriteOptions {
   /** The field doesn't show it yet. */
   readonly isAhead?: boolean
+  /** One undo takes back this and what was typed before. */
+  readonly continuesStep?: boolean
 }
 
 interface SentText<Place> extends TypedText<Place> {
@@ -77,11 +81,15 @@ export interface TypedTexts<Place, Options = object> {
   relocate(placeNow: (place: Place) => Place | undefined): readonly TypedText<Place>[]
   /** Offers text again that others keep out. */
   offerLater(): void
+  /** The person has paused: what is typed next is a step of its own. */
+  rest(): void
   /**
    * Whether a change would take away what somebody is typing now. `textAfter` gives the text that would then stand at a
    * place; nothing when the place would be gone.
    */
   isTakenAway(textAfter: (place: Place) => string | undefined): boolean
+  /** Somebody is typing now, or has just paused. */
+  readonly isTyping: boolean
   readonly isShared: boolean
   /** A text is on its way into the document that was put together from what that has: nothing may come between. */
   readonly isWriting: boolean
@@ -114,8 +122,14 @@ export function useTypedTexts<Place, Options = object>(
   const isHeldBack = ref(false)
   let isWriting = false
   let latest: { readonly place: Place; readonly letters: string; readonly time: number } | undefined
+  /** What was written before the person paused: because the document was kept, or an application changed it. */
+  let run: { readonly place: Place; readonly ownSteps: number } | undefined
   let retry: ReturnType<typeof setTimeout> | undefined
 
+  const isTyping = () =>
+    latest !== undefined &&
+    Date.now() - latest.time <= PERSON_WRITING_PAUSE &&
+    [...followed].some((live) => isEqual(live.place, latest!.place))
   const isFree = (place: Place) => !sharing()?.isPreparing && !ports.isTaken(place)
 
   function current(place: Place): string | undefined {
@@ -127,13 +141,16 @@ export function useTypedTexts<Place, Options = object>(
     // It would come into the document only later, and look as if it were gone until then.
     if (sharing()?.isPreparing) return false
     const from = textAt(place) ?? ''
+    const continuesStep = run !== undefined && run.ownSteps === ports.ownSteps?.() && isEqual(run.place, place)
+    run = undefined
     isWriting = true
     let name
     try {
-      name = ports.put(place, text, options)
+      name = ports.put(place, text, continuesStep ? ({ ...options, continuesStep } as WriteOptions & Options) : options)
     } finally {
       isWriting = false
     }
+    if (name !== undefined && ports.ownSteps) run = { place, ownSteps: ports.ownSteps() }
     if (name !== undefined) latest = { place, letters: lettersTyped(from, text), time: Date.now() }
     if (name && sharing()) {
       sent.set(name, { place, from, to: text, isShown: !options?.isAhead })
@@ -177,6 +194,7 @@ export function useTypedTexts<Place, Options = object>(
       followed.add(live)
       return () => {
         followed.delete(live)
+        run = undefined
         const { place, base: from } = live
         const to = live.text()
         if (from !== to && sharing()) waiting.value = [...waiting.value, { place, from, to }]
@@ -213,12 +231,15 @@ export function useTypedTexts<Place, Options = object>(
       return gone
     },
     offerLater,
+    rest() {
+      run = undefined
+    },
     isTakenAway(textAfter) {
       for (const live of followed) live.flush()
-      if (!latest || Date.now() - latest.time > PERSON_WRITING_PAUSE) return false
-      const { place, letters } = latest
-      if (![...followed].some((live) => isEqual(live.place, place))) return false
-      return textAfter(place)?.includes(letters) !== true
+      return isTyping() && textAfter(latest!.place)?.includes(latest!.letters) !== true
+    },
+    get isTyping() {
+      return isTyping()
     },
     get isShared() {
       return sharing() !== undefined

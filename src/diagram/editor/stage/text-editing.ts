@@ -27,6 +27,8 @@ export interface TextEditing {
   paste(data: DataTransfer): void
   /** Writes what was typed into the drawing, and goes on. */
   flush(): void
+  /** The same, as the person has paused: what comes then is undone by itself. */
+  rest(): void
   /** Writes it and leaves the text. */
   end(): void
 }
@@ -196,6 +198,10 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
       })
     },
     flush,
+    rest() {
+      flush()
+      texts.rest()
+    },
     end,
   }
 }

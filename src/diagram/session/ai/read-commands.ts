@@ -95,6 +95,8 @@ export interface VsdxAiOptions {
   readonly permission?: (command: AiCommandInput, context: VsdxAiContext) => boolean | Promise<boolean>
   /** Fails when the actions would take away what a person is typing. */
   readonly assertTypingStays?: (actions: readonly VsdxAction[]) => void
+  /** Undoing takes back first what somebody is typing meanwhile. */
+  readonly isPersonTyping?: () => boolean
   readonly now?: () => string
   readonly hostCommands?: readonly AiHostCommand<VsdxAiContext>[]
   /** `resolveResource` in it gives what stands behind the host's paths. */

@@ -9,7 +9,7 @@ import {
   suggestAiCommandTypes,
 } from '@/core/ai'
 import { BUILT_IN_STENCILS } from '../../stencils'
-import type { VsdxKernelEditorSession } from '../session'
+import type { TransactionOptions, VsdxKernelEditorSession } from '../session'
 import { refusalOf, vsdxAiError } from './error'
 import { planCommand } from './plan'
 import {
@@ -116,7 +116,8 @@ export function createVsdxAiApi(session: VsdxKernelEditorSession, options: VsdxA
       // One after another: each sees what those before it add.
       for (const [index, command] of commands.entries()) plans.push(await planCommand(batch, command, index))
       if (execute['dryRun'] !== true) options.assertTypingStays?.(plans.flatMap(({ actions }) => actions))
-      return commit(session, commands, plans, execute, actor?.id)
+      const isBesideTyping = options.isPersonTyping?.() === true
+      return commit(session, commands, plans, execute, { actorId: actor?.id, isBesideTyping })
     },
     ...(permission && { permission }),
     ...(hostCommands && { hostCommands }),
@@ -139,7 +140,7 @@ function commit(
   commands: readonly AiCommandInput[],
   plans: readonly Plan[],
   { dryRun }: AiExecuteOptions,
-  actorId: string | undefined,
+  facts: Pick<TransactionOptions, 'actorId' | 'isBesideTyping'>,
 ): AiWriteReceipt {
   const planned = [...new Set(plans.flatMap(({ createdIds = [] }) => createdIds))]
   const effects = plans.flatMap(({ effectCount: count }, commandIndex) =>
@@ -150,7 +151,7 @@ function commit(
   const actions = plans.flatMap((plan) => plan.actions)
   if (!actions.length) return { revision, noop: true }
   try {
-    const result = session.transact(actions, { baseRevision: revision, source: 'ai', actorId })
+    const result = session.transact(actions, { ...facts, baseRevision: revision, source: 'ai' })
     if (result.noop) return { revision: result.revision, noop: true }
     return {
       revision: result.revision,

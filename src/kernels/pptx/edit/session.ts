@@ -12,10 +12,15 @@ import type {
 } from '@/presentation/model'
 import { changesBetween, wholeDeck } from './changes'
 import { applyOperations } from './operations'
+import { areApart } from './apart'
 
 export interface ApplyOptions {
   readonly origin?: 'local' | 'remote' | 'ai'
   readonly trackUndo?: boolean
+  /** Belongs to the step before, if that is a person's too: one undo takes back both. */
+  readonly continuesStep?: boolean
+  /** A person is typing meanwhile: undoing takes that back first, if this changes other things. */
+  readonly isBesideTyping?: boolean
   readonly semanticGestures?: readonly SemanticGesture[]
   readonly semanticEffect?: SemanticEffect
 }
@@ -24,6 +29,8 @@ interface Step {
   readonly transaction: PptxTransaction
   readonly inverse: PptxTransaction
   readonly gestures: readonly SemanticGesture[]
+  /** An application's. */
+  readonly isOthers: boolean
 }
 
 interface State {
@@ -88,15 +95,23 @@ export class EditSession {
       transaction,
       inverse: { ...transaction, operations: inverse },
       gestures: semanticGestures,
+      isOthers: options.origin === 'ai',
     }
+    const { place, done, undone }: Stacks = trackUndo ? withStep(before, step, options) : before
     this.state = {
       deck,
       transactions: [...before.transactions, transaction],
       gestures: changedGestures(before.gestures, semanticGestures, semanticEffect),
-      undone: trackUndo ? [] : before.undone,
-      done: trackUndo ? [...before.done, step] : before.done,
+      undone,
+      done,
     }
-    return this.answer(before.deck, { transaction, inverse: step.inverse, semanticGestures, semanticEffect })
+    return this.answer(before.deck, {
+      transaction,
+      inverse: step.inverse,
+      semanticGestures,
+      semanticEffect,
+      ...(place && { place }),
+    })
   }
 
   undo(actorId?: string): PptxChangeAnswer {
@@ -167,6 +182,36 @@ export class EditSession {
     return { changes: changesBetween(before, this.deck), state: this.history, ...(applied && { applied }) }
   }
 }
+
+interface Stacks extends Pick<State, 'done' | 'undone'> {
+  readonly place?: PptxApplied['place']
+}
+
+/** The steps with a new one. */
+function withStep({ done, undone }: Stacks, step: Step, { continuesStep, isBesideTyping }: ApplyOptions): Stacks {
+  const last = done.at(-1)
+  const typed = last?.isOthers ? undefined : last
+  if (step.isOthers) {
+    // What an application left alone can still be done again.
+    const kept = undone.slice(undone.findLastIndex((one) => !areApart(one.transaction, step.transaction)) + 1)
+    if (!isBesideTyping || !typed || !areApart(typed.transaction, step.transaction)) {
+      return { done: [...done, step], undone: kept }
+    }
+    return { done: [...done.slice(0, -1), step, typed], undone: kept, place: 'below' }
+  }
+  if (!continuesStep || !typed || undone.length > 0) return { done: [...done, step], undone: [] }
+  return { done: done.with(-1, joined(typed, step)), undone: [], place: 'joined' }
+}
+
+const joined = (first: Step, second: Step): Step => ({
+  ...first,
+  transaction: {
+    ...first.transaction,
+    operations: [...first.transaction.operations, ...second.transaction.operations],
+  },
+  inverse: { ...first.inverse, operations: [...second.inverse.operations, ...first.inverse.operations] },
+  gestures: [...first.gestures, ...second.gestures],
+})
 
 function changedGestures(
   gestures: readonly SemanticGesture[],

@@ -128,19 +128,32 @@ export function hasSameFormulaCells(before: WorkbookContent, after: WorkbookCont
 
 /** Whether two versions say the same, whatever their formulas resulted in. */
 export function isSameContent(before: WorkbookContent, after: WorkbookContent, texts: TextTable): boolean {
+  return hasSameFrame(before, after) && changedCells(before, after, texts).next().done === true
+}
+
+/** Whether two versions differ in nothing but cells. */
+export function hasSameFrame(before: WorkbookContent, after: WorkbookContent): boolean {
   const { sheets: oldSheets, moves: _, ...old } = before
   const { sheets, moves: __, ...rest } = after
   if (!isSame(old, rest) || sheets.length !== oldSheets.length) return false
-  const isSameShape = sheets.every((sheet, index) => {
+  return sheets.every((sheet, index) => {
     const { cells, owner: _, ...parts } = sheet
     const { cells: oldCells, owner: __, ...oldParts } = oldSheets[index]!
     return (sheet === oldSheets[index] || isSame(oldParts, parts)) && hasSameRows(oldCells.blocks, cells.blocks)
   })
-  if (!isSameShape) return false
-  for (const { before: one, after: other } of changedPages(before, after)) {
-    for (let index = 0; index < PAGE_ROWS; index++) if (!isSameCell(one, other, index, texts)) return false
+}
+
+/** The cells that say something else, whatever their formulas resulted in. */
+export function* changedCells(
+  before: WorkbookContent,
+  after: WorkbookContent,
+  texts: TextTable,
+): Generator<{ readonly sheet: number; readonly row: number; readonly column: number }, void> {
+  for (const { sheet, column, top, before: one, after: other } of changedPages(before, after)) {
+    for (let index = 0; index < PAGE_ROWS; index++) {
+      if (!isSameCell(one, other, index, texts)) yield { sheet, row: top + index, column }
+    }
   }
-  return true
 }
 
 function isSame(one: object, other: object): boolean {
@@ -163,7 +176,12 @@ function hasSameRows(one: Sheet['cells']['blocks'], other: Sheet['cells']['block
   return true
 }
 
-function isSameCell(one: CellPage | undefined, other: CellPage | undefined, index: number, texts: TextTable): boolean {
+export function isSameCell(
+  one: CellPage | undefined,
+  other: CellPage | undefined,
+  index: number,
+  texts: TextTable,
+): boolean {
   const isThere = one !== undefined && isPopulatedIn(one, index)
   if (isThere !== (other !== undefined && isPopulatedIn(other, index))) return false
   if (!isThere || !other) return true

@@ -10,7 +10,17 @@ export {
   WHOLE_SHEET,
   withoutArea,
 } from './area'
-export { changedAreas, changedBytes, hasSameFormulaCells, hasSameSource, isSameContent, removedTexts } from './compare'
+export {
+  changedAreas,
+  changedBytes,
+  changedCells,
+  hasSameFormulaCells,
+  hasSameFrame,
+  hasSameSource,
+  isSameCell,
+  isSameContent,
+  removedTexts,
+} from './compare'
 export { DirtyCells, type SheetArea } from './dirty'
 export type { CellExtras, CellNote } from './extras'
 export { type Formula, type FormulaKind, FormulaTable } from './formulas'

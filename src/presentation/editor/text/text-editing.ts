@@ -184,12 +184,12 @@ export function useTextEditing(
     if (target.type === 'text') more.push(...fittingActions(at.slideId, target))
     nextStyle.value = {}
     isWriting = true
-    const continuesLast = begunAt !== undefined && begunAt === deck.revision.value
+    const continuesStep = begunAt !== undefined && begunAt === deck.revision.value
     begunAt = undefined
     try {
       const isDone = typed.write(at, text, {
         more,
-        continuesLast,
+        continuesStep,
         isAhead: mine !== shown,
         ...(typedAt && { caret: placeAfter(offsetOfPoint(given, typedAt), changesBetween(mine, text)) }),
       })
@@ -211,10 +211,14 @@ export function useTextEditing(
 
   /** Letters that an input method still puts together wait until they are ready, unless it is now or never. */
   function flush(isLast = false) {
-    clearTimeout(pause)
     if (!host || isWriting || typed.isWriting || (isComposing && !isLast)) return
     const isDone = (live!.text() === live!.base || typed.isFree(live!.place)) && write(readParagraphs(host))
     if (!isDone && typed.isShared) typed.offerLater()
+  }
+
+  function rest() {
+    flush()
+    typed.rest()
   }
 
   /** Shows what others have changed, as far as that touches nothing else of a text that is being typed. */
@@ -237,8 +241,10 @@ export function useTextEditing(
     )
     const caret = { from: end, to: end }
     clearTimeout(pause)
-    if (!write(texts, caret, [...styles, ...listActions(marked, stretch)])) return
-    range.value = caret
+    typed.rest()
+    const isDone = write(texts, caret, [...styles, ...listActions(marked, stretch)])
+    typed.rest()
+    if (isDone) range.value = caret
   }
 
   /** Items come on their levels; one that is put into a line joins that. */
@@ -359,7 +365,7 @@ export function useTextEditing(
       if (Object.keys(nextStyle.value).length || isFirstOfLine()) {
         flush()
         begunAt = deck.revision.value
-      } else pause = setTimeout(() => flush(), PAUSE)
+      } else pause = setTimeout(rest, PAUSE)
     })
     // Browsers would go before the first bullet.
     on('keydown', (event) => {
@@ -374,7 +380,7 @@ export function useTextEditing(
     on('compositionend', () => {
       isComposing = false
       clearTimeout(pause)
-      pause = setTimeout(() => flush(), PAUSE)
+      pause = setTimeout(rest, PAUSE)
     })
     on('blur', () => flush())
     on('dragstart', (event) => event.preventDefault())

@@ -20,7 +20,6 @@ type DeckTextPlace = TextPlace | NotesPlace
 interface DeckWriteOptions {
   /** Further actions of the same step. */
   readonly more?: readonly EditorAction[]
-  readonly continuesLast?: boolean
   /** Where the caret stands in the new text. */
   readonly caret?: number
 }
@@ -77,9 +76,10 @@ export const useDeckTexts = (deck: DeckBinding): DeckTexts =>
       return shared && { isPreparing: shared.isPreparing(), tellRollbacks: shared.tellRefused }
     },
     isTaken: ({ slideId }) => deck.session.value?.coauthoring?.isTaken(slideId) === true,
+    ownSteps: deck.ownSteps,
     textAt: (place) => textAt(deck.document.value, place),
-    put(place, text, { more = [], continuesLast = false, caret } = {}) {
-      const done = deck.run([textAction(place, text, caret), ...more], { continuesLast })
+    put(place, text, { more = [], continuesStep = false, caret } = {}) {
+      const done = deck.run([textAction(place, text, caret), ...more], { continuesStep })
       return done?.transaction.id ?? (deck.message.value === '' ? '' : undefined)
     },
   })

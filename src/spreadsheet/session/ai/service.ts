@@ -149,7 +149,7 @@ async function applyCommands(
       throw personWritingConflict(plainError)
     const result = session.apply(
       { actions, actor, ...(summary === undefined ? {} : { summary }) },
-      { baseRevision: baseRevision as number },
+      { baseRevision: baseRevision as number, isOthers: true },
     )
     return {
       ...result,
