@@ -8,7 +8,7 @@ export class PagePhotos {
   /** The photo, or nothing while it loads; then `ready` is called when it is there. */
   get(src: string, ready?: () => void): HTMLImageElement | undefined {
     const picture = this.loaded.get(src)
-    if (!picture && !this.loading.has(src)) void this.load(src).then(ready)
+    if (!picture) void this.load(src).then(ready)
     return picture
   }
 
