@@ -79,6 +79,8 @@ export interface OfficeDiagram {
   /** From a node to its child. */
   readonly connections?: readonly { readonly sourceId: string; readonly targetId: string }[]
   readonly appearance?: OfficeDiagramAppearance
+  /** What it looks like where it was copied, from the upper left corner of its frame on. */
+  readonly shapes?: readonly DrawingElement[]
 }
 
 export interface OfficeDiagramNode {

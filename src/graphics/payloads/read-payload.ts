@@ -113,6 +113,7 @@ const diagram = record({
       shadow: flag,
     }),
   ),
+  shapes: optional(list(element, 10_000)),
 })
 
 const chart = record({

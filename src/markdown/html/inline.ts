@@ -65,6 +65,12 @@ export function inlineChildren(element: Node, options: HtmlConversionOptions): s
   return Array.from(element.childNodes, (child) => htmlInlineToMarkdown(child, options)).join('')
 }
 
+/** The text of a block: a line break at its end only ends it. */
+export const inlineText = (element: Node, options: HtmlConversionOptions): string =>
+  withoutEnd(inlineChildren(element, options))
+
+export const withoutEnd = (inline: string): string => inline.replace(/(?:\\\n\s*)+$/, '').trim()
+
 export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions = {}): string {
   if (node.nodeType === Node.TEXT_NODE) return escapeMarkdown(collapse(node.textContent))
   if (!isElement(node)) return ''

@@ -3,7 +3,8 @@ import { escapeMarkdown } from '../model'
 import {
   collapse,
   htmlInlineToMarkdown,
-  inlineChildren,
+  inlineText,
+  withoutEnd,
   isElement,
   isReference,
   type HtmlConversionOptions,
@@ -77,7 +78,8 @@ function blocksToMarkdown(parent: Node, options: HtmlConversionOptions): string 
   const blocks: string[] = []
   let inline = ''
   const closeInline = () => {
-    if (inline.trim()) blocks.push(inline.trim())
+    const text = withoutEnd(inline)
+    if (text) blocks.push(text)
     inline = ''
   }
   for (const node of parent.childNodes) {
@@ -106,9 +108,7 @@ export function htmlBlockToMarkdown(node: Node, options: HtmlConversionOptions =
     case 'h5':
     case 'h6': {
       // A heading has one line.
-      const text = inlineChildren(node, options)
-        .trim()
-        .replaceAll(/\s*\\\n\s*/g, options.inlineHtml ? '<br>' : ' ')
+      const text = inlineText(node, options).replaceAll(/\s*\\\n\s*/g, options.inlineHtml ? '<br>' : ' ')
       return text && `${'#'.repeat(Number(name[1]))} ${text}`
     }
     case 'hr':
@@ -126,7 +126,7 @@ export function htmlBlockToMarkdown(node: Node, options: HtmlConversionOptions =
         .map((line) => (line ? `> ${line}` : '>'))
         .join('\n')
     default:
-      return [...node.childNodes].some(isBlock) ? blocksToMarkdown(node, options) : inlineChildren(node, options).trim()
+      return [...node.childNodes].some(isBlock) ? blocksToMarkdown(node, options) : inlineText(node, options)
   }
 }
 

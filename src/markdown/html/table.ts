@@ -55,6 +55,17 @@ function cellText(cell: Node, options: HtmlConversionOptions): string {
   return parts.join('')
 }
 
+const sideOf = (cell: HTMLElement): string => (cell.style?.textAlign || cell.getAttribute('align') || '').toLowerCase()
+
+const RULES: Readonly<Record<string, string>> = { center: ':---:', right: '---:' }
+
+/** To which side a column keeps, if all of its cells below the first row agree. */
+function columnSide([head, ...body]: readonly TableRow[], column: number): string {
+  const cells = (body.length ? body : [head!]).flatMap(({ cells: row }) => row[column] ?? [])
+  const sides = new Set(cells.map(({ node }) => sideOf(node)))
+  return sides.size === 1 ? [...sides][0]! : ''
+}
+
 /** A table as Markdown writes it; an empty text for one without rows. */
 export function htmlTableToPipeTable(table: Element, options: HtmlConversionOptions = {}): string {
   const rows = readTableStructure(table)
@@ -74,7 +85,7 @@ export function htmlTableToPipeTable(table: Element, options: HtmlConversionOpti
       ),
     ),
   )
-  const separator = write(Array.from({ length: width }, () => '---'))
+  const separator = write(Array.from({ length: width }, (_, column) => RULES[columnSide(rows, column)] ?? '---'))
   return [lines[0], separator, ...lines.slice(1)].join('\n')
 }
 
@@ -109,8 +120,8 @@ function cellStyle(cell: HTMLElement, table: Element): string {
   }
   const background = normalizeHexColor(cell.style?.backgroundColor || cell.getAttribute('bgcolor') || '')
   if (background) styles.push(`background-color:${background}`)
-  const alignment = cell.style?.textAlign || cell.getAttribute('align') || ''
-  if (/^(?:left|center|right|justify)$/i.test(alignment)) styles.push(`text-align:${alignment.toLowerCase()}`)
+  const alignment = sideOf(cell)
+  if (/^(?:left|center|right|justify)$/.test(alignment)) styles.push(`text-align:${alignment}`)
   return styles.join(';')
 }
 

@@ -48,3 +48,4 @@ export {
 } from './clipboard/transfer-adapters'
 export type { ElementTransferOptions, RegistryTransferOptions } from './clipboard/transfer-adapters'
 export { collectOfficeImages, convertMetafileImages } from './clipboard/payload-images'
+export { hasVectorPictures, withDrawnPictures } from './clipboard/vector-pictures'

@@ -21,9 +21,11 @@ import {
   collectOfficeImages,
   convertMetafileImages,
   hasPasteableContent,
+  hasVectorPictures,
   readDataTransfer,
   readSystemClipboard,
   textWithObjects,
+  withDrawnPictures,
   withLostFormats,
   writeClipboardContentToTransfer,
   writeSystemClipboard,
@@ -256,10 +258,12 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
     return done.createdIds
   }
 
-  async function paste(found: ClipboardReadResult, at?: PastePlace): Promise<readonly string[]> {
+  async function paste(given: ClipboardReadResult, at?: PastePlace): Promise<readonly string[]> {
     const { session, page } = { session: editor.session.value, page: editor.page.value }
     const isCurrent = () => editor.session.value === session && editor.page.value?.id === page?.id
     if (!page || editor.isReadOnly.value) return []
+    const found = hasVectorPictures(given) ? await withDrawnPictures(given) : given
+    if (!isCurrent()) return []
     const payload = found.custom[VSDX_ELEMENTS_MIME_TYPE]
     const elements = ownElements(payload)
     if (elements) return place(elements, at, freeStep(elements))

@@ -1,4 +1,4 @@
-import { canvasGeometryOf, type DrawingElement, presetOutline } from '@/graphics/shapes'
+import { canvasGeometryOf, type DrawingElement, presetOutline, translateElements } from '@/graphics/shapes'
 import {
   OFFICE_DRAWING_VERSION,
   type OfficeChart,
@@ -7,6 +7,7 @@ import {
 } from '@/graphics/payloads'
 import { connectorBends, gluedShape, type VsdxConnector, type VsdxElement, type VsdxPage } from '../../model'
 import { vsdxTextBounds } from '../../render'
+import { withWoundHoles } from './wound-holes'
 
 /** Elements of a page as every editor of the suite takes them. */
 export function officeDrawingOf(elements: readonly VsdxElement[], page: VsdxPage): OfficeDrawingPayload {
@@ -126,11 +127,12 @@ export async function elementsFromOfficeDrawing(payload: OfficeDrawingPayload): 
       const line = { ...base, kind, connectorType, path: '', ...end('from', fromElementId), ...end('to', toElementId) }
       return line as unknown as VsdxConnector
     }
-    const { fillGradient, dataGraphic, shapeType = 'rect' } = element
+    const { fillGradient, dataGraphic, shapeType = 'rect', geometry } = element
     return {
       ...base,
       kind: 'shape',
       shapeType,
+      ...(geometry && { geometry: withWoundHoles(geometry) }),
       ...(dataGraphic && { dataGraphic: { ...dataGraphic, fieldName: dataGraphic.label ?? '' } }),
       ...(fillGradient && {
         fillGradient: {
@@ -144,8 +146,17 @@ export async function elementsFromOfficeDrawing(payload: OfficeDrawingPayload): 
 
 /** A SmartArt diagram as shapes and the lines between them. */
 async function diagramElements(diagram: OfficeDiagram): Promise<DrawingElement[]> {
+  const { id, x, y, width, height, shapes } = diagram
+  if (shapes?.length) {
+    return translateElements(shapes, x, y).map((shape, index): DrawingElement => {
+      const { fromElementId: _, toElementId: __, ...own } = shape
+      const { kind, shapeType = 'rect', geometry } = own
+      const isKnown = kind !== 'shape' || geometry !== undefined || /^(?:rect|ellipse)$/.test(shapeType)
+      const outline = isKnown ? undefined : presetOutline(shapeType, own.width, own.height)
+      return { ...own, id: `${id}-${index + 1}`, ...(outline && { geometry: canvasGeometryOf(outline) }) }
+    })
+  }
   const { elementsOfPortableSmartArt } = await import('@/graphics/smartart')
-  const { id, x, y, width, height } = diagram
   return elementsOfPortableSmartArt(diagram, width, height).map((element, index): DrawingElement => {
     const { kind, src, altText, shapeType = 'rect', shapeAdjustments, customGeometry, bevel: _, ...look } = element
     const box = { id: `${id}-${index + 1}`, x: element.x + x, y: element.y + y }

@@ -5,6 +5,7 @@ import {
   type ClipboardFragment,
   childrenOf,
   collectGeneratedLists,
+  createParagraph,
   type InlineNode,
   looksOfBlocks,
   paragraphsOf,
@@ -244,6 +245,24 @@ test('a table that comes into a cell is no wider than the cell', () => {
     rows: [{ cells: [{ width: '46.4pt' }, { width: '92.8pt' }] }],
   })
   expect((kernel.document.blocks[2] as TableBlock).columns).toEqual((blocks[2] as TableBlock).columns)
+})
+
+test('a table of a sheet is no wider than the text', () => {
+  const cells = ['a', 'b'].map((id): TableCell => ({ id, blocks: [createParagraph(`in-${id}`, id)] }))
+  const wide: TableBlock = {
+    id: 'table',
+    type: 'table',
+    columns: [{ width: '200px' }, { width: '1000px' }],
+    rows: [{ id: 'row', cells }],
+  }
+  const kernel = open(body('one'), 'two')
+  const at = { blockId: ids(kernel)[0]!, offset: 3 }
+  const blocks = [createParagraph('before'), wide, createParagraph('behind')]
+  run(kernel, { type: 'fragment.insert', at, fragment: { version: 1, part: 'table', blocks } })
+  const { columns = [] } = kernel.document.blocks.find((block) => block.type === 'table')!
+  const [narrow, rest] = columns.map(({ width }) => Number.parseFloat(String(width)))
+  expect(narrow! + rest!).toBeLessThan(500)
+  expect(rest! / narrow!).toBeCloseTo(5, 1)
 })
 
 test.each<[name: string, content: string, length: number, said: string, records: string]>([

@@ -9,6 +9,7 @@ import {
   paragraphsOf,
   type SectionBreakBlock,
   stableStringify,
+  type TableBlock,
   type WordBlock,
   type WordSection,
 } from '@/word/model'
@@ -59,7 +60,7 @@ export function insertFragment(edit: DocumentEdit, { at, fragment }: DocxCommand
   const [from, to] = [blocks.findIndex((one) => !isMargin(one)), blocks.findLastIndex((one) => !isMargin(one))]
   const isInCells = part && part !== 'table' && insertCells(edit, at, part, blocks, isWhole)
   if (!isInCells) {
-    insertPiece(edit, at, fittingCell(edit, at.blockId, blocks.slice(Math.max(0, from), to + 1)), isWhole)
+    insertPiece(edit, at, fitting(edit, at.blockId, blocks.slice(Math.max(0, from), to + 1)), isWhole)
   }
   placeControls(edit, new Set(controls.map(({ id }) => id)))
   placeSections(
@@ -71,14 +72,21 @@ export function insertFragment(edit: DocumentEdit, { at, fragment }: DocxCommand
   for (const id of listsIn(blocks)) closeList(edit, id)
 }
 
-/** Tables that come into a cell are no wider than it, or they would lie over its neighbours. */
-function fittingCell(edit: DocumentEdit, blockId: string, blocks: readonly WordBlock[]): readonly WordBlock[] {
-  const most = twipsOf(edit.cellAround(blockId)?.cell.width)
-  if (most === undefined) return blocks
+/** Whether only its columns say how wide a table is, as those of sheets and slides. */
+const hasOnlyColumns = ({ width, rows }: TableBlock): boolean =>
+  width === undefined && rows.every(({ cells }) => cells.every((cell) => cell.width === undefined))
+
+/**
+ * Tables that come into a cell are no wider than it, or they would lie over its neighbours. Those of sheets and slides are
+ * no wider than the text: not every program fits them to the page by itself.
+ */
+function fitting(edit: DocumentEdit, blockId: string, blocks: readonly WordBlock[]): readonly WordBlock[] {
+  const inCell = twipsOf(edit.cellAround(blockId)?.cell.width)
   return blocks.map((block) => {
+    if (block.type !== 'table' || (inCell === undefined && !hasOnlyColumns(block))) return block
     const room = textWidthAt(edit, blockId)
-    const draft = block.type === 'table' && new TableDraft(block, room)
-    if (!draft || draft.widths.reduce((sum, width) => sum + width, 0) <= most) return block
+    const draft = new TableDraft(block, room)
+    if (draft.widths.reduce((sum, width) => sum + width, 0) <= (inCell ?? room)) return block
     draft.stretch(room)
     const table = draft.toTable()
     return twipsOf(table.width) === undefined ? table : { ...table, width: pointsText(room) }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { DocxCommand, DrawingNode } from '@/word/model'
+import { type DocxCommand, type DrawingNode, officeDrawingToFragment } from '@/word/model'
 import { ids, openDocument, run } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
 import { diagramOf } from './diagram'
@@ -122,4 +122,25 @@ test('what a diagram can’t do is refused in its words', () => {
   const remove = (nodeId: string): DocxCommand => ({ type: 'drawing.smartArt.node.delete', drawingId, nodeId })
   run(kernel, remove('a'))
   expect(() => run(kernel, remove('b'))).toThrow('SmartArt must contain at least one node')
+})
+
+test('a diagram that comes with its look keeps the colours when a text changes', () => {
+  const kernel = openDocument('One')
+  const box = { kind: 'shape', shapeType: 'rect', x: 0, width: 100, height: 50 } as const
+  const shapes = ['A', 'B'].map((text, index) => {
+    const textFormat = { color: '#ffffff', fontSizePt: 12 }
+    return { ...box, id: text, y: index * 60, fill: index ? '#00aa00' : '#aa0000', text, textFormat }
+  })
+  const nodes = ['A', 'B'].map((text) => ({ id: text.toLowerCase(), text }))
+  const diagram = { id: 'd', x: 0, y: 0, width: 300, height: 200, layout: 'list', layoutId: 'default', nodes, shapes }
+  const fragment = officeDrawingToFragment({ kind: 'office-drawing', version: 1, elements: [], diagrams: [diagram] })
+  run(kernel, { type: 'fragment.insert', at: { blockId: ids(kernel)[0]!, offset: 0 }, fragment })
+  const fills = () =>
+    drawings(kernel)[0]!.elements.flatMap(({ fill = 'none' }) => (fill === 'none' ? [] : [fill.toLowerCase()]))
+  expect(fills()).toEqual(['#aa0000', '#00aa00'])
+  const { id: drawingId } = drawings(kernel)[0]!
+  run(kernel, { type: 'drawing.smartArt.node.update', drawingId, nodeId: 'a', text: 'New' })
+  expect(textsOf(kernel)).toEqual(['New B'])
+  expect(fills()).toEqual(['#aa0000', '#00aa00'])
+  expect(drawings(reopened(kernel))).toHaveLength(1)
 })

@@ -40,6 +40,19 @@ const LOOK = [
 const paintOf = (element: WordDrawingElement): Partial<WordDrawingElement> =>
   Object.fromEntries(LOOK.flatMap((name) => (element[name] === undefined ? [] : [[name, element[name]]])))
 
+const isPainted = ({ fillGradient, fill, stroke }: WordDrawingElement): boolean =>
+  fillGradient !== undefined || [fill, stroke].some((paint) => paint !== undefined && paint !== 'none')
+
+/** By what each shape is known again: its point, or else the text that it says or that lies on it. */
+function namesOf(elements: readonly WordDrawingElement[]): readonly (string | undefined)[] {
+  return elements.map((element, index) => {
+    const next = elements[index + 1]
+    const isUnder = next?.text && !element.text && isPainted(element) && !isPainted(next)
+    const text = (isUnder ? next.text : element.text)?.replaceAll(/[\s•]+/g, ' ').trim()
+    return element.diagramShapeId ?? (text ? `text ${text}` : undefined)
+  })
+}
+
 /**
  * Shapes that were laid out anew, in the colours and letters that they had before. New ones look like those that would have
  * been drawn as they are: `drawn` is the diagram before the change, laid out as well.
@@ -49,24 +62,36 @@ export function withOldLooks(
   before: readonly WordDrawingElement[],
   drawn: readonly WordDrawingElement[],
 ): WordDrawingElement[] {
-  const known = new Map(before.toReversed().map((element) => [element.diagramShapeId, element]))
-  const keyOf = (element: WordDrawingElement) => JSON.stringify([element.kind, Boolean(element.text), paintOf(element)])
-  const alike = new Map(
-    drawn.toReversed().flatMap((element) => {
-      const old = known.get(element.diagramShapeId)
-      return element.diagramShapeId && old ? [[keyOf(element), old] as const] : []
-    }),
+  const known = new Map(
+    namesOf(before)
+      .map((name, index) => [name, before[index]!] as const)
+      .toReversed(),
   )
-  return elements.map((element) => {
-    const old = (element.diagramShapeId && known.get(element.diagramShapeId)) || alike.get(keyOf(element))
+  const areNamed = before.some(({ diagramShapeId }) => diagramShapeId !== undefined)
+  const keyOf = (element: WordDrawingElement) => {
+    const { kind, text, textFormat } = element
+    // Known by their texts alone, light letters must not come to a light ground.
+    return JSON.stringify([kind, Boolean(text), paintOf(element), areNamed ? undefined : textFormat?.color])
+  }
+  const alike = new Map(
+    namesOf(drawn)
+      .flatMap((name, index) => {
+        const old = name === undefined ? undefined : known.get(name)
+        return old ? [[keyOf(drawn[index]!), old] as const] : []
+      })
+      .toReversed(),
+  )
+  const names = namesOf(elements)
+  return elements.map((element, index) => {
+    const name = names[index]
+    const old = (name !== undefined && known.get(name)) || alike.get(keyOf(element))
     if (!old || element.kind === 'image') return element
     const { fontSizePt: _, ...letters } = old.textFormat ?? {}
     const textFormat = element.textFormat && { textFormat: { ...element.textFormat, ...letters } }
     // A text that lies on its shape has no look of its own.
-    const isPainted = element.fillGradient || [element.fill, element.stroke].some((paint) => paint && paint !== 'none')
-    if (!isPainted) return { ...element, ...textFormat }
+    if (!isPainted(element)) return { ...element, ...textFormat }
     const bare = Object.fromEntries(
-      Object.entries(element).filter(([name]) => !LOOK.some((one) => one === name)),
+      Object.entries(element).filter(([field]) => !LOOK.some((one) => one === field)),
     ) as unknown as WordDrawingElement
     return { ...bare, ...paintOf(old), ...textFormat }
   })

@@ -23,6 +23,7 @@ import {
   convertMetafileImages,
   createClipboardRegistry,
   hasPasteableContent,
+  hasVectorPictures,
   offerChartPicture,
   offerToSystem,
   readDataTransfer,
@@ -30,6 +31,7 @@ import {
   textWithObjects,
   writeClipboardContentToTransfer,
   writeSystemClipboard,
+  withDrawnPictures,
   withLostFormats,
   withPicturedCharts,
   writeOutPage,
@@ -514,11 +516,19 @@ export function useDeckClipboard(
     text.change([{ type: 'rewriteSlideText', slideId, elementId, paragraphs } as EditorAction], text.range.value!)
   }
 
+  /** Where the place for the title of the slide ends, if that is at the top. */
+  function belowTitle(): number {
+    const { height } = deck.document.value!.slideSize
+    const title = selection.slide.value?.elements.find(({ placeholder }) => placeholder?.type === 'title')
+    const bottom = title ? title.y + title.height : 0
+    return Math.max(height / 20, bottom < height * 0.35 ? bottom : 0)
+  }
+
   /** Pictures below one another on the right, or in the middle where there is nothing else. */
   async function pictureActions(slideId: string, pictures: readonly PastedPicture[], isAlone = false, above = 0) {
     const { width, height } = deck.document.value!.slideSize
     const margin = width / 20
-    const top = margin + above
+    const top = (isAlone ? margin : belowTitle()) + above
     const room = { width: width * (isAlone ? 0.8 : 0.425), height: (height - margin - top) / pictures.length }
     const actions: EditorAction[] = []
     for (const [index, { src, description, size }] of pictures.entries()) {
@@ -540,8 +550,9 @@ export function useDeckClipboard(
     return insert.add(textActions(slideId, marked, box))
   }
 
-  async function paste(found: ClipboardReadResult, look: SlideLook = 'destination'): Promise<boolean> {
+  async function paste(given: ClipboardReadResult, look: SlideLook = 'destination'): Promise<boolean> {
     if (!deck.isEditable.value) return false
+    const found = hasVectorPictures(given) ? await withDrawnPictures(given) : given
     const { value: cells } = selection.cells
     const isArea = cells && (cells.endRow > cells.startRow || cells.endColumn > cells.startColumn)
     // What was typed in before the cells were selected.
@@ -584,21 +595,21 @@ export function useDeckClipboard(
       if ((!target || !cells) && (objects || around?.text || around?.pictures || tables.length > 1)) {
         // Text on the left, tables on the right, objects and pictures below them.
         const size = deck.document.value!.slideSize
-        const [margin, width] = [size.width / 20, size.width * 0.425]
+        const [margin, width, start] = [size.width / 20, size.width * 0.425, belowTitle()]
         const x = around?.text ? size.width - margin - width : margin
         const heightOf = (some: readonly CarriedCells[]) =>
           some.reduce((sum, { length }) => sum + length * ROW_HEIGHT + STEP / 2, 0)
         const needed = heightOf(tables)
         const isRoomy = needed < size.height * 0.6
         const above = isRoomy ? needed : 0
-        const room = (size.height - 2 * margin - above) * (around?.pictures ? 0.5 : 1)
+        const room = (size.height - start - margin - above) * (around?.pictures ? 0.5 : 1)
         const isAlone = !around?.text && !tables.length
-        const place = { x, y: margin + above, width: isAlone ? size.width - 2 * margin : width, height: room }
+        const place = { x, y: start + above, width: isAlone ? size.width - 2 * margin : width, height: room }
         return insert.add([
-          ...(around?.text ? textActions(slideId, around, { x: margin, y: margin, width }) : []),
+          ...(around?.text ? textActions(slideId, around, { x: margin, y: start, width }) : []),
           ...tables.flatMap((one, index): readonly EditorAction[] => {
             const top = isRoomy ? heightOf(tables.slice(0, index)) : 2 * STEP * index
-            return tableActions(slideId, one, [], { x, y: margin + top, width }, index + (around?.text ? 1 : 0))
+            return tableActions(slideId, one, [], { x, y: start + top, width }, index + (around?.text ? 1 : 0))
           }),
           ...(objects ? pastedDrawing(drawingWithin(objects.drawing, place), slideId, size) : []),
           ...(await pictureActions(slideId, around?.pictures ?? [], false, objects ? above + room : above)),

@@ -12,6 +12,7 @@ import {
   type DrawingGradient,
   type DrawingTextFormat,
   type DrawingTextRun,
+  presetOutline,
   scaleWithText,
 } from '@/graphics/shapes'
 import { portableSmartArt, requestOfPortableSmartArt } from '@/graphics/smartart'
@@ -70,15 +71,24 @@ const textFormat = ({
 /** Of these fonts the letters are pictures. */
 const PICTURE_FONTS = /wingdings|webdings|symbol/i
 
-/** Shapes of other editors have no lists: what stands before an item becomes a part of its text. */
-function markersOf(paragraphs: readonly PptxParagraph[]): readonly string[] {
+/** Shapes and cells of other editors have no lists: what stands before an item becomes a part of its text. */
+export function markersOf(paragraphs: readonly PptxParagraph[]): readonly string[] {
   const numbers = autoNumberLabels(paragraphs)
+  const levels = paragraphs.flatMap((paragraph) => (showsBullet(paragraph) ? [paragraph.level ?? 0] : []))
+  const outermost = Math.min(...levels)
   return paragraphs.map((paragraph, index) => {
     if (!showsBullet(paragraph)) return ''
     const { level = 0, bulletChar = '•', bulletFontFamily = '' } = paragraph
-    const sign = PICTURE_FONTS.test(bulletFontFamily) ? '•' : bulletChar
-    return `${'    '.repeat(level)}${numbers[index] ?? sign} `
+    // Diagrams write theirs twice.
+    const sign = PICTURE_FONTS.test(bulletFontFamily) ? '•' : String.fromCodePoint(bulletChar.codePointAt(0) ?? 0x2022)
+    return `${'    '.repeat(level - outermost)}${numbers[index] ?? sign} `
   })
+}
+
+/** The line of a link runs below its letters only. */
+function markerFormat({ runs: [first] }: PptxParagraph): DrawingTextFormat {
+  const { underline: _, strikethrough: __, ...format } = textFormat(first ?? {})
+  return format
 }
 
 function textOf({
@@ -93,7 +103,7 @@ function textOf({
   const [first] = paragraphs
   const markers = markersOf(paragraphs)
   const runs = paragraphs.flatMap((paragraph, index) => [
-    { text: (index > 0 ? '\n' : '') + markers[index]!, format: textFormat(paragraph.runs[0] ?? {}) },
+    { text: (index > 0 ? '\n' : '') + markers[index]!, format: markerFormat(paragraph) },
     ...paragraph.runs.map((run) => ({ text: run.text, format: textFormat(run) })),
   ])
   const textRuns = runs.filter(({ text }) => text !== '')
@@ -153,11 +163,14 @@ function drawingElement(element: PptxElement): DrawingElement | undefined {
     })
   }
   const isBox = element.type === 'text' && element.isTextBox
+  const { shapeType, shapeAdjustments, customGeometry } = element
+  const isAdjusted = shapeType !== undefined && shapeAdjustments !== undefined && shapeAdjustments.length > 0
+  const outline = customGeometry ?? (isAdjusted && presetOutline(shapeType, width, height, shapeAdjustments))
   return defined({
     ...common,
     kind: 'shape' as const,
-    shapeType: element.shapeType ?? (isBox ? 'textBox' : 'rect'),
-    geometry: element.customGeometry && canvasGeometryOf(element.customGeometry),
+    shapeType: shapeType ?? (isBox ? 'textBox' : 'rect'),
+    geometry: outline ? canvasGeometryOf(outline) : undefined,
     fill: element.fillGradient?.stops[0]?.color ?? element.fill ?? 'none',
     fillGradient: element.fillGradient && sharedGradient(element.fillGradient),
     ...stroke,
@@ -235,7 +248,15 @@ function tableBoxes(table: PptxTableElement): DrawingElement[] {
 function officeDiagram(element: PptxDiagramElement): OfficeDiagram | undefined {
   const { id, name, title, x, y, width, height, diagram, diagramLayout, appearance } = element
   const content = diagram && portableSmartArt(diagram, diagramLayout, appearance)
-  return content && ({ id, ...defined({ name: name ?? title }), x, y, width, height, ...content } as OfficeDiagram)
+  const shapes = legibleTexts(element.diagramDrawingElements ?? []).flatMap((shape) => {
+    const drawn = drawingElement(shape)
+    // Their texts fit already.
+    return drawn?.kind === 'shape' ? { ...drawn, y: shape.y, height: shape.height } : (drawn ?? [])
+  })
+  const look = shapes.length > 0 && { shapes }
+  return (
+    content && ({ id, ...defined({ name: name ?? title }), x, y, width, height, ...content, ...look } as OfficeDiagram)
+  )
 }
 
 /** Its markup must have come along (`portableRecords`), or it is written anew from what is shown. */

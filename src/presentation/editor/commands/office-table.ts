@@ -1,6 +1,7 @@
 import type { OfficeTableBorder, OfficeTableCell, OfficeTableCellFormat, OfficeTablePayload } from '@/graphics/payloads'
 import { pageFont } from '@/ui/canvas'
 import { paragraphText, type PptxCellBorder, type PptxParagraph, type PptxRun, type PptxTableCell } from '../../model'
+import { markersOf } from './office-drawing'
 import { hexOf, type MarkedText, pointsOf, readPastedHtml } from '../text/pasted-text'
 
 /** Cells on their way from or to another table; what they leave open comes from the table's style. */
@@ -31,13 +32,15 @@ function officeCell(cell: PptxTableCell): OfficeTableCell {
   const { text, rowSpan = 1, colSpan = 1, merged, hMerge, vMerge, fill, verticalAlign } = cell
   const first = text.flatMap(({ runs }) => runs)[0]
   const align = ALIGNMENTS[text[0]?.align as keyof typeof ALIGNMENTS]
+  const markers = markersOf(text)
   return {
-    text: text.map(paragraphText).join('\n'),
+    text: text.map((paragraph, index) => markers[index]! + paragraphText(paragraph)).join('\n'),
     ...(rowSpan > 1 && { rowSpan }),
     ...(colSpan > 1 && { columnSpan: colSpan }),
     ...((merged || hMerge || vMerge) && { covered: true }),
     richText: text.flatMap(({ runs }, index) => [
       ...(index > 0 ? [{ text: '\n' }] : []),
+      ...(markers[index] ? [{ text: markers[index], format: runFormat(runs[0] ?? { text: '' }) }] : []),
       ...runs.map((run) => ({ text: run.text, format: runFormat(run) })),
     ]),
     format: {

@@ -606,7 +606,11 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     view.scroller.value?.focus({ preventScroll: true })
     if (tool.value?.kind === 'painter') return paint(event, tool.value)
     if (tool.value && deck.isEditable.value) return drawNew(event, tool.value)
-    if (isAtEdge) return move(event, tapText)
+    if (isAtEdge) {
+      // A table's frame means all of it.
+      if (selection.cells.value) selection.select([selection.table.value!.id])
+      return move(event, tapText)
+    }
     const hit = hitAt(view.sheet.value, slide, event)
     if (!hit) return event.pointerType === 'touch' ? tapAway(event) : mark(event)
     const { element } = hit

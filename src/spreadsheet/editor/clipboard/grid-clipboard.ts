@@ -33,8 +33,10 @@ import {
   convertMetafileImages,
   createClipboardRegistry,
   hasPasteableContent,
+  hasVectorPictures,
   offerChartPicture,
   textWithObjects,
+  withDrawnPictures,
   withLostFormats,
   writeClipboardContentToTransfer,
   writeSystemClipboard,
@@ -769,8 +771,10 @@ export function useGridClipboard(
   }
 
   /** Tries the richest form first. */
-  async function paste(read: ClipboardReadResult): Promise<boolean> {
+  async function paste(given: ClipboardReadResult): Promise<boolean> {
     const isCurrent = workbook.captureOperation()
+    const read = hasVectorPictures(given) ? await withDrawnPictures(given) : given
+    if (!isCurrent()) return false
     const object =
       readCopiedObject(read.custom[SHEET_OBJECT_MIME_TYPE], workbookId()) ??
       (isOwnText(read) ? stored!.object : undefined)

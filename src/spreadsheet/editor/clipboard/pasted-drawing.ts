@@ -1,6 +1,12 @@
 import { chartKind, describedKind, isChartMarkup, parseDrawingmlChart } from '@/graphics/charts'
 import type { OfficeChart, OfficeDrawingPayload } from '@/graphics/payloads'
-import { customGeometryOf, type DrawingElement, type DrawingmlCustomGeometry, presetOutline } from '@/graphics/shapes'
+import {
+  customGeometryOf,
+  type DrawingElement,
+  type DrawingmlCustomGeometry,
+  presetOutline,
+  translateElements,
+} from '@/graphics/shapes'
 import { elementsOfPortableSmartArt } from '@/graphics/smartart'
 import { parseXmlElement } from '@/ooxml'
 import {
@@ -185,10 +191,11 @@ export function pastedDrawingActions(
   const shapes = elements.flatMap((element) => elementAction(element, sheet, undefined, place) ?? [])
   const drawn = diagrams.flatMap((diagram) => {
     const groupId = `pasted-${crypto.randomUUID()}`
-    return elementsOfPortableSmartArt(diagram, diagram.width, diagram.height).flatMap((element) => {
-      const moved = { ...element, x: element.x + diagram.x, y: element.y + diagram.y }
-      return elementAction(moved, sheet, groupId, place) ?? []
-    })
+    const { x, y, width, height, shapes } = diagram
+    const parts: readonly PastedElement[] = shapes?.length
+      ? translateElements(shapes, x, y)
+      : elementsOfPortableSmartArt(diagram, width, height).map((one) => ({ ...one, x: one.x + x, y: one.y + y }))
+    return parts.flatMap((element) => elementAction(element, sheet, groupId, place) ?? [])
   })
   return [...shapes, ...drawn, ...charts.flatMap((chart) => chartActions(chart, sheet, free))]
 }

@@ -18,6 +18,8 @@ test.each<[what: string, html: string, written: string]>([
     '<i style="">a</i><b style="font-family: &quot;Courier New&quot;;">b</b>',
   ],
   ['alignment of old pages', '<p align="right">a</p>', '<p align="right" style="text-align: right;">a</p>'],
+  ['raised letters', '2<sup style="font-size:.75em">9</sup>', '2<sup style="">9</sup>'],
+  ['marked words', '<mark>a</mark>', '<mark style="background-color: rgb(255, 255, 0);">a</mark>'],
   [
     'tasks',
     '<li><input type="checkbox" checked="">a</li><li><input type="checkbox">b</li>',

@@ -69,6 +69,8 @@ function writeOutLetters(page: ParentNode): void {
       if (font) style.fontFamily = `"${font}"`
       else style.removeProperty('font-family')
     }
+    // Documents make raised and lowered letters smaller by themselves.
+    if (element.matches('sup, sub') && !/p[xt]$/.test(style.fontSize)) style.removeProperty('font-size')
     if (!style.fontSize) continue
     let outer = element.parentElement
     while (outer && !sizes.has(outer)) outer = outer.parentElement
@@ -117,7 +119,7 @@ export function writeOutCaptions(page: ParentNode): void {
 
 /**
  * Writes out what a copied page says by its elements alone: captions become paragraphs, cells get the look of their table,
- * code its letters, tasks their boxes, and pictures whose bytes didn't come along links.
+ * code its letters, marked words their colour, tasks their boxes, and pictures whose bytes didn't come along links.
  */
 export function writeOutPage(page: ParentNode): void {
   writeOutLetters(page)
@@ -127,6 +129,7 @@ export function writeOutPage(page: ParentNode): void {
   for (const code of page.querySelectorAll<HTMLElement>('pre, code, kbd, samp')) {
     code.style.fontFamily ||= 'Courier New'
   }
+  for (const mark of page.querySelectorAll('mark')) mark.style.backgroundColor ||= '#ffff00'
   for (const box of page.querySelectorAll('li input[type="checkbox"]'))
     box.replaceWith(box.matches('[checked]') ? '☑ ' : '☐ ')
   for (const image of page.querySelectorAll('img')) linkPicture(image)

@@ -15,7 +15,9 @@ import {
   collectOfficeImages,
   createClipboardRegistry,
   dataTransferImages,
+  hasVectorPictures,
   offerChartPicture,
+  withDrawnPictures,
   withLostFormats,
   withPicturedCharts,
   writeClipboardContentToTransfer,
@@ -35,7 +37,9 @@ import {
   type WordPosition,
   type WordSelection,
   isFormOnly,
+  mapInlineNodes,
 } from '@/word/model'
+import { withRoomForTexts } from '@/word/layout'
 import { withoutForbiddenCharacters } from '@/ooxml'
 import type { WordRendering } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
@@ -208,7 +212,8 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       const isMatching = data.getData(MATCHING_PASTE_MIME) !== ''
       // A chart that came with its picture has left its other forms on the page.
       const isPicture = files.length > 0 && Object.keys(read.custom).length === 0
-      const given = isPicture ? await withLostFormats(read, formats) : read
+      const whole = isPicture ? await withLostFormats(read, formats) : read
+      const given = hasVectorPictures(whole) ? await withDrawnPictures(whole) : whole
       // Texts copied from PDF files have characters that no document can hold.
       const content = {
         ...given,
@@ -237,7 +242,11 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
         return insertFragment(adopted.fragment, selection, at, plain(plainText), adopted.mediaAssets)
       }
       if (drawing) {
-        return insertFragment(officeDrawingToFragment((await withPicturedCharts(drawing)) as never), selection, at)
+        const pasted = officeDrawingToFragment((await withPicturedCharts(drawing)) as never)
+        const blocks = mapInlineNodes(pasted.blocks, (node) =>
+          node.type === 'inlineDrawing' && !node.advancedObject ? withRoomForTexts(document, node) : node,
+        )
+        return insertFragment({ ...pasted, blocks }, selection, at)
       }
       const range = isTextSelection(selection) ? { anchor: selection.anchor, focus: selection.focus } : undefined
       const remove = range ? removal(range) : []

@@ -129,5 +129,26 @@ export function textFitAfter(
   })
 }
 
+const isPainted = ({ fill = 'none', fillGradient, stroke = 'none' }: WordDrawingElement): boolean =>
+  fillGradient !== undefined || fill !== 'none' || stroke !== 'none'
+
+/**
+ * Texts of other editors may need a little more room here: their boxes grow with them. Painted ones among others keep their
+ * size, or they would cover these.
+ */
+export function withRoomForTexts({ settings, styles }: WordDocument, node: DrawingNode): DrawingNode {
+  const { elements } = node
+  const isLow = (element: WordDrawingElement): boolean => {
+    const { shapeType = '', customGeometry, textBlocks, textDirection, rotation } = element
+    const isBox = /^(?:rect(?:angle)?|textBox)$/.test(shapeType) && !customGeometry && !textDirection && !rotation
+    if (!isBox || !textBlocks?.length || (elements.length > 1 && isPainted(element))) return false
+    return heightOfText(element, { styles, view: 'markup' }) > element.height + 1
+  }
+  return withLayoutSettings(settings, () => ({
+    ...node,
+    elements: elements.map((element) => (isLow(element) ? { ...element, textFit: 'resize' } : element)),
+  }))
+}
+
 const bottomOf = (elements: readonly WordDrawingElement[]): number =>
   Math.max(...elements.map(({ y, height }) => y + height))

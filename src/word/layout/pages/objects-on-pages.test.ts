@@ -8,7 +8,7 @@ import {
   type TableBlock,
   type WordBlock,
 } from '@/word/model'
-import { drawingAsShown, textFitAfter } from './grown-boxes'
+import { drawingAsShown, textFitAfter, withRoomForTexts } from './grown-boxes'
 import { WordPaginator } from './paginator'
 
 /** A table of three rows, each 20 pixels high. */
@@ -133,4 +133,20 @@ test('a text box and its drawing grow alike, so that both get the size to which 
   const drawing = { id: 'drawing', type: 'inlineDrawing', widthPx: 100, heightPx: 72, elements: [box] }
   const shown = drawingAsShown(createBlankDocument('test'), drawing as unknown as DrawingNode)
   expect([shown.heightPx, shown.elements[0]!.height]).toEqual([80, 80])
+})
+
+test('a pasted text that needs more room gets it, but no painted shape covers others for it', () => {
+  const format = { spaceAfterPt: 0 }
+  const textBlocks = [{ ...createParagraph('p', 'Text'), format, lineHeightRule: { rule: 'exact', pt: 45 } as const }]
+  const size = { x: 0, y: 0, width: 100 }
+  const box = { id: 'low', kind: 'shape', shapeType: 'textBox', ...size, height: 40, textBlocks }
+  const elements = [box, { ...box, id: 'high', height: 90 }, { ...box, id: 'painted', fill: '#ff0000' }]
+  const fitsOf = (some: readonly object[]) =>
+    withRoomForTexts(createBlankDocument('test'), {
+      id: 'drawing',
+      type: 'inlineDrawing',
+      elements: some,
+    } as unknown as DrawingNode).elements.map(({ textFit }) => textFit)
+  expect(fitsOf(elements)).toEqual(['resize', undefined, undefined])
+  expect(fitsOf(elements.slice(2))).toEqual(['resize'])
 })

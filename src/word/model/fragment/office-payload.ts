@@ -15,7 +15,7 @@ import type { WordStyle } from '../records/style'
 import { cssColor } from '../render/html'
 import { tableCellGrid } from '../structure'
 import { mapInlineNodes } from '../text/map-nodes'
-import { blockPlainText } from '../text/text'
+import { blockPlainText, inlinePlainText } from '../text/text'
 import type { ClipboardFragment } from './fragment'
 import { pastedElement } from './pasted-element'
 import { portableElement } from './portable-element'
@@ -37,21 +37,27 @@ export interface PortableBorder {
   readonly color?: string
 }
 
+interface PortableTextFormat {
+  readonly fontFamily?: string
+  readonly fontSizePt?: number
+  readonly bold?: boolean
+  readonly italic?: boolean
+  readonly underline?: boolean
+  readonly strike?: boolean
+  readonly color?: string
+}
+
 export interface PortableCell {
   readonly text: string
   readonly rowSpan?: number
   readonly columnSpan?: number
   /** Lies under a merged cell. */
   readonly covered?: true
-  readonly format?: {
-    readonly fontFamily?: string
-    readonly fontSizePt?: number
-    readonly bold?: boolean
-    readonly italic?: boolean
-    readonly underline?: boolean
-    readonly strike?: boolean
-    readonly color?: string
+  /** Only where the letters differ. */
+  readonly richText?: readonly { readonly text: string; readonly format?: PortableTextFormat }[]
+  readonly format?: PortableTextFormat & {
     readonly fill?: string
+    readonly horizontalAlign?: 'left' | 'center' | 'right' | 'justify'
     readonly verticalAlign?: 'top' | 'middle' | 'bottom'
     readonly borders?: Readonly<Partial<Record<Side, PortableBorder>>>
   }
@@ -76,7 +82,10 @@ interface Framed {
   readonly height: number
 }
 
-export interface PortableDiagram extends Framed, PortableSmartArt {}
+export interface PortableDiagram extends Framed, PortableSmartArt {
+  /** What it looks like where it was copied, from the upper left corner of its frame on. */
+  readonly shapes?: readonly WordDrawingElement[]
+}
 
 export interface PortableChart extends Framed {
   readonly altText?: string
@@ -126,24 +135,49 @@ function portableRows(table: TableBlock): PortableCell[][] {
   return rows
 }
 
+function portableText(format: TextFormat): PortableTextFormat {
+  const { fontFamily, fontSizePt, bold, italic, underline, strikethrough: strike } = format
+  const isUnderlined = underline !== undefined && underline !== 'none'
+  return { fontFamily, fontSizePt, bold, italic, underline: isUnderlined, strike, color: cssColor(format.color) }
+}
+
+const ALIGNMENTS = {
+  center: 'center',
+  right: 'right',
+  end: 'right',
+  justify: 'justify',
+  both: 'justify',
+} as const
+
+/** The text of a cell in pieces; nothing where it has one look. */
+function portableRuns({ blocks }: TableCell): PortableCell['richText'] {
+  const runs = blocks.flatMap((block, index) => [
+    ...(index > 0 ? [{ text: '\n' }] : []),
+    ...(block.type === 'paragraph'
+      ? block.children.map((node) => ({
+          text: inlinePlainText([node]),
+          format: portableText(node.type === 'text' ? node.format : {}),
+        }))
+      : [{ text: blockPlainText(block) }]),
+  ])
+  const looks = runs.flatMap((run) => ('format' in run && run.text.trim() ? [JSON.stringify(run.format)] : []))
+  return new Set(looks).size > 1 ? runs.filter(({ text }) => text !== '') : undefined
+}
+
 function portableCell(cell: TableCell): PortableCell {
-  const nodes = cell.blocks.flatMap((block) => (block.type === 'paragraph' ? block.children : []))
-  const format: TextFormat = nodes.find((node) => node.type === 'text')?.format ?? {}
-  const { fontFamily, fontSizePt, bold, italic, underline, strikethrough } = format
+  const paragraphs = cell.blocks.filter((block) => block.type === 'paragraph')
+  const format = paragraphs.flatMap(({ children }) => children).find((node) => node.type === 'text')?.format ?? {}
   const verticalAlign = { top: 'top', center: 'middle', middle: 'middle', bottom: 'bottom' } as const
+  const richText = portableRuns(cell)
   return {
     text: cell.blocks.map(blockPlainText).join('\n'),
     rowSpan: Math.max(1, cell.rowSpan ?? 1),
     columnSpan: Math.max(1, cell.columnSpan ?? 1),
+    ...(richText && { richText }),
     format: {
-      fontFamily,
-      fontSizePt,
-      bold,
-      italic,
-      underline: underline !== undefined && underline !== 'none',
-      strike: strikethrough,
-      color: cssColor(format.color),
+      ...portableText(format),
       fill: cssColor(cell.shading),
+      horizontalAlign: ALIGNMENTS[paragraphs[0]?.format.alignment as keyof typeof ALIGNMENTS],
       verticalAlign: verticalAlign[cell.verticalAlign as keyof typeof verticalAlign],
       borders: cell.borders && portableBorders(cell.borders),
     },
@@ -242,9 +276,12 @@ function portableDrawing(
   drawings: readonly DrawingNode[],
   styles: readonly WordStyle[] = [],
 ): PortableDrawing | undefined {
-  const diagrams = drawings.flatMap((drawing) => smartArtAsPortableDiagram(drawing) ?? [])
+  const diagrams = drawings.flatMap((drawing): PortableDiagram[] => {
+    const diagram = smartArtAsPortableDiagram(drawing)
+    const shapes = drawing.elements.map((element) => portableElement(element, styles))
+    return diagram ? [shapes.length > 0 ? { ...diagram, shapes } : diagram] : []
+  })
   const charts = drawings.flatMap((drawing) => portableChart(drawing) ?? [])
-  // What a diagram looks like is made of its texts again.
   const whole = new Set([...diagrams, ...charts].map(({ id }) => id))
   const elements = drawings.flatMap(({ id, elements: own }) =>
     whole.has(id) ? [] : own.map((element) => portableElement(element, styles)),
@@ -374,6 +411,7 @@ export function officeDrawingToFragment(payload: PortableDrawing, now = Date.now
   }
   const smartArt = diagrams.map((diagram, i): DrawingNode => ({
     ...inText(diagram),
+    elements: shapesInText(diagram),
     id: `${stamp}-diagram-${i + 1}`,
     name: diagram.name ?? 'Pasted SmartArt',
     advancedObject: smartArtFromDiagram(diagram),
@@ -395,6 +433,14 @@ function inText({ width, height }: Pick<Framed, 'width' | 'height'>) {
   const size = { widthPx: width * factor, heightPx: height * factor }
   return { type: 'inlineDrawing', ...size, wrap: 'inline', elements: [] } as const
 }
+
+/** The shapes of a diagram are painted as a whole, and each says one text. Without them it is drawn anew. */
+const shapesInText = ({ shapes = [], width }: PortableDiagram): readonly WordDrawingElement[] =>
+  shapes.map((shape, zIndex) => {
+    const scaled = scaleWithText(shape as DrawingElement, Math.min(1, TEXT_WIDTH / (width || 1))) as WordDrawingElement
+    const { textBlocks: _, ...element } = pastedElement(scaled)
+    return { ...element, zIndex }
+  })
 
 function smartArtFromDiagram(diagram: PortableDiagram) {
   const { id, nodes, connections, layout, layoutId, appearance } = diagram

@@ -166,6 +166,7 @@ function tableToHtml(table: TableBlock, tableStyles: readonly WordTableStyle[]):
       const look = styleAttribute([
         ...(place ? cellLines(table, place, style) : []),
         ['background-color', cssColor(shading)],
+        ['text-align', blocks[0]?.type === 'paragraph' ? blocks[0].format.alignment : undefined],
       ])
       const spans = `colspan="${Number(columnSpan)}" rowspan="${Number(rowSpan)}"`
       return `<td ${spans}${look}>${blocksToHtml(blocks, tableStyles)}</td>`
