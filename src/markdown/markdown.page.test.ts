@@ -238,6 +238,29 @@ test('page and source share one history, in which letters typed in a row are one
   await vi.waitFor(async () => expect(await content()).toBe('one two'))
 })
 
+test('an application waits until nobody types on the page, and the caret stays at its letters', async () => {
+  const { registry, editor, content, find } = await open('# Plan\n\none\n\ntwo', {}, { viewMode: 'word' })
+  await userEvent.click(page.getByText('one'))
+  typeWithoutPauses()
+  await userEvent.keyboard('{End} more')
+  await vi.waitFor(async () => expect(await content()).toContain('one more'))
+  const write = () => {
+    const { revision } = editor.getState()
+    const commands = [{ type: 'insertText', offset: 0, text: 'New\n\n' }]
+    return registry.harness.execute('notes', { commands, baseRevision: revision } as never)
+  }
+  await expect(write()).rejects.toMatchObject({ code: 'RevisionConflict' })
+  vi.setSystemTime(Date.now() + 6000)
+  await write()
+  await vi.waitFor(() => {
+    expect(find('.vornix-markdown-word').textContent).toContain('New')
+    expect(document.activeElement!.textContent).toContain('New')
+    expect(getSelection()!.anchorNode!.textContent).toBe('one more')
+  })
+  await userEvent.keyboard(' words')
+  await vi.waitFor(async () => expect(await content()).toBe('New\n\n# Plan\n\none more words\n\ntwo'))
+})
+
 test('a viewer shows the document and refuses to change it', async () => {
   const onReady = vi.fn()
   const wrapper = mount(MarkdownViewer, {

@@ -50,6 +50,8 @@ export interface MarkdownAiOptions {
   readonly maxResponseBytes?: number
   readonly responseDelivery?: AiJsonStore
   readonly reveal?: RevealMarkdown
+  /** Whether people write on a page, which is made anew when the text is changed elsewhere: it waits until they pause. */
+  readonly isPageShown?: () => boolean
   readonly transfer?: { readonly store: AiContentTransferStore; readonly adapter: AiTransferAdapter }
 }
 
@@ -204,6 +206,7 @@ export class MarkdownAiCommandService {
   /** Fails when the actions would take away the letters after which a person goes on typing. */
   private assertTypingStays(actions: readonly MarkdownAction[]): void {
     if (!this.isPersonTyping) return
+    if (this.options.isPageShown?.()) throw personWritingConflict(codedError)
     const { end } = this.session.getSelection()
     const typed = this.session.getDocument().content.slice(Math.max(0, end - 12), end)
     if (!this.session.preview(actions).document.content.includes(typed)) throw personWritingConflict(codedError)

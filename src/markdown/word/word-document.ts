@@ -1,3 +1,4 @@
+import { changesBetween, placeAfter } from '@/text/differences'
 import { beginsRightToLeft, firstLetter } from '@/text/scripts'
 import {
   type DocxCommand,
@@ -5,15 +6,17 @@ import {
   findTopLevelBlock,
   inlineLength,
   orderSelection,
+  paragraphsOf,
   paragraphText,
   type ParagraphBlock,
   type TextFormat,
   walkInlineNodes,
   type WordDocument,
+  type WordPosition,
 } from '@/word/model'
 import { createWordEditorController, type WordEditorController, type WordEditorSnapshot } from '@/word/session'
 import { htmlToMarkdown } from '../html/markdown'
-import type { BlockKind, TextMark } from '../model'
+import { type BlockKind, smallestChange, type TextMark } from '../model'
 import type { ResourceResolver } from '../render/references'
 import { filterCanvasCommands, isLines } from './command-filter'
 import { checkBoxes, type PictureSize } from './inline-nodes'
@@ -34,6 +37,17 @@ export interface WordDocumentOptions {
 
 /** What an edit is in the history: a step of its own, more of the last one, or that one taken back or made again. */
 export type EditStep = 'new' | 'continued' | 'undo' | 'redo'
+
+/** A place on the page, by the letters around it. */
+export interface PageCaret {
+  readonly source: string
+  /** Where its block begins there. */
+  readonly start: number
+  /** Of the paragraph in the block. */
+  readonly index: number
+  readonly words: string
+  readonly offset: number
+}
 
 export type WordParagraphStyle = 'normal' | 'quote' | 'code' | `heading-${number}`
 
@@ -351,6 +365,32 @@ export class MarkdownWordDocument {
     // A line of dashes stands below the first row.
     for (let line = row > 0 ? row + 1 : 0; line > 0; line--) offset = text.indexOf('\n', offset) + 1 || offset
     return offset
+  }
+
+  /** Where the caret is, to be found again when the text was changed elsewhere. */
+  get caret(): PageCaret | undefined {
+    const focus = this.isClosed ? undefined : this.controller.getSelection()?.focus
+    const block = focus && findTopLevelBlock(this.document, focus.blockId)
+    const start = block && this.written.offsetOf(block.id)
+    if (!focus || start === undefined) return undefined
+    const paragraphs = paragraphsOf({ blocks: [block!] })
+    const index = paragraphs.findIndex(({ id }) => id === focus.blockId)
+    const paragraph = paragraphs[index]
+    return (
+      paragraph && { source: this.written.text, start, index, words: paragraphText(paragraph), offset: focus.offset }
+    )
+  }
+
+  /** The same place in this text, which was made of that one. */
+  placeOf({ source, start, index, words, offset }: PageCaret): WordPosition | undefined {
+    const { start: from, end, insert: text } = smallestChange(source, this.written.text)
+    // Behind the first letter: what came before the block isn't part of it.
+    const piece = this.pieceAt(placeAfter(start + 1, [{ start: from, end, text }]))
+    const block = piece && findTopLevelBlock(this.document, piece.id)
+    const paragraph = block && paragraphsOf({ blocks: [block] })[index]
+    if (!paragraph) return undefined
+    const place = placeAfter(offset, changesBetween(words, paragraphText(paragraph)))
+    return { blockId: paragraph.id, offset: Math.min(place, inlineLength(paragraph.children)) }
   }
 
   /** The block that a place of the source lies in, and how far it reaches there. */
