@@ -29,6 +29,28 @@ async function delivered(page: Page, act: () => Promise<void>): Promise<Uint8Arr
   return new Uint8Array(Buffer.concat(chunks))
 }
 
+test('what is written and searched while a Word file still opens is there once it is open', async ({ openPage }) => {
+  let goOn!: () => void
+  const hasWritten = new Promise<void>((resolve) => (goOn = resolve))
+  const before = (page: Page) =>
+    page.route(/kernel/, async (route) => {
+      await hasWritten
+      await route.continue()
+    })
+  const page = await openPage({ locale: 'en', before })
+  const buffer = Buffer.from(createPackage({ body: body('The quay was busy.') }))
+  await page.locator('input[type=file]').first().setInputFiles({ name: 'harbour.docx', mimeType: '', buffer })
+  await page.keyboard.type('On ')
+  await page.locator('.qrn-kit-ui-loading-overlay').waitFor()
+  await page.keyboard.type('Monday: ')
+  await page.keyboard.press('PageDown')
+  await page.keyboard.press('Control+f')
+  await page.keyboard.type('busy')
+  goOn()
+  await text(page, 'On Monday: The quay was busy.').waitFor()
+  await expect.poll(() => page.getByRole('textbox', { name: 'Find', exact: true }).inputValue()).toBe('busy')
+})
+
 test('a Word document is typed in, formatted, undone, saved and opened again', async ({ openPage }) => {
   const page = await openPage({ locale: 'en' })
   await openDocument(page, createPackage({ body: body('Harbour report', 'The quay was busy.') }))

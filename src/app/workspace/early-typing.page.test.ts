@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { keepEarlyTyping } from './early-typing'
+import { keepEarlyText, keepEarlyTyping } from './early-typing'
 
 test.each([
   ['a button of it', 'Teas!', ''],
@@ -41,5 +41,36 @@ test('the first letter after a press comes into it, however busy the page is', a
   await userEvent.keyboard('ea')
   surface.focus()
   await vi.waitFor(() => expect(surface.value).toBe('Tea'))
+  page.remove()
+})
+
+test.each([
+  ['docx', 'Teaa{PageDown}{Backspace}{Enter}Milk', 'Tea\nMilk'],
+  // Cells may be filled: nothing is entered.
+  ['xlsx', '12{Enter}13', '13'],
+  ['xlsx', '12{Enter}', ''],
+  ['pptx', 'Tea', ''],
+])('of what is typed while a file opens (%s: %s) its editor gets %o', async (format, typed, text) => {
+  const page = document.body.appendChild(document.createElement('div'))
+  page.innerHTML = '<div data-document-id="old"><textarea>Old</textarea></div><input type="password">'
+  const [old, password] = page.querySelectorAll<HTMLElement>('textarea, input')
+  old!.focus()
+  keepEarlyText(() => true)
+  await userEvent.keyboard(typed)
+  password!.focus()
+  await userEvent.keyboard('secret')
+  password!.blur()
+  const surface = document.createElement('div')
+  surface.dataset.documentId = 'new'
+  surface.dataset.format = format
+  surface.innerHTML = '<p class="qrn-kit-ui-loading-overlay"></p><textarea></textarea>'
+  page.append(surface)
+  const field = surface.querySelector('textarea')!
+  surface.querySelector('p')!.remove()
+  field.focus()
+  await userEvent.keyboard('!')
+  await vi.waitFor(() => expect(field.value).toBe(`${text}!`))
+  expect((old as HTMLTextAreaElement).value).toBe('Old')
+  expect((password as HTMLInputElement).value).toBe('secret')
   page.remove()
 })

@@ -1,4 +1,5 @@
 import { holdKey, holdKeys, putKeysAside } from '@/ui/base'
+import { focusHome } from '@/ui/shell'
 
 const SURFACE = '[data-document-id]'
 /** Takes text, as the sheet, page or slide of an editor does. */
@@ -51,6 +52,80 @@ export function keepEarlyTyping(isOpening: () => boolean): void {
     giveBack?.()
     giveBack = undefined
     holdKey(event)
+  }
+  const options = { capture: true, signal: listening.signal }
+  window.addEventListener('focusin', onFocus, options)
+  window.addEventListener('pointerdown', onPress, options)
+  document.addEventListener('keydown', onKey, options)
+  setTimeout(() => listening.abort(), LONGEST)
+}
+
+const LOADING = '.qrn-kit-ui-loading-overlay, .vornix-text-stage:not(:has([role="textbox"], [role="alert"]))'
+
+const isSearch = ({ key, ctrlKey, metaKey }: KeyboardEvent) => (ctrlKey || metaKey) && /^[fh]$/i.test(key)
+const isBreak = ({ key }: KeyboardEvent) => key === 'Enter' || key === 'Tab'
+
+/** What of the keys that were pressed while a file opened is meant for it, and changes nothing unseen. */
+function meantFor(format: string | undefined, keys: readonly KeyboardEvent[]): readonly KeyboardEvent[] {
+  if (format === 'docx' || format === 'markdown' || format === 'text') return keys
+  const search = keys.findIndex(isSearch)
+  if (search >= 0) return keys.slice(search)
+  // Slides and drawings take letters only once something in them is chosen. Cells may be filled: nothing is entered, the
+  // last entry stands open.
+  return format === 'xlsx' ? keys.slice(keys.findLastIndex(isBreak) + 1) : []
+}
+
+/**
+ * What is written while a file opens stands at its caret once it is there. A file may need a while, and has something to
+ * lose: only text and searches wait, not other commands or ways through the document, which nobody expects any more after
+ * seconds.
+ *
+ * `isOpening` says whether the file is on its way as long as it isn't in the page.
+ */
+export function keepEarlyText(isOpening: () => boolean): void {
+  const openBefore = new Set(document.querySelectorAll(SURFACE))
+  const opened = () => [...document.querySelectorAll<HTMLElement>(SURFACE)].find((one) => !openBefore.has(one))
+  const isComing = (surface: HTMLElement | undefined) =>
+    surface ? !surface.childElementCount || surface.querySelector(LOADING) !== null : isOpening()
+  /** Still has the keyboard though the person has gone on to the file, until something is pressed. */
+  let left = document.activeElement
+  const kept: KeyboardEvent[] = []
+  const listening = new AbortController()
+
+  const onFocus = ({ target }: FocusEvent) => {
+    const surface = opened()
+    if (!surface?.contains(target as Node) || !(target as Element).matches(TEXT_TARGET) || isComing(surface)) return
+    listening.abort()
+    const release = holdKeys()
+    meantFor(surface.dataset.format, kept).forEach(holdKey)
+    release()
+  }
+  const onPress = () => {
+    left = null
+    const surface = opened()
+    if (surface?.checkVisibility() !== false && !isComing(surface)) listening.abort()
+  }
+  const onKey = (event: KeyboardEvent) => {
+    const surface = opened()
+    const { activeElement } = document
+    const isTaken = activeElement !== left && activeElement?.matches(TAKING) === true
+    // What was written stays for the file while somebody looks at another one.
+    if (isTaken || surface?.checkVisibility() === false) return
+    if (!isComing(surface)) {
+      // On a busy machine this key can come before the file has the keyboard.
+      const shell = kept.length > 0 && surface?.querySelector('[data-editor-shell]')
+      if (shell && focusHome(shell)) holdKey(event)
+      return listening.abort()
+    }
+    const { key, ctrlKey, metaKey, isTrusted, isComposing } = event
+    if (!isTrusted || isComposing) return
+    const hasBegun = kept.length > 0
+    const isLetter = key.length === 1 && !ctrlKey && !metaKey && (hasBegun || key !== ' ')
+    if (isLetter || isSearch(event) || (hasBegun && isBreak(event))) kept.push(event)
+    else if (hasBegun && key === 'Backspace') kept.pop()
+    else return
+    event.preventDefault()
+    event.stopImmediatePropagation()
   }
   const options = { capture: true, signal: listening.signal }
   window.addEventListener('focusin', onFocus, options)

@@ -11,7 +11,7 @@ import { extensionOf, loaderForExtension, registryKeyOf, withExtension } from '.
 import { loadAllContributions, loadFormatContributions } from './formats/format-loaders'
 import type { AppFormat } from './formats/format-table'
 import { adoptOperations } from './kept/kept-operations'
-import { keepEarlyTyping } from './early-typing'
+import { keepEarlyText, keepEarlyTyping } from './early-typing'
 import { openNativeNotebook } from './native-notebooks'
 import { createAppI18n, formatRow, reportError, type Workspace, workOf } from './workspace'
 
@@ -46,8 +46,8 @@ function watchHands() {
 
 /**
  * Opens files that the person chose or dropped, or that the system passes in, one after another. They wait for what is
- * being opened. One that can't be opened doesn't stop the others. Whoever begins to work with the first ones stays
- * there: the next press would meet another document.
+ * being opened. One that can't be opened doesn't stop the others. Whoever begins to work with the first ones, or writes
+ * already while they open, stays there: the next press would meet another document.
  */
 export async function openFiles(
   workspace: Workspace,
@@ -56,19 +56,21 @@ export async function openFiles(
 ): Promise<void> {
   const files = [...chosen]
   while (workspace.state.opening) await current.get(workspace)
+  awaitText(workspace)
   await whileOpening(workspace, async () => {
     const failures: { readonly name: string; readonly error: unknown }[] = []
-    let hands: ReturnType<typeof watchHands> | undefined
+    const hands = watchHands()
+    let isFirst = true
     for (const [index, file] of files.entries()) {
       try {
         if (index > 0) await announceReading(workspace)
-        await openFile(workspace, file, { ...options, activate: () => !hands?.areBusy })
+        await openFile(workspace, file, { ...options, activate: () => isFirst || !hands.areBusy })
+        isFirst = false
       } catch (error) {
         failures.push({ name: file.name, error })
       }
-      hands ??= watchHands()
     }
-    hands?.stop()
+    hands.stop()
     if (failures.length === 0) return
     for (const { error } of failures) reportError(workspace, error)
     if (files.length > 1) {
@@ -305,6 +307,7 @@ export async function openDraft(
     workspace.state.activeId = open.id
     return
   }
+  awaitText(workspace)
   await whileOpening(workspace, () => openRecord(workspace, record, mode))
 }
 
@@ -320,6 +323,11 @@ const TYPED_FORMATS: ReadonlySet<AppFormat> = new Set(['docx', 'xlsx', 'pptx', '
 /** What is typed from now on is meant for a document that is about to open without bytes. */
 export function awaitTyping({ state }: Workspace, format: AppFormat): void {
   if (TYPED_FORMATS.has(format)) keepEarlyTyping(() => state.opening)
+}
+
+/** The same of one with bytes. On phones files open for reading. */
+function awaitText({ state }: Workspace): void {
+  if (!state.opening && !state.phone) keepEarlyText(() => state.opening)
 }
 
 /** Numbered where a document of that name is open, in the recent list or has unsaved work left: "Notes 2.md". */
@@ -338,6 +346,7 @@ export async function createNewDocument(workspace: Workspace, format: AppFormat)
 export async function openTemplate(workspace: Workspace, fileName: string, content: Blob): Promise<void> {
   const key = loaderForExtension(extensionOf(fileName))
   if (!key) throw new AppFailure('open.unknownKind')
+  awaitText(workspace)
   await whileOpening(workspace, () =>
     openDocument(workspace, key, fileName, content, { isDraft: true, mobileMode: 'editing' }),
   )
