@@ -136,11 +136,20 @@ test("in a phone's ribbon the menu is a sheet whose levels are walked back", asy
       children: [{ id: 'row', label: 'Row', children: [{ id: 'above', label: 'Above' }] }],
     },
   ]
-  const select = vi.fn()
+  const isNaming = ref(false)
+  const field = () => document.querySelector<HTMLElement>('#name')
+  const select = vi.fn(async () => {
+    isNaming.value = true
+    await nextTick()
+    field()!.focus()
+  })
   mount(
     defineComponent(() => {
       useRibbonMode(() => 'mobile')
-      return () => h(UiDropdown, { items, label: 'More', onSelect: select })
+      return () => [
+        h(UiDropdown, { items, label: 'More', onSelect: select }),
+        isNaming.value && h('input', { id: 'name' }),
+      ]
     }),
     { attachTo: document.body },
   )
@@ -166,6 +175,9 @@ test("in a phone's ribbon the menu is a sheet whose levels are walked back", asy
   press('Above')
   expect(select.mock.calls).toEqual([[{ id: 'above', label: 'Above' }]])
   await vi.waitFor(() => expect(sheet()).toBeNull())
+  // The keyboard stays with what was chosen, also once the sheet has gone.
+  await new Promise((resolve) => setTimeout(resolve))
+  await vi.waitFor(() => expect(document.activeElement).toBe(field()))
 })
 
 test('a context menu swallows the press that opened it, nests, and gives the focus back', async () => {

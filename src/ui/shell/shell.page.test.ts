@@ -130,6 +130,10 @@ describe('the shell', () => {
     shell.get('#text b').element.remove()
     await userEvent.keyboard('{Escape}')
     await vi.waitFor(() => expect(document.activeElement?.id).toBe('text'))
+    shell.vm.focusFind()
+    await userEvent.keyboard('tea{Escape}')
+    await vi.waitFor(() => expect(document.activeElement?.id).toBe('text'))
+    expect(find.query.value).toBe('')
   })
 
   test('what was typed into a field is done before a press in the document selects something else', async () => {
