@@ -53,7 +53,7 @@ test('a connected application carries cells to another place and into another do
     [{ value: 'Tea' }, { value: 3 }],
     [{ value: 'Rice' }, { formula: '=E4*2', value: 6 }],
   ])
-  expect(text!.content).toBe('| Tea | 3 |\n| --- | --- |\n| Rice | 6 |')
+  expect(text!.content).toBe('| Tea | 3 |\n| --- | ---: |\n| Rice | 6 |')
 })
 
 const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
