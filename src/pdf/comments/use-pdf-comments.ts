@@ -80,7 +80,8 @@ interface Failure {
 
 export type PdfComments = ReturnType<typeof usePdfComments>
 
-const longestQuote = 2048
+/** Letters of a marked text that its comment remembers. */
+export const longestQuote = 2048
 const pointSize = 0.025
 const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value))
 

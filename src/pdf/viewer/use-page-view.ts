@@ -11,4 +11,5 @@ export const usePageView = (
     minZoom: minPdfZoom,
     maxZoom: maxPdfZoom,
     frames: '.qrn-kit-pdf-viewer__page-frame',
+    reserved: ({ style }) => Number.parseFloat(style.getPropertyValue('--qrn-kit-pdf-comment-reserve')) || 0,
   })

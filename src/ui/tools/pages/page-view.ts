@@ -16,6 +16,8 @@ export interface PageViewOptions {
   readonly maxZoom?: number
   /** The selector of the pages' frames. */
   readonly frames?: string
+  /** How much of the view's width isn't for pages, in pixels. */
+  readonly reserved?: (viewport: HTMLElement) => number
 }
 
 /** How long a page that someone went to stays the active one, whatever else is in view. */
@@ -28,7 +30,13 @@ const chosenPageTime = 700
 export function usePageView(
   viewport: Readonly<ShallowRef<HTMLElement | null>>,
   sizes: Readonly<Ref<readonly PageSize[]>>,
-  { pixelsPerUnit = 1, minZoom = 0.1, maxZoom = 5, frames: selector = '[data-page-number]' }: PageViewOptions = {},
+  {
+    pixelsPerUnit = 1,
+    minZoom = 0.1,
+    maxZoom = 5,
+    frames: selector = '[data-page-number]',
+    reserved = () => 0,
+  }: PageViewOptions = {},
 ) {
   const clampZoom = (value: number) => Math.min(maxZoom, Math.max(minZoom, Math.round(value * 100) / 100))
   const zoom = ref(1)
@@ -147,7 +155,7 @@ export function usePageView(
     const element = viewport.value
     const size = sizes.value[activePage.value - 1]
     if (!element || !size) return undefined
-    const across = Math.max(120, element.clientWidth - 40) / (size.width * pixelsPerUnit)
+    const across = Math.max(120, element.clientWidth - reserved(element) - 40) / (size.width * pixelsPerUnit)
     const down = (element.clientHeight - 24) / (size.height * pixelsPerUnit)
     return clampZoom(kind === 'width' ? across : Math.min(across, down))
   }
