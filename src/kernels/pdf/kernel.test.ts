@@ -167,6 +167,26 @@ describe('forms', () => {
     expect(file.name(font.raw('BaseFont'))).toMatch(new RegExp(`${expected}$`))
   })
 
+  it.each([
+    ['as far apart as they were typed', 60, 11.5],
+    ['closer where they would not fit', 32, 9.33],
+  ])('lines of a field stand %s', (_name, height, expected) => {
+    const bytes = pdfOf([
+      '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>',
+      '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
+      '<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>',
+      `<</Type/Annot/Subtype/Widget/FT/Tx/Ff 4096/T(plan)/DA(/Helv 10 Tf 0 g)/Rect[10 10 180 ${10 + height}]>>`,
+    ])
+    const { ask, save } = openPdf(bytes)
+    ask('edit', { edits: { fields: [{ name: 'plan', value: 'Peas\nBeans\nKale' }] }, now })
+    const { file, pages } = new PdfSource(save(), '')
+    const widget = file.dict(file.list(pages[0]!.dict.raw('Annots'))[0])!
+    const look = file.get(file.dict(widget.raw('AP'))!.raw('N')) as PdfStream
+    const [first, second, third] = [...latin1(look.data).matchAll(/ ([\d.]+) Tm/g)].map(([, y]) => Number(y))
+    expect(first! - second!).toBeCloseTo(expected, 1)
+    expect(second! - third!).toBeCloseTo(expected, 1)
+  })
+
   it('writes nothing when no font shows a character', () => {
     const { ask } = openPdf(samplePdf())
     const edits = { fields: [{ name: 'city', value: '東京' }] }

@@ -24,6 +24,8 @@ const FONT = 'F1'
 
 const smallestText = 4
 const largestText = 12
+/** How far apart lines stand where there is room, by the size of their letters: as while they are typed. */
+const usualLine = 1.15
 
 interface Frame {
   readonly width: number
@@ -121,10 +123,13 @@ export function drawTextWidget(
     const fits = (trial: number) =>
       wrapText(font, shown, trial, inner.width).length * lineHeight(font) * trial <= inner.height
     if (!size) for (size = largestText; size > smallestText && !fits(size);) size -= 0.5
-    let y = frame.height - padding - font.ascent * size
-    for (const line of wrapText(font, shown, size, inner.width)) {
+    const lines = wrapText(font, shown, size, inner.width)
+    const tight = lineHeight(font) * size
+    const step = Math.max(tight, Math.min(usualLine * size, inner.height / lines.length))
+    let y = frame.height - padding - (step - tight) / 2 - font.ascent * size
+    for (const line of lines) {
       text += draw(line, size, padding, y, inner.width)
-      y -= lineHeight(font) * size
+      y -= step
     }
   } else {
     const line = shown.replaceAll(/\s*[\r\n]+\s*/g, ' ')
