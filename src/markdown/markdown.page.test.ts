@@ -178,6 +178,26 @@ test('exported documents hold what HTML means', async () => {
   ])
 })
 
+test('a search on the page keeps the keyboard until it is closed; then one goes on at what was found', async () => {
+  const { content } = await open('one\n\ntwo tea, **tea**\n', {}, { viewMode: 'word' })
+  await userEvent.click(page.getByText('one'))
+  await userEvent.keyboard('{Control>}f{/Control}tea')
+  await expect.element(page.getByText('1 of 2')).toBeVisible()
+  await userEvent.keyboard('{Enter}{Enter}')
+  await expect.element(page.getByText('2 of 2')).toBeVisible()
+  await userEvent.keyboard('{Escape}milk')
+  await expect.poll(content).toBe('one\n\ntwo tea, **milk**\n')
+})
+
+test('Ctrl+K makes a link of the words selected on the page', async () => {
+  const { content } = await open('two words\n', {}, { viewMode: 'word' })
+  await userEvent.dblClick(page.getByText('two words'), { position: { x: 5, y: 5 } })
+  await userEvent.keyboard('{Control>}k{/Control}')
+  await expect.element(page.getByRole('dialog').getByRole('textbox')).toHaveFocus()
+  await userEvent.keyboard('https://a.org{Enter}')
+  await expect.poll(content).toBe('[two](https://a.org) words\n')
+})
+
 test('code on the page is coloured over its text, also after typing', async () => {
   await open('```js\nlet a = `x\ny` // b\n```\n\n```text\nlet a\n```\n\nlet a', {}, { viewMode: 'word' })
   const textOf = ({ startContainer, startOffset, endOffset }: AbstractRange) =>

@@ -79,13 +79,10 @@ export function useNavigation(
 
   async function revealOnPage(range: SourceRange, query: string) {
     const piece = await wordView.value?.revealPlace(range.start)
-    const root = wordView.value?.rootElement()
-    if (!piece || !root) return
-    const { content } = session.getDocument()
+    const wanted = query || session.getDocument().content.slice(range.start, range.end).trim()
+    if (!piece || !wanted) return
     const before = matches.filter(({ anchor }) => anchor.start >= piece.start && anchor.start < range.start)
-    const wanted = query || content.slice(range.start, range.end)
-    const place = { root, selector: piece.selector, matchIndex: before.length }
-    revealRenderedMatch({ content, match: range, query: wanted, ...place })
+    wordView.value?.showFound(piece.id, wanted, before.length)
   }
 
   let matches: readonly MarkdownMatch[] = []

@@ -2,6 +2,7 @@ import { changesBetween, placeAfter } from '@/text/differences'
 import { beginsRightToLeft, firstLetter } from '@/text/scripts'
 import {
   type DocxCommand,
+  findMatches,
   findParagraph,
   findTopLevelBlock,
   inlineLength,
@@ -10,6 +11,7 @@ import {
   paragraphText,
   type ParagraphBlock,
   type TextFormat,
+  type TextRange,
   walkInlineNodes,
   type WordDocument,
   type WordPosition,
@@ -391,6 +393,18 @@ export class MarkdownWordDocument {
     if (!paragraph) return undefined
     const place = placeAfter(offset, changesBetween(words, paragraphText(paragraph)))
     return { blockId: paragraph.id, offset: Math.min(place, inlineLength(paragraph.children)) }
+  }
+
+  /** Selects what was found in a block, where as many matches stand before it, and answers where that is. */
+  selectFound(blockId: string, query: string, before: number): TextRange | undefined {
+    const block = findTopLevelBlock(this.document, blockId)
+    const { matches } = findMatches({ ...this.document, blocks: block ? [block] : [] }, query)
+    const found = matches[before] ?? matches[0]
+    if (!found) return undefined
+    const [anchor, focus] = [found.start, found.end].map((offset) => ({ blockId: found.blockId, offset }))
+    const range = { anchor: anchor!, focus: focus! }
+    this.write([{ type: 'selection.set', selection: range }])
+    return range
   }
 
   /** The block that a place of the source lies in, and how far it reaches there. */
