@@ -149,6 +149,13 @@ function plainInlines(nodes: readonly InlineNode[]): InlineNode[] {
 export const isLines = (paragraph: ParagraphBlock | undefined) =>
   paragraph?.styleId === markdownStyleIds.code || paragraph?.styleId === markdownStyleIds.frontMatter
 
+/** Whether Enter at the block's end doesn't simply go on with text below it. */
+export const isClosed = (block: WordBlock): boolean =>
+  block.type !== 'paragraph' ||
+  isLines(block) ||
+  block.sourceType === 'markdown:mermaid' ||
+  block.sourceType === 'markdown:horizontal-rule'
+
 /** The commands that the canvas writes, as a Markdown document takes them. */
 export function filterCanvasCommands(document: WordDocument, commands: readonly DocxCommand[]): DocxCommand[] {
   return commands.flatMap((command): DocxCommand[] => {

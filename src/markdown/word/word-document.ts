@@ -1,6 +1,7 @@
 import { changesBetween, placeAfter } from '@/text/differences'
 import { beginsRightToLeft, firstLetter } from '@/text/scripts'
 import {
+  createParagraph,
   type DocxCommand,
   findMatches,
   findParagraph,
@@ -20,7 +21,7 @@ import { createWordEditorController, type WordEditorController, type WordEditorS
 import { htmlToMarkdown } from '../html/markdown'
 import { type BlockKind, smallestChange, type TextMark } from '../model'
 import type { ResourceResolver } from '../render/references'
-import { filterCanvasCommands, isLines } from './command-filter'
+import { filterCanvasCommands, isClosed, isLines } from './command-filter'
 import { checkBoxes, type PictureSize } from './inline-nodes'
 import { belowTable, type MarkdownWordOptions, projectMarkdownToWord } from './projection'
 import { codeFont, headingLevel, headingStyleId, markdownStyleIds } from './styles'
@@ -81,6 +82,20 @@ async function measurePictures(document: WordDocument, resolve: ResourceResolver
   return sizes
 }
 
+/** Below a table or code at the end, and between two tables, people write on. Empty lines aren't in the source. */
+const withLinesToWriteOn = (document: WordDocument): WordDocument => ({
+  ...document,
+  blocks: document.blocks.flatMap((block, index, { [index + 1]: next }) => {
+    const isTable = block.type === 'table'
+    if (next ? !isTable || next.type !== 'table' : !isClosed(block)) return [block]
+    const line = createParagraph(`${block.id}-below`)
+    return [block, { ...line, styleId: markdownStyleIds.normal, format: isTable ? belowTable : {} }]
+  }),
+})
+
+/** An empty line below a block, with the caret in it. */
+const lineBelow = (after: string): DocxCommand => ({ type: 'paragraph.insert', after, inheritTypography: false })
+
 /** A Markdown document while it is edited on the Word canvas. */
 export class MarkdownWordDocument {
   /** Until the next letter: what a mark without a selection gives it. */
@@ -129,7 +144,8 @@ export class MarkdownWordDocument {
     const pictureSizes = await measurePictures(projection.document, resolveResource)
     if (pictureSizes.size) projection = projectMarkdownToWord(source, { ...reading, pictureSizes })
     const mode = readonly ? 'readonly' : 'edit'
-    const controller = createWordEditorController({ document: projection.document, documentName, mode })
+    const document = readonly ? projection.document : withLinesToWriteOn(projection.document)
+    const controller = createWordEditorController({ document, documentName, mode })
     try {
       await controller.ready()
     } catch (error) {
@@ -164,6 +180,7 @@ export class MarkdownWordDocument {
       this.controller.transact(admitted)
       if (split?.type === 'paragraph.split') this.closeUp()
       this.turnParagraph()
+      if (admitted.some(({ type }) => type !== 'selection.set')) this.keepLineBelow()
     }
     const at = this.controller.getSelection()?.focus
     if (!task || !at || at.blockId === task.paragraph.id) return
@@ -176,6 +193,17 @@ export class MarkdownWordDocument {
     const { id, format } = findParagraph(this.document, this.controller.getSelection()?.focus.blockId ?? '') ?? {}
     if (id === undefined || format?.spaceBeforePt !== belowTable.spaceBeforePt) return
     this.controller.transact([{ type: 'paragraph.format', blockIds: [id], format: { spaceBeforePt: null } }], {
+      continuesStep: true,
+    })
+  }
+
+  /** The last line may have become code, or may be gone. */
+  private keepLineBelow(): void {
+    const last = this.document.blocks.at(-1)
+    const selection = this.controller.getSelection()
+    if (!last || !selection || !isClosed(last)) return
+    const { anchor, focus } = selection
+    this.controller.transact([lineBelow(last.id), { type: 'selection.set', selection: { anchor, focus } }], {
       continuesStep: true,
     })
   }
@@ -298,9 +326,7 @@ export class MarkdownWordDocument {
     this.write([{ type: 'horizontalLine.insert', afterBlockId }])
     const rule = this.controller.getSelection()?.focus.blockId
     if (rule === undefined) return
-    this.controller.transact([{ type: 'paragraph.insert', after: rule, inheritTypography: false }], {
-      continuesStep: true,
-    })
+    this.controller.transact([lineBelow(rule)], { continuesStep: true })
   }
 
   /** Markdown from the clipboard in the place of the selection. */

@@ -332,6 +332,54 @@ it('leaves room below a table, which a new line there does not take over', async
   document.close()
 })
 
+/** Opens a document; what is typed goes to the place of the caret, or to the end of a block. */
+async function openToType(source: string) {
+  let text = source
+  const document = await MarkdownWordDocument.open(source, {
+    documentName: '',
+    readonly: false,
+    onView() {},
+    onEdit: (edit) => (text = text.slice(0, edit.start) + edit.text + text.slice(edit.end)),
+  })
+  const blocks = () => document.controller.getDocument().blocks
+  return {
+    document,
+    blocks,
+    source: () => text,
+    type: (words: string, blockId?: string) => {
+      const at = blockId === undefined ? document.controller.getSelection()!.focus : { blockId, offset: 0 }
+      document.write([{ type: 'text.insert', at, text: words }])
+    },
+  }
+}
+
+it.each([
+  ['| a |\n|---|\n', 1, '| a |\n|---|\n\nnew\n'],
+  ['| a |\n|---|\n\n| b |\n|---|\n', 1, '| a |\n|---|\n\nnew\n\n| b |\n|---|\n'],
+  ['```\r\na\r\n```', 1, '```\r\na\r\n```\r\n\r\nnew'],
+  ['a\n\n---\n\n[b]: c\n', 2, 'a\n\n---\n\nnew\n\n[b]: c\n'],
+])('has a line to write on below what ends in %j', async (source, index, expected) => {
+  const { document, blocks, type, source: written } = await openToType(source)
+  expect(blocks()).toHaveLength(source.includes('| b') ? 4 : index + 1)
+  type('new', blocks()[index]!.id)
+  expect(written()).toBe(expected)
+  document.step('undo')
+  expect(written()).toBe(source)
+  document.close()
+})
+
+it('has a line to write on below a last paragraph that becomes code, while the caret stays there', async () => {
+  const { document, blocks, type, source } = await openToType('a\n')
+  type('b', blocks()[0]!.id)
+  document.setStyle('code')
+  type('c')
+  type('new', blocks()[1]!.id)
+  expect(source()).toBe('```\nbca\n```\n\nnew\n')
+  for (let steps = 0; steps < 4; steps++) document.step('undo')
+  expect([source(), blocks().length]).toEqual(['a\n', 1])
+  document.close()
+})
+
 it('begins each paragraph on the side of its first letter, also while one types', async () => {
   const source = '# שלום (1)\n\nEnglish, שלום\n\n- [ ] משימה\n\n```\nשלום\n```\n'
   const document = await MarkdownWordDocument.open(source, {
@@ -342,9 +390,9 @@ it('begins each paragraph on the side of its first letter, also while one types'
   })
   const paragraphs = () => document.controller.getDocument().blocks as readonly ParagraphBlock[]
   const fromRight = () => paragraphs().map(({ format }) => format.rightToLeft === true)
-  expect(fromRight()).toEqual([true, false, true, false])
+  expect(fromRight()).toEqual([true, false, true, false, false])
   for (const [block, text] of ['A', 'א'].entries())
     document.write([{ type: 'text.insert', at: { blockId: paragraphs()[block]!.id, offset: 0 }, text }])
-  expect(fromRight()).toEqual([false, true, true, false])
+  expect(fromRight()).toEqual([false, true, true, false, false])
   document.close()
 })
