@@ -5,6 +5,7 @@ import {
   type DocxCommand,
   type EquationNode,
   findParagraph,
+  findTopLevelBlock,
   type InlineNode,
   inlineLength,
   isDeletion,
@@ -156,9 +157,19 @@ export const isClosed = (block: WordBlock): boolean =>
   block.sourceType === 'markdown:mermaid' ||
   block.sourceType === 'markdown:horizontal-rule'
 
+/** The text of cells is only lines: no headings, lists, quotes or blocks of code. */
+function formatLines(document: WordDocument, command: DocxCommand<'paragraph.format'>): DocxCommand[] {
+  const { styleId, listType } = command.format
+  const isBlock = !!listType || (!!styleId && styleId !== markdownStyleIds.normal)
+  const blockIds = command.blockIds.filter((id) => !isBlock || findTopLevelBlock(document, id)?.type !== 'table')
+  const kept = blockIds.length ? filterMarkdownCanvasCommand({ ...command, blockIds }) : undefined
+  return kept ? [kept] : []
+}
+
 /** The commands that the canvas writes, as a Markdown document takes them. */
 export function filterCanvasCommands(document: WordDocument, commands: readonly DocxCommand[]): DocxCommand[] {
   return commands.flatMap((command): DocxCommand[] => {
+    if (command.type === 'paragraph.format') return formatLines(document, command)
     if (command.type === 'paragraph.split') {
       const paragraph = findParagraph(document, command.at.blockId)
       if (!paragraph || !isLines(paragraph)) return [command]

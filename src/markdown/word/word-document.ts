@@ -310,6 +310,12 @@ export class MarkdownWordDocument {
   insertBlock(kind: BlockKind, { level = 2 }: { readonly level?: number | undefined } = {}): void {
     const selection = this.controller.getSelection()
     const at = selection?.focus ?? this.endOf(this.document.blocks.at(-1)?.id)
+    const outer = findTopLevelBlock(this.document, at.blockId)
+    if (outer?.type === 'table') {
+      if (kind === 'horizontal-rule') return this.insertRule(outer.id)
+      if (kind === 'code' && !selection?.isCollapsed) return this.mark('code')
+      if (kind === 'code' || kind === 'table') return this.insertBelow(outer.id, kind)
+    }
     if (kind === 'table')
       return this.write([{ type: 'table.insert', at, rows: 3, columns: 3, trailingParagraph: true }])
     if (kind === 'horizontal-rule') return this.insertRule(at.blockId)
@@ -318,6 +324,19 @@ export class MarkdownWordDocument {
     }
     this.setStyle(
       kind === 'heading' ? `heading-${Math.min(6, Math.max(1, level))}` : kind === 'quote' ? 'quote' : 'code',
+    )
+  }
+
+  /** What no cell can hold comes below the table. */
+  private insertBelow(tableId: string, kind: 'code' | 'table'): void {
+    this.write([lineBelow(tableId)])
+    const at = this.controller.getSelection()!.focus
+    this.controller.transact(
+      kind === 'code'
+        ? [{ type: 'paragraph.format', blockIds: [at.blockId], format: { styleId: markdownStyleIds.code } }]
+        : // With a line between them: side by side, two tables would look like one.
+          [lineBelow(tableId), { type: 'table.insert', at, rows: 3, columns: 3 }],
+      { continuesStep: true },
     )
   }
 

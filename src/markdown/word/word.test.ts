@@ -380,6 +380,25 @@ it('has a line to write on below a last paragraph that becomes code, while the c
   document.close()
 })
 
+it.each<[string, (document: MarkdownWordDocument) => void, string]>([
+  ['a code block', (document) => document.insertBlock('code'), '| a |\n|---|\n\n```\nnew\n```\n'],
+  ['a table', (document) => document.insertBlock('table'), '| a |\n|---|\n\n| new |  |  |\n'],
+  ['a rule', (document) => document.insertBlock('horizontal-rule'), '| a |\n|---|\n\n---\n\nnew\n'],
+  ['a heading', (document) => document.setStyle('heading-2'), '| newa |\n'],
+  ['a list', (document) => document.toggleList('bullet'), '| newa |\n'],
+])('puts %s made in a cell where Markdown can hold it', async (_, make, expected) => {
+  const { document, blocks, type, source } = await openToType('| a |\n|---|\n')
+  const place = { blockId: (blocks()[0] as TableBlock).rows[0]!.cells[0]!.blocks[0]!.id, offset: 0 }
+  document.write([{ type: 'selection.set', selection: { anchor: place, focus: place } }])
+  make(document)
+  type('new')
+  expect(source()).toContain(expected)
+  document.step('undo')
+  document.step('undo')
+  expect(source()).toBe('| a |\n|---|\n')
+  document.close()
+})
+
 it('begins each paragraph on the side of its first letter, also while one types', async () => {
   const source = '# שלום (1)\n\nEnglish, שלום\n\n- [ ] משימה\n\n```\nשלום\n```\n'
   const document = await MarkdownWordDocument.open(source, {
