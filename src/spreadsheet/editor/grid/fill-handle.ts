@@ -44,8 +44,11 @@ export function lastRowBeside(
   const corner = { row: end.row, column: start.column }
   const last = findDataRegion(sheet, { start: corner, end: corner }).end.row
   const isFilled = (row: number) => {
-    for (let { column } = start; column <= end.column; column++)
-      if ((plainCellValue(cellAt(sheet.cells, row, column)) ?? '') !== '') return true
+    for (let { column } = start; column <= end.column; column++) {
+      const cell = cellAt(sheet.cells, row, column)
+      // A formula whose result is blank fills its cell, too.
+      if (cell?.formula !== undefined || (plainCellValue(cell) ?? '') !== '') return true
+    }
     return false
   }
   const hidden = new Set(filteredOut)

@@ -113,6 +113,20 @@ test.each(panels)('$tab > $command makes what its fields say', async ({ range, t
   expect(panel.result(session.getSnapshot().workbook)).not.toMatchObject(panel.expected as object)
 })
 
+test('a second chart of the same cells stands below the first one', async () => {
+  const session = await open('A2')
+  const anchors = () => sheet(session.getSnapshot().workbook).charts.map(({ anchor }) => anchor)
+  for (const count of [1, 2]) {
+    await page.getByRole('tab', { name: 'Insert', exact: true }).click()
+    await page.getByRole('button', { name: 'Columns', exact: true }).first().click()
+    await inDialog('Insert chart').click()
+    await expect.poll(() => anchors().length).toBe(count)
+  }
+  const [first, second] = anchors()
+  expect(second!.column).toBe(first!.column)
+  expect((second!.row - first!.row) * 28).toBeGreaterThan(first!.height)
+})
+
 test('cells with a list offer its entries, and say what they think of others', async () => {
   const session = await open('B2')
   const rule = (errorStyle: 'stop' | 'warning') => {

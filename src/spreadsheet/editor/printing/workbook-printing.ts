@@ -8,8 +8,8 @@ import type { WorkbookBinding } from '../workbook-binding'
 import { preparePrintedSheet, printedChart, type PrintedSheet } from './printed-sheet'
 import type { DistinctCells } from './repeated-cells'
 
-/** More would keep the page busy for minutes. */
-const MOST_PAGES = 400
+/** More would keep the page busy for minutes. Paper needs all pages at once, a file a few at a time. */
+const MOST_PAGES = { paper: 400, file: 2000 }
 
 export type PrintRefusal = 'nothingToPrint' | 'tooManyPages'
 
@@ -71,7 +71,10 @@ export function useWorkbookPrinting(
   const job = shallowRef<PrintJob>()
 
   /** What to print, or why not. */
-  function prepare(scope: 'sheet' | 'workbook'): Pick<PrintJob, 'sheets' | 'charts'> | string {
+  function prepare(
+    scope: 'sheet' | 'workbook',
+    target: keyof typeof MOST_PAGES,
+  ): Pick<PrintJob, 'sheets' | 'charts'> | string {
     const { chartSheet, sheet, visibleSheets, snapshot } = workbook
     if (scope === 'sheet' && chartSheet.value) return { sheets: [], charts: [printedChart(chartSheet.value)] }
     const wanted = scope === 'sheet' ? [sheet.value] : visibleSheets.value
@@ -81,7 +84,7 @@ export function useWorkbookPrinting(
     const charts = scope === 'sheet' ? [] : (snapshot.value.workbook.chartSheets ?? []).map(printedChart)
     const pages = sheets.reduce((sum, { layout }) => sum + layout.pages.length, charts.length)
     if (!pages) return describe('nothingToPrint', 0)
-    return pages > MOST_PAGES ? describe('tooManyPages', pages) : { sheets, charts }
+    return pages > MOST_PAGES[target] ? describe('tooManyPages', pages) : { sheets, charts }
   }
 
   async function writeFile(pages: PageSource, options: ExportOptions): Promise<Blob> {
@@ -97,7 +100,7 @@ export function useWorkbookPrinting(
     job,
     print(scope = 'sheet') {
       if (job.value || !workbook.session.value) return
-      const made = prepare(scope)
+      const made = prepare(scope, 'paper')
       if (typeof made === 'string') return refuse(made)
       job.value = {
         ...made,
@@ -110,7 +113,7 @@ export function useWorkbookPrinting(
     },
     async exportPdf(options = {}, scope = 'sheet') {
       if (job.value || !workbook.session.value) throw new Error(describe('nothingToPrint', 0))
-      const made = prepare(scope)
+      const made = prepare(scope, 'file')
       if (typeof made === 'string') throw new Error(made)
       try {
         const pages = await new Promise<PageSource>((resolve, fail) => {

@@ -34,6 +34,8 @@ export interface SelectedObjects {
   selectDrawing(drawing: DrawingRecord): void
   /** A chart or drawing of the active sheet, as if it had been clicked. */
   select(id: string): void
+  /** The first row from the anchor's own on from which the object covers no chart or drawing. */
+  freeRow(anchor: ObjectAnchor): number
   /** Scrolls until the whole object is in view, if it fits. */
   reveal(anchor: ObjectAnchor): void
   /** Deletes what was clicked; false when nothing was. */
@@ -115,6 +117,21 @@ export function useSelectedObjects(
     if (chart) selectChart(chart)
     else if (drawing) selectDrawing(drawing)
   }
+  function freeRow(anchor: ObjectAnchor): number {
+    const { charts, drawings } = sheet.value
+    const others = [...charts, ...drawings]
+      .map((one) => places.boxOf(one.anchor))
+      .toSorted((one, other) => one.top - other.top)
+    let { row } = anchor
+    for (const { left, top, width, height } of others) {
+      const box = places.boxOf({ ...anchor, row })
+      const isBeside = left >= box.left + box.width || left + width <= box.left
+      const isAboveOrBelow = top >= box.top + box.height || top + height <= box.top
+      // One row stays free between them.
+      if (!isBeside && !isAboveOrBelow) row = cellAtPoint(view.geometry.value, left, top + height).row + 2
+    }
+    return row
+  }
   function reveal({ row, column, offsetX = 0, offsetY = 0, width, height }: ObjectAnchor) {
     const { rows, columns } = view.geometry.value
     const right = startOf(columns, column) + offsetX + width
@@ -133,6 +150,7 @@ export function useSelectedObjects(
     selectChart,
     selectDrawing,
     select,
+    freeRow,
     reveal,
     nudge(dx, dy) {
       const { value: target } = clicked

@@ -182,6 +182,10 @@ export function ruleOf(fields: RuleFields, locale?: Partial<LocaleSettings>): Ru
   return { ...condition, style }
 }
 
+/** Whether a rule compares cells with plain numbers. */
+export const comparesNumbers = ({ type, formula1 = '', formula2 = formula1 }: Rule): boolean =>
+  type === 'cellIs' && [formula1, formula2].every((one) => one !== '' && !Number.isNaN(Number(one)))
+
 const isOneOf = <Value extends string>(values: readonly Value[], value: string): value is Value =>
   (values as readonly string[]).includes(value)
 

@@ -1,4 +1,11 @@
-import { columnIndexToName, formatRangeAddress, parseRangeAddress } from '../../../session'
+import {
+  cellAt,
+  columnIndexToName,
+  formatRangeAddress,
+  parseRangeAddress,
+  plainCellValue,
+  type WorksheetState,
+} from '../../../session'
 import { type SheetExtent, WHOLE_SHEET } from '../../workbook-binding'
 import { readRange } from './data-range'
 
@@ -38,3 +45,24 @@ function withCorners(text: string): string {
 /** The selected ranges, where a whole column also means the rows that it gets later. */
 export const wholeRanges = (selected: readonly string[], shown: SheetExtent): readonly string[] =>
   readRanges(rangesText(selected, shown)) ?? selected
+
+/** Headings stand within so many rows. */
+const HEADING_ROWS = 20
+
+/**
+ * A range without the headings over its numbers: text counts as more than every number, so a rule for large ones would
+ * mark them, too.
+ */
+export function belowHeadings({ cells }: WorksheetState, range: string): string {
+  const { start, end } = parseRangeAddress(range)
+  let first = start.row
+  for (let row = start.row; row <= Math.min(end.row, start.row + HEADING_ROWS); row++) {
+    const values = []
+    for (let { column } = start; column <= Math.min(end.column, start.column + HEADING_ROWS); column++)
+      values.push(plainCellValue(cellAt(cells, row, column)))
+    if (values.some((value) => typeof value === 'number'))
+      return formatRangeAddress({ start: { ...start, row: first }, end })
+    if (values.some((value) => typeof value === 'string' && value !== '')) first = row + 1
+  }
+  return range
+}

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { sessionOf } from '../../../session/session.fixture'
 import { createRuleFields, describeRule, fieldsOfRule, type RuleFields, ruleOf } from './condition-rule'
 import { listSource, operandSource, operandText } from './rule-operand'
-import { rangesText, readRanges, wholeRanges } from './rule-ranges'
+import { belowHeadings, rangesText, readRanges, wholeRanges } from './rule-ranges'
 
 test.each([
   ['10%', '0.1', '', '0.1'],
@@ -46,6 +46,18 @@ test.each([
   ],
 ] as const)('the fields %o make a rule', (fields, rule) => {
   expect(ruleOf({ ...createRuleFields(), ...fields })).toMatchObject(rule)
+})
+
+test.each([
+  ['B1:B1048576', 'B4:B1048576'],
+  ['A1:B9', 'A4:B9'],
+  ['B4:B9', 'B4:B9'],
+  ['A1:A9', 'A1:A9'],
+  ['D1:D9', 'D1:D9'],
+])('a rule for numbers in %s is one for %s', (selected, range) => {
+  const [sheet] = sessionOf({ A1: 'Sales', A3: 'Who', B3: 'Sum', A4: 'Ann', B4: 5, B5: 'none', D5: 1 }).getSnapshot()
+    .workbook.worksheets
+  expect(belowHeadings(sheet!, selected)).toBe(range)
 })
 
 test.each([
