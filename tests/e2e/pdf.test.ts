@@ -158,17 +158,25 @@ test('on a phone, what was typed into a form stays when a note is written and ta
   await note.waitFor({ state: 'detached' })
   await expect.poll(() => field.inputValue()).toBe('Ada')
 
-  // A signature that is still on its way gets there, too.
-  await page.getByRole('button', { name: 'Signature', exact: true }).click()
-  const pad = (await page.getByLabel('Sign here').boundingBox())!
-  await page.mouse.move(pad.x + 30, pad.y + 60)
-  await page.mouse.down()
-  await page.mouse.move(pad.x + 200, pad.y + 30, { steps: 5 })
-  await page.mouse.up()
-  await page.getByRole('button', { name: 'Place on page' }).click()
-  await page.getByRole('button', { name: 'Done editing' }).click()
-  await page.getByRole('button', { name: 'Edit document' }).click()
-  await expect.poll(() => page.getByRole('button', { name: 'Undo' }).isEnabled()).toBe(true)
+  // A signature that is still on its way gets there, too, and one that was only drawn.
+  const undo = page.getByRole('button', { name: 'Undo' })
+  const isReady = () => page.locator('.vornix-pdf-phone:not([aria-busy])').waitFor()
+  await isReady()
+  for (const isPlaced of [true, false]) {
+    await page.getByRole('button', { name: 'Signature', exact: true }).click()
+    const pad = (await page.getByLabel('Sign here').boundingBox())!
+    await page.mouse.move(pad.x + 30, pad.y + 60)
+    await page.mouse.down()
+    await page.mouse.move(pad.x + 200, pad.y + 30, { steps: 5 })
+    await page.mouse.up()
+    if (isPlaced) await page.getByRole('button', { name: 'Place on page' }).click()
+    await page.getByRole('button', { name: 'Done editing' }).click()
+    await page.getByRole('button', { name: 'Edit document' }).click()
+    await expect.poll(() => undo.isEnabled()).toBe(true)
+    await undo.click()
+    await isReady()
+    await expect.poll(() => undo.isEnabled()).toBe(false)
+  }
 })
 
 test("in a tablet's app PDFs are changed beside the ribbon, and fill the screen also when it is turned", async ({
