@@ -185,15 +185,15 @@ export function filterCanvasCommands(document: WordDocument, commands: readonly 
   })
 }
 
-/** Enter on an empty last line goes on below the code. */
+/** Enter after two empty lines goes on below the code. One stands between its parts. */
 function leavesCode(paragraph: ParagraphBlock, offset: number): DocxCommand[] | undefined {
-  const last = paragraph.children.at(-1)
-  const isEnd = last?.type === 'break' && offset === inlineLength(paragraph.children)
+  const breaks = paragraph.children.slice(-2).filter(({ type }) => type === 'break')
+  const isEnd = breaks.length === 2 && offset === inlineLength(paragraph.children)
   if (!isEnd || paragraph.styleId !== markdownStyleIds.code) return undefined
   const id = `markdown-after-${paragraph.id}-${Date.now().toString(36)}`
   const place = { blockId: id, offset: 0 }
   return [
-    { type: 'break.delete', breakId: last.id },
+    ...breaks.map(({ id: breakId }): DocxCommand => ({ type: 'break.delete', breakId })),
     { type: 'paragraph.insert', id, after: paragraph.id, text: '' },
     { type: 'paragraph.format', blockIds: [id], format: { styleId: markdownStyleIds.normal } },
     { type: 'selection.set', selection: { anchor: place, focus: place } },

@@ -207,7 +207,9 @@ export function paragraphToMarkdown(paragraph: ParagraphBlock, names?: LinkNames
     return fenced(sourceType === 'markdown:code-block' ? sourcePath : '', plainLines(children))
   }
   if (isRule(paragraph)) return '---'
-  const text = withoutBlankLines(inlineNodesToMarkdown(children, names)).replace(taskMark, writeTask)
+  const written = withoutBlankLines(inlineNodesToMarkdown(children, names)).replace(taskMark, writeTask)
+  // So many blanks before it would make code of the paragraph.
+  const text = written.replace(/^(?: {4}| *\t)[ \t]*(?=\S)/, '')
   // Alone, they would belong to the block before.
   return text.trim() ? text + attributesOf(paragraph) : text
 }

@@ -380,6 +380,19 @@ it('has a line to write on below a last paragraph that becomes code, while the c
   document.close()
 })
 
+it('keeps an empty line in code, and goes on below after two; indented text there is no code', async () => {
+  const { document, blocks, type, source } = await openToType('```\na\n```\n')
+  const enter = () => document.write([{ type: 'paragraph.split', at: document.controller.getSelection()!.focus }])
+  const place = { blockId: blocks()[0]!.id, offset: 1 }
+  document.write([{ type: 'selection.set', selection: { anchor: place, focus: place } }])
+  for (let lines = 0; lines < 2; lines++) enter()
+  type('b')
+  for (let lines = 0; lines < 3; lines++) enter()
+  type('    new')
+  expect(source()).toBe('```\na\n\nb\n```\n\nnew\n')
+  document.close()
+})
+
 it.each<[string, (document: MarkdownWordDocument) => void, string]>([
   ['a code block', (document) => document.insertBlock('code'), '| a |\n|---|\n\n```\nnew\n```\n'],
   ['a table', (document) => document.insertBlock('table'), '| a |\n|---|\n\n| new |  |  |\n'],
