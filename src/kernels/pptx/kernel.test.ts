@@ -843,6 +843,24 @@ test('bullets in a font of the theme stay so when the theme gets another one', (
   expect(new TextDecoder().decode(readZip(deck.kernel.save()).get(path)!.bytes())).toContain(bullet)
 })
 
+test('letters of other scripts keep their fonts when the theme gets another colour', () => {
+  const made = Deck.create()
+  const elementId = made.model.slides[0]!.elements[0]!.id
+  made.run({ type: 'rewriteSlideText', slideId: '256', elementId, text: 'נמל' })
+  const path = 'ppt/slides/slide1.xml'
+  const properties = '<a:rPr lang="he-IL"><a:ea typeface="+mn-ea"/><a:cs typeface="+mn-cs"/></a:rPr>'
+  const deck = made.rewritten({
+    [path]: (text) => text.replace(/<a:r>.*?<a:t>/, `<a:r>${properties}<a:t>`),
+    'ppt/theme/theme1.xml': (text) =>
+      text.replace(/(<a:minorFont>.*?)<a:cs [^>]*>/, '$1<a:cs typeface=""/><a:font script="Hebr" typeface="David"/>'),
+  })
+  const font = () => (deck.model.slides[0]!.elements[0] as PptxTextElement).paragraphs[0]!.runs[0]!.complexFontFamily
+  expect(font()).toBe('David')
+  deck.run({ type: 'restyleDeck', theme: { colors: { accent1: '107C41' } } })
+  expect(font()).toBe('David')
+  expect(new TextDecoder().decode(readZip(deck.kernel.save()).get(path)!.bytes())).toContain(properties)
+})
+
 test('charts and diagrams follow the colours of the theme, also after their data changed', () => {
   const made = Deck.create()
   const slideId = made.model.slides[1]!.id

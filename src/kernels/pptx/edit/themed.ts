@@ -1,10 +1,12 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
   parseThemeColorReference,
+  type PptxRunStyle,
   type PptxTheme,
   resolveThemeColorReference,
   type ThemeRefs,
 } from '@/presentation/model'
+import { isTypefaceReference, typefaceIn } from '../theme/typeface'
 
 type Fields = Readonly<Record<string, unknown>>
 
@@ -18,25 +20,29 @@ function colorOf(reference: string, theme: PptxTheme | undefined): string {
   }
 }
 
-const FONT = /^\+(mj|mn)-(lt|ea|cs)$/
-
-/** Themes may leave the typefaces for other scripts open. */
-function fontOf(name: string, theme: PptxTheme | undefined): string | undefined {
-  const [, family, script] = FONT.exec(name)!
-  const font = family === 'mj' ? theme?.majorFont : theme?.minorFont
-  return { lt: font?.latin ?? 'Arial', ea: font?.ea, cs: font?.cs }[script!]
+/** In a text that says its languages. Themes may leave the typefaces for other scripts open. */
+function fontOf(name: string, theme: PptxTheme | undefined, text: Fields): string | undefined {
+  const { language, alternateLanguage } = text as Pick<PptxRunStyle, 'language' | 'alternateLanguage'>
+  const found = typefaceIn(theme, name, language) ?? typefaceIn(theme, name, alternateLanguage)
+  return found ?? (name.endsWith('-lt') ? 'Arial' : undefined)
 }
 
 /** The value with concrete colours and fonts; the references that stood in it are noted under their paths. */
-function resolved(value: unknown, path: string, theme: PptxTheme | undefined, refs: Record<string, string>): unknown {
+function resolved(
+  value: unknown,
+  path: string,
+  theme: PptxTheme | undefined,
+  refs: Record<string, string>,
+  around: Fields = {},
+): unknown {
   if (typeof value === 'string') {
     if (value.startsWith('theme:')) {
       refs[path] = value
       return colorOf(value, theme)
     }
-    if (value.startsWith('+') && FONT.test(value)) {
+    if (isTypefaceReference(value)) {
       refs[path] = value
-      return fontOf(value, theme)
+      return fontOf(value, theme, around)
     }
     return value
   }
@@ -46,7 +52,7 @@ function resolved(value: unknown, path: string, theme: PptxTheme | undefined, re
     Object.entries(value).map(([name, item]) => [
       name,
       // Records that were resolved before keep their own references.
-      name === 'themeRefs' ? item : resolved(item, `${path}.${name}`, theme, refs),
+      name === 'themeRefs' ? item : resolved(item, `${path}.${name}`, theme, refs, value as Fields),
     ]),
   )
 }
@@ -55,13 +61,13 @@ function resolved(value: unknown, path: string, theme: PptxTheme | undefined, re
 export const inTheme = <Value>(value: Value, theme: PptxTheme | undefined): Value =>
   resolved(value, '', theme, {}) as Value
 
-const concreteOf = (reference: string, theme: PptxTheme | undefined) =>
-  reference.startsWith('+') ? fontOf(reference, theme) : colorOf(reference, theme)
+const concreteOf = (reference: string, theme: PptxTheme | undefined, record: Fields) =>
+  reference.startsWith('+') ? fontOf(reference, theme, record) : colorOf(reference, theme)
 
 /** What fields of another record say of their theme, as far as their values still are what it gives. */
 const carriedRefs = ({ themeRefs, ...fields }: Fields, theme: PptxTheme | undefined) =>
   Object.entries((themeRefs ?? {}) as ThemeRefs).filter(
-    ([path, reference]) => valueAt(fields, path) === concreteOf(reference, theme),
+    ([path, reference]) => valueAt(fields, path) === concreteOf(reference, theme, fields),
   )
 
 /**
@@ -79,7 +85,7 @@ export function withFields<T extends object>(record: T, fields: Fields, theme: P
   for (const [name, value] of Object.entries(fields)) {
     if (name === 'themeRefs') continue
     if (value === null || value === undefined) delete next[name]
-    else next[name] = resolved(value, name, theme, refs)
+    else next[name] = resolved(value, name, theme, refs, { ...record, ...fields })
   }
   if (Object.keys(refs).length > 0) next.themeRefs = refs
   else delete next.themeRefs
@@ -108,7 +114,7 @@ export function retheme<T>(value: T, theme: PptxTheme): T {
   }
   const { themeRefs } = value as { readonly themeRefs?: ThemeRefs }
   for (const [path, reference] of Object.entries(themeRefs ?? {})) {
-    const concrete = concreteOf(reference, theme)
+    const concrete = concreteOf(reference, theme, value as Fields)
     if (valueAt(next ?? value, path) === concrete) continue
     next = withValueAt(next ?? (value as Fields), path.split('.'), concrete) as Record<string, unknown>
   }

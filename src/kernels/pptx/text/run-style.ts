@@ -1,10 +1,11 @@
-import type { PptxLinks, PptxRunStyle, PptxTextOutline, PptxThemeFont } from '@/presentation/model'
+import type { PptxLinks, PptxRunStyle, PptxTextOutline } from '@/presentation/model'
 import { readEffects } from '../drawing/effects'
 import { fillElementOf, readFill } from '../drawing/fill'
 import { readLine } from '../drawing/line'
 import { cached, type Scope } from '../read/scope'
 import type { SourcePart } from '../read/source-part'
 import { type Color, readColor } from '../theme/color'
+import { isTypefaceReference, typefaceIn } from '../theme/typeface'
 import { childOf, defined, extensionOf, type XmlElement } from '../xml/element'
 import { RUN_ATTRIBUTES, underlineStyleOf } from './run-attributes'
 
@@ -14,28 +15,13 @@ type Style = Mutable<PptxRunStyle>
 const rules = new Map(RUN_ATTRIBUTES.map((rule) => [rule.attribute, rule]))
 const ownFields = RUN_ATTRIBUTES.filter(({ isOwn }) => isOwn).map(({ field }) => field)
 
-const SCRIPTS: readonly [RegExp, string][] = [
-  [/^ja/i, 'Jpan'],
-  [/^ko/i, 'Hang'],
-  [/^zh-(?:tw|hk|mo|hant)/i, 'Hant'],
-  [/^zh/i, 'Hans'],
-  [/^ar/i, 'Arab'],
-  [/^he/i, 'Hebr'],
-  [/^th/i, 'Thai'],
-]
-
 /** The typeface that a name such as "+mn-lt" means. */
 export function themeTypeface(
   name: string | undefined,
   { theme }: Scope['inheritance'],
   language?: string,
 ): string | undefined {
-  const match = /^\+(mj|mn)-(lt|ea|cs)$/.exec(name ?? '')
-  if (!match) return name || undefined
-  const font: PptxThemeFont = (match[1] === 'mj' ? theme.record.majorFont : theme.record.minorFont) ?? {}
-  if (match[2] === 'lt') return font.latin
-  const script = SCRIPTS.find(([languages]) => languages.test(language ?? ''))?.[1]
-  return (match[2] === 'ea' ? font.ea : font.cs) ?? (script && font.scripts?.[script])
+  return name && isTypefaceReference(name) ? typefaceIn(theme.record, name, language) : name || undefined
 }
 
 const scriptTypeface = (
