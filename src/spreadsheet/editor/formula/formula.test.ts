@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { cellFromText, editableText, parseCellInput } from './cell-input'
+import { followFormula } from './move-references'
 import {
   cycleReferenceAnchoring,
   formulaArgumentTip,
@@ -148,4 +149,30 @@ describe('typed text', () => {
     const today = new Date(2024, 2, 1)
     expect(parseCellInput('1904-01-02', { today, locale: { dateSystem: 1904 } }).value).toBe(1)
   })
+})
+
+test.each([
+  ['=SUM(D2:$D$7|', '=SUM(D4:$D$9|'],
+  ['=SUM(D$7:D2)|*', '=SUM(D$9:D4)|*'],
+  ["='My ''S'!A9|+A1+\"A9\"", "='My ''S'!A9|+A1+\"A9\""],
+  ['=a9|+B20', '=A11|+#REF!'],
+  ['A9|', 'A9|'],
+])('%s, still being typed, is %s once two rows came above the second', (typed, expected) => {
+  const [text, caret] = at(typed)
+  const sheets = [
+    { id: 'one', name: 'One' },
+    { id: 'two', name: "My 'S" },
+  ]
+  const followed = followFormula(
+    text,
+    ({ sheetId, range }) => {
+      const moved = range.replaceAll(/\d+/g, (row) => String(Number(row) + (Number(row) > 1 ? 2 : 0)))
+      if (range === 'B20') return undefined
+      const [top, bottom] = moved.split(':')
+      const isTurned = bottom && Number(top!.slice(1)) > Number(bottom.slice(1))
+      return { sheetId, range: sheetId === 'two' ? range : isTurned ? `${bottom}:${top}` : moved }
+    },
+    { from: 'one', to: 'one', sheets },
+  )
+  expect([followed.text, followed.at(caret)]).toEqual(at(expected))
 })

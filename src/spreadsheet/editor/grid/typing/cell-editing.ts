@@ -14,6 +14,7 @@ import {
   type CellRecord,
   formatCellAddress,
   formatRangeAddress,
+  type FollowCells,
   type FunctionEntry,
   functionCatalog,
   parseRangeAddress,
@@ -39,7 +40,7 @@ import { type CellEntries, type CellPlace, followCell, mergedEntry } from './cel
 import { ruleAt } from './cell-choices'
 import { findDataEdge, type GridSelection, isInRange } from '../grid-selection'
 import type { GridView } from '../grid-view'
-import { movableFormula } from '../../formula/move-references'
+import { followFormula, movableFormula } from '../../formula/move-references'
 
 /** A cell's text can be typed in the cell or in the formula bar. */
 export type EditingPlace = 'cell' | 'bar'
@@ -303,6 +304,7 @@ export function useCellEditing(
     const next = followCell(follow, place)
     if (next) {
       const { sheet: sheetId, row, column } = next
+      followReferences(follow, sheetId)
       const active = follow({ sheetId: homeId.value, range: activeAddress })
       homeId.value = sheetId
       cell.value = { row, column }
@@ -312,6 +314,23 @@ export function useCellEditing(
       close()
     }
   })
+
+  /** What is typed refers to the same cells as before, as entered formulas do. */
+  function followReferences(follow: FollowCells, to: string) {
+    const where = { from: homeId.value, to, sheets: snapshot.value.workbook.worksheets }
+    original = followFormula(original, follow, where).text
+    const { text: next, at } = followFormula(text.value, follow, where)
+    if (next === text.value) return
+    const { value: pointing } = pointed
+    const input = inputs.get(place.value)
+    setText(next, at(input?.selectionStart ?? caret.value), at(input?.selectionEnd ?? caret.value))
+    if (!pointing) return
+    const [target, anchor] = [pointing.cell, pointing.anchor].map((one) =>
+      followCell(follow, { sheet: sheet.value.id, ...one }),
+    )
+    const stretch = { start: at(pointing.start), end: at(pointing.end) }
+    pointed.value = target && anchor ? { ...stretch, cell: target, anchor } : undefined
+  }
 
   function start(position = selection.active.value, initial?: string, where: EditingPlace = 'cell'): boolean {
     const address = formatCellAddress(position)

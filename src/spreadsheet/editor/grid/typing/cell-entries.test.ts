@@ -137,3 +137,18 @@ test('a number that had to wait comes into its cell, unless somebody else has fi
     cleanUp()
   }
 })
+
+test('a formula that is still being typed keeps to its cells when somebody else inserts rows above them', async () => {
+  const service = new TestService({ format: 'xlsx', random: () => 0 })
+  const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
+  await rounds(service)
+  bob.editing.start({ row: 4, column: 0 }, '=SUM(')
+  bob.editing.point({ row: 0, column: 1 })
+  ann.apply([{ type: 'row.insert', sheet: 'sheet-1', index: 0, count: 2 }])
+  await rounds(service)
+  expect([bob.editing.text.value, bob.editing.pointed.value?.cell.row]).toEqual(['=SUM(B3', 2])
+  bob.editing.commit()
+  await rounds(service)
+  expect(ann.value(6, 0)).toBe(3)
+  cleanUp()
+})
