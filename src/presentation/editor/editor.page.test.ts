@@ -353,3 +353,33 @@ test('a double click on words just below the frame of another text means these w
     wrapper.vm.getDocument()!.slides[0]!.elements.map((one) => one.type === 'text' && one.paragraphs.map(paragraphText))
   await expect.poll(words).toEqual([['Harbour'], ['Ferries']])
 })
+
+test('what is inserted on a slide chosen in the list has the keyboard, so that Delete takes back it alone', async () => {
+  const { wrapper } = await open()
+  const kinds = () => wrapper.vm.getDocument()!.slides.map(({ elements }) => elements.map(({ type }) => type))
+  await page.getByRole('button', { name: /^Slide 2/ }).click()
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  await button('Chart').click()
+  await page.getByRole('menuitem', { name: 'Pie', exact: true }).click()
+  await expect.poll(() => kinds()[1]).toContain('chart')
+  await userEvent.keyboard('{Delete}')
+  await expect.poll(() => kinds()[1]).not.toContain('chart')
+  expect(kinds()).toHaveLength(2)
+}, 90_000)
+
+test('a slide style is for all slides, also for one that had a style of its own, or for the selected ones', async () => {
+  const { wrapper, runs } = await open()
+  const grounds = () =>
+    wrapper.vm.getDocument()!.slides.map(({ background, inheritedBackground }) => background ?? inheritedBackground)
+  const choose = async (name: string, group: number) => {
+    await button('Slide style').click()
+    await page.getByRole('menuitem', { name, exact: true }).nth(group).click()
+  }
+  await page.getByRole('tab', { name: 'Design' }).click()
+  await page.getByRole('button', { name: /^Slide 1/ }).click()
+  await choose('Night', 1)
+  await expect.poll(grounds).toEqual(['#111827', '#FFFFFF'])
+  await choose('Sand', 0)
+  await expect.poll(grounds).toEqual(['#FAF3E7', '#FAF3E7'])
+  expect(runs()[0]?.color).toBe('#4A3624')
+}, 90_000)

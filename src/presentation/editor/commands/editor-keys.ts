@@ -276,7 +276,8 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
         return (selection.stepSlide(Infinity), true)
       default:
         // The letter itself is typed into the text, which has the caret by then. What waits to be drawn has none yet.
-        if (isLetter(event) && (gestures.tool.value?.kind ?? 'painter') === 'painter') beginTyping(editor, 'all')
+        if (isLetter(event) && (gestures.tool.value?.kind ?? 'painter') === 'painter' && !beginTyping(editor, 'all'))
+          editor.typeInDiagram.value?.('')
         return false
     }
   }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { openDeck } from '../editor.fixture'
 
@@ -26,7 +26,7 @@ test('a long text that is typed in a shape of a diagram stays in sight, in small
   expect(size()).toBe(before)
 }, 90_000)
 
-test('what is typed on a new diagram fills in its shapes, one after the other, and leaves a full one alone', async () => {
+test('what is typed on a new diagram fills in its shapes and makes more, and leaves one that was chosen later alone', async () => {
   const deck = Deck.create()
   const box = { x: 40, y: 40, width: 500, height: 200 }
   const items = [{ text: 'Text' }, { text: 'Text' }]
@@ -34,9 +34,13 @@ test('what is typed on a new diagram fills in its shapes, one after the other, a
   const stage = await openDeck(deck)
   await stage.click({ position: { x: 4, y: 4 } })
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
-  await userEvent.keyboard('Ask{Enter}Do{Enter}Rest')
+  await userEvent.keyboard('Ask{Enter}Do{Enter}Rest{Enter}Go on{Enter}')
   const texts = () => Array.from(stage.element().querySelectorAll('.qrn-kit-pptx-part p'), (line) => line.textContent)
-  await expect.poll(texts).toEqual(['Ask', 'Do'])
+  await expect.poll(texts).toEqual(['Ask', 'Do', 'Rest', 'Go on'])
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => page.getByText('No selection').query()).toBeTruthy()
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}Stop')
+  expect(texts()).toEqual(['Ask', 'Do', 'Rest', 'Go on'])
 }, 90_000)
 
 test('a press on another line of the same shape goes on there, where it was pressed', async () => {
