@@ -5,6 +5,7 @@ import type { DeckFile } from '../commands/content-import'
 import type { EditorFiles } from '../editor-files'
 import type { PresentationEditor } from '../editor-context'
 import { type DeckLocator, type LocatorHighlight, showLocator } from './locator'
+import { drawForPicture } from './start-page-picture'
 
 export interface InsertSlidesOptions {
   /** Places in the given file, from 0; all unless given. */
@@ -37,9 +38,10 @@ export interface SlideExportTarget {
 
 /** What hosts do with the open presentation. Slides are counted from 0 here. */
 export function createDeckInterface(
-  { deck, imports, regions, run, selection, view }: PresentationEditor,
+  editor: PresentationEditor,
   files: Pick<EditorFiles, 'exportFile' | 'exportPdf' | 'exportSlides'>,
 ) {
+  const { deck, imports, regions, run, selection, view } = editor
   const document = () => {
     const { value } = deck.document
     if (!value) throw new Error('No presentation is loaded')
@@ -79,6 +81,7 @@ export function createDeckInterface(
       return isThere
     },
     scrollElement: () => view.scroller.value,
+    drawForPicture: () => drawForPicture(editor),
     exportCollaborationState: () => deck.session.value?.exportCollaborationState(),
     exportSnapshot: () => files.exportFile(),
     getSelectedSlideIndexes: selectedIndexes,
