@@ -41,6 +41,8 @@ export interface LocalChange<Transaction> {
   details: readonly string[]
   /** The service may have it as it is. */
   readonly wasSent?: boolean
+  /** The service may have it in another form. */
+  readonly isMoved?: boolean
   /** Set while the document contains it: the state behind it. */
   after?: number | undefined
 }
@@ -138,7 +140,8 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
     const ids = new Set([transaction.id, ...(this.document.partsOf?.(transaction) ?? [])])
     const own = this.local.filter((one) => ids.has(one.transaction.id))
     const [first] = own
-    const isExpected = own.length === 1 && first === this.local[0] && hasSameStamps(first!.transaction, transaction)
+    const isExpected =
+      own.length === 1 && first === this.local[0] && !first!.isMoved && hasSameStamps(first!.transaction, transaction)
     if (isExpected && first!.after !== undefined) {
       this.local.shift()
       this.document.dropCheckpoint(this.confirmed)

@@ -1,5 +1,11 @@
 import type { Holder, ParticipantPresence } from '@/core/collaboration'
-import { type ParaIdSegment, ParaIdSegmentAllocator, type ParaIdSegmentOptions, WordEditorError } from '@/word/model'
+import {
+  type ParaIdSegment,
+  ParaIdSegmentAllocator,
+  type ParaIdSegmentOptions,
+  WordEditorError,
+  type WordPosition,
+} from '@/word/model'
 import {
   type Acknowledgement,
   createEditLeaseGate,
@@ -59,6 +65,18 @@ interface BindingPorts {
   readonly onParticipants: (participants: readonly ParticipantPresence[]) => void
 }
 
+/** The paragraphs in which these people have their carets; nothing when it isn't known of all. */
+function placesOf(people: readonly ParticipantPresence[]): readonly string[] | undefined {
+  const ids: string[] = []
+  for (const { selection, connected } of people) {
+    if (connected === false) continue
+    const { anchor, focus } = (selection ?? {}) as Partial<Record<'anchor' | 'focus', Partial<WordPosition>>>
+    if (typeof anchor?.blockId !== 'string' || typeof focus?.blockId !== 'string') return undefined
+    ids.push(anchor.blockId, focus.blockId)
+  }
+  return ids
+}
+
 /** The binding over what makes it up. */
 export function bindingOf(ports: BindingPorts): DocxSessionBinding {
   const { controller, gate, paraIds, participantId, ended, end } = ports
@@ -95,6 +113,7 @@ export function bindingOf(ports: BindingPorts): DocxSessionBinding {
           return [{ holder: { participantId: one.participantId, ...names }, blockIds, exclusive }]
         }),
       )
+      gate.setVisited(placesOf(others))
       ports.onParticipants(known.map(({ blockIds, ...one }) => ({ ...one, heldBlockIds: blockIds })))
     }),
     setRemoteHolds: live((holds) => {

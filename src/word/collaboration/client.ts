@@ -21,6 +21,7 @@ import {
 import {
   ParaIdSegmentAllocator,
   type ParaIdSegmentOptions,
+  type WordDocument,
   WordEditorError,
   type WordPosition,
   type WordSelection,
@@ -39,6 +40,7 @@ import {
 import { bindingOf, type DocxSessionBinding } from './binding'
 import { type BlockHold, blockHoldOf, scopesOfBlocks } from './block-scopes'
 import { InboundPump } from './inbound-pump'
+import { canFollow, MovedPlaces, paragraphsIn } from './moved-places'
 import {
   prepareInsertableDocuments,
   sharedAssetsOf,
@@ -46,7 +48,7 @@ import {
   type UploadCache,
   withWrittenMedia,
 } from './media-uploads'
-import { type Parcel, parcelOf, stampsOf } from './parcel'
+import { type Parcel, parcelOf, parcelWith, stampsOf } from './parcel'
 import { SubmissionTransport } from './submission-transport'
 import { joinedStretches, PARAGRAPH_MARK, type TypedStretch, typedStretch } from './typed-stretch'
 
@@ -83,6 +85,10 @@ interface Change extends LocalChange<RemoteTransaction> {
   parcel?: Parcel | undefined
   /** Somebody else has changed the same paragraphs since. */
   isStale: boolean
+  /** What it is about is gone, or can't be found any more. */
+  isLost?: boolean
+  /** It has been moved since it was sent: the service may have it as it was, or as it is. */
+  isMoved?: boolean
   /** What is leased for it; nothing before that. */
   hold?: BlockHold
   /** It is being prepared, or the service hasn't answered. */
@@ -90,9 +96,11 @@ interface Change extends LocalChange<RemoteTransaction> {
   hasMedia: boolean
   /** The service doesn't have it. */
   isRefused?: boolean
-  /** Refused once because of a lease that had run out unseen. */
-  isRetried: boolean
+  /** How often it was refused for something that may pass, such as a lease that had run out unseen. */
+  refusals: number
 }
+
+const [MOST_RELEASES, MOST_REFUSALS] = [5, 5]
 
 const LEVELS: readonly number[] = [...new Set(Object.values(docxReplayProtocols))]
 
@@ -141,6 +149,8 @@ export class DocxCollaboration {
   private isSending = false
   private place: Partial<WordSelection> | undefined
   private interruption = new Interruption()
+  /** A question for a lease has failed, perhaps after it was granted. */
+  private hasUnknownLease = false
   /** Typing that was taken out of the document, though the service may have it. */
   private undecided = 0
   /** Own changes that the service has, but nobody could carry out. */
@@ -149,6 +159,10 @@ export class DocxCollaboration {
   private readonly withdrawn: Change[] = []
   /** Local changes that others have overtaken, until the message that did so is handled. */
   private overtaken: { readonly change: Change; readonly by?: RemoteTransaction }[] = []
+  /** The document at each of its checkpoints. */
+  private readonly states = new Map<number, WordDocument>()
+  /** While local changes are made anew after somebody else's: where their places are now. */
+  private moved: MovedPlaces | undefined
 
   constructor(
     private readonly controller: WordEditorController,
@@ -179,25 +193,36 @@ export class DocxCollaboration {
     this.shared = new SharedDocument<RemoteTransaction, WordTransaction, Change>(
       {
         plan: (transaction) => this.plan(transaction),
-        checkpoint: () => collaboration.checkpoint(),
+        checkpoint: () => {
+          const checkpoint = collaboration.checkpoint()
+          this.states.set(checkpoint, controller.getDocument())
+          return checkpoint
+        },
         restore: (checkpoint) => collaboration.restoreCheckpoint(checkpoint),
-        dropCheckpoint: (checkpoint) => collaboration.dropCheckpoint(checkpoint),
-        batch: (change) => collaboration.batchChanges(change),
+        dropCheckpoint: (checkpoint) => {
+          this.states.delete(checkpoint)
+          collaboration.dropCheckpoint(checkpoint)
+        },
+        batch: (change) => {
+          const before = controller.getDocument()
+          collaboration.batchChanges(change, (place) => this.moved?.caret(place, before, controller.getDocument()))
+          this.moved = undefined
+        },
+        moved: (transaction, madeUpon) => this.follow(transaction, madeUpon),
         partsOf: ({ intents }) => intents.flatMap(({ transactionId }) => transactionId ?? []),
       },
       this.cursor.revision,
       {
         onRemote: (by, stale) => {
           for (const change of stale) change.isStale = true
-          for (const change of stale) if (!change.parcel) this.overtaken.push({ change, by })
+          for (const change of stale) if (!canFollow(change.transaction, by)) this.lost(change, by)
         },
+        onLost: (change) => this.lost(change),
         onSkipped: (transaction, error, isOwn) => {
           if (isOwn) this.skipped.add(transaction.id)
           this.report(error, transaction)
         },
-        onUnfit: (change) => {
-          if (!change.parcel) this.overtaken.push({ change })
-        },
+        onUnfit: (change) => this.lost(change),
         onSettled: ({ transaction: { id }, typed }, _, recorded) => {
           this.settled(id, recorded)
           if (typed && this.skipped.has(recorded.id)) this.options.onTypingKeptOut?.([typed])
@@ -218,11 +243,13 @@ export class DocxCollaboration {
       },
       {
         ...options.leases,
+        isBrief: this.isBrief,
         replayProtocol: level,
         adapter: {
           acquire: (request) => this.acquire(request),
           renew: async (leaseId) => (await adapter.leases.renew(leaseId)) ?? undefined,
-          release: (leaseId) => adapter.leases.release(leaseId),
+          // Others would wait for what nobody has any more.
+          release: (leaseId) => this.release(leaseId),
         },
         onCommitted: (transaction, impact) => this.committed(transaction, impact),
         onRefused: (transaction) => this.refused(transaction),
@@ -276,9 +303,14 @@ export class DocxCollaboration {
     return this.ending !== undefined
   }
 
+  /** Blocks are only held for single changes. */
+  private get isBrief(): boolean {
+    return this.options.leases?.idleReleaseMs === undefined
+  }
+
   /** How many changes the service hasn't confirmed. */
   get pending(): number {
-    return this.shared.local.length + this.undecided
+    return this.shared.local.length + this.undecided + (this.isStepWaiting ? 1 : 0)
   }
 
   /** Names the latest change that was made here. */
@@ -313,6 +345,11 @@ export class DocxCollaboration {
     return !this.ended && this.gate.canEdit(id)
   }
 
+  /** A step back or forward is made when others let it. */
+  get isStepWaiting(): boolean {
+    return this.gate.isStepWaiting
+  }
+
   get heldBlockIds(): readonly string[] {
     return this.gate.heldBlockIds
   }
@@ -324,15 +361,41 @@ export class DocxCollaboration {
   private plan(transaction: RemoteTransaction): PlannedChange<WordTransaction> {
     const { collaboration } = this.controller
     const isOwn = transaction.participantId === this.adapter.participantId
+    const ownDetails = () => this.changeOf(transaction.id)?.details ?? []
     return {
       scopes: [],
       // Only asked for while this participant has changes of its own on the way.
       get details() {
-        return isOwn ? [] : scopesOfBlocks({ blockIds: collaboration.blocksTouchedBy(transaction), exclusive: false })
+        return isOwn
+          ? ownDetails()
+          : scopesOfBlocks({ blockIds: collaboration.blocksTouchedBy(transaction), exclusive: false })
       },
-      carryOut: () =>
-        isOwn ? collaboration.reapplyTransaction(transaction) : collaboration.applyRemoteTransaction(transaction),
+      carryOut: () => {
+        if (isOwn) return collaboration.reapplyTransaction(transaction)
+        const before = this.controller.getDocument()
+        const applied = collaboration.applyRemoteTransaction(transaction)
+        this.moved = new MovedPlaces(before, transaction, this.controller.getDocument())
+        return applied
+      },
     }
+  }
+
+  /** A local change as it is to be made after somebody else's; nothing when that isn't possible. */
+  private follow(transaction: RemoteTransaction, madeUpon: number): RemoteTransaction | undefined {
+    const [before, change] = [this.states.get(madeUpon), this.changeOf(transaction.id)]
+    if (!this.moved || !before || !change) return transaction
+    const next = this.moved.follow(transaction, before, this.controller.getDocument())
+    if (!next || next === transaction) return next
+    if (change.parcel) change.isMoved = true
+    const blockIds = this.gate.widen(transaction.id, paragraphsIn(next))
+    change.details = [...new Set([...change.details, ...scopesOfBlocks({ blockIds, exclusive: false })])]
+    return next
+  }
+
+  /** The service may have what was sent, which is known when it can be sent again. */
+  private lost(change: Change, by?: RemoteTransaction): void {
+    if (change.parcel) change.isLost = true
+    else this.overtaken.push({ change, ...(by && { by }) })
   }
 
   private committed(transaction: WordTransaction, impact: TransactionImpact): void {
@@ -351,7 +414,7 @@ export class DocxCollaboration {
       isStale: false,
       isInFlight: false,
       hasMedia: false,
-      isRetried: false,
+      refusals: 0,
     })
   }
 
@@ -377,6 +440,7 @@ export class DocxCollaboration {
     this.withdrawn.push(...changes)
     this.controller.collaboration.forgetTransactions(transactionIds)
     this.shared.withdraw(changes)
+    this.pump.check()
     void this.sendReady()
   }
 
@@ -404,6 +468,7 @@ export class DocxCollaboration {
       if (!submission || isRefused || !arrived.get(submission)) missing.push(typed!)
     }
     this.undecided -= changes.length
+    this.pump.check()
     if (missing.length > 0 && !this.ended) this.options.onTypingKeptOut?.(joinedStretches(missing))
   }
 
@@ -417,8 +482,6 @@ export class DocxCollaboration {
       const reply = await Promise.race([asked, interruption.promise])
       if (!reply || this.ended) continue
       if (!reply.acknowledged) return false
-      this.shared.receive(reply.revision, transaction, true)
-      this.pump.check()
       await this.pump.until(() => this.ended || this.revision >= reply.revision)
       return !this.skipped.has(transaction.id)
     }
@@ -427,11 +490,27 @@ export class DocxCollaboration {
 
   /** The lease counts when everything that was done before it is in the document. */
   private async acquire(request: { readonly blockIds: readonly string[]; readonly exclusive: boolean }) {
-    const answer = await this.ask({ ...request, scopes: scopesOfBlocks(request) })
+    const scopes = scopesOfBlocks(request)
+    const { generation } = this
+    await this.pump.until(() => this.ended || generation !== this.generation || !this.isOpen(scopes))
+    if (generation !== this.generation) return new Promise<never>(() => {})
+    const answer = await this.ask({ ...request, scopes })
+    if (this.hasUnknownLease) void this.releaseUnknown(answer)
     if (!answer.granted) return { ...answer, ...blockHoldOf(answer, request) }
     const { leaseId, expiresAt, headRevision = 0 } = answer
     await this.pump.until(() => this.ended || this.revision >= headRevision)
     return { leaseId, expiresAt, ...blockHoldOf(answer, request) }
+  }
+
+  /**
+   * Whether a change of these parts is on its way to the service, which was sent under an earlier lease. A new one would let
+   * it in even if others have changed the same parts between the two.
+   */
+  private isOpen(scopes: readonly string[]): boolean {
+    return (
+      this.undecided > 0 ||
+      this.shared.local.some(({ isInFlight, details }) => isInFlight && scopesOverlap(details, scopes))
+    )
   }
 
   /** A question that doesn't get through is no refusal: it is asked again, unless a new connection does so anyway. */
@@ -440,10 +519,37 @@ export class DocxCollaboration {
     try {
       return await persisting(
         () => this.adapter.leases.acquire(request),
-        () => !this.ended && generation === this.generation,
+        () => {
+          this.hasUnknownLease = true
+          return !this.ended && generation === this.generation
+        },
       )
     } catch {
       return this.ended ? { granted: false } : new Promise(() => {})
+    }
+  }
+
+  private release(leaseId: string): Promise<unknown> {
+    return persisting(
+      () => this.adapter.leases.release(leaseId),
+      (failures) => !this.ended && failures < MOST_RELEASES,
+    )
+  }
+
+  /** Where an answer was lost, the service may hold a lease of which nobody knows. */
+  private async releaseUnknown(answer: LeaseGrant | LeaseDenial): Promise<void> {
+    this.hasUnknownLease = false
+    const held = await this.adapter.leases.held?.().catch(() => {
+      this.hasUnknownLease = true
+      return undefined
+    })
+    // One of them may be the answer to a question that is still open.
+    if (held && this.gate.isAsking) this.hasUnknownLease = true
+    else if (!this.ended) {
+      for (const { leaseId } of held ?? []) {
+        const isKnown = (answer.granted && answer.leaseId === leaseId) || this.gate.knows(leaseId)
+        if (!isKnown) this.release(leaseId).catch(() => undefined)
+      }
     }
   }
 
@@ -490,17 +596,25 @@ export class DocxCollaboration {
       .some((one) => one.impact.exclusive || impact.exclusive || scopesOverlap(one.details, details))
   }
 
-  private async send(parcel: Parcel, changes: readonly Change[]): Promise<void> {
+  private async send(first: Parcel, changes: readonly Change[]): Promise<void> {
     const { generation, assets, replayProtocol } = this
-    const { id } = parcel.transaction
+    const { id } = first.transaction
+    let parcel = first
     const isCurrent = () =>
       !this.ended && generation === this.generation && changes.some((change) => this.shared.local.includes(change))
     for (const change of changes) change.isInFlight = true
     // By now it would be known if an earlier sending had arrived.
-    if (changes.some((change) => change.parcel && (change.isStale || change.after === undefined))) {
+    if (changes.some((change) => change.isLost || (change.parcel && change.after === undefined))) {
+      for (const change of changes) change.isRefused = true
       for (const { transaction } of changes) this.gate.overtake(transaction.id)
       return
     }
+    // It goes to where its letters are by now, and under its old name, so that it can't be there twice.
+    if (changes.some((change) => change.parcel && change.isStale)) {
+      this.transport.forget(id)
+      parcel = parcelWith(changes)
+    }
+    for (const change of changes) change.isStale = false
     let { transaction } = parcel
     if (assets) {
       try {
@@ -545,6 +659,8 @@ export class DocxCollaboration {
   private answered({ transaction, ids }: Parcel, reply: SubmissionReply): void {
     const { id } = transaction
     if (reply.acknowledged) {
+      // Only the service knows in which form it has it, and sends it to everybody.
+      if (this.shared.local.some((change) => change.isMoved && ids.has(change.transaction.id))) return
       const { revision, actorId, actorName, timestamp } = reply
       const stamps = {
         ...(actorId !== undefined && { actorId }),
@@ -557,21 +673,26 @@ export class DocxCollaboration {
     }
     const { refusal = 'lease-conflict', holder, assetIds } = reply
     const changes = this.shared.local.filter((change) => ids.has(change.transaction.id))
-    const isRetried = changes.some((change) => change.isRetried)
+    const refusals = Math.max(...changes.map((change) => change.refusals))
     const tryAgain = (asksAgain: boolean) => {
       this.transport.forget(id)
-      for (const change of changes)
-        Object.assign(change, { isRetried: true, parcel: undefined } satisfies Partial<Change>)
+      for (const change of changes) {
+        const isOpen = { isInFlight: false, isMoved: false, parcel: undefined }
+        Object.assign(change, { ...isOpen, refusals: refusals + 1 } satisfies Partial<Change>)
+        delete change.hold
+      }
+      this.pump.check()
       for (const change of changes) this.gate.retry(change.transaction.id, { asksAgain })
     }
-    if (refusal === 'unknown-asset' && this.assets && !isRetried) {
+    if (refusal === 'unknown-asset' && this.assets && refusals === 0) {
       const missing = assetIds?.length ? new Set(assetIds) : undefined
       for (const [mediaId, { assetRef, previewAssetRef }] of this.uploads) {
         if (!missing || missing.has(assetRef) || missing.has(previewAssetRef ?? '')) this.uploads.delete(mediaId)
       }
       return tryAgain(false)
     }
-    if (refusal === 'lease-conflict' && !holder && !isRetried) return tryAgain(true)
+    const isPassing = this.isBrief ? refusals < MOST_REFUSALS : !holder && refusals === 0
+    if (refusal === 'lease-conflict' && isPassing) return tryAgain(true)
     this.transport.forget(id)
     for (const change of changes) change.isRefused = true
     for (const { transaction: refused, impact } of changes) {
@@ -674,7 +795,10 @@ export class DocxCollaboration {
     this.transport.reset()
     this.interruption.end()
     this.interruption = new Interruption()
-    for (const change of this.shared.local) delete change.hold
+    for (const change of this.shared.local) {
+      delete change.hold
+      change.isInFlight = false
+    }
     const held = await this.adapter.leases.held?.().catch(() => undefined)
     if (this.ended || generation !== this.generation) return
     if (held) this.gate.reconcile(held.map(({ leaseId }) => leaseId))

@@ -69,7 +69,7 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])('three people end with the same document (%i
     if (pick(3) === 0) await new Promise((resolve) => setTimeout(resolve))
   }
   for (const name of away) service.reconnect(name)
-  await service.settle()
+  await service.settle(...people)
   const late = await join(service, source, 'late', { onError })
   await service.settle()
   expect(late.client.revision).toBe(service.revision)
@@ -123,6 +123,48 @@ test.each([1, 2, 3, 4])(
   },
 )
 
+test.each([1, 2, 3, 4, 5, 6])('three people write in one paragraph at the same time (%i)', async (seed) => {
+  const pick = random(seed * 7877)
+  const service = new TestService({
+    format: 'docx',
+    capabilities: ['docx-replay:8'],
+    random: () => pick(2 ** 30) / 2 ** 30,
+    failures: 0.02,
+  })
+  const source = openDocument(body('start middle end')).save()
+  const told: unknown[] = []
+  const options = { leases: { onRollback: (rollback: LeaseRollback) => void told.push(rollback) } }
+  const people = await Promise.all(['ann', 'bob', 'cid'].map((name) => join(service, source, name, options)))
+  // "<" takes the last letter back, and a return breaks the paragraph.
+  const keys = ['seels the sheep<<<eep', ' settler\rrested', ' needs eels']
+  for (const [index, { controller }] of people.entries()) {
+    const { id: blockId } = paragraphsOf(controller.getDocument())[0]!
+    const at = { blockId, offset: [5, 12, 16][index]! }
+    controller.execute({ type: 'selection.set', selection: { anchor: at, focus: at } })
+  }
+  for (let index = 0; index < 30; index++) {
+    for (const [person, { controller }] of people.entries()) {
+      const at = controller.getSelection()!.focus
+      const key = keys[person]![index]
+      if (key === '<') {
+        const range = { anchor: { ...at, offset: at.offset - 1 }, focus: at }
+        controller.execute({ type: 'text.delete', range })
+      } else if (key === '\r') controller.execute({ type: 'paragraph.split', at })
+      else if (key) controller.execute({ type: 'text.insert', at, text: key })
+    }
+    for (let moves = pick(8); moves > 0; moves--) {
+      service.step()
+      await Promise.resolve()
+    }
+  }
+  await service.settle(...people)
+  for (const { controller } of people) {
+    const texts = paragraphsOf(controller.getDocument()).map(paragraphText)
+    expect(texts).toEqual(['startseels the sheep middle settler', 'rested end needs eels'])
+  }
+  expect(told).toEqual([])
+})
+
 test('tracked typing that went together can be undone', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'], random: () => 0 })
   const source = openDocument(body('One')).save()
@@ -150,7 +192,8 @@ test('tracked typing that went together can be undone', async () => {
 test('while somebody writes, others answer comments on the same text and switch tracking on', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const source = openDocument(body('One', 'Two')).save()
-  const [ann, bob] = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
+  const options = { leases: { idleReleaseMs: 60_000 } }
+  const [ann, bob] = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name, options)))
   const [first, second] = paragraphsOf(ann!.controller.getDocument()).map(({ id }) => id)
   const range = { anchor: { blockId: first!, offset: 0 }, focus: { blockId: first!, offset: 3 } }
   ann!.controller.execute({ type: 'comment.add', range, text: 'Why?' })
@@ -166,20 +209,22 @@ test('while somebody writes, others answer comments on the same text and switch 
   expect(contentOf(bob!.controller.getDocument())).toEqual(contentOf(ann!.controller.getDocument()))
 })
 
-test('typing without a line that meets somebody else’s is told as kept, other changes as taken back', async () => {
+test('typing without a line where somebody else is at work is told as kept, other changes as taken back', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const source = openDocument(body('One', 'Two')).save()
   const told: (boolean | undefined)[] = []
-  const options = { leases: { onRollback: ({ isKept }: LeaseRollback) => void told.push(isKept) } }
-  const [ann, bob] = [await join(service, source, 'ann'), await join(service, source, 'bob', options)]
-  const [first, second] = paragraphsOf(ann.controller.getDocument()).map(({ id }) => id)
+  const leases = { idleReleaseMs: 60_000, onRollback: ({ isKept }: LeaseRollback) => void told.push(isKept) }
+  const people = await Promise.all(['ann', 'bob', 'cid'].map((name) => join(service, source, name, { leases })))
+  const [ann, bob, cid] = people.map(({ controller }) => controller)
+  const [first, second] = paragraphsOf(ann!.getDocument()).map(({ id }) => id)
   const at = (blockId: string | undefined, offset: number) => ({ blockId: blockId!, offset })
   service.disconnect('bob')
-  bob.controller.execute({ type: 'text.insert', at: at(first, 3), text: '!' })
+  bob!.execute({ type: 'text.insert', at: at(first, 3), text: '!' })
   const range = { anchor: at(second, 0), focus: at(second, 1) }
-  bob.controller.execute({ type: 'text.format', range, format: { bold: true } })
-  for (const id of [first, second]) ann.controller.execute({ type: 'text.insert', at: at(id, 0), text: '+' })
-  await service.settle(ann)
+  bob!.execute({ type: 'text.format', range, format: { bold: true } })
+  ann!.execute({ type: 'text.insert', at: at(first, 0), text: '+' })
+  cid!.execute({ type: 'text.insert', at: at(second, 0), text: '+' })
+  await service.settle(people[0]!, people[2]!)
   service.reconnect('bob')
   await expect.poll(() => told).toEqual([true, undefined])
 })

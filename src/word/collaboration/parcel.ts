@@ -73,12 +73,16 @@ export function parcelOf([first, ...others]: readonly Change[]): Parcel {
       changes.push(next)
     }
   }
+  return parcelWith(changes)
+}
+
+/** These changes as they are now. */
+export function parcelWith(changes: readonly Change[]): Parcel {
   const transactions = changes.map(({ transaction }) => transaction)
+  const [first] = transactions
   return {
     transaction:
-      transactions.length > 1
-        ? { ...first!.transaction, intents: transactions.flatMap(({ intents }) => intents) }
-        : first!.transaction,
+      transactions.length > 1 ? { ...first!, intents: transactions.flatMap(({ intents }) => intents) } : first!,
     ids: new Set(transactions.map(({ id }) => id)),
   }
 }

@@ -10,6 +10,8 @@ interface StatusPorts {
   readonly presence: DocxPresenceStore
   /** This person's own changes need the whole document. */
   readonly isExclusiveSession: () => boolean
+  /** Whether others keep this person from changing a paragraph. */
+  readonly isTaken: (blockId: string) => boolean
   tr(key: TextKey, parameters?: Readonly<Record<string, unknown>>): string
 }
 
@@ -43,8 +45,9 @@ export function useDocxPresenceStatus(ports: StatusPorts): ComputedRef<StatusBar
     }
     if (ports.isExclusiveSession()) return warning('collab-exclusive-session', 'exclusiveSession')
     const { document, selection } = snapshot.value
-    const hold =
-      holdOf(document, presence, selection?.anchor.blockId) ?? holdOf(document, presence, selection?.focus.blockId)
+    const [hold] = [selection?.anchor, selection?.focus].flatMap(
+      (place) => (place && ports.isTaken(place.blockId) && holdOf(document, presence, place.blockId)) || [],
+    )
     if (hold) return warning('collab-paragraph-held', 'paragraphHeld', holderName(hold))
     const { length: count } = peers.value
     if (count === 0) return undefined

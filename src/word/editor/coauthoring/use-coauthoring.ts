@@ -72,6 +72,7 @@ export function useDocxCoauthoring(
     snapshot,
     presence,
     isExclusiveSession: () => session.value?.exclusiveSession === true,
+    isTaken: (id) => editor.isBlockTaken.value(id),
     tr,
   })
 
@@ -138,7 +139,7 @@ export function useDocxCoauthoring(
           ...withRollbacks(options.leases),
           onChange() {
             options.leases?.onChange?.()
-            if (client?.pendingBlockIds.length === 0) editor.endWaiting()
+            if (client?.pendingBlockIds.length === 0 && !client.isStepWaiting) editor.endWaiting()
           },
         },
         onTypingKeptOut(stretches) {

@@ -5,6 +5,7 @@ import {
   selectionSnapshot,
   throwIfAborted,
   WordEditorError,
+  type WordPosition,
 } from '@/word/model'
 import type { PendingEvent } from '../events'
 import { forgetTransactions, revertTransactions } from '../history/revert-transactions'
@@ -167,13 +168,23 @@ export class WordCollaboration {
     if (kernel?.active) kernel.session.request<'dropCheckpoint'>({ op: 'dropCheckpoint', handle })
   }
 
-  /** Listeners hear of everything that the function does as one change, and the selection stays where it can. */
-  batchChanges(change: () => void): void {
+  /**
+   * Listeners hear of everything that the function does as one change, and the selection stays where it can. `placeNow`
+   * tells where a place is afterwards, if that is known better than from the texts.
+   */
+  batchChanges(
+    change: () => void,
+    placeNow: (place: WordPosition) => WordPosition | undefined = () => undefined,
+  ): void {
     const { state, ports } = this
     const { document: before, selection } = state
     const held = ports.holdEvents(change)
     if (state.document === before) return
-    state.selection = survivingSelection(selection, before, state.document, { followsText: true })
+    const [anchor, focus] = [selection?.anchor, selection?.focus].map((place) => place && placeNow(place))
+    state.selection =
+      selection && anchor && focus && selection.kind !== 'table'
+        ? selectionSnapshot(state.document, { ...selection, anchor, focus })
+        : survivingSelection(selection, before, state.document, { followsText: true })
     const [first, ...more] = held
     // Nothing else has moved: a plain change of somebody else.
     if (first?.type === 'transaction' && more.length === 0 && first.transaction?.baseRevision === before.revision) {

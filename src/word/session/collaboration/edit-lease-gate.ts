@@ -68,6 +68,12 @@ export interface EditLeaseOptions {
   readonly renewAheadMs?: number
   /** Every change needs the whole document. */
   readonly exclusiveSession?: boolean
+  /**
+   * People work in one block at the same time: where others are, it is held for single changes only, and whoever finds it
+   * taken waits for it while the change is in the document already. Such changes are moved along, which `widen` is told.
+   * Otherwise a block stays with whoever changed it last, and others are refused there until then.
+   */
+  readonly isBrief?: boolean
   readonly replayProtocol?: number
   readonly onChange?: () => void
   /** Told of every local change at once, before it has its leases. */
@@ -100,13 +106,14 @@ interface HeldLease {
   lastEditAt: number
   renewal?: unknown
   isReleasing: boolean
+  readonly grantedAt: number
   /** Nothing new is done under it: it is given back when what was sent under it is confirmed. */
   isLeaving?: boolean
 }
 
 interface PendingTransaction {
   readonly transaction: WordTransaction
-  readonly blockIds: readonly string[]
+  blockIds: readonly string[]
   readonly exclusive: boolean
   isSubmitted: boolean
   /** It was sent while only the lease on the whole document covered it. */
@@ -131,6 +138,14 @@ const systemClock: LeaseClock = {
   clearTimeout: (timer) => clearTimeout(timer),
 }
 const MOST_RENEW_AHEAD_MS = 5000
+/** How often something taken is asked for again. */
+const PAUSE_MS = 200
+/** Where others are at work, a block is given back after that long, however much more is typed, and for so long. */
+const [MOST_BRIEF_MS, GAP_MS] = [2000, 600]
+/** Others may be at work there all the same, or need it for a change from elsewhere. */
+const LONGEST_HOLD_MS = 15_000
+/** Longer than a lease lasts whose holder has lost the connection. The whole document may be taken for ever. */
+const [LONGEST_WAIT_MS, LONGEST_WAIT_FOR_WHOLE_MS] = [60_000, 5000]
 /** Timers with a longer delay go off at once. */
 const LONGEST_DELAY = 2 ** 31 - 1
 
@@ -161,9 +176,15 @@ export class EditLeaseGate {
         readonly impact: TransactionImpact
         readonly exclusive: boolean
         readonly commits: number
+        /** How often it was asked for meanwhile. */
+        readonly times: number
       }
     | undefined
   private commits = 0
+  /** The blocks in which others have their carets; nothing where that isn't known. */
+  private visited: ReadonlySet<string> | undefined
+  private nextRequest: unknown
+  private waitingSince: number | undefined
   private sweepTimer: unknown
   private isOver = false
 
@@ -192,6 +213,24 @@ export class EditLeaseGate {
     })
   }
 
+  private get isBrief(): boolean {
+    return this.options.isBrief === true && !this.exclusiveSession
+  }
+
+  /** A step back or forward is made when its blocks are free. */
+  get isStepWaiting(): boolean {
+    return this.waitingStep !== undefined && !this.isOver
+  }
+
+  /** Whether a question for a lease is open. */
+  get isAsking(): boolean {
+    return this.requested.size > 0 || this.isExclusiveRequested
+  }
+
+  knows(leaseId: string): boolean {
+    return this.leases.has(leaseId)
+  }
+
   get heldBlockIds(): readonly string[] {
     return [...this.leaseByBlock.keys()]
   }
@@ -213,6 +252,7 @@ export class EditLeaseGate {
   }
 
   canEdit(id: string): boolean {
+    if (this.isBrief) return true
     const blockId = this.blockOf(id)
     if (this.holdsWhole || this.leaseByBlock.has(blockId)) return true
     if (this.remoteExclusive) return false
@@ -225,6 +265,20 @@ export class EditLeaseGate {
     const exclusive = holds.findLast((hold) => hold.exclusive)
     this.remoteExclusive = exclusive && { holder: exclusive.holder }
     this.refusedHolders.clear()
+  }
+
+  /** Where the others are at work, by the ids of paragraphs; nothing when that isn't known of all. */
+  setVisited(ids: readonly string[] | undefined): void {
+    this.visited = ids && new Set(ids.map((id) => this.blockOf(id)))
+    this.sweep(false)
+  }
+
+  /** A change that waits has moved to other paragraphs, too. Gives all blocks that it needs. */
+  widen(transactionId: string, ids: readonly string[]): readonly string[] {
+    const one = this.pending.find(({ transaction }) => transaction.id === transactionId)
+    if (!one) return []
+    one.blockIds = [...new Set([...one.blockIds, ...ids.map((id) => this.blockOf(id))])]
+    return one.blockIds
   }
 
   /** The service has accepted a change, under its own stamps. */
@@ -243,7 +297,7 @@ export class EditLeaseGate {
   private leaveWhole(): void {
     if (!this.exclusiveLease || this.exclusiveSession || this.pending.some((one) => one.exclusive)) return
     this.exclusiveLease.isLeaving = true
-    for (const one of this.pending) if (!one.isSubmitted) this.request(one.blockIds, false)
+    this.requestForPending()
   }
 
   private get holdsWhole(): boolean {
@@ -274,7 +328,7 @@ export class EditLeaseGate {
         if (lease) this.forget(lease)
       }
       if (this.exclusiveLease) this.forget(this.exclusiveLease)
-      this.request(refused.blockIds, refused.exclusive)
+      this.requestForPending()
     }
     this.submit()
   }
@@ -312,8 +366,9 @@ export class EditLeaseGate {
     // Questions that were on their way may never be answered.
     this.requested.clear()
     this.isExclusiveRequested = false
-    for (const one of this.pending) this.request(one.blockIds, one.exclusive)
+    this.requestForPending()
     this.submit()
+    this.sweep(false)
   }
 
   releaseIdle(): void {
@@ -342,6 +397,7 @@ export class EditLeaseGate {
   private end(): void {
     this.isOver = true
     this.clock.clearTimeout(this.sweepTimer as never)
+    this.clock.clearTimeout(this.nextRequest as never)
     this.editor.collaboration.setWriteGuard(undefined)
   }
 
@@ -359,7 +415,7 @@ export class EditLeaseGate {
     }
     const refuse = (message: string, holder: LeaseHolder, ids: readonly string[]) =>
       new WordEditorError('PermissionDenied', message, { reason: 'leaseHeld', holder, blockIds: ids })
-    if (this.remoteExclusive) {
+    if (this.remoteExclusive && (exclusive || !this.isBrief)) {
       throw refuse('Another participant is editing the whole document.', this.remoteExclusive.holder, blockIds)
     }
     const holders = new Map([...this.refusedHolders, ...this.remoteHolders])
@@ -367,13 +423,26 @@ export class EditLeaseGate {
       const message = 'This edit needs the whole document, and other participants are editing parts of it.'
       throw refuse(message, [...this.remoteHolders.values(), ...holders.values()][0], [...holders.keys()])
     }
-    const held = exclusive ? [] : blockIds.filter((id) => !this.leaseByBlock.has(id) && holders.has(id))
+    const held = exclusive || this.isBrief ? [] : blockIds.filter((id) => !this.leaseByBlock.has(id) && holders.has(id))
     if (held.length > 0) throw refuse('Another participant is editing this paragraph.', holders.get(held[0]!), held)
+    if (history && this.isBrief) this.stayFor(blockIds)
     if (!history || this.covers(blockIds, exclusive)) return
-    this.waitingStep = { history, impact, exclusive, commits: this.commits }
-    this.request(blockIds, exclusive)
+    const { waitingStep: asked, commits } = this
+    const isSame = asked?.history === history && asked.commits === commits
+    this.waitingStep = { history, impact, exclusive, commits, times: isSame ? asked.times + 1 : 1 }
+    if (this.isBrief) this.requestNext()
+    else this.request(blockIds, exclusive)
     const message = 'Undo waits for the lease on the paragraphs it restores.'
     throw new WordEditorError('PermissionDenied', message, { reason: 'leasePending', blockIds })
+  }
+
+  /** A step back or forward is made at once where the lease hasn't been given back yet. */
+  private stayFor(blockIds: readonly string[]): void {
+    for (const lease of this.leases.values()) {
+      if (!lease.isLeaving || lease.exclusive || !blockIds.some((id) => lease.blockIds.has(id))) continue
+      lease.isLeaving = false
+      for (const id of lease.blockIds) this.leaseByBlock.set(id, lease)
+    }
   }
 
   private covers(blockIds: readonly string[], exclusive: boolean): boolean {
@@ -386,14 +455,47 @@ export class EditLeaseGate {
     this.pending.push({ transaction, blockIds, exclusive, isSubmitted: false })
     this.options.onCommitted?.(transaction, impact)
     this.commits++
+    if (this.isBrief) this.waitingStep = undefined
     const now = this.clock.now()
     for (const lease of this.leases.values()) {
       if (lease.exclusive || blockIds.some((id) => lease.blockIds.has(id))) lease.lastEditAt = now
     }
-    this.request(blockIds, exclusive)
+    if (!this.isBrief) this.request(blockIds, exclusive)
     this.submit()
     this.scheduleSweep()
     this.options.onChange?.()
+  }
+
+  private requestForPending(): void {
+    if (this.isBrief) this.requestNext()
+    else for (const one of this.pending) if (!one.isSubmitted) this.request(one.blockIds, one.exclusive)
+  }
+
+  /** Asks for all that the next change needs, and for nothing that others may need before it is its turn. */
+  private requestNext(): void {
+    const { waitingStep: step } = this
+    const next =
+      this.pending.find((one) => !one.isSubmitted) ??
+      (step && { blockIds: step.impact.blockIds, exclusive: step.exclusive })
+    if (!next || this.isOver || this.nextRequest !== undefined) return
+    const isLeaving = [...this.leases.values()].some(
+      (lease) =>
+        lease.isLeaving && !lease.exclusive && (next.exclusive || next.blockIds.some((id) => lease.blockIds.has(id))),
+    )
+    // It is asked for again when the others have had their chance.
+    if (!isLeaving) this.request(next.blockIds, next.exclusive)
+  }
+
+  private requestLater(delay: number): void {
+    this.clock.clearTimeout(this.nextRequest as never)
+    // Two who wait for one another don't go on in step.
+    this.nextRequest = this.clock.setTimeout(
+      () => {
+        this.nextRequest = undefined
+        this.requestNext()
+      },
+      delay * (1 + Math.random() / 2),
+    )
   }
 
   private request(blockIds: readonly string[], exclusive: boolean): void {
@@ -426,8 +528,10 @@ export class EditLeaseGate {
       exclusive,
       expiresAt,
       lastEditAt: this.clock.now(),
+      grantedAt: this.clock.now(),
       isReleasing: false,
     }
+    this.waitingSince = undefined
     for (const id of blockIds) {
       const earlier = this.leaseByBlock.get(id)
       earlier?.blockIds.delete(id)
@@ -440,19 +544,31 @@ export class EditLeaseGate {
     this.scheduleRenewal(lease)
     this.scheduleSweep()
     this.submit()
+    this.makeWaitingStep()
+    // What it was for may be gone.
+    if (this.isBrief) this.sweep(false)
+  }
+
+  private makeWaitingStep(): void {
     const step = this.waitingStep
     if (!step || !this.covers(step.impact.blockIds, step.exclusive)) return
     this.waitingStep = undefined
     if (step.commits !== this.commits) return
+    let { times } = step
     try {
-      this.editor[step.history]()
+      for (; times > 0; times--) this.editor[step.history]()
     } catch {
-      // The history has changed meanwhile; the person sees that the step wasn't made.
+      // The history has changed meanwhile, and the person sees that the step wasn't made; or it waits for other blocks.
+      this.askForMore(times)
     }
   }
 
+  private askForMore(times: number): void {
+    if (this.waitingStep) this.waitingStep = { ...this.waitingStep, times }
+  }
+
   private denied({ holder, blockIds }: LeaseRefusal, wanted: readonly string[], exclusive: boolean): void {
-    if (this.isOver) return
+    if (this.isOver || (this.isBrief && this.waitsFor(exclusive))) return
     this.waitingStep = undefined
     const refused = blockIds ?? wanted
     if (holder !== undefined) for (const id of refused) this.refusedHolders.set(id, holder)
@@ -460,14 +576,34 @@ export class EditLeaseGate {
       holder,
       forced: (one) => exclusive && one.exclusive && !one.isSubmitted,
     })
-    for (const one of this.pending) if (!one.isSubmitted) this.request(one.blockIds, one.exclusive)
+    this.requestForPending()
+  }
+
+  /** Whoever waits keeps nothing for which others may wait. False when it has taken too long. */
+  private waitsFor(whole: boolean): boolean {
+    const now = this.clock.now()
+    this.waitingSince ??= now
+    if (now - this.waitingSince > (whole ? LONGEST_WAIT_FOR_WHOLE_MS : LONGEST_WAIT_MS)) {
+      this.waitingSince = undefined
+      return false
+    }
+    for (const lease of this.leases.values()) if (!this.isInUse(lease)) this.release(lease)
+    this.requestLater(PAUSE_MS)
+    return true
+  }
+
+  /** Whether something was sent under a lease and isn't confirmed. */
+  private isInUse(lease: HeldLease): boolean {
+    return this.pending.some(
+      (one) => one.isSubmitted && (lease.exclusive || one.blockIds.some((id) => lease.blockIds.has(id))),
+    )
   }
 
   /** In order: a later change never overtakes an earlier one. */
   private submit(): void {
     for (const one of this.pending) {
       if (one.isSubmitted) continue
-      if (this.isOver || !this.covers(one.blockIds, one.exclusive)) return
+      if (this.isOver || !this.covers(one.blockIds, one.exclusive)) break
       one.isSubmitted = true
       one.needsWhole = one.exclusive || !one.blockIds.every((id) => this.leaseByBlock.has(id))
       const { transaction, blockIds, exclusive } = one
@@ -479,6 +615,7 @@ export class EditLeaseGate {
         replayable: transaction.replicatedIntents !== undefined || !isHistoryStep(transaction),
       })
     }
+    if (this.isBrief) this.requestNext()
   }
 
   private scheduleRenewal(lease: HeldLease): void {
@@ -506,7 +643,7 @@ export class EditLeaseGate {
   /** Changes under it stay: the lease is asked for again, and only its refusal takes them back. */
   private lose(lease: HeldLease): void {
     this.forget(lease)
-    for (const one of this.pending) if (!one.isSubmitted) this.request(one.blockIds, one.exclusive)
+    this.requestForPending()
     this.options.onChange?.()
   }
 
@@ -565,6 +702,19 @@ export class EditLeaseGate {
     this.forget(lease)
     this.options.onChange?.()
     void this.options.adapter.release(lease.leaseId).catch(() => undefined)
+    if (lease.isLeaving && this.isBrief) this.requestLater(GAP_MS)
+  }
+
+  /** Whether others may wait for a lease. */
+  private isVisited({ blockIds }: HeldLease): boolean {
+    const { visited } = this
+    return this.isBrief && (!visited || [...blockIds].some((id) => id === headerFooterZoneId || visited.has(id)))
+  }
+
+  /** Has later changes wait for a new lease. */
+  private beginLeaving(lease: HeldLease): void {
+    lease.isLeaving = true
+    for (const id of lease.blockIds) if (this.leaseByBlock.get(id) === lease) this.leaseByBlock.delete(id)
   }
 
   /** Gives back what this participant no longer works on. */
@@ -576,13 +726,21 @@ export class EditLeaseGate {
     for (const lease of this.leases.values()) {
       const isNeeded = lease.exclusive
         ? this.pending.some((one) => !lease.isLeaving || one.needsWhole)
-        : this.pending.some((one) => one.blockIds.some((id) => lease.blockIds.has(id)))
-      if (isNeeded) continue
+        : lease.isLeaving
+          ? this.isInUse(lease)
+          : this.pending.some((one) => one.blockIds.some((id) => lease.blockIds.has(id)))
+      const isVisited = !lease.exclusive && this.isVisited(lease)
+      if (isNeeded) {
+        const longest = isVisited ? MOST_BRIEF_MS : LONGEST_HOLD_MS
+        if (this.isBrief && !lease.exclusive && now - lease.grantedAt > longest) this.beginLeaving(lease)
+        continue
+      }
       const isLeft =
         !lease.exclusive &&
         selected !== null &&
         ![...lease.blockIds].some((id) => selected.has(id) || id === headerFooterZoneId)
-      if (isForced || isLeft || lease.isLeaving || now - lease.lastEditAt >= this.idleReleaseMs) this.release(lease)
+      if (isForced || isLeft || isVisited || lease.isLeaving || now - lease.lastEditAt >= this.idleReleaseMs)
+        this.release(lease)
     }
   }
 

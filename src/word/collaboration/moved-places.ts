@@ -1,0 +1,267 @@
+import { changesBetween } from '@/text/differences'
+import {
+  commandRow,
+  type DocxCommand,
+  findParagraph,
+  paragraphsOf,
+  paragraphText,
+  type TextRange,
+  type WordDocument,
+  type WordPosition,
+} from '@/word/model'
+import type { RemoteTransaction } from '@/word/session'
+
+/*
+ * Places in a text are counted from its beginning. When somebody else writes before them, the changes that are still on
+ * their way have to go where their letters are by then.
+ */
+
+/** One letter, known by itself wherever it goes. */
+interface Letter {
+  readonly sign: string
+}
+
+/** The letters of paragraphs, by the ids of these. */
+type Version = Map<string, Letter[]>
+
+type Intent = RemoteTransaction['intents'][number]
+
+/** Changes of words, and of what is said about places in them. They go together with any other change. */
+const TEXTUAL: ReadonlySet<string> = new Set([
+  'text.insert',
+  'text.delete',
+  'text.format',
+  'text.clearFormatting',
+  'paragraph.split',
+  'paragraph.format',
+  'comment.add',
+  'selection.set',
+])
+
+const isTextual = ({ intents }: RemoteTransaction) => intents.every(({ command }) => TEXTUAL.has(command.type))
+
+/** Whether a change can be made after somebody else's of the same paragraphs, unless that took away what it is about. */
+export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): boolean {
+  if (isTextual(mine)) return true
+  // What restores paragraphs has to know all of them.
+  const isNear = ({ command }: Intent) => command.type !== 'document.restore' && commandRow(command).reach === 'named'
+  return isTextual(theirs) && mine.intents.every(isNear)
+}
+
+const lettersOf = (text: string): Letter[] => text.split('').map((sign) => ({ sign }))
+
+const textOf = (letters: readonly Letter[]) => letters.map(({ sign }) => sign).join('')
+
+/** The places that a command names. */
+function placesOf(command: DocxCommand) {
+  const { at, range, selection } = command as {
+    readonly at?: WordPosition
+    readonly range?: TextRange
+    readonly selection?: TextRange | null
+  }
+  return { at, range, selection }
+}
+
+function paragraphsNamed({ command }: Intent): readonly string[] {
+  const { at, range, selection } = placesOf(command)
+  const { firstBlockId, secondBlockId } = command as Partial<DocxCommand<'paragraph.merge'>>
+  const places = [at, range?.anchor, range?.focus, selection?.anchor, selection?.focus]
+  return [...places.map((place) => place?.blockId), firstBlockId, secondBlockId].filter((id) => id !== undefined)
+}
+
+/** The paragraphs in whose text a change has a place. */
+export const paragraphsIn = ({ intents }: RemoteTransaction): readonly string[] => [
+  ...new Set(intents.flatMap(paragraphsNamed)),
+]
+
+/** The letters have to be what the document has: a command may do more than is told here. */
+function match(version: Version, id: string, document: WordDocument): void {
+  const paragraph = findParagraph(document, id)
+  const letters = version.get(id)
+  if (!paragraph) version.delete(id)
+  else if (!letters) version.set(id, lettersOf(paragraphText(paragraph)))
+  else {
+    for (const { start, end, text } of changesBetween(textOf(letters), paragraphText(paragraph)).toReversed()) {
+      letters.splice(start, end - start, ...lettersOf(text))
+    }
+  }
+}
+
+/** Does to the letters what a command does. `written` are those that it brings. */
+function carryOut(
+  version: Version,
+  { command, createdBlockIds = [], tracked }: Intent,
+  written: readonly Letter[],
+): void {
+  const join = (firstId: string, end: number, lastId: string, start: number) => {
+    const [first, last] = [version.get(firstId), version.get(lastId)]
+    if (!first || !last) return
+    version.set(firstId, [...first.slice(0, end), ...last.slice(start)])
+    if (firstId !== lastId) version.delete(lastId)
+  }
+  if (command.type === 'text.insert') version.get(command.at.blockId)?.splice(command.at.offset, 0, ...written)
+  else if (command.type === 'paragraph.split') {
+    const rest = version.get(command.at.blockId)?.splice(command.at.offset)
+    if (rest && createdBlockIds[0] !== undefined) version.set(createdBlockIds[0], rest)
+  } else if (command.type === 'paragraph.merge' && !tracked) {
+    join(command.firstBlockId, Infinity, command.secondBlockId, 0)
+  } else if (command.type === 'text.delete' && !tracked) {
+    const { anchor, focus } = command.range
+    const isForward = anchor.blockId !== focus.blockId || anchor.offset <= focus.offset
+    const [start, end] = isForward ? [anchor, focus] : [focus, anchor]
+    join(start.blockId, start.offset, end.blockId, end.offset)
+  }
+}
+
+/** Follows the places that changes name through a change of somebody else, which was made before them after all. */
+export class MovedPlaces {
+  /** As the changes know the text, and as it is now. A letter is the same in both. */
+  private readonly old: Version = new Map()
+  private readonly now: Version = new Map()
+
+  constructor(
+    private readonly before: WordDocument,
+    { intents }: RemoteTransaction,
+    private readonly after: WordDocument,
+  ) {
+    for (const id of intents.flatMap(paragraphsNamed)) this.take(id)
+    for (const intent of intents) {
+      carryOut(this.now, intent, intent.command.type === 'text.insert' ? lettersOf(intent.command.text) : [])
+    }
+    for (const id of this.now.keys()) match(this.now, id, after)
+  }
+
+  private take(id: string): boolean {
+    const paragraph = this.old.has(id) ? undefined : findParagraph(this.before, id)
+    if (!paragraph) return false
+    const letters = lettersOf(paragraphText(paragraph))
+    this.old.set(id, letters)
+    this.now.set(id, [...letters])
+    return true
+  }
+
+  /**
+   * The next of these changes as it is to be made now. `madeUpon` is the document that it was made upon, `document` the one
+   * that it will be made upon. Nothing when its place is gone, or when it would take away what the other has written.
+   */
+  follow(
+    transaction: RemoteTransaction,
+    madeUpon: WordDocument,
+    document: WordDocument,
+  ): RemoteTransaction | undefined {
+    const created = new Set(transaction.intents.flatMap(({ createdBlockIds = [] }) => createdBlockIds))
+    for (const id of paragraphsIn(transaction)) {
+      if (created.has(id)) continue
+      if (this.take(id)) match(this.now, id, this.after)
+      match(this.old, id, madeUpon)
+      match(this.now, id, document)
+    }
+    const intents: Intent[] = []
+    for (const intent of transaction.intents) {
+      const command = this.commandNow(intent.command, madeUpon, document)
+      if (!command) return undefined
+      const moved = command === intent.command ? intent : { ...intent, command }
+      const written = command.type === 'text.insert' ? lettersOf(command.text) : []
+      carryOut(this.old, intent, written)
+      carryOut(this.now, moved, written)
+      intents.push(moved)
+    }
+    return intents.every((intent, index) => intent === transaction.intents[index])
+      ? transaction
+      : { ...transaction, intents }
+  }
+
+  /** Where a caret is after all of these changes, if it stands where the other has written or they have. */
+  caret(place: WordPosition, before: WordDocument, after: WordDocument): WordPosition | undefined {
+    if (!this.old.has(place.blockId)) return undefined
+    match(this.old, place.blockId, before)
+    match(this.now, place.blockId, after)
+    return this.place(place)
+  }
+
+  /** Behind the same letter as before. Nothing when the paragraph is gone with all that stood in it. */
+  private place(position: WordPosition): WordPosition | undefined {
+    const { blockId, offset } = position
+    const letters = this.old.get(blockId)
+    if (!letters) return position
+    const at = (id: string, place: number) =>
+      id === blockId && place === offset ? position : { ...position, blockId: id, offset: place }
+    for (let index = Math.min(offset, letters.length) - 1; index >= 0; index--) {
+      const found = this.find(letters[index]!, blockId)
+      if (found) return at(found.id, found.index + 1)
+    }
+    if (this.now.has(blockId)) return at(blockId, 0)
+    for (const letter of letters.slice(offset)) {
+      const found = this.find(letter, blockId)
+      if (found) return at(found.id, found.index)
+    }
+    return undefined
+  }
+
+  private find(letter: Letter, nearId: string): { readonly id: string; readonly index: number } | undefined {
+    const near = this.now.get(nearId)?.indexOf(letter) ?? -1
+    if (near >= 0) return { id: nearId, index: near }
+    for (const [id, letters] of this.now) {
+      const index = letters.indexOf(letter)
+      if (index >= 0) return { id, index }
+    }
+    return undefined
+  }
+
+  private commandNow(command: DocxCommand, madeUpon: WordDocument, document: WordDocument): DocxCommand | undefined {
+    const { at, range, selection } = placesOf(command)
+    if (at) {
+      const place = this.place(at)
+      return place && (place === at ? command : ({ ...command, at: place } as DocxCommand))
+    }
+    if (selection) {
+      const next = this.rangeNow(selection)
+      return next && (next === selection ? command : ({ ...command, selection: next } as DocxCommand))
+    }
+    if (!range) return command
+    const next = this.rangeNow(range)
+    if (!next) return undefined
+    if (command.type === 'text.delete') {
+      const [old, left] = [lettersIn(this.old, range, madeUpon), lettersIn(this.now, next, document)]
+      if (!old || !left?.length || !left.every((letter) => old.includes(letter))) {
+        // Only the mark between two paragraphs was to go.
+        if (old?.length !== 0 || left?.length !== 0) return undefined
+      }
+    }
+    return next === range ? command : ({ ...command, range: next } as DocxCommand)
+  }
+
+  /** From its first letter to its last one. */
+  private rangeNow(range: TextRange): TextRange | undefined {
+    const { anchor, focus } = range
+    const isBackward = anchor.blockId === focus.blockId && anchor.offset > focus.offset
+    const [start, end] = isBackward ? [focus, anchor] : [anchor, focus]
+    const isEmpty = anchor.blockId === focus.blockId && anchor.offset === focus.offset
+    const first = isEmpty ? undefined : this.old.get(start.blockId)?.[start.offset]
+    const found = first && this.find(first, start.blockId)
+    const isThere = found?.id === start.blockId && found.index === start.offset
+    const from =
+      found && !isThere ? { ...start, blockId: found.id, offset: found.index } : isThere ? start : this.place(start)
+    const to = this.place(end)
+    if (!from || !to) return undefined
+    if (from === start && to === end) return range
+    return { ...range, anchor: isBackward ? to : from, focus: isBackward ? from : to }
+  }
+}
+
+/** Nothing when there are paragraphs in between that nobody has looked at. */
+function lettersIn(
+  version: Version,
+  { anchor, focus }: TextRange,
+  document: WordDocument,
+): readonly Letter[] | undefined {
+  if (anchor.blockId === focus.blockId) {
+    const [start, end] = [anchor.offset, focus.offset].toSorted((a, b) => a - b)
+    return version.get(anchor.blockId)?.slice(start, end)
+  }
+  const ids = paragraphsOf(document).map(({ id }) => id)
+  const [first, last] = [anchor, focus].toSorted((a, b) => ids.indexOf(a.blockId) - ids.indexOf(b.blockId))
+  if (ids.indexOf(last!.blockId) !== ids.indexOf(first!.blockId) + 1) return undefined
+  const [head, tail] = [version.get(first!.blockId), version.get(last!.blockId)]
+  return head && tail && [...head.slice(first!.offset), ...tail.slice(0, last!.offset)]
+}

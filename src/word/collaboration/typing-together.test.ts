@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest'
+import { TestService } from '../../core/collaboration/service.fixture'
+import { body, openDocument } from '../../kernels/docx/document.fixture'
+import { random } from '../../kernels/docx/random-command.fixture'
+import { paragraphsOf, paragraphText, type WordPosition } from '@/word/model'
+import { createWordEditorController, type WordEditorController } from '@/word/session'
+import { DocxCollaboration } from './index'
+
+/** "<" takes the last letter back, and a return breaks the paragraph. */
+function press(controller: WordEditorController, key: string): void {
+  const at = controller.getSelection()!.focus
+  if (key === '<') {
+    controller.execute({ type: 'text.delete', range: { anchor: { ...at, offset: at.offset - 1 }, focus: at } })
+  } else if (key === '\r') controller.execute({ type: 'paragraph.split', at })
+  else controller.execute({ type: 'text.insert', at, text: key })
+}
+
+/** Where words begin or may follow, so that what is typed there tears no other word. */
+function gapsIn(controller: WordEditorController): readonly WordPosition[] {
+  return paragraphsOf(controller.getDocument()).flatMap((paragraph) => {
+    const behindSpaces = [...paragraphText(paragraph).matchAll(/ /g)].map(({ index }) => index + 1)
+    return [0, ...behindSpaces].map((offset) => ({ blockId: paragraph.id, offset }))
+  })
+}
+
+test.each([1, 2, 3, 4, 5, 6])(
+  'every word stays whole, whatever gets lost, comes twice or waits for a new connection (%i)',
+  async (seed) => {
+    const pick = random(seed * 6151 + 3)
+    const service = new TestService({
+      format: 'docx',
+      capabilities: ['docx-replay:8'],
+      random: () => pick(2 ** 30) / 2 ** 30,
+      failures: [0, 0.03, 0.1][seed % 3]!,
+    })
+    const source = openDocument(body('Once there was ', 'a town ')).save()
+    const told: unknown[] = []
+    const tell = (thing: unknown) => void told.push(thing)
+    const people = await Promise.all(
+      ['ann', 'bob', 'cid'].map(async (name) => {
+        const controller = createWordEditorController()
+        await controller.loadView(source.slice())
+        const options = { onTypingKeptOut: tell, onTypingRefused: tell, onError: tell, leases: { onRollback: tell } }
+        const client = new DocxCollaboration(controller, service.join(name, { baseRevision: 0 }), options)
+        return { name, controller, client, words: [] as string[], keys: '', isAway: false }
+      }),
+    )
+    for (let step = 0; step < 500; step++) {
+      const one = people[pick(3)]!
+      const { name, controller, words } = one
+      if (!one.keys && words.length < 7) {
+        const gaps = gapsIn(controller)
+        const place = pick(2) ? gaps.at(-1)! : gaps[pick(gaps.length)]!
+        controller.execute({ type: 'selection.set', selection: { anchor: place, focus: place } })
+        const word = `${name}${words.length}${'xyz'.repeat(pick(4))}`
+        words.push(word)
+        one.keys = pick(4) ? `${word} ` : `${word.slice(0, 3)}qq<<${word.slice(3)} ${pick(3) ? '' : '\r'}`
+      }
+      const count = pick(4)
+      for (const key of one.keys.slice(0, count)) press(controller, key)
+      one.keys = one.keys.slice(count)
+      for (let moves = pick(8); moves > 0; moves--) {
+        service.step()
+        await Promise.resolve()
+      }
+      if (!one.isAway && pick(25) === 0) {
+        service.disconnect(name)
+        one.isAway = true
+        if (pick(2)) service.expireLeases()
+      } else if (one.isAway && pick(6) === 0) {
+        service.reconnect(name)
+        one.isAway = false
+      } else if (pick(120) === 0) service.expireLeases()
+      if (pick(3) === 0) await new Promise((resolve) => setTimeout(resolve, pick(8) ? 0 : 100))
+    }
+    for (const { name, controller, keys, isAway } of people) {
+      for (const key of keys) press(controller, key)
+      if (isAway) service.reconnect(name)
+    }
+    await service.settle(...people)
+    const [text, ...others] = people.map(({ controller }) =>
+      paragraphsOf(controller.getDocument()).map(paragraphText).join('\r'),
+    )
+    expect(others).toEqual([text, text])
+    const words = ['Once', 'there', 'was', 'a', 'town', ...people.flatMap((one) => one.words)]
+    expect(text!.match(/\w+/g)!.toSorted()).toEqual(words.toSorted())
+    expect(told).toEqual([])
+  },
+)
