@@ -50,7 +50,7 @@ test('a dropdown works by keyboard and marks what its trigger shows', async () =
   await userEvent.keyboard('{ArrowDown}')
   await focusedText('12')
   await userEvent.keyboard('{Enter}')
-  expect(menu.emitted('select')).toEqual([[sizes[2]]])
+  await vi.waitFor(() => expect(menu.emitted('select')).toEqual([[sizes[2]]]))
   await vi.waitFor(() => expect(document.activeElement).toBe(trigger))
 
   await userEvent.keyboard('{Enter}')
@@ -213,7 +213,8 @@ test('a context menu swallows the press that opened it, nests, and gives the foc
 
   await openMenu()
   await userEvent.keyboard('{Enter}')
-  expect(select.mock.calls.map(([item]) => item.id)).toEqual(['cut'])
+  const chosen = () => select.mock.calls.map(([item]) => item.id)
+  await vi.waitFor(() => expect(chosen()).toEqual(['cut']))
   await vi.waitFor(() => expect(document.querySelector('.qrn-kit-ui-context-menu')).toBeNull())
 
   await openMenu()
@@ -235,7 +236,7 @@ test('a context menu swallows the press that opened it, nests, and gives the foc
   await userEvent.keyboard('{ArrowRight}')
   await focusedText('Above')
   await userEvent.keyboard('{Enter}')
-  expect(select.mock.calls.map(([item]) => item.id)).toEqual(['cut', 'c'])
+  await vi.waitFor(() => expect(chosen()).toEqual(['cut', 'c']))
   await vi.waitFor(() => expect([focus.active.value, document.activeElement]).toEqual([false, place]))
 })
 
