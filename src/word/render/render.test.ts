@@ -3,7 +3,9 @@ import {
   createParagraph,
   type ContentControl,
   type FieldNode,
+  type InlineNode,
   type ParagraphBlock,
+  type TextFormat,
   type WordRevision,
 } from '@/word/model'
 import { groupContentControlBlocks, type ControlSegment } from './controls/control-groups'
@@ -13,6 +15,7 @@ import { fieldPageTexts } from './paragraph/field-page-texts'
 import { lengthBeforePoint } from './paragraph/tab-layout'
 import { balloonOptions, revisionBalloonItems } from './review/balloons'
 import { foldBlocksForFocus } from './review/focus-folds'
+import { describeFormatChange } from './review/format-changes'
 import { defaultRevisionMarkup, normalizeRevisionMarkup, type RevisionMarkupOptions } from './review/markup-options'
 import { defaultReviewDisplay, type RevisionKind, revisionVisibility } from './review/review-display'
 import { documentColorCss, textEffectStyle } from './runs/text-effects'
@@ -78,6 +81,22 @@ test('one deletion over several paragraphs is one balloon, and accepted ones hav
   expect(list).toMatchObject([
     { kind: 'delete', revisionIds: ['r1'], anchorBlockIds: ['a', 'b'], author: 'Ada', lines: ['one', 'two'] },
   ])
+})
+
+test('a change of format says what it did, also to a text that was deleted afterwards', () => {
+  const word = (format: TextFormat): InlineNode => ({ id: 'text', type: 'text', text: 'nuts', format })
+  const underlined = word({ bold: true, underline: 'single' })
+  const deletion: InlineNode = {
+    id: 'gone',
+    type: 'revision',
+    revisionId: 'r1',
+    changeType: 'delete',
+    children: [underlined],
+  }
+  const translate = (key: string, { value = '' } = {}) => `${key.split('.').at(-1)} ${value}`.trim()
+  for (const node of [underlined, deletion]) {
+    expect(describeFormatChange([word({ bold: true })], [node], translate)).toBe('fontDetail underline')
+  }
 })
 
 test('blocks stand in the frames of the controls around them, nested ones inside', () => {

@@ -1,5 +1,12 @@
 import type { MessageParameters, TextKey, TextIn } from '@/ui/base'
-import { collectTextSpans, type InlineNode, type ParagraphBlock, type TextFormat } from '@/word/model'
+import {
+  childrenOf,
+  collectTextSpans,
+  type InlineNode,
+  isDeletion,
+  type ParagraphBlock,
+  type TextFormat,
+} from '@/word/model'
 
 /** Gives a text of `formatChangeTexts` in the reader's language. */
 export type Translate = (key: TextKey, values?: MessageParameters) => string
@@ -20,7 +27,11 @@ const SWITCHES = [
 ] as const
 
 const isOn = (value: unknown): boolean => value !== undefined && value !== false && value !== 'none' && value !== null
-const formatOf = (nodes: readonly InlineNode[]): TextFormat => collectTextSpans(nodes, 0, [], true)[0]?.format ?? {}
+/** What was formatted may have been deleted since. */
+const keptIn = (nodes: readonly InlineNode[]) =>
+  nodes.flatMap((node) => (isDeletion(node) ? (childrenOf(node) ?? []) : [node]))
+const formatOf = (nodes: readonly InlineNode[]): TextFormat =>
+  collectTextSpans(keptIn(nodes), 0, [], true)[0]?.format ?? {}
 const colorText = (color: string): string => (/^[\da-f]{6}$/i.test(color) ? `#${color.toUpperCase()}` : color)
 
 /** What a tracked change of format did to a text, in a few words. */
