@@ -15,5 +15,15 @@ export async function openDeck(deck: Deck) {
     host.remove()
   })
   await vi.waitFor(() => expect(editor.vm.ready()).toBe(true), 60_000)
-  return page.getByRole('application', { name: 'Slide 1' })
+  const stage = page.getByRole('application', { name: 'Slide 1' })
+  // What is still loading around the slide moves it, and presses would miss their place.
+  let before = ''
+  const rests = () => {
+    const place = JSON.stringify(stage.element().getBoundingClientRect())
+    const isSame = place === before
+    before = place
+    return isSame
+  }
+  await expect.poll(rests).toBe(true)
+  return stage
 }
