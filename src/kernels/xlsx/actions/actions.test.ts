@@ -366,6 +366,21 @@ describe('sorting and filtering', () => {
   })
 })
 
+test('rows that are inserted right below a list have the rules of the list', () => {
+  const workbook = workbookOf({ B1: 'Role', B2: 'Baker', B5: 'Total' })
+  const rule = { type: 'cellIs', operator: 'equal', formula1: '"Baker"', style: { fill: '#FF0000' } } as const
+  change(
+    workbook,
+    { type: 'dataValidation.set', sheet, ranges: ['B2:B4'], validation: { type: 'list', formula1: '"Baker,Driver"' } },
+    { type: 'dataValidation.set', sheet, ranges: ['C4'], validation: { type: 'whole', formula1: '1' } },
+    { type: 'conditionalFormatting.add', sheet, ranges: ['A2:A4', 'B2:B3'], rule },
+    { type: 'row.insert', sheet, index: 4, count: 2 },
+  )
+  const [found] = workbook.introduce().model.worksheets
+  expect(found!.dataValidations.map(({ ranges }) => ranges)).toEqual([['B2:B6'], ['C4']])
+  expect(found!.conditionalFormatting.map(({ ranges }) => ranges)).toEqual([['A2:A6', 'B2:B3']])
+})
+
 test('sums take in rows and columns that come right before them', () => {
   const sums = { A4: '=SUM(A1:A3)', B4: '=ROUND(AVERAGE($B$1:$B$3),2)', C4: '=ROWS(C1:C3)', D1: '=SUM(A1:C1)' }
   const workbook = workbookOf({ A1: 1, B1: 2, C1: 3, ...sums })

@@ -89,6 +89,31 @@ export function takeRules(
   return () => bring.forEach((one) => one())
 }
 
+/** New rows and columns right after a list with a rule belong to the list. */
+export function inheritRules(
+  context: ActionContext,
+  sheet: Sheet,
+  axis: 'row' | 'column',
+  index: number,
+  count: number,
+): void {
+  const [first, last] = axis === 'row' ? (['top', 'bottom'] as const) : (['left', 'right'] as const)
+  const grown = (range: string) => {
+    const area = parseArea(range)
+    return area && area[last] === index - 1 && area[first] < area[last]
+      ? areaName({ ...area, [last]: area[last] + count })
+      : range
+  }
+  for (const list of ['dataValidations', 'conditionalFormatting'] as const) {
+    const rules: readonly (DataValidation | ConditionalFormat)[] = sheet.settings[list]
+    const next = rules.map((rule) => {
+      const ranges = rule.ranges.map(grown)
+      return ranges.some((range, at) => range !== rule.ranges[at]) ? { ...rule, ranges } : rule
+    })
+    if (next.some((rule, at) => rule !== rules[at])) context.set(sheet, { [list]: next })
+  }
+}
+
 const shifted = ({ top, left, bottom, right }: Area, rows: number, columns: number): Area => ({
   top: top + rows,
   left: left + columns,

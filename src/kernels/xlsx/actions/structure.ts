@@ -21,7 +21,7 @@ import { type ActionContext, type ActionHandlers, areaOf, areaSize, cellOf } fro
 import { closedUp, type Interval, intervalsOf, spreadOut } from '../intervals'
 import { cellName, parseArea } from '../package/references'
 import { moved } from './copy'
-import { takeRules } from './rules'
+import { inheritRules, takeRules } from './rules'
 import { writeFormula, writeValue } from './cell-input'
 import {
   type AxisChange,
@@ -99,6 +99,7 @@ function* insert(context: ActionContext, reference: string, axis: Axis, index: n
     inheritColumnLooks(context, key, index, count)
   }
   yield* follow(context, key, change, (one) => closedUp(one, change.intervals))
+  inheritRules(context, context.edit(reference), axis, index, count)
   if (axis === 'row') calculateNewRows(context, key, index, count)
   const next = context.workbook.edit(key)
   if (axis === 'row') next.rowCount = Math.min(next.rowCount + count, LAST_ROW + 1)
