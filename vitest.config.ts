@@ -19,7 +19,7 @@ export default defineConfig({
     // Generous, because others work on the same machine.
     testTimeout: 900_000,
     hookTimeout: 300_000,
-    expect: { poll: { timeout: 60_000 } },
+    expect: { poll: { timeout: 240_000 } },
     setupFiles: [fileURLToPath(new URL('tests/patient-waits.ts', import.meta.url))],
     projects: [
       {

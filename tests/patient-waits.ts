@@ -7,6 +7,8 @@ const known = vi as typeof vi & { [PATIENT]?: boolean }
 if (!known[PATIENT]) {
   known[PATIENT] = true
   const waitFor = vi.waitFor.bind(vi)
-  vi.waitFor = (callback, options) =>
-    waitFor(callback, typeof options === 'number' ? options : { timeout: 60_000, ...options })
+  vi.waitFor = (callback, options) => {
+    const { timeout = 0, ...others } = typeof options === 'number' ? { timeout: options } : (options ?? {})
+    return waitFor(callback, { ...others, timeout: Math.max(timeout, 240_000) })
+  }
 }

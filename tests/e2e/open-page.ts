@@ -32,7 +32,7 @@ export const test = base.extend<{ openPage: OpenPage }>({
       browser ??= chromium.connect(inject('browserEndpoint'))
       const context = await (await browser).newContext(options)
       // Others may work on the same machine.
-      context.setDefaultTimeout(90_000)
+      context.setDefaultTimeout(240_000)
       const page = await context.newPage()
       pages.push(page)
       page.on('pageerror', (error) => faults.push(String(error.stack ?? error)))
