@@ -16,7 +16,7 @@ import { editorTexts } from './texts'
 beforeAll(async () => {
   await Promise.all([import('./panels/EquationDialog.vue'), import('./dock/VersionsPanel.vue'), open()])
   cleanUp()
-}, 90_000)
+})
 
 const cleanups: (() => void)[] = []
 const cleanUp = () => cleanups.splice(0).forEach((clean) => clean())
@@ -365,7 +365,7 @@ test('what is inserted on a slide chosen in the list has the keyboard, so that D
   await userEvent.keyboard('{Delete}')
   await expect.poll(() => kinds()[1]).not.toContain('chart')
   expect(kinds()).toHaveLength(2)
-}, 90_000)
+})
 
 test('a slide style is for all slides, also for one that had a style of its own, or for the selected ones', async () => {
   const { wrapper, runs } = await open()
@@ -382,4 +382,4 @@ test('a slide style is for all slides, also for one that had a style of its own,
   await choose('Sand', 0)
   await expect.poll(grounds).toEqual(['#FAF3E7', '#FAF3E7'])
   expect(runs()[0]?.color).toBe('#4A3624')
-}, 90_000)
+})

@@ -24,7 +24,7 @@ test('a long text that is typed in a shape of a diagram stays in sight, in small
   expect(field().scrollHeight).toBeLessThanOrEqual(field().clientHeight + 1)
   await userEvent.keyboard('{Control>}a{/Control}Do')
   expect(size()).toBe(before)
-}, 90_000)
+})
 
 test('what is typed on a new diagram fills in its shapes and makes more, and leaves one that was chosen later alone', async () => {
   const deck = Deck.create()
@@ -41,7 +41,7 @@ test('what is typed on a new diagram fills in its shapes and makes more, and lea
   await expect.poll(() => page.getByText('No selection').query()).toBeTruthy()
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}Stop')
   expect(texts()).toEqual(['Ask', 'Do', 'Rest', 'Go on'])
-}, 90_000)
+})
 
 test('a press on another line of the same shape goes on there, where it was pressed', async () => {
   const deck = Deck.create()
@@ -65,7 +65,7 @@ test('a press on another line of the same shape goes on there, where it was pres
   await userEvent.keyboard('Now {Enter}')
   const texts = () => Array.from(stage.element().querySelectorAll('.qrn-kit-pptx-part p'), (line) => line.textContent)
   await expect.poll(texts).toEqual(['Garden', '• Now Sow peas', '• Weed'])
-}, 90_000)
+})
 
 test('on a diagram whose shapes all say the same, each takes what is typed where it was pressed', async () => {
   const deck = Deck.create()
@@ -85,4 +85,4 @@ test('on a diagram whose shapes all say the same, each takes what is typed where
   }
   await userEvent.keyboard('{Escape}')
   await expect.poll(texts).toEqual(['Ask', 'Do', 'Rest'])
-}, 90_000)
+})

@@ -12,7 +12,7 @@ const mountEditor = () => mount(XlsxEditor, { attachTo: document.body, props: { 
 beforeAll(async () => {
   wrapper = mountEditor()
   await vi.waitFor(() => expect(wrapper.find('[data-address="A2"]').exists()).toBe(true), 60_000)
-}, 60_000)
+})
 afterAll(() => wrapper.unmount())
 
 async function select(range: string) {
@@ -52,7 +52,7 @@ test('many copied cells stay what they were when their sheet changes, and are pa
   await userEvent.keyboard('{Control>}v{/Control}')
   await expect.poll(() => contents('AB1', 'AW6000')).toEqual(['0041', 'end'])
   while (session.getSnapshot().history.canUndo) session.undo()
-}, 90_000)
+})
 
 test('links show what was copied', async () => {
   await select('A2:B3')

@@ -14,4 +14,4 @@ test('what is typed right after a diagram was inserted stands in its first shape
   await userEvent.keyboard('Plan')
   await expect.poll(texts).toEqual(['Plan', 'Text', 'Text'])
   expect(nodes()).toHaveLength(1)
-}, 150_000)
+})
