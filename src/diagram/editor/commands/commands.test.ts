@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { shapeFromPreset, type VsdxElement, type VsdxPage, type VsdxShape } from '../../model'
 import { buildCommentSubmission } from '@/ui/canvas'
+import { VSDX_BUILT_IN_THEMES } from './built-in-themes'
 import { connectorFromGesture } from './connectors'
 import { parseVsdxCsv } from './csv'
 import { nearestConnectionSite, nearestSide } from './glue'
@@ -150,6 +151,15 @@ test('another variant changes the theme’s colours wherever they stand, and not
   const next = recolour(page, colors)
   expect(next.elements[0]).toMatchObject({ fill: '#A5A5A5', textFormat: { color: '#A5A5A5' } })
   expect(next.elements[1]).toBe(page.elements[1])
+})
+
+test('lines and letters can be seen on white paper and on shapes in every look that is offered', () => {
+  const brightness = (color: string) =>
+    [0, 2, 4].reduce((sum, at) => sum + parseInt(color.slice(at, at + 2), 16), 0) / 3
+  const looks = VSDX_BUILT_IN_THEMES.flatMap(({ name, colorVariants }) =>
+    colorVariants.map(({ index, colors: [ink = '', surface = ''] }) => ({ look: `${name} ${index}`, ink, surface })),
+  )
+  expect(looks.filter(({ ink, surface }) => brightness(ink) > 80 || brightness(surface) < 200)).toEqual([])
 })
 
 test('a host hears of answers with their thread', () => {

@@ -27,6 +27,13 @@ export function freeName({ pages }: DiagramEditor, first: number, nameOf: (numbe
 export const presenceOnPage = ({ presence }: DiagramEditor, { id }: VsdxPage): readonly PresencePeer[] =>
   presence.peers.value.filter(({ pageId }) => pageId === id)
 
+/** What a new page takes over from the one that it is made from: its size and the theme that it wears. */
+export const paperLike = ({ width, height, theme }: VsdxPage): Pick<VsdxPage, 'width' | 'height' | 'theme'> => ({
+  width,
+  height,
+  ...(theme && { theme }),
+})
+
 const succeeded = (result: ReturnType<DiagramEditor['run']>) => result !== undefined && !result.noop
 
 /** Adds an empty page behind the given one, or at the end, and opens it. */
@@ -34,14 +41,12 @@ export function addPage(editor: DiagramEditor, after?: number): void {
   if (editor.isReadOnly.value) return
   const pages = editor.pages.value
   const template = pages.find(({ id }) => id === after) ?? editor.page.value
-  const { width = 816, height = 1056 } = template ?? {}
   const page: VsdxPage = {
     id: nextPageId(editor),
     name: freeName(editor, foregroundPages(editor).length + 1, (number) =>
       editor.i18n.value.t('drawing.page.name', { number }),
     ),
-    width,
-    height,
+    ...(template ? paperLike(template) : { width: 816, height: 1056 }),
     elements: [],
   }
   const place = pages.findIndex(({ id }) => id === after)
@@ -61,8 +66,7 @@ export function createBackgroundPage(editor: DiagramEditor): void {
     name: freeName(editor, backgroundPages(editor).length + 1, (number) =>
       editor.i18n.value.t('drawing.page.backgroundName', { number }),
     ),
-    width: current.width,
-    height: current.height,
+    ...paperLike(current),
     isBackground: true,
     elements: [],
   }

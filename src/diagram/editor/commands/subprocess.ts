@@ -2,7 +2,7 @@ import type { Point, VsdxAction, VsdxElement, VsdxPage, VsdxShape } from '../../
 import type { DiagramEditor } from '../editor-context'
 import { drawingCommands, isWritable, selects } from './conditions'
 import { openDialog } from './dialogs'
-import { freeName, nextPageId } from './pages'
+import { freeName, nextPageId, paperLike } from './pages'
 import { drawingText } from './texts'
 
 const WIDTH = 160
@@ -62,7 +62,7 @@ export function createSubprocess(editor: DiagramEditor, movesSelection: boolean)
   const pages = editor.pages.value
   const first = pages.filter(({ isBackground }) => !isBackground).length + 1
   const name = freeName(editor, first, (number) => drawingText(editor, 'page.subprocessName', { number }))
-  const target: VsdxPage = { id: nextPageId(editor), name, width: page.width, height: page.height, elements: [] }
+  const target: VsdxPage = { id: nextPageId(editor), name, ...paperLike(page), elements: [] }
   const element: VsdxShape = {
     ...editor.nextIdentity('subprocess'),
     kind: 'shape',

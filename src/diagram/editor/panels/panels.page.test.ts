@@ -56,6 +56,15 @@ test('pages are renamed in place, found again after a search for shapes, and kee
   await expect.element(page.getByRole('menuitem', { name: 'Delete page' })).toHaveAttribute('aria-disabled', 'true')
 })
 
+test('a new page wears the theme of the one before it', async () => {
+  const { pages } = await open()
+  await tab('Design').click()
+  await button('Lagoon').click()
+  await expect.poll(() => pages()[0]!.theme?.themeIndex).toBeGreaterThan(0)
+  await button('New page').first().click()
+  await expect.poll(() => pages()[1]?.theme).toEqual(pages()[0]!.theme)
+})
+
 test('the panel shows other shapes when the host takes its stencil away', async () => {
   const { wrapper } = await open()
   const shapes = [{ id: 'buoy', label: 'Buoy', shapeType: 'ellipse', width: 40, height: 40 }]
