@@ -1,10 +1,14 @@
-import { expect, test } from 'vitest'
-import { shapeFromPreset, type VsdxElement, type VsdxPage, type VsdxShape } from '../../model'
+import { expect, test, vi } from 'vitest'
+import { ref } from 'vue'
+import { shapeFromPreset, type VsdxElement, type VsdxElementChanges, type VsdxPage, type VsdxShape } from '../../model'
+import type { DiagramEditor } from '../editor-context'
 import { buildCommentSubmission } from '@/ui/canvas'
 import { VSDX_BUILT_IN_THEMES } from './built-in-themes'
 import { connectorFromGesture } from './connectors'
 import { parseVsdxCsv } from './csv'
+import { patchSelection } from './formats'
 import { nearestConnectionSite, nearestSide } from './glue'
+import { typedMember } from './letters'
 import { lineEndMaskImage, parseLineEnd } from './line-ends'
 import { moveAlongSide } from './pages'
 import { quickAddNode, quickAddPosition } from './quick-add'
@@ -151,6 +155,22 @@ test('another variant changes the theme’s colours wherever they stand, and not
   const next = recolour(page, colors)
   expect(next.elements[0]).toMatchObject({ fill: '#A5A5A5', textFormat: { color: '#A5A5A5' } })
   expect(next.elements[1]).toBe(page.elements[1])
+})
+
+test('while a member of a group is typed into, colours are for it alone, and names for the group', () => {
+  const [one, other] = [shape(0, 0), shape(200, 0)]
+  const group = shape(0, 0, 300, 60, { children: [one, other] })
+  const run = vi.fn()
+  const selection = { elements: ref([group]) }
+  const editor = { page: ref(pageOf([group])), isReadOnly: ref(false), selection, run } as unknown as DiagramEditor
+  const changesBy = (changes: VsdxElementChanges) => {
+    patchSelection(editor, changes)
+    return run.mock.lastCall![0][0].changes
+  }
+  expect(changesBy({ fill: 'red' })).toEqual({ fill: 'red' })
+  typedMember(editor).value = { elementId: group.id, memberId: other.id }
+  expect(changesBy({ fill: 'red' })).toEqual({ children: [one, { ...other, fill: 'red' }] })
+  expect(changesBy({ name: 'Team' })).toEqual({ name: 'Team' })
 })
 
 test('lines and letters can be seen on white paper and on shapes in every look that is offered', () => {

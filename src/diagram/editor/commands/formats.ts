@@ -10,9 +10,10 @@ import type {
 } from '../../model'
 import { isBareGroup, VSDX_TEXT_MARGINS } from '../../model'
 import type { DiagramEditor } from '../editor-context'
+import { changesWithin, memberOf } from '../element-text'
 import { roomBesideLane } from '../stage/lanes'
 import { drawingCommands, type DrawingFacts, isWritable, selects } from './conditions'
-import { selectedLetters } from './letters'
+import { selectedLetters, typedMember } from './letters'
 import { perEditor } from './per-editor'
 
 const LABEL_MARGINS = { left: 5, right: 5, top: 2, bottom: 2 }
@@ -24,7 +25,16 @@ export const marginsOf = (element: VsdxElement): Required<VsdxTextMargins> => ({
 
 export const normalizeStrokeWidth = (width: number): number => (Number.isFinite(width) ? Math.max(0, width) : 0)
 
-/** Changes every selected element for which there are changes, as one step. */
+/** The member of the element that is typed into, if it is one. */
+function typedIn(editor: DiagramEditor, element: VsdxElement): VsdxElement | undefined {
+  const { value: typed } = typedMember(editor)
+  return typed?.elementId === element.id ? memberOf(element, typed.memberId)?.member : undefined
+}
+
+/**
+ * Changes every selected element for which there are changes, as one step. Looks that are chosen while a member of a
+ * group is typed into are for the member alone.
+ */
 export function formatSelection(
   editor: DiagramEditor,
   changesOf: (element: VsdxElement) => VsdxElementChanges | undefined,
@@ -32,12 +42,17 @@ export function formatSelection(
   const pageId = editor.page.value?.id
   if (pageId === undefined || editor.isReadOnly.value) return
   const actions = editor.selection.elements.value.flatMap((element) => {
-    const changes = changesOf(element)
+    const member = typedIn(editor, element)
+    const own = member && changesOf(member)
+    // Its place, size and name are those of the group.
+    const isForMember = own !== undefined && Object.keys(own).every((name) => LOOKS.has(name))
+    const changes = isForMember ? own : changesOf(element)
     if (!changes) return []
     const { strokeWidth } = changes
     const normalized =
       strokeWidth === undefined ? changes : { ...changes, strokeWidth: normalizeStrokeWidth(strokeWidth) }
-    return [{ type: 'element.update', pageId, elementId: element.id, changes: normalized } as const]
+    const whole = changesWithin(element, isForMember ? member!.id : undefined, normalized)
+    return [{ type: 'element.update', pageId, elementId: element.id, changes: whole } as const]
   })
   if (actions.length) editor.run(actions)
 }
@@ -68,7 +83,9 @@ export function patchTextFormat(editor: DiagramEditor, changes: VsdxTextFormat):
 export function selectedTextFormat(editor: DiagramEditor): VsdxTextFormat {
   const { value: letters } = selectedLetters(editor)
   if (letters) return letters.format
-  const subject = editor.selection.elements.value.find((element) => element.kind !== 'image')
+  const selected = editor.selection.elements.value.find((element) => element.kind !== 'image')
+  const typed = selected && typedIn(editor, selected)
+  const subject = typed && typed.kind !== 'image' ? typed : selected
   return { ...subject?.textRuns?.[0]?.format, ...subject?.textFormat }
 }
 
@@ -158,6 +175,7 @@ const SHAPE_FORMATS = [...FILL_FORMATS, 'shadow', 'textFormat', 'textAlignment',
 const TEXT_FORMATS = ['textMargins', 'textBackground', 'textBackgroundOpacity'] as const
 const LINE_FORMATS = ['stroke', 'strokeWidth', 'strokeOpacity', 'dashPattern', 'linePatternCode'] as const
 const PAINT_FORMATS = [...FILL_FORMATS, ...LINE_FORMATS]
+const LOOKS: ReadonlySet<string> = new Set([...SHAPE_FORMATS, ...TEXT_FORMATS, ...LINE_FORMATS])
 const CONNECTOR_FORMATS = ['connectorType', 'startArrow', 'endArrow', 'arrowSize', 'textFormat'] as const
 
 /** What an element takes over from the other: between different kinds only the line. */

@@ -14,3 +14,8 @@ export interface SelectedLetters {
 export const selectedLetters: (editor: DiagramEditor) => ShallowRef<SelectedLetters | undefined> = perEditor(() =>
   shallowRef<SelectedLetters>(),
 )
+
+/** The member of a group whose text is typed: colours and letters are chosen for it then, not for the whole group. */
+export const typedMember: (
+  editor: DiagramEditor,
+) => ShallowRef<{ readonly elementId: string; readonly memberId: string } | undefined> = perEditor(() => shallowRef())

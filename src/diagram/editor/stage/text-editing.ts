@@ -2,7 +2,7 @@ import { computed, type ComputedRef, nextTick, onScopeDispose, type ShallowRef, 
 import { changesBetween, placeAfter } from '@/text/differences'
 import { openTypedField, type TypedField } from '@/ui/document'
 import type { Matrix, VsdxElement, VsdxPage, VsdxTextFormat } from '../../model'
-import { selectedLetters } from '../commands/letters'
+import { selectedLetters, typedMember } from '../commands/letters'
 import type { DiagramEditor } from '../editor-context'
 import { changesWithin, letterFormat, memberOf, textOf, withLetterFormat } from '../element-text'
 import { heightForText } from '../new-elements'
@@ -97,6 +97,10 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
     if (place.value && !ids.includes(place.value.elementId)) end()
   })
 
+  const member = typedMember(editor)
+  watch(place, (at) => {
+    member.value = at?.memberId === undefined ? undefined : { elementId: at.elementId, memberId: at.memberId }
+  })
   const letters = selectedLetters(editor)
   /** Stays while the focus is on a command. */
   const range = shallowRef<FieldRange>()
