@@ -2,3 +2,4 @@ export { exportNotebookPdf, exportNotebookPngArchive, renderNotebookPagePng } fr
 export { colorOfChannels, drawNotebookStroke, InkCache, type PageDrawing, PagePainter, rulingPitch } from './painter'
 export { captureNotesBoardPreview, captureNotesPreview, type PaperCanvas } from './previews'
 export { pageToSvg, strokeToSvg } from './svg'
+export { breakLines, letterAt } from './text-lines'

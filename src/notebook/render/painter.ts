@@ -132,9 +132,12 @@ export const LINE_HEIGHT = 1.35
 
 export const fontFamilyOf = (font = 'sans-serif') => `"${font.replaceAll(/["\\]/g, '')}", sans-serif`
 
+export const fontOf = ({ size, font }: Pick<TextElement, 'size' | 'font'>): string =>
+  `${size}px ${font ? fontFamilyOf(font) : 'sans-serif'}`
+
 export function drawNotebookText(context: CanvasRenderingContext2D, text: TextElement): void {
   context.fillStyle = text.color
-  context.font = `${text.size}px ${text.font ? fontFamilyOf(text.font) : 'sans-serif'}`
+  context.font = fontOf(text)
   for (const [index, line] of text.text.split('\n').entries()) {
     context.fillText(line, text.x, text.y + text.size + index * text.size * LINE_HEIGHT)
   }

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { breakLines, letterAt } from './text-lines'
+
+const text = (words: string) => ({ x: 100, y: 50, size: 20, text: words })
+
+test.each([
+  ['Short', 200, 'Short'],
+  ['We count the seconds throughout', 240, 'We count the seconds\nthroughout'],
+  ['Kept\n  as it   was ', 200, 'Kept\n  as it   was '],
+  ['Incomprehensibilities stay whole', 60, 'Incomprehensibilities\nstay\nwhole'],
+  ['A board has room for everything that is typed', Infinity, 'A board has room for everything that is typed'],
+])('%j has room for its lines', (words, room, lines) => {
+  expect(breakLines(text(words), room)).toBe(lines)
+})
+
+test.each([
+  ['the beginning', 90, 40, 0],
+  ['the end of the first line', 400, 60, 5],
+  ['the second line', 101, 85, 6],
+  ['behind everything', 400, 300, 12],
+])('a press at %s finds its letter', (_, x, y, letter) => {
+  expect(letterAt(text('First\nsecond'), { x, y })).toBe(letter)
+})

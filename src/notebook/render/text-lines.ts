@@ -1,0 +1,42 @@
+import type { Point, TextElement } from '../model'
+import { fontOf, LINE_HEIGHT } from './painter'
+
+type TypedText = Pick<TextElement, 'x' | 'y' | 'text' | 'size' | 'font'>
+
+let measuring: CanvasRenderingContext2D | undefined
+
+/** Gives the width of pieces of the text in page points, as it is drawn. */
+function ruler(text: TypedText): (piece: string) => number {
+  measuring ??= document.createElement('canvas').getContext('2d')!
+  measuring.font = fontOf(text)
+  return (piece) => measuring!.measureText(piece).width
+}
+
+/** The text with breaks between its words, so that no line is wider than the room. A word alone may be. */
+export function breakLines(text: TypedText, room: number): string {
+  const widthOf = ruler(text)
+  return text.text
+    .split('\n')
+    .map((line) => {
+      const lines = ['']
+      for (const word of line.match(/\s*\S+|\s+$/g) ?? []) {
+        const longer = lines.at(-1)! + word
+        if (!lines.at(-1)!.trim() || widthOf(longer.trimEnd()) <= room) lines[lines.length - 1] = longer
+        else lines.push(word.trimStart())
+      }
+      return lines.join('\n')
+    })
+    .join('\n')
+}
+
+/** Before which letter somebody points. */
+export function letterAt(text: TypedText, { x, y }: Point): number {
+  const lines = text.text.split('\n')
+  const row = Math.max(0, Math.min(lines.length - 1, Math.floor((y - text.y) / (text.size * LINE_HEIGHT))))
+  const line = lines[row]!
+  const widthOf = ruler(text)
+  let letter = 0
+  while (letter < line.length && (widthOf(line.slice(0, letter)) + widthOf(line.slice(0, letter + 1))) / 2 < x - text.x)
+    letter++
+  return lines.slice(0, row).join('\n').length + (row ? 1 : 0) + letter
+}
