@@ -40,6 +40,8 @@ test('a Markdown file is written on its page, and only what was changed is new',
   await page.locator('input[type=file]').first().setInputFiles({ name: 'trip.md', mimeType: 'text/markdown', buffer })
   await page.locator('article h1').getByText('Trip').waitFor()
   await page.getByText('Page', { exact: true }).click()
+  // One types there at once.
+  await page.locator('.vornix-markdown-word [contenteditable="true"]:focus').waitFor()
   await page.locator('.qrn-kit-docx-word-paragraph', { hasText: 'milk' }).click()
   await page.keyboard.press('End')
   await page.keyboard.type(' and honey')

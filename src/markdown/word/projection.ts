@@ -163,7 +163,9 @@ class Projection {
     return {
       ...blank,
       id: 'markdown-document',
-      blocks: this.blocks.map((block, index, blocks) => (isBelowTable(blocks, index) ? withRoomAbove(block) : block)),
+      blocks: this.blocks.map((block, index, blocks) =>
+        needsRoomAbove(block, index, blocks) ? { ...block, format: { ...block.format, ...belowTable } } : block,
+      ),
       sections: [{ id: 'markdown-section-0' }],
       styles: markdownWordStyles(),
       numberingDefinitions: this.definitions,
@@ -490,9 +492,13 @@ class Projection {
 const cellFormat: ParagraphFormat = { spaceAfterPt: 0 }
 /** Tables of pages have no room of their own below. */
 export const belowTable = { spaceBeforePt: 10 } as const satisfies ParagraphFormat
-const isBelowTable = (blocks: readonly WordBlock[], index: number) => blocks[index - 1]?.type === 'table'
-const withRoomAbove = (block: WordBlock): WordBlock =>
-  block.type === 'paragraph' && block.styleId === markdownStyleIds.normal
-    ? { ...block, format: { ...belowTable, ...block.format } }
-    : block
+export const needsRoomAbove = (
+  block: WordBlock,
+  index: number,
+  blocks: readonly WordBlock[],
+): block is ParagraphBlock =>
+  blocks[index - 1]?.type === 'table' &&
+  block.type === 'paragraph' &&
+  block.styleId === markdownStyleIds.normal &&
+  block.format.spaceBeforePt === undefined
 const tableLook = { style: {}, borderPreset: 'all', autoFit: 'window' } as const

@@ -23,7 +23,7 @@ import { type BlockKind, smallestChange, type TextMark } from '../model'
 import type { ResourceResolver } from '../render/references'
 import { filterCanvasCommands, isClosed, isLines } from './command-filter'
 import { checkBoxes, type PictureSize } from './inline-nodes'
-import { belowTable, type MarkdownWordOptions, projectMarkdownToWord } from './projection'
+import { belowTable, type MarkdownWordOptions, needsRoomAbove, projectMarkdownToWord } from './projection'
 import { codeFont, headingLevel, headingStyleId, markdownStyleIds } from './styles'
 import { type SourceEdit, WrittenMarkdown, type WrittenState } from './written-markdown'
 
@@ -316,8 +316,10 @@ export class MarkdownWordDocument {
       if (kind === 'code' && !selection?.isCollapsed) return this.mark('code')
       if (kind === 'code' || kind === 'table') return this.insertBelow(outer.id, kind)
     }
-    if (kind === 'table')
-      return this.write([{ type: 'table.insert', at, rows: 3, columns: 3, trailingParagraph: true }])
+    if (kind === 'table') {
+      this.write([{ type: 'table.insert', at, rows: 3, columns: 3, trailingParagraph: true }])
+      return this.makeRoomBelowTables()
+    }
     if (kind === 'horizontal-rule') return this.insertRule(at.blockId)
     if (kind === 'bullet-list' || kind === 'ordered-list') {
       return this.toggleList(kind === 'bullet-list' ? 'bullet' : 'decimal')
@@ -338,6 +340,14 @@ export class MarkdownWordDocument {
           [lineBelow(tableId), { type: 'table.insert', at, rows: 3, columns: 3 }],
       { continuesStep: true },
     )
+    this.makeRoomBelowTables()
+  }
+
+  /** As when the document is opened. */
+  private makeRoomBelowTables(): void {
+    const blockIds = this.document.blocks.filter(needsRoomAbove).map(({ id }) => id)
+    if (!blockIds.length) return
+    this.controller.transact([{ type: 'paragraph.format', blockIds, format: belowTable }], { continuesStep: true })
   }
 
   /** People write on below it. */

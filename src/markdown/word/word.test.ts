@@ -329,6 +329,8 @@ it('leaves room below a table, which a new line there does not take over', async
   expect(hasRoom()).toEqual([true])
   document.write([{ type: 'paragraph.split', at: { blockId: below()[0]!.id, offset: 5 } }])
   expect(hasRoom()).toEqual([true, false])
+  document.insertBlock('table')
+  expect(below().at(-1)).toMatchObject({ type: 'paragraph', format: { spaceBeforePt: 10 } })
   document.close()
 })
 
