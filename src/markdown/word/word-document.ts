@@ -403,6 +403,17 @@ export class MarkdownWordDocument {
     return (headings.find(({ sourcePath }) => sourcePath === id) ?? headings[index])?.id
   }
 
+  /** The start or end of the caret's line in code, which is one paragraph of several lines; nothing elsewhere. */
+  lineEdge(edge: 'start' | 'end'): WordPosition | undefined {
+    const { blockId = '', offset = 0 } = this.controller.getSelection()?.focus ?? {}
+    const paragraph = findParagraph(this.document, blockId)
+    if (!paragraph || !isLines(paragraph)) return undefined
+    const text = paragraphText(paragraph)
+    const end = text.indexOf('\n', offset)
+    if (edge === 'end') return { blockId, offset: end < 0 ? text.length : end }
+    return { blockId, offset: text.slice(0, offset).lastIndexOf('\n') + 1 }
+  }
+
   /** What makes Markdown of a block of raw HTML. */
   conversionOf(blockId: string): SourceEdit | undefined {
     const block = findTopLevelBlock(this.document, blockId)

@@ -395,6 +395,25 @@ it('keeps an empty line in code, and goes on below after two; indented text ther
   document.close()
 })
 
+it('tells where a line of code begins and ends', async () => {
+  const { document, blocks } = await openToType('a b\n\n```\none\n\ntwo\n```\n')
+  const edges = (index: number, offset: number) => {
+    const place = { blockId: blocks()[index]!.id, offset }
+    document.write([{ type: 'selection.set', selection: { anchor: place, focus: place } }])
+    return [document.lineEdge('start')?.offset, document.lineEdge('end')?.offset]
+  }
+  expect(edges(0, 1)).toEqual([undefined, undefined])
+  expect([0, 3, 4, 5, 7, 8].map((offset) => edges(1, offset))).toEqual([
+    [0, 3],
+    [0, 3],
+    [4, 4],
+    [5, 8],
+    [5, 8],
+    [5, 8],
+  ])
+  document.close()
+})
+
 it.each<[string, (document: MarkdownWordDocument) => void, string]>([
   ['a code block', (document) => document.insertBlock('code'), '| a |\n|---|\n\n```\nnew\n```\n'],
   ['a table', (document) => document.insertBlock('table'), '| a |\n|---|\n\n| new |  |  |\n'],
