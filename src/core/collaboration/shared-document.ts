@@ -42,7 +42,7 @@ export interface LocalChange<Transaction> {
   /** The service may have it as it is. */
   readonly wasSent?: boolean
   /** The service may have it in another form. */
-  readonly isMoved?: boolean
+  readonly isUncertain?: boolean
   /** Set while the document contains it: the state behind it. */
   after?: number | undefined
 }
@@ -141,7 +141,10 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
     const own = this.local.filter((one) => ids.has(one.transaction.id))
     const [first] = own
     const isExpected =
-      own.length === 1 && first === this.local[0] && !first!.isMoved && hasSameStamps(first!.transaction, transaction)
+      own.length === 1 &&
+      first === this.local[0] &&
+      !first!.isUncertain &&
+      hasSameStamps(first!.transaction, transaction)
     if (isExpected && first!.after !== undefined) {
       this.local.shift()
       this.document.dropCheckpoint(this.confirmed)

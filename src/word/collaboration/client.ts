@@ -87,8 +87,8 @@ interface Change extends LocalChange<RemoteTransaction> {
   isStale: boolean
   /** What it is about is gone, or can't be found any more. */
   isLost?: boolean
-  /** It has been moved since it was sent: the service may have it as it was, or as it is. */
-  isMoved?: boolean
+  /** It has been sent in another form, too, and the service may have either. */
+  isUncertain?: boolean
   /** What is leased for it; nothing before that. */
   hold?: BlockHold
   /** It is being prepared, or the service hasn't answered. */
@@ -386,7 +386,7 @@ export class DocxCollaboration {
     if (!this.moved || !before || !change) return transaction
     const next = this.moved.follow(transaction, before, this.controller.getDocument())
     if (!next || next === transaction) return next
-    if (change.parcel) change.isMoved = true
+    if (change.parcel) change.isUncertain = true
     const blockIds = this.gate.widen(transaction.id, paragraphsIn(next))
     change.details = [...new Set([...change.details, ...scopesOfBlocks({ blockIds, exclusive: false })])]
     return next
@@ -499,6 +499,11 @@ export class DocxCollaboration {
     if (!answer.granted) return { ...answer, ...blockHoldOf(answer, request) }
     const { leaseId, expiresAt, headRevision = 0 } = answer
     await this.pump.until(() => this.ended || this.revision >= headRevision)
+    // It has been asked for again since, and only the later answer tells what has to be known before.
+    if (generation !== this.generation && !this.ended) {
+      this.hasUnknownLease = true
+      return new Promise<never>(() => {})
+    }
     return { leaseId, expiresAt, ...blockHoldOf(answer, request) }
   }
 
@@ -660,7 +665,7 @@ export class DocxCollaboration {
     const { id } = transaction
     if (reply.acknowledged) {
       // Only the service knows in which form it has it, and sends it to everybody.
-      if (this.shared.local.some((change) => change.isMoved && ids.has(change.transaction.id))) return
+      if (this.shared.local.some((change) => change.isUncertain && ids.has(change.transaction.id))) return
       const { revision, actorId, actorName, timestamp } = reply
       const stamps = {
         ...(actorId !== undefined && { actorId }),
@@ -677,7 +682,7 @@ export class DocxCollaboration {
     const tryAgain = (asksAgain: boolean) => {
       this.transport.forget(id)
       for (const change of changes) {
-        const isOpen = { isInFlight: false, isMoved: false, parcel: undefined }
+        const isOpen = { isInFlight: false, isUncertain: true, parcel: undefined }
         Object.assign(change, { ...isOpen, refusals: refusals + 1 } satisfies Partial<Change>)
         delete change.hold
       }
