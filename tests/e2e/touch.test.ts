@@ -220,3 +220,18 @@ test('on a phone a tap on what asks for text begins to write, and a table is mov
   await expect.poll(async () => Math.round(y - (await middle()).y)).toBeGreaterThan(30)
   expect(Math.round((await middle()).height)).toBe(Math.round(height))
 })
+
+test('a tap that follows a fast stroke of a finger isn’t swallowed', async ({ openPage }) => {
+  const page = await openPage({ hasTouch: true, locale: 'en' })
+  await page.getByRole('button', { name: 'Handwritten notes' }).tap()
+  const undo = page.getByRole('button', { name: 'Undo' })
+  const { x, y } = (await page.locator('.vorn-notes__viewport').boundingBox())!
+  for (const line of [100, 150, 200, 250]) {
+    const way = between(100, 500).map((across): readonly Point[] => [[x + across, y + line]])
+    await touch(page, way, 8)
+    await expect.poll(() => undo.isEnabled()).toBe(true)
+    const place = (await undo.boundingBox())!
+    await page.touchscreen.tap(place.x + place.width / 2, place.y + place.height / 2)
+  }
+  await expect.poll(() => undo.isEnabled()).toBe(false)
+})
