@@ -65,3 +65,17 @@ test('a shape beside text is dragged without being chosen first, and goes on by 
   await userEvent.keyboard('{Shift>}{ArrowUp}{/Shift}')
   await expect.poll(gone).toEqual([61, 30])
 })
+
+test('a chosen shape is pressed by the line round it, too', async () => {
+  await openEditor(shape)
+  await expect.poll(frame).not.toBeNull()
+  await page.elementLocator(frame()).click()
+  await expect.poll(() => frame().classList.contains('is-selected')).toBe(true)
+  const { left, right, top, bottom } = frame().getBoundingClientRect()
+  const owners = [
+    [left - 2, top + 25],
+    [right + 2, top + 25],
+    [left + 25, bottom + 2],
+  ].map(([x, y]) => document.elementFromPoint(x!, y!))
+  expect(owners).toEqual([frame(), frame(), frame()])
+})
