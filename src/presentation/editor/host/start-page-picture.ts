@@ -30,8 +30,8 @@ export function drawForPicture({ deck, selection, text, view }: PresentationEdit
   unseen.inert = true
   unseen.style.cssText = 'position: fixed; top: 0; left: -10000px'
   unseen.append(page)
-  // The first page of an editor is taken.
-  scroller.prepend(unseen)
+  // The first page of an editor is taken. Beside the stage, no assistant finds its words there twice.
+  scroller.before(unseen)
   placeTabs(drawn.node)
   return () => unseen.remove()
 }
