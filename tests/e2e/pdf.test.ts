@@ -64,6 +64,15 @@ test('between two lines a selection stays where it was', async ({ openPage }) =>
   await page.mouse.up()
   await expect.poll(selected).toBe('First line Second line')
 
+  // Drawing the page anew leaves it alone, too.
+  const scale = () => layer.first().evaluate((one) => one.style.getPropertyValue('--total-scale-factor'))
+  const before = await scale()
+  await page.getByRole('slider', { name: 'Zoom' }).press('ArrowRight')
+  await expect.poll(scale).not.toBe(before)
+  expect(await selected()).toBe('First line Second line')
+  await page.getByRole('slider', { name: 'Zoom' }).press('ArrowLeft')
+  await expect.poll(scale).toBe(before)
+
   // Beside a line it begins at the near end.
   const { x: left, width } = boxes[2]!
   for (const [from, words] of [
