@@ -212,7 +212,10 @@ export function readParagraphProperties(
   properties: XmlElement | undefined,
 ): ReadProperties {
   const defaultStyle = context.defaultStyleId === undefined ? {} : { styleId: context.defaultStyleId }
-  if (!properties || properties.children.length === 0) return { format: NO_FORMAT, ...defaultStyle }
+  if (!properties || properties.children.length === 0) {
+    context.endRevision()
+    return { format: NO_FORMAT, ...defaultStyle }
+  }
   const { format, lineHeightRule, borders } = readParagraphFormat(context.theme, properties)
   const mark = childOf(properties, 'w:rPr')
   const styleId = valueOf(properties, 'w:pStyle')

@@ -235,7 +235,10 @@ export class ReadContext {
     const { 'w:id': number = '', 'w:author': author, 'w:date': date } = element.attributes
     const isApart = facts.table?.cellId !== undefined || facts.move !== undefined
     const whole = isApart ? undefined : this.wholeChanges.findLast((one) => isPartOf(one, facts.type, { author, date }))
-    if (whole) return whole.id
+    if (whole) {
+      this.endRevision()
+      return whole.id
+    }
     const latest = this.latestRevision
     const isMore =
       latest !== undefined &&

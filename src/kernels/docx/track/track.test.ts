@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { OpenXmlPackage } from '@/ooxml'
 import {
+  blockText,
   collectTextSpans,
   type DocxCommand,
   type DrawingNode,
@@ -151,6 +152,20 @@ test('changes to one word by several commands are one change', () => {
   expect(kernel.document.revisions).toHaveLength(1)
   run(kernel, { type: 'revision.accept', revisionIds: [kernel.document.revisions[0]!.id] })
   expect(texts(kernel)).toEqual(['olor'])
+})
+
+test('after saving, changes by one person in neighbouring cells are still decided singly', () => {
+  const kernel = openDocument(body('one'))
+  run(kernel, { type: 'table.insert', at: at(kernel, 0, 3), rows: 1, columns: 2 })
+  const cells = (from: WordKernel) => (from.document.blocks[1] as TableBlock).rows[0]!.cells
+  for (const [index, text] of ['a', 'b'].entries()) {
+    const { id: blockId } = cells(kernel)[index]!.blocks[0]!
+    run(kernel, { type: 'text.insert', at: { blockId, offset: 0 }, text }, { intents: [{ tracked: true }] })
+  }
+  const again = new WordKernel()
+  again.open(kernel.save())
+  run(again, { type: 'revision.reject', revisionIds: [again.document.revisions[0]!.id] })
+  expect(cells(again).map(({ blocks }) => blockText(blocks[0]!))).toEqual(['', 'b'])
 })
 
 test('looks that were changed several times come back as they were, in lists and tables too', () => {
