@@ -235,3 +235,21 @@ test('a tap that follows a fast stroke of a finger isn’t swallowed', async ({ 
   }
   await expect.poll(() => undo.isEnabled()).toBe(false)
 })
+
+test('neither is one that follows a fast move of a shape', async ({ openPage }) => {
+  const page = await openPage({ hasTouch: true, locale: 'en' })
+  await page.getByRole('button', { name: 'Drawing' }).tap()
+  await page.locator('.qrn-kit-vsdx-editor__stencil-content button').nth(2).tap()
+  const undo = (await page.getByRole('button', { name: 'Undo' }).boundingBox())!
+  const place = async () => {
+    const { x, y, width, height } = (await page.locator('.qrn-kit-ui-selection-overlay').boundingBox())!
+    return [Math.round(x + width / 2), Math.round(y + height / 2)] as const
+  }
+  const [x, y] = await place()
+  for (let time = 0; time < 6; time++) {
+    const way = between(0, 400).map((across): readonly Point[] => [[x + across, y + 5]])
+    await touch(page, way, 4)
+    await page.touchscreen.tap(undo.x + undo.width / 2, undo.y + undo.height / 2)
+    await expect.poll(place).toEqual([x, y])
+  }
+})

@@ -23,7 +23,20 @@ function hasOwnPinch(target: EventTarget | null, stage: HTMLElement): boolean {
   return false
 }
 
-/** Turns ctrl+wheel and pinching over a stage into zoom changes, until the answer is called. */
+/** Whether a single finger drags what it touches, as the browser is told not to scroll there. */
+function isDragged(target: EventTarget | null, stage: HTMLElement): boolean {
+  for (let element = target instanceof Element ? target : null; element; element = element.parentElement) {
+    const { touchAction, overflowX, overflowY } = getComputedStyle(element)
+    if (touchAction === 'none') return true
+    if (element === stage || /auto|scroll/.test(overflowX + overflowY)) return false
+  }
+  return false
+}
+
+/**
+ * Turns ctrl+wheel and pinching over a stage into zoom changes, until the answer is called. Fingers that drag something
+ * on it aren't taken for a swipe.
+ */
 export function attachStageZoomGestures(stage: HTMLElement, zoom: StageZoom): () => void {
   /** Not rounded, so that many small steps do not drift. */
   let base = zoom.getZoom()
@@ -90,13 +103,18 @@ export function attachStageZoomGestures(stage: HTMLElement, zoom: StageZoom): ()
   const distanceOf = ({ touches: [one, other] }: TouchEvent) =>
     Math.max(1, Math.hypot(one!.clientX - other!.clientX, one!.clientY - other!.clientY))
 
+  /** Browsers take a fast drag for a swipe unless its moves are prevented, and swallow the tap after it. */
+  let drags = false
+
   function touchStart(event: TouchEvent) {
     fingers = undefined
+    drags = event.touches.length === 1 && isDragged(event.target, stage)
     if (event.touches.length !== 2 || event.defaultPrevented || zoom.isDisabled() || !isOurs(event)) return
     if (!pinching && !hasOwnPinch(event.target, stage)) fingers = { distance: distanceOf(event), zoom: zoom.getZoom() }
   }
 
   function touchMove(event: TouchEvent) {
+    if (drags && event.cancelable) event.preventDefault()
     if (!fingers || pinching || event.touches.length !== 2 || event.defaultPrevented) return
     if (event.cancelable) event.preventDefault()
     apply((fingers.zoom * distanceOf(event)) / fingers.distance)
