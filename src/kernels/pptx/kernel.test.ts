@@ -968,6 +968,20 @@ test('borders from a style of tables follow the theme, and stay out of the cells
   )
 })
 
+test('a table from another presentation takes the name of its style along only where that is known', () => {
+  const { deck, slideId } = deckWith(table)
+  const element = deck.element('table', 1)
+  const styles = ['{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}', '{D113A9D2-9D6B-4929-AA2D-F23B5EE8CBE7}']
+  const elements = styles.map((tableStyleId, index) => ({ ...element, id: `foreign.${index}`, tableStyleId }))
+  const foreign = { id: 'foreign', elements }
+  deck.run({ type: 'pasteElements', slideId, elements }, { type: 'pasteSlides', slides: [foreign] } as EditorAction)
+  const stylesOf = ({ model }: Deck) =>
+    model.slides.flatMap((one) => one.elements.flatMap((each) => (each.type === 'table' ? [each.tableStyleId] : [])))
+  for (const one of [deck, deck.saved()]) {
+    expect(stylesOf(one)).toEqual([element.tableStyleId, styles[0], undefined, styles[0], undefined])
+  }
+})
+
 test('another heading font is written into the theme only, not into masters and layouts', () => {
   const deck = Deck.create().saved()
   const templates = () =>

@@ -6,6 +6,7 @@ import type {
   PptxElementBase,
   PptxRunStyle,
   PptxShapeElement,
+  PptxTableElement,
   PptxTextElement,
 } from '@/presentation/model'
 import { gluedEnd, isInheritedProjection, nearestSite, withEnds } from '@/presentation/model'
@@ -18,6 +19,7 @@ import { runsOf, normalizedText } from '../edit/text'
 import { retheme, withFields } from '../edit/themed'
 import { isStepEffect, nextAnimationNumber, startsByItself } from '../edit/timeline'
 import { readChartMarkup } from '../read/chart'
+import { builtInTableStyle } from '../read/table-style'
 import type { ActionTable } from './action'
 import { addPlayers, setAnimations, setAutoplay } from './animations'
 import { deleteElements } from './arrange'
@@ -233,7 +235,7 @@ export const insertActions: ActionTable = {
       const { hasCustomPrompt: ___, ...placeholder } =
         places.get(element)?.place.placeholder ?? ((fromThisDeck && unusedPlaceholder(slide, element)) || { type: '' })
       const free = { ...rest, ...(placeholder.type && { placeholder }) } as PptxElement
-      const here = fromThisDeck ? free : withChartRecord(foreign(free), edit)
+      const here = fromThisDeck ? free : withChartRecord(foreign(free, edit.deck), edit)
       // Slides of another master have other colours and fonts under the same names.
       return theme && masters.length > 1 ? retheme(here, theme) : here
     })
@@ -269,12 +271,19 @@ function keepAutoplay(edit: DeckEdit, slideId: string, copies: readonly PptxElem
 }
 
 /** Places in a package count for nothing beside content that came along. */
-export function foreign({ inheritedHidden, ...given }: PptxElement): PptxElement {
+export function foreign({ inheritedHidden, ...given }: PptxElement, deck: PptxDocument): PptxElement {
   // The group that hid it stays behind.
   const element = (inheritedHidden ? { ...given, hidden: true } : given) as PptxElement
   const hasData = 'src' in element && typeof element.src === 'string' && element.src.startsWith('data:')
   const own = hasData ? withFields(element, { relId: null, sourcePath: null, mediaPath: null }, undefined) : element
-  return own.sourceElementId === undefined ? own : withFields(own, { sourceElementId: null }, undefined)
+  const here = own.type === 'table' ? withKnownStyle(own, deck) : own
+  return here.sourceElementId === undefined ? here : withFields(here, { sourceElementId: null }, undefined)
+}
+
+/** Cells have their whole look with them. Under the name of a style that isn't here, other programs would add theirs. */
+function withKnownStyle({ tableStyleId: id, ...table }: PptxTableElement, { tableStyles }: PptxDocument): PptxElement {
+  const isKnown = id !== undefined && (tableStyles?.[id] !== undefined || builtInTableStyle(id) !== undefined)
+  return isKnown ? { ...table, tableStyleId: id } : table
 }
 
 /** Copies with new ids; groups among them are renewed, connectors between them kept. */

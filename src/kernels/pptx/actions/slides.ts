@@ -448,7 +448,7 @@ export const slideActions: ActionTable = {
       const bound = layout ? layoutFields(edit.deck, layout, rest) : undefined
       const elements = [
         ...(bound?.behind ?? []),
-        ...(fromThisDeck ? rest.elements : rest.elements.map((element) => foreign(element))),
+        ...(fromThisDeck ? rest.elements : rest.elements.map((element) => foreign(element, edit.deck))),
       ]
       const source = fromThisDeck && copyOf !== undefined && { copyOf }
       insertSlide(edit, withFields({ ...rest, ...source, elements } as PptxSlide, bound?.fields ?? {}, undefined), at++)
