@@ -6,6 +6,7 @@ import {
   parseRangeAddress,
   type SpreadsheetAction,
 } from '../session'
+import { withCorners } from '../editor/formula/move-references'
 import { tokenizeFormula } from '../editor/formula/tokens'
 import { actionScopes, isOnCells } from './action-scopes'
 
@@ -76,14 +77,7 @@ function movedFormula(formula: string, sheet: string, follow: FollowCells): stri
     if (part.includes('!')) return part
     const found = follow({ sheetId: sheet, range: part.replaceAll('$', '') })
     if (!found) isWhole = false
-    const marks = part.split(':').map((corner) => /^(\$?)[A-Za-z]+(\$?)/.exec(corner)!)
-    const corners = found?.range.split(':') ?? []
-    return corners
-      .map((corner, index) => {
-        const [, column = '', row = ''] = marks[index] ?? marks[0]!
-        return corner.replace(/^([A-Z]+)(\d+)$/, `${column.replace('$', '$$$$')}$1${row.replace('$', '$$$$')}$2`)
-      })
-      .join(':')
+    return found ? withCorners(part, found.range) : part
   })
   return isWhole ? (formula.startsWith('=') ? '=' : '') + parts.join('') : undefined
 }

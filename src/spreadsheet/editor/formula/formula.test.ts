@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { cellFromText, editableText, parseCellInput } from './cell-input'
-import { followFormula } from './move-references'
+import { followFormula, moveFormulaText } from './move-references'
 import {
   cycleReferenceAnchoring,
   formulaArgumentTip,
@@ -18,6 +18,7 @@ test.each([
   ['=SUM(A1:B2,"a""b",3.5e2)', ['name', 'open', 'reference', 'comma', 'string', 'comma', 'number', 'close']],
   ["='My ''S'!$A$1<=.5", ['reference', 'operator', 'operator', 'other', 'number']],
   ['=LOG10(A1)', ['name', 'open', 'reference', 'close']],
+  ['=SUM(B:$B,2:3)', ['name', 'open', 'reference', 'comma', 'reference', 'close']],
   ['="abc', ['string']],
   ['a b', ['name', 'space', 'name']],
 ])('the tokens of %s', (text, kinds) => {
@@ -82,6 +83,8 @@ test.each([
   ['$A1', 'A1'],
   ['A1:$B$2', '$A$1:$B$2'],
   ["'My Sheet'!b3:c4", "'My Sheet'!$b$3:$c$4"],
+  ['S!B:C', 'S!$B:$C'],
+  ['$2:$3', '2:3'],
 ])('F4 turns %s into %s', (text, next) => expect(cycleReferenceAnchoring(text)).toBe(next))
 
 test.each([
@@ -151,11 +154,15 @@ describe('typed text', () => {
   })
 })
 
+test('a formula for another cell moves with it, whole columns and rows too', () =>
+  expect(moveFormulaText('=SUM(B:B,$C:D,2:$3)+A$1', 1, 2)).toBe('=SUM(D:D,$C:F,3:$3)+C$1'))
+
 test.each([
   ['=SUM(D2:$D$7|', '=SUM(D4:$D$9|'],
   ['=SUM(D$7:D2)|*', '=SUM(D$9:D4)|*'],
   ["='My ''S'!A9|+A1+\"A9\"", "='My ''S'!A9|+A1+\"A9\""],
   ['=a9|+B20', '=A11|+#REF!'],
+  ['=SUM(B:$C,$2:5|', '=SUM(B:$C,$4:7|'],
   ['A9|', 'A9|'],
 ])('%s, still being typed, is %s once two rows came above the second', (typed, expected) => {
   const [text, caret] = at(typed)

@@ -1,14 +1,5 @@
-import {
-  columnIndexToName,
-  columnNameToIndex,
-  type FollowCells,
-  parseCellAddress,
-  parseRangeAddress,
-  sheetPrefixText,
-} from '../../session'
-import { splitReference, tokenizeFormula } from './tokens'
-
-const REFERENCE = /^(\$?)([A-Za-z]+)(\$?)(\d+)$/
+import { columnIndexToName, type FollowCells, sheetPrefixText } from '../../session'
+import { type ReferenceCorner, referenceCorners, splitReference, tokenizeFormula } from './tokens'
 
 /** A formula as it reads so many rows below and columns to the right: what "$" doesn't fix moves along. */
 export const moveFormulaText = (formula: string, rows: number, columns: number): string =>
@@ -29,20 +20,22 @@ function partsOf(formula: string): (string | ((rows: number, columns: number) =>
   return tokenizeFormula(formula).flatMap(({ kind, text }) => {
     if (kind !== 'reference') return text
     const mark = text.lastIndexOf('!') + 1
-    const corners = text.slice(mark).split(':')
-    return [text.slice(0, mark), ...corners.flatMap((corner, index) => [index ? ':' : '', movableCell(corner)])]
+    const corners = referenceCorners(text.slice(mark))
+    return [text.slice(0, mark), ...corners.flatMap((corner, index) => [index ? ':' : '', movableCorner(corner)])]
   })
 }
 
-function movableCell(cell: string) {
-  const [, fixedColumn = '', name = '', fixedRow = '', digits = ''] = REFERENCE.exec(cell)!
-  const [left, top] = [columnNameToIndex(name), Number(digits)]
+function movableCorner(corner: ReferenceCorner) {
   return (rows: number, columns: number) => {
-    const column = left + (fixedColumn ? 0 : columns)
-    const row = top + (fixedRow ? 0 : rows)
-    return column < 0 || row < 1 ? '#REF!' : `${fixedColumn}${columnIndexToName(column)}${fixedRow}${row}`
+    const column = corner.column === undefined ? undefined : corner.column + (corner.fixedColumn ? 0 : columns)
+    const row = corner.row === undefined ? undefined : corner.row + (corner.fixedRow ? 0 : rows)
+    return (column ?? 0) < 0 || (row ?? 0) < 0 ? '#REF!' : cornerText(corner, column, row)
   }
 }
+
+const cornerText = ({ fixedColumn, fixedRow }: ReferenceCorner, column?: number, row?: number) =>
+  (column === undefined ? '' : fixedColumn + columnIndexToName(column)) +
+  (row === undefined ? '' : fixedRow + String(row + 1))
 
 export interface FollowedFormula {
   readonly text: string
@@ -87,16 +80,11 @@ export function followFormula(
 }
 
 /** The corners of a reference moved to those of a range; each keeps its "$" and its side. */
-function withCorners(reference: string, range: string): string {
-  const [before, after] = [parseRangeAddress(reference), parseRangeAddress(range)]
-  return reference
-    .split(':')
-    .map((corner) => {
-      const { row, column } = parseCellAddress(corner)
-      const [, fixedColumn = '', , fixedRow = ''] = REFERENCE.exec(corner)!
-      const nextRow = after[row === before.start.row ? 'start' : 'end'].row
-      const nextColumn = after[column === before.start.column ? 'start' : 'end'].column
-      return `${fixedColumn}${columnIndexToName(nextColumn)}${fixedRow}${nextRow + 1}`
-    })
-    .join(':')
+export function withCorners(reference: string, range: string): string {
+  const [before, after] = [referenceCorners(reference), referenceCorners(range)]
+  const moved = (axis: 'row' | 'column', at?: number) => {
+    const [from, to] = [before, after].map((corners) => corners.map((corner) => corner[axis] ?? 0))
+    return at === undefined ? undefined : at === Math.min(...from!) ? Math.min(...to!) : Math.max(...to!)
+  }
+  return before.map((corner) => cornerText(corner, moved('column', corner.column), moved('row', corner.row))).join(':')
 }

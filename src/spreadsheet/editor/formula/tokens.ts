@@ -1,4 +1,4 @@
-import { parseRangeAddress } from '../../session'
+import { type CellRange, columnNameToIndex, parseRangeAddress, rangeOf } from '../../session'
 
 /*
  * The text of a formula while somebody types it. A text is a formula when it begins with "=". Positions count from the
@@ -25,12 +25,17 @@ export interface FormulaToken {
 }
 
 const CELL = String.raw`\$?[A-Za-z]{1,3}\$?[1-9]\d{0,6}`
+const COLUMNS = String.raw`\$?[A-Za-z]{1,3}:\$?[A-Za-z]{1,3}`
+const ROWS = String.raw`\$?[1-9]\d{0,6}:\$?[1-9]\d{0,6}`
 const SHEET = String.raw`(?:'(?:[^']|'')+'|[\p{L}\p{N}_.]+)!`
 
 /** The first that matches at a place is the token there. */
 const TOKENS: readonly (readonly [FormulaTokenKind, RegExp])[] = [
   ['string', /"(?:[^"]|"")*"?/y],
-  ['reference', new RegExp(String.raw`(?:${SHEET})?${CELL}(?::${CELL})?(?![\p{L}\p{N}_.(])`, 'uy')],
+  [
+    'reference',
+    new RegExp(String.raw`(?:${SHEET})?(?:${CELL}(?::${CELL})?|${COLUMNS}|${ROWS})(?![\p{L}\p{N}_.(])`, 'uy'),
+  ],
   ['name', /[\p{L}_][\p{L}\p{N}_.]*/uy],
   ['number', /\d+(?:\.\d*)?(?:[eE][+-]?\d+)?/y],
   ['open', /\(/y],
@@ -132,6 +137,39 @@ export function splitReference(text: string): { readonly sheet?: string; readonl
   return { sheet: name.startsWith("'") ? name.slice(1, -1).replaceAll("''", "'") : name, range }
 }
 
+/** One end of a range: whole columns have no row, whole rows no column. Both count from 0. */
+export interface ReferenceCorner {
+  readonly row?: number
+  readonly column?: number
+  /** "$" or nothing. */
+  readonly fixedRow: string
+  readonly fixedColumn: string
+}
+
+const CORNER = /^(?:(\$?)([A-Za-z]+))?(?:(\$?)(\d+))?$/
+
+/** The ends of a reference without its sheet. */
+export const referenceCorners = (range: string): readonly ReferenceCorner[] =>
+  range.split(':').map((corner) => {
+    const [, fixedColumn = '', name, fixedRow = '', digits] = CORNER.exec(corner)!
+    return {
+      fixedRow,
+      fixedColumn,
+      ...(name && { column: columnNameToIndex(name) }),
+      ...(digits && { row: Number(digits) - 1 }),
+    }
+  })
+
+/** The cells that a reference covers on a sheet of this size. */
+export function coveredCells(range: string, sheet: { rowCount: number; columnCount: number }): CellRange {
+  const corners = referenceCorners(range)
+  const [first, last] = [corners[0]!, corners.at(-1)!]
+  return rangeOf(
+    { row: first.row ?? 0, column: first.column ?? 0 },
+    { row: last.row ?? sheet.rowCount - 1, column: last.column ?? sheet.columnCount - 1 },
+  )
+}
+
 export function formulaReferenceColors(text: string): ColoredReference[] {
   if (!text.startsWith('=')) return []
   const colors = new Map<string, number>()
@@ -171,12 +209,16 @@ const ANCHORINGS = [
   ['$', ''],
 ] as const
 
-/** A1, $A$1, A$1, $A1, and again; both ends of a range follow the first one. */
+/** A1, $A$1, A$1, $A1, and again, A:A and $A:$A in turn; both ends of a range follow the first one. */
 export function cycleReferenceAnchoring(text: string): string {
   const mark = text.lastIndexOf('!') + 1
   const parts = text.slice(mark).split(':')
   const first = PLAIN_CELL.exec(parts[0]!)
-  const present = first ? ANCHORINGS.findIndex(([column, row]) => column === first[1] && row === first[3]) : 0
+  if (!first) {
+    const sign = parts[0]!.startsWith('$') ? '' : '$'
+    return text.slice(0, mark) + parts.map((part) => sign + part.replace('$', '')).join(':')
+  }
+  const present = ANCHORINGS.findIndex(([column, row]) => column === first[1] && row === first[3])
   const [column, row] = ANCHORINGS[(present + 1) % ANCHORINGS.length]!
   return (
     text.slice(0, mark) + parts.map((part) => part.replace(PLAIN_CELL, `${escape(column)}$2${escape(row)}$4`)).join(':')

@@ -17,7 +17,6 @@ import {
   type FollowCells,
   type FunctionEntry,
   functionCatalog,
-  parseRangeAddress,
   plainCellValue,
   rangeOf,
   sheetPrefixText,
@@ -27,6 +26,7 @@ import {
 import { stepFrom } from '../../../session/render'
 import { cellFromText, editableText } from '../../formula/cell-input'
 import {
+  coveredCells,
   cycleReferenceAnchoring,
   formulaArgumentTip,
   formulaPointingSlot,
@@ -219,7 +219,7 @@ export function useCellEditing(
       .map(({ start, text: typed, range, color }) => ({
         key: `${start}-${typed}`,
         color,
-        range: parseRangeAddress(range),
+        range: coveredCells(range, sheet.value),
       }))
   })
 
@@ -305,7 +305,7 @@ export function useCellEditing(
     if (next) {
       const { sheet: sheetId, row, column } = next
       followReferences(follow, sheetId)
-      const active = follow({ sheetId: homeId.value, range: activeAddress })
+      const active = follow({ sheetId: homeId.value, range: activeAddress }, { isSorted: true })
       homeId.value = sheetId
       cell.value = { row, column }
       activeAddress = active?.range ?? activeAddress

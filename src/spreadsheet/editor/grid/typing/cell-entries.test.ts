@@ -138,17 +138,40 @@ test('a number that had to wait comes into its cell, unless somebody else has fi
   }
 })
 
-test('a formula that is still being typed keeps to its cells when somebody else inserts rows above them', async () => {
+test('a formula that is still being typed keeps to its cells when somebody else inserts rows and columns before them', async () => {
   const service = new TestService({ format: 'xlsx', random: () => 0 })
   const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
   await rounds(service)
-  bob.editing.start({ row: 4, column: 0 }, '=SUM(')
+  bob.editing.start({ row: 4, column: 0 }, '=SUM(B:B)*0+SUM(')
   bob.editing.point({ row: 0, column: 1 })
-  ann.apply([{ type: 'row.insert', sheet: 'sheet-1', index: 0, count: 2 }])
+  ann.apply([
+    { type: 'row.insert', sheet: 'sheet-1', index: 0, count: 2 },
+    { type: 'column.insert', sheet: 'sheet-1', index: 0, count: 1 },
+  ])
   await rounds(service)
-  expect([bob.editing.text.value, bob.editing.pointed.value?.cell.row]).toEqual(['=SUM(B3', 2])
+  expect([bob.editing.text.value, bob.editing.pointed.value?.cell.row]).toEqual(['=SUM(C:C)*0+SUM(C3', 2])
   bob.editing.commit()
   await rounds(service)
-  expect(ann.value(6, 0)).toBe(3)
+  expect(ann.value(6, 1)).toBe(3)
   cleanUp()
 })
+
+test.each(['still being typed', 'on its way'])(
+  'a number that is %s stays beside its row when somebody sorts',
+  async (state) => {
+    const service = new TestService({ format: 'xlsx', random: () => 0 })
+    const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
+    const sheet = 'sheet-1'
+    ann.apply([{ type: 'cell.set', sheet, address: 'A2', cell: { value: 'Boats' } }])
+    await rounds(service)
+    bob.editing.start({ row: 1, column: 1 }, '7')
+    ann.apply([{ type: 'range.sort', sheet, range: 'A1:B2', keys: [{ column: 0, direction: 'ascending' }] }])
+    service.step()
+    if (state === 'on its way') bob.editing.commit()
+    await rounds(service)
+    bob.editing.commit()
+    await rounds(service)
+    for (const { value } of [ann, bob]) expect([value(0, 0), value(0, 1), value(1, 1)]).toEqual(['Boats', 7, 3])
+    cleanUp()
+  },
+)
