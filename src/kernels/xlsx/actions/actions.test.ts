@@ -383,7 +383,7 @@ test('rows that are inserted right below a list have the rules of the list', () 
 
 test('sums take in rows and columns that come right before them', () => {
   const sums = { A4: '=SUM(A1:A3)', B4: '=ROUND(AVERAGE($B$1:$B$3),2)', C4: '=ROWS(C1:C3)', D1: '=SUM(A1:C1)' }
-  const workbook = workbookOf({ A1: 1, B1: 2, C1: 3, ...sums })
+  const workbook = workbookOf({ A1: 1, B1: 2, C1: 3, ...sums, E4: '=COUNTIF(E1:E3,">0")' })
   change(
     workbook,
     { type: 'row.insert', sheet, index: 3, count: 2 },
@@ -394,6 +394,7 @@ test('sums take in rows and columns that come right before them', () => {
     B6: '=ROUND(AVERAGE($B$1:$B$5),2)',
     C6: '=ROWS(C1:C3)',
     E1: '=SUM(A1:D1)',
+    F6: '=COUNTIF(F1:F5,">0")',
   })
 })
 

@@ -92,7 +92,7 @@ export interface Adjustment {
 }
 
 /** What stands before a range that is summed up. */
-const SUMMING = /(?:^|[^\w.])(?:SUM|AVERAGE|COUNTA?|MAX|MIN|PRODUCT|SUBTOTAL|AGGREGATE)\([^()]*$/i
+const SUMMING = /(?:^|[^\w.])(?:SUM|AVERAGE|MEDIAN|COUNT(?:A|BLANK|IF)?|MAX|MIN|PRODUCT|SUBTOTAL|AGGREGATE)\([^()]*$/i
 
 /**
  * Rows that come between some cells and their sum right below, or columns before a sum on the right. Whoever puts them there
