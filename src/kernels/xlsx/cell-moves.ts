@@ -2,7 +2,20 @@ import type { ReferenceChange } from './calculation'
 import { changedArea } from './formula'
 import type { SheetArea } from './store'
 
-type MovingChange = Extract<ReferenceChange, { axis: unknown } | { type: 'move' }>
+type ShapeChange = Extract<ReferenceChange, { axis: unknown } | { type: 'move' }>
+
+/** What stands in rows of an area changed places. References stay; what somebody types beside the rest goes along. */
+interface SortedRows {
+  readonly type: 'sort'
+  readonly area: SheetArea
+  /** For each row of the area, the one from which its cells came. */
+  readonly sources: Int32Array
+}
+
+type MovingChange = ShapeChange | SortedRows
+
+/** The places of more rows aren't kept. */
+const MOST_SORTED = 100_000
 
 /** The last change that moved cells of a workbook, with those before it. */
 export interface CellMoves {
@@ -21,6 +34,22 @@ export function withMove(
 ): CellMoves | undefined {
   const isMoving = 'axis' in change || change.type === 'move'
   return isMoving ? { change, token, before, count: (before?.count ?? 0) + 1 } : before
+}
+
+/** The moves after rows of an area were sorted. */
+export const withSortedRows = (before: CellMoves | undefined, area: SheetArea, sources: Int32Array, token?: string) =>
+  sources.length > MOST_SORTED
+    ? before
+    : ({ change: { type: 'sort', area, sources }, token, before, count: (before?.count ?? 0) + 1 } satisfies CellMoves)
+
+/** Where cells of one row stand after rows were sorted, or before; undefined when they are gone. */
+function amongSorted(place: SheetArea, { area, sources }: SortedRows, isBack: boolean): SheetArea | undefined {
+  const { sheet, top, bottom, left, right } = place
+  const isWithin = sheet === area.sheet && left >= area.left && right <= area.right
+  if (!isWithin || top !== bottom || top < area.top || top > area.bottom) return place
+  const source = sources[top - area.top]!
+  const row = isBack ? (source < 0 ? top : source) : area.top + sources.indexOf(top)
+  return row < area.top ? undefined : { ...place, top: row, bottom: row }
 }
 
 /** Where that was done again which had been taken back; -1 when it wasn't. Of a batch with several changes, in order. */
@@ -50,12 +79,13 @@ function movedAlong(place: SheetArea, from: MovingChange, to: MovingChange): She
 
 /**
  * Where an area stands after `to`, of which the place after `from` is known; undefined when it is gone. Either may
- * be the later one, or both may have begun as the same workbook.
+ * be the later one, or both may have begun as the same workbook. `isSorted` takes cells along with sorted rows.
  */
 export function followMoves(
   area: SheetArea,
   from: CellMoves | undefined,
   to: CellMoves | undefined,
+  isSorted = false,
 ): SheetArea | undefined {
   const undone: CellMoves[] = []
   const done: CellMoves[] = []
@@ -68,9 +98,13 @@ export function followMoves(
       to = to!.before
     }
   }
+  const placeAfter = (place: SheetArea, change: MovingChange, isBack = false) => {
+    if (change.type === 'sort') return isSorted ? amongSorted(place, change, isBack) : place
+    return changedArea(place, isBack ? inverseOf(change) : change)
+  }
   let place = area
   for (const [index, { change }] of undone.entries()) {
-    const next = changedArea(place, inverseOf(change))
+    const next = placeAfter(place, change, true)
     if (!next) {
       // It came with this change. Co-authoring takes changes back only to do them again behind those of others.
       const again = doneAgain(undone, index, done)
@@ -83,14 +117,14 @@ export function followMoves(
     place = next
   }
   for (const { change } of done) {
-    const next = changedArea(place, change)
+    const next = placeAfter(place, change)
     if (!next) return undefined
     place = next
   }
   return place
 }
 
-function inverseOf(change: MovingChange): MovingChange {
+function inverseOf(change: ShapeChange): ShapeChange {
   if (change.type === 'reorder') return { ...change, index: change.destination, destination: change.index }
   if (change.type !== 'move') return { ...change, type: change.type === 'insert' ? 'delete' : 'insert' }
   const { source, target } = change

@@ -252,11 +252,11 @@ export const createKernel = defineKernel(() => {
         exported = readable().save({ isDeterministic }, opened().checkpoints.get(handle).content)
       },
       /** Where cells of a checkpoint stand now, null for those that are gone; nothing when none have moved since. */
-      followCells({ handle, cells }: HandleRequest & { cells: readonly SheetRange[] }) {
+      followCells({ handle, cells, isSorted }: HandleRequest & { cells: readonly SheetRange[]; isSorted?: boolean }) {
         const checkpoint = opened().checkpoints.get(handle)
         const workbook = readable()
         if (!workbook.hasMovedSince(checkpoint)) return {}
-        return { cells: cells.map((one) => workbook.follow(checkpoint, one) ?? null) }
+        return { cells: cells.map((one) => workbook.follow(checkpoint, one, isSorted) ?? null) }
       },
       dropCheckpoint: ({ handle }: HandleRequest) => opened().checkpoints.drop(handle),
       restore: ({ handle, ...request }: HandleRequest & ReplyRequest) =>

@@ -422,12 +422,12 @@ export class OpenWorkbook implements WorkbookView {
     return content.moves !== this.workbook.content.moves
   }
 
-  /** Where cells of a checkpoint stand now; undefined when they are gone. */
-  follow({ content }: Checkpoint, { sheetId, range }: SheetRange): SheetRange | undefined {
+  /** Where cells of a checkpoint stand now; undefined when they are gone. `isSorted` takes them along with sorted rows. */
+  follow({ content }: Checkpoint, { sheetId, range }: SheetRange, isSorted?: boolean): SheetRange | undefined {
     const sheet = findSheet(this.workbook, sheetId)
     const area = parseArea(range)
     const place =
-      sheet && area && followMoves({ ...area, sheet: sheet.key }, content.moves, this.workbook.content.moves)
+      sheet && area && followMoves({ ...area, sheet: sheet.key }, content.moves, this.workbook.content.moves, isSorted)
     return place && { sheetId: `sheet-${place.sheet}`, range: areaName(place) }
   }
 

@@ -53,8 +53,13 @@ interface AppliedBatch {
   readonly isBelow?: boolean
 }
 
+interface FollowOptions {
+  /** A cell goes along when its row was sorted, as its contents do. References don't. */
+  readonly isSorted?: boolean
+}
+
 /** Where cells stand that were elsewhere; undefined when they are gone. */
-export type FollowCells = (cells: SheetRange) => SheetRange | undefined
+export type FollowCells = (cells: SheetRange, options?: FollowOptions) => SheetRange | undefined
 
 /** How a long change can be watched and stopped. */
 export interface ProgressOptions {
@@ -620,10 +625,14 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
 
   /** Tells where cells of a checkpoint stand now, if they are still there. Nothing when none have moved since. */
   followCells(handle: number): FollowCells | undefined {
-    const ask = (cells: readonly SheetRange[]) =>
-      this.live().request<{ readonly cells?: readonly (SheetRange | null)[] }>({ op: 'followCells', handle, cells })
-        .cells
-    return ask([]) && ((range) => ask([range])?.[0] ?? undefined)
+    const ask = (cells: readonly SheetRange[], options?: FollowOptions) =>
+      this.live().request<{ readonly cells?: readonly (SheetRange | null)[] }>({
+        op: 'followCells',
+        handle,
+        cells,
+        ...options,
+      }).cells
+    return ask([]) && ((range, options) => ask([range], options)?.[0] ?? undefined)
   }
 
   /** The selection stays. */

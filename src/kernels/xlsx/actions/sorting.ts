@@ -1,5 +1,6 @@
 import type { Steps } from '@/kernels/frame'
 import { type Area, arrangeRows, CellError, EMPTIED, intersection, type Scalar, type Sheet } from '../store'
+import { withSortedRows } from '../cell-moves'
 import { followRows } from './automatic-heights'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 import { changeCells } from './structure'
@@ -201,6 +202,8 @@ function* moveRows(
   }
   if (!count) return 0
   const { key } = context.edit(reference)
+  const { moves } = context.workbook.content
+  context.workbook.change({ moves: withSortedRows(moves, { ...area, sheet: key }, sources, context.token) })
   yield* context.workbook.replaceCellsInSteps(key, (cells, owner) =>
     arrangeRows(cells, owner, area.top, sources, area.left, area.right),
   )

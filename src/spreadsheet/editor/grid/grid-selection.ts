@@ -76,10 +76,10 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
   workbook.onCellsMoved((follow, isOwn) => {
     if (isOwn) return
     const { sheetId, range: main, ranges: areas, activeCell } = selection.value
-    if (!follow({ sheetId, range: activeAddress.value })) lostAt = Date.now()
+    if (!follow({ sheetId, range: activeAddress.value }, { isSorted: true })) lostAt = Date.now()
     // What is gone leaves the selection where it was.
     const followed = (address: string) => {
-      const place = follow({ sheetId, range: address })
+      const place = follow({ sheetId, range: address }, { isSorted: true })
       return place?.sheetId === sheetId ? place.range : address
     }
     const followedCell = (cell: CellPosition) => parseCellAddress(followed(formatCellAddress(cell)))

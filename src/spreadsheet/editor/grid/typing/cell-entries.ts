@@ -33,9 +33,9 @@ export interface CellEntries extends TypedTexts<CellPlace, EntryOptions> {
   tellLost(place: CellPlace, text: string): void
 }
 
-/** Where a cell stands after cells have moved. */
+/** Where a cell stands after cells have moved, or its row was sorted. */
 export function followCell(follow: FollowCells, { sheet, row, column }: CellPlace): CellPlace | undefined {
-  const place = follow({ sheetId: sheet, range: formatCellAddress({ row, column }) })
+  const place = follow({ sheetId: sheet, range: formatCellAddress({ row, column }) }, { isSorted: true })
   return place && { sheet: place.sheetId, ...parseCellAddress(place.range) }
 }
 
