@@ -45,10 +45,13 @@ test('a comment is written, answered and found beside its page', async () => {
   await expect.element(card.getByText('Which one?')).toBeVisible()
   await expect.element(card.getByText('Ann Lee')).toBeVisible()
 
+  // The thread stays the chosen one when the caret is elsewhere.
+  await page.getByText('The ships').first().click()
   await card.getByRole('button', { name: 'Reply' }).click()
   await userEvent.keyboard('The old one.')
   await card.getByRole('button', { name: 'Reply' }).click()
   await expect.element(card.getByText('The old one.')).toBeVisible()
+  expect(host.querySelector('[data-contextual-comment-id][data-active]')?.textContent).toContain('The old one.')
   await expect
     .poll(() => notify.mock.calls.map(([event]: any) => event.type))
     .toEqual(['comment-added', 'comment-replied'])

@@ -17,6 +17,7 @@ import {
   type WordPosition,
 } from '@/word/model'
 import { survivingSelection } from '@/word/session'
+import { isCollapsed, isSamePosition, isTextSelection } from '../../canvas/selection/document-ranges'
 import type { DocxEditorController } from '../editor-context'
 import type { DocxEditorEmit, DocxUser } from '../editor-props'
 import {
@@ -354,15 +355,17 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
     spans.sort((a, b) => a.blocks - b.blocks || a.length - b.length)
     return spans[0]?.thread
   }
-  // Whoever goes to a text sees what is said about it.
+  // Whoever goes to a text sees what is said about it. A change that leaves the caret where it is, such as an answer, isn't that.
   onMounted(() =>
     watch(
-      () => editor.snapshot.value.selection,
-      (selection) => {
-        if (!selection || (selection.kind ?? 'text') !== 'text' || comments.value.length === 0) return
-        const { anchor, focus } = selection
-        const isCaret = anchor.blockId === focus.blockId && anchor.offset === focus.offset
-        if (isCaret) activeCommentId.value = commentAtPosition(focus)?.id ?? ''
+      () => editor.snapshot.value,
+      ({ selection, revision }, before) => {
+        if (selection === before.selection || !isTextSelection(selection) || comments.value.length === 0) return
+        const stays =
+          revision !== before.revision &&
+          isTextSelection(before.selection) &&
+          isSamePosition(selection.focus, before.selection.focus)
+        if (isCollapsed(selection) && !stays) activeCommentId.value = commentAtPosition(selection.focus)?.id ?? ''
       },
     ),
   )
