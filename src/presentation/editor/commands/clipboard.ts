@@ -179,6 +179,12 @@ function holdsCells({ plainText, html, custom }: ClipboardReadResult): boolean {
   return !html && plainText.trimEnd().includes('\t')
 }
 
+/** Shapes, charts or pictures that can't stand in a line of text. Equations can. */
+function holdsObjects({ plainText, html, images, custom }: ClipboardReadResult): boolean {
+  if (custom[PPTX_ELEMENT_CLIPBOARD_MIME]) return custom[OFFICE_DRAWING_MIME_TYPE] !== undefined
+  return images.length > 0 && !plainText.trim() && !html
+}
+
 const lettersHtml = (paragraphs: readonly PptxParagraph[]) => {
   const [only, another] = paragraphs
   // Words of one line are no item of a list.
@@ -559,6 +565,8 @@ export function useDeckClipboard(
     if (isArea && text.place.value) text.end()
     // Several cells go into the cells from the caret on, not all into one.
     if (text.place.value?.cell && holdsCells(found)) text.end()
+    // They come onto the slide, also while a text has the caret.
+    if (text.place.value && holdsObjects(found)) text.end()
     if (text.place.value) {
       const { elementId, cell } = text.place.value
       const marked = found.html && !cell ? readPastedHtml(found.html, { isPlain: true }) : undefined

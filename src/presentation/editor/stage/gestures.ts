@@ -571,6 +571,13 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     return !hit?.isText || isBlank(hit.element) || selected.includes(hit.element)
   }
 
+  /** On an object that lies over the text that is typed in, whose copy takes the pointer. */
+  function isOverTyped(event: PointerEvent): boolean {
+    const slide = selection.slide.value!
+    const typed = slide.elements.findIndex(({ id }) => id === text.place.value?.elementId)
+    return hitAt(view.sheet.value!, { ...slide, elements: slide.elements.slice(typed + 1) }, event)?.isSolid === true
+  }
+
   /** Under a finger, frame and handles may cover a small text as a whole; a tap still means the text. */
   function tapText(event: PointerEvent) {
     const hit = event.pointerType === 'touch' && hitAt(view.sheet.value!, selection.slide.value!, event)
@@ -586,7 +593,8 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     )
     const point = view.toSlide(event)
     const isAtEdge = isOnEdge(event, point)
-    if (!handle && !isAtEdge && node.closest('[data-editor-editing]')) return chooseBeyond(event, node)
+    const isTyping = node.closest('[data-editor-editing]') !== null && !isOverTyped(event)
+    if (!handle && !isAtEdge && isTyping) return chooseBeyond(event, node)
     event.preventDefault()
     if (deck.isEditable.value && handle) {
       const { editorResizeHandle, editorConnectorHandle, editorCropHandle } = handle.dataset
@@ -618,6 +626,8 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     const wasAlone = wasSelected && selection.elementIds.value.length === 1
     // Shapes without text are typed into after a double click.
     const takesSecondClick = wasAlone && (event.pointerType === 'touch' || !isBlank(element) || isForText(element))
+    // The room below a list is where it goes on.
+    const isWriting = hit.isText || isForText(element)
     const hasControl = event.ctrlKey || event.metaKey
     const link = linkAt(view.sheet.value, event)
     // Who is at work on a text means its words, not where they lead.
@@ -648,7 +658,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
         if (wasSelected) selection.select([element.id], { single: true })
       } else if (wasSelected && !wasAlone) selection.select([element.id])
       else if (wasAlone && element.type === 'diagram') chooseNode(element, last)
-      else if (hit.cell || (element.type === 'text' && (hit.isText || editedId === element.id || takesSecondClick))) {
+      else if (hit.cell || (element.type === 'text' && (isWriting || editedId === element.id || takesSecondClick))) {
         typeInto(element, last, hit.cell)
       }
     })
