@@ -73,6 +73,15 @@ test('a new table is typed in cell by cell, and leaves as a whole', async () => 
   const texts = () =>
     tables().map((rows) => rows.flatMap(({ cells }) => cells.map(({ text }) => text.map(paragraphText).join())))
   await expect.poll(texts).toEqual([['Ship', 'Crew', 'Ida', '']])
+  // While a cell of another row is typed in.
+  await userEvent.keyboard('{Enter}')
+  await page.getByRole('button', { name: /^Select row 1/ }).click()
+  await userEvent.keyboard('{Control>}i{/Control}')
+  const slanted = () => tables()[0]!.map(({ cells }) => cells.map(({ text }) => text[0]?.runs[0]?.italic === true))
+  await expect.poll(slanted).toEqual([
+    [true, true],
+    [false, false],
+  ])
   await userEvent.keyboard('{Escape}{Delete}')
   await expect.poll(texts).toEqual([])
 })
@@ -331,6 +340,27 @@ test('a double click selects a word also in a group, and no end of a line', asyn
   await text.dblClick({ force: true })
   await userEvent.keyboard('Quay')
   await expect.poll(words).toBe('Quay\nPier')
+})
+
+test('a click below the words of a text goes on there', async () => {
+  const { wrapper, text } = await open()
+  const [title] = wrapper.vm.getDocument()!.slides[0]!.elements
+  const box = text.element().closest('[data-element-id]')!.getBoundingClientRect()
+  const words = text.element().getBoundingClientRect()
+  const y = words.top - box.top > 20 ? box.top + 10 : box.bottom - 10
+  await page.elementLocator(document.body).click({ position: { x: box.left + 20, y } })
+  await userEvent.keyboard('s')
+  await expect
+    .poll(() => {
+      const [now] = wrapper.vm.getDocument()!.slides[0]!.elements
+      return now!.id === title!.id && now!.type === 'text' && now!.paragraphs.map(paragraphText)
+    })
+    .toEqual(['Harbours'])
+  // Objects are no words.
+  const count = () => wrapper.vm.getDocument()!.slides[0]!.elements.length
+  const before = count()
+  await userEvent.keyboard('{Escape}{Control>}c{/Control}{Enter}{Control>}v{/Control}')
+  await expect.poll(count).toBe(before + 1)
 })
 
 test('a double click on words just below the frame of another text means these words', async () => {
