@@ -12,8 +12,8 @@ interface EditingGate {
   getEditWarning?(): string | undefined
   /** Gives a file name when the changes will go into a new draft instead of the file. */
   prepareEditing?(): Promise<string | undefined> | string | undefined
-  /** Ends a change that is still being made: a document that is only read would refuse it. */
-  settleEditing?(): Promise<void>
+  /** Ends a change that is still being made: a document that is only read would refuse it. False when it can't end yet. */
+  settleEditing?(): unknown
 }
 
 interface EditingStart {
@@ -54,7 +54,7 @@ export async function enterEditing(
 
 export async function finishEditing(workspace: Workspace, tab: DocumentTab): Promise<void> {
   closePhonePanels(workspace)
-  await (workOf(workspace, tab).exposed as EditingGate | undefined)?.settleEditing?.()
+  if ((await (workOf(workspace, tab).exposed as EditingGate | undefined)?.settleEditing?.()) === false) return
   await flushDrafts(workspace)
   tab.mobileMode = 'reading'
 }
