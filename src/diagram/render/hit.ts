@@ -101,9 +101,13 @@ function shapeHit(shape: VsdxShape, point: Point, reach: number): Hit {
   return isInside && !isBareGroup(shape) ? 'inside' : undefined
 }
 
+/** Somebody placed it, and it isn't a part of something that is placed as a whole. */
+const isPlaced = (element: VsdxElement): boolean =>
+  element.kind === 'shape' && (element.masterId ?? element.sourceMasterId ?? element.sourceStencilId) !== undefined
+
 /**
  * The member of a group whose text people mean at a point of the page: the one whose letters are there, else the topmost
- * that has a text. Nothing where the group's own text stands.
+ * that has a text, or was placed there and may get one. Nothing where the group's own text stands.
  */
 export function vsdxMemberWithText(group: VsdxElement, point: Point): VsdxElement | undefined {
   const hits = membersAt(group, point)
@@ -111,14 +115,16 @@ export function vsdxMemberWithText(group: VsdxElement, point: Point): VsdxElemen
   return lettersHit?.element ?? (isOnText(group, turnedBack(group, point)) ? undefined : hits[0]?.element)
 }
 
-/** Members with a text, the topmost first, and where the point is for them. */
+/** Members with a text, or for one, the topmost first, and where the point is for them. */
 function membersAt(group: VsdxElement, point: Point): { readonly element: VsdxElement; readonly at: Point }[] {
   if (group.kind === 'image') return []
   const inGroup = turnedBack(group, point)
   return (group.children ?? []).toReversed().flatMap((child) => {
-    if (child.hidden || !hitOf(child, inGroup, 0)) return []
+    const hit = child.hidden ? undefined : hitOf(child, inGroup, 0)
+    if (!hit) return []
     const hasText = child.kind !== 'image' && Boolean(child.text)
-    return [...membersAt(child, inGroup), ...(hasText ? [{ element: child, at: turnedBack(child, inGroup) }] : [])]
+    const takesText = hasText || (hit === 'paint' && isPlaced(child) && !isPlaced(group))
+    return [...membersAt(child, inGroup), ...(takesText ? [{ element: child, at: turnedBack(child, inGroup) }] : [])]
   })
 }
 
