@@ -62,6 +62,12 @@ export function keepEarlyTyping(isOpening: () => boolean): void {
 
 const LOADING = '.qrn-kit-ui-loading-overlay, .vornix-text-stage:not(:has([role="textbox"], [role="alert"]))'
 
+/** Unsaved work may still take the file's place: its editor asks, or is about to. */
+const UNDECIDED = '[data-undecided]'
+const QUESTION = '[data-ui-overlay="dialog"] [data-state="open"]'
+/** Whoever types on without such a pause hasn't seen the question yet, in milliseconds. */
+const PAUSE = 800
+
 const isSearch = ({ key, ctrlKey, metaKey }: KeyboardEvent) => (ctrlKey || metaKey) && /^[fh]$/i.test(key)
 const isBreak = ({ key }: KeyboardEvent) => key === 'Enter' || key === 'Tab'
 
@@ -76,25 +82,43 @@ function meantFor(format: string | undefined, keys: readonly KeyboardEvent[]): r
 }
 
 /**
- * What is written while a file opens stands at its caret once it is there. A file may need a while, and has something to
- * lose: only text and searches wait, not other commands or ways through the document, which nobody expects any more after
- * seconds.
+ * What is written while a file opens stands at its caret once it is there, and the person has decided whether unsaved work
+ * takes its place. A file may need a while, and has something to lose: only text and searches wait, not other commands or
+ * ways through the document, which nobody expects any more after seconds.
  *
  * `isOpening` says whether the file is on its way as long as it isn't in the page.
  */
 export function keepEarlyText(isOpening: () => boolean): void {
   const openBefore = new Set(document.querySelectorAll(SURFACE))
   const opened = () => [...document.querySelectorAll<HTMLElement>(SURFACE)].find((one) => !openBefore.has(one))
+  const isUndecided = (surface = opened()) => !!surface?.checkVisibility() && surface.querySelector(UNDECIDED) !== null
   const isComing = (surface: HTMLElement | undefined) =>
-    surface ? !surface.childElementCount || surface.querySelector(LOADING) !== null : isOpening()
+    surface ? !surface.childElementCount || surface.querySelector(`${LOADING}, ${UNDECIDED}`) !== null : isOpening()
   /** Still has the keyboard though the person has gone on to the file, until something is pressed. */
   let left = document.activeElement
   const kept: KeyboardEvent[] = []
+  let lastKey = -Infinity
   const listening = new AbortController()
 
-  const onFocus = ({ target }: FocusEvent) => {
+  function keep(event: KeyboardEvent): void {
+    const { key, ctrlKey, metaKey, isTrusted, isComposing } = event
+    if (!isTrusted || isComposing) return
+    lastKey = event.timeStamp
+    const hasBegun = kept.length > 0
+    const isLetter = key.length === 1 && !ctrlKey && !metaKey && (hasBegun || key !== ' ')
+    if (isLetter || isSearch(event) || (hasBegun && isBreak(event))) kept.push(event)
+    else if (hasBegun && key === 'Backspace') kept.pop()
+    else return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  const giveKept = () => {
     const surface = opened()
-    if (!surface?.contains(target as Node) || !(target as Element).matches(TEXT_TARGET) || isComing(surface)) return
+    const { activeElement } = document
+    if (listening.signal.aborted || !surface?.contains(activeElement) || !activeElement!.matches(TEXT_TARGET)) return
+    // Where there is nothing to ask in the end, the keyboard just stays.
+    if (isUndecided(surface)) return void setTimeout(giveKept, 50)
+    if (isComing(surface)) return
     listening.abort()
     const release = holdKeys()
     meantFor(surface.dataset.format, kept).forEach(holdKey)
@@ -105,10 +129,19 @@ export function keepEarlyText(isOpening: () => boolean): void {
     const surface = opened()
     if (surface?.checkVisibility() !== false && !isComing(surface)) listening.abort()
   }
+  /** Before the question itself hears of it, for which a space would be an answer. */
+  const onKeyUndecided = (event: KeyboardEvent) => {
+    if (!isUndecided()) return
+    const isTypedOn = event.timeStamp - lastKey < PAUSE
+    const isText = event.key.length === 1 && (event.key !== ' ' || kept.length > 0)
+    if (isTypedOn || isText || !document.activeElement?.closest(QUESTION)) keep(event)
+  }
   const onKey = (event: KeyboardEvent) => {
     const surface = opened()
     const { activeElement } = document
-    const isTaken = activeElement !== left && activeElement?.matches(TAKING) === true
+    // The question leaves the keyboard only once it has vanished.
+    const isVanishing = kept.length > 0 && activeElement?.closest('[data-ui-overlay] [data-state="closed"]')
+    const isTaken = activeElement !== left && activeElement?.matches(TAKING) === true && !isVanishing
     // What was written stays for the file while somebody looks at another one.
     if (isTaken || surface?.checkVisibility() === false) return
     if (!isComing(surface)) {
@@ -117,19 +150,13 @@ export function keepEarlyText(isOpening: () => boolean): void {
       if (shell && focusHome(shell)) holdKey(event)
       return listening.abort()
     }
-    const { key, ctrlKey, metaKey, isTrusted, isComposing } = event
-    if (!isTrusted || isComposing) return
-    const hasBegun = kept.length > 0
-    const isLetter = key.length === 1 && !ctrlKey && !metaKey && (hasBegun || key !== ' ')
-    if (isLetter || isSearch(event) || (hasBegun && isBreak(event))) kept.push(event)
-    else if (hasBegun && key === 'Backspace') kept.pop()
-    else return
-    event.preventDefault()
-    event.stopImmediatePropagation()
+    keep(event)
   }
   const options = { capture: true, signal: listening.signal }
-  window.addEventListener('focusin', onFocus, options)
+  window.addEventListener('focusin', giveKept, options)
   window.addEventListener('pointerdown', onPress, options)
+  window.addEventListener('keydown', onKeyUndecided, options)
   document.addEventListener('keydown', onKey, options)
-  setTimeout(() => listening.abort(), LONGEST)
+  const end = () => (isUndecided() ? void setTimeout(end, LONGEST) : listening.abort())
+  setTimeout(end, LONGEST)
 }

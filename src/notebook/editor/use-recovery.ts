@@ -1,6 +1,7 @@
 import { readSourceBytes } from '@/core/host'
 import { createPersistenceWorkspace, type PersistenceWorkspace } from '@/ui/versions'
-import { readNotebookArchive } from '../model'
+import { createNotebook, readNotebookArchive } from '../model'
+import { NotesKernelSession } from '../session'
 import type { OpenNotebook } from './use-notebook'
 
 interface RecoveryOptions {
@@ -37,6 +38,8 @@ export function useNotebookRecovery(
       },
       async openSnapshot(file) {
         const { pages, title } = readNotebookArchive(await readSourceBytes(file)).document
+        // The file itself may be unreadable by now.
+        if (!session.value) notebook.use(await NotesKernelSession.create(createNotebook(title, true)))
         session.value!.commit((document) => ({ ...document, title, pages }))
       },
     },

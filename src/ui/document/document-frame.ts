@@ -231,6 +231,9 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     ...ports.snapshots,
     open: document.open,
   })
+  watch(document.loading, (isLoading) => isLoading && kept.opening(), { immediate: true, flush: 'sync' })
+  // A file that can't be read any more takes nothing along that was kept of it.
+  watch(document.openError, (error) => error && kept.opened(), { flush: 'sync' })
 
   const isReadOnly = () => !document.isEditable.value
   const exposed = shallowRef<object>({})

@@ -23,7 +23,9 @@ export interface KeptDocument {
   isOpeningSnapshot(): boolean
   /** While several people share the document. The function is called when a snapshot has taken its place. */
   noteSharing(onReplaced: (() => void) | undefined): void
-  /** Call it when a document was opened. */
+  /** Call it when a document begins to open. */
+  opening(): void
+  /** Call it when a document was opened, or couldn't be. */
   opened(): void
   changed(): void
   /** The document was saved, or has no changes any more. */
@@ -93,6 +95,7 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
     workspace,
     isOpeningSnapshot: () => isOpeningSnapshot,
     noteSharing: (replaced) => void (onReplaced = replaced),
+    opening: () => isOpeningSnapshot || workspace.documentOpening(),
     opened: () => isOpeningSnapshot || quietly(workspace.documentOpened()),
     changed: () => workspace.documentChanged(),
     saved: () => quietly(workspace.confirmSaved()),

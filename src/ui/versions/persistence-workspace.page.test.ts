@@ -11,7 +11,8 @@ function windows(versionAdapter?: VersionAdapter) {
   const documentId = `book-${last}.xlsx`
   return {
     store,
-    async open(source = 'a file') {
+    async open(source = 'a file', load = async () => {}) {
+      const file = new Blob([source])
       const state = { text: 'as saved', dirty: false, isShared: false, revision: 0 }
       const editor = { ...state, errors: [] as Error[], copies: [] as Blob[] }
       const artifact = {
@@ -39,12 +40,16 @@ function windows(versionAdapter?: VersionAdapter) {
           recovery: { debounceMs: 0 },
           fileName: () => documentId,
           isShared: () => editor.isShared,
-          source: () => new Blob([source]),
+          source: () => file,
           onError: (error) => editor.errors.push(error),
           onOpenCopy: (copy) => editor.copies.push(copy),
         }),
       )!
-      await workspace.documentOpened()
+      workspace.documentOpening()
+      await load()
+      const opened = workspace.documentOpened()
+      const isAskedAtOnce = workspace.recoveryRecord.value !== undefined
+      await opened
       const offered = async () => workspace.recoveryRecord.value?.blob.text()
       async function type(text: string) {
         Object.assign(editor, { text, dirty: true, revision: editor.revision + 1 })
@@ -63,7 +68,7 @@ function windows(versionAdapter?: VersionAdapter) {
         scope.stop()
         await vi.waitFor(async () => expect((await names()).length).toBeLessThan(before))
       }
-      return { editor, workspace, offered, type, crash }
+      return { editor, workspace, isAskedAtOnce, offered, type, crash }
     },
   }
 }
@@ -88,6 +93,20 @@ test('kept work is offered until it is restored and saved, or discarded', async 
   await third.workspace.confirmSaved()
   await third.crash()
   expect(await (await open()).offered()).toBeUndefined()
+})
+
+test('kept work is found while the document loads, and offered before anybody can work in it', async () => {
+  const { store, open } = windows()
+  const first = await open()
+  await first.type('half a sentence')
+  await first.crash()
+  const reading = vi.spyOn(store, 'get')
+  const second = await open('a file', async () => {
+    await vi.waitFor(() => expect(reading.mock.settledResults.length).toBe(2))
+    // What follows from the last answer.
+    await new Promise((resolve) => setTimeout(resolve))
+  })
+  expect([second.isAskedAtOnce, await second.offered()]).toEqual([true, 'half a sentence'])
 })
 
 test('people are kept waiting neither by their first change nor for long', async () => {

@@ -51,12 +51,18 @@ export interface PersistenceWorkspace {
   readonly recoveryRecord: Readonly<ShallowRef<RecoveryRecord | undefined>>
   /** The offered work was done in another file of this name, or in another state of this one. */
   readonly isRecoveryForeign: Readonly<Ref<boolean>>
+  /** The document is open, but kept work may still take its place. */
+  readonly isUndecided: Readonly<Ref<boolean>>
   readonly recoveryError: Readonly<Ref<string>>
   /** Why unsaved work isn't kept; empty while it is, and once people have read it. */
   readonly keepingError: Ref<string>
   /** Saving a version met a newer one. */
   readonly hasConflict: Ref<boolean>
-  /** Another document was loaded: offers what was kept of it. Not for snapshots that are restored. */
+  /** The first document is on its way: looks for what was kept of it, so that the question comes along with it. */
+  documentOpening(): void
+  /**
+   * Another document was loaded, or couldn't be: offers what was kept of it. Not for snapshots that are restored.
+   */
   documentOpened(): Promise<void>
   /** After every change, also of a text that is still being typed. */
   documentChanged(): void
@@ -91,11 +97,27 @@ const MOST_PLACES = 8
 /** A person who works without a pause gets a snapshot at least this often. */
 const LONGEST_WAIT = 15_000
 const LONGEST_OPENING = 30_000
+/** Whoever works doesn't wait for a browser that gives no answer. */
+const LONGEST_SEARCH = 10_000
 
 interface Place {
   readonly documentId: string
   readonly release: () => void
   readonly record: RecoveryRecord | undefined
+}
+
+interface FoundWork {
+  readonly content: string | undefined
+  readonly kept: readonly Place[]
+  readonly free: Place | undefined
+}
+
+/** What was begun before the document was open. */
+interface EarlySearch {
+  readonly documentId: string
+  readonly source: unknown
+  readonly finding: Promise<FoundWork>
+  found?: FoundWork
 }
 
 let browserStore: RecoveryStore | undefined
@@ -123,6 +145,8 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   /** Where this document's own snapshots go. */
   let own: Place | undefined
   let opening = 0
+  let early: EarlySearch | undefined
+  const isLooking = ref(false)
   /** When the first change was made that no snapshot has. */
   let waitingSince: number | undefined
 
@@ -182,32 +206,74 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
       release()
     }
   }
-  async function lookForWork(chosenId?: string): Promise<void> {
-    const current = ++opening
-    releaseAll()
-    baseVersionId = undefined
-    content = undefined
-    if (!isWanted()) return
-    const source = options.source?.()
+
+  async function findWork(source: unknown): Promise<FoundWork> {
+    let tag: string | undefined
     if (source instanceof Blob || source instanceof ArrayBuffer || source instanceof Uint8Array) {
       const file = source instanceof Blob ? source : new Blob([source as BlobPart])
       // A file that can't be read any more has no name.
-      content = await contentTag(file).catch(() => undefined)
-      if (current !== opening) return
+      tag = await contentTag(file).catch(() => undefined)
     }
     const kept: Place[] = []
     let free: Place | undefined
-    const chosen = chosenId === undefined ? undefined : await holdPlace(chosenId)
     for (let index = 0; index < MOST_PLACES && !free; index++) {
       const place = await holdPlace(placeOf(index))
       if (place?.record) kept.push(place)
       else free = place
     }
+    return { content: tag, kept, free }
+  }
+
+  const letGo = ({ kept, free }: FoundWork) => {
+    for (const place of [...kept, free]) place?.release()
+  }
+
+  function documentOpening() {
+    // An open document needs its places until another one has taken its own.
+    if (early || own || offered.length > 0 || !isWanted()) return
+    const source = options.source?.()
+    const search: EarlySearch = { documentId: artifact.documentId, source, finding: findWork(source) }
+    early = search
+    // Whoever waits for it hears of a failure.
+    search.finding.then((found) => (search.found = found)).catch(() => {})
+  }
+
+  async function lookForWork(chosenId?: string): Promise<void> {
+    const current = ++opening
+    releaseAll()
+    baseVersionId = undefined
+    content = undefined
+    isLooking.value = false
+    const search = early
+    early = undefined
+    const isMeant =
+      !!search && isWanted() && search.documentId === artifact.documentId && search.source === options.source?.()
+    const lettingGo = isMeant ? undefined : search?.finding.then(letGo, () => {})
+    if (!isWanted()) return
+    // It is there as a rule. Nothing is awaited then: the question is drawn together with the document.
+    let found = isMeant ? search.found : undefined
+    if (!found) {
+      isLooking.value = true
+      const endLooking = () => current === opening && (isLooking.value = false)
+      const timer = setTimeout(endLooking, LONGEST_SEARCH)
+      try {
+        await lettingGo
+        found = await (isMeant ? search.finding : findWork(options.source?.()))
+      } finally {
+        clearTimeout(timer)
+        endLooking()
+      }
+    }
+    const held = found.kept.find(({ documentId }) => documentId === chosenId)
+    const chosen = held ?? (chosenId === undefined ? undefined : await holdPlace(chosenId))
     if (current !== opening) {
-      for (const place of [...kept, free, chosen]) place?.release()
+      letGo(found)
+      chosen?.release()
       return
     }
-    own = free ?? kept.pop()
+    content = found.content
+    const kept = found.kept.filter((place) => place !== chosen)
+    own = found.free ?? kept.pop()
     recovery.setEnabled(own !== undefined)
     offered = kept.toSorted((one, other) => other.record!.createdAt.localeCompare(one.record!.createdAt))
     if (chosen?.record) offered = [chosen, ...offered]
@@ -284,6 +350,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
       opening++
       recovery.dispose()
       releaseAll()
+      void early?.finding.then(letGo, () => {})
     })
   }
 
@@ -350,9 +417,11 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
       const etag = recoveryRecord.value?.etag
       return etag !== undefined && content !== undefined && etag !== content
     }),
+    isUndecided: computed(() => isLooking.value || recoveryRecord.value !== undefined),
     recoveryError,
     keepingError,
     hasConflict,
+    documentOpening,
     documentOpened,
     documentChanged,
     confirmSaved: async () => {
