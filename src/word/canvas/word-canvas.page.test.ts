@@ -281,6 +281,22 @@ test('a typed first number begins a list, and the lists around it keep theirs', 
   await expect.poll(marked).toEqual(['1.a', '2.b', '1.x', '2.y', '3.c'])
 })
 
+test('a clause 1.1. begins where its further lines do', async () => {
+  const clause = 'Either party may end this agreement. '.repeat(9).trim()
+  const { controller, host } = await mountCanvas(paragraphs('Term', clause))
+  const definition = numberingPresets().find(({ id }) => id === 'preset-multilevel-decimal')!
+  controller.transact([
+    { type: 'paragraph.list', blockIds: ['p0', 'p1'], action: 'apply', definition },
+    { type: 'paragraph.list', blockIds: ['p1'], action: 'demote' },
+  ])
+  const isStraight = () => {
+    const text = [...host.querySelectorAll('.qrn-kit-docx-word-inline--text')].find((one) => one.textContent === clause)
+    const lines = [...(text?.getClientRects() ?? [])]
+    return [lines.length > 1, Math.round(lines[0]?.left ?? 0) === Math.round(lines.at(-1)?.left ?? 0)]
+  }
+  await expect.poll(isStraight).toEqual([true, true])
+})
+
 test('keys pass by what a view hides, and the caret leaves it', async () => {
   const { caret, controller, focus } = await mountCanvas(paragraphs('one', 'two', 'three'), {
     revisionDisplayMode: 'none',

@@ -177,6 +177,9 @@ type NumberingSource = NonNullable<NumberingDefinition['source']>
 
 const LEVELS = [0, 1, 2, 3, 4, 5, 6, 7, 8]
 
+/** Room for one more number, "10." at most, before the text, which would begin at the next tab stop without it. */
+const WIDER_MARKER = 16
+
 export function builtInNumberingDefinition(
   id: string,
   kind: NumberingKind,
@@ -199,7 +202,7 @@ export function builtInNumberingDefinition(
         suffix: 'tab',
         alignment: 'left',
         leftIndentPt,
-        hangingIndentPt: 18,
+        hangingIndentPt: kind === 'multilevel' ? 18 + WIDER_MARKER * level : 18,
         tabStopPt: leftIndentPt,
         ...(kind === 'bullet' && { markerFontFamily: 'Symbol' }),
       }
@@ -260,10 +263,12 @@ export function numberingPresets(): NumberingDefinition[] {
     preset('multilevel-mixed', '1 · a · i', 'multilevel', (level) => ({
       format: stepFormat(level),
       levelText: `%${level + 1})`,
+      hangingIndentPt: 18,
     })),
     preset('multilevel-symbols', 'Diamond · Arrow · Square', 'multilevel', (level) => ({
       format: 'bullet',
       levelText: '◆➜▪'[level % 3],
+      hangingIndentPt: 18,
       markerFontFamily: 'Aptos',
     })),
   ]
