@@ -105,7 +105,7 @@ export interface SharedEdit<Result> {
   readonly done: Promise<EditOutcome>
 }
 
-export interface CoauthoringOptions<Result = unknown> {
+export interface CoauthoringOptions<Result = unknown, Intent = unknown> {
   readonly now?: () => number
   /** The participant unless given. */
   readonly actorId?: string
@@ -122,6 +122,8 @@ export interface CoauthoringOptions<Result = unknown> {
   readonly onError?: (error: unknown, message?: unknown) => void
   /** An edit was taken out of the document again. */
   readonly onRollback?: (transactionId: string, outcome: Rejection) => void
+  /** The document has what somebody else has done. */
+  readonly onReplayed?: (intents: readonly Intent[]) => void
   /** An edit got into the document after its call had returned. */
   readonly onApplied?: (result: Result) => void
   readonly onAssetsResolved?: (assetIds: readonly string[]) => void
@@ -191,7 +193,7 @@ export class CoauthoringClient<Intent extends object, Result> {
   constructor(
     private readonly document: CoauthoredDocument<Intent, Result>,
     private readonly adapter: CollaborationAdapter<ReplayTransaction<Intent>>,
-    private readonly options: CoauthoringOptions<Result> = {},
+    private readonly options: CoauthoringOptions<Result, Intent> = {},
   ) {
     const { format, media, idSpaces } = document
     const { capabilities, assets } = adapter
@@ -221,6 +223,7 @@ export class CoauthoringClient<Intent extends object, Result> {
     })
     this.shared = new SharedDocument(document, this.cursor.revision, {
       onRemote: (transaction, stale) => this.giveWay(transaction, stale),
+      onReplayed: ({ intents }) => options.onReplayed?.(intents),
       onSkipped: (transaction, error, isOwn) => {
         if (isOwn) this.tellRollback(transaction.id, notApplicable(error))
         this.report(error, transaction)

@@ -55,6 +55,8 @@ interface ServiceChange<Transaction> {
 export interface SharedDocumentEvents<Transaction, Local> {
   /** Before another participant's change is applied. `stale` are local changes of the same things. */
   onRemote?(transaction: Transaction, stale: readonly Local[]): void
+  /** The document has another participant's change, and all local ones that go with it. */
+  onReplayed?(transaction: Transaction): void
   /** The service's change couldn't be carried out, here as everywhere. */
   onSkipped(transaction: Transaction, error: unknown, isOwn: boolean): void
   /** What a local change is about is gone, or stands elsewhere while the service may have the change already. */
@@ -162,15 +164,18 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
   }
 
   private applyRemote(transaction: Transaction): void {
+    let isDone = false
     this.document.batch(() => {
       this.rewind()
-      this.confirm(transaction, false)
+      isDone = this.confirm(transaction, false)
       this.replay()
     })
+    if (isDone) this.events.onReplayed?.(transaction)
   }
 
-  /** Carries out a transaction on the confirmed state, and confirms what comes of it. */
-  private confirm(transaction: Transaction, isOwn: boolean): void {
+  /** Carries out a transaction on the confirmed state, and confirms what comes of it. False when it can't be done. */
+  private confirm(transaction: Transaction, isOwn: boolean): boolean {
+    let isDone = false
     try {
       const planned = this.document.plan(transaction)
       if (!isOwn && this.local.length > 0) {
@@ -180,11 +185,13 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
         this.events.onRemote?.(transaction, stale)
       }
       planned.carryOut('remote')
+      isDone = true
     } catch (error) {
       this.events.onSkipped(transaction, error, isOwn)
     }
     this.former.push(this.confirmed)
     this.confirmed = this.document.checkpoint()
+    return isDone
   }
 
   /** Takes local changes back. */

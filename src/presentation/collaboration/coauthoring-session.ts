@@ -16,7 +16,7 @@ export class PptxCollaborationRefusedError extends CoauthoringRefusedError {
   override readonly name = 'PptxCollaborationRefusedError'
 }
 
-export interface DeckCoauthoringOptions extends CoauthoringOptions<PptxSessionChange> {
+export interface DeckCoauthoringOptions extends CoauthoringOptions<PptxSessionChange, EditorAction> {
   /** Told of edits that were refused after they had been made. */
   readonly onRefused?: (error: PptxCollaborationRefusedError) => void
 }

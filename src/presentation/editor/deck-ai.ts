@@ -12,6 +12,8 @@ import type { DeckBinding } from './deck-binding'
 import type { DeckSelection } from './deck-selection'
 import { type DeckLocator, type LocatorHighlight, showLocator } from './host/locator'
 import { createTextMeasurer } from './text/text-measuring'
+import { followCells } from './text/followed-cells'
+import type { TextEditing } from './text/text-editing'
 import { type DeckTexts, textAround } from './text/typed-texts'
 
 interface DeckAiOptions {
@@ -23,6 +25,7 @@ interface DeckAiOptions {
   readonly transferStore: () => AiContentTransferStore | undefined
   /** What is being typed belongs into the deck first. */
   readonly finishTyping: () => void
+  readonly text: TextEditing
   readonly typedTexts: DeckTexts
   readonly showReads: DocumentFrameState['showReads']
   readonly history: () => HistoryTarget
@@ -77,6 +80,7 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<DeckAi | 
               origin: 'ai',
               isBesideTyping: options.typedTexts.isTyping,
             })
+            followCells(actions, options)
           },
           ...sources,
           changeFile(mutation, facts) {

@@ -1,5 +1,6 @@
 import { computed, type ComputedRef, type ShallowRef, shallowRef, watch } from 'vue'
 import {
+  type CellPlace,
   isElementHidden,
   isInheritedProjection,
   normalizeDeckSelection,
@@ -51,6 +52,13 @@ export interface DeckSelection {
   /** Of the selected diagram; nothing gives up the choice. */
   selectDiagramNode(id: string | undefined): void
   selectCells(elementId: string, row: number, column: number, options?: { readonly extends?: boolean }): void
+  /** Tells where the selected cells stand now that rows or columns have come or gone. */
+  moveCells(
+    cellNow: (
+      table: { readonly slideId: string; readonly elementId: string },
+      cell: CellPlace,
+    ) => CellPlace | undefined,
+  ): void
   clear(): void
 }
 
@@ -219,6 +227,19 @@ export function useDeckSelection(deck: DeckBinding, onChange: (selection: PptxDe
           focusColumn: column,
         },
       })
+    },
+    moveCells(cellNow) {
+      const { tableCellSelection: cells, slideId } = record.value
+      if (!cells || slideId === undefined) return
+      const { elementId, anchorRow, anchorColumn, focusRow, focusColumn } = cells
+      const table = { slideId, elementId }
+      const anchor = cellNow(table, { row: anchorRow, column: anchorColumn })
+      const focus = cellNow(table, { row: focusRow, column: focusColumn })
+      // Where they are gone, those that have come into their place are selected.
+      if (!anchor || !focus) return
+      const from = { anchorRow: anchor.row, anchorColumn: anchor.column }
+      const to = { focusRow: focus.row, focusColumn: focus.column }
+      set({ ...record.value, tableCellSelection: { elementId, ...from, ...to } })
     },
     clear: () => set({ slideId: record.value.slideId, elementIds: [] }),
   }

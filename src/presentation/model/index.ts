@@ -6,6 +6,7 @@ export { connectorPoints, followingConnectors, gluedEnd, nearestSite, withEnds, 
 export type * from './deck'
 export type * from './element'
 export { followingLayout } from './following-layout'
+export { type CellPlace, cellAfter } from './moved-cells'
 export { hasOpacity, opacityOf } from './opacity'
 export type * from './paint'
 export { isPptxShapeName, PPTX_SHAPE_NAMES } from './preset-names'

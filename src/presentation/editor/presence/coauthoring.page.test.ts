@@ -3,18 +3,19 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { TestService } from '../../../core/collaboration/service.fixture'
-import { paragraphText } from '../../model'
+import { type EditorAction, paragraphText } from '../../model'
 import PptxEditor from '../PptxEditor.vue'
 
 const cleanups: (() => void)[] = []
 afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
 
 /** Two editors of one presentation with a title. */
-async function share(service: TestService, leaseIdleMs?: number) {
+async function share(service: TestService, leaseIdleMs?: number, more: readonly EditorAction[] = []) {
   await page.viewport(1280, 1000)
   const deck = Deck.create()
   const [title] = deck.model.slides[0]!.elements
   deck.run({ type: 'rewriteSlideText', slideId: '256', elementId: title!.id, text: 'Harbour' })
+  deck.run(...more)
   const source = deck.kernel.save()
   const join = async (name: string) => {
     const host = document.body.appendChild(document.createElement('div'))
@@ -34,12 +35,13 @@ async function share(service: TestService, leaseIdleMs?: number) {
       () => host.remove(),
     )
     await vi.waitFor(() => expect(editor.vm.ready()).toBe(true), 60_000)
-    await editor.vm.joinCollaboration(service.join(name, { baseRevision: 0 }), leaseIdleMs ? { leaseIdleMs } : {})
+    const options = leaseIdleMs ? { leaseIdleMs } : {}
+    const session = await editor.vm.joinCollaboration(service.join(name, { baseRevision: 0 }), options)
     const texts = () =>
       editor.vm
         .getDocument()!
         .slides[0]!.elements.flatMap((one) => (one.type === 'text' ? one.paragraphs.map(paragraphText) : []))
-    return { editor, host, texts, stage: page.getByTestId(name).getByRole('application') }
+    return { editor, session, host, texts, stage: page.getByTestId(name).getByRole('application') }
   }
   return { ann: await join('Ann'), bob: await join('Bob') }
 }
@@ -145,4 +147,29 @@ test('no letter is lost when two people type in one text, however late the answe
   const whole = sorted(`Harbour${first}${second}`)
   await expect.poll(() => [ann, bob].map(({ texts }) => sorted(texts()[0]))).toEqual([whole, whole])
   expect(ann.texts()).toEqual(bob.texts())
+})
+
+test('what is typed into a cell stays there while somebody else inserts rows and columns', async () => {
+  const service = new TestService({ format: 'pptx' })
+  const values = [
+    ['', ''],
+    ['', ''],
+  ]
+  const { ann, bob } = await share(service, undefined, [{ type: 'addTable', slideId: '256', values }])
+  const cells = ({ editor }: typeof ann) =>
+    editor.vm
+      .getDocument()!
+      .slides[0]!.elements.flatMap((one) => (one.type === 'table' ? one.rows : []))
+      .map((row) => row.cells.map(({ text }) => text.map(paragraphText).join()).join('|'))
+  const { id: elementId } = bob.editor.vm.getDocument()!.slides[0]!.elements.find(({ type }) => type === 'table')!
+  const at = { slideId: '256', elementId, index: 0 }
+  await userEvent.dblClick(ann.host.querySelector('[role=application] td[data-row="1"][data-column="1"]')!)
+  await userEvent.keyboard('Sa')
+  await bob.session.edit([{ type: 'insertTableRows', ...at }]).done
+  await userEvent.keyboard('il')
+  await expect.poll(() => cells(bob)).toEqual(['|', '|', '|Sail'])
+  await bob.session.edit([{ type: 'insertTableColumns', ...at }]).done
+  await userEvent.keyboard('s')
+  await expect.poll(() => cells(bob)).toEqual(['||', '||', '||Sails'])
+  expect(cells(ann)).toEqual(cells(bob))
 })

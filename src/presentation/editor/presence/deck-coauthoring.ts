@@ -11,6 +11,7 @@ import type { CoauthoringSession, DeckCoauthoringOptions, DeckTransaction } from
 import { paragraphText } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
+import { followCells } from '../text/followed-cells'
 import type { TextEditing } from '../text/text-editing'
 import { offsetOfPoint } from '../text/text-offsets'
 import type { DeckTexts } from '../text/typed-texts'
@@ -96,6 +97,10 @@ export function useDeckCoauthoring({
         if (!open) throw new Error('No presentation is open')
         return new Session(open, adapter, {
           ...heard,
+          onReplayed(actions) {
+            followCells(actions, { selection, text, typedTexts })
+            options.onReplayed?.(actions)
+          },
           onRollback(transactionId, outcome) {
             takeBackComment(transactionId)
             if (isKeptOut(outcome)) typedTexts.takeBack(transactionId)

@@ -55,6 +55,8 @@ export interface TextEditing {
   flush(): void
   /** Writes it, and takes the caret out of the text. */
   end(): void
+  /** Parts of the slide have moved: tells where the text stands now, if it is still there. */
+  relocate(placeNow: (place: TextPlace) => TextPlace | undefined): void
   /** The slide was drawn anew. */
   follow(): void
   /** In place of what is selected. Line feeds make paragraphs, vertical tabs break lines. */
@@ -316,7 +318,14 @@ export function useTextEditing(
       stage!.layer.replaceChildren(copy)
       listen(host)
       const text = () => wholeText(readParagraphs(nextHost))
-      live = { place: place.value!, base: text(), text, flush }
+      live = {
+        get place() {
+          return place.value!
+        },
+        base: text(),
+        text,
+        flush,
+      }
       unfollow = typed.follow(live)
       cover(node)
       return true
@@ -514,6 +523,17 @@ export function useTextEditing(
       flush(true)
       close()
     },
+    relocate(placeNow) {
+      if (!place.value) return
+      const next = placeNow(place.value)
+      if (next) {
+        place.value = next
+        return
+      }
+      // What was typed there must not come in elsewhere.
+      live!.base = live!.text()
+      close()
+    },
     follow() {
       if (!place.value) return
       const isGone = !paragraphs() || selection.slide.value?.id !== place.value.slideId
@@ -609,6 +629,8 @@ function runsBetween(runs: readonly PptxRun[], start: number, end: number): Pptx
 function renewAround(live: HTMLElement, fresh: HTMLElement, host: HTMLElement, freshHost: HTMLElement): void {
   live.style.cssText = fresh.style.cssText
   if (live === host) return
+  // Cells know their places.
+  Object.assign(live.dataset, fresh.dataset)
   const [kept, freshKept] = [live, fresh].map((node, index) =>
     Array.from(node.children).find((child) => child.contains(index === 0 ? host : freshHost)),
   ) as HTMLElement[]

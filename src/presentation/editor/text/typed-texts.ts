@@ -1,5 +1,12 @@
 import { type TypedTexts, useTypedTexts as useTextsOf } from '@/ui/document'
-import { type EditorAction, paragraphText, type PptxDocument, type PptxElement, type PptxParagraph } from '../../model'
+import {
+  type CellPlace,
+  type EditorAction,
+  paragraphText,
+  type PptxDocument,
+  type PptxElement,
+  type PptxParagraph,
+} from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import { wholeText } from './text-dom'
 
@@ -7,7 +14,7 @@ export interface TextPlace {
   readonly slideId: string
   readonly elementId: string
   /** In a table. */
-  readonly cell?: { readonly row: number; readonly column: number }
+  readonly cell?: CellPlace
 }
 
 /** What the speaker says to a slide. */
@@ -15,7 +22,7 @@ export interface NotesPlace {
   readonly slideId: string
 }
 
-type DeckTextPlace = TextPlace | NotesPlace
+export type DeckTextPlace = TextPlace | NotesPlace
 
 interface DeckWriteOptions {
   /** Further actions of the same step. */
