@@ -82,7 +82,6 @@ test('on a phone what is still being typed stays when editing is done', async ({
   await button('Back').tap()
   await button('New').tap()
   await page.getByRole('button', { name: 'Drawing VSDX' }).tap()
-  await page.locator('.qrn-kit-vsdx-viewer__page').tap()
   await button('Insert').tap()
   await button('Text box').tap()
   const text = page.locator('.qrn-kit-vsdx-stage [contenteditable]')

@@ -3,7 +3,7 @@ import { focusHome } from '@/ui/shell'
 
 const SURFACE = '[data-document-id]'
 /** Takes text, as the sheet, page or slide of an editor does. */
-const TEXT_TARGET = 'textarea, [contenteditable="true"], [role="application"]'
+const TEXT_TARGET = 'textarea, [contenteditable]:not([contenteditable="false"]), [role="application"]'
 const FAILED = '.qrn-kit-ui-document-open-error'
 /** What has keys of its own. */
 const TAKING = `${TEXT_TARGET}, input, select, [data-ui-overlay] *`
