@@ -870,12 +870,14 @@ test('what is read through a table or a name looks like it', () => {
 })
 
 test('replacing turns texts into numbers only where they lose what made them texts', () => {
-  const workbook = workbookOf({ A1: '02997', A2: '12 kg', A3: 212, A4: '2x2' })
+  const workbook = workbookOf({ A1: '02997', A2: '12 kg', A3: 212, A4: '2x2', A5: '~07/31/2025', A6: '~3-4' })
   const replace = (query: string, replacement: string) =>
     change(workbook, { type: 'workbook.replace', query, replacement, options: { searchIn: 'values' } })
   replace(' kg', '')
+  replace('~', '')
+  expect(workbook.introduce().model.worksheets[0]!.cells.A5).toMatchObject({ style: { numberFormat: 'm/d/yyyy' } })
   replace('2', '3')
-  expect(cellsOf(workbook)).toEqual({ A1: '03997', A2: 13, A3: 313, A4: '3x3' })
+  expect(cellsOf(workbook)).toEqual({ A1: '03997', A2: 13, A3: 313, A4: '3x3', A5: 45_869, A6: '3-4' })
 })
 
 test('merged cells keep what they show when their first column or row goes', () => {

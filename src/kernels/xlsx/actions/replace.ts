@@ -1,7 +1,8 @@
-import { parseCellInputText, recognizeNumberInput } from '@/spreadsheet/session/model'
+import { parseCellInputText, recognizeDateTimeInput, recognizeNumberInput } from '@/spreadsheet/session/model'
 import { regionOf } from '@/text/numbers'
 import { findMatches, searchPattern } from '../query/search'
-import { writeFormula, writeValue } from './cell-input'
+import { effectiveStyle, writeFormula, writeStyle, writeValue } from './cell-input'
+import type { Sheet } from '../store'
 import type { ActionHandlers } from './context'
 
 const CELLS_AT_ONCE = 256
@@ -13,12 +14,26 @@ export const replaceHandlers: ActionHandlers = {
     const pattern = searchPattern(query, search)
     // In an expression "$1" stands for what a group found; in plain searches it is text.
     const insert = search.useRegExp ? replacement : replacement.replaceAll('$', '$$$$')
-    const region = regionOf(context.workbook.content.locale.locale)
+    const { locale, dateSystem } = context.workbook.content.locale
+    const region = regionOf(locale)
     const readText = (text: string) => parseCellInputText(text, 'null')
+    const readNumber = (text: string) => (/^0\d/.test(text) ? undefined : recognizeNumberInput(text.trim(), region))
+    /** Only a whole date: what is left of a text may well be "3-4" or "12a". */
+    const readDate = (text: string) => {
+      const date = /\d{4}/.test(text) ? recognizeDateTimeInput(text.trim(), { region, dateSystem }) : undefined
+      return date?.numberFormat?.includes('d') ? date : undefined
+    }
     /** "12 kg" without its unit is a number; a text that looked like one before, such as a postcode, stays text. */
-    const correctedText = (before: string, after: string) => {
-      const isCode = recognizeNumberInput(before.trim(), region) !== undefined || /^0\d/.test(after)
-      return isCode ? after || null : (recognizeNumberInput(after.trim(), region)?.value ?? readText(after))
+    const writeCorrected = (sheet: Sheet, row: number, column: number, before: string, after: string) => {
+      const style = effectiveStyle(context, sheet, row, column)
+      const { numberFormat: own = 'General' } = context.workbook.styles.get(style ? style - 1 : 0)
+      const isText = own === '@' || recognizeNumberInput(before.trim(), region) || readDate(before)
+      const read = isText ? undefined : (readNumber(after) ?? readDate(after))
+      const isCode = isText || /^0\d/.test(after)
+      writeValue(context, sheet, row, column, read?.value ?? (isCode ? after || null : readText(after)))
+      if (read?.numberFormat && /^general$/i.test(own)) {
+        writeStyle(context, sheet, row, column, { numberFormat: read.numberFormat })
+      }
     }
     let replacements = 0
     const matches = findMatches(context.workbook, query, search, (formula, row, column) =>
@@ -44,8 +59,8 @@ export const replaceHandlers: ActionHandlers = {
       const next = text.replace(pattern, insert)
       if (next === text) continue
       if (formula > 0 && next.startsWith('=')) writeFormula(context, sheet, row, column, next)
-      else
-        writeValue(context, sheet, row, column, typeof value === 'string' ? correctedText(text, next) : readText(next))
+      else if (typeof value === 'string') writeCorrected(sheet, row, column, text, next)
+      else writeValue(context, sheet, row, column, readText(next))
       done.add(place)
       replacements++
     }
