@@ -472,6 +472,15 @@ const image = recordOf<VsdxImage>()(
   { ...baseFields, ...imageFields },
 )
 
+const namesOf = (...members: readonly object[]): ReadonlySet<string> => new Set(members.flatMap(Object.keys))
+
+/** What an element of each kind may have. */
+export const VSDX_FIELDS_OF_KIND: Readonly<Record<VsdxElement['kind'], ReadonlySet<string>>> = {
+  shape: namesOf(identity, box, { kind: 0, shapeType: 0 }, baseFields, textFields, shapeFields),
+  connector: namesOf(identity, box, { kind: 0, connectorType: 0, path: 0 }, baseFields, textFields, connectorFields),
+  image: namesOf(identity, box, { kind: 0, src: 0 }, baseFields, imageFields),
+}
+
 /** What the fields of actions refer to. */
 export const VSDX_DEFINITIONS = { Element: anyOf('', shape, connector, image) as Field<VsdxElement> }
 

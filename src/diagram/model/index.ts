@@ -7,6 +7,7 @@ export {
   pageUpdateFields,
   VSDX_ACTION_DESCRIPTORS,
   VSDX_ALIGNMENTS,
+  VSDX_FIELDS_OF_KIND,
   VSDX_LOOKS,
   type VsdxAction,
   type VsdxActionDescriptor,

@@ -1,5 +1,6 @@
 import { escapeHtml } from '@/ooxml'
 import { normalizeHexColor } from '@/ui/base'
+import { writeOutColors } from '@/ui/canvas'
 import { readCssBorders, type CssBorder } from './css-values'
 import {
   htmlInlineToMarkdown,
@@ -93,6 +94,7 @@ export function htmlTableToPipeTable(table: Element, options: HtmlConversionOpti
 export function htmlTableToHtml(table: Element, options: HtmlConversionOptions = {}): string {
   const rows = readTableStructure(table).filter(({ cells }) => cells.length)
   if (!rows.length) return ''
+  writeOutColors(table)
   const lines = ['<table style="border-collapse:collapse">']
   for (const { cells } of rows) {
     lines.push('  <tr>')
@@ -120,6 +122,9 @@ function cellStyle(cell: HTMLElement, table: Element): string {
   }
   const background = normalizeHexColor(cell.style?.backgroundColor || cell.getAttribute('bgcolor') || '')
   if (background) styles.push(`background-color:${background}`)
+  // Without it nobody could read what stands on a dark ground.
+  const color = background && normalizeHexColor(cell.style?.color ?? '')
+  if (color && color !== '#000000') styles.push(`color:${color}`)
   const alignment = sideOf(cell)
   if (/^(?:left|center|right|justify)$/.test(alignment)) styles.push(`text-align:${alignment}`)
   return styles.join(';')

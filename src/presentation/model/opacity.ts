@@ -1,7 +1,7 @@
 import type { PptxElement, PptxPaint } from './element'
 
 /** The share of a CSS colour that doesn't show through, as this program writes colours. */
-const alphaOf = (css: string | undefined): number | undefined => {
+export const alphaOf = (css: string | undefined): number | undefined => {
   if (!css || css === 'none' || css === 'transparent') return undefined
   const alpha = /^rgba\((?:[^,]+,){3}\s*([\d.]+)\s*\)$/.exec(css)?.[1]
   return alpha === undefined ? 1 : Number(alpha)

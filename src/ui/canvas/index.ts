@@ -34,7 +34,7 @@ export {
 export { offerToSystem, readSystemClipboard, writeSystemClipboard } from './clipboard/system-clipboard'
 export { offerChartPicture, withPicturedCharts } from './clipboard/chart-picture'
 export { withLostFormats } from './clipboard/written-copy'
-export { pageFont, writeOutCaptions, writeOutLines, writeOutPage } from './clipboard/copied-page'
+export { pageFont, writeOutCaptions, writeOutColors, writeOutLines, writeOutPage } from './clipboard/copied-page'
 export { equationOf, writeOutEquations } from './clipboard/pasted-equations'
 export { createWrittenLists, isWrittenMarker, listOf, type PastedList, writtenListOf } from './clipboard/pasted-lists'
 export { textWithObjects } from './clipboard/text-objects'

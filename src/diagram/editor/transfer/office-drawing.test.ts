@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { VsdxElement } from '../../model'
-import { officeDrawingOf } from './office-drawing'
+import { validateVsdxAction, type VsdxElement } from '../../model'
+import { elementsFromOfficeDrawing, officeDrawingOf } from './office-drawing'
 
 test('the label of a line goes to other editors as a box over the line', () => {
   const line = {
@@ -23,4 +23,21 @@ test('the label of a line goes to other editors as a box over the line', () => {
   expect(label).toMatchObject({ kind: 'shape', text: 'Yes', fill: '#ffffff', stroke: 'none', zIndex: 4 })
   expect(label!.x + label!.width / 2).toBeCloseTo(200)
   expect(label!.y + label!.height / 2).toBeCloseTo(50)
+})
+
+test('what only other editors know of an element is left out, so that drawings take it', async () => {
+  const box = { x: 0, y: 0, width: 100, height: 50 }
+  const picture = { ...box, id: 'a', kind: 'image', src: 'data:image/png;base64,AA==', shapeType: 'ellipse' } as const
+  const shape = {
+    ...box,
+    id: 'b',
+    kind: 'shape',
+    fill: '#FF0000',
+    opacity: 0.5,
+    bevel: true,
+    textFit: 'shrink',
+  } as const
+  const elements = await elementsFromOfficeDrawing({ kind: 'office-drawing', version: 1, elements: [picture, shape] })
+  expect(elements).toMatchObject([{ kind: 'image' }, { kind: 'shape', fillOpacity: 0.5 }])
+  for (const element of elements) validateVsdxAction({ type: 'element.add', pageId: 0, element })
 })

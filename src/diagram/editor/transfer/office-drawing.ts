@@ -5,7 +5,14 @@ import {
   type OfficeDiagram,
   type OfficeDrawingPayload,
 } from '@/graphics/payloads'
-import { connectorBends, gluedShape, type VsdxConnector, type VsdxElement, type VsdxPage } from '../../model'
+import {
+  connectorBends,
+  gluedShape,
+  VSDX_FIELDS_OF_KIND,
+  type VsdxConnector,
+  type VsdxElement,
+  type VsdxPage,
+} from '../../model'
 import { vsdxTextBounds } from '../../render'
 import { withWoundHoles } from './wound-holes'
 
@@ -107,6 +114,12 @@ const ARROW_NAMES: Readonly<Record<string, string>> = { '0': 'none', '1': 'open'
 const isSeen = ({ kind, text, fill, stroke, geometry, dataGraphic }: DrawingElement): boolean =>
   kind !== 'shape' || Boolean(text || geometry || dataGraphic) || fill !== 'none' || stroke !== 'none'
 
+/** Other editors know more of their elements than drawings do. */
+function knownHere(element: VsdxElement): VsdxElement {
+  const known = VSDX_FIELDS_OF_KIND[element.kind]
+  return Object.fromEntries(Object.entries(element).filter(([name]) => known.has(name))) as unknown as VsdxElement
+}
+
 /** What another editor copied, as elements that can be added to a page. */
 export async function elementsFromOfficeDrawing(payload: OfficeDrawingPayload): Promise<VsdxElement[]> {
   const diagrams = payload.diagrams ?? []
@@ -114,7 +127,7 @@ export async function elementsFromOfficeDrawing(payload: OfficeDrawingPayload): 
   const charts = await Promise.all((payload.charts ?? []).map(chartElement))
   const all = [...payload.elements, ...drawn.flat(), ...charts.filter((chart) => chart !== undefined)].filter(isSeen)
   const numbers = new Map(all.map(({ id }, index) => [id, -(index + 1)]))
-  return all.map((element, index): VsdxElement => {
+  const converted = all.map((element, index): VsdxElement => {
     const { id, kind, fromElementId, toElementId, zIndex = index, ...fields } = structuredClone(element)
     const base = { ...fields, id, sourceShapeId: -(index + 1), zIndex }
     if (kind === 'image') return { ...base, kind } as unknown as VsdxElement
@@ -128,10 +141,13 @@ export async function elementsFromOfficeDrawing(payload: OfficeDrawingPayload): 
       return line as unknown as VsdxConnector
     }
     const { fillGradient, dataGraphic, shapeType = 'rect', geometry } = element
+    const { opacity = 1, fillOpacity = 1, strokeOpacity = 1 } = element
     return {
       ...base,
       kind: 'shape',
       shapeType,
+      ...(opacity * fillOpacity < 1 && { fillOpacity: opacity * fillOpacity }),
+      ...(opacity * strokeOpacity < 1 && { strokeOpacity: opacity * strokeOpacity }),
       ...(geometry && { geometry: withWoundHoles(geometry) }),
       ...(dataGraphic && { dataGraphic: { ...dataGraphic, fieldName: dataGraphic.label ?? '' } }),
       ...(fillGradient && {
@@ -142,6 +158,7 @@ export async function elementsFromOfficeDrawing(payload: OfficeDrawingPayload): 
       }),
     } as unknown as VsdxElement
   })
+  return converted.map(knownHere)
 }
 
 /** A SmartArt diagram as shapes and the lines between them. */

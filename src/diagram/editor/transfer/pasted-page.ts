@@ -63,6 +63,14 @@ export function tablesOfHtml(html: string): CopiedTables {
   return { tables, around: body.innerHTML }
 }
 
+/** The colour of all the words of a cell, which may stand at a part around them. */
+function colorOf(cell: HTMLElement, text: string): string | undefined {
+  const inner = [...cell.querySelectorAll<HTMLElement>('[style*="color"]')].findLast(
+    ({ style, textContent }) => style.color && textContent.replaceAll(/\s+/g, ' ').trim() === text,
+  )
+  return normalizeHexColor(inner?.style.color || cell.style.color)
+}
+
 /** Letters of the usual size, and the room around them. */
 const [LETTER, LINE, ROOM] = [7.5, 16, 16]
 
@@ -82,7 +90,12 @@ function tableOf(table: HTMLTableElement): OfficeTablePayload {
       const isBold = cell.localName === 'th' || text === textOf(cell.querySelector('b, strong') ?? new Text())
       const { backgroundColor } = cell.style
       const fill = /,\s*0\)$/.test(backgroundColor) && backgroundColor.startsWith('rgba') ? '' : backgroundColor
-      const format = { ...(isBold && { bold: true }), ...(fill && { fill: normalizeHexColor(fill) }) }
+      const color = colorOf(cell, text)
+      const format = {
+        ...(isBold && { bold: true }),
+        ...(fill && { fill: normalizeHexColor(fill) }),
+        ...(color && { color }),
+      }
       rows[row]![column] = { text, rowSpan, columnSpan, format }
       const width = columnSpan > 1 ? 0 : Math.min(240, text.length * LETTER + ROOM)
       columnWidthsPx[column] = Math.max(columnWidthsPx[column] ?? 64, width)

@@ -124,6 +124,25 @@ test('gradients go with their shapes and come back', () => {
   ])
 })
 
+test('other editors get colours of six digits with their opacity, and pictures that fill shapes', () => {
+  const shape = { type: 'shape', ...box, id: '2', shapeType: 'ellipse' } as const
+  const src = 'data:image/png;base64,AA=='
+  const drawn = officeDrawingOf(
+    [
+      { ...shape, fill: 'rgba(255, 0, 0, 0.5)' },
+      { ...shape, id: '3', fillImage: { src } },
+    ],
+    size,
+  )
+  expect(drawn!.elements).toMatchObject([
+    { fill: '#FF0000', fillOpacity: 0.5 },
+    { id: '3', kind: 'image', src, shapeType: 'ellipse' },
+  ])
+  const deck = Deck.create()
+  deck.run(...pastedDrawing(drawn!, slideId, size))
+  expect(deck.saved().model.slides[1]!.elements.at(-2)).toMatchObject({ fill: 'rgba(255, 0, 0, 0.5)' })
+})
+
 test('diagrams and charts go to other editors as what they are, also those that were read from a file', () => {
   const deck = Deck.create()
   const items = [

@@ -16,7 +16,9 @@ import {
   scaleWithText,
 } from '@/graphics/shapes'
 import { portableSmartArt, requestOfPortableSmartArt } from '@/graphics/smartart'
+import { normalizeHexColor } from '@/ui/base'
 import {
+  alphaOf,
   type EditorAction,
   gluedEnd,
   isPptxShapeName,
@@ -27,6 +29,7 @@ import {
   type PptxElement,
   type PptxGradient,
   type PptxLineEnd,
+  type PptxPaint,
   type PptxParagraph,
   type PptxRun,
   type PptxRunStyle,
@@ -49,6 +52,13 @@ const defined = <T extends object>(record: T): T =>
 
 const dashOf = (dash = '') => (/dot/i.test(dash) ? 'dot' : /dash/i.test(dash) ? 'dash' : 'solid')
 
+/** Shared drawings have colours of six digits; how far one lets through stands beside it. */
+const plainColor = (css: string | undefined): string | undefined => normalizeHexColor(css ?? '') ?? css
+const opacityOfColor = (css: string | undefined): number | undefined => {
+  const alpha = alphaOf(css)
+  return alpha === 1 ? undefined : alpha
+}
+
 const textFormat = ({
   fontFamily,
   fontSize,
@@ -65,7 +75,7 @@ const textFormat = ({
     italic,
     underline: underline ? 'single' : undefined,
     strikethrough: strike ? true : undefined,
-    color,
+    color: plainColor(color),
   })
 
 /** Of these fonts the letters are pictures. */
@@ -131,12 +141,28 @@ function boxOfText(element: PptxTextElement): Pick<DrawingElement, 'y' | 'height
 const fontScaleOf = ({ autoFit }: Partial<Pick<PptxTextElement, 'autoFit'>>): number =>
   autoFit?.type === 'normal' ? (autoFit.fontScale ?? 100) / 100 : 1
 
+/** A picture in a shape goes as a picture with the shape's outline, its words as a box over it. */
+function drawingElements(element: PptxElement): DrawingElement[] {
+  const drawn = drawingElement(element)
+  const { fillImage } = element as PptxPaint
+  if (drawn?.kind !== 'shape' || !fillImage?.src) return drawn ? [drawn] : []
+  const { text, textRuns: _runs, textFormat: _format, fill: _fill, fillGradient: _gradient, ...look } = drawn
+  const picture: DrawingElement = { ...look, kind: 'image', src: fillImage.src, altText: '' }
+  const words = { ...drawn, id: `${drawn.id}-text`, fill: 'none', stroke: 'none', fillGradient: undefined }
+  return [picture, ...(text ? [words] : [])].map(defined)
+}
+
 function drawingElement(element: PptxElement): DrawingElement | undefined {
   const { id, name, hidden, x, y, width, height, opacity, rotation } = element
   const common = defined({ id, name, hidden, x, y, width, height, opacity, rotation })
   if (element.type !== 'shape' && element.type !== 'text' && element.type !== 'image') return undefined
   const { border, borderWidth, line } = element
-  const stroke = defined({ stroke: line?.color ?? border, strokeWidth: line?.width ?? borderWidth })
+  const lineColor = line?.color ?? border
+  const stroke = defined({
+    stroke: plainColor(lineColor),
+    strokeOpacity: opacityOfColor(lineColor),
+    strokeWidth: line?.width ?? borderWidth,
+  })
   if (element.type === 'image') {
     const { src, description, title } = element
     return src ? { ...common, kind: 'image', src, altText: description ?? title ?? name ?? '', ...stroke } : undefined
@@ -166,12 +192,14 @@ function drawingElement(element: PptxElement): DrawingElement | undefined {
   const { shapeType, shapeAdjustments, customGeometry } = element
   const isAdjusted = shapeType !== undefined && shapeAdjustments !== undefined && shapeAdjustments.length > 0
   const outline = customGeometry ?? (isAdjusted && presetOutline(shapeType, width, height, shapeAdjustments))
+  const fill = element.fillGradient?.stops[0]?.color ?? element.fill ?? 'none'
   return defined({
     ...common,
     kind: 'shape' as const,
     shapeType: shapeType ?? (isBox ? 'textBox' : 'rect'),
     geometry: outline ? canvasGeometryOf(outline) : undefined,
-    fill: element.fillGradient?.stops[0]?.color ?? element.fill ?? 'none',
+    fill: plainColor(fill),
+    fillOpacity: opacityOfColor(fill),
     fillGradient: element.fillGradient && sharedGradient(element.fillGradient),
     ...stroke,
     // Other canvases would draw a line of their own.
@@ -184,7 +212,9 @@ function drawingElement(element: PptxElement): DrawingElement | undefined {
 const sharedGradient = ({ type, angle = 90, stops }: PptxGradient): DrawingGradient => ({
   type: type === 'linear' ? 'linear' : 'radial',
   ...(type === 'linear' && { angle: (angle + 270) % 360 }),
-  stops: stops.map(({ position, color }) => ({ offset: position / 100, color })),
+  stops: stops.map(({ position, color }) =>
+    defined({ offset: position / 100, color: plainColor(color)!, opacity: opacityOfColor(color) }),
+  ),
 })
 
 const ownGradient = ({ type, angle = 0, stops }: DrawingGradient): PptxGradient => ({
@@ -236,8 +266,9 @@ function tableBoxes(table: PptxTableElement): DrawingElement[] {
         y: y + total(heights.slice(0, row)),
         width: total(colWidths.slice(column, column + colSpan)),
         height: total(heights.slice(row, row + rowSpan)),
-        fill: fill ?? 'none',
-        stroke: border?.color,
+        fill: plainColor(fill ?? 'none'),
+        fillOpacity: opacityOfColor(fill),
+        stroke: plainColor(border?.color),
         strokeWidth: border?.width,
         ...textOf({ paragraphs: text, verticalAlign: verticalAlign === 'mid' ? 'ctr' : verticalAlign }),
       })
@@ -249,9 +280,10 @@ function officeDiagram(element: PptxDiagramElement): OfficeDiagram | undefined {
   const { id, name, title, x, y, width, height, diagram, diagramLayout, appearance } = element
   const content = diagram && portableSmartArt(diagram, diagramLayout, appearance)
   const shapes = legibleTexts(element.diagramDrawingElements ?? []).flatMap((shape) => {
-    const drawn = drawingElement(shape)
     // Their texts fit already.
-    return drawn?.kind === 'shape' ? { ...drawn, y: shape.y, height: shape.height } : (drawn ?? [])
+    return drawingElements(shape).map((drawn) =>
+      drawn.kind === 'shape' ? { ...drawn, y: shape.y, height: shape.height } : drawn,
+    )
   })
   const look = shapes.length > 0 && { shapes }
   return (
@@ -272,7 +304,7 @@ export function officeDrawingOf(
 ): OfficeDrawingPayload | undefined {
   if (elements.every(({ type }) => type === 'table')) return undefined
   const drawn = legibleTexts(elements).flatMap((element) =>
-    element.type === 'table' ? tableBoxes(element) : (drawingElement(element) ?? []),
+    element.type === 'table' ? tableBoxes(element) : drawingElements(element),
   )
   const diagrams = elements.flatMap((element) => (element.type === 'diagram' && officeDiagram(element)) || [])
   const charts = elements.flatMap((element) => (element.type === 'chart' && officeChart(element)) || [])
@@ -387,11 +419,12 @@ function elementOf(drawn: DrawingElement, shapes: ReadonlyMap<string, PptxElemen
   if (kind === 'connector') return connectorOf(drawn, common, shapes)
   const geometry = customGeometryOf(drawn.geometry)
   const isTextBox = shapeType === 'textBox'
+  const fill = drawn.fill ?? (isTextBox ? undefined : '#FFFFFF')
   const shape = defined({
     ...common,
     rotation,
     ...(geometry ? { customGeometry: geometry } : shapeType && isPptxShapeName(shapeType) ? { shapeType } : {}),
-    fill: drawn.fill === 'none' ? undefined : (drawn.fill ?? (isTextBox ? undefined : '#FFFFFF')),
+    fill: drawn.fill === 'none' ? undefined : fill && faded(fill, drawn.fillOpacity ?? 1),
     fillGradient: drawn.fillGradient && ownGradient(drawn.fillGradient),
     line:
       stroke && stroke !== 'none'

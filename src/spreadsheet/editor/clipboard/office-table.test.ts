@@ -5,12 +5,13 @@ import { cellsFromOfficeTable, createOfficeTable } from './office-table'
 
 test('titles above a table keep the room that they had over empty cells', () => {
   const texts = [
-    ['Sales of the whole harbour', '', ''],
+    ['Sales of the whole northern harbour', '', ''],
     ['North and south line', '', '12'],
   ]
   const cells = cellRecords({ A1: texts[0]![0]!, A2: texts[1]![0]!, C2: 12 })
   const range = { start: { row: 0, column: 0 }, end: { row: 1, column: 2 } }
-  const { rows } = createOfficeTable({ ...createWorksheetState('Sheet'), cells }, range, texts)
+  const { rows, columnWidthsPx } = createOfficeTable({ ...createWorksheetState('Sheet'), cells }, range, texts)
+  expect(columnWidthsPx).toEqual([112, 112, 112])
   expect(rows.map((row) => row.map(({ columnSpan, covered }) => (covered ? 0 : (columnSpan ?? 1))))).toEqual([
     [3, 0, 0],
     [1, 1, 1],

@@ -7,7 +7,7 @@ import {
   type CellRange,
   type CellRecord,
   type CellStyle,
-  columnPixels,
+  columnPixelsOf,
   plainCellValue,
   type WorksheetState,
 } from '../../session'
@@ -140,10 +140,7 @@ export function createOfficeTable(
       return isFirst ? { ...entry, rowSpan: merge.rowSpan, columnSpan: merge.columnSpan } : { ...entry, covered: true }
     }),
   )
-  const columnWidthsPx = cells[0]!.map((_, index) => {
-    const width = sheet.columnWidths[range.start.column + index]
-    return width === undefined ? 80 : columnPixels(width)
-  })
+  const columnWidthsPx = cells[0]!.map((_, index) => columnPixelsOf(sheet, range.start.column + index))
   const rows = cells.map((row, rowIndex) => withRoomForTexts(row, records[rowIndex]!, columnWidthsPx))
   return { kind: 'office-table', version: 1, source: 'xlsx', rows, columnWidthsPx }
 }

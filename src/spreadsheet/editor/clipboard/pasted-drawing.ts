@@ -1,9 +1,11 @@
 import { chartKind, describedKind, isChartMarkup, parseDrawingmlChart } from '@/graphics/charts'
 import type { OfficeChart, OfficeDrawingPayload } from '@/graphics/payloads'
 import {
+  type Box,
   customGeometryOf,
   type DrawingElement,
   type DrawingmlCustomGeometry,
+  type Point,
   presetOutline,
   translateElements,
 } from '@/graphics/shapes'
@@ -34,12 +36,15 @@ type PastedElement = Omit<DrawingElement, 'id'> & {
 }
 
 function styleOf(element: PastedElement): DrawingStyle {
-  const { fill, fillGradient, stroke, strokeWidth = 1, opacity, rotation, dashPattern, textFormat = {} } = element
-  const [fillColor, lineColor] = [plainColor(fill), plainColor(stroke)]
+  const { fill, fillGradient, stroke, strokeWidth = 1, rotation, dashPattern, textFormat = {} } = element
+  const { opacity = 1, fillOpacity = 1, strokeOpacity = 1 } = element
+  const lineColor = plainColor(stroke)
+  // The heads of a line are filled, the line itself isn't.
+  const fillColor = element.kind === 'connector' ? lineColor : plainColor(fill)
   const { color, fontSizePt, fontFamily, bold } = textFormat
   const { textAlignment, verticalAlignment } = element
   return {
-    fillEnabled: element.kind !== 'connector' && (fillColor !== undefined || fillGradient !== undefined),
+    fillEnabled: fillColor !== undefined || fillGradient !== undefined,
     ...(fillColor && { fill: fillColor }),
     ...(fillGradient && {
       fillGradient: {
@@ -50,8 +55,9 @@ function styleOf(element: PastedElement): DrawingStyle {
     }),
     lineEnabled: lineColor !== undefined,
     ...(lineColor && { lineColor, lineWidth: strokeWidth * 0.75 }),
+    ...(lineColor && strokeOpacity < 1 && { lineOpacity: strokeOpacity }),
     ...(dashPattern && dashPattern !== 'solid' && { lineDash: dashPattern }),
-    ...(opacity !== undefined && { opacity }),
+    ...(opacity * fillOpacity < 1 && { opacity: opacity * fillOpacity }),
     ...(rotation && { rotation }),
     ...(color && { textColor: color }),
     ...(fontSizePt && { fontSize: fontSizePt }),
@@ -62,18 +68,41 @@ function styleOf(element: PastedElement): DrawingStyle {
   }
 }
 
-/** The way of a line within its box, since it may run up or to the left. */
-function lineGeometry({ width, height, routePoints = [], x, y }: PastedElement): DrawingmlCustomGeometry {
-  const points = [{ x, y }, ...routePoints, { x: x + width, y: y + height }]
-  const [left, top] = [Math.min(...points.map((one) => one.x)), Math.min(...points.map((one) => one.y))]
-  const size = (name: 'x' | 'y', from: number) =>
-    Math.max(1, ...points.map((one) => Math.round((one[name] - from) * 100)))
-  const commands = points.map((point, index) => ({
-    type: index === 0 ? ('move' as const) : ('line' as const),
-    x: Math.round((point.x - left) * 100),
-    y: Math.round((point.y - top) * 100),
-  }))
-  return { width: size('x', left), height: size('y', top), commands, paths: [{ commands, fill: 'none' }] }
+/** The sheet's lines have no heads of their own. */
+const hasHead = (end: string | undefined) => end !== undefined && !/^(?:none|oval|diamond)$/.test(end)
+
+function headAt(tip: Point, from: Point, size: number): Point[] {
+  const length = Math.hypot(tip.x - from.x, tip.y - from.y)
+  if (length === 0) return []
+  const [dx, dy] = [((tip.x - from.x) / length) * size, ((tip.y - from.y) / length) * size]
+  const side = (share: number) => ({ x: tip.x - dx - dy * share, y: tip.y - dy + dx * share })
+  return [tip, side(0.5), side(-0.5)]
+}
+
+/** A line with its heads in the box that it needs, since it may run up or to the left. */
+function drawnLine(element: PastedElement): Box & { readonly outline: DrawingmlCustomGeometry } {
+  const { x, y, routePoints = [], strokeWidth = 1, startArrow, endArrow } = element
+  const points = [{ x, y }, ...routePoints, { x: x + element.width, y: y + element.height }]
+  const size = 4 + 3 * strokeWidth
+  const heads = [
+    hasHead(startArrow) ? headAt(points[0]!, points[1]!, size) : [],
+    hasHead(endArrow) ? headAt(points.at(-1)!, points.at(-2)!, size) : [],
+  ]
+  const all = [...points, ...heads.flat()]
+  const [left, top] = [Math.min(...all.map((one) => one.x)), Math.min(...all.map((one) => one.y))]
+  const width = Math.max(1, ...all.map((one) => one.x - left))
+  const height = Math.max(1, ...all.map((one) => one.y - top))
+  const way = (line: readonly Point[]) =>
+    line.map((point, index) => ({
+      type: index === 0 ? ('move' as const) : ('line' as const),
+      x: Math.round((point.x - left) * 100),
+      y: Math.round((point.y - top) * 100),
+    }))
+  const line = way(points)
+  const ends = heads.flatMap((head) => (head.length ? [...way(head), { type: 'close' as const }] : []))
+  const paths = [{ commands: line, fill: 'none' as const }, ...(ends.length ? [{ commands: ends }] : [])]
+  const outline = { width: Math.round(width * 100), height: Math.round(height * 100), commands: [...line, ...ends] }
+  return { x: left, y: top, width, height, outline: { ...outline, paths } }
 }
 
 /** Sheets know few shapes by name. */
@@ -86,18 +115,16 @@ function elementAction(
   groupId: string | undefined,
   place: (box: { readonly x: number; readonly y: number }) => CellPosition & { offsetX: number; offsetY: number },
 ): SpreadsheetAction | undefined {
-  const { kind, x, y, width, height, name, text, src, altText, geometry } = element
-  const box = { x: Math.min(x, x + width), y: Math.min(y, y + height) }
-  const anchor = { ...place(box), width: Math.max(1, Math.abs(width)), height: Math.max(1, Math.abs(height)) }
+  const { kind, name, text, src, altText, geometry } = element
+  const line = kind === 'connector' ? drawnLine(element) : undefined
+  const box = line ?? element
+  const anchor = { ...place(box), width: Math.max(1, box.width), height: Math.max(1, box.height) }
   const common = { ...(name && { name }), ...(groupId && { groupId }), anchor }
   if (kind === 'image') {
     if (!src?.startsWith('data:')) return undefined
     return { type: 'drawing.image.add', sheet, data: src, options: { ...common, ...(altText && { altText }) } }
   }
-  const outline =
-    kind === 'connector'
-      ? lineGeometry(element)
-      : (element.customGeometry ?? customGeometryOf(geometry) ?? outlineOf(element))
+  const outline = line?.outline ?? element.customGeometry ?? customGeometryOf(geometry) ?? outlineOf(element)
   const options = {
     ...common,
     shapeType: 'rectangle',

@@ -5,7 +5,7 @@ import {
   type CellFont,
   type CellRange,
   type CellRecord,
-  columnPixels,
+  columnPixelsOf,
   plainCellValue,
   type WorksheetState,
 } from '../../session'
@@ -89,10 +89,7 @@ export function writeSpreadsheetHtml(
 ): string {
   const merges = mergesWithin(sheet, range)
   const rows = cellMatrix(sheet, range)
-  const widths = rows[0]!.map((_, index) => {
-    const width = sheet.columnWidths[range.start.column + index]
-    return width === undefined ? 80 : columnPixels(width)
-  })
+  const widths = rows[0]!.map((_, index) => columnPixelsOf(sheet, range.start.column + index))
   const body = rows.map((row, rowIndex) => {
     const points = sheet.rowHeights[range.start.row + rowIndex]
     const height = points ? ` height="${Number((points / 0.75).toFixed(2))}" style="height:${points}pt"` : ''

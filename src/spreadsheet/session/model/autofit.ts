@@ -1,7 +1,7 @@
 import { type CellRange, columnIndexToName, parseRangeAddress } from './address'
 import type { CellFont, CellStyle } from './cell-style'
 import { cellAt, cellsIn } from './sheet-cells'
-import { columnPixels, DEFAULT_COLUMN_PIXELS } from './sheet-sizes'
+import { columnPixelsOf, DEFAULT_COLUMN_PIXELS } from './sheet-sizes'
 import type { WorksheetState } from './workbook-state'
 
 const DEFAULT_FONT_SIZE = 12
@@ -138,9 +138,7 @@ function isCovered(across: readonly CellRange[], widths: readonly number[]): boo
 }
 
 function pixelWidth(sheet: WorksheetState, column: number): number {
-  if (sheet.hiddenColumns.includes(column)) return 0
-  const characters = sheet.columnWidths[column] ?? sheet.defaultColumnWidth
-  return characters === undefined ? DEFAULT_COLUMN_PIXELS : columnPixels(characters)
+  return sheet.hiddenColumns.includes(column) ? 0 : columnPixelsOf(sheet, column)
 }
 
 /** Characters that a column needs for so many pixels of text. */

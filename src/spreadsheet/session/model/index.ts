@@ -64,7 +64,7 @@ export {
   estimateTextWidth,
   RowHeightEstimate,
 } from './autofit'
-export { columnPixels, DEFAULT_COLUMN_PIXELS, DEFAULT_ROW_PIXELS, rowPixels } from './sheet-sizes'
+export { columnPixels, columnPixelsOf, DEFAULT_COLUMN_PIXELS, DEFAULT_ROW_PIXELS, rowPixels } from './sheet-sizes'
 export {
   type DateInput,
   type DateInputOptions,

@@ -21,6 +21,11 @@ test.each<[what: string, html: string, written: string]>([
   ['raised letters', '2<sup style="font-size:.75em">9</sup>', '2<sup style="">9</sup>'],
   ['marked words', '<mark>a</mark>', '<mark style="background-color: rgb(255, 255, 0);">a</mark>'],
   [
+    'colours by name',
+    '<b style="color:white">a</b><i style="color:inherit">b</i>',
+    '<b style="color: rgb(255, 255, 255);">a</b><i style="color:inherit">b</i>',
+  ],
+  [
     'tasks',
     '<li><input type="checkbox" checked="">a</li><li><input type="checkbox">b</li>',
     '<li>☑ a</li><li>☐ b</li>',

@@ -92,6 +92,23 @@ function writeOutAlignment(page: ParentNode): void {
   }
 }
 
+/** Documents have no names of colours. */
+export function writeOutColors(page: ParentNode): void {
+  const context = document.createElement('canvas').getContext('2d')
+  if (!context) return
+  for (const { style } of page.querySelectorAll<HTMLElement>('[style*="color" i], [style*="background" i]')) {
+    for (const name of ['color', 'background-color']) {
+      const value = style.getPropertyValue(name)
+      if (!/^[a-z]+$/i.test(value) || value === 'transparent') continue
+      // What isn't a colour, such as "inherit", leaves it as it is.
+      context.fillStyle = NO_COLOR
+      context.fillStyle = value
+      if (context.fillStyle !== NO_COLOR) style.setProperty(name, context.fillStyle)
+    }
+  }
+}
+const NO_COLOR = '#010203'
+
 /** A picture that stays on its server is a link to it, unless it is an ornament. */
 function linkPicture(image: HTMLImageElement): void {
   const address = image.getAttribute('src') ?? ''
@@ -124,6 +141,7 @@ export function writeOutCaptions(page: ParentNode): void {
 export function writeOutPage(page: ParentNode): void {
   writeOutLetters(page)
   writeOutAlignment(page)
+  writeOutColors(page)
   for (const table of page.querySelectorAll('table')) giveLooksToCells(table)
   writeOutCaptions(page)
   for (const code of page.querySelectorAll<HTMLElement>('pre, code, kbd, samp')) {
