@@ -46,6 +46,17 @@ test.each([
   expect(quickAddPosition(source, page, 'right')).toEqual(place)
 })
 
+test('a quickly added shape stays on the swimlane of its source', () => {
+  const source = shape(100, 100)
+  const lanes = [20, 220, 420].map((y) => shape(20, y, 900, 200, { shapeType: 'crossFunctionalSwimlane' }))
+  expect(quickAddPosition(source, pageOf([...lanes, source]), 'right')).toEqual({ x: 280, y: 100 })
+  const low = shape(100, 130)
+  const page = pageOf([...lanes, low, shape(280, 130)])
+  expect(quickAddPosition(low, page, 'right')).toEqual({ x: 280, y: 30 })
+  const last = shape(810, 100)
+  expect(quickAddPosition(last, pageOf([...lanes, last]), 'right')).toEqual({ x: 880, y: 200 })
+})
+
 test('a quickly added shape is connected from side to side, by connection points where there are some', () => {
   const source = shape(100, 100, 100, 60, {
     connectionPoints: [

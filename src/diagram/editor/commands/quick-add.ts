@@ -1,4 +1,16 @@
-import type { Point, VsdxAction, VsdxConnector, VsdxElement, VsdxImage, VsdxPage, VsdxShape } from '../../model'
+import {
+  boxOf,
+  containerOf,
+  isFloor,
+  isInside,
+  type Point,
+  type VsdxAction,
+  type VsdxConnector,
+  type VsdxElement,
+  type VsdxImage,
+  type VsdxPage,
+  type VsdxShape,
+} from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { laneBesideActions } from '../stage/lanes'
 import { type GrowDirection, nearestConnectionSite } from './glue'
@@ -18,7 +30,10 @@ const CLEARANCE = 20
 /** Places beside the first one, nearest first. */
 const LANES = [0, 1, -1, 2, -2, 3, -3]
 
-/** Where a new element as large as the source stands beside it: in the first lane in which nothing is in its way. */
+/**
+ * Where a new element as large as the source stands beside it: in the first lane in which nothing is in its way, and on
+ * the swimlane or frame of the source if there is a place.
+ */
 export function quickAddPosition(source: VsdxElement, page: VsdxPage, direction: GrowDirection): Point {
   const { x, y, width, height } = source
   const isAcross = direction === 'left' || direction === 'right'
@@ -29,7 +44,8 @@ export function quickAddPosition(source: VsdxElement, page: VsdxPage, direction:
     x: clamp(point.x, page.width - width - MARGIN),
     y: clamp(point.y, page.height - height - MARGIN),
   })
-  const obstacles = page.elements.filter((one) => one.kind === 'shape' && !one.hidden && one.id !== source.id)
+  // The source is in the way itself where the page ends beside it.
+  const obstacles = [source, ...page.elements.filter((one) => one.kind === 'shape' && !one.hidden && !isFloor(one))]
   const isFree = (at: Point) =>
     !obstacles.some(
       (one) =>
@@ -42,7 +58,10 @@ export function quickAddPosition(source: VsdxElement, page: VsdxPage, direction:
   const lanes = LANES.map((lane) =>
     onPage(isAcross ? { x: first.x, y: first.y + lane * step } : { x: first.x + lane * step, y: first.y }),
   )
-  return lanes.find(isFree) ?? lanes[0]!
+  const free = lanes.filter(isFree)
+  const floor = containerOf(page.elements, source)
+  const isOnFloor = (at: Point) => floor && isInside({ ...at, width, height }, boxOf(floor))
+  return free.find(isOnFloor) ?? free[0] ?? lanes[0]!
 }
 
 export interface QuickAdd {
