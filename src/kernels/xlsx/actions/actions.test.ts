@@ -72,7 +72,7 @@ test('heights that follow the content go when the content asks for another; thos
 
 test.each([
   ['is measured anew', 0, []],
-  ['goes along where nothing measures the rows', 400, ['1']],
+  ['goes along where nothing measures the rows', 2000, ['1']],
 ])('the height that the content of a sorted row needs %s', (_, columns, after) => {
   const more = Array.from({ length: columns }, (_, column) => [`${columnIndexToName(column + 2)}256`, 1])
   const large = { value: 2, style: { font: { size: 30 } } }

@@ -4,7 +4,7 @@ import type { CellGrid, Sheet } from '../store'
 import type { ActionContext } from './context'
 
 /** The grid measures texts itself, but not those of sheets with more cells. */
-export const MEASURED_CELLS = 100_000
+export const MEASURED_CELLS = 500_000
 
 /**
  * A row whose height follows its content has the one that another program measured. When a text that wraps changes, it

@@ -24,6 +24,7 @@ import {
 } from '../store'
 
 type Arrays = Sheet['arrays']
+type CellLook = ReturnType<CellBlock['look']>
 
 export function cellValueOf(value: Scalar): CellValue {
   return value instanceof CellError ? value.text : value
@@ -67,8 +68,10 @@ export class CellRecords {
       if (known?.arrays.length === own.length && own.every((area, at) => area === known.arrays[at])) return known.view
       const old = known ? undefined : before?.cells.blocks[index]
       if (old) this.passOn(old, block, index * BLOCK_ROWS)
-      const view = new StoreBlock(block, (page, row, column) =>
-        this.cell(arrays, page, index * BLOCK_ROWS + row, column),
+      const view = new StoreBlock(
+        block,
+        (page, row, column) => this.cell(arrays, page, index * BLOCK_ROWS + row, column),
+        (page, row) => this.look(page, row),
       )
       this.blocks.set(block, { view, arrays: own })
       return view
@@ -105,6 +108,13 @@ export class CellRecords {
       return record
     }
     return (records[index] = this.make(arrays, page, row, column))
+  }
+
+  private look(page: CellPage, index: number): CellLook {
+    const own = page.styles?.[index] ?? 0
+    const runs = page.kinds[index] === TEXT ? this.workbook.texts.runsOf(page.numbers[index]!) : undefined
+    const style = this.styleOf(own ? own - 1 : 0)
+    return { ...(style ? { style } : {}), ...(runs ? { richText: runs } : {}) }
   }
 
   private make(arrays: Arrays, page: CellPage, row: number, column: number): CellRecord {
@@ -192,6 +202,7 @@ class StoreBlock implements CellBlock {
   constructor(
     private readonly block: RowBlock,
     private readonly make: (page: CellPage, row: number, column: number) => CellRecord,
+    private readonly lookAt: (page: CellPage, row: number) => CellLook,
   ) {
     const used: number[] = []
     block.pages.forEach((page, column) => {
@@ -214,6 +225,10 @@ class StoreBlock implements CellBlock {
   cell(row: number, column: number): CellRecord | undefined {
     const page = this.block.pages[column]
     return page && isPopulatedIn(page, row) ? this.make(page, row, column) : undefined
+  }
+
+  look(row: number, column: number): CellLook {
+    return this.lookAt(this.block.pages[column]!, row)
   }
 
   columns(row: number): readonly number[] {

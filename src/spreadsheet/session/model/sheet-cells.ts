@@ -15,6 +15,8 @@ export const BLOCK_ROWS = 256
 export interface CellBlock {
   /** The same record at every call. `row` counts from 0 within the block. */
   cell(row: number, column: number): CellRecord | undefined
+  /** How a populated cell looks, without making its record. */
+  look(row: number, column: number): Pick<CellRecord, 'style' | 'richText'>
   /** The populated columns of a row, ascending. */
   columns(row: number): readonly number[]
   /** Populated cells. */
@@ -199,6 +201,10 @@ class RecordBlock implements CellBlock {
 
   cell(row: number, column: number): CellRecord | undefined {
     return this.cells.get(row * COLUMNS + column)
+  }
+
+  look(row: number, column: number): Pick<CellRecord, 'style' | 'richText'> {
+    return this.cell(row, column)!
   }
 
   columns(row: number): readonly number[] {

@@ -16,8 +16,11 @@ import { defaultRowPixels } from './grid-geometry'
 import { INDENT, isRotated, isWrapping, TEXT_INSET } from './text-layout'
 import { measureCellText } from './text-measure'
 
-/** Sheets with more cells keep their rows as they are: measuring them all would take too long. */
-const MOST_CELLS = 100_000
+/** Sheets with more cells keep their rows as they are: looking at them all would take too long. */
+const MOST_CELLS = 500_000
+
+/** Rows below so many wrapped texts keep theirs too: each has to be measured. */
+const MOST_TEXTS = 100_000
 
 /** Pixels, the 409 points that a row can have. */
 const HIGHEST_ROW = 545
@@ -27,7 +30,7 @@ const HIGHEST_ROW = 545
  * that after an edit only the rows around it are measured.
  */
 export function createAutomaticHeights() {
-  let known = new WeakMap<CellBlock, ReadonlyMap<number, number>>()
+  let known = new WeakMap<CellBlock, BlockHeights>()
   let knownFor: readonly unknown[] = []
 
   return (sheet: WorksheetState, columns: AxisLayout, theme: WorkbookTheme): ReadonlyMap<number, number> => {
@@ -45,25 +48,29 @@ export function createAutomaticHeights() {
         ({ start, end }) => row >= start.row && row <= end.row && column >= start.column && column <= end.column,
       )
     const usual = defaultRowPixels(sheet)
-    blocks.forEach((block, index) => {
-      if (!block) return
+    let texts = 0
+    for (const [index, block] of blocks.entries()) {
+      if (!block) continue
       let own = known.get(block)
       if (!own) known.set(block, (own = measureBlock(block, index * BLOCK_ROWS)))
-      own.forEach((height, row) => heights.set(row, height))
-    })
+      own.heights.forEach((height, row) => heights.set(row, height))
+      texts += own.texts
+      if (texts > MOST_TEXTS) break
+    }
     return heights
 
-    function measureBlock(block: CellBlock, top: number): ReadonlyMap<number, number> {
+    function measureBlock(block: CellBlock, top: number): BlockHeights {
       const own = new Map<number, number>()
+      let measured = 0
       for (let offset = 0; offset < BLOCK_ROWS; offset++) {
         const row = top + offset
         if (row in sheet.rowHeights) continue
         for (const column of block.columns(offset)) {
-          const cell = block.cell(offset, column)!
-          const { style } = cell
+          const look = block.look(offset, column)
+          const { style } = look
           if (isRotated(style)) continue
           if (!isWrapping(style)) {
-            const line = lineOf(cell)
+            const line = lineOf(look)
             if (line <= usual + 2 || line <= (own.get(row) ?? 0)) continue
             const merge = mergeAt(row, column)
             if (!merge || merge.start.row === merge.end.row) own.set(row, line)
@@ -73,16 +80,24 @@ export function createAutomaticHeights() {
           const width = sizeOf(columns, column)
           if (width === 0) continue
           const room = Math.max(1, width - 2 * TEXT_INSET - (style?.indent ?? 0) * INDENT - 2)
+          const cell = block.cell(offset, column)!
           own.set(row, Math.max(own.get(row) ?? 0, measureWrappedCellHeight(cell, room, theme)))
+          measured++
         }
       }
-      return own
+      return { heights: own, texts: measured }
     }
   }
 }
 
+interface BlockHeights {
+  readonly heights: ReadonlyMap<number, number>
+  /** Wrapped ones that were measured. */
+  readonly texts: number
+}
+
 /** Pixels that a row needs for one line in the cell's largest font. */
-function lineOf({ style, richText }: CellRecord): number {
+function lineOf({ style, richText }: ReturnType<CellBlock['look']>): number {
   let size = style?.font?.size ?? DEFAULT_FONT_SIZE
   for (const { font } of richText ?? []) size = Math.max(size, font?.size ?? 0)
   return Math.min(HIGHEST_ROW, Math.ceil(((size * 4) / 3) * 1.22 + 2))

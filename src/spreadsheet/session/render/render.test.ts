@@ -1,5 +1,12 @@
 import { describe, expect, test } from 'vitest'
-import type { CellRecord, CellStyle, SparklineGroup, WorksheetState } from '../model'
+import {
+  type CellBlock,
+  type CellRecord,
+  type CellStyle,
+  createSheetCells,
+  type SparklineGroup,
+  type WorksheetState,
+} from '../model'
 import { outlineGroupsOf } from '../outline-groups'
 import { sessionOf, type Cells } from '../session.fixture'
 import { createAutomaticHeights } from './automatic-heights'
@@ -162,6 +169,23 @@ function present(cells: Cells, settings: Partial<WorksheetState> = {}, others?: 
   const presentation = new CellPresentation(frame)
   return { session, frame, sheet, rows, columns, presentation, row: (index: number) => presentation.row(index, sheet) }
 }
+
+test('rows of a large sheet grow too, and only what wraps is read', () => {
+  const { frame, sheet, columns } = present({})
+  const wrapped: CellRecord = { value: 'one\ntwo\nthree', style: { wrapText: true } }
+  const cell = (_: number, column: number) => {
+    expect(column).toBe(0)
+    return wrapped
+  }
+  const block: CellBlock = {
+    size: 200_000,
+    columns: (row) => (row === 3 ? [0, 1] : []),
+    look: (_, column) => (column ? {} : wrapped),
+    cell,
+  }
+  const large = { ...sheet, cells: createSheetCells([block]) }
+  expect([...createAutomaticHeights()(large, columns, frame.workbook.theme)]).toEqual([[3, 54]])
+})
 
 test('cells show their formatted texts; empty ones are not drawn', () => {
   const money: CellRecord = { value: 1234.5, style: { numberFormat: '#,##0.00;[Red]-#,##0.00' } }
