@@ -249,6 +249,12 @@ test.each<[string, string, string | undefined, unknown[]]>([
   ['named months', 'a,07 Mar 2025\nb,7-MAR-2025\n 12.50 ,x', undefined, [45723, 45723, 12.5]],
   ['American', 'a,"7,200"\nb,12.5%\n"$1,050.20",x', undefined, [7200, 0.125, 1050.2]],
   ['Chinese', 'a,2025/3/1\nb,￥5600\n7,x', undefined, [45717, 5600, 7]],
+  [
+    'measured',
+    'a,-.3732209835446072\nb,-2.517372390284928\n1234567890123456,x',
+    undefined,
+    [-0.3732209835446072, -2.517372390284928, '1234567890123456'],
+  ],
   ['postal', 'a,02997\nb,12345\n7,x', undefined, ['02997', '12345', 7]],
 ])('%s text is read as it is written', (_, text, locale, [first, second, third]) => {
   const { model } = ask('openDelimited', { workbook: createDefaultWorkbookState('Text'), text })

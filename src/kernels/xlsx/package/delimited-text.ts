@@ -6,7 +6,7 @@ import { LAST_COLUMN, LAST_ROW } from '../store'
 import { normalizeLocaleSettings, regionalSettings, usesLetterPaper } from '@/text/numbers'
 import { dateSerialFromIso } from './iso-date'
 import { fileWidthFromCharacters } from './read/sheet-settings'
-import { regionalValue, writtenRegion } from './written-region'
+import { MOST_DIGITS, regionalValue, writtenRegion } from './written-region'
 
 export interface DelimitedOptions {
   /** A character, or "auto". */
@@ -135,12 +135,13 @@ function* firstRecords(text: string, delimiter: string): Generator<readonly stri
   }
 }
 
-/** Only what reads back the same becomes a value: no leading zeros, no more than 15 digits. */
+/** Only what reads back the same becomes a value: no leading zeros, no whole numbers that are too long. */
 function inferValue(field: string): number | boolean | string {
   if (/^(?:true|false)$/i.test(field)) return field.toLowerCase() === 'true'
-  if (!/^-?(?:0|[1-9]\d*)(?:\.\d+)?(?:[eE][+-]?\d+)?$/.test(field)) return field
+  const match = /^-?(?=\.?\d)(0|[1-9]\d*)?(?:\.\d+)?(?:[eE][+-]?\d+)?$/.exec(field)
+  if (!match || (match[1] ?? '').length > MOST_DIGITS) return field
   const number = Number(field)
-  return field.replace(/[eE].*$/, '').replace(/\D/g, '').length <= 15 && Number.isFinite(number) ? number : field
+  return Number.isFinite(number) ? number : field
 }
 
 /** The character that splits the first records most evenly. */

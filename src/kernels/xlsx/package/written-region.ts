@@ -64,6 +64,9 @@ export function writtenRegion(
   return { ...wants((region) => !hasPoints || region.decimalSeparator === '.', 'en-US'), isDateOpen: true }
 }
 
+/** Longer whole numbers, such as those of cards, would lose their last digits; decimals may have more than a number keeps. */
+export const MOST_DIGITS = 15
+
 /** The number or date that a field shows, if it reads back the same. */
 export function regionalValue(
   written: string,
@@ -83,11 +86,11 @@ export function regionalValue(
   if (HAS_SIGN.test(field)) return recognizeNumberInput(field, region)
   const { decimalSeparator: point, groupSeparator: group } = region
   const [whole = '', decimals = '', ...rest] = field.replace(/^-/, '').split(point)
-  const isWhole = /^(?:0|[1-9]\d*)$/.test(whole)
+  const isWhole = whole ? /^(?:0|[1-9]\d*)$/.test(whole) : decimals !== ''
   const isGrouped =
     (group !== ' ' || hasBlanks) && /^[1-9]\d{0,2}(?:\D\d{3})+$/.test(whole) && !whole.replaceAll(group, '').match(/\D/)
   if (rest.length || !(isWhole || isGrouped) || !/^\d*$/.test(decimals)) return undefined
-  if (field.includes(point) !== decimals.length > 0 || whole.length + decimals.length > 15) return undefined
+  if (field.includes(point) !== decimals.length > 0 || whole.length > MOST_DIGITS) return undefined
   const value = Number(`${field.startsWith('-') ? '-' : ''}${whole.replaceAll(group, '')}.${decimals || 0}`)
   return isGrouped ? { value, numberFormat: decimals ? '#,##0.00' : '#,##0' } : { value }
 }
