@@ -6,7 +6,7 @@ import { buildCommentSubmission } from '@/ui/canvas'
 import { VSDX_BUILT_IN_THEMES } from './built-in-themes'
 import { connectorFromGesture } from './connectors'
 import { parseVsdxCsv } from './csv'
-import { patchSelection } from './formats'
+import { patchSelection, selectedLength } from './formats'
 import { nearestConnectionSite, nearestSide } from './glue'
 import { typedMember } from './letters'
 import { lineEndMaskImage, parseLineEnd } from './line-ends'
@@ -76,6 +76,12 @@ test('a quickly added shape is connected from side to side, by connection points
   expect(node).toMatchObject({ id: 'a', x: 280, y: 100, text: 'New', fill: '#123456' })
   expect(connector).toMatchObject({ x: 200, y: 124, fromConnectionSite: 1, fromConnectionPointIndex: 1, toShapeId: -1 })
   expect(connector.toConnectionSite).toBe(3)
+})
+
+test('sizes are shown only while all selected shapes have them', () => {
+  const selection = { elements: ref([shape(0, 0, 100, 60), shape(0, 90, 100.01, 90)]) }
+  const editor = { selection } as unknown as DiagramEditor
+  expect([selectedLength(editor, 'width'), selectedLength(editor, 'height')]).toEqual([100, undefined])
 })
 
 test.each([

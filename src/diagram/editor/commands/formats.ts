@@ -217,6 +217,13 @@ export function formattedElement({ selection }: DiagramEditor): VsdxElement | un
   return element && asSeen(element)
 }
 
+/** How wide or high the selected elements are, in pixels; nothing when they differ. */
+export function selectedLength({ selection }: DiagramEditor, side: 'width' | 'height'): number | undefined {
+  const lengths = selection.elements.value.flatMap((element) => (element.kind === 'connector' ? [] : element[side]))
+  const [first] = lengths
+  return lengths.every((length) => Math.abs(length - first!) < 0.05) ? first : undefined
+}
+
 export function firstShape({ selection }: DiagramEditor): VsdxShape | undefined {
   const shape = selection.elements.value.find((element): element is VsdxShape => element.kind === 'shape')
   return shape && asSeen(shape)

@@ -1,6 +1,8 @@
 const INCH = 96
 
 export const inches = (pixels: number): number => Math.round((pixels / INCH) * 1000) / 1000
+/** What a field shows that is empty while there is no one length. */
+export const inchesOrNone = (pixels: number | undefined): number | '' => (pixels === undefined ? '' : inches(pixels))
 export const points = (pixels: number): number => Math.round(pixels * 75) / 100
 export const pixelsFromPoints = (typed: number): number => typed / 0.75
 
