@@ -62,6 +62,20 @@ export function insertTracked(nodes: Nodes, offset: number, inserted: Nodes, by:
     if (start < offset && offset < end && 'children' in node && takesText(node) && node.type !== 'revision') {
       return nodes.with(index, { ...node, children: insertTracked(node.children, offset - start, inserted, by) })
     }
+    // New words follow the struck ones, also those that begin somebody else's insertion.
+    if (start === offset && end > offset && node.type === 'revision') {
+      const struck = node.children.findIndex((child) => inlineNodeLength(child) > 0)
+      if (node.children.slice(0, struck).some(isDeletion)) {
+        const [before, after] = [node.children.slice(0, struck), node.children.slice(struck)]
+        return nodes.toSpliced(
+          index,
+          1,
+          { ...node, id: `${node.id}-left`, children: before },
+          revisionNode(by, 'insert', inserted),
+          { ...node, id: `${node.id}-right`, children: after },
+        )
+      }
+    }
     start = end
   }
   // Somebody else's insertion is cut round the new one.

@@ -98,6 +98,25 @@ test("one's own insertion just goes when it is deleted, somebody else's is marke
   })
 })
 
+test('words in the place of others follow them, also where they begin what somebody else has inserted', () => {
+  const kernel = openDocument(body('ab'))
+  const by = (actor: string) => ({ actor, intents: [{ tracked: true }] })
+  run(kernel, { type: 'text.insert', at: at(kernel, 0, 1), text: '150 guests' }, by('Ann'))
+  run(kernel, { type: 'text.delete', range: range(kernel, 0, 1, 0, 4) }, by('Bob'))
+  run(kernel, { type: 'text.insert', at: at(kernel, 0, 1), text: '17' }, by('Bob'))
+  run(kernel, { type: 'text.insert', at: at(kernel, 0, 3), text: '0' }, by('Bob'))
+  const saved = documentXml(kernel).replace(/<w:rPr>.*?<\/w:rPr>/g, '')
+  expect([...saved.matchAll(/<w:(t|delText)\b[^>]*>([^<]*)/g)].map(([, tag, text]) => `${tag} ${text}`)).toEqual([
+    't a',
+    'delText 150',
+    't 170',
+    't  guests',
+    't b',
+  ])
+  run(kernel, { type: 'revision.accept' })
+  expect(texts(kernel)).toEqual(['a170 guestsb'])
+})
+
 test('a row is decided together with the text that came or went with it, and with nothing else', () => {
   const [ann, bob] = ['Ann', 'Bob'].map((name) => `w:author="${name}" w:date="2026-01-05T10:00:00Z"`)
   const cell = (content: string) => `<w:tc><w:p>${content}</w:p></w:tc>`
