@@ -58,6 +58,8 @@ export interface WorkbookBinding extends Omit<OpenDocument<OpenableWorkbook>, 'a
   recalculate(): void
   /** To be told whenever cells have moved; `isOwn` when this person's command has moved them. */
   onCellsMoved(listener: CellsMovedListener): void
+  /** To be told after every change that this person hasn't made, once cells have moved; with the workbook before it. */
+  onOthersChange(listener: OthersChangeListener): void
   /** Answers a test that stays true while this is the same workbook, unchanged and open for changes. */
   captureOperation(): () => boolean
 }
@@ -71,6 +73,7 @@ export type MakeActions = (options: Required<ProgressOptions>) => Promise<readon
 export type ActionsInSteps = readonly SpreadsheetAction[] | MakeActions
 
 export type CellsMovedListener = (follow: FollowCells, isOwn: boolean) => void
+export type OthersChangeListener = (before: WorkbookState) => void
 
 export interface LongWork {
   /** From 0 to 1. */
@@ -187,6 +190,7 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
   const work = shallowRef<LongWork>()
   let unsubscribe: (() => void) | undefined
   const movedListeners: CellsMovedListener[] = []
+  const othersListeners: OthersChangeListener[] = []
   /** Commands of this person that are being carried out. */
   let commands = 0
 
@@ -207,7 +211,10 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     session.value = next
     snapshot.value = next.getSnapshot()
     chartSheet.value = snapshot.value.workbook.chartSheets?.find(({ isActive }) => isActive)
+    let { workbook: before } = snapshot.value
     const stopListening = next.subscribe(({ reason, snapshot: changed }) => {
+      // The selection follows moved cells before others hear of the change.
+      if (reason !== 'selection') before = snapshot.value.workbook
       snapshot.value = changed
       chartSheet.value = undefined
       if (reason === 'selection') options.onSelection(changed.selection)
@@ -217,9 +224,16 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
       // Undoing brings its own selection back.
       for (const listener of movedListeners) listener(follow, commands > 0 || isTravel)
     })
+    const stopTelling = next.subscribe(
+      ({ reason }) => {
+        if (commands === 0 && reason !== 'history') for (const listener of othersListeners) listener(before)
+      },
+      { includeSelection: false },
+    )
     unsubscribe = () => {
       stopListening()
       stopFollowing()
+      stopTelling()
     }
   }
 
@@ -350,6 +364,7 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     redo: () => void (isEditable.value && session.value!.redo()),
     recalculate: () => void session.value?.recalculate(),
     onCellsMoved: (listener) => void movedListeners.push(listener),
+    onOthersChange: (listener) => void othersListeners.push(listener),
     captureOperation() {
       const { value: bound } = session
       const revision = bound?.getRevision()

@@ -140,10 +140,15 @@ export interface GridClipboard {
 
 /** Up to so many cells travel with everything they hold; larger ranges as text alone. */
 const MOST_CELLS = 100_000
+/** Of so many marked cells each change of others is compared with them. */
+const MOST_COMPARED = 10_000
 /** Shown rows are read together when no more hidden ones than these lie between them. */
 const MOST_BETWEEN = 20
 /** Rows that are written at once before the page gets its turn. */
 const ROWS_AT_ONCE = 5000
+
+const tabSeparated = (texts: readonly (readonly string[])[]) =>
+  texts.map((row) => row.map(tabSeparatedField).join('\t')).join('\n')
 
 const identities = new WeakMap<object, string>()
 
@@ -237,10 +242,10 @@ export function useGridClipboard(
     return rows * (end.column - start.column + 1)
   }
 
-  function shownTexts(range: CellRange): readonly (readonly string[])[] {
+  function shownTexts(range: CellRange, sheetId = sheet.value.id): readonly (readonly string[])[] {
     const { cells } = session.value!.view.query<{ cells: readonly (readonly { displayValue: string }[])[] }>({
       type: 'range.get',
-      sheet: sheet.value.id,
+      sheet: sheetId,
       range: formatRangeAddress(range),
       fields: ['displayValue'],
     })
@@ -275,7 +280,7 @@ export function useGridClipboard(
     const { sheet: part, range, rows } = shownPart(sheet.value, whole, hidden)
     const texts = textsOfRows(whole, rows)
     const payload = payloadOf(part, range, true)
-    const plainText = texts.map((row) => row.map(tabSeparatedField).join('\t')).join('\n')
+    const plainText = tabSeparated(texts)
     stored = { text: plainText, payload }
     return registry.copy(
       { editorKind: 'xlsx', operation: 'copy', selection: selection.selection.value, data: payload },
@@ -401,6 +406,27 @@ export function useGridClipboard(
     operation++
     writeClipboardContentToTransfer(event.clipboardData, content())
     mark(isCut)
+  }
+
+  // What others change meanwhile leaves the marked cells marked, wherever they go.
+  workbook.onCellsMoved((follow, isOwn) => {
+    const { value: marked } = source
+    if (!marked || isOwn) return
+    const place = follow({ sheetId: marked.sheetId, range: marked.range }, { isSorted: true })
+    source.value = place && { ...marked, ...place }
+  })
+  workbook.onOthersChange((before) => {
+    const { value: marked } = source
+    if (!marked || !isFresh(marked, before)) return
+    source.value = saysTheSame(marked) ? { ...marked, sheet: sheetOf(marked) } : undefined
+  })
+
+  /** Whether nobody has changed the texts of marked cells; of many it isn't known. */
+  function saysTheSame({ sheetId, range }: ClipboardSource): boolean {
+    const { start, end } = parseRangeAddress(range)
+    const isSmall = (end.row - start.row + 1) * (end.column - start.column + 1) <= MOST_COMPARED
+    const isThere = snapshot.value.workbook.worksheets.some(({ id }) => id === sheetId)
+    return isSmall && isThere && tabSeparated(shownTexts({ start, end }, sheetId)) === stored?.text
   }
 
   /** A paste leaves what was copied where it is, so that it can be pasted again. */

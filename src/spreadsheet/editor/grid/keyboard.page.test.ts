@@ -291,6 +291,29 @@ test('cells pasted into a filtered list leave its hidden rows alone', async () =
   await expect.poll(() => ['B3', 'B4', 'B5', 'H8', 'H9'].map(content)).toEqual([20, null, 21, null, null])
 })
 
+test('cells that were cut move although an application works in their sheet, unless it has changed them', async () => {
+  await begin('B2:B3')
+  const clipboardData = new DataTransfer()
+  const send = (type: string) =>
+    wrapper
+      .find('.qrn-kit-xlsx-cell-editor textarea')
+      .element.dispatchEvent(new ClipboardEvent(type, { bubbles: true, cancelable: true, clipboardData }))
+  const write = (address: string) =>
+    session.apply({ actions: [{ type: 'cell.set', sheet: sheet().id, address, cell: { value: 99 } }] })
+  send('cut')
+  write('A9')
+  session.apply({ actions: [{ type: 'row.insert', sheet: sheet().id, index: 0, count: 1 }] })
+  wrapper.vm.focusRange('H8')
+  send('paste')
+  await expect.poll(() => ['B3', 'B4', 'H8', 'H9'].map(content)).toEqual([null, null, 1, 4])
+  wrapper.vm.focusRange('C3')
+  send('cut')
+  write('C3')
+  wrapper.vm.focusRange('H10')
+  send('paste')
+  await expect.poll(() => ['C3', 'H10'].map(content)).toEqual([99, 2])
+})
+
 test('text that is being written has the menu of the browser', async () => {
   await begin('B2')
   await userEvent.keyboard('12')
