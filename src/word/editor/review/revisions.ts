@@ -7,6 +7,7 @@ import {
   inlineOffsetOf,
   type WordPosition,
   type WordRevision,
+  type WordSelection,
 } from '@/word/model'
 import {
   isRevisionAuthorShown,
@@ -97,14 +98,18 @@ export function useDocxRevisions(
     ),
   )
 
-  /** Where the caret was put for a change that has no text of its own there, such as one in a note or header. */
-  const chosenPlace = shallowRef<WordPosition>()
-  const chosenCaret = shallowRef<WordPosition>()
-  const markedRevisionId = computed(() => {
+  /** What was selected to show the active change. While it is, that change is meant and no other. */
+  const shownSelection = shallowRef<WordSelection>()
+  const isActiveShown = computed(() => {
     const { selection } = editor.snapshot.value
-    const { value: caret } = chosenCaret
-    const isThere = (at: WordPosition | undefined) => at?.blockId === caret?.blockId && at?.offset === caret?.offset
-    return caret && isThere(selection?.anchor) && isThere(selection?.focus) ? activeRevisionId.value : undefined
+    const { value: shown } = shownSelection
+    const isSame = (one: WordPosition, other: WordPosition) =>
+      one.blockId === other.blockId && one.offset === other.offset
+    return !!shown && !!selection && isSame(selection.anchor, shown.anchor) && isSame(selection.focus, shown.focus)
+  })
+  const markedRevisionId = computed(() => {
+    const { anchor, focus } = shownSelection.value ?? {}
+    return isActiveShown.value && anchor?.offset === focus?.offset ? activeRevisionId.value : undefined
   })
   const revisionAtSelection = computed(() => {
     const { document, selection } = editor.snapshot.value
@@ -114,15 +119,23 @@ export function useDocxRevisions(
     const paragraph = findParagraph(document, anchor.blockId)
     if (!paragraph) return undefined
     const active = pending.find(({ id }) => id === activeRevisionId.value)
-    const { value: chosen } = chosenPlace
-    if (active && chosen?.blockId === anchor.blockId && chosen.offset === anchor.offset) return active
+    if (active && isActiveShown.value) return active
     const end = focus.blockId === anchor.blockId ? focus.offset : anchor.offset
     const [from, to] = [Math.min(anchor.offset, end), Math.max(anchor.offset, end)]
     const { inText, whole } = revisionsAt(document, paragraph, pending)
-    const touches = ({ id }: WordRevision) => {
-      const range = inText.has(id) ? revisionTextRange(paragraph, id) : undefined
+    const rangeOf = ({ id }: WordRevision) => (inText.has(id) ? revisionTextRange(paragraph, id) : undefined)
+    const touches = (revision: WordRevision) => {
+      const range = rangeOf(revision)
       return range !== undefined && range.start <= to && range.end >= from
     }
+    const overlaps = (revision: WordRevision) => {
+      const range = rangeOf(revision)
+      return range !== undefined && range.start < to && range.end > from
+    }
+    if (active && overlaps(active)) return active
+    // A caret in a change, or text chosen there, means this one, not what ends beside it or holds the paragraph.
+    const meant = pending.find(overlaps)
+    if (meant) return meant
     if (active && (whole.has(active.id) || touches(active))) return active
     return pending.find(touches) ?? pending.find(({ id }) => whole.has(id))
   })
@@ -131,22 +144,20 @@ export function useDocxRevisions(
   const { mayDecideRevisions } = permissions
   const decisionsBarred = () => editor.readonlySurface.value || editor.trackingLocked.value || !mayDecideRevisions.value
 
-  function selectRevision({ id, blockId }: WordRevision) {
+  function selectRevision({ id, blockId: knownBlockId }: WordRevision) {
     const { document } = editor.snapshot.value
     const place = revisionPlaces(document).get(id)
-    const paragraph = findParagraph(document, place?.blockId ?? blockId ?? '')
+    const paragraph = findParagraph(document, place?.blockId ?? knownBlockId ?? '')
     activeRevisionId.value = id
-    chosenPlace.value = undefined
-    chosenCaret.value = undefined
+    shownSelection.value = undefined
     if (!paragraph) return
     const { referenceId } = place ?? {}
     const mark = referenceId === undefined ? undefined : inlineOffsetOf(paragraph.children, referenceId)
     const own = place && !place.isRunning ? revisionTextRange(paragraph, id) : undefined
     const { start, end } = own ?? { start: mark ?? 0, end: mark === undefined ? 0 : mark + 1 }
-    const at = { blockId: paragraph.id }
-    if (!own) chosenPlace.value = { ...at, offset: start }
-    if (start === end) chosenCaret.value = { ...at, offset: start }
-    editor.setEditorSelection({ anchor: { ...at, offset: start }, focus: { ...at, offset: end } })
+    const { id: blockId } = paragraph
+    shownSelection.value = { anchor: { blockId, offset: start }, focus: { blockId, offset: end } }
+    editor.setEditorSelection(shownSelection.value)
     void editor.revealBlock(paragraph.id)
   }
   /** The caret stays silent: what became of the text, and how many changes there are, is only seen. */
