@@ -247,6 +247,7 @@ test.each<[string, string, string | undefined, unknown[]]>([
   ['British', 'a,3/4/2026\nb,24/12/2026\n7,x', 'en-GB', [46115, 46380, 7]],
   ['open', 'a,3/4/2026\nb,2026-01-05 08:30\n7,x', undefined, ['3/4/2026', 46027 + 8.5 / 24, 7]],
   ['named months', 'a,07 Mar 2025\nb,7-MAR-2025\n 12.50 ,x', undefined, [45723, 45723, 12.5]],
+  ['month first', 'a,"Mar 7, 2025"\nb,"Item 7, 2025"\n7,x', undefined, [45723, 'Item 7, 2025', 7]],
   ['American', 'a,"7,200"\nb,12.5%\n"$1,050.20",x', undefined, [7200, 0.125, 1050.2]],
   ['Chinese', 'a,2025/3/1\nb,￥5600\n7,x', undefined, [45717, 5600, 7]],
   [

@@ -24,6 +24,8 @@ const DATE = /^(\d{1,2})([./])(\d{1,2})\2\d{4}(?: \d{1,2}:\d{2}(?::\d{2})?)?$/
 
 /** With the name of the month, as in "07 Mar 2025" or "7-MAR-2025". */
 const NAMED_MONTH = /^(\d{1,2})([- ])(\p{L}{3,})\2\d{4}$/u
+/** As in "Mar 7, 2025". */
+const MONTH_FIRST = /^(\p{L}{3,}) (\d{1,2}), \d{4}$/u
 const YEAR_FIRST = /^\d{4}\/\d{1,2}\/\d{1,2}(?: \d{1,2}:\d{2}(?::\d{2})?)?$/
 
 /**
@@ -81,6 +83,12 @@ export function regionalValue(
     const date = recognizeDateTimeInput(field, { region })
     const [, day = '', mark = '', month = ''] = named
     const numberFormat = `${day.length > 1 ? 'dd' : 'd'}${mark}${month.length > 3 ? 'mmmm' : 'mmm'}${mark}yyyy`
+    return date && { value: date.value, numberFormat }
+  }
+  const [, first = '', second = ''] = MONTH_FIRST.exec(field) ?? []
+  if (first) {
+    const date = recognizeDateTimeInput(field, { region })
+    const numberFormat = `${first.length > 3 ? 'mmmm' : 'mmm'} ${second.length > 1 ? 'dd' : 'd'}, yyyy`
     return date && { value: date.value, numberFormat }
   }
   if (HAS_SIGN.test(field)) return recognizeNumberInput(field, region)
