@@ -4,7 +4,7 @@ import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/pptx'
 import { Deck } from '../../kernels/pptx/kernel.fixture'
 import { dice, randomAction } from '../../kernels/pptx/random-action.fixture'
-import type { EditorAction, PptxDocument } from '../model'
+import type { EditorAction, PptxDocument, PptxTextElement } from '../model'
 import { applyEditorActions, PptxKernelSession } from '../session'
 import { CoauthoringSession, type DeckCoauthoringOptions } from './index'
 
@@ -104,6 +104,58 @@ test.each([['no list'], [[null]], [[{ type: 'addTextBox' }]]])(
     expect(JSON.stringify(contentOf(bob.session.peekDocument()))).toContain('after it')
   },
 )
+
+const cell = { rowIndex: 0, columnIndex: 0 }
+const inCell = { range: { startRow: 0, endRow: 0, startColumn: 0, endColumn: 0 } }
+
+test.each<[kind: string, made: object, typed: object, format: (ranges: object) => object]>([
+  [
+    'text box',
+    { type: 'addTextBox', text: 'Ships\nand tea' },
+    { type: 'rewriteSlideText' },
+    (ranges) => ({ type: 'updateTextRangeStyle', ...ranges, italic: true }),
+  ],
+  [
+    'table',
+    { type: 'addTable', values: [['Ships\nand tea']] },
+    { type: 'updateTableCell', ...cell },
+    (ranges) => ({ type: 'updateTableCellStyle', ...inCell, ...ranges, textStyle: { italic: true } }),
+  ],
+])('letters of a %s are typed and formatted by several people at once', async (_, made, typed, format) => {
+  // Nothing is on its way until the test says so.
+  const service = new TestService({ format: 'pptx', random: () => 0 })
+  const source = bytes()
+  const share = (name: string) => {
+    const session = openDeck(source)
+    const client = new CoauthoringSession(session, service.join(name, { baseRevision: 0 }))
+    return { session, client, run: (...actions: EditorAction[]) => client.edit(actions) }
+  }
+  const [ann, bob, cid] = [share('ann'), share('bob'), share('cid')]
+  ann.run({ ...made, slideId: '256' } as EditorAction)
+  await service.settle()
+  const elementId = slide(ann.session.peekDocument()).elements.at(-1)!.id
+  const change = (action: object) => ({ slideId: '256', elementId, ...action }) as EditorAction
+  const tea = { ranges: [{ paragraphIndex: 1, startOffset: 4, endOffset: 7 }] }
+  const edits = [
+    bob.run(change({ ...typed, text: 'Old ships\nfrom here\nand tea', caret: 19 })),
+    ann.run(change(format(tea))),
+    cid.run(
+      change({ ...typed, text: 'Ships\nand green tea', caret: 16 }),
+      change(format({ ranges: [{ paragraphIndex: 1, startOffset: 4, endOffset: 9 }] })),
+    ),
+  ]
+  await service.settle()
+  expect((await Promise.all(edits.map(({ done }) => done))).map(({ status }) => status)).toEqual(
+    edits.map(() => 'acknowledged'),
+  )
+  for (const { session } of [ann, bob, cid]) {
+    const element = slide(session.peekDocument()).elements.at(-1)!
+    const paragraphs =
+      element.type === 'table' ? element.rows[0]!.cells[0]!.text : (element as PptxTextElement).paragraphs
+    const marked = paragraphs.map(({ runs }) => runs.map(({ text, italic }) => (italic ? `*${text}*` : text)).join(''))
+    expect(marked).toEqual(['Old ships', 'from here', 'and *green* *tea*'])
+  }
+})
 
 test('edits of a shared deck go through co-authoring until it ends', async () => {
   const service = new TestService({ format: 'pptx' })

@@ -13,7 +13,15 @@ import { OfficeKernelError } from '@/core/kernels'
 import { type EditorAction, isEditorActionType, type PptxDocument } from '../model'
 import type { PptxKernelSession, PptxSessionChange } from '../session'
 import { changeDetails, computeWriteScopes, SLIDE_LIST_SCOPE } from './change-scopes'
-import { checkCreatedIds, type ChooseCommentAuthor, type GivenNames, type IdSpace, prepareActions } from './created-ids'
+import {
+  checkCreatedIds,
+  type ChooseCommentAuthor,
+  type GivenNames,
+  type IdSpace,
+  prepareActions,
+  type TakeId,
+} from './created-ids'
+import { letterChange, movedTexts } from './moved-texts'
 
 export type DeckTransaction = ReplayTransaction<EditorAction>
 
@@ -38,17 +46,26 @@ function checkIntents({ intents, replayProtocol }: DeckTransaction): void {
   }
 }
 
+/** Letters need no ids. */
+const takeNothing: TakeId = (space) => {
+  throw new Error(`No ${space} is needed here`)
+}
+
 /** An open presentation as co-authoring sees it. */
 export function sharedDeck(
   session: PptxKernelSession,
   commentAuthor: ChooseCommentAuthor,
 ): CoauthoredDocument<EditorAction, PptxSessionChange> {
   const names: GivenNames = new Map()
+  /** The deck at each checkpoint. */
+  const states = new Map<number, PptxDocument>()
+  const prepare = (actions: readonly EditorAction[], take: TakeId) =>
+    referToAssets(prepareActions(session, actions, take, commentAuthor, names))
   return {
     format: 'pptx',
     negotiation: { supported: [1, 2], failure: (message) => new OfficeKernelError('NotSupported', message) },
     idSpaces: ['slideId', 'shapeId', 'commentId'] satisfies IdSpace[],
-    prepare: (actions, take) => referToAssets(prepareActions(session, actions, take, commentAuthor, names)),
+    prepare,
     plan(transaction): PlannedChange<PptxSessionChange> {
       checkIntents(transaction)
       const { id, actorId, timestamp } = transaction
@@ -57,12 +74,22 @@ export function sharedDeck(
       const planned = session.planEditorActions(intents, { id, actorId, timestamp })
       const failure = checkCreatedIds(before, documentAfter(session, planned.transaction), intents)
       if (failure) throw new Error(failure)
+      const onLetters = letterChange(intents)
+      const details = changeDetails(before, planned.transaction)
       return {
         scopes: computeWriteScopes(planned.transaction),
-        details: changeDetails(before, planned.transaction),
+        // They go together with what others type and format, but not with another text.
+        details: onLetters ? details.map((detail) => `${detail}/${onLetters}`) : details,
+        ...(onLetters && { sets: details.map((detail) => `${detail}/letters`) }),
         isNoop: planned.transaction.operations.length === 0,
         carryOut: (origin) => session.apply(planned.transaction, { origin, trackUndo: false }),
       }
+    },
+    moved(transaction, madeUpon) {
+      const before = states.get(madeUpon)
+      const intents = before && movedTexts(transaction.intents, before, session.peekDocument())
+      if (!before || intents === transaction.intents) return transaction
+      return intents && { ...transaction, intents: prepare(intents, takeNothing) }
     },
     commentsOf: (actions) =>
       actions.flatMap((action) => {
@@ -71,9 +98,16 @@ export function sharedDeck(
         return [{ id, text, ...(parentId !== undefined && { parentId }) }]
       }),
     isHeldBriefly: (scope) => scope === SLIDE_LIST_SCOPE || scope === DOCUMENT_SCOPE,
-    checkpoint: () => session.checkpoint(),
+    checkpoint() {
+      const checkpoint = session.checkpoint()
+      states.set(checkpoint, session.peekDocument())
+      return checkpoint
+    },
     restore: (checkpoint) => session.restoreCheckpoint(checkpoint),
-    dropCheckpoint: (checkpoint) => session.dropCheckpoint(checkpoint),
+    dropCheckpoint(checkpoint) {
+      states.delete(checkpoint)
+      session.dropCheckpoint(checkpoint)
+    },
     batch: (change) => session.batchChanges(change),
     media: {
       references: listAssetReferences,

@@ -1,5 +1,6 @@
+import type { EditorAction } from './actions'
 import type { PptxDocument } from './deck'
-import type { PptxElement, PptxLockKind, PptxLockName } from './element'
+import type { PptxElement, PptxLockKind, PptxLockName, PptxTextElement } from './element'
 import type { PptxLayout, PptxSlide } from './slide'
 import type { PptxParagraph } from './text'
 import type { PptxTheme } from './theme'
@@ -7,6 +8,13 @@ import type { PptxTheme } from './theme'
 /** Shapes of layout or master that show through: not part of the slide itself. */
 export const isInheritedProjection = ({ sourceTransform }: Pick<PptxElement, 'sourceTransform'>): boolean =>
   sourceTransform?.inheritedProjection === true
+
+/** What has a text and its box fit together again, where the deck wants that. */
+export function fittingActions(slideId: string, { id, autoFit }: PptxTextElement): readonly EditorAction[] {
+  const target = { slideId, elementIds: [id] }
+  if (autoFit?.type === 'shape') return [{ type: 'autoFitBoxToText', ...target }]
+  return autoFit?.type === 'normal' ? [{ type: 'autoFitTextToBox', ...target }] : []
+}
 
 /** Search, replacing and counts of ids leave these elements out. */
 export const isExcludedFromSearch = isInheritedProjection
