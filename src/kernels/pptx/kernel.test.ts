@@ -830,6 +830,23 @@ test('letters of charts and diagrams follow the fonts of the theme', () => {
   }
 })
 
+test('texts of diagrams get smaller letters, all of one size, where one would run out of its shape in a wider font', () => {
+  const made = Deck.create()
+  const text = 'What ships, crews and pilots have to know before they come into the harbour. '
+  const items = [{ text: text.repeat(3) }, { text: 'Quay' }]
+  made.run({ type: 'addSmartArt', slideId: '257', layout: 'default', items, width: 600, height: 160 })
+  const deck = made.rewritten({
+    'ppt/diagrams/drawing1.xml': (markup) => markup.replace(/(?<= sz=")\d+/g, '1200'),
+  })
+  const sizesIn = (latin: string) => {
+    deck.run({ type: 'restyleDeck', theme: { colors: {}, minorFont: { latin } } })
+    const shapes = deck.element('diagram', 1).diagramDrawingElements!
+    return shapes.flatMap((shape) => (shape.type === 'text' ? shape.paragraphs[0]!.runs[0]!.fontSize! : []))
+  }
+  expect(sizesIn('Calibri')).toEqual([12, 12])
+  expect(sizesIn('Verdana')).toEqual([11, 11])
+})
+
 test('bullets in a font of the theme stay so when the theme gets another one', () => {
   const made = Deck.create()
   const elementId = made.model.slides[0]!.elements[0]!.id

@@ -50,26 +50,36 @@ export function changedParagraphs(
   return [...changed, ...kept.slice(at)]
 }
 
+/** A paragraph of a shape. Lengths are in pixels. */
+export interface WrittenText {
+  readonly text: string
+  readonly fontSize: number
+  readonly fontFamily?: string
+  readonly isBold: boolean
+  readonly indent: number
+  /** Compared with usual lines. */
+  readonly lineSpacing: number
+}
+
 interface TextRoom {
   readonly width: number
   readonly height: number
-  /** Of the letters, in pixels. */
-  readonly fontSize: number
-  readonly fontFamily?: string
 }
 
 const SMALLEST = 0.4
 
-/** How much smaller letters must be for a text to fit. */
-function shareThatFits(text: string, { width, height, fontSize, fontFamily }: TextRoom): number {
-  for (let share = 1; share > SMALLEST; share -= 0.05) {
-    const size = fontSize * share
-    const lines = lineCount(text, width, (part) => widthEstimate(part, fontFamily) * size)
-    if (lines !== undefined && lines * size * 1.2 <= height) return share
-  }
+/** How much smaller letters must be for all paragraphs to fit. */
+function shareThatFits(paragraphs: readonly WrittenText[], { width, height }: TextRoom): number {
+  const heightAt = (share: number) =>
+    paragraphs.reduce((sum, { text, fontSize, fontFamily, isBold, indent, lineSpacing }) => {
+      const size = fontSize * share
+      const widthOf = (part: string) => widthEstimate(part, fontFamily) * size * (isBold ? 1.05 : 1)
+      return sum + (lineCount(text, width - indent, widthOf) ?? Infinity) * size * 1.2 * lineSpacing
+    }, 0)
+  for (let share = 1; share > SMALLEST; share -= 0.05) if (heightAt(share) <= height) return share
   return SMALLEST
 }
 
-/** How much smaller the letters of a shape become when it gets another text; those that fit stay as they are. */
-export const shrunkBy = (old: string, text: string, room: TextRoom): number =>
-  Math.min(1, shareThatFits(text, room) / shareThatFits(old, room))
+/** How much smaller the letters of a shape become when it says something else or in another font; those that fit stay. */
+export const shrunkBy = (old: readonly WrittenText[], now: readonly WrittenText[], room: TextRoom): number =>
+  Math.min(1, shareThatFits(now, room) / shareThatFits(old, room))

@@ -16,7 +16,7 @@ import { diagramColors, themePaint } from '../read/diagram'
 import type { Scope } from '../read/scope'
 import { diagramElements } from '../smart-art/diagram-elements'
 import { withBlendedColours } from '../smart-art/blended-colours'
-import { inNewColours, withLegibleTexts, withNewTexts, withOldLooks } from '../smart-art/kept-shapes'
+import { inNewColours, inNewFonts, withLegibleTexts, withNewTexts, withOldLooks } from '../smart-art/kept-shapes'
 import { CHART_TEXT_SIZE } from '../write/chart'
 import { type ActionTable, styleFields } from './action'
 import { setAutoplay } from './animations'
@@ -80,7 +80,7 @@ export function rethemedDiagram(element: PptxElement, before: Scope, now: Scope)
     element.appearance && rethemedSmartArtAppearance(element.appearance, diagramColors(before), diagramColors(now))
   const next = { ...element, ...(appearance && { appearance }) }
   const [old, theme] = [before, now].map(({ inheritance }) => inheritance.palette.theme)
-  const blended = withBlendedColours(element.diagramDrawingElements, old!, theme!)
+  const blended = withBlendedColours(inNewFonts(element.diagramDrawingElements, old!), old!, theme!)
   const shapes = inNewColours(blended, draw(element, before), draw(next, now))
   return { ...next, diagramDrawingElements: withLegibleTexts(shapes, theme!) }
 }

@@ -1,5 +1,12 @@
 import { isEqual } from '@/schema'
-import { changedParagraphs, changedPieces, type DrawingmlDiagramData, showChanges, shrunkBy } from '@/graphics/smartart'
+import {
+  changedParagraphs,
+  changedPieces,
+  type DrawingmlDiagramData,
+  showChanges,
+  shrunkBy,
+  type WrittenText,
+} from '@/graphics/smartart'
 import type {
   PptxElement,
   PptxParagraph,
@@ -8,7 +15,7 @@ import type {
   PptxTextElement,
   PptxTheme,
 } from '@/presentation/model'
-import { withFields } from '../edit/themed'
+import { retheme, withFields } from '../edit/themed'
 import { channelsOf } from '../theme/color'
 
 const textOf = ({ runs }: PptxParagraph) => runs.map(({ text }) => text).join('')
@@ -52,24 +59,53 @@ export function withNewTexts(
     const next = changedParagraphs(before, after, diagramShapeId, paragraphs.map(textOf))
     if (!next) return undefined
     const now = { ...shape, paragraphs: next.map(({ text, from }) => withText(paragraphs[from]!, text)) }
-    changed.push(linesOf(now) === linesOf(shape) ? shape : fitted(now, linesOf(shape)))
+    changed.push(linesOf(now) === linesOf(shape) ? shape : shrunk(now, shrinking(now, shape)))
   }
   return changed
 }
 
-/** Longer texts get smaller letters. */
-function fitted(shape: PptxTextElement, old: string): PptxTextElement {
-  const { width, height, padding = {}, paragraphs, defaultRunStyle = {} } = shape
-  const { left = 0, right = 0, top = 0, bottom = 0 } = padding
-  const sizes = paragraphs.flatMap(({ runs }) => runs.map(({ fontSize = defaultRunStyle.fontSize ?? 18 }) => fontSize))
-  const room = { width: width - left - right, height: height - top - bottom, fontSize: Math.max(...sizes) / 0.75 }
-  const share = shrunkBy(old, linesOf(shape), room)
-  if (share === 1) return shape
-  const smaller = (run: PptxRun): PptxRun => ({
-    ...run,
-    fontSize: Math.round((run.fontSize ?? defaultRunStyle.fontSize ?? 18) * share),
+const sizeIn = ({ defaultRunStyle }: PptxTextElement, { fontSize }: PptxRunStyle) =>
+  fontSize ?? defaultRunStyle?.fontSize ?? 18
+
+const writtenIn = (shape: PptxTextElement): WrittenText[] =>
+  shape.paragraphs.map((paragraph) => {
+    const { runs, endRunStyle, marginLeft = 0, lineSpacing } = paragraph
+    const [first = endRunStyle ?? {}] = runs
+    const { fontFamily, bold = false } = { ...shape.defaultRunStyle, ...first }
+    return {
+      text: textOf(paragraph),
+      fontSize: Math.max(...(runs.length ? runs : [first]).map((run) => sizeIn(shape, run))) / 0.75,
+      ...(fontFamily && { fontFamily }),
+      isBold: bold,
+      indent: marginLeft,
+      lineSpacing: lineSpacing?.unit === 'percent' ? lineSpacing.value / 100 : 1,
+    }
   })
-  return { ...shape, paragraphs: paragraphs.map((one) => ({ ...one, runs: one.runs.map(smaller) })) }
+
+/** How much smaller letters must be when the text takes more room than the old one did. */
+function shrinking(shape: PptxTextElement, old: PptxTextElement): number {
+  const { width, height, padding = {} } = shape
+  const { left = 0, right = 0, top = 0, bottom = 0 } = padding
+  return shrunkBy(writtenIn(old), writtenIn(shape), { width: width - left - right, height: height - top - bottom })
+}
+
+function shrunk(shape: PptxTextElement, share: number): PptxTextElement {
+  if (share === 1) return shape
+  const smaller = (run: PptxRun): PptxRun => ({ ...run, fontSize: Math.round(sizeIn(shape, run) * share) })
+  return { ...shape, paragraphs: shape.paragraphs.map((one) => ({ ...one, runs: one.runs.map(smaller) })) }
+}
+
+/** Shapes in the fonts of a new theme, with letters that still fit. Those that were of one size stay so. */
+export function inNewFonts(shapes: readonly PptxElement[], old: PptxTheme): readonly PptxElement[] {
+  const largest = (shape: PptxTextElement) => Math.max(...writtenIn(shape).map(({ fontSize }) => fontSize))
+  const shares = new Map<number, number>()
+  for (const shape of shapes) {
+    const before = retheme(shape, old)
+    if (shape.type !== 'text' || before.type !== 'text' || before === shape) continue
+    const size = largest(shape)
+    shares.set(size, Math.min(shares.get(size) ?? 1, shrinking(shape, before)))
+  }
+  return shapes.map((shape) => (shape.type === 'text' ? shrunk(shape, shares.get(largest(shape)) ?? 1) : shape))
 }
 
 const LOOK = [
