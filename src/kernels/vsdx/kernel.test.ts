@@ -290,6 +290,24 @@ test('connectors leave a wave downwards, not sideways through the shape', () => 
   expect(lineOf(drawing.page)).toHaveProperty('path', expect.stringMatching(/^M 88 475 L 88 /))
 })
 
+test('a line between two rows runs beside the border of their lanes, where it can be seen', () => {
+  const drawing = open()
+  const { id: pageId } = drawing.page
+  const add = (number: number, shapeType: string, x: number, y: number, width: number, height: number) => {
+    const element = { id: `n${number}`, sourceShapeId: -number, kind: 'shape', shapeType, x, y, width, height }
+    return { type: 'element.add', pageId, element: { ...element, fill: '#FFFFFF', zIndex: 0 } }
+  }
+  const lanes = [0, 100].map((y, i) => add(i + 4, 'crossFunctionalSwimlane', 0, y, 600, 100))
+  const steps = [add(1, 'rect', 300, 25, 100, 50), add(2, 'rect', 300, 125, 100, 50)]
+  const sides = { fromShapeId: -1, toShapeId: -2, fromConnectionSite: 1, toConnectionSite: 3 }
+  drawing.apply(...lanes, ...steps, {
+    type: 'element.add',
+    pageId,
+    element: { ...LINK, ...sides, connectorType: 'elbow' },
+  })
+  expect(lineOf(drawing.page)).toHaveProperty('path', 'M 400 50 L 424 50 L 424 88 L 276 88 L 276 150 L 300 150')
+})
+
 test('copies keep their connections among themselves', () => {
   const drawing = connected()
   const { createdIds } = drawing.apply({

@@ -11,6 +11,7 @@ import {
   formatPathData,
   isBareGroup,
   isContainer,
+  isFloor,
   type Matrix,
   parsePathData,
   pathBounds,
@@ -339,7 +340,8 @@ function newRoute(
   // Written as it is bent, for only here both sides are known.
   if (connectorType === 'curved') return { ...rest, path: formatPathData(parsePathData(connectorPath(element))) }
   const usual = connectorRoutePoints(element)
-  const points = (connectorType === 'elbow' && !bends && roundShapes(start, end, usual, others)) || usual
+  const isAutomatic = connectorType === 'elbow' && !bends
+  const points = isAutomatic ? besideBorders(roundShapes(start, end, usual, others) ?? usual, others) : usual
   const path = points.map(({ x, y }, i) => `${i ? 'L' : 'M'} ${roundLength(x)} ${roundLength(y)}`).join(' ')
   return { ...rest, ...(bends && { routePoints: bends }), path }
 }
@@ -351,13 +353,21 @@ const isObstacle = (element: VsdxElement): boolean =>
   !isContainer(element) &&
   (element.kind === 'image' || isBareGroup(element) || !isNoPaint(element.fill))
 
-const known = new WeakMap<readonly VsdxElement[], readonly Box[]>()
+interface Around {
+  readonly obstacles: readonly Box[]
+  readonly lanes: readonly Box[]
+}
+const known = new WeakMap<readonly VsdxElement[], Around>()
 
 /** Only lines change while lines are routed, so that this is looked up once for all of them. */
-function obstaclesIn(elements: readonly VsdxElement[]): readonly Box[] {
-  let boxes = known.get(elements)
-  if (!boxes) known.set(elements, (boxes = elements.filter(isObstacle).map(boxOf)))
-  return boxes
+function boxesIn(elements: readonly VsdxElement[]): Around {
+  let around = known.get(elements)
+  if (!around) {
+    const lanes = elements.filter((element) => isFloor(element) && !element.hidden)
+    around = { obstacles: elements.filter(isObstacle).map(boxOf), lanes: lanes.map(boxOf) }
+    known.set(elements, around)
+  }
+  return around
 }
 
 const overlap = (a: Box, b: Box): boolean =>
@@ -374,9 +384,44 @@ function roundShapes(
   const [from, to] = [leaving(start), leaving(end)]
   if (!from?.box || !to?.box) return undefined
   const [a, b] = [from.box, to.box]
-  const obstacles = obstaclesIn(others()).filter((box) => !overlap(box, a) && !overlap(box, b))
+  const obstacles = boxesIn(others()).obstacles.filter((box) => !overlap(box, a) && !overlap(box, b))
   const bends = detour(from, to, usual, obstacles)
   return bends && [start.point, ...bends, end.point]
+}
+
+/** Nearer to the border of a lane a line can't be told from it. */
+const NEAR_BORDER = 6
+const BESIDE_BORDER = 12
+
+/** The line with its pieces between two bends beside the borders of lanes, where they would run on them. */
+function besideBorders(route: readonly Point[], others: () => readonly VsdxElement[]): readonly Point[] {
+  if (route.length < 4) return route
+  const { lanes, obstacles } = boxesIn(others())
+  let points = route
+  for (let i = 1; i < route.length - 2; i++) {
+    const [a, b] = [points[i]!, points[i + 1]!]
+    const [across, along] = Math.abs(a.y - b.y) < 0.01 ? (['y', 'x'] as const) : (['x', 'y'] as const)
+    const borders = lanes.flatMap((lane) => {
+      const [size, length] = across === 'y' ? [lane.height, lane.width] : [lane.width, lane.height]
+      const isBeyond =
+        Math.max(a[along], b[along]) <= lane[along] || Math.min(a[along], b[along]) >= lane[along] + length
+      return isBeyond ? [] : [lane[across], lane[across] + size]
+    })
+    const border = borders.find((place) => Math.abs(place - a[across]) < NEAR_BORDER)
+    if (border === undefined) continue
+    const side = a[across] > border ? BESIDE_BORDER : -BESIDE_BORDER
+    const moved = [border + side, border - side].map((place) =>
+      points.map((point, at) => (at === i || at === i + 1 ? { ...point, [across]: place } : point)),
+    )
+    // The pieces before and after it go the same way as before, and no further shape is met.
+    const isAlike = (next: readonly Point[]) =>
+      [i - 1, i + 1].every((at) => {
+        const [was, is] = [points, next].map((line) => line[at + 1]![across] - line[at]![across]) as [number, number]
+        return was * is > 0
+      }) && !obstacles.some((box) => runsThrough(next, box) && !runsThrough(points, box))
+    points = moved.find(isAlike) ?? points
+  }
+  return points
 }
 
 /** Whether the line goes back into the shape that it comes from at this end. */
