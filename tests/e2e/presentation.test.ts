@@ -38,7 +38,10 @@ test('a presentation is typed in, arranged, undone, saved and opened again', asy
 
   await onSlide(page, 'The quay').click()
   await page.keyboard.press('End')
-  await page.keyboard.type(' Twelve ships came.')
+  await page.keyboard.type(' Twelve ships')
+  await page.keyboard.press('Control+z')
+  await page.keyboard.press('Control+y')
+  await page.keyboard.type(' came.')
   await page.keyboard.press('Enter')
   await page.keyboard.type('Nobody left')
   await page.keyboard.press('Shift+Home')

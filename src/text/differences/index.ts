@@ -1,2 +1,10 @@
 export { type EditStep, shortestEditScript } from './edit-script'
-export { changeAfter, changesBetween, mergeTexts, placeAfter, type TextChange, withChange } from './text-merge'
+export {
+  caretAfter,
+  changeAfter,
+  changesBetween,
+  mergeTexts,
+  placeAfter,
+  type TextChange,
+  withChange,
+} from './text-merge'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { changesBetween, mergeTexts, placeAfter } from './text-merge'
+import { caretAfter, changesBetween, mergeTexts, placeAfter } from './text-merge'
 
 test.each([
   ['different places', 'one two', 'one, two', 'one two three', 'one, two three'],
@@ -16,6 +16,8 @@ test.each([
 test('a caret stays at its letter', () => {
   const change = changesBetween('one three', 'one two three')
   expect([3, 4, 9].map((place) => placeAfter(place, change))).toEqual([3, 4, 13])
+  // It stands behind one's own words that come back.
+  expect([2, 4, 9].map((place) => caretAfter(place, 'one three', 'one two three', true))).toEqual([2, 8, 13])
 })
 
 test('no letter is lost whatever two people change at once', () => {

@@ -64,6 +64,13 @@ const placeAfterOne = (place: number, { start, end, text }: TextChange) => {
 export const placeAfter = (place: number, changes: readonly TextChange[]): number =>
   changes.reduceRight(placeAfterOne, place)
 
+/** The caret stays at its letters. One's own words that come back just there (`isOwn`) go before it. */
+export function caretAfter(place: number, before: string, after: string, isOwn: boolean): number {
+  const added = after.length - before.length
+  const isHere = isOwn && added > 0 && after.startsWith(before.slice(0, place)) && after.endsWith(before.slice(place))
+  return isHere ? place + added : placeAfter(place, changesBetween(before, after))
+}
+
 function changeAfterOne(mine: TextChange, theirs: TextChange): TextChange {
   const place = placeAfterOne(mine.start, theirs)
   if (mine.start === mine.end) return { ...mine, start: place, end: place }

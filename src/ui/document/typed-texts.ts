@@ -83,6 +83,8 @@ export interface TypedTexts<Place, Options = object> {
   offerLater(): void
   /** The person has paused: what is typed next is a step of its own. */
   rest(): void
+  /** Rises with every step that the person makes or takes back, where the document counts them. */
+  ownSteps(): number
   /**
    * Whether a change would take away what somebody is typing now. `textAfter` gives the text that would then stand at a
    * place; nothing when the place would be gone.
@@ -234,6 +236,7 @@ export function useTypedTexts<Place, Options = object>(
     rest() {
       run = undefined
     },
+    ownSteps: () => ports.ownSteps?.() ?? 0,
     isTakenAway(textAfter) {
       for (const live of followed) live.flush()
       return isTyping() && textAfter(latest!.place)?.includes(latest!.letters) !== true
@@ -270,7 +273,8 @@ export function useTypedTexts<Place, Options = object>(
 /** A field of plain letters. */
 export interface TypedFieldPorts {
   read(): string
-  show(text: string): void
+  /** With `isOwn` the person has undone or redone something: the caret goes behind what comes back at its place. */
+  show(text: string, isOwn?: boolean): void
   /** An input method still puts letters together. */
   readonly isComposing?: () => boolean
   /** False while nothing shall be tried. */
@@ -292,6 +296,7 @@ export function openTypedField<Place>(typed: TypedTexts<Place>, place: Place, fi
   const live: LiveText<Place> = { place, base: typed.current(place) ?? '', text: field.read, flush: write }
   field.show(typed.reclaim(place))
   const unfollow = typed.follow(live)
+  let steps = typed.ownSteps()
 
   function write() {
     const mine = field.read()
@@ -304,11 +309,14 @@ export function openTypedField<Place>(typed: TypedTexts<Place>, place: Place, fi
       field.mayWrite?.() !== false &&
       (text === now || (typed.isFree(place) && typed.write(place, text)) || !typed.isShared)
     if (isDone) live.base = mine
+    steps = typed.ownSteps()
     typed.offerLater()
   }
   return {
     write,
     follow() {
+      const isOwn = typed.ownSteps() !== steps
+      steps = typed.ownSteps()
       const now = typed.current(place)
       if (now === undefined || now === live.base || field.isComposing?.()) return
       // Others may have changed it while more was typed.
@@ -316,7 +324,7 @@ export function openTypedField<Place>(typed: TypedTexts<Place>, place: Place, fi
       const text = mergeTexts(live.base, mine, now)
       live.base = now
       typed.noteShown(live)
-      if (text !== mine) field.show(text)
+      if (text !== mine) field.show(text, isOwn)
     },
     leave() {
       write()

@@ -1,5 +1,5 @@
 import { computed, type ComputedRef, nextTick, onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
-import { changesBetween, placeAfter } from '@/text/differences'
+import { caretAfter } from '@/text/differences'
 import { openTypedField, type TypedField } from '@/ui/document'
 import type { Matrix, VsdxElement, VsdxPage, VsdxTextFormat } from '../../model'
 import { selectedLetters, typedMember } from '../commands/letters'
@@ -55,13 +55,13 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
   /** Changes of others come in where they don't touch what is being typed, and the caret stays at its letters. */
   function open(node: HTMLElement, at: TypingPlace) {
     let isComposing = false
-    const show = (text: string) => {
+    const show = (text: string, isOwn = false) => {
       const before = typedText(node)
       if (text === before) return
       const chosen = document.activeElement === node ? selectedRange(node) : undefined
-      const changes = changesBetween(before, text)
       node.textContent = text
-      if (chosen) selectRange(node, { from: placeAfter(chosen.from, changes), to: placeAfter(chosen.to, changes) })
+      const move = (at: number) => caretAfter(at, before, text, isOwn)
+      if (chosen) selectRange(node, { from: move(chosen.from), to: move(chosen.to) })
     }
     typed = openTypedField(texts, at, { read: () => typedText(node), show, isComposing: () => isComposing })
     node.addEventListener('compositionstart', () => (isComposing = true))

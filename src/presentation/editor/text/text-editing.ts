@@ -1,5 +1,5 @@
 import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
-import { changeAfter, changesBetween, mergeTexts, placeAfter, withChange } from '@/text/differences'
+import { caretAfter, changeAfter, changesBetween, mergeTexts, placeAfter, withChange } from '@/text/differences'
 import type { LiveText } from '@/ui/document'
 import {
   type EditorAction,
@@ -123,6 +123,8 @@ export function useTextEditing(
   let isComposing = false
   let isWriting = false
   let pause: ReturnType<typeof setTimeout> | undefined
+  /** How many steps the person had made when the text was drawn last. */
+  let steps = typed.ownSteps()
   /** Where the caret goes once the text is drawn anew. */
   let wanted: TextRange | undefined
   let listening = new AbortController()
@@ -198,17 +200,23 @@ export function useTextEditing(
       if (isDone) wanted = caret && movedRange(caret, given, mine, text)
       // Where nobody else is at work, text that is refused can't come in later either.
       if (isDone || !typed.isShared) live.base = shown
+      steps = typed.ownSteps()
       return isDone
     } finally {
       isWriting = false
     }
   }
 
-  const movedRange = ({ from, to }: TextRange, texts: readonly string[], before: string, after: string): TextRange => {
-    const changes = changesBetween(before, after)
+  const movedRange = (
+    { from, to }: TextRange,
+    texts: readonly string[],
+    before: string,
+    after: string,
+    isOwn = false,
+  ): TextRange => {
     const move = (point: TextPoint) =>
-      pointAtOffset(textsOfWhole(after), placeAfter(offsetOfPoint(texts, point), changes))
-    return changes.length ? { from: move(from), to: move(to) } : { from, to }
+      pointAtOffset(textsOfWhole(after), caretAfter(offsetOfPoint(texts, point), before, after, isOwn))
+    return before !== after ? { from: move(from), to: move(to) } : { from, to }
   }
 
   /** Letters that an input method still puts together wait until they are ready, unless it is now or never. */
@@ -331,6 +339,9 @@ export function useTextEditing(
       return true
     }
     const now = typed.current(live!.place) ?? ''
+    // Undone or redone: the caret goes behind what comes back at its place.
+    const isOwn = typed.ownSteps() !== steps
+    steps = typed.ownSteps()
     if (isComposing || live!.text() !== live!.base) {
       // What was typed since isn't in the deck yet.
       // What others have changed comes when that is written, if it can't come now.
@@ -338,7 +349,7 @@ export function useTextEditing(
     } else if (host.innerHTML !== nextHost.innerHTML) {
       // Taken before the nodes go: the page's selection goes with them.
       const selected = selectedRange(host) ?? range.value
-      const caret = wanted ?? (selected && movedRange(selected, readParagraphs(host), live!.base, now))
+      const caret = wanted ?? (selected && movedRange(selected, readParagraphs(host), live!.base, now, isOwn))
       const hadFocus = document.activeElement === host
       host.replaceChildren(...nextHost.childNodes)
       if (caret && (hadFocus || wanted)) selectInPage(host, caret)
