@@ -932,18 +932,37 @@ test('charts, and diagrams that another program drew, can be read on dark slides
 test('on a dark ground letters are light, but those on light cells stay dark, also in the file and with other colours', () => {
   const made = Deck.create()
   made.run({ ...table, slideId: '256' })
+  const range = { startRow: 1, endRow: 1, startColumn: 1, endColumn: 1 }
+  const cell = { slideId: '256', elementId: made.element('table').id, range }
+  made.run({ type: 'updateTableCellStyle', ...cell, textStyle: { color: 'theme:tx1' } })
   const looks = (deck: Deck) => {
     const title = deck.model.slides[0]!.elements[0] as PptxTextElement
-    const [head, body] = deck.element('table').rows.map(({ cells }) => cells[0]!.text[0]!.runs[0]!.color)
+    const [[head], [body, chosen]] = deck
+      .element('table')
+      .rows.map(({ cells }) => cells.map(({ text }) => text[0]!.runs[0]!.color)) as [string[], string[]]
     const { colors } = deck.model.theme!
-    return { ground: colors.bg1, second: colors.tx2, title: title.defaultRunStyle?.color, head, body }
+    return { ground: colors.bg1, second: colors.tx2, title: title.defaultRunStyle?.color, head, body, chosen }
   }
   made.run({ type: 'restyleDeck', theme: { colors: { dk1: '12372A', lt1: 'F3F7F0', bg1: '12372A' } } })
-  const wanted = { ground: '12372A', second: 'EEF1F4', title: '#F3F7F0', head: '#F3F7F0', body: '#12372A' }
+  const wanted = {
+    ground: '12372A',
+    second: 'EEF1F4',
+    title: '#F3F7F0',
+    head: '#F3F7F0',
+    body: '#12372A',
+    chosen: '#12372A',
+  }
   for (const deck of [made, made.saved()]) expect(looks(deck)).toEqual(wanted)
   const deck = made.saved()
   deck.run({ type: 'restyleDeck', theme: { colors: { dk1: '4A3624', lt1: 'FAF3E7', bg1: 'FAF3E7' } } })
-  const light = { ground: 'FAF3E7', second: '2B3A4A', title: '#4A3624', head: '#FAF3E7', body: '#4A3624' }
+  const light = {
+    ground: 'FAF3E7',
+    second: '2B3A4A',
+    title: '#4A3624',
+    head: '#FAF3E7',
+    body: '#4A3624',
+    chosen: '#4A3624',
+  }
   for (const one of [deck, deck.saved()]) expect(looks(one)).toEqual(light)
 })
 

@@ -22,6 +22,7 @@ import { type DeckEdit, GivenIds, highestShapeNumber } from '../edit/deck-edit'
 import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
 import { readChartMarkup } from '../read/chart'
 import { movedText } from '../edit/layout-change'
+import { withLegibleCells } from '../edit/legible'
 import { noSlide } from '../edit/operations'
 import {
   emptyPlaceholder,
@@ -549,8 +550,10 @@ export const slideActions: ActionTable = {
         const rethemed = rethemedSheet(slide, own)
         const inOwn = { ...edit.deck, theme: own }
         const scopes = [{ ...deck, theme: themeOfSlide(deck, slide) ?? usual }, inOwn].map(scopeOfDeck)
-        const elements = rethemed.elements.map((element) =>
-          rethemedDiagram(rethemedChart(element, inOwn, edit), scopes[0]!, scopes[1]!),
+        const elements = rethemed.elements.map((element, index) =>
+          element.type === 'table'
+            ? withLegibleCells(element, slide.elements[index]!, own)
+            : rethemedDiagram(rethemedChart(element, inOwn, edit), scopes[0]!, scopes[1]!),
         )
         const changed = { ...rethemed, elements }
         for (const field of Object.keys(changed) as (keyof PptxSlide)[]) {

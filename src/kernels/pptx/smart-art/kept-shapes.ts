@@ -15,8 +15,8 @@ import type {
   PptxTextElement,
   PptxTheme,
 } from '@/presentation/model'
-import { retheme, withFields } from '../edit/themed'
-import { channelsOf } from '../theme/color'
+import { groundLightness, legibleParagraphs, legibleStyle } from '../edit/legible'
+import { retheme } from '../edit/themed'
 
 const textOf = ({ runs }: PptxParagraph) => runs.map(({ text }) => text).join('')
 const linesOf = ({ paragraphs }: PptxTextElement) => paragraphs.map(textOf).join('\n')
@@ -224,19 +224,8 @@ export function inNewColours(
   })
 }
 
-/** How light a colour is to the eye, from 0 to 1; nothing for what lets the ground through. */
-function lightness(css: string): number | undefined {
-  const { rgb, alpha } = channelsOf(css)
-  return alpha > 0.6 ? (0.299 * rgb[0] + 0.587 * rgb[1] + 0.114 * rgb[2]) / 255 : undefined
-}
-
-function groundOf(shape: PptxElement): number | undefined {
-  if (shape.type !== 'text' && shape.type !== 'shape') return undefined
-  const { fill, fillGradient } = shape
-  if (!fillGradient) return fill && fill !== 'none' ? lightness(fill) : undefined
-  const stops = fillGradient.stops.map(({ color }) => lightness(color) ?? 0.5)
-  return stops.reduce((sum, one) => sum + one, 0) / stops.length
-}
+const groundOf = (shape: PptxElement) =>
+  shape.type === 'text' || shape.type === 'shape' ? groundLightness(shape) : undefined
 
 const isOver = ({ x, y, width, height }: PptxElement, under: PptxElement) =>
   under.x <= x + width / 2 &&
@@ -255,22 +244,11 @@ export function withLegibleTexts(shapes: readonly PptxElement[], theme: PptxThem
     const under = shapes.findLastIndex((one, at) => at <= index && grounds[at] !== undefined && isOver(shape, one))
     const ground = grounds[under]
     if (ground === undefined) return shape
-    const legible = <Style extends PptxRunStyle>(style: Style): Style => {
-      const letters = style.color && style.themeRefs?.color ? lightness(style.color) : undefined
-      if (letters === undefined || Math.abs(letters - ground) > 0.15) return style
-      const [dark, light] = ['theme:dk1', 'theme:lt1'].map((color) => withFields(style, { color }, theme))
-      const distance = ({ color = '' }: PptxRunStyle) => Math.abs((lightness(color) ?? ground) - ground)
-      return distance(dark!) > distance(light!) ? dark! : light!
-    }
-    const { defaultRunStyle } = shape
+    const { defaultRunStyle, paragraphs } = shape
     return {
       ...shape,
-      ...(defaultRunStyle && { defaultRunStyle: legible(defaultRunStyle) }),
-      paragraphs: shape.paragraphs.map((paragraph) => ({
-        ...paragraph,
-        runs: paragraph.runs.map(legible),
-        ...(paragraph.endRunStyle && { endRunStyle: legible(paragraph.endRunStyle) }),
-      })),
+      ...(defaultRunStyle && { defaultRunStyle: legibleStyle(defaultRunStyle, ground, theme) }),
+      paragraphs: legibleParagraphs(paragraphs, ground, theme),
     }
   })
 }

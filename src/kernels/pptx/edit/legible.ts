@@ -1,0 +1,74 @@
+import type {
+  PptxElement,
+  PptxGradient,
+  PptxParagraph,
+  PptxRunStyle,
+  PptxTableElement,
+  PptxTheme,
+} from '@/presentation/model'
+import { channelsOf } from '../theme/color'
+import { withFields } from './themed'
+
+/** How light a colour is to the eye, from 0 to 1; nothing for what lets the ground through. */
+function lightness(css: string): number | undefined {
+  const { rgb, alpha } = channelsOf(css)
+  return alpha > 0.6 ? (0.299 * rgb[0] + 0.587 * rgb[1] + 0.114 * rgb[2]) / 255 : undefined
+}
+
+interface Filled {
+  readonly fill?: string
+  readonly fillGradient?: PptxGradient
+}
+
+/** How light the ground is that a fill gives to letters; nothing where there is none. */
+export function groundLightness({ fill, fillGradient }: Filled): number | undefined {
+  if (!fillGradient) return fill && fill !== 'none' ? lightness(fill) : undefined
+  const stops = fillGradient.stops.map(({ color }) => lightness(color) ?? 0.5)
+  return stops.reduce((sum, one) => sum + one, 0) / stops.length
+}
+
+function isLost({ color, themeRefs }: PptxRunStyle, ground: number): boolean {
+  const letters = color && themeRefs?.color ? lightness(color) : undefined
+  return letters !== undefined && Math.abs(letters - ground) <= 0.15
+}
+
+/** The style in a colour that can be read on its ground. Colours that aren't the theme's stay. */
+export function legibleStyle<Style extends PptxRunStyle>(style: Style, ground: number, theme: PptxTheme): Style {
+  if (!isLost(style, ground)) return style
+  const [dark, light] = ['theme:dk1', 'theme:lt1'].map((color) => withFields(style, { color }, theme))
+  const distance = ({ color = '' }: PptxRunStyle) => Math.abs((lightness(color) ?? ground) - ground)
+  return distance(dark!) > distance(light!) ? dark! : light!
+}
+
+/** Paragraphs whose letters can be read on their ground. */
+export const legibleParagraphs = (
+  paragraphs: readonly PptxParagraph[],
+  ground: number,
+  theme: PptxTheme,
+): readonly PptxParagraph[] =>
+  paragraphs.map((paragraph) => ({
+    ...paragraph,
+    runs: paragraph.runs.map((run) => legibleStyle(run, ground, theme)),
+    ...(paragraph.endRunStyle && { endRunStyle: legibleStyle(paragraph.endRunStyle, ground, theme) }),
+  }))
+
+/**
+ * A table in the colours of a new theme, with letters that can still be read: dark and light change places in some themes
+ * for texts, not for the cells of a style.
+ */
+export function withLegibleCells(table: PptxTableElement, before: PptxElement, theme: PptxTheme): PptxTableElement {
+  if (before === table || before.type !== 'table') return table
+  const isLostIn = ({ text, ...cell }: PptxTableElement['rows'][number]['cells'][number]) => {
+    const ground = groundLightness(cell)
+    return ground !== undefined && text.some(({ runs }) => runs.some((run) => isLost(run, ground)))
+  }
+  const rows = table.rows.map((row, rowIndex) => ({
+    ...row,
+    cells: row.cells.map((cell, column) => {
+      const old = before.rows[rowIndex]?.cells[column]
+      if (!isLostIn(cell) || !old || isLostIn(old)) return cell
+      return { ...cell, text: legibleParagraphs(cell.text, groundLightness(cell)!, theme) }
+    }),
+  }))
+  return { ...table, rows }
+}
