@@ -1,4 +1,5 @@
 export * from './payload'
+export { portableLink } from './portable-link'
 export {
   parseOfficeDrawingPayload,
   parseOfficeImagesPayload,

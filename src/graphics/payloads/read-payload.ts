@@ -6,6 +6,7 @@ import {
   OFFICE_TABLE_VERSION,
 } from './payload'
 import type { OfficeDrawingPayload, OfficeImagesPayload, OfficeTablePayload } from './payload'
+import { portableLink } from './portable-link'
 import { anyOf, finite, flag, isRecord, list, oneOf, optional, partial, record, text } from './rules'
 import type { Rule } from './rules'
 
@@ -23,6 +24,8 @@ const source = optional(oneOf(...OFFICE_PAYLOAD_SOURCES))
 const box = { x: number, y: number, width: number, height: number }
 const decoration = anyOf(flag, text(64))
 
+const hyperlink = optional((value) => typeof value === 'string' && portableLink(value) === value)
+
 const commonFields = record({
   id,
   ...box,
@@ -30,6 +33,8 @@ const commonFields = record({
   hidden: optional(flag),
   locked: optional(flag),
   groupId: optional(text(1024)),
+  hyperlink,
+  textRuns: optional(list(partial({ hyperlink }), 100_000)),
   stroke: optional(color),
   strokeWidth: optional(finite(-Infinity, 1000)),
   opacity: optional(finite(0, 1)),

@@ -46,6 +46,8 @@ export interface DrawingTextRun {
   readonly paragraphIndex?: number
   readonly paragraphFormat?: DrawingParagraphFormat
   readonly textAlignment?: TextAlignment
+  /** An address on the web or for mail. */
+  readonly hyperlink?: string
 }
 
 export interface GradientStop {
@@ -166,6 +168,8 @@ export interface DrawingElement {
   /** What a screen reader says when the element has no text. */
   readonly name?: string
   readonly groupId?: string
+  /** Of the whole element: an address on the web or for mail. */
+  readonly hyperlink?: string
   readonly zIndex?: number
   readonly opacity?: number
   readonly shadow?: DrawingShadow

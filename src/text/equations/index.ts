@@ -44,6 +44,7 @@ export {
   parseMathLinear,
 } from './linear-parser'
 export { serializeMathLinear } from './linear-writer'
+export { mathWrittenLine } from './written-line'
 export {
   cloneMathAst,
   createMathId,

@@ -9,6 +9,7 @@ import {
   parseOfficeDrawingPayload,
   parseOfficeImagesPayload,
   parseOfficeTablePayload,
+  portableLink,
   serializeOfficeDrawingPayload,
   serializeOfficeImagesPayload,
   TEXT_OBJECTS_MIME_TYPE,
@@ -105,7 +106,9 @@ function elementHtml(element: VsdxElement): string {
     ['font-size', fontSizePt && `${fontSizePt}pt`],
     ['font-weight', bold ? 700 : undefined],
   ])
-  return `<p${style}>${label.replaceAll('\n', '<br>')}</p>`
+  const lines = label.replaceAll('\n', '<br>')
+  const link = portableLink(element.hyperlink?.address)
+  return `<p${style}>${link ? `<a href="${escapeHtml(link)}">${lines}</a>` : lines}</p>`
 }
 
 const isElement = (value: unknown): value is VsdxElement => {

@@ -25,19 +25,16 @@ test('the label of a line goes to other editors as a box over the line', () => {
   expect(label!.y + label!.height / 2).toBeCloseTo(50)
 })
 
-test('what only other editors know of an element is left out, so that drawings take it', async () => {
+test('what only other editors know of an element is left out, so that drawings take it; links stay', async () => {
   const box = { x: 0, y: 0, width: 100, height: 50 }
   const picture = { ...box, id: 'a', kind: 'image', src: 'data:image/png;base64,AA==', shapeType: 'ellipse' } as const
-  const shape = {
-    ...box,
-    id: 'b',
-    kind: 'shape',
-    fill: '#FF0000',
-    opacity: 0.5,
-    bevel: true,
-    textFit: 'shrink',
-  } as const
+  const address = 'https://example.org/a'
+  const textRuns = [{ text: 'See ' }, { text: 'here', hyperlink: address }]
+  const more = { opacity: 0.5, bevel: true, textFit: 'shrink', text: 'See here', textRuns } as const
+  const shape = { ...box, id: 'b', kind: 'shape', fill: '#FF0000', ...more } as const
   const elements = await elementsFromOfficeDrawing({ kind: 'office-drawing', version: 1, elements: [picture, shape] })
-  expect(elements).toMatchObject([{ kind: 'image' }, { kind: 'shape', fillOpacity: 0.5 }])
+  expect(elements).toMatchObject([{ kind: 'image' }, { kind: 'shape', fillOpacity: 0.5, hyperlink: { address } }])
   for (const element of elements) validateVsdxAction({ type: 'element.add', pageId: 0, element })
+  const page = { id: 0, name: 'One', width: 800, height: 600, elements }
+  expect(officeDrawingOf(elements, page).elements[1]).toHaveProperty('hyperlink', address)
 })

@@ -4,6 +4,7 @@ import {
   type OfficeChart,
   type OfficeDiagram,
   type OfficeDrawingPayload,
+  portableLink,
 } from '@/graphics/payloads'
 import {
   connectorBends,
@@ -65,10 +66,12 @@ const LABEL_SIZE = 9
 function portable(element: VsdxElement, among: readonly VsdxElement[]): DrawingElement[] {
   const {
     sourceShapeId: _number,
-    hyperlink: _link,
+    hyperlink: link,
     comments: _comments,
-    ...plain
+    ...rest
   } = element as VsdxElement & Record<string, unknown>
+  const hyperlink = portableLink(link?.address)
+  const plain: Record<string, unknown> = { ...rest, ...(hyperlink && { hyperlink }) }
   if (element.kind === 'image') return [plain as unknown as DrawingElement]
   if (element.kind === 'connector') {
     const idOf = (shapeId: number | undefined) => gluedShape(among, shapeId)?.id
@@ -117,7 +120,9 @@ const isSeen = ({ kind, text, fill, stroke, geometry, dataGraphic }: DrawingElem
 /** Other editors know more of their elements than drawings do. */
 function knownHere(element: VsdxElement): VsdxElement {
   const known = VSDX_FIELDS_OF_KIND[element.kind]
-  return Object.fromEntries(Object.entries(element).filter(([name]) => known.has(name))) as unknown as VsdxElement
+  return Object.fromEntries(
+    Object.entries(element).filter(([name, value]) => known.has(name) && value !== undefined),
+  ) as unknown as VsdxElement
 }
 
 /** What another editor copied, as elements that can be added to a page. */
@@ -129,7 +134,17 @@ export async function elementsFromOfficeDrawing(payload: OfficeDrawingPayload): 
   const numbers = new Map(all.map(({ id }, index) => [id, -(index + 1)]))
   const converted = all.map((element, index): VsdxElement => {
     const { id, kind, fromElementId, toElementId, zIndex = index, ...fields } = structuredClone(element)
-    const base = { ...fields, id, sourceShapeId: -(index + 1), zIndex }
+    // Here a link belongs to the whole shape.
+    const runs = element.textRuns?.map(({ hyperlink: _link, ...run }) => run)
+    const address = element.hyperlink ?? element.textRuns?.find((run) => run.hyperlink)?.hyperlink
+    const base = {
+      ...fields,
+      ...(runs && { textRuns: runs }),
+      hyperlink: address === undefined ? undefined : { address },
+      id,
+      sourceShapeId: -(index + 1),
+      zIndex,
+    }
     if (kind === 'image') return { ...base, kind } as unknown as VsdxElement
     if (kind === 'connector') {
       const end = (name: 'from' | 'to', target: string | undefined) => {

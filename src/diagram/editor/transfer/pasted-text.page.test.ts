@@ -5,6 +5,7 @@ test.each<[html: string, expected: string | undefined]>([
   ['<h2>One</h2><p>two <i>and</i>\n three</p>', '[bold:One\n]two [italic:and] three'],
   ['<ul><li>a<ul><li>b</li></ul></li><li>c</li></ul><ol><li>d</li><li>e</li></ol>', '• a\n    • b\n• c\n1. d\n2. e'],
   ['<b style="font-weight:normal"><p>x<br>y</p></b><p><u>z</u></p>', 'x\ny\n[underline:z]'],
+  ['<p>So <span data-vornhall-equation="a^{2}">a²</span></p>', 'So a²'],
   ['<div><span style="color:red">if</span> (a)</div>', undefined],
 ])('%s', (html, expected) => {
   const shown = emphasizedText(html)?.map(({ text, format = {} }) => {

@@ -1,4 +1,5 @@
 import { normalizeHexColor } from '@/ui/base'
+import { EQUATION_ATTRIBUTE } from '@/text/equations'
 import { listOf, writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
 import type { VsdxTextRun } from '../../model'
 
@@ -44,11 +45,12 @@ export function emphasizedText(html: string, isPart = false): readonly VsdxTextR
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   // Some programs wrap everything in a bold element that isn't bold.
   for (const wrapper of body.querySelectorAll('b[style*="normal"]')) wrapper.replaceWith(...wrapper.childNodes)
+  const hasEquations = body.querySelector(`math, [${EQUATION_ATTRIBUTE}]`) !== null
   writeOutEquations(body)
   writeOutPage(body)
   writeOutLines(body)
   for (const element of body.querySelectorAll(UNWANTED)) element.remove()
-  if (!isPart && !body.querySelector(EMPHASIS)) return undefined
+  if (!isPart && !hasEquations && !body.querySelector(EMPHASIS)) return undefined
   const runs: { text: string; format: Format }[] = []
   const isAtStart = () => /(?:^|\n)$/.test(runs.at(-1)?.text ?? '')
   const add = (text: string, format: Format) => {

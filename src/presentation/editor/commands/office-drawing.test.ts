@@ -143,6 +143,17 @@ test('other editors get colours of six digits with their opacity, and pictures t
   expect(deck.saved().model.slides[1]!.elements.at(-2)).toMatchObject({ fill: 'rgba(255, 0, 0, 0.5)' })
 })
 
+test('links of words and shapes come along, those within a document stay behind', () => {
+  const textRuns = [{ text: 'See ' }, { text: 'here', hyperlink: 'https://example.org/a' }]
+  const deck = Deck.create()
+  const linked = { ...from, text: 'See here', textRuns, hyperlink: 'mailto:a@example.org' }
+  deck.run(...pastedDrawing(drawing(linked), slideId, size))
+  const shape = deck.saved().model.slides[1]!.elements.at(-1)!
+  const { elements } = officeDrawingOf([shape, { ...shape, hyperlink: 'ppt/slides/slide2.xml' }], size)!
+  expect(elements).toMatchObject([{ hyperlink: linked.hyperlink, textRuns }, { textRuns }])
+  expect(elements[1]).not.toHaveProperty('hyperlink')
+})
+
 test('diagrams and charts go to other editors as what they are, also those that were read from a file', () => {
   const deck = Deck.create()
   const items = [

@@ -4,6 +4,7 @@ import {
   type OfficeChart,
   type OfficeDiagram,
   type OfficeDrawingPayload,
+  portableLink,
 } from '@/graphics/payloads'
 import {
   canvasGeometryOf,
@@ -114,14 +115,17 @@ function textOf({
   const markers = markersOf(paragraphs)
   const runs = paragraphs.flatMap((paragraph, index) => [
     { text: (index > 0 ? '\n' : '') + markers[index]!, format: markerFormat(paragraph) },
-    ...paragraph.runs.map((run) => ({ text: run.text, format: textFormat(run) })),
+    ...paragraph.runs.map((run) =>
+      defined({ text: run.text, format: textFormat(run), hyperlink: portableLink(run.hyperlink) }),
+    ),
   ])
   const textRuns = runs.filter(({ text }) => text !== '')
   const looks = new Set(textRuns.filter(({ text }) => text.trim()).map(({ format }) => JSON.stringify(format)))
+  const isLinked = textRuns.some((run) => 'hyperlink' in run)
   const alignment = { l: 'left', left: 'left', ctr: 'center', center: 'center', r: 'right', right: 'right' } as const
   return defined({
     text: textRuns.map(({ text }) => text).join(''),
-    ...(looks.size > 1 && { textRuns }),
+    ...((looks.size > 1 || isLinked) && { textRuns }),
     textFormat: textFormat(first?.runs[0] ?? {}),
     textAlignment: alignment[(first?.align ?? 'l') as keyof typeof alignment],
     verticalAlignment: verticalAlign === 'ctr' ? 'middle' : verticalAlign === 'b' ? 'bottom' : 'top',
@@ -154,7 +158,8 @@ function drawingElements(element: PptxElement): DrawingElement[] {
 
 function drawingElement(element: PptxElement): DrawingElement | undefined {
   const { id, name, hidden, x, y, width, height, opacity, rotation } = element
-  const common = defined({ id, name, hidden, x, y, width, height, opacity, rotation })
+  const hyperlink = portableLink(element.hyperlink)
+  const common = defined({ id, name, hidden, x, y, width, height, opacity, rotation, hyperlink })
   if (element.type !== 'shape' && element.type !== 'text' && element.type !== 'image') return undefined
   const { border, borderWidth, line } = element
   const lineColor = line?.color ?? border
@@ -348,7 +353,10 @@ function paragraphsOf({
       color,
     })
   const pieces = textRuns?.length
-    ? textRuns.map((run) => ({ ...run, style: style({ ...textFormat, ...run.format }) }))
+    ? textRuns.map((run) => {
+        const { hyperlink } = run
+        return { ...run, style: { ...style({ ...textFormat, ...run.format }), ...(hyperlink && { hyperlink }) } }
+      })
     : [{ text, style: style() }]
   const lines: { runs: { text: string }[]; align: typeof align }[] = [{ runs: [], align }]
   for (const { text: words, style: look, textAlignment: own } of pieces as (DrawingTextRun & { style: object })[]) {
@@ -411,7 +419,8 @@ function connectorOf(drawn: DrawingElement, common: object, shapes: ReadonlyMap<
 /** `shapes` are those that lines may hold on to. */
 function elementOf(drawn: DrawingElement, shapes: ReadonlyMap<string, PptxElement>): PptxElement {
   const { id, kind, name, hidden, x, y, width, height, opacity, rotation, stroke, strokeWidth, shapeType } = drawn
-  const common = defined({ id, name, hidden, x, y, width, height, opacity })
+  const { hyperlink } = drawn
+  const common = defined({ id, name, hidden, x, y, width, height, opacity, hyperlink })
   if (kind === 'image') {
     const { src, altText: description } = drawn
     return defined({ ...common, type: 'image', rotation, src, description, sourceMode: 'embed' } as const)

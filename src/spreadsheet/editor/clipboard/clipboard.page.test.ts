@@ -60,6 +60,8 @@ test('letters look as the page says around them, and equations stay in their lin
   const formula = '<p>So <math><mi>y</mi><mo>=</mo><mn>2</mn></math></p><p>is</p>'
   const lines = readSpreadsheetHtmlText(formula, 'So \ny\n=\n2\nis')!
   expect(lines.map(([cell]) => cell!.value)).toEqual(['So y=2', 'is'])
+  const own = '<p>So <span data-vornhall-equation="a^{2}">a²</span></p>'
+  expect(readSpreadsheetHtmlText(own, 'So a^{2}')).toEqual([[{ value: 'So a²' }]])
 })
 
 test('connected applications carry cells from one workbook to another', async () => {

@@ -1,4 +1,5 @@
 import { presetColor } from '@/graphics/colour'
+import { EQUATION_ATTRIBUTE } from '@/text/equations'
 import { normalizeHexColor } from '@/ui/base'
 import { writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
 import type { CellFont, CellInput, CellStyle } from '../../session'
@@ -32,6 +33,7 @@ const ROW_HEIGHT = 20
 /** A picture whose size nobody tells. */
 const USUAL_HEIGHT = 200
 
+const HAS_EQUATION = new RegExp(`<math\\b|${EQUATION_ATTRIBUTE}=`, 'i')
 const PICTURE = 'img[src^="data:image/" i]'
 
 /**
@@ -54,7 +56,7 @@ export function readSpreadsheetHtmlText(html: string, plainText: string): Copied
   if (
     !cells.length ||
     cells.some(([cell]) => String(cell!.value).startsWith('=')) ||
-    (!/<math\b/i.test(html) &&
+    (!HAS_EQUATION.test(html) &&
       (cells.length !== lines.length || lines.some((line, index) => cells[index]![0]!.value !== line.trim())))
   )
     return undefined

@@ -92,14 +92,14 @@ function writeOutAlignment(page: ParentNode): void {
   }
 }
 
-/** Documents have no names of colours. */
+/** Documents have no names of colours. Black letters are those that have no colour of their own. */
 export function writeOutColors(page: ParentNode): void {
   const context = document.createElement('canvas').getContext('2d')
   if (!context) return
   for (const { style } of page.querySelectorAll<HTMLElement>('[style*="color" i], [style*="background" i]')) {
     for (const name of ['color', 'background-color']) {
       const value = style.getPropertyValue(name)
-      if (!/^[a-z]+$/i.test(value) || value === 'transparent') continue
+      if (!/^[a-z]+$/i.test(value) || value === 'transparent' || (name === 'color' && value === 'black')) continue
       // What isn't a colour, such as "inherit", leaves it as it is.
       context.fillStyle = NO_COLOR
       context.fillStyle = value

@@ -1,4 +1,4 @@
-import { EQUATION_ATTRIBUTE, type MathAst, mathAstTextFallback, parseMathLinear } from '@/text/equations'
+import { EQUATION_ATTRIBUTE, type MathAst, mathWrittenLine, parseMathLinear } from '@/text/equations'
 
 /** Longer ones are no formulas that somebody has written. */
 const LONGEST = 20_000
@@ -52,8 +52,6 @@ export function equationOf(element: Element): MathAst | undefined {
 export function writeOutEquations(page: ParentNode): void {
   for (const element of page.querySelectorAll('math')) {
     const equation = equationOf(element)
-    element.replaceWith(
-      equation ? mathAstTextFallback(equation) : (element.getAttribute('alttext') ?? element.textContent),
-    )
+    element.replaceWith(equation ? mathWrittenLine(equation) : (element.getAttribute('alttext') ?? element.textContent))
   }
 }

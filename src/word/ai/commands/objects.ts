@@ -187,6 +187,7 @@ const elementFields = fieldsOf<WordDrawingElement>()(
     diagramShapeId: notWritten,
     bevel: 'The style of a SmartArt graphic has it.',
     // Only canvases of other editors have these.
+    hyperlink: notWritten,
     opacity: notWritten,
     cornerRadius: notWritten,
     dataGraphic: notWritten,

@@ -8,7 +8,7 @@ import {
 import type { ParagraphBlock } from '../records/block'
 import type { CustomGeometry, PathCommand, WordDrawingElement } from '../records/drawing'
 import type { ParagraphFormat, TextFormat } from '../records/format'
-import type { TextNode } from '../records/inline'
+import type { InlineNode } from '../records/inline'
 
 /** Lines stand as close as where they come from, whatever the document's own paragraphs do. */
 const CLOSE: ParagraphFormat = { spaceBeforePt: 0, spaceAfterPt: 0, lineSpacing: 1 }
@@ -27,16 +27,23 @@ function textFormatOf(given: DrawingTextFormat): TextFormat {
 /** The text of a canvas element, with the formats of its parts. */
 function textBlocksOf(element: Partial<DrawingElement> & { readonly id: string }): ParagraphBlock[] {
   const { id, text = '', textRuns = [], textFormat = {}, textAlignment = 'center' } = element
-  const lines: { alignment: string; parts: TextNode[] }[] = [{ alignment: textAlignment, parts: [] }]
+  const lines: { alignment: string; parts: InlineNode[] }[] = [{ alignment: textAlignment, parts: [] }]
   for (const run of textRuns.length ? textRuns : [{ text }]) {
-    const { format, textAlignment: alignment = textAlignment }: Partial<DrawingTextRun> = run
+    const { format, textAlignment: alignment = textAlignment, hyperlink }: Partial<DrawingTextRun> = run
+    const url = hyperlink ?? element.hyperlink
     for (const [index, part] of run.text.split('\n').entries()) {
       if (index > 0) lines.push({ alignment, parts: [] })
       const line = lines.at(-1)!
       line.alignment = alignment
       const node = `${id}-text-${lines.length}-${line.parts.length + 1}`
       if (!part) continue
-      line.parts.push({ id: node, type: 'text', text: part, format: textFormatOf({ ...textFormat, ...format }) })
+      const words: InlineNode = {
+        id: node,
+        type: 'text',
+        text: part,
+        format: textFormatOf({ ...textFormat, ...format }),
+      }
+      line.parts.push(url ? { id: `${node}-link`, type: 'hyperlink', url, children: [words] } : words)
     }
   }
   return lines.map(({ alignment, parts }, index) => ({
@@ -61,7 +68,9 @@ function outlineOf({ geometry }: WordDrawingElement): CustomGeometry | undefined
 }
 
 /** What another editor's canvas draws, as documents have it: what stands there unsaid is said. */
-export function pastedElement(element: WordDrawingElement): WordDrawingElement {
+export function pastedElement(given: WordDrawingElement): WordDrawingElement {
+  // Links stand in the text here.
+  const { hyperlink: _, ...element } = given as WordDrawingElement & Pick<DrawingElement, 'hyperlink'>
   const { dashPattern } = element as Pick<DrawingElement, 'dashPattern'>
   const dash = dashPattern && dashPattern !== 'solid' && { strokeDash: dashPattern }
   if (element.kind !== 'shape') return { ...element, ...dash }
@@ -72,6 +81,6 @@ export function pastedElement(element: WordDrawingElement): WordDrawingElement {
     ...own,
     ...dash,
     ...(customGeometry && { customGeometry }),
-    ...(!textBlocks && hasText && { textBlocks: textBlocksOf(element as DrawingElement), verticalAlignment }),
+    ...(!textBlocks && hasText && { textBlocks: textBlocksOf(given as DrawingElement), verticalAlignment }),
   }
 }

@@ -6,6 +6,7 @@ import {
   presetOutline,
   type TextAlignment,
 } from '@/graphics/shapes'
+import { portableLink } from '@/graphics/payloads'
 import { canvasOutline } from '../canvas-outline'
 import { resolveParagraphFormats, resolveRunTextFormat } from '../looks/style-cascade'
 import type { WordBlock } from '../records/block'
@@ -54,6 +55,7 @@ function textRunsOf(blocks: readonly WordBlock[], styles: readonly WordStyle[], 
       { text: start + markOf({ ...paragraphFormat, ...block.format }, numbers), format, textAlignment },
       ...block.children.map((node) => ({
         text: inlinePlainText([node]),
+        ...(node.type === 'hyperlink' && portableLink(node.url) && { hyperlink: node.url! }),
         format:
           'format' in node
             ? { ...own, ...textFormatOf(resolveRunTextFormat(styles, node.format, textFormat)) }

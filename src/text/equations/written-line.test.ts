@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest'
+import { parseMathLinear } from './linear-parser'
+import { mathWrittenLine } from './written-line'
+
+test.each([
+  ['A=\\pi r^{2}\\space', 'A=πr²'],
+  ['f=a_{0}+\\sum_{n=1}^{\\infty}{a_{n}\\cos{\\frac{n\\pi x}{L}}}', 'f=a₀+∑_(n=1)^∞ a_n cos nπx/L'],
+  ['\\frac{-b\\pm\\sqrt{b^{2}-4ac}}{2a}', '(-b±√(b²-4ac))/2a'],
+  ['\\binom{n}{k}x^{k}a', '(n¦k)x^k a'],
+  ['\\left[x+1\\right]^{n-k}', '[x+1]^(n-k)'],
+])('%s', (text, line) => {
+  expect(mathWrittenLine(parseMathLinear({ text, syntax: 'latex' }).root)).toBe(line)
+})

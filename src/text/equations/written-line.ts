@@ -1,0 +1,71 @@
+import { type MathAst, type MathNode, mathSlot, type MathSlotKind } from './math-ast'
+
+const signs = (plain: string, shifted: string): ReadonlyMap<string, string> =>
+  new Map(Array.from(plain, (sign, index) => [sign, Array.from(shifted)[index]!]))
+const RAISED = signs('0123456789+-−=()n', '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁼⁽⁾ⁿ')
+const LOWERED = signs('0123456789+-−=()', '₀₁₂₃₄₅₆₇₈₉₊₋₋₌₍₎')
+
+/** In parentheses unless it is one thing anyway. */
+const asOne = (text: string): string =>
+  /^(?:[\p{L}\p{N}.,]*|[^()]|\([^()]*\)|\[[^[\]]*\])$/u.test(text) ? text : `(${text})`
+
+function script(text: string, sign: '^' | '_'): string {
+  const table = sign === '^' ? RAISED : LOWERED
+  const letters = Array.from(text)
+  return letters.every((letter) => table.has(letter))
+    ? letters.map((letter) => table.get(letter)).join('')
+    : `${sign}${asOne(text)}`
+}
+
+/** Letters behind a script that isn't raised or lowered would be taken for a part of it. */
+const lineOf = (nodes: readonly MathNode[]): string =>
+  nodes.map(nodeLine).reduce((line, next) => {
+    const runsOn = /[_^][\p{L}\p{N}]+$/u.test(line) && /^[\p{L}\p{N}]/u.test(next)
+    return line + (runsOn ? ' ' : '') + next
+  }, '')
+
+function nodeLine(node: MathNode): string {
+  const { kind, text = '', props = {}, children } = node
+  const slot = (name: MathSlotKind) => lineOf(mathSlot(node, name)).trim()
+  const scripts = () => script(slot('subArgument'), '_') + script(slot('superArgument'), '^')
+  switch (kind) {
+    case 'run':
+      return text
+    case 'fraction':
+      return `${asOne(slot('numerator'))}${props.fractionType === 'noBar' ? '¦' : '/'}${asOne(slot('denominator'))}`
+    case 'radical':
+      return `${props.hideDegree ? '' : script(slot('degree'), '^')}√${asOne(slot('base'))}`
+    case 'superscript':
+    case 'subscript':
+    case 'subSuperscript':
+      return asOne(slot('base')) + scripts()
+    case 'preSubSuper':
+      return scripts() + slot('base')
+    case 'limitLower':
+    case 'limitUpper':
+      return slot('base') + script(slot('limit'), kind === 'limitLower' ? '_' : '^')
+    case 'nary':
+      return `${String(props.char ?? '∫')}${scripts()} ${slot('base')}`
+    case 'function':
+      return ` ${slot('functionName')} ${slot('base')}`
+    case 'delimiter': {
+      const { beginChar = '(', endChar = ')', separatorChar = '|' } = props
+      const parts = children.map((part) => lineOf(part.children).trim())
+      return `${String(beginChar)}${parts.join(String(separatorChar))}${String(endChar)}`
+    }
+    case 'matrix':
+      return children.map((row) => row.children.map((cell) => lineOf(cell.children)).join(', ')).join('; ')
+    case 'equationArray':
+      return children.map((line) => lineOf(line.children)).join('\n')
+    case 'phantom':
+      return ''
+    default:
+      return lineOf(children)
+  }
+}
+
+/**
+ * The equation as people write it among their words, such as "a²+√(x+1)", for texts that hold no formulas. It can't be
+ * read back: see `serializeMathLinear`.
+ */
+export const mathWrittenLine = (root: MathAst): string => lineOf(root.children).replaceAll(/ +/g, ' ').trim()

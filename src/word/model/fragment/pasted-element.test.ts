@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest'
+import type { WordDrawingElement } from '../records/drawing'
+import { pastedElement } from './pasted-element'
+import { portableElement } from './portable-element'
+
+test('links of words go with their shape, and the link of a shape becomes that of its words', () => {
+  const [here, there] = ['https://example.org/a', 'https://example.org/b']
+  const shape = { id: 'a', kind: 'shape', x: 0, y: 0, width: 9, height: 9, text: 'See here' } as WordDrawingElement
+  const textRuns = [{ text: 'See ' }, { text: 'here', hyperlink: here }]
+  const pasted = pastedElement({ ...shape, textRuns } as WordDrawingElement)
+  expect(pasted.textBlocks).toMatchObject([{ children: [{ text: 'See ' }, { type: 'hyperlink', url: here }] }])
+  expect(portableElement(pasted, [])).toMatchObject({ textRuns })
+  const whole = pastedElement({ ...shape, hyperlink: there } as WordDrawingElement)
+  expect(whole).not.toHaveProperty('hyperlink')
+  expect(whole.textBlocks).toMatchObject([{ children: [{ type: 'hyperlink', url: there, children: [{}] }] }])
+})
