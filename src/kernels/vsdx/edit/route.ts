@@ -390,7 +390,7 @@ function roundShapes(
 }
 
 /** Nearer to the border of a lane a line can't be told from it. */
-const NEAR_BORDER = 6
+const NEAR_BORDER = 8
 const BESIDE_BORDER = 12
 
 /** The line with its pieces between two bends beside the borders of lanes, where they would run on them. */
