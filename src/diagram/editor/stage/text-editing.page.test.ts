@@ -1,9 +1,9 @@
-import { test } from 'vitest'
+import { expect, test } from 'vitest'
 import { computed, effectScope, ref, shallowRef } from 'vue'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/vsdx'
-import type { TestService } from '../../../core/collaboration/service.fixture'
-import { standStill, type Typist, typeInAllOrders } from '../../../ui/document/typing-orders.fixture'
+import { TestService } from '../../../core/collaboration/service.fixture'
+import { standStill, turns, type Typist, typeInAllOrders } from '../../../ui/document/typing-orders.fixture'
 import { DrawingCoauthoringSession } from '../../collaboration'
 import type { VsdxAction, VsdxPage } from '../../model'
 import { VsdxKernelEditorSession } from '../../session'
@@ -28,7 +28,7 @@ const drawn: readonly VsdxPage[] = [
 ]
 
 /** Somebody who types into the shape. */
-function join(service: TestService, name: string, isAtStart: boolean): Typist {
+function join(service: TestService, name: string, isAtStart: boolean): Typist & { openAgain(): void } {
   const { session } = VsdxKernelEditorSession.open(OfficeKernelInstance.from(createKernel), blank.slice(), drawn)
   const pages = shallowRef(session.peekPages())
   const stopListening = session.subscribe((snapshot) => (pages.value = snapshot.pages))
@@ -82,6 +82,7 @@ function join(service: TestService, name: string, isAtStart: boolean): Typist {
     isBusy: () => texts.isWaiting.value || client.pending > 0,
     toggle: () => (editing.place.value ? close() : open()),
     draw: () => editing.flush(),
+    openAgain: () => void editing.begin('shape-1'),
     type(letter) {
       if (!editing.place.value) open()
       const { value: node } = editing.field
@@ -92,3 +93,14 @@ function join(service: TestService, name: string, isAtStart: boolean): Typist {
 
 test('no letter is lost, in whatever order two people type into one shape, and answers and refusals come', () =>
   typeInAllOrders({ format: 'vsdx', count: 300, begin: 'Harbour', join, cleanUp }))
+
+test('letters stay that are typed after a further double click beside the open text', async () => {
+  const typist = join(new TestService({ format: 'vsdx' }), 'Ada', false)
+  typist.type('1')
+  typist.openAgain()
+  await turns()
+  typist.type('2')
+  typist.toggle!()
+  await turns()
+  expect(typist.text()).toBe('Harbour12')
+})

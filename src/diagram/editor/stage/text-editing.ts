@@ -176,8 +176,10 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
         ...(slotId !== undefined && { slotId }),
       }
       void nextTick(() => {
-        const { value: node } = field
-        if (!node) return
+        const [{ value: node }, { value: at }] = [field, place]
+        if (!node || !at) return
+        // Begun again in a field that is still there, as by a double tap beside the letters.
+        if (!typed) open(node, at)
         if (letters !== undefined) node.textContent = letters
         node.focus({ preventScroll: true })
         const chosen = window.getSelection()
