@@ -133,13 +133,16 @@ export function columnCommands(
   const placeOf = ({ blockId }: WordPosition) => blocks.indexOf(findTopLevelBlock(document, blockId)!)
   const ends = selection ? [selection.anchor, selection.focus].toSorted((a, b) => placeOf(a) - placeOf(b)) : []
   const [first = -1, behind = -1] = ends.map(placeOf)
-  // A selection that ends before a paragraph's first letter doesn't mean that paragraph.
-  const last = behind > first && ends[1]!.offset === 0 && ends[1]!.blockId === blocks[behind]!.id ? behind - 1 : behind
+  const edge = (block: WordBlock | undefined) => !block || block.type === 'sectionBreak'
+  const endBlock = blocks[behind]
+  // A selection that ends before a paragraph's first letter doesn't mean that paragraph, but an empty last line it does.
+  const isLastLine = endBlock?.type === 'paragraph' && isEmptyInlines(endBlock.children) && edge(blocks[behind + 1])
+  const endsBefore = behind > first && ends[1]!.offset === 0 && ends[1]!.blockId === endBlock!.id && !isLastLine
+  const last = endsBefore ? behind - 1 : behind
   const isText = selection && (selection.kind ?? 'text') === 'text' && !isCollapsed(selection)
   const isInTable = first === last && blocks[first]?.type !== 'paragraph'
   const isWithin = first >= 0 && !blocks.slice(first, last + 1).some(({ type }) => type === 'sectionBreak')
   if (!isText || isInTable || !isWithin) return [all]
-  const edge = (block: WordBlock | undefined) => !block || block.type === 'sectionBreak'
   const [start, end] = wholeLists(blocks, first, last)
   const beginAfter = (at: number): DocxCommand => ({
     type: 'section.insert',
