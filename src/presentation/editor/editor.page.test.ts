@@ -144,6 +144,48 @@ test('another effect reaches all selected objects, and leaves with all of them',
   await expect.poll(presets).toEqual([])
 })
 
+test('an effect is seen on a text that is typed in, which then stands there once', async () => {
+  const { text } = await open()
+  await text.click()
+  const stage = page.getByRole('application').element()
+  const seen: string[] = []
+  const look = () => {
+    const drawn = Array.from(stage.querySelectorAll<HTMLElement>('[data-element-id]'))
+    const visible = drawn.filter(
+      (node) =>
+        node.textContent === 'Harbour' &&
+        node.style.visibility !== 'hidden' &&
+        node.checkVisibility({ opacityProperty: true }),
+    )
+    const now = visible.map((node) => (node.querySelector('[data-editor-editing]') ? 'typed' : 'slide')).join('+')
+    if (now && now !== seen.at(-1)) seen.push(now)
+  }
+  const observer = new MutationObserver(look)
+  cleanups.push(() => observer.disconnect())
+  observer.observe(stage, { subtree: true, childList: true, attributes: true })
+  look()
+  await page.getByRole('tab', { name: 'Animations' }).click()
+  await button('Fade').click()
+  await expect.poll(() => seen).toEqual(['typed', 'slide', 'typed'])
+})
+
+test('one types on behind letters that got a link, and what is typed at its end is in it at once', async () => {
+  const { text, runs } = await open()
+  await text.click()
+  await userEvent.keyboard('{Home}{ArrowRight}{ArrowRight}{Shift>}{End}{/Shift}{Control>}k{/Control}')
+  await userEvent.fill(page.getByRole('textbox', { name: 'Address' }), 'harbour.example')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  const links: (string | null | undefined)[] = []
+  const look = () => links.push(document.querySelector('[data-editor-editing] a')?.textContent)
+  document.addEventListener('input', look)
+  cleanups.push(() => document.removeEventListener('input', look))
+  await userEvent.keyboard('{ArrowRight}ing')
+  expect(links).toEqual(['rbouri', 'rbourin', 'rbouring'])
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(() => runs().map((run) => run.text)).toEqual(['Ha', 'rbour'])
+})
+
 test('two quick corrections leave the letters between them alone', async () => {
   const { wrapper, text, runs } = await open()
   const [slide] = wrapper.vm.getDocument()!.slides

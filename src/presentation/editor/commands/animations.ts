@@ -19,6 +19,7 @@ import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import type { PresentationEditor } from '../editor-context'
 import type { StageView } from '../stage/stage-view'
+import type { TextEditing } from '../text/text-editing'
 import { ANIMATION_ICONS, presetFields } from './animation-names'
 import { deckCommands, isWritable, selects } from './conditions'
 
@@ -100,7 +101,12 @@ export function animationSteps(slide: Pick<PptxSlide, 'id' | 'elements' | 'anima
   })
 }
 
-export function useSlideAnimations(deck: DeckBinding, selection: DeckSelection, view: StageView): SlideAnimations {
+export function useSlideAnimations(
+  deck: DeckBinding,
+  selection: DeckSelection,
+  view: StageView,
+  text: TextEditing,
+): SlideAnimations {
   const chosen = ref<string>()
   const steps = computed(() => (selection.slide.value ? animationSteps(selection.slide.value) : []))
   const ofSelection = computed(() => {
@@ -130,12 +136,15 @@ export function useSlideAnimations(deck: DeckBinding, selection: DeckSelection, 
     const { value: slide } = selection.slide
     const { value: rendered } = view.rendered
     if (!slide || !rendered) return
-    preview = previewSlide(rendered, slide, deck.document.value!.slideSize, {
+    text.showElement()
+    const playing = previewSlide(rendered, slide, deck.document.value!.slideSize, {
       transition: false,
       ...(animationIds && { animationIds }),
     })
+    preview = playing
+    void playing.finished.then(() => preview === playing && text.follow())
     const isCurrent = () => view.rendered.value === rendered && selection.slide.value === slide
-    keepConnected(rendered, slide, { isCurrent, finished: preview.finished })
+    keepConnected(rendered, slide, { isCurrent, finished: playing.finished })
   }
   onScopeDispose(() => preview?.stop())
 

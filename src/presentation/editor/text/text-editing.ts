@@ -59,6 +59,8 @@ export interface TextEditing {
   relocate(placeNow: (place: TextPlace) => TextPlace | undefined): void
   /** The slide was drawn anew. */
   follow(): void
+  /** Shows the element itself in place of what is typed in, until the next `follow`. The caret stays. */
+  showElement(): void
   /** In place of what is selected. Line feeds make paragraphs, vertical tabs break lines. */
   insert(text: string | MarkedText): void
   /** Changes the text otherwise than by typing, and takes the caret to a place in the new one. */
@@ -228,6 +230,7 @@ export function useTextEditing(
 
   function rest() {
     flush()
+    begunAt = undefined
     typed.rest()
   }
 
@@ -313,6 +316,7 @@ export function useTextEditing(
     const made = node && copyOf(node)
     if (!made) return false
     node.style.visibility = 'hidden'
+    stage!.layer.style.opacity = ''
     const [nextCopy, nextHost] = made
     if (isNew || !copy || !host) {
       copy = nextCopy
@@ -370,6 +374,12 @@ export function useTextEditing(
     return (now.from.offset === 1 && text === '') || text[now.from.offset - 2] === '\n'
   }
 
+  /** Browsers put what is typed at the end of a link behind it, where it looks like nothing in the text. */
+  function isBehindLink(): boolean {
+    const node = document.getSelection()?.anchorNode
+    return node instanceof Text && node.parentElement?.localName === 'p'
+  }
+
   function listen(target: HTMLElement) {
     listening.abort()
     listening = new AbortController()
@@ -382,10 +392,12 @@ export function useTextEditing(
       if (isComposing) return
       clearTimeout(pause)
       // A style that was chosen for the next letters shows with the first of them, and so does the look of a new line.
-      if (Object.keys(nextStyle.value).length || isFirstOfLine()) {
+      const isFirst = Object.keys(nextStyle.value).length > 0 || isFirstOfLine()
+      if (isFirst || isBehindLink()) {
         flush()
         begunAt = deck.revision.value
-      } else pause = setTimeout(rest, PAUSE)
+      }
+      if (!isFirst) pause = setTimeout(rest, PAUSE)
     })
     // Browsers would go before the first bullet.
     on('keydown', (event) => {
@@ -402,6 +414,8 @@ export function useTextEditing(
       clearTimeout(pause)
       pause = setTimeout(rest, PAUSE)
     })
+    // A dialog that gives the keyboard back would leave the caret before the text.
+    on('focus', () => range.value && selectInPage(target, range.value))
     on('blur', () => flush())
     on('dragstart', (event) => event.preventDefault())
     document.addEventListener('selectionchange', noteSelection, { signal })
@@ -495,6 +509,7 @@ export function useTextEditing(
     const node = place.value && stage?.elementNode(place.value.elementId)
     if (node) node.style.visibility = ''
     uncover()
+    if (stage) stage.layer.style.opacity = ''
     stage?.layer.replaceChildren()
     unfollow()
     unfollow = () => {}
@@ -549,6 +564,14 @@ export function useTextEditing(
       if (!place.value) return
       const isGone = !paragraphs() || selection.slide.value?.id !== place.value.slideId
       if (isGone || !draw(false)) close()
+    },
+    showElement() {
+      const node = place.value && stage?.elementNode(place.value.elementId)
+      if (!node) return
+      uncover()
+      node.style.visibility = ''
+      // What isn't visible would lose the caret.
+      stage!.layer.style.opacity = '0'
     },
     insert(text) {
       const now = host && (selectedRange(host) ?? range.value)
