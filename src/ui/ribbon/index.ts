@@ -1,4 +1,5 @@
 export { default as UiRibbonPopover } from './UiRibbonPopover.vue'
+export { loadRibbonPopover } from './load-popover'
 export { default as UiRibbonSplitButton } from './UiRibbonSplitButton.vue'
 export { default as UiRibbonCommandCluster } from './UiRibbonCommandCluster.vue'
 export { default as UiRibbonField } from './UiRibbonField.vue'

@@ -70,6 +70,20 @@ test('what is typed while a dialog is still loading goes into its field, not int
   text.remove()
 })
 
+test('what could not be fetched without a connection opens once there is one', async () => {
+  const Found = defineComponent(() => () => h(UiDialog, { modelValue: true, title: 'Found' }))
+  const load = vi
+    .fn<() => Promise<Component>>()
+    .mockRejectedValueOnce(new TypeError('Offline'))
+    .mockResolvedValue(Found)
+  const failure = vi.fn<() => void>()
+  mount(lazyDialog(load), { attachTo: document.body, global: { config: { errorHandler: failure } } })
+  await vi.waitFor(() => expect(failure).toHaveBeenCalledOnce())
+  expect(dialogs()).toHaveLength(0)
+  window.dispatchEvent(new Event('online'))
+  await shown('Found')
+})
+
 test('questions wait for each other; an aborted one never shows', async () => {
   const abort = new AbortController()
   const options = { locale: 'en-US' }

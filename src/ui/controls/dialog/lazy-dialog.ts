@@ -1,11 +1,11 @@
-import { type Component, defineAsyncComponent } from 'vue'
-import { holdKeys } from '@/ui/base'
+import type { Component } from 'vue'
+import { holdKeys, lazyPart } from '@/ui/base'
 
 type Load = () => Promise<{ readonly default: Component } | Component>
 
 /** A dialog whose code is loaded when it first opens. */
 export const lazyDialog = (load: Load): Component =>
-  defineAsyncComponent(async () => {
+  lazyPart(async () => {
     const release = holdKeys()
     try {
       const loaded = await load()
