@@ -638,6 +638,19 @@ test('the view without pages shows a table whole, and what is typed below its fi
   await expect.poll(() => host.textContent).toContain('Late Row 55')
 })
 
+test('in the view without pages, what is typed far from a revealed block leads nobody back', async () => {
+  const texts = Array.from({ length: 600 }, (_, index) => `Paragraph ${index}`)
+  const { controller, host } = await mountCanvas(paragraphs(...texts), { view: 'web', forceRenderBlockIds: ['p0'] })
+  const root = host.closest('.qrn-kit-docx-word-canvas')!
+  await expect.poll(() => root.scrollHeight).toBeGreaterThan(6000)
+  root.scrollTop = 5000
+  await expect.poll(() => host.textContent).toContain('Paragraph 200')
+  const { scrollTop } = root
+  controller.execute({ type: 'text.insert', at: { blockId: 'p200', offset: 0 }, text: 'Late ' })
+  await expect.poll(() => host.textContent).toContain('Late Paragraph 200')
+  expect(root.scrollTop).toBe(scrollTop)
+})
+
 test('a focused review folds what is far from its changes', async () => {
   const focusReview = { blockIds: ['p3'], contextBlocks: 0 }
   const { host, shown } = await mountCanvas(paragraphs('one', 'two', 'three', 'four', 'five'), { focusReview })
