@@ -94,3 +94,33 @@ test('on a phone what is still being typed stays when editing is done', async ({
   await text.waitFor()
   expect(await text.innerText()).toBe('Harbour')
 })
+
+test('on a phone a text in a notebook is typed on while the draft is written', async ({ openPage }) => {
+  const page = await openPage({ ...phone, locale: 'en' })
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await button('New').tap()
+  await page.getByRole('button', { name: 'Handwritten notes' }).tap()
+  await button('More tools').tap()
+  await button('Text').tap()
+  const text = page.locator('.vorn-notes__text-field')
+  await page.touchscreen.tap(60, 250)
+  await expect.poll(() => text.count()).toBe(1)
+  await page.keyboard.type('Harbour')
+  await page.locator('[data-autosave-state="saved"]').waitFor()
+  const isKept = page.evaluate(
+    () =>
+      new Promise<void>((resolve) => {
+        const observer = new MutationObserver((changes) => {
+          if (changes.some(({ oldValue }) => oldValue === 'saving')) resolve()
+        })
+        const status = document.querySelector('[data-autosave-state]')!
+        observer.observe(status, { attributeFilter: ['data-autosave-state'], attributeOldValue: true })
+      }),
+  )
+  // The first text is part of the page from now on, and the second one isn't yet.
+  await page.touchscreen.tap(60, 450)
+  await page.keyboard.type('Pier')
+  await isKept
+  await page.keyboard.type(' 7')
+  expect(await text.inputValue()).toBe('Pier 7')
+})

@@ -17,13 +17,16 @@ interface SaveOptions {
 
 /** The files that a notebook becomes. */
 export function useNotebookFiles({ session, page }: OpenNotebook, { fileName, settle }: FileSettings) {
-  /** Without a format, or as "notes", the kind of file that the document's name says. */
-  async function exportFile(requested = 'notes', { signal }: { readonly signal?: AbortSignal } = {}): Promise<Blob> {
+  /**
+   * Without a format, or as "notes", the kind of file that the document's name says. As "notes" it is a copy, such as a
+   * draft, which is also made while somebody types: an open text stays open, and is in the next copy once it is done.
+   */
+  async function exportFile(requested?: string, { signal }: { readonly signal?: AbortSignal } = {}): Promise<Blob> {
     throwIfEditorTaskAborted(signal)
-    settle()
+    if (requested !== 'notes') settle()
     const { value: live } = session
     if (!live || !page.value) throw new Error('Notebook editor is not ready.')
-    const format = requested === 'notes' ? notebookFormatOf(fileName()) : requested
+    const format = !requested || requested === 'notes' ? notebookFormatOf(fileName()) : requested
     switch (format) {
       case 'vornpad':
         return live.exportNotebook(signal)
