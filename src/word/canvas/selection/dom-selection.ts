@@ -22,6 +22,8 @@ export interface DomSelection {
   write(): void
   /** What the browser has selected at this moment is nobody's choice. */
   disown(): void
+  /** Where the browser puts the caret next is a person's choice, even if it stood there before. */
+  expect(): void
   /** What the browser does until then isn't what the person means. */
   suppress(milliseconds?: number): void
   /** While a pointer selects, the browser keeps its own selection, also where it means cells. */
@@ -188,6 +190,7 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
       const native = getSelection()
       if (native) given = pointsOf(native)
     },
+    expect: () => (given = undefined),
     suppress: (milliseconds = 300) => (quietUntil = performance.now() + milliseconds),
     read() {
       const native = getSelection()
