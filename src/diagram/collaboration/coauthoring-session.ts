@@ -24,6 +24,7 @@ import {
   withUnsetFields,
 } from '../model'
 import type { TransactionOptions, VsdxKernelEditorSession, VsdxProbe } from '../session'
+import { letterChange, movedTexts } from './moved-texts'
 import { areSamePages, diffVsdxPages, type HistoryEntry, historyEntryOf } from './page-diff'
 import { GivenNumbers, type IdSpace, type Renamed, SharedNames, type TakeId } from './shared-names'
 import { changedDetails, computeVsdxWriteScopes, PAGE_ORDER_SCOPE } from './write-scopes'
@@ -116,6 +117,8 @@ function sharedDrawing(
   settled: WeakSet<readonly VsdxAction[]>,
   onNamed: (renamed: Renamed) => void,
 ): CoauthoredDocument<VsdxAction, VsdxTransactionResult> {
+  /** The pages at each checkpoint. */
+  const states = new Map<number, readonly VsdxPage[]>()
   return {
     format: 'vsdx',
     // Whatever else is granted, pictures travel inside the transactions.
@@ -142,9 +145,13 @@ function sharedDrawing(
       const intents = withFreePageNames(expandAssetReferences(transaction.intents), before)
       const probe = session.probe(intents, carried)
       const after = pagesAfter(session, probe)
+      const onLetters = letterChange(intents)
+      const details = changedDetails(before, after, intents)
       return {
         scopes: computeVsdxWriteScopes(before, after),
-        details: changedDetails(before, after, intents),
+        // Formats go together with what others type and format, but not with another text.
+        details: onLetters ? details.map((detail) => `${detail}/${onLetters}`) : details,
+        ...(onLetters === 'format' && { sets: details.map((detail) => `${detail}/look`) }),
         isNoop: probe.result.noop,
         carryOut: (origin) =>
           session.carryOut(intents, {
@@ -155,10 +162,22 @@ function sharedDrawing(
           }),
       }
     },
+    moved(transaction, madeUpon) {
+      const before = states.get(madeUpon)
+      const intents = before ? movedTexts(transaction.intents, before, session.peekPages()) : transaction.intents
+      return intents === transaction.intents ? transaction : { ...transaction, intents }
+    },
     isHeldBriefly: (scope) => scope === PAGE_ORDER_SCOPE,
-    checkpoint: () => session.checkpoint(),
+    checkpoint() {
+      const checkpoint = session.checkpoint()
+      states.set(checkpoint, session.peekPages())
+      return checkpoint
+    },
     restore: (checkpoint) => session.restoreCheckpoint(checkpoint),
-    dropCheckpoint: (checkpoint) => session.dropCheckpoint(checkpoint),
+    dropCheckpoint(checkpoint) {
+      states.delete(checkpoint)
+      session.dropCheckpoint(checkpoint)
+    },
     batch: (change) => session.batchChanges(change),
     media: {
       references: listAssetReferences,

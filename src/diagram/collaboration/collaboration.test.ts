@@ -3,7 +3,7 @@ import { CoauthoringRefusedError } from '../../core/collaboration'
 import { TestService } from '../../core/collaboration/service.fixture'
 import { OfficeKernelError, OfficeKernelInstance } from '../../core/kernels'
 import { createKernel } from '../../kernels/vsdx'
-import type { VsdxAction, VsdxElement, VsdxImage, VsdxPage, VsdxShape } from '../model'
+import type { VsdxAction, VsdxElement, VsdxElementChanges, VsdxImage, VsdxPage, VsdxShape } from '../model'
 import { VsdxKernelEditorSession } from '../session'
 import {
   connectionOf,
@@ -191,6 +191,30 @@ test('people who draw on one page at the same time are all heard, also when an a
   expect(['shape-1', 'shape-2', 'shape-3'].map((id) => heights.get(id))).toEqual([130, 130, 100])
   for (const { session } of people) expect(contentOf(session)[0]).toEqual(first)
   await expect.poll(() => service.leaseCount).toBe(0)
+})
+
+test('letters of a shape are typed and formatted by several people at once', async () => {
+  // Nothing is on its way until the test says so.
+  const service = new TestService({ format: 'vsdx', random: () => 0 })
+  const [ann, bob, cid] = ['ann', 'bob', 'cid'].map((name) => join(service, name, {}))
+  const update = ({ client }: typeof ann & object, changes: VsdxElementChanges) =>
+    client.edit([{ type: 'element.update', pageId: 0, elementId: 'shape-1', changes }]).done
+  void update(ann!, { text: 'Old ships' })
+  await service.settle()
+  const outcomes = [
+    update(ann!, { text: 'Old ships from here' }),
+    update(bob!, { textRuns: [{ text: 'Old ' }, { text: 'ships', format: { bold: true } }] }),
+    update(cid!, { textRuns: [{ text: 'Old', format: { italic: true } }, { text: ' ships' }] }),
+  ]
+  await service.settle()
+  expect((await Promise.all(outcomes)).map(({ status }) => status)).toEqual(outcomes.map(() => 'acknowledged'))
+  for (const { session } of [ann!, bob!, cid!]) {
+    const { text, textRuns } = session.peekPages()[0]!.elements[0] as VsdxShape
+    const marked = textRuns!.map((run) =>
+      run.format?.bold ? `*${run.text}*` : run.format?.italic ? `_${run.text}_` : run.text,
+    )
+    expect([text, marked.join('')]).toEqual(['Old ships from here', '_Old_ *ships* from here'])
+  }
 })
 
 test('people take back their own steps, unless somebody else has changed the same since', async () => {

@@ -38,20 +38,32 @@ const sliced = (runs: readonly VsdxTextRun[], from: number, to = Infinity): Vsdx
 export const letterFormat = (content: VsdxTextContent, from: number, to: number): VsdxTextFormat =>
   sliced(runsOf(content), from, to)[0]?.format ?? content.textFormat ?? {}
 
+/** The runs with others in place of those that have some letters. */
+export function withRunsBetween(
+  content: VsdxTextContent,
+  from: number,
+  to: number,
+  change: (run: VsdxTextRun) => VsdxTextRun,
+): readonly VsdxTextRun[] {
+  const runs = runsOf(content)
+  return [...sliced(runs, 0, from), ...sliced(runs, from, to).map(change), ...sliced(runs, to)]
+}
+
 /** Another look for some letters. Fields given as undefined are taken away. */
-export function withLetterFormat(
+export const withLetterFormat = (
   content: VsdxTextContent,
   from: number,
   to: number,
   changes: VsdxTextFormat,
-): readonly VsdxTextRun[] {
-  const runs = runsOf(content)
-  const changed = sliced(runs, from, to).map((run) => {
-    const fields = Object.entries({ ...(run.format ?? content.textFormat), ...changes })
-    return { ...run, format: Object.fromEntries(fields.filter(([, value]) => value !== undefined)) }
-  })
-  return [...sliced(runs, 0, from), ...changed, ...sliced(runs, to)]
-}
+): readonly VsdxTextRun[] =>
+  withRunsBetween(content, from, to, (run) => ({
+    ...run,
+    format: withFields(run.format ?? content.textFormat, changes),
+  }))
+
+/** Fields given as undefined are taken away. */
+export const withFields = <T extends object>(record: T | undefined, changes: Partial<T>): T =>
+  Object.fromEntries(Object.entries({ ...record, ...changes }).filter(([, value]) => value !== undefined)) as T
 
 const membersOf = (element: VsdxElement): readonly VsdxElement[] =>
   element.kind === 'image' ? [] : (element.children ?? [])

@@ -139,10 +139,7 @@ test.each<[kind: string, made: object, typed: object, format: (ranges: object) =
   const edits = [
     bob.run(change({ ...typed, text: 'Old ships\nfrom here\nand tea', caret: 19 })),
     ann.run(change(format(tea))),
-    cid.run(
-      change({ ...typed, text: 'Ships\nand green tea', caret: 16 }),
-      change(format({ ranges: [{ paragraphIndex: 1, startOffset: 4, endOffset: 9 }] })),
-    ),
+    cid.run(change(format({ ranges: [{ paragraphIndex: 1, startOffset: 0, endOffset: 3 }] }))),
   ]
   await service.settle()
   expect((await Promise.all(edits.map(({ done }) => done))).map(({ status }) => status)).toEqual(
@@ -153,7 +150,7 @@ test.each<[kind: string, made: object, typed: object, format: (ranges: object) =
     const paragraphs =
       element.type === 'table' ? element.rows[0]!.cells[0]!.text : (element as PptxTextElement).paragraphs
     const marked = paragraphs.map(({ runs }) => runs.map(({ text, italic }) => (italic ? `*${text}*` : text)).join(''))
-    expect(marked).toEqual(['Old ships', 'from here', 'and *green* *tea*'])
+    expect(marked).toEqual(['Old ships', 'from here', '*and* *tea*'])
   }
 })
 

@@ -1,4 +1,4 @@
-import { changeAfter, changesBetween, mergeTexts, placeAfter, type TextChange } from '@/text/differences'
+import { changeAfter, changesBetween, type TextChange } from '@/text/differences'
 import { type EditorAction, type EditorActions, fittingActions, paragraphText, type PptxDocument } from '../model'
 
 /*
@@ -121,11 +121,9 @@ export function movedTexts(
     const [old, present] = texts.get(key) ?? [textAt(before, place), textAt(now, place)]
     if (old === undefined || present === undefined) return [action]
     if (isTyping(action)) {
-      const text = mergeTexts(old, action.text, present)
-      texts.set(key, [action.text, text])
-      if (text === action.text) return [action]
-      touched.set(elementId, place)
-      return [{ ...action, text, caret: placeAfter(action.caret, changesBetween(action.text, text)) }]
+      // Letters that were typed without knowing others' are typed again by whoever did.
+      texts.set(key, [action.text, action.text])
+      return [action]
     }
     const changes = changesBetween(old, present)
     if (changes.length === 0) return [action]

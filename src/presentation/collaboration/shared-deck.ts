@@ -78,9 +78,9 @@ export function sharedDeck(
       const details = changeDetails(before, planned.transaction)
       return {
         scopes: computeWriteScopes(planned.transaction),
-        // They go together with what others type and format, but not with another text.
+        // Formats go together with what others type and format, but not with another text.
         details: onLetters ? details.map((detail) => `${detail}/${onLetters}`) : details,
-        ...(onLetters && { sets: details.map((detail) => `${detail}/letters`) }),
+        ...(onLetters === 'format' && { sets: details.map((detail) => `${detail}/look`) }),
         isNoop: planned.transaction.operations.length === 0,
         carryOut: (origin) => session.apply(planned.transaction, { origin, trackUndo: false }),
       }
