@@ -105,6 +105,31 @@ test.each([
   expect(partOf(readZip(workbook.save()), SHEET)).toContain(written)
 })
 
+test('the look that a file’s extension gives data bars goes with them, and when they go', () => {
+  const id = '{D3FDCBF3-C3A3-1545-8D2D-B270B67A8F05}'
+  const x14 = 'xmlns:x14="http://schemas.microsoft.com/office/spreadsheetml/2009/9/main"'
+  const look = `<x14:cfRule type="dataBar" id="${id}"><x14:dataBar gradient="0"/></x14:cfRule><xm:sqref>B2:B3</xm:sqref>`
+  const made = workbookOf(cells)
+  change(made, { type: 'conditionalFormatting.add', sheet, ranges: ['B2:B3'], rule: { type: 'dataBar' } })
+  const bytes = fileOf(made, {
+    [SHEET]: (text) =>
+      text
+        .replace('</cfRule>', `<extLst><ext ${x14} uri="{own}"><x14:id>${id}</x14:id></ext></extLst></cfRule>`)
+        .replace(
+          '</worksheet>',
+          `<extLst><ext ${x14} uri="{78C0D931-6437-407d-A8EE-F0AAD7539E65}"><x14:conditionalFormattings>` +
+            `<x14:conditionalFormatting xmlns:xm="http://schemas.microsoft.com/office/excel/2006/main">${look}` +
+            `</x14:conditionalFormatting></x14:conditionalFormattings></ext></extLst></worksheet>`,
+        ),
+  })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  const written = () => partOf(readZip(workbook.save()), SHEET)
+  change(workbook, { type: 'row.insert', sheet, index: 0, count: 2 })
+  expect(written()).toContain(look.replace('B2:B3', 'B4:B5'))
+  change(workbook, { type: 'conditionalFormatting.remove', sheet, ranges: ['B4:B5'] })
+  expect(written()).not.toContain(id)
+})
+
 test('a new colour takes the place of one from the theme', () => {
   const bytes = fileOf(workbookOf({ A1: { value: 1, style: { font: { color: '#123456' } } } }), {
     'xl/styles.xml': (text) => text.replace('<color rgb="FF123456"/>', '<color theme="4" tint="0.4"/>'),

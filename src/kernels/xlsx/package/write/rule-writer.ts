@@ -23,10 +23,7 @@ export function writeConditionalFormats(context: SheetElementContext, patchIndex
   const rules = sheet.settings.conditionalFormatting
   if (rules === before.settings.conditionalFormatting) return undefined
   const tag = prefix && `${prefix}:`
-  const sources = new Map<string, XmlNode>()
-  childrenOf(root, 'conditionalFormatting').forEach((block, blockIndex) =>
-    childrenOf(block, 'cfRule').forEach((node, index) => sources.set(`cf-${blockIndex + 1}-${index + 1}`, node)),
-  )
+  const sources = sourceRules(root)
   const old = new Map(before.settings.conditionalFormatting.map((rule) => [rule.id, rule]))
   return rules
     .filter(({ x14 }) => !x14)
@@ -37,6 +34,27 @@ export function writeConditionalFormats(context: SheetElementContext, patchIndex
       return `<${tag}conditionalFormatting sqref="${rule.ranges.join(' ')}">${content}</${tag}conditionalFormatting>`
     })
     .join('')
+}
+
+/** The file's rules by the ids that they got when they were read. */
+function sourceRules(root: XmlNode): Map<string, XmlNode> {
+  const sources = new Map<string, XmlNode>()
+  childrenOf(root, 'conditionalFormatting').forEach((block, blockIndex) =>
+    childrenOf(block, 'cfRule').forEach((node, index) => sources.set(`cf-${blockIndex + 1}-${index + 1}`, node)),
+  )
+  return sources
+}
+
+/** Where the rules stand whose look the extension completes, by its ids for them: nowhere when a rule is gone. */
+function completedRanges(root: XmlNode, rules: readonly ConditionalFormat[]): Map<string, readonly string[]> {
+  const current = new Map(rules.map((rule) => [rule.id, rule]))
+  const completed = new Map<string, readonly string[]>()
+  for (const [id, source] of sourceRules(root)) {
+    const rule = current.get(id)
+    const ranges = rule && rule.type === source.attributes.type ? rule.ranges : []
+    for (const { text } of descendantsOf(source, 'x14:id')) completed.set(text, ranges)
+  }
+  return completed
 }
 
 function patchRule(text: string, source: XmlNode, rule: ConditionalFormat, prefix: string): string {
@@ -122,7 +140,8 @@ export function writeExtensionRules(context: SheetElementContext): string | unde
   const validations = (one: typeof sheet) => one.settings.dataValidations.filter(isExtensionValidation)
   const differs = (one: readonly unknown[], other: readonly unknown[]) =>
     one.length !== other.length || one.some((item, index) => item !== other[index])
-  const hasFormats = differs(formats(sheet), formats(before))
+  const bars = (one: typeof sheet) => one.settings.conditionalFormatting.filter(({ type }) => type === 'dataBar')
+  const hasFormats = differs(formats(sheet), formats(before)) || differs(bars(sheet), bars(before))
   const hasValidations = differs(validations(sheet), validations(before))
   const groups = sheet.settings.sparklineGroups ?? []
   const hasSparklines = sheet.settings.sparklineGroups !== before.settings.sparklineGroups
@@ -145,7 +164,8 @@ export function writeExtensionRules(context: SheetElementContext): string | unde
   const items = childrenOf(list, 'ext').map((node) => {
     const extension = sourceElement(text, node, 'ext', prefix)
     if (hasFormats && isExtension(node, FORMATS_EXTENSION)) {
-      const content = extensionFormats(text, node, formats(sheet))
+      const completed = completedRanges(root, sheet.settings.conditionalFormatting)
+      const content = extensionFormats(text, node, formats(sheet), completed)
       return content && String(extension.setMarkup('x14:conditionalFormattings', content))
     }
     if (hasValidations && isExtension(node, VALIDATIONS_EXTENSION)) {
@@ -166,7 +186,12 @@ const isExtension = ({ attributes: { uri = '' } }: XmlNode, wanted: string) =>
   uri.toUpperCase() === wanted.toUpperCase()
 
 /** The rules of the file's extension, as far as they are still there, and new ones. */
-function extensionFormats(text: string, node: XmlNode | undefined, rules: readonly ConditionalFormat[]): string {
+function extensionFormats(
+  text: string,
+  node: XmlNode | undefined,
+  rules: readonly ConditionalFormat[],
+  completed: ReadonlyMap<string, readonly string[]> = new Map(),
+): string {
   const sources = new Set<string | undefined>()
   const blocks: string[] = []
   for (const block of descendantsOf(node, 'x14:conditionalFormatting')) {
@@ -174,13 +199,14 @@ function extensionFormats(text: string, node: XmlNode | undefined, rules: readon
       sources.add(source.attributes.id)
       const rule = rules.find(({ id }) => id === source.attributes.id)
       const isCompletion = source.attributes.priority === undefined
-      if (!rule && !isCompletion) continue
+      const place = rule?.ranges ?? completed.get(source.attributes.id ?? '')
+      if ((!rule && !isCompletion) || place?.length === 0) continue
       const element = sourceElement(text, source, 'x14:cfRule')
       const formulas = rule ? formulasOf(rule) : []
       if (rule) element.set('priority', rule.priority)
       if (formulas.length)
         element.setMarkup('xm:f', formulas.map((one) => `<xm:f>${escapeXml10Text(one)}</xm:f>`).join(''), ['xm:f'])
-      const ranges = rule ? rule.ranges.join(' ') : (childOf(block, 'xm:sqref')?.text ?? '')
+      const ranges = place?.join(' ') ?? childOf(block, 'xm:sqref')?.text ?? ''
       blocks.push(
         `<x14:conditionalFormatting xmlns:xm="${XM}">${String(element)}<xm:sqref>${ranges}</xm:sqref></x14:conditionalFormatting>`,
       )
