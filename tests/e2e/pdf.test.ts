@@ -167,10 +167,23 @@ test('on a phone, what was typed into a form stays when a note is written and ta
   await note.waitFor({ state: 'detached' })
   await expect.poll(() => field.inputValue()).toBe('Ada')
 
-  // A signature that is still on its way gets there, too, and one that was only drawn.
   const undo = page.getByRole('button', { name: 'Undo' })
   const isReady = () => page.locator('.vornix-pdf-phone:not([aria-busy])').waitFor()
   await isReady()
+  // What was typed last goes first, and alone; then what was there before the note.
+  await page.getByRole('button', { name: 'Redo' }).click()
+  await note.waitFor()
+  await isReady()
+  await field.fill('Ada L.')
+  for (const value of ['Ada', 'Ada', '']) {
+    await undo.click()
+    await isReady()
+    await expect.poll(() => field.inputValue()).toBe(value)
+  }
+  await note.waitFor({ state: 'detached' })
+  await expect.poll(() => undo.isEnabled()).toBe(false)
+
+  // A signature that is still on its way gets there, too, and one that was only drawn.
   for (const isPlaced of [true, false]) {
     await page.getByRole('button', { name: 'Signature', exact: true }).click()
     const pad = (await page.getByLabel('Sign here').boundingBox())!

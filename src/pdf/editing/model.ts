@@ -68,6 +68,7 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
     })
   /** Something was typed that the document's own pages don't show. */
   const isFilled = computed(() => changedFields(values.value).length > 0)
+  const isSaved = ({ name, value }: PdfFormField) => isEqual(values.value.get(name), saved.value?.get(name) ?? value)
 
   return {
     fields,
@@ -80,7 +81,7 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
     /** Rises with every change. */
     revision,
     isFilled,
-    dirty: computed(() => values.value !== saved.value && isFilled.value),
+    dirty: computed(() => !fields.value.every(isSaved)),
     /** What is in the form now is in a file. */
     markSaved: () => (saved.value = values.value),
     fontName,

@@ -16,7 +16,8 @@ export interface PdfFormWidget {
   readonly fontSize: number
   readonly color: string
   readonly align: 'left' | 'center' | 'right'
-  readonly rotation: number
+  /** Degrees by which its text is turned clockwise on the page as it is shown. */
+  readonly rotation: 0 | 90 | 180 | 270
 }
 
 export interface PdfFormField {
@@ -62,6 +63,12 @@ export interface PdfEditingSnapshot {
 export interface PdfFieldEdit {
   readonly name: string
   readonly value: PdfFieldValue
+}
+
+/** What a field held until somebody entered something else. */
+export interface PdfFieldStep extends PdfFieldEdit {
+  /** The same for all that is typed until the field is left. */
+  readonly typing?: number
 }
 
 export type PdfAnnotationKind = 'Text' | 'FreeText' | 'Highlight' | 'Underline' | 'StrikeOut' | 'Square' | 'Circle'

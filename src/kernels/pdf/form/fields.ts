@@ -15,6 +15,7 @@ import {
   textOf,
   isAllowed,
 } from '@/kernels/pdf-core'
+import type { Rotation } from '../drawing'
 import { isOnHiddenLayer } from '../layers'
 import type { PdfSource } from '../source'
 import { readDefaultAppearance } from './default-appearance'
@@ -209,6 +210,12 @@ export function isReadOnly(file: PdfFile, field: FormField): boolean {
   )
 }
 
+/** Degrees by which a widget's text is turned against the clock on its page: a multiple of 90, below 360. */
+export function fieldRotation(file: PdfFile, widget: PdfDict): Rotation {
+  const turn = (((file.number(file.dict(widget.raw('MK'))?.raw('R')) ?? 0) % 360) + 360) % 360
+  return (turn % 90 === 0 ? turn : 0) as Rotation
+}
+
 /** The records by which the application shows a form and fills it in. */
 export function fieldRecords(source: PdfSource) {
   const { file, pages } = source
@@ -225,7 +232,8 @@ export function fieldRecords(source: PdfSource) {
         const { dict, ref } = widget.node
         const look = readDefaultAppearance(file, widget.node)
         const box = readBox(file, dict.raw('Rect')) ?? [0, 0, 0, 0]
-        const rect: NormalizedRect = new PageGeometry(file, pages[widget.pageNumber - 1]!).normalize(box)
+        const geometry = new PageGeometry(file, pages[widget.pageNumber - 1]!)
+        const rect: NormalizedRect = geometry.normalize(box)
         return {
           id: ref?.id ?? '',
           pageNumber: widget.pageNumber,
@@ -236,7 +244,7 @@ export function fieldRecords(source: PdfSource) {
           fontSize: look.size,
           color: look.color,
           align: aligns[Number(inherited(file, widget.node, 'Q')) || 0] ?? 'left',
-          rotation: file.number(file.dict(dict.raw('MK'))?.raw('R')) ?? 0,
+          rotation: (geometry.rotation - fieldRotation(file, dict) + 360) % 360,
         }
       }),
       ...(label && { label }),

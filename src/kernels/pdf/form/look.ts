@@ -16,7 +16,7 @@ import { drawnCharacters, startsFromRight } from '../text/joining'
 import { lineWidth, wrapText } from '../text/lines'
 import { readDefaultAppearance } from './default-appearance'
 import { type FieldNode, inherited } from './field-node'
-import { fieldOptions, type FieldWidget, FLAG, type FormField } from './fields'
+import { fieldOptions, fieldRotation, type FieldWidget, FLAG, type FormField } from './fields'
 import { formattedText } from './format-actions'
 
 /** The name of the font of marks within their drawing. */
@@ -46,8 +46,7 @@ const colorOperators = (file: PdfFile, value: unknown, operators: readonly [stri
 function frameOf(file: PdfFile, { dict }: FieldNode): Frame {
   const box = readBox(file, dict.raw('Rect')) ?? [0, 0, 0, 0]
   const look = file.dict(dict.raw('MK'))
-  const turn = (((file.number(look?.raw('R')) ?? 0) % 360) + 360) % 360
-  const rotation = (turn % 90 === 0 ? turn : 0) as Rotation
+  const rotation = fieldRotation(file, dict)
   const isUpright = rotation % 180 === 0
   const width = isUpright ? box[2] - box[0] : box[3] - box[1]
   const height = isUpright ? box[3] - box[1] : box[2] - box[0]

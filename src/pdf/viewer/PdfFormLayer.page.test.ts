@@ -1,0 +1,45 @@
+import { degrees, PDFDocument } from '@cantoo/pdf-lib'
+import { mount } from '@vue/test-utils'
+import { expect, test } from 'vitest'
+import { openPdfDocument } from '../document/open-document'
+import { createPdfEditingModel } from '../editing/model'
+import PdfFormLayer from './PdfFormLayer.vue'
+
+test.each([
+  { page: 0, field: 0, turn: 0, place: [20, 60, 160, 20] },
+  { page: 90, field: 0, turn: 90, place: [20, 20, 20, 160] },
+  { page: 270, field: 0, turn: 270, place: [60, 20, 20, 160] },
+  // Wide pages are often upright ones that were turned, with fields that are read as they are shown.
+  { page: 90, field: 90, turn: 0, place: [20, 20, 20, 160] },
+])('on a page turned by $page degrees a field turned by $field is written in as it stands', async (example) => {
+  const file = await PDFDocument.create()
+  const page = file.addPage([200, 100])
+  page.setRotation(degrees(example.page))
+  const field = file.getForm().createTextField('name')
+  field.addToPage(page, { x: 20, y: 20, width: 160, height: 20, borderWidth: 0 })
+  const [widget] = field.acroField.getWidgets()
+  widget!.getOrCreateAppearanceCharacteristics().setRotation(example.field)
+  const pdf = await openPdfDocument(await file.save({ updateFieldAppearances: false }))
+  const model = createPdfEditingModel(pdf)
+  await model.ready()
+
+  const sheet = document.createElement('div')
+  const [width, height] = example.page % 180 ? [100, 200] : [200, 100]
+  sheet.style.cssText = `position: absolute; left: 0; top: 0; width: ${width}px; height: ${height}px`
+  document.body.append(sheet)
+  const layer = mount(PdfFormLayer, { attachTo: sheet, props: { model, pageNumber: 1, scale: 1 } })
+  const control = layer.get('input').element
+  const { x, y, width: wide, height: high } = control.getBoundingClientRect()
+  expect([x, y, wide, high].map(Math.round)).toEqual(example.place)
+  expect(getComputedStyle(control.parentElement!).rotate).toBe(example.turn ? `${example.turn}deg` : 'none')
+
+  // What was saved and then taken out again is a change, too.
+  await layer.get('input').setValue('Ada')
+  model.markSaved()
+  expect(model.dirty.value).toBe(false)
+  await layer.get('input').setValue('')
+  expect(model.dirty.value).toBe(true)
+  layer.unmount()
+  sheet.remove()
+  await pdf.destroy()
+})
