@@ -1,4 +1,5 @@
 import {
+  beginsWithinPage,
   type CommandControls,
   type ContentControl,
   type DocxCommand,
@@ -76,6 +77,19 @@ export function isLinked(sections: readonly WordSection[], draft: HeaderFooterDr
   const chosen = draft.links[keyOf(key)]
   if (index <= 0) return false
   return chosen ?? resolveHeaderFooterVariant(sections, index, key.kind, key.variant).linkedToPrevious
+}
+
+/**
+ * The section in which a region is written. Columns that begin within a page share what the page before them shows, unless
+ * they were given their own.
+ */
+export function writtenIn(sections: readonly WordSection[], key: RegionKey): string {
+  const index = indexOf(sections, key.sectionId)
+  const before = sections[index - 1]
+  if (!before || !beginsWithinPage(sections[index]!, before) || !isLinked(sections, emptyDraft, key)) {
+    return key.sectionId
+  }
+  return writtenIn(sections, { ...key, sectionId: before.id })
 }
 
 /** What a region shows: its own content, or that of the nearest section before which it is linked to. */

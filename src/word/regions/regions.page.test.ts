@@ -10,6 +10,7 @@ import {
   withContent,
   withLink,
   withOptions,
+  writtenIn,
 } from './header-footer-draft'
 
 const footer = (text: string): HeaderFooter => ({ text, content: [{ runs: [{ text }] }] })
@@ -35,6 +36,19 @@ test('a linked footer follows the section before, and keeps its text when it is 
     headerFooterCommands(sections, loose).map((command) => ('sectionId' in command ? command.sectionId : '')),
   ).toEqual(['a', 'b'])
   expect(headerFooterCommands(sections, withLink(sections, loose, b!, true))).toHaveLength(1)
+})
+
+test('the footer of columns within a page is written where the page has it', () => {
+  const within = { sectionType: 'continuous' } as const
+  const all = [
+    ...sections,
+    { id: 'c', ...within },
+    { id: 'd', ...within, footer: footer('own') },
+    { id: 'e', ...within },
+  ]
+  const ownerOf = ({ id: sectionId }: { id: string }) =>
+    writtenIn(all, { sectionId, kind: 'footer', variant: 'default' })
+  expect(all.map(ownerOf).join(' ')).toBe('a b b d d')
 })
 
 test('what holds for the whole document is said once', () => {
