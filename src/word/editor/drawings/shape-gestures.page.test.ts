@@ -79,3 +79,18 @@ test('a chosen shape is pressed by the line round it, too', async () => {
   ].map(([x, y]) => document.elementFromPoint(x!, y!))
   expect(owners).toEqual([frame(), frame(), frame()])
 })
+
+test('a click leaves a chosen shape, also for the place where the caret was before', async () => {
+  const editor = await openEditor(shape)
+  await expect.poll(frame).not.toBeNull()
+  const isSelected = () => frame().classList.contains('is-selected')
+  const text = page.getByText('Text beside it')
+  await text.click()
+  await expect.poll(() => editor.getSelection()?.anchor.offset).toBeGreaterThan(1)
+  const { anchor } = editor.getSelection()!
+  const { id } = (editor.getDocument().blocks[0] as ParagraphBlock).children[0]!
+  editor.setSelection({ kind: 'object', objectIds: [id], anchor, focus: anchor })
+  await expect.poll(isSelected).toBe(true)
+  await text.click()
+  await expect.poll(isSelected).toBe(false)
+})
