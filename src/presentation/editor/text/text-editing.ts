@@ -3,11 +3,11 @@ import { caretAfter, changeAfter, changesBetween, mergeTexts, placeAfter, withCh
 import type { LiveText } from '@/ui/document'
 import {
   type EditorAction,
+  fittingActions,
   paragraphText,
   type PptxParagraph,
   type PptxRun,
   type PptxRunStyle,
-  type PptxTextElement,
 } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
@@ -99,12 +99,6 @@ export function styleAction(
   const { row, column } = cell
   const range = { startRow: row, endRow: row, startColumn: column, endColumn: column }
   return { type: 'updateTableCellStyle', slideId, elementId, range, ranges, textStyle: fields } as EditorAction
-}
-
-export function fittingActions(slideId: string, { id, autoFit }: PptxTextElement): EditorAction[] {
-  const target = { slideId, elementIds: [id] }
-  if (autoFit?.type === 'shape') return [{ type: 'autoFitBoxToText', ...target }]
-  return autoFit?.type === 'normal' ? [{ type: 'autoFitTextToBox', ...target }] : []
 }
 
 export function useTextEditing(

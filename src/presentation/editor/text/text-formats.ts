@@ -2,6 +2,7 @@ import { computed, type ComputedRef } from 'vue'
 import {
   type EditorAction,
   type EditorActions,
+  fittingActions,
   isElementHidden,
   type PptxElement,
   type PptxParagraph,
@@ -12,7 +13,7 @@ import {
 import type { DeckBinding } from '../deck-binding'
 import { type DeckSelection, isLocked } from '../deck-selection'
 import { isCollapsed, rangesByParagraph } from './text-dom'
-import { fittingActions, type Stretch, styleAction, type TextEditing } from './text-editing'
+import { type Stretch, styleAction, type TextEditing } from './text-editing'
 import { paragraphsAt, type TextPlace } from './typed-texts'
 
 type Fields = Readonly<Record<string, unknown>>
