@@ -42,6 +42,8 @@ export interface RecoveryState {
 /** Large documents take long to write, which costs power: their snapshots are rarer. */
 const PAUSE_PER_COST = 3
 const LONGEST_PAUSE = 10_000
+/** Whoever types without a pause has work kept this long after the first change all the same. */
+const LONGEST_WAIT = 20_000
 
 const WEEK = 7 * 24 * 60 * 60 * 1000
 
@@ -53,6 +55,8 @@ export class RecoveryController {
   private timer: ReturnType<typeof setTimeout> | undefined
   /** Counts the changes, to notice those made while a snapshot is taken. */
   private generation = 0
+  /** When the first of the changes that wait for a snapshot came, by `performance.now()`. */
+  private waitingSince = 0
   private running: Promise<RecoveryRecord | undefined> | undefined
   /** Counts how often nothing was left to keep, to notice it while a snapshot is taken. */
   private discards = 0
@@ -103,8 +107,10 @@ export class RecoveryController {
     clearTimeout(this.timer)
     // A failure has been reported by then.
     const capture = () => void this.capture(generation).catch(() => {})
-    const pause = Math.min(LONGEST_PAUSE, this.cost * PAUSE_PER_COST)
-    this.timer = setTimeout(capture, Math.max(0, this.options.debounceMs ?? 1500, pause))
+    const pause = Math.max(this.options.debounceMs ?? 1500, Math.min(LONGEST_PAUSE, this.cost * PAUSE_PER_COST))
+    if (!this.state.pending) this.waitingSince = performance.now()
+    const left = this.waitingSince + Math.max(pause, LONGEST_WAIT) - performance.now()
+    this.timer = setTimeout(capture, Math.max(0, Math.min(pause, left)))
     if (!this.state.pending || this.state.error) this.update({ pending: true, error: undefined })
   }
 

@@ -49,6 +49,18 @@ test('unsaved work is kept until it is saved, and comes back whole', async () =>
   expect(await afterCrash.candidate()).toBeUndefined()
 })
 
+test('work is kept also while somebody types without a pause', async () => {
+  vi.useFakeTimers()
+  const artifact = editor()
+  const controller = new RecoveryController({ artifact, store })
+  for (let second = 0; second < 30; second++) {
+    controller.schedule()
+    vi.advanceTimersByTime(1000)
+  }
+  expect(artifact.exportSnapshot).toHaveBeenCalledOnce()
+  controller.dispose()
+})
+
 test('what changes while a snapshot is taken gets one of its own', async () => {
   const artifact = editor()
   const controller = new RecoveryController({ artifact, store, debounceMs: 1 })
