@@ -25,6 +25,7 @@ import { filterCanvasCommands, isClosed, isLines } from './command-filter'
 import { checkBoxes, type PictureSize } from './inline-nodes'
 import { belowTable, type MarkdownWordOptions, needsRoomAbove, projectMarkdownToWord } from './projection'
 import { codeFont, headingLevel, headingStyleId, markdownStyleIds } from './styles'
+import { SourcePlaces } from './source-places'
 import { type SourceEdit, WrittenMarkdown, type WrittenState } from './written-markdown'
 
 export interface WordDocumentOptions {
@@ -422,7 +423,29 @@ export class MarkdownWordDocument {
       : undefined
   }
 
-  /** Where the caret is in the source. */
+  private placesIn(blockId: string) {
+    const block = findTopLevelBlock(this.document, blockId)
+    const start = block && this.written.offsetOf(block.id)
+    if (start === undefined) return undefined
+    const end = this.written.pieceAt(start)?.end ?? start
+    return { start, places: new SourcePlaces(block!, this.written.text.slice(start, end)) }
+  }
+
+  /** Where the caret is in the source, to the letter. */
+  caretOffset(): number | undefined {
+    const focus = this.controller.getSelection()?.focus
+    const found = focus && this.placesIn(focus.blockId)
+    return found && found.start + found.places.toSource(focus)
+  }
+
+  /** The letter of the page that a place of the source belongs to. */
+  placeAt(offset: number): WordPosition | undefined {
+    const piece = this.pieceAt(offset)
+    const found = piece && this.placesIn(piece.id)
+    return found && (found.places.toPage(offset - found.start) ?? { blockId: piece.id, offset: 0 })
+  }
+
+  /** The line of the source in which the caret's paragraph or row begins. */
   sourceOffset(): number | undefined {
     const id = this.controller.getSelection()?.focus.blockId
     const block = id === undefined ? undefined : findTopLevelBlock(this.document, id)

@@ -449,3 +449,28 @@ it('begins each paragraph on the side of its first letter, also while one types'
   expect(fromRight()).toEqual([false, true, true, false, false])
   document.close()
 })
+
+it.each([
+  '# Ti^tle\n',
+  'Some **bold words** and^ [a link](https://a.example)\n',
+  '1. one\n2. **two**, three^\n',
+  '> quoted\n> wo^rds\n',
+  '```python\n^print(1)\nprint(2)\n```\n',
+  '```python\nprint(1)\nprint(2)^\n```\n',
+  'with $n$ read^ings\n',
+  '| a | b |\n| --- | ---: |\n| c | 1.^5 |\n',
+  '|a|b|\n|-|-|\n|c|^c|\n',
+])('keeps the caret at its letter when page and source take turns: %j', async (marked) => {
+  const source = `before\n\n${marked.replace('^', '')}\nbehind\n`
+  const offset = 8 + marked.indexOf('^')
+  const document = await MarkdownWordDocument.open(source, {
+    documentName: '',
+    readonly: false,
+    onView() {},
+    onEdit() {},
+  })
+  const place = document.placeAt(offset)!
+  document.write([{ type: 'selection.set', selection: { anchor: place, focus: place } }])
+  expect(document.caretOffset()).toBe(offset)
+  document.close()
+})
