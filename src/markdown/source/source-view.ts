@@ -5,8 +5,10 @@ import { insertNewlineContinueMarkup, markdown, markdownLanguage } from '@codemi
 import {
   codeFolding,
   foldGutter,
+  forceParsing,
   HighlightStyle,
   indentOnInput,
+  indentUnit,
   syntaxHighlighting,
   syntaxTree,
 } from '@codemirror/language'
@@ -93,7 +95,8 @@ function languageOf(language: SourceLanguage): Extension {
     markdown({ base: markdownLanguage, codeLanguages: languages, completeHTMLTags: false }),
     directions,
     EditorView.inputHandler.of(closeFence),
-    Prec.highest(keymap.of([{ key: 'Enter', run: leaveList }])),
+    indentUnit.compute(['doc', 'selection'], indentOfCode),
+    Prec.highest(keymap.of([{ key: 'Enter', run: (view) => leaveList(view) || readCode(view) }])),
   ]
 }
 
@@ -118,18 +121,49 @@ function leaveList({ state, dispatch }: EditorView): boolean {
   })
 }
 
+function fencedCodeAt(state: EditorState, place: number) {
+  let code = syntaxTree(state).resolveInner(place, -1)
+  while (code.name !== 'FencedCode' && code.parent) code = code.parent
+  return code.name === 'FencedCode' ? code : undefined
+}
+
+/** On a busy machine the text may not have been read as far as the caret, whose line gets its depth from that. */
+function readCode(view: EditorView): false {
+  const { head } = view.state.selection.main
+  if (fencedCodeAt(view.state, head)) forceParsing(view, view.state.doc.lineAt(head).to, 50)
+  return false
+}
+
+/** Further lines of code are searched for no step. */
+const STEP_LINES = 200
+
+/** Code is indented in steps of what its first indented line has. */
+function indentOfCode(state: EditorState): string {
+  const { doc, selection } = state
+  const code = fencedCodeAt(state, selection.main.head)
+  if (!code) return '  '
+  const fence = doc.lineAt(code.from)
+  const last = Math.min(fence.number + STEP_LINES, doc.lineAt(code.to).number)
+  for (let number = fence.number + 1; number <= last; number++) {
+    const own = doc.line(number).text.slice(code.from - fence.from)
+    const [step] = /^(?: {2,8}|\t)(?=\S)/.exec(own) ?? []
+    if (step) return step
+  }
+  return '  '
+}
+
 /** Code is indented, but the fence below it isn't: deep within the lines it would end nothing. */
 function closeFence(view: EditorView, from: number, to: number, text: string): boolean {
   const { doc } = view.state
   const line = doc.lineAt(from)
   const [, indent, marks] = /^([ \t]+)(``|~~)$/.exec(line.text) ?? []
   if (!indent || from !== to || from !== line.to || text !== marks![0]) return false
-  let code = syntaxTree(view.state).resolveInner(from, -1)
-  while (code.name !== 'FencedCode' && code.parent) code = code.parent
+  const code = fencedCodeAt(view.state, from)
+  if (!code) return false
   const first = doc.lineAt(code.from)
   const before = first.text.slice(0, code.from - first.from)
   const isSame = first.text.startsWith(marks!, before.length)
-  if (code.name !== 'FencedCode' || first.number === line.number || !isSame || before.includes('>')) return false
+  if (first.number === line.number || !isSame || before.includes('>')) return false
   const fence = before.replace(/\S/g, ' ') + marks + text
   view.dispatch({
     changes: { from: line.from, to, insert: fence },

@@ -1,6 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { userEvent } from 'vitest/browser'
-import { afterEach, describe, expect, it } from 'vitest'
+import { afterEach, describe, expect, it, vi } from 'vitest'
 import { TextBuffer } from '../model'
 import MarkdownSourceEditor from './MarkdownSourceEditor.vue'
 import { smallestChange } from '../model'
@@ -87,6 +87,14 @@ describe('typing', () => {
     select(source.length)
     await type('```')
     expect(text()).toBe(expected)
+  })
+
+  it('code goes on being indented as it is', async () => {
+    const { select, type, text } = open('```python\nif a:\n    b\n```')
+    await vi.waitFor(() => expect(document.querySelector('.qrn-kit-ui-markdown-code--keyword')).not.toBeNull())
+    select(21)
+    await type('{Enter}if c:{Enter}d')
+    expect(text()).toBe('```python\nif a:\n    b\n    if c:\n        d\n```')
   })
 
   it.each([
