@@ -34,7 +34,8 @@ function shrink(shape: EditableElement, old: string, text: string): void {
   const extent = find(shape.child('dsp:txXfrm') ?? shape, 'a:ext')
   const [width, height] = ['cx', 'cy'].map((name) => (numberOf(extent, name) ?? 0) / EMU_PER_PIXEL) as [number, number]
   if (sizes.length === 0 || !width || !height) return
-  const share = shrunkBy(old, text, { width, height, fontSize: Math.max(...sizes) / 75 })
+  const fontSize = Math.max(...sizes) / 75
+  const share = shrunkBy([{ text: old, fontSize }], [{ text, fontSize }], { width, height })
   if (share === 1) return
   for (const run of runs) {
     const size = numberOf(run, 'sz')

@@ -50,15 +50,15 @@ export function changedParagraphs(
   return [...changed, ...kept.slice(at)]
 }
 
-/** A paragraph of a shape. Lengths are in pixels. */
+/** What a shape says, or one paragraph of it. Lengths are in pixels. */
 export interface WrittenText {
   readonly text: string
   readonly fontSize: number
   readonly fontFamily?: string
-  readonly isBold: boolean
-  readonly indent: number
+  readonly isBold?: boolean
+  readonly indent?: number
   /** Compared with usual lines. */
-  readonly lineSpacing: number
+  readonly lineSpacing?: number
 }
 
 interface TextRoom {
@@ -71,7 +71,7 @@ const SMALLEST = 0.4
 /** How much smaller letters must be for all paragraphs to fit. */
 function shareThatFits(paragraphs: readonly WrittenText[], { width, height }: TextRoom): number {
   const heightAt = (share: number) =>
-    paragraphs.reduce((sum, { text, fontSize, fontFamily, isBold, indent, lineSpacing }) => {
+    paragraphs.reduce((sum, { text, fontSize, fontFamily, isBold = false, indent = 0, lineSpacing = 1 }) => {
       const size = fontSize * share
       const widthOf = (part: string) => widthEstimate(part, fontFamily) * size * (isBold ? 1.05 : 1)
       return sum + (lineCount(text, width - indent, widthOf) ?? Infinity) * size * 1.2 * lineSpacing

@@ -27,7 +27,8 @@ export function withNewTexts(
       continue
     }
     const { fontSizePt = 18 } = textFormat ?? {}
-    const share = shrunkBy(old!, text, { width, height, fontSize: fontSizePt / 0.75 })
+    const fontSize = fontSizePt / 0.75
+    const share = shrunkBy([{ text: old!, fontSize }], [{ text, fontSize }], { width, height })
     changed.push({ ...element, text, textFormat: { ...textFormat, fontSizePt: Math.round(fontSizePt * share) } })
   }
   return changed
