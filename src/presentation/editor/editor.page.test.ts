@@ -82,7 +82,12 @@ test('a new table is typed in cell by cell, and leaves as a whole', async () => 
     [true, true],
     [false, false],
   ])
-  await userEvent.keyboard('{Escape}{Delete}')
+  // A line that isn't dragged leads into the cell there.
+  const line = document.querySelector('.qrn-kit-pptx-track[data-axis="y"]')!
+  await page.elementLocator(line).click({ position: { x: line.getBoundingClientRect().width - 12, y: 1 } })
+  await userEvent.keyboard('s')
+  await expect.poll(texts).toEqual([['Ship', 'Crews', 'Ida', '']])
+  await userEvent.keyboard('{Escape}{Escape}{Delete}')
   await expect.poll(texts).toEqual([])
 })
 

@@ -78,7 +78,9 @@ export function beginTyping({ selection, text, typeInDiagram }: PresentationEdit
   if (element.type === 'table') {
     const { startRow = 0, startColumn = 0 } = selection.cells.value ?? {}
     const { startRow: row, startColumn: column } = areaAt(element, startRow, startColumn)
-    return text.begin({ slideId, elementId: element.id, cell: { row, column } }, caret)
+    // Whoever chose the whole table doesn't mean the words of its first cell.
+    const isWhole = selection.cells.value === undefined
+    return text.begin({ slideId, elementId: element.id, cell: { row, column } }, isWhole ? 'end' : caret)
   }
   return text.begin({ slideId, elementId: element.id }, caret)
 }
