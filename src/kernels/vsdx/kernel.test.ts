@@ -893,14 +893,21 @@ test('a label of unknown width stands around its pin, also after its line moved'
 test('other programs give a label the width of its longest line, also after it was typed anew', () => {
   const line = { kind: 'connector', connectorType: 'straight', path: '', x: 0, y: 50, width: 300, height: 0, zIndex: 9 }
   const element = { ...line, id: 'n', sourceShapeId: -1, text: 'yes' }
-  let drawing = open()
-  const widthOf = () => Number(/"TxtWidth" V="([^"]*)"/.exec(pageText(drawing))![1]) * 96
+  const drawing = open()
+  const widthIn = (one: TestDrawing) => Number(/"TxtWidth" V="([^"]*)"/.exec(pageText(one))![1]) * 96
   drawing.apply({ type: 'element.add', pageId: 0, element })
-  expect(widthOf()).toBeCloseTo(80)
-  drawing = drawing.reopened()
-  const elementId = drawing.page.elements.at(-1)!.id
-  drawing.apply({ type: 'element.update', pageId: 0, elementId, changes: { text: 'new date\nfor the customer' } })
-  expect(widthOf()).toBeGreaterThan(150)
+  expect(widthIn(drawing)).toBeCloseTo(80)
+  const ends = 'BeginX=1 BeginY=5 EndX=5 EndY=5 PinX=3 PinY=5 Width=4 Height=0 LocPinX=2 LocPinY=0 ObjType=2'
+  const label = 'TxtWidth=0.5|MAX(TEXTWIDTH(TheText),5*Char.Size) TxtLocPinX=0.25|TxtWidth*0.5'
+  const content = outline('MoveTo X=0 Y=0', 'LineTo X=4 Y=0') + tag('Text', {}, 'yes')
+  const foreign = open(shape({ id: 1, cells: `${ends} ${label}`, content }))
+  for (const one of [drawing.reopened(), foreign]) {
+    const elementId = one.page.elements.at(-1)!.id
+    const formula = /"TxtWidth"[^>]*F="[^"]*"/.exec(pageText(one))![0].split('F=')[1]!
+    one.apply({ type: 'element.update', pageId: 0, elementId, changes: { text: 'new date\nfor the customer' } })
+    expect(widthIn(one)).toBeGreaterThan(150)
+    expect(pageText(one)).toContain(formula)
+  }
 })
 
 test('names beneath devices keep to their side when they are typed anew, in groups and in the file too', () => {
@@ -1212,6 +1219,21 @@ test('the paint of a group without an outline is that of its members', () => {
   expect(paint(drawing.reopened())).toEqual(expected)
   change({ fill: 'none' })
   expect(paint(drawing.reopened())[0]).toBe('none')
+  // The same group as a member, painted by itself.
+  const outer = shape({
+    id: 9,
+    attributes: { Type: 'Group' },
+    cells: BOX,
+    content: `<Shapes>${group}${box(3)}</Shapes>`,
+  })
+  const nested = open(outer)
+  const [inner, other] = structuredClone((nested.page.elements[0] as VsdxShape).children!)
+  const children = [{ ...inner, fill: '#00ff00' }, other]
+  nested.apply({ type: 'element.update', pageId: 0, elementId: 'shape-9', changes: { children } })
+  for (const { page } of [nested, nested.reopened()]) {
+    const members = [{ fill: 'none', children: [{ fill: '#00ff00' }] }, { fill: '#ffffff' }]
+    expect(page.elements).toMatchObject([{ children: members }])
+  }
 })
 
 test('a line stops at its new label, in the file too', () => {

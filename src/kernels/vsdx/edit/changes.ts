@@ -34,8 +34,9 @@ export function followChanges(before: VsdxElement, after: VsdxElement, changed: 
   const seen = seenInItsColors(isDashed ? merged(after, {}, ['linePatternCode']) : after, changed)
   let next: VsdxElement = followText(before as VsdxTextContent, seen, changed)
   if (next.kind === 'connector' && !(before as VsdxTextContent).text) next = withReadableLabel(next)
+  if (changed.has('children')) next = followMembers(before, next)
   if (next.kind !== 'shape' || before.kind !== 'shape') return next
-  next = followBox(before, keepsMembers(before, next))
+  next = followBox(before, next)
   return changed.has('geometry') ? next : followPaint(before, next, changed)
 }
 
@@ -60,11 +61,27 @@ function seenInItsColors<T extends VsdxElement>(element: T, changed: ReadonlySet
   return unset.length ? merged(element, {}, unset) : element
 }
 
-/** Members that were sent back as they were count as not sent. */
-const keepsMembers = (before: VsdxShape, after: VsdxShape): VsdxShape =>
-  before.children && after.children !== before.children && vsdxDeepEqual(before.children, after.children)
-    ? { ...after, children: before.children }
-    : after
+const PLACE = ['x', 'y', 'width', 'height'] as const
+
+/**
+ * What was changed about members is followed as on the page. Those that were sent back as they were count as not sent,
+ * and those that were placed anew are as their sender wants them.
+ */
+function followMembers<T extends VsdxShape | VsdxConnector>(before: VsdxElement, after: T): T {
+  const members = before.kind === 'image' ? undefined : before.children
+  if (!members || !after.children) return after
+  const known = new Map(members.map((member) => [member.id, member]))
+  const children = after.children.map((member) => {
+    const old = known.get(member.id)
+    if (old?.kind !== member.kind) return member
+    const [was, is] = [old as unknown as Fields, member as unknown as Fields]
+    const changed = Object.keys({ ...was, ...is }).filter((name) => !vsdxDeepEqual(was[name], is[name]))
+    if (!changed.length) return old
+    return PLACE.some((name) => changed.includes(name)) ? member : followChanges(old, member, new Set(changed))
+  })
+  const isSame = children.length === members.length && children.every((child, i) => child === members[i])
+  return { ...after, children: isSame ? members : children }
+}
 
 /** What makes the parts beneath it lighter or darker works on every colour. */
 const isShade = ({ fill = '', fillOpacity = 1 }: ShapeGeometryPath): boolean =>

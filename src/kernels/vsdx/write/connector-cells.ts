@@ -122,8 +122,8 @@ function writeLabelPlace(
 const TEXT_WIDTH = 'TEXTWIDTH(TheText)'
 
 /**
- * A label without a width of its own is as wide as its longest line, up to what the screen gives it. Programs with fonts
- * measure that themselves; others break its lines by this estimate.
+ * A label whose box the file fits to its text is as wide as its longest line, up to what the screen gives it. Programs
+ * with fonts measure that themselves; others break its lines by this estimate.
  */
 export function writeLabelWidth(
   editor: SheetEditor,
@@ -131,12 +131,18 @@ export function writeLabelWidth(
   frame: Frame,
   cells: ShapeCells | undefined,
 ): void {
-  if (textBox?.width !== undefined || (cells && cells.formulaAt('', '', 'TxtWidth') !== TEXT_WIDTH)) return
+  if (textBox?.width !== undefined) return
+  if (cells && !cells.formulaAt('', '', 'TxtWidth')?.includes('TEXTWIDTH(')) return
   const letter = ((textFormat?.fontSizePt ?? 12) * 4) / 3
   const widthOf = (line: string) =>
     Array.from(line).reduce((width, sign) => width + letter * (sign < '\u2e80' ? 0.65 : 1), 10)
-  const wide = Math.min(240, Math.max(80, ...text.split('\n').map(widthOf))) / Math.abs(frame.scaleX)
-  editor.set('TxtWidth', wide, { formula: TEXT_WIDTH })
+  const lines = text.split('\n')
+  const longest = Math.min(240, Math.max(80, ...lines.map(widthOf))) / Math.abs(frame.scaleX)
+  const height = (lines.length * letter * 1.2) / Math.abs(frame.scaleX)
+  const fitted = cells?.withTextSize({ width: (most = Infinity) => Math.min(most, longest), height: () => height })
+  const wide = fitted?.numberAt('', '', 'TxtWidth') ?? longest
+  const formula = cells ? (cells.sheet.cells.get('TxtWidth')?.formula ?? 'Inh') : TEXT_WIDTH
+  editor.set('TxtWidth', wide, { formula })
   if (!cells || cells.formulaAt('', '', 'TxtLocPinX') === 'TxtWidth*0.5') {
     editor.set('TxtLocPinX', wide / 2, { formula: 'TxtWidth*0.5' })
   }
