@@ -123,4 +123,8 @@ test('on a phone a text in a notebook is typed on while the draft is written', a
   await isKept
   await page.keyboard.type(' 7')
   expect(await text.inputValue()).toBe('Pier 7')
+  await button('More document actions').tap()
+  const download = page.waitForEvent('download')
+  await page.getByText('Export as PDF').tap()
+  expect((await download).suggestedFilename()).toBe('Notebook.pdf')
 })

@@ -7,3 +7,6 @@ export const exportItems = (text: (key: string) => string) => [
   { id: 'xopp', label: 'Xournal++ (.xopp)' },
   { id: 'vornpad', label: text('exportNotebook') },
 ]
+
+/** What applications around the editor offer by ending; pictures are of the open page. */
+export const EXPORT_FORMATS = ['vornpad', 'pdf', 'png', 'svg', 'xopp'] as const
