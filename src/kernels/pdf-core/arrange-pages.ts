@@ -83,20 +83,38 @@ class Arrangement {
       if (value !== null) dict.entries.set(key, value)
     }
     dict.entries.set('Parent', this.root)
+    /** The page's own annotations, by the numbers that they had; and those of them that are new. */
+    const own = new Map<number, PdfRef>()
+    const added: PdfRef[] = []
     const annotations = file.list(page.dict.raw('Annots')).flatMap((entry) => {
       const annotation = file.get(entry)
       if (!isDict(annotation)) return []
       const target = isName(annotation.raw('Subtype'), 'Link') ? this.destinations.target(annotation) : undefined
       if (target && (target.page === undefined || !this.kept.has(target.page))) return []
-      const own = annotation.copy({ P: ref, StructParent: undefined })
+      const taken = annotation.copy({ P: ref, StructParent: undefined })
       if (entry instanceof PdfRef && !isCopy) {
-        file.set(entry, own)
+        file.set(entry, taken)
+        own.set(entry.number, entry)
         return [entry]
       }
-      const copy = file.add(own.copy({ NM: undefined, Popup: undefined, IRT: undefined, RT: undefined }))
-      if (isName(own.raw('Subtype'), 'Widget')) this.copies.push({ ref: copy, dict: own })
+      const copy = file.add(taken.copy({ NM: undefined }))
+      added.push(copy)
+      if (entry instanceof PdfRef) own.set(entry.number, copy)
+      if (isName(taken.raw('Subtype'), 'Widget')) this.copies.push({ ref: copy, dict: taken })
       return [copy]
     })
+    // A copied answer belongs to the copied comment.
+    for (const copy of added) {
+      const annotation = file.dict(copy)!
+      const ownOf = (key: string) => {
+        const to = annotation.raw(key)
+        return to instanceof PdfRef ? own.get(to.number) : undefined
+      }
+      const IRT = ownOf('IRT')
+      const isWindow = isName(annotation.raw('Subtype'), 'Popup')
+      const links = { IRT, Popup: ownOf('Popup'), ...(!IRT && { RT: undefined }) }
+      file.set(copy, annotation.copy({ ...links, ...(isWindow && { Parent: ownOf('Parent') }) }))
+    }
     if (annotations.length) dict.entries.set('Annots', annotations)
     else dict.entries.delete('Annots')
     file.set(ref, dict)

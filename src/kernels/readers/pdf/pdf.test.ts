@@ -1,8 +1,8 @@
 import { PDFDocument, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { encodePng } from '@/graphics/pictures'
 import { describe, expect, it } from 'vitest'
-import { latin1, PageGeometry, PdfFile, readPages } from '../../pdf-core'
-import { samplePdf } from '../../pdf/document.fixture'
+import { latin1, PageGeometry, PdfFile, PdfRef, readPages } from '../../pdf-core'
+import { pdfOf, samplePdf } from '../../pdf/document.fixture'
 import { pdfFormat } from './format'
 
 const png = encodePng(new Uint8Array([255, 0, 0, 255, 0, 255, 0, 128]), 2, 1)
@@ -36,6 +36,35 @@ describe('pages', () => {
     [{ type: 'insertBlank', before: 3 }, ['first 200x100', 'second 100x200', 'blank 100x200']],
   ])('%j', (operation, pages) => {
     expect(pagesOf(run(samplePdf(), operation))).toEqual(pages)
+  })
+
+  it('are copied with their comments, whose answers and windows stay with them', () => {
+    const comment = (entries: string) => `<</Type/Annot/Rect[10 10 20 20]/NM(a)${entries}>>`
+    const bytes = pdfOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
+      '<</Type/Page/Parent 2 0 R/Annots[4 0 R 5 0 R 6 0 R]>>',
+      comment('/Subtype/Text/Popup 6 0 R'),
+      comment('/Subtype/Text/IRT 4 0 R/RT/R'),
+      comment('/Subtype/Popup/Parent 4 0 R'),
+    ])
+    const file = new PdfFile(run(bytes, { type: 'duplicate', pages: [1] }))
+    const links = readPages(file).map(({ dict }) => {
+      const annotations = file.list(dict.raw('Annots'))
+      const numbers = annotations.map((entry) => (entry as PdfRef).number)
+      return annotations.map((entry) =>
+        ['IRT', 'RT', 'Popup', 'Parent'].map((key) => {
+          const to = file.dict(entry)!.raw(key)
+          return to instanceof PdfRef ? numbers.indexOf(to.number) : to && key
+        }),
+      )
+    })
+    const own = [
+      [null, null, 2, null],
+      [0, 'RT', null, null],
+      [null, null, null, 0],
+    ]
+    expect(links).toEqual([own, own])
   })
 
   it('that are deleted leave nothing behind, and one must stay', () => {
