@@ -1236,6 +1236,40 @@ test('the paint of a group without an outline is that of its members', () => {
   }
 })
 
+test('signs on a device keep the colour that the file guards, so that they can be seen on its new one', () => {
+  const beneath = tag('Row', { N: 'Beneath' }, cells('Value=1|Sheet.2!FillForegnd'))
+  const sign = shape({
+    id: 3,
+    cells: `${BOX} FillForegnd=0|GUARD(IF(LUM(User.Beneath)>205,0,RGB(255,255,255)))`,
+    content: RECTANGLE + tag('Section', { N: 'User' }, beneath),
+  })
+  const device = shape({
+    id: 1,
+    attributes: { Type: 'Group' },
+    cells: BOX,
+    content: tag('Shapes', {}, box(2) + sign),
+  })
+  let drawing = open(device)
+  drawing.apply({ type: 'elements.duplicate', pageId: 0, elementIds: ['shape-1'] })
+  for (const [fill, seen] of [
+    ['#ffeecc', '#000000'],
+    ['#000080', '#ffffff'],
+    ['#ffeecc', '#000000'],
+  ]) {
+    for (const { id: elementId } of drawing.page.elements) {
+      drawing.apply({ type: 'element.update', pageId: 0, elementId, changes: { fill } })
+    }
+    const looks = { children: [{ fill }, { fill: seen }] }
+    expect(drawing.page.elements).toMatchObject([looks, looks])
+    drawing = drawing.reopened()
+    expect(drawing.page.elements).toMatchObject([looks, looks])
+  }
+  const [face, own] = (drawing.page.elements[0] as VsdxShape).children!
+  const children = [face, { ...own, fill: '#ff0000' }]
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { children } })
+  expect(drawing.reopened().page.elements[0]).toMatchObject({ children: [{}, { fill: '#ff0000' }] })
+})
+
 test('a line stops at its new label, in the file too', () => {
   const ends = 'BeginX=3 BeginY=8 EndX=6 EndY=8 PinX=4.5 PinY=8 Width=3 Height=0 LocPinX=1.5 LocPinY=0 ObjType=2'
   const drawing = open(shape({ id: 1, cells: ends, content: outline('MoveTo X=0 Y=0', 'LineTo X=3 Y=0') }))

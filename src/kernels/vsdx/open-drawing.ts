@@ -17,9 +17,11 @@ import { History, type Moment, type StepFacts } from './edit/history'
 import { followedBuses } from './read/control-glue'
 import { DrawingFile } from './read/drawing'
 import { withFittedTexts } from './read/fitted-text'
+import { withGuardedColors } from './read/guarded-paint'
 import type { ReadPage } from './read/page'
 import { resizedByFormulas } from './read/resized-element'
 import { ThemedPages } from './read/themed-pages'
+import type { ShapeCells } from './sheet/shape-cells'
 import type { ShapeSheet } from './sheet/sheet'
 import type { HighestIds, SharedState } from './state-bytes'
 import { plainTextFormat } from './read/plain-text'
@@ -139,12 +141,25 @@ export class OpenDrawing {
       const page = this.read.find((one) => one.page.id === pageId)
       return page ? withFittedTexts(page, before, after) : after
     }
+    const guarded = (pageId: number, before: VsdxShape, given: VsdxShape, after: VsdxShape) => {
+      const cells = this.cellsOf(pageId, before)
+      return cells ? withGuardedColors(cells, [before, given, after], this.drawing.paints) : after
+    }
     const buses = (pageId: number, before: readonly VsdxElement[], after: readonly VsdxElement[]) => {
       const page = this.read.find((one) => one.page.id === pageId)
       return page ? followedBuses(this.drawing, page, before, after) : []
     }
-    const context = { revision, counters, isCarried, masterLook, plainText, themed, resized, worded, buses }
+    const context = { revision, counters, isCarried, masterLook, plainText, themed, resized, worded, guarded, buses }
     return applyActions(this.pages, actions, context)
+  }
+
+  /** The cells of an element of the file, for a copy those of its source. */
+  private cellsOf(pageId: number, { id }: VsdxElement): ShapeCells | undefined {
+    const place = `${pageId}/${id}`
+    const [sourcePage, ...rest] = (this.writer.copies.get(place) ?? place).split('/')
+    const read = this.read.find(({ page }) => page.id === Number(sourcePage))
+    const source = read?.page.elements.find((element) => element.id === rest.join('/'))
+    return source && read!.cells.get(source.sourceShapeId)
   }
 
   private textFormat: VsdxTextFormat | undefined

@@ -49,6 +49,8 @@ export interface ApplyContext {
   readonly resized: (pageId: number, before: VsdxShape, after: VsdxShape) => VsdxShape
   /** An element of the file after texts in it changed, with the boxes that the file fits to them. */
   readonly worded: (pageId: number, before: VsdxElement, after: VsdxElement) => VsdxElement
+  /** A painted group of the file, or a copy of one, with the colours that its members guard. `given` is what was asked for. */
+  readonly guarded: (pageId: number, before: VsdxShape, given: VsdxShape, after: VsdxShape) => VsdxShape
   /** Bus lines that have to follow the shapes which they reach. */
   readonly buses: (
     pageId: number,
@@ -135,7 +137,7 @@ const handlers: Handlers = {
     const after = merged(before, changes, unset)
     noteLine(page, before, after)
     const changed = new Set([...Object.keys(changes), ...unset])
-    page.set(laidOut(pageId, before, followChanges(before, after, changed), changed, context))
+    page.set(laidOut(pageId, before, followed(pageId, before, after, changed, context), changed, context))
     for (const comment of after.comments ?? []) draft.noteComment(comment.id)
   },
 
@@ -149,8 +151,8 @@ const handlers: Handlers = {
       const changed = new Set(Object.keys({ ...before, ...after }).filter((name) => differ(before, after, [name])))
       // Whole records say again what stays as it is.
       const said = [...Object.keys(given), ...gone].filter((name) => changed.has(name) || !isPaint(name))
-      const followed = followChanges(before, after, new Set(said))
-      page.set(laidOut(pageId, before, followed, changed, context))
+      const next = followed(pageId, before, after, new Set(said), context)
+      page.set(laidOut(pageId, before, next, changed, context))
     }
   },
 
@@ -249,6 +251,21 @@ const handlers: Handlers = {
 }
 
 const isPaint = (name: string) => (PAINTS as readonly string[]).includes(name)
+
+function followed(
+  pageId: number,
+  before: VsdxElement,
+  given: VsdxElement,
+  changed: ReadonlySet<string>,
+  { guarded }: ApplyContext,
+): VsdxElement {
+  const after = followChanges(before, given, changed)
+  if (before.kind !== 'shape' || given.kind !== 'shape' || after.kind !== 'shape') return after
+  const isPainted = after.children && after.children !== before.children
+  return isPainted && [...changed].some((name) => isPaint(name) || name === 'children')
+    ? guarded(pageId, before, given, after)
+    : after
+}
 
 function laidOut(
   pageId: number,

@@ -1,3 +1,5 @@
+import { hexColor } from './theme'
+
 /**
  * Formulas of cells, as far as positions and sizes need them. Lengths are inches, angles radians. What can't be
  * computed (texts that need fonts, functions of the program) throws `Unknown`, and the stored value counts.
@@ -264,6 +266,14 @@ const functions: Readonly<Record<string, (values: readonly FormulaValue[], scope
   THEMEGUARD: ([value]) => value!,
   SETATREF: ([value]) => value!,
   SETATREFEXPR: ([value = 0]) => value,
+  RGB: ([red, green, blue]) => hexColor([red, green, blue].map((value) => toNumber(value!) / 255)),
+  /** From 0, black, to 240, white. */
+  LUM([color]) {
+    const digits = /^#([\da-f]{6})$/i.exec(String(color))?.[1]
+    if (!digits) throw new Unknown(`${String(color)} is no colour`)
+    const channels = [0, 2, 4].map((start) => parseInt(digits.slice(start, start + 2), 16))
+    return ((Math.max(...channels) + Math.min(...channels)) / 510) * 240
+  },
   PNT: ([x, y]) => ({ x: toNumber(x!), y: toNumber(y!) }),
   PNTX: ([point]) => toNumber(point!),
   PNTY: ([point]) => (typeof point === 'object' ? point.y : 0),

@@ -427,12 +427,17 @@ export class ShapeCells {
         const [sheet, cell] = name.includes('!') ? name.split('!') : ['', name]
         if (!sheet) return this.referenced(cell!)
         if (sheet === 'ThePage') return this.pageCell(cell!)
-        const id = Number(/^Sheet\.(\d+)$/.exec(sheet)?.[1])
-        const shape = isInherited ? this.root.memberOf(id) : this.context.shapes.get(id)
-        if (!shape) throw new Unknown(name)
-        return shape.referenced(cell!)
+        return this.named(sheet, isInherited).referenced(cell!)
       },
     }
+  }
+
+  /** The shape that a formula of this one calls "Sheet.5". */
+  named(sheet: string, isInherited: boolean): ShapeCells {
+    const id = Number(/^Sheet\.(\d+)$/.exec(sheet)?.[1])
+    const shape = isInherited ? this.root.memberOf(id) : this.context.shapes.get(id)
+    if (!shape) throw new Unknown(sheet)
+    return shape
   }
 
   private get root(): ShapeCells {

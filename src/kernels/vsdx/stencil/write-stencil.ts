@@ -36,6 +36,7 @@ export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {
       controlsOf: () => undefined,
       originOf: () => undefined,
       masterOf: () => undefined,
+      paints: { colors: [], themes: [] },
     }
     const { shapeType, geometry, path, connectionPoints, fill, stroke, strokeWidth, defaultText, members } = preset
     const picture = members?.length === 1 && members[0]!.kind === 'image' ? members[0]! : undefined

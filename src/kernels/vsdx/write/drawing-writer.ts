@@ -140,6 +140,7 @@ export class DrawingWriter {
       relationOf: (source, id) => this.relationOf(editor, partPath, source, id),
       hiddenLayer: () => entry.hiddenLayer(layersNamedBy(read)),
       masterOf: (id) => this.masterOf(id),
+      paints: this.drawing.paints,
       sourceOf: (elementId) => this.sourceOf(page.id, elementId),
     })
     editor.write(partPath, yield* writer.writing())

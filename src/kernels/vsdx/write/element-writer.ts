@@ -27,6 +27,8 @@ import {
 } from '@/diagram/model'
 import { cellsWithText } from '../read/fitted-text'
 import { type Frame, type Placement, placeShape } from '../read/frame'
+import { lawfulColors } from '../read/guarded-paint'
+import type { Paints } from '../read/paint'
 import { layoutOf } from '../read/shape'
 import type { Origin } from './origin'
 
@@ -67,6 +69,7 @@ export interface ElementContext {
   readonly plainStyle: PlainStyle | undefined
   /** The origin of a group's member, which stands at that place in the group. */
   originOf(member: VsdxElement, index: number, group: Origin): Origin | undefined
+  readonly paints: Paints
   /** Whose look a new shape inherits. */
   masterOf(masterId: number): ShapeCells | undefined
 }
@@ -587,8 +590,12 @@ function writeMembers(
   const members = (shape.children ?? []).map((member, index) => {
     const known = origin && context.originOf(member, index, origin)
     const own = known && resized ? { ...known, expected: resized.context.shapes.get(known.cells.id) } : known
-    const id = own ? own.cells.id : context.numberOfMember(member)
-    return writeElement(member, inner, id, context, own, own ? undefined : follows)
+    if (!own) return writeElement(member, inner, context.numberOfMember(member), context, undefined, follows)
+    const lawful = own.element === member ? [] : lawfulColors(origin!.cells, shape, index, context.paints)
+    const guards = lawful.map((name) => [name, new SheetEditor(own.piece).cell(name)?.attributes.F ?? 'Inh'] as const)
+    const written = writeElement(member, inner, own.cells.id, context, own)
+    for (const [name, formula] of guards) new SheetEditor(written).cell(name)?.set('F', formula)
+    return written
   })
   // What the file leaves out stays out as long as all of it follows from the master.
   if (!holder && members.every(({ children }) => !children.length)) return

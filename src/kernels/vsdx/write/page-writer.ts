@@ -17,6 +17,7 @@ import {
 } from '@/diagram/model'
 import { cellsWithControls } from '../read/control-glue'
 import { type Frame, pageFrame, placeShape } from '../read/frame'
+import type { Paints } from '../read/paint'
 import type { ReadPage } from '../read/page'
 import type { ShapeSheet } from '../sheet/sheet'
 import type { ShapeCells } from '../sheet/shape-cells'
@@ -37,6 +38,7 @@ export interface PagePorts {
   relationOf(page: ReadPage, id: string): string | undefined
   hiddenLayer(): string
   masterOf(masterId: number): ShapeCells | undefined
+  readonly paints: Paints
   /** The shape of the file that an element was copied from, with its page. */
   sourceOf(elementId: string): CopySource | undefined
   /** The numbers that shapes of this page got at earlier saves, by element id; new ones are added. */
@@ -86,6 +88,7 @@ export class PageWriter {
       renamed: ports.renamed,
       plainStyle: ports.plainStyle,
       masterOf: (id) => ports.masterOf(id),
+      paints: ports.paints,
       picture: (image) => ports.picture(image),
       hiddenLayer: () => ports.hiddenLayer(),
       controlsOf: (shape) => read && cellsWithControls(read, shape, page.elements),
