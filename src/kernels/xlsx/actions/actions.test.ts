@@ -381,6 +381,28 @@ test('rows that are inserted right below a list have the rules of the list', () 
   expect(found!.conditionalFormatting.map(({ ranges }) => ranges)).toEqual([['A2:A6', 'B2:B3']])
 })
 
+test('rows that are typed below a table have its rules, also in the file; a list beside it keeps its own', () => {
+  const workbook = workbookOf({ A1: 'Name', B1: 'Paid', A2: 'a', B2: 'yes', D1: 'Kind', D2: 'x', D3: 'y' })
+  const rule = { type: 'expression', formula: '=$B2="no"', style: { fill: '#FF0000' } } as const
+  const type = (address: string, value: string) =>
+    ({ type: 'cell.set', sheet, address, cell: { value }, validateInput: true }) as const
+  change(
+    workbook,
+    { type: 'table.create', sheet, range: 'A1:B2' },
+    { type: 'dataValidation.set', sheet, ranges: ['B2'], validation: { type: 'list', formula1: '"yes,no"' } },
+    { type: 'conditionalFormatting.add', sheet, ranges: ['A2:B2'], rule },
+    type('A3', 'b'),
+    { type: 'conditionalFormatting.add', sheet, ranges: ['D2:D3'], rule },
+    type('B4', 'no'),
+  )
+  for (const now of [workbook, OpenWorkbook.open(workbook.save(), CLOCK)]) {
+    const [found] = now.introduce().model.worksheets
+    expect(found!.dataValidations.map(({ ranges }) => ranges)).toEqual([['B2:B4']])
+    expect(found!.conditionalFormatting.map(({ ranges }) => ranges)).toEqual([['D2:D3'], ['A2:B4']])
+  }
+  expect(() => change(workbook, type('B3', 'maybe'))).toThrow()
+})
+
 test('sums take in rows and columns that come right before them', () => {
   const sums = { A4: '=SUM(A1:A3)', B4: '=ROUND(AVERAGE($B$1:$B$3),2)', C4: '=ROWS(C1:C3)', D1: '=SUM(A1:C1)' }
   const workbook = workbookOf({ A1: 1, B1: 2, C1: 3, ...sums, E4: '=COUNTIF(E1:E3,">0")' })

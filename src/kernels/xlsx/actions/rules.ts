@@ -89,20 +89,21 @@ export function takeRules(
   return () => bring.forEach((one) => one())
 }
 
-/** New rows and columns right after a list with a rule belong to the list. */
+/** New rows and columns right after a list with a rule belong to the list: to any, or to the one that is given. */
 export function inheritRules(
   context: ActionContext,
   sheet: Sheet,
   axis: 'row' | 'column',
   index: number,
   count: number,
+  list?: Area,
 ): void {
   const [first, last] = axis === 'row' ? (['top', 'bottom'] as const) : (['left', 'right'] as const)
+  const isOne = list?.[first] === index - 1
   const grown = (range: string) => {
     const area = parseArea(range)
-    return area && area[last] === index - 1 && area[first] < area[last]
-      ? areaName({ ...area, [last]: area[last] + count })
-      : range
+    const isOfList = area && (isOne || area[first] < area[last]) && (!list || intersection(area, list))
+    return isOfList && area[last] === index - 1 ? areaName({ ...area, [last]: area[last] + count }) : range
   }
   for (const list of ['dataValidations', 'conditionalFormatting'] as const) {
     const rules: readonly (DataValidation | ConditionalFormat)[] = sheet.settings[list]

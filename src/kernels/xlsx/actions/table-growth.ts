@@ -2,6 +2,7 @@ import { contains, hasContentIn, intersection, type Sheet, type SheetTable, type
 import { writeFormula, writeValue } from './cell-input'
 import type { ActionContext } from './context'
 import { copyCell } from './copy'
+import { inheritRules } from './rules'
 
 /**
  * What a table does when somebody types into or beside it: it takes in a new row or column, and a formula typed into an
@@ -71,6 +72,7 @@ function addRow(context: ActionContext, sheet: Sheet, table: SheetTable, row: nu
     return now === undefined ? one : { ...one, calculatedFormula: now }
   })
   replace(sheet, table, { ...table, area, columns })
+  if (!isFirst) inheritRules(context, sheet, 'row', row, 1, { ...table.area, top: first })
   columns.forEach(({ calculatedFormula }, offset) => {
     const column = area.left + offset
     if (!isFirst && !sheet.cells.style(row, column)) {
