@@ -17,9 +17,10 @@ test.each<readonly [string, readonly SpreadsheetAction[], readonly string[]]>([
   ['other cells', [value('C1', 'Best'), value('C2', 'Raffle')], ['A1=1 B1=1 C1=Best C2=Raffle', 'A1=1 B1=1']],
   // The sum follows the entry.
   ['a formula over it', [set('C1', { formula: '=SUM(A1:A9)' })], ['A1=1 B1=1 C1=1', 'A1=1 B1=1']],
+  ['the rows above', [{ type: 'row.insert', sheet: 'sheet-1', index: 0, count: 1 }], ['A2=1 B2=1', 'A1=1 B1=1']],
   // These rest on the entry: the latest goes first.
   ['the same cell', [value('A2', 7)], ['A1=1 A2=5 B1=6', 'A1=1 B1=1']],
-  ['its row', [{ type: 'row.insert', sheet: 'sheet-1', index: 0, count: 1 }], ['A1=1 A2=5 B1=6', 'A1=1 B1=1']],
+  ['its row', [{ type: 'row.delete', sheet: 'sheet-1', index: 1, count: 1 }], ['A1=1 A2=5 B1=6', 'A1=1 B1=1']],
 ])('an entry is taken back before an application’s change of %s', (_, actions, expected) => {
   const workbook = workbookOf({ A1: 1, B1: '=A1+A2' })
   workbook.apply({ actions: [value('A2', 5)] })
@@ -58,7 +59,7 @@ test('undoing leads to the first workbook and redoing to the last, whoever chang
         value(address, step),
         value(address, `text ${step}`),
         set(address, { formula: `=A1+${step}` }),
-        { type: 'row.insert', sheet: 'sheet-1', index: pick(3), count: 1 } as const,
+        { type: pick(2) ? 'row.insert' : 'row.delete', sheet: 'sheet-1', index: pick(3), count: 1 } as const,
       ][pick(20) % 4 === 3 ? pick(4) : pick(3)]!
       const kind = pick(7)
       if (kind === 0) workbook.undo()

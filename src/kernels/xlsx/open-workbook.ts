@@ -536,7 +536,10 @@ export class OpenWorkbook implements WorkbookView {
     before: Checkpoint,
     { isOthers, isBesideTyping }: Pick<ApplyRequest, 'isOthers' | 'isBesideTyping'>,
   ): boolean {
-    const after = this.checkpoint()
+    const now = this.checkpoint()
+    const after = isOthers
+      ? { ...now, selection: this.selectionAfter({ ...now, content: before.content }, now.content) }
+      : now
     const bytes = changedBytes(before.content, after.content)
     this.undone = isOthers ? this.undoneBeside(after) : []
     const typed = this.done.at(-1)
@@ -560,7 +563,25 @@ export class OpenWorkbook implements WorkbookView {
     if (present.content !== now.content) this.takeBack(now)
     const content = withChange(this.workbook, this.engine, from.content, to.content)
     if (this.workbook.content !== present.content) this.takeBack(present)
-    return content && { ...to, content }
+    return content && { ...to, content, selection: this.selectionAfter(to, content) }
+  }
+
+  /** What was selected at a checkpoint, where it stands after others moved cells. What is gone leaves it as it was. */
+  private selectionAfter({ selection, content: { moves } }: Checkpoint, content: WorkbookContent): WorkbookSelection {
+    const sheet = findSheet(this.workbook, selection.sheetId)?.key
+    if (moves === content.moves || sheet === undefined) return selection
+    const followed = (address: string) => {
+      const area = parseArea(address)
+      const place = area && followMoves({ ...area, sheet }, moves, content.moves, true)
+      return place?.sheet === sheet ? areaName(place) : address
+    }
+    const { range, ranges, activeCell } = selection
+    return {
+      ...selection,
+      range: followed(range),
+      ...(ranges && { ranges: ranges.map(followed) }),
+      ...(activeCell !== undefined && { activeCell: followed(activeCell) }),
+    }
   }
 
   /** What can still be done again after an application's change: the last steps, as far as it left them alone. */

@@ -176,30 +176,32 @@ function hasSameRows(one: Sheet['cells']['blocks'], other: Sheet['cells']['block
   return true
 }
 
+/** Whether a cell of one page says the same as one of another, in the same row unless another one is given. */
 export function isSameCell(
   one: CellPage | undefined,
   other: CellPage | undefined,
   index: number,
   texts: TextTable,
+  otherIndex = index,
 ): boolean {
   const isThere = one !== undefined && isPopulatedIn(one, index)
-  if (isThere !== (other !== undefined && isPopulatedIn(other, index))) return false
+  if (isThere !== (other !== undefined && isPopulatedIn(other, otherIndex))) return false
   if (!isThere || !other) return true
   const formula = one.formulas?.[index] ?? 0
-  if (formula !== (other.formulas?.[index] ?? 0) || (one.styles?.[index] ?? 0) !== (other.styles?.[index] ?? 0))
+  if (
+    formula !== (other.formulas?.[otherIndex] ?? 0) ||
+    (one.styles?.[index] ?? 0) !== (other.styles?.[otherIndex] ?? 0)
+  )
     return false
   const extras = one.extras?.get(index)
-  const otherExtras = other.extras?.get(index)
+  const otherExtras = other.extras?.get(otherIndex)
   if (extras !== otherExtras && styleKey(extras ?? {}) !== styleKey(otherExtras ?? {})) return false
   if (formula) return true
-  const textOf = (page: CellPage) =>
-    page.kinds[index] === TEXT
-      ? texts.get(page.numbers[index]!)
-      : page.kinds[index] === OWN_TEXT
-        ? page.texts![index]
-        : undefined
-  const text = textOf(one)
+  const textOf = (page: CellPage, at: number) =>
+    page.kinds[at] === TEXT ? texts.get(page.numbers[at]!) : page.kinds[at] === OWN_TEXT ? page.texts![at] : undefined
+  const text = textOf(one, index)
+  const [number, otherNumber] = [one.numbers[index]!, other.numbers[otherIndex]!]
   if (text !== undefined)
-    return text === textOf(other) && texts.runsOf(one.numbers[index]!) === texts.runsOf(other.numbers[index]!)
-  return one.kinds[index] === other.kinds[index] && Object.is(one.numbers[index], other.numbers[index])
+    return text === textOf(other, otherIndex) && texts.runsOf(number) === texts.runsOf(otherNumber)
+  return one.kinds[index] === other.kinds[otherIndex] && Object.is(number, otherNumber)
 }
