@@ -186,6 +186,17 @@ test('on a phone, what was typed into a form stays when a note is written and ta
   // A signature that is still on its way gets there, too, and one that was only drawn.
   for (const isPlaced of [true, false]) {
     await page.getByRole('button', { name: 'Signature', exact: true }).click()
+    // Many forms have a field for it.
+    const { x, y } = (await field.boundingBox())!
+    await page.mouse.click(x + 90, y + 10)
+    await expect
+      .poll(async () => {
+        const { top, bottom } = await page
+          .locator('.qrn-kit-pdf-viewer__target')
+          .evaluate((target) => target.getBoundingClientRect())
+        return top < y + 10 && bottom > y
+      })
+      .toBe(true)
     const pad = (await page.getByLabel('Sign here').boundingBox())!
     await page.mouse.move(pad.x + 30, pad.y + 60)
     await page.mouse.down()
