@@ -54,6 +54,8 @@ export interface TextPlace {
   /** Parts of the file that hold it. */
   readonly part: RegExp
   text(): string
+  /** Where a letter goes that is typed there, if not right there. */
+  readonly placeOf?: (offset: number) => number
   /** Puts a letter there as a person does. False: nobody may write there. */
   type(offset: number, letter: string): boolean | Promise<boolean>
   /** Takes out the letter before that place. */
@@ -355,7 +357,7 @@ export function keptByHands(options: HandsOptions): DocumentKind[] {
         const [before, results] = [hands.content(), hands.results?.()]
         const fail = (reason: string) => failures.add(place.kind, place.name, reason)
         const text = place.text()
-        const middle = middleOf(text)
+        const middle = place.placeOf?.(middleOf(text)) ?? middleOf(text)
         const isTold = !tried.has(place.kind) && (tried.size === 0 || file.size < LARGE)
         const parts = isTold ? partsOf(await hands.save()) : undefined
         if (!(await place.type(middle, LETTER))) continue

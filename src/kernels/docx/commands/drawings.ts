@@ -10,9 +10,11 @@ import type { SmartArtRequest } from '@/graphics/smartart'
 import { KernelFailure } from '@/kernels/frame'
 import {
   controlsAfterBoxChange,
+  COPY_OFFSET,
   type DrawingNode,
   type InlineNode,
-  type ObjectPosition,
+  isBesideText,
+  movedBy,
   type ParagraphBlock,
   type Patch,
   type WordDrawingElement,
@@ -189,26 +191,9 @@ function alignInCanvas(chosen: Elements, mode: AlignmentMode, { widthPx = 0, hei
   })
 }
 
-/** What is aligned with something stays so. */
-const shifted = (position: ObjectPosition | undefined, by: number): ObjectPosition =>
-  position?.align ? position : { ...position, offsetPx: (position?.offsetPx ?? 0) + by }
-
-/** So far a copy lies from its original when nobody says where. */
-const COPY_OFFSET = 16
-
 function copyDrawing(edit: DocumentEdit, node: DrawingNode, dx: number, dy: number): DrawingNode {
-  const isFloating = (node.wrap ?? 'inline') !== 'inline'
-  return {
-    ...node,
-    id: edit.ids.next('insert'),
-    elements: copyElements(edit, node.elements),
-    ...(isFloating && (dx !== 0 || dy !== 0)
-      ? {
-          horizontalPosition: shifted(node.horizontalPosition, dx),
-          verticalPosition: shifted(node.verticalPosition, dy),
-        }
-      : {}),
-  }
+  const copy = { ...node, id: edit.ids.next('insert'), elements: copyElements(edit, node.elements) }
+  return isBesideText(node) && (dx !== 0 || dy !== 0) ? movedBy(copy, dx, dy) : copy
 }
 
 export const drawingCommands = {

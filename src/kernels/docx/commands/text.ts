@@ -84,7 +84,7 @@ function deleteText(edit: DocumentEdit, range: TextRange, joins: boolean): void 
   edit.checkRange(range)
   const [first, ...others] = edit.spans(range)
   const { paragraph: before, from, to } = first!
-  const letter = collectTextSpans(before.children).find(({ start, end }) => start <= from && from < end)
+  const letter = collectTextSpans(before.children).find(({ start, end }) => start < to && from < end)
   deleteRange(edit, range, joins)
   deletions.delete(edit)
   const after = edit.blocks.find(before.id)

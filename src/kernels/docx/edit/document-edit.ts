@@ -17,6 +17,7 @@ import {
   type GroupNode,
   inlineLength,
   inlineNodeLength,
+  isBesideText,
   isDeletion,
   isEmptyInlines,
   lockedSpans,
@@ -804,7 +805,8 @@ export class DocumentEdit {
       return
     }
     const length = inlineLength(first.children)
-    const isEmpty = isEmptyInlines(first.children)
+    // Objects beside the text don't make a line of their own.
+    const isEmpty = isEmptyInlines(first.children.filter((node) => !isBesideText(node)))
     const { markRevision: _, sectionBreakCarrier: __, ...kept } = isEmpty ? { ...second, id: firstId } : first
     const children = [...first.children, ...second.children].filter(
       (node, _index, all) => node.type !== 'text' || node.text !== '' || all.length === 1,

@@ -1,4 +1,4 @@
-import { computed, type ComputedRef, shallowRef } from 'vue'
+import { computed, type ComputedRef, nextTick, shallowRef } from 'vue'
 import {
   drawingOfImages,
   OFFICE_DRAWING_MIME_TYPE,
@@ -27,12 +27,18 @@ import {
   type DocxCommand,
   type EquationNode,
   findInlineNode,
+  findParagraph,
+  holdsOnlyObjects,
   type InlineNode,
+  objectsBeside,
   officeDrawingToFragment,
+  type ParagraphBlock,
   selectedCellPoint,
   selectionCollapsePoint,
   takeOutCommands,
   type TextRange,
+  textRemoval,
+  type TextRemoval,
   type WordDocument,
   type WordPosition,
   type WordSelection,
@@ -51,16 +57,21 @@ import { adoptFragment, keepCopied, ownFragment, readCopied, withPictureSizes } 
 import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlTable } from './html-tables'
 import { matchingFragment, matchingParagraphs } from './matching-format'
+import { besideOriginals, newObjects } from './pasted-objects'
 import { renderTextAsPicture, TEXT_PICTURE_DENSITY } from './text-picture'
 
 export const MATCHING_PASTE_MIME = 'application/x-word-matching-paste'
 
 export interface ClipboardControllerPorts extends Pick<CanvasPorts, 'props' | 'emit'> {
   readonly chosenParagraph?: ChosenParagraph
+  /** Whether somebody chose the whole document by this range. */
+  readonly isAll?: (range: TextRange) => boolean
   readonly write: (commands: readonly DocxCommand[]) => void
   readonly replaceSelection: (text: string) => void
   readonly pictureUrl: WordRendering['pictureUrl']
 }
+
+type Replaced = Pick<TextRemoval, 'commands' | 'at'>
 
 /** What was pasted with its look, while it can still be turned into plain text. */
 export interface PasteChoice {
@@ -68,6 +79,8 @@ export interface PasteChoice {
   /** The same with the formats of the place; nothing where it can't take them. */
   readonly matching?: (document: WordDocument, at: WordPosition) => DocxCommand
   readonly range: TextRange
+  /** What gave way to it. */
+  readonly replaced: Replaced
   /** Of the document with the paste in it. */
   readonly revision: number
 }
@@ -118,7 +131,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     const { document, selection } = props
     if (event.defaultPrevented || isElsewhere() || !document || !selection || !event.clipboardData) return undefined
     if (isTextSelection(selection) && isCollapsed(selection)) return undefined
-    const fragment = chosenParagraph.fragment(document, selection)
+    const fragment = chosenParagraph.copied(document, selection)
     if (!fragment?.blocks.length) return undefined
     const built = keepCopied(document, fragment, origin, ports.pictureUrl, props.copiedParts)
     event.preventDefault()
@@ -128,7 +141,13 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     return fragment
   }
 
-  const removal = (range: TextRange): DocxCommand[] => (isCollapsed(range) ? [] : [{ type: 'text.delete', range }])
+  /** What gives way to a paste, and where this goes. */
+  function giveWay(range: TextRange, at: WordPosition): Replaced {
+    if (isCollapsed(range)) return { commands: [], at }
+    return ports.isAll?.(range)
+      ? { commands: [{ type: 'text.delete', range }], at }
+      : textRemoval(props.document!, range)
+  }
 
   function insertFragment(
     fragment: ClipboardFragment,
@@ -145,16 +164,34 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     })
     const last = fragment.blocks.at(-1)
     const hasEnd = fragment.blocks.length > 1 && last?.type === 'paragraph' && last.children.length === 0
-    const { anchor, focus } = hasEnd ? chosenParagraph.withEnd(props.document!, selection) : selection
+    const whole = hasEnd ? chosenParagraph.withEnd(props.document!, selection) : selection
+    // A paragraph with objects beside its text stays for them.
+    const held = whole === selection ? undefined : findParagraph(props.document!, selection.anchor.blockId)
+    const isHeld = held !== undefined && objectsBeside(held).length > 0
+    const { anchor, focus } = isHeld ? selection : whole
     const range = isTextSelection(selection) ? { anchor, focus } : undefined
+    const gone = range ? giveWay(range, at) : { commands: [], at }
+    const given = isHeld
+      ? { ...fragment, blocks: fragment.blocks.slice(0, -1) }
+      : besideOriginals(props.document!, fragment, gone.at)
     // Objects alone have no text that they could become.
     if (text.trim() === '') choice.value = undefined
     else {
-      offerChoice(text, range ?? { anchor: at, focus: at }, (document, place) =>
-        insert(matchingFragment(fragment, document, place), place),
+      offerChoice(text, range ?? { anchor: at, focus: at }, gone, (document, place) =>
+        insert(matchingFragment(given, document, place), place),
       )
     }
-    write([...(range ? removal(range) : []), insert(fragment, at)])
+    const before = holdsOnlyObjects(given) ? findParagraph(props.document!, gone.at.blockId) : undefined
+    write([...gone.commands, insert(given, gone.at)])
+    if (before) void selectNew(before)
+  }
+
+  /** Objects that came beside the text are what one goes on with. */
+  async function selectNew(before: ParagraphBlock) {
+    await nextTick()
+    const after = props.document && findParagraph(props.document, before.id)
+    const selection = after && newObjects(before, after)
+    if (selection) write([{ type: 'selection.set', selection }])
   }
 
   function replaceEquation(fragment: ClipboardFragment): boolean {
@@ -171,11 +208,17 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     return true
   }
 
-  function offerChoice(text: string, { anchor, focus }: TextRange, matching?: PasteChoice['matching']) {
+  function offerChoice(
+    text: string,
+    { anchor, focus }: TextRange,
+    replaced: Replaced,
+    matching?: PasteChoice['matching'],
+  ) {
     choice.value = {
       plainText: text,
       ...(matching && { matching }),
       range: { anchor, focus },
+      replaced,
       revision: (props.document?.revision ?? 0) + 1,
     }
   }
@@ -190,8 +233,8 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       if (isReadonly()) return event.preventDefault()
       const fragment = copy(event, 'cut')
       if (!fragment || !document || !selection) return
-      const { anchor, focus } = chosenParagraph.withEnd(document, selection)
-      const deletion = selectionDeleteCommands(document, selection, 'Backspace') ?? removal({ anchor, focus })
+      const deletion =
+        selectionDeleteCommands(document, selection, 'Backspace') ?? chosenParagraph.removal(document, selection)
       if (deletion.length > 0) write(takeOutCommands(document, fragment, deletion))
       // Emptied cells stay chosen, so that they can be filled again.
       const areLeft = selection.kind === 'table' && deletion.every(({ type }) => type === 'text.delete')
@@ -249,17 +292,17 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
         return insertFragment({ ...pasted, blocks }, selection, at)
       }
       const range = isTextSelection(selection) ? { anchor: selection.anchor, focus: selection.focus } : undefined
-      const remove = range ? removal(range) : []
+      const gone = range ? giveWay(range, at) : { commands: [], at }
       const withTable = html ? importClipboardHtmlTable(html) : undefined
       if (withTable) {
         const pasted = await withPictureSizes(withTable)
-        offerChoice(plain(plainText), range ?? { anchor: at, focus: at }, (now, place) => ({
+        offerChoice(plain(plainText), range ?? { anchor: at, focus: at }, gone, (now, place) => ({
           type: 'fragment.insert',
           at: place,
           fragment: matchingFragment(pasted, now, place),
         }))
         const wanted = isMatching ? matchingFragment(pasted, document, at) : pasted
-        return write([...remove, { type: 'fragment.insert', at, fragment: wanted }])
+        return write([...gone.commands, { type: 'fragment.insert', at: gone.at, fragment: wanted }])
       }
       if (files.length > 0 || images) {
         choice.value = undefined
@@ -268,18 +311,18 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
           blob instanceof File ? blob : new File([blob], 'picture', { type: blob.type }),
         )
         if (pictures.length === 0) return
-        if (remove.length > 0) write(remove)
-        return emit('imagePaste', { files: pictures, at })
+        if (gone.commands.length > 0) write(gone.commands)
+        return emit('imagePaste', { files: pictures, at: gone.at })
       }
       const paragraphs = html ? importClipboardHtml(html) : []
       if (paragraphs.length > 0) {
-        offerChoice(plain(plainText), range ?? { anchor: at, focus: at }, (now, place) => ({
+        offerChoice(plain(plainText), range ?? { anchor: at, focus: at }, gone, (now, place) => ({
           type: 'text.insertRich',
           at: place,
           paragraphs: matchingParagraphs(paragraphs, now, place),
         }))
         const wanted = isMatching ? matchingParagraphs(paragraphs, document, at) : paragraphs
-        return write([...remove, { type: 'text.insertRich', at, paragraphs: wanted }])
+        return write([...gone.commands, { type: 'text.insertRich', at: gone.at, paragraphs: wanted }])
       }
       ports.replaceSelection(plain(plainText))
     },
@@ -288,12 +331,10 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       const pasted = choice.value
       choice.value = undefined
       if (option === 'source' || !pasted || pasted.revision !== props.document?.revision) return
-      const { plainText, matching } = pasted
+      const { plainText, matching, replaced } = pasted
       const picture = option === 'picture' ? await renderTextAsPicture(plainText) : undefined
-      const { anchor, focus } = pasted.range
-      const at = selectionCollapsePoint(props.document, pasted.range) ?? anchor
+      const { commands: remove, at } = replaced
       write([{ type: 'history.undo' }])
-      const remove = removal({ anchor, focus })
       if (picture) {
         if (remove.length > 0) write(remove)
         emit('imagePaste', { files: [picture], at, density: TEXT_PICTURE_DENSITY })

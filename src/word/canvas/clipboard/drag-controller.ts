@@ -3,6 +3,7 @@ import {
   type ClipboardFragment,
   copyDraggedText,
   type DocxCommand,
+  lettersOf,
   moveDraggedText,
   type TextRange,
   type WordPosition,
@@ -10,7 +11,7 @@ import {
 import { wordAttributes as marks } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import type { ChosenParagraph } from '../selection/chosen-paragraph'
-import { type DocumentRanges, isCollapsed } from '../selection/document-ranges'
+import { type DocumentRanges, isCollapsed, isTextSelection } from '../selection/document-ranges'
 import { buildClipboardPayload } from './clipboard-payload'
 
 export interface DragPorts extends Pick<CanvasPorts, 'props' | 'emit'> {
@@ -39,8 +40,10 @@ export function createDragController(ports: DragPorts) {
       if (mode === 'readonly' || !data || !document || !selection || isCollapsed(selection) || isOther) {
         return event.preventDefault()
       }
-      const { anchor, focus } = chosenParagraph.withEnd(document, selection)
-      const fragment = chosenParagraph.fragment(document, { anchor: selection.anchor, focus: selection.focus })
+      const whole = chosenParagraph.withEnd(document, selection)
+      const isText = whole === selection && isTextSelection(selection)
+      const { anchor, focus } = isText ? lettersOf(document, selection) : whole
+      const fragment = chosenParagraph.fragment(document, { anchor, focus })
       if (!fragment?.blocks.length) return event.preventDefault()
       dragged = { range: { anchor, focus }, fragment }
       data.effectAllowed = 'copyMove'

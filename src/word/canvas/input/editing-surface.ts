@@ -84,6 +84,7 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     props,
     ranges,
     editingRange,
+    isAll: navigation.isAll,
     write: (commands) => write(withDirection(props.document, commands)),
   })
   function insertBreak(isLineBreak: boolean) {

@@ -1,8 +1,15 @@
 import { expect, test } from 'vitest'
-import { createBlankDocument, createParagraph, type DocxCommand, inlineText, type ParagraphBlock } from '@/word/model'
-import { at, openTexts } from '../../session/session.fixture'
+import {
+  createBlankDocument,
+  createParagraph,
+  type DocxCommand,
+  inlineText,
+  type ParagraphBlock,
+  type TextRange,
+} from '@/word/model'
+import { at, openTexts, textsOf } from '../../session/session.fixture'
 import { createDocumentRanges } from '../selection/document-ranges'
-import { createTyping } from './typing'
+import { createTyping, type Typing } from './typing'
 
 const pageEnd = { id: 'break', type: 'break', breakType: 'page' } as const
 const first: ParagraphBlock = {
@@ -152,4 +159,41 @@ test('what is typed over one of two touching fields of an older form stays in it
   const [paragraph] = document().blocks as [ParagraphBlock]
   expect(paragraph.children.map((node) => inlineText([node]))).toEqual(['Ida', 'F'])
   expect(controller.getSnapshot().selection).toMatchObject({ anchor: at('p1', 4), focus: at('p1', 4) })
+})
+
+/** A star stands for a picture beside the text. */
+const withPictures = (id: string, text: string): ParagraphBlock => ({
+  ...createParagraph(id),
+  children: text.split(/(\*)/).flatMap((part, index) => {
+    if (part === '*') return { id: `${id}-picture-${index}`, type: 'inlinePicture', wrap: 'square' } as const
+    return part ? { id: `${id}-text-${index}`, type: 'text', text: part, format: {} } : []
+  }),
+})
+type Places = readonly [paragraph: number, offset: number]
+
+test.each<[string, string[], Places, Places, (typing: Typing, range: TextRange) => void, string[]]>([
+  ['a title typed anew', ['**Old'], [1, 0], [1, 5], (typing) => typing.replaceSelection('New'), ['**New']],
+  ['a title round a picture', ['O*ld*'], [1, 0], [1, 5], (typing) => typing.replaceSelection('New'), ['New**']],
+  ['typing in front of a title', ['*Old'], [1, 0], [1, 0], (typing) => typing.replaceSelection('B'), ['*BOld']],
+  ['typing behind a title', ['Old*'], [1, 4], [1, 4], (typing) => typing.replaceSelection('er'), ['Older*']],
+  ['Delete before a picture', ['*Old'], [1, 0], [1, 0], (typing, range) => typing.deleteForward(range), ['*ld']],
+  ['Backspace behind one', ['Ol*d'], [1, 3], [1, 3], (typing, range) => typing.deleteBackward(range), ['O*d']],
+  ['Backspace at the start', ['A', '*B'], [2, 1], [2, 1], (typing, range) => typing.deleteBackward(range), ['A*B']],
+  ['Enter at the start', ['*Old'], [1, 1], [1, 1], (typing) => typing.insertEditingBreak(false), ['', '*Old']],
+  ['Enter at the end', ['Old*'], [1, 3], [1, 3], (typing) => typing.insertEditingBreak(false), ['Old*', '']],
+  ['parts of two', ['On*e', 'Tw*o'], [1, 1], [2, 3], (typing, range) => typing.deleteForward(range), ['O**o']],
+  ['one that goes whole', ['*One', '*Two'], [1, 1], [2, 0], (typing, range) => typing.deleteForward(range), ['*Two']],
+])('pictures beside the text stay with their paragraph: %s', async (_name, texts, from, to, act, expected) => {
+  const blocks = texts.map((text, index) => withPictures(`p${index + 1}`, text))
+  const controller = await openTexts([], { document: { ...createBlankDocument('News'), blocks } })
+  const document = () => controller.getDocument()
+  const range = { anchor: at(`p${from[0]}`, from[1]), focus: at(`p${to[0]}`, to[1]) }
+  const typing = createTyping({
+    props: { document: document() },
+    ranges: createDocumentRanges(document),
+    editingRange: () => range,
+    write: (commands: readonly DocxCommand[]) => controller.transact(commands),
+  } as never)
+  act(typing, range)
+  expect(textsOf(controller).map((text) => text.replaceAll('\uFFFC', '*'))).toEqual(expected)
 })

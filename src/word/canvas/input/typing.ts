@@ -13,12 +13,16 @@ import {
   isTypedIn,
   numberingPresets,
   paragraphText,
+  pastObjects,
   placeBehindControl,
   promptAt,
   takesLines,
+  textRemoval,
+  type TextRemoval,
   type ParagraphBlock,
   type TextRange,
   type WordPosition,
+  writingOffset,
 } from '@/word/model'
 import type { CanvasPorts } from '../canvas-props'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from '../mapping/character-boundaries'
@@ -32,6 +36,8 @@ export interface TypingPorts extends Pick<CanvasPorts, 'props'> {
   readonly ranges: DocumentRanges
   /** What typing and deletion act on. */
   readonly editingRange: () => TextRange | undefined
+  /** Whether somebody chose the whole document by this range. */
+  readonly isAll?: (range: TextRange) => boolean
   /** Sends the commands of one gesture. */
   readonly write: (commands: readonly DocxCommand[]) => void
 }
@@ -106,16 +112,46 @@ const leaveList = (paragraph: ParagraphBlock, keepsIndent = false): DocxCommand 
 }
 
 /** Turns what is typed into commands. Each gesture is one write; it keeps nothing itself. */
-export function createTyping({ props, ranges, editingRange, write }: TypingPorts): Typing {
+export function createTyping({ props, ranges, editingRange, isAll, write }: TypingPorts): Typing {
   const paragraphAt = (blockId: string) => props.document && findParagraph(props.document, blockId)
-  const textDeletion = (range: TextRange): DocxCommand[] =>
-    props.document ? textDeleteCommands(props.document, range) : []
+  const textDeletion = (range: TextRange): DocxCommand[] => {
+    if (isAll?.(range)) return [{ type: 'text.delete', range }]
+    return props.document ? textDeleteCommands(props.document, range) : []
+  }
+  /** Moves a place over the objects beside the text there, as far as `place` tells for its paragraph. */
+  function moved(at: WordPosition, place: (paragraph: ParagraphBlock) => number): WordPosition {
+    const paragraph = paragraphAt(at.blockId)
+    const offset = paragraph ? place(paragraph) : at.offset
+    return offset === at.offset ? at : { blockId: at.blockId, offset }
+  }
+  /** Where the next letter on one side is. */
+  const besideLetter = (at: WordPosition, step: 1 | -1) => moved(at, (one) => pastObjects(one, at.offset, step))
+  const writingPlace = (at: WordPosition) => moved(at, (one) => writingOffset(one, at.offset))
+  /** Objects stay with the text when a line is put in above or below it. */
+  const splittingPlace = (at: WordPosition) =>
+    moved(at, (one) => {
+      const length = inlineLength(one.children)
+      if (pastObjects(one, at.offset, 1) === length) return length
+      return pastObjects(one, at.offset, -1) === 0 ? 0 : at.offset
+    })
+  /** What gives way to other text, and where this goes. */
+  function replaced(range: TextRange): Pick<TextRemoval, 'commands' | 'at'> {
+    const at = ranges.startOfRange(range)
+    if (isCollapsed(range)) return { commands: [], at }
+    return !props.document || isAll?.(range)
+      ? { commands: [{ type: 'text.delete', range }], at }
+      : textRemoval(props.document, range)
+  }
   /** `caret`: where one goes on, unless it is the usual place. */
-  const remove = (anchor: WordPosition, focus: WordPosition, caret?: WordPosition) =>
+  function remove(anchor: WordPosition, focus: WordPosition, caret?: WordPosition) {
+    const deletion = textDeletion({ anchor, focus })
+    // Nothing but objects beside the text.
+    if (deletion.length === 0) return
     write([
-      ...textDeletion({ anchor, focus }),
+      ...deletion,
       ...(caret ? [{ type: 'selection.set', selection: { kind: 'text', ...caretAt(caret) } } as const] : []),
     ])
+  }
 
   /** Where a page ends with the paragraph, one writes before that end, and new lines begin there too. */
   function beforeLastBreaks(at: WordPosition): WordPosition {
@@ -197,11 +233,12 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
         ])
       }
       if (prompt) range = prompt.range
-      const at = ranges.startOfRange(range)
       const isCaret = isCollapsed(range)
+      const gone = replaced(range)
+      const at = isCaret ? writingPlace(gone.at) : gone.at
       const text = isTyped && props.autoCorrect && isCaret ? corrected(given, at) : given
       if (typeof text !== 'string') return write(text)
-      const commands: DocxCommand[] = isCaret ? [] : [{ type: 'text.delete', range }]
+      const commands: DocxCommand[] = [...gone.commands]
       const commentId = text === '' ? undefined : commentOf(range)
       if (isForm && !isCaret && text !== '' && formTextAt(document, range)) {
         // Where two fields touch, what is typed into an emptied one would go on in the one before it.
@@ -224,8 +261,8 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
     },
 
     deleteBackward(range, unit = 'character') {
-      if (!isCollapsed(range)) return write(textDeletion(range))
-      const { anchor: caret } = range
+      if (!isCollapsed(range)) return remove(range.anchor, range.focus)
+      const caret = besideLetter(range.anchor, -1)
       const paragraph = paragraphAt(caret.blockId)
       const pageBreak = paragraph && breakBeside(paragraph, caret, -1)
       if (pageBreak !== undefined) return write([{ type: 'break.delete', breakId: pageBreak }])
@@ -259,8 +296,8 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
     },
 
     deleteForward(range, unit = 'character') {
-      if (!isCollapsed(range)) return write(textDeletion(range))
-      const { anchor: caret } = range
+      if (!isCollapsed(range)) return remove(range.anchor, range.focus)
+      const caret = besideLetter(range.anchor, 1)
       const paragraph = paragraphAt(caret.blockId)
       if (!paragraph) return
       const text = paragraphText(paragraph)
@@ -311,11 +348,13 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
     insertEditingBreak(isLineBreak) {
       const range = editingRange()
       if (!range) return false
-      const at = beforeLastBreaks(ranges.startOfRange(range))
+      const gone = replaced(range)
+      const start = !isCollapsed(range) ? gone.at : isLineBreak ? writingPlace(gone.at) : splittingPlace(gone.at)
+      const at = beforeLastBreaks(start)
       const paragraph = isCollapsed(range) && !isLineBreak ? paragraphAt(at.blockId) : undefined
       const isItem = paragraph && isListItem(paragraph) && headingLevelOf(props.document!, paragraph) === undefined
       // An item that stays empty ends its list.
-      if (isItem && inlineLength(paragraph.children) === 0) {
+      if (isItem && pastObjects(paragraph, 0, 1) === inlineLength(paragraph.children)) {
         write([leaveList(paragraph)])
         return true
       }
@@ -326,7 +365,7 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
         return true
       }
       write([
-        ...(isCollapsed(range) ? [] : [{ type: 'text.delete', range } as const]),
+        ...gone.commands,
         isLineBreak ? { type: 'break.insert', at, breakType: 'line' } : { type: 'paragraph.split', at },
       ])
       return true

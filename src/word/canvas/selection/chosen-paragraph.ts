@@ -2,8 +2,12 @@ import {
   captureClipboardFragment,
   type ClipboardFragment,
   createParagraph,
+  type DocxCommand,
   inlineLength,
   locateBlock,
+  pastObjects,
+  textRemoval,
+  type TextRange,
   type WordDocument,
   type WordSelection,
 } from '@/word/model'
@@ -14,15 +18,19 @@ export interface ChosenParagraph {
   note(blockId: string | undefined): void
   /** What goes elsewhere, or gives way, with a selection: such a paragraph goes with its end. */
   withEnd(document: WordDocument, selection: WordSelection): WordSelection
-  /** What is copied of a selection. */
+  /** What moves with a selection. */
   fragment(document: WordDocument, selection: WordSelection): ClipboardFragment | undefined
+  /** What is copied of a selection: not the objects beside the text that stay where it is cut. */
+  copied(document: WordDocument, selection: WordSelection): ClipboardFragment | undefined
+  /** What cutting a selection of text takes away. */
+  removal(document: WordDocument, selection: WordSelection): readonly DocxCommand[]
 }
 
 /**
  * A paragraph that is chosen by a triple click moves whole, as a step of a list should. What is typed over it, and its
  * formats, leave the next one alone: so the selection itself ends with its text.
  */
-export function createChosenParagraph(): ChosenParagraph {
+export function createChosenParagraph(isAll: (range: TextRange) => boolean = () => false): ChosenParagraph {
   let chosen: string | undefined
   /** The chosen paragraph's place, while the selection is all of its text. */
   function placeIn(document: WordDocument, selection: WordSelection) {
@@ -33,25 +41,42 @@ export function createChosenParagraph(): ChosenParagraph {
     const paragraph = place?.blocks[place.index]
     if (paragraph?.type !== 'paragraph') return undefined
     const length = inlineLength(paragraph.children)
-    const isWhole = Math.min(anchor.offset, focus.offset) === 0 && Math.max(anchor.offset, focus.offset) === length
-    return isWhole && length > 0 ? { id: chosen, ...place! } : undefined
+    const [from, to] = [Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset)]
+    const isWhole = pastObjects(paragraph, from, -1) === 0 && pastObjects(paragraph, to, 1) === length
+    if (!isWhole || length === 0) return undefined
+    const next = place!.blocks[place!.index + 1]
+    const start = { blockId: chosen, offset: 0 }
+    const end = next?.type === 'paragraph' ? { blockId: next.id, offset: 0 } : { blockId: chosen, offset: length }
+    return { blocks: place!.blocks, start, end }
   }
   function withEnd(document: WordDocument, selection: WordSelection): WordSelection {
     const place = placeIn(document, selection)
-    const next = place?.blocks[place.index + 1]
-    if (next?.type !== 'paragraph') return selection
-    return { ...selection, anchor: { blockId: place!.id, offset: 0 }, focus: { blockId: next.id, offset: 0 } }
+    return place ? { ...selection, anchor: place.start, focus: place.end } : selection
+  }
+  /** Whether a selection is taken with all that belongs to its paragraphs. */
+  const isWhole = (document: WordDocument, selection: WordSelection) =>
+    !isTextSelection(selection) || isAll(selection) || placeIn(document, selection) !== undefined
+  function fragment(document: WordDocument, selection: WordSelection, left?: ReadonlySet<string>) {
+    const range = withEnd(document, selection)
+    const captured = captureClipboardFragment(document, range, left)
+    // The last one, or one before a table, has no paragraph behind it to end at. A cell's stays text for other cells.
+    const isAlone = range.focus.blockId === chosen && placeIn(document, selection)?.blocks === document.blocks
+    if (!captured || !isAlone) return captured
+    return { ...captured, blocks: [...captured.blocks, createParagraph(`${chosen}-clipboard-after`)] }
   }
   return {
     note: (blockId) => void (chosen = blockId),
     withEnd,
-    fragment(document, selection) {
-      const range = withEnd(document, selection)
-      const fragment = captureClipboardFragment(document, range)
-      // The last one, or one before a table, has no paragraph behind it to end at. A cell's stays text for other cells.
-      const isAlone = range === selection && placeIn(document, selection)?.blocks === document.blocks
-      if (!fragment || !isAlone) return fragment
-      return { ...fragment, blocks: [...fragment.blocks, createParagraph(`${chosen}-clipboard-after`)] }
+    fragment,
+    copied(document, selection) {
+      if (isWhole(document, selection)) return fragment(document, selection)
+      const { range, staying } = textRemoval(document, selection)
+      return fragment(document, { ...selection, ...range }, staying)
+    },
+    removal(document, selection) {
+      const { anchor, focus } = withEnd(document, selection)
+      const range = { anchor, focus }
+      return isWhole(document, selection) ? [{ type: 'text.delete', range }] : textRemoval(document, range).commands
     },
   }
 }

@@ -9,6 +9,7 @@ import {
   type ParagraphBlock,
   paragraphText,
   paragraphsOf,
+  pastObjects,
   placeBehindControl,
   placeInControl,
   resolveParagraphFormats,
@@ -44,17 +45,26 @@ export interface KeyboardNavigation {
   navigate(event: KeyboardEvent, selection: TextRange): boolean
   moveAcrossTableCell(event: KeyboardEvent, selection: TextRange): boolean
   selectAllDocument(): boolean
+  /** Whether a range is the whole document, chosen as that: objects beside the text belong to it then. */
+  isAll(range: TextRange): boolean
   /** A caret in a paragraph that was hidden goes to the next one. */
   leaveUnseen(): void
-  /** Forgets the column that Up and Down keep to. */
-  resetVerticalCaret(): void
+  /** Forgets what keys before have led to, such as the column that Up and Down keep to. */
+  reset(): void
 }
 
 const ARROWS = ['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown']
 const KEYS = [...ARROWS, 'Home', 'End', 'PageUp', 'PageDown']
 const lengthOf = ({ children }: ParagraphBlock) => inlineLength(children)
-const startOf = ({ id }: ParagraphBlock): WordPosition => ({ blockId: id, offset: 0 })
-const endOf = (paragraph: ParagraphBlock): WordPosition => ({ blockId: paragraph.id, offset: lengthOf(paragraph) })
+/** Where its letters begin and end, inside of objects beside the text. */
+const startOf = (paragraph: ParagraphBlock): WordPosition => ({
+  blockId: paragraph.id,
+  offset: pastObjects(paragraph, 0, 1),
+})
+const endOf = (paragraph: ParagraphBlock): WordPosition => ({
+  blockId: paragraph.id,
+  offset: pastObjects(paragraph, lengthOf(paragraph), -1) || startOf(paragraph).offset,
+})
 const withinParagraph = (paragraph: ParagraphBlock, offset: number): WordPosition => ({
   blockId: paragraph.id,
   offset: Math.min(offset, lengthOf(paragraph)),
@@ -73,6 +83,7 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
   let goalColumn: number | undefined
   /** Where Up or Down led last; from elsewhere, another column counts. */
   let cameTo: WordPosition | undefined
+  let all: TextRange | undefined
   let cellRange: { tableId: string; anchor: string; focus: string } | undefined
 
   const text = (paragraph: ParagraphBlock) => paragraphText(paragraph)
@@ -156,8 +167,9 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
     const letters = isForward ? nextGraphemeBoundary : previousGraphemeBoundary
     const overBreak = props.view === 'web' ? undefined : besideBreak(paragraph, range.focus, isForward ? 1 : -1)
     if (overBreak) return overBreak
-    const target = (byWords ? words : letters)(text(paragraph), offset)
-    if (target !== offset) {
+    const from = pastObjects(paragraph, offset, isForward ? 1 : -1)
+    const target = (byWords ? words : letters)(text(paragraph), from)
+    if (target !== from) {
       const place = { blockId: paragraph.id, offset: target }
       return isForward && props.view !== 'web' ? beforeBreaks(paragraph, place) : place
     }
@@ -247,7 +259,10 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
   }
 
   return {
-    resetVerticalCaret: () => (goalColumn = undefined),
+    reset() {
+      goalColumn = undefined
+      all = undefined
+    },
 
     leaveUnseen() {
       const { selection } = props
@@ -304,6 +319,7 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
         event.preventDefault()
         return true
       }
+      all = undefined
       const isVertical = (event.key === 'ArrowUp' || event.key === 'ArrowDown') && !(event.ctrlKey || event.metaKey)
       if (!isVertical) goalColumn = undefined
       const target = targetOf(event, range)
@@ -354,9 +370,12 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
       // The view stays where it is. Who only fills in a form means the field.
       const { document, selection } = props
       const field = document && selection && isFormOnly(document) ? fieldAround(document, selection) : undefined
-      if (field) emit('selectionChange', { kind: 'text', ...field })
-      else emit('selectionChange', { kind: 'text', anchor: startOf(first), focus: endOf(last) })
+      const whole = { anchor: { blockId: first.id, offset: 0 }, focus: { blockId: last.id, offset: lengthOf(last) } }
+      all = field ? undefined : whole
+      emit('selectionChange', { kind: 'text', ...(field ?? whole) })
       return true
     },
+    isAll: ({ anchor, focus }) =>
+      all !== undefined && isSamePosition(all.anchor, anchor) && isSamePosition(all.focus, focus),
   }
 }

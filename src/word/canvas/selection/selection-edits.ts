@@ -9,6 +9,7 @@ import {
   paragraphsOf,
   promptOf,
   tableDeleteCommand,
+  textRemoval,
   type TextFormat,
   type TextRange,
   type WordDocument,
@@ -54,7 +55,7 @@ function objectDeletion(document: WordDocument, id: string): DocxCommand | undef
 /** Takes text away. An emptied field of a form asks for its text again, unless the deletion is tracked. */
 export function textDeleteCommands(document: WordDocument, range: TextRange): DocxCommand[] {
   const emptied = document.trackChanges ? undefined : controlEmptiedBy(document, range)
-  if (!emptied) return [{ type: 'text.delete', range }]
+  if (!emptied) return [...textRemoval(document, range).commands]
   const { control, start } = emptied
   const end = start.offset + promptOf(control).length
   return [

@@ -1,10 +1,12 @@
 import { blockPlainText } from '../text/text'
 import type { TableBlock, WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
+import { childrenOf, type InlineNode } from '../records/inline'
 import type { WordSection } from '../records/section'
 import type { WordSelection } from '../records/position'
 import { blocksToHtml } from '../render'
 import { orderSelection, type OrderedSelection, paragraphSelectionSpan } from '../text/selection'
+import { mapParagraphs } from '../text/map-nodes'
 import { sliceParagraph } from '../text/split'
 import { tableCellGrid, type TableGridEntry } from '../structure'
 import { createParagraph, inlineLength } from '../text/text'
@@ -21,10 +23,14 @@ export interface ClipboardFragment extends FragmentRecords {
   readonly section?: WordSection
 }
 
-/** The selected part of a document; nothing when the selection can't be copied as one piece. */
+/**
+ * The selected part of a document; nothing when the selection can't be copied as one piece. `left` are objects in the text
+ * that aren't taken along.
+ */
 export function captureClipboardFragment(
   document: WordDocument,
   selection: WordSelection,
+  left: ReadonlySet<string> = new Set(),
 ): ClipboardFragment | undefined {
   const table = tableClipboardFragment(document, selection)
   if (table) return { ...table, ...recordsOfBlocks(document, table.blocks, new Set()) }
@@ -32,9 +38,19 @@ export function captureClipboardFragment(
   const captured = selected && capturedBlocks(document, selected)
   if (!captured) return undefined
   const cut = cutParagraphs(selected)
-  const blocks = withWholeLists(document, captured, cut)
+  const blocks = withoutNodes(withWholeLists(document, captured, cut), left)
   const section = sectionBefore(document, blocks)
   return { version: 1, blocks, ...(section && { section }), ...recordsOfBlocks(document, blocks, cut) }
+}
+
+function withoutNodes(blocks: readonly WordBlock[], ids: ReadonlySet<string>): readonly WordBlock[] {
+  const without = (nodes: readonly InlineNode[]): readonly InlineNode[] =>
+    nodes.flatMap((node) => {
+      const children = childrenOf(node)
+      return ids.has(node.id) ? [] : [children ? ({ ...node, children: without(children) } as InlineNode) : node]
+    })
+  if (ids.size === 0) return blocks
+  return mapParagraphs(blocks, (paragraph) => ({ ...paragraph, children: without(paragraph.children) }))
 }
 
 function sectionBefore(document: WordDocument, blocks: readonly WordBlock[]): WordSection | undefined {

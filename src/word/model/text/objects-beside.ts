@@ -1,0 +1,61 @@
+import type { ParagraphBlock } from '../records/block'
+import { childrenOf, isDeletion, type InlineNode, type ObjectPlacement, type ObjectPosition } from '../records/inline'
+import { inlineNodeLength, OBJECT_CHARACTER, paragraphText } from './text'
+
+/*
+ * Objects beside the text belong to a paragraph and take a place among its letters, where nobody sees them: people write,
+ * delete and go past them.
+ */
+
+export interface ObjectPlace {
+  readonly id: string
+  readonly offset: number
+}
+
+export const isBesideText = (node: InlineNode): node is InlineNode & ObjectPlacement =>
+  'wrap' in node && (node.wrap ?? 'inline') !== 'inline'
+
+/** The objects beside a paragraph's text, in order. */
+export function objectsBeside({ children }: ParagraphBlock): readonly ObjectPlace[] {
+  const found: ObjectPlace[] = []
+  const visit = (nodes: readonly InlineNode[], from: number) => {
+    let offset = from
+    for (const node of nodes) {
+      if (isBesideText(node)) found.push({ id: node.id, offset })
+      const inner = isDeletion(node) ? undefined : childrenOf(node)
+      if (inner) visit(inner, offset)
+      offset += inlineNodeLength(node)
+    }
+  }
+  visit(children, 0)
+  return found
+}
+
+/** The next offset, on one side, at which a letter or the paragraph's end stands: the same unless objects lie between. */
+export function pastObjects(paragraph: ParagraphBlock, offset: number, step: 1 | -1): number {
+  const text = paragraphText(paragraph)
+  const isObject = (at: number) => text[step > 0 ? at : at - 1] === OBJECT_CHARACTER
+  if (!isObject(offset)) return offset
+  const places = new Set(objectsBeside(paragraph).map((one) => one.offset))
+  let at = offset
+  while (isObject(at) && places.has(step > 0 ? at : at - 1)) at += step
+  return at
+}
+
+/** Where somebody writes: behind the letter before, and in front of the text behind the objects that it begins with. */
+export const writingOffset = (paragraph: ParagraphBlock, offset: number): number =>
+  pastObjects(paragraph, offset, -1) || pastObjects(paragraph, offset, 1)
+
+/** What is aligned with something stays so. */
+const shifted = (position: ObjectPosition | undefined, by: number): ObjectPosition =>
+  position?.align ? position : { ...position, offsetPx: (position?.offsetPx ?? 0) + by }
+
+/** An object beside the text so many pixels to the right and below. */
+export const movedBy = <Node extends ObjectPlacement>(node: Node, dx: number, dy: number): Node => ({
+  ...node,
+  horizontalPosition: shifted(node.horizontalPosition, dx),
+  verticalPosition: shifted(node.verticalPosition, dy),
+})
+
+/** So far a copy lies from its original when nobody says where. Pixels. */
+export const COPY_OFFSET = 16
