@@ -258,7 +258,13 @@ it.each([
     '| aX {.h} | b |\n| --- | --- |\n| 1 {colspan=2} | 2 |\n\n{.t}',
     undefined,
   ],
-])('keeps the attributes of %j while it is typed into and split', async (source, typedInto, split) => {
+  [
+    '| Item     | Price |\n|:---------|------:|\n| Hive     |  90 € |\n| *Smoker* |     5 |',
+    '| ItemX    | Price |\n|:---------|------:|\n| Hive     |  90 € |\n| *Smoker* |     5 |',
+    undefined,
+  ],
+  ['| a | b |\n|---|---|\n| 1 | 2 |', '| aX | b |\n|----|---|\n| 1  | 2 |', undefined],
+])('keeps the attributes and columns of %j while it is typed into and split', async (source, typedInto, split) => {
   const edited = async (change: (paragraph: ParagraphBlock) => DocxCommand) => {
     const projection = projectMarkdownToWord(source)
     const controller = createWordEditorController({ document: projection.document, documentName: 'a.md', mode: 'edit' })

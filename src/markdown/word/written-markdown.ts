@@ -2,6 +2,7 @@ import type { ParagraphBlock, WordBlock } from '@/word/model'
 import { lineBreakOf, smallestChange, type SourceRange } from '../model'
 import type { MarkdownWordProjection } from './projection'
 import { markdownStyleIds } from './styles'
+import { withColumnsOf } from './table-columns'
 import { blockToMarkdown, type LinkNames, linkNamesIn } from './to-markdown'
 
 /** A block of the document and its text in the source. */
@@ -199,7 +200,9 @@ export class WrittenMarkdown {
     const key = (words: string) => `${block.id}\n${words}`
     if (!this.before.has(key(said))) this.before.set(key(said), content)
     const former = this.before.get(key(says))
-    return { text: former === undefined ? this.withPrefix(says, own) : own + former, prefix: own }
+    if (former !== undefined) return { text: own + former, prefix: own }
+    const laidOut = block.type === 'table' ? withColumnsOf(content, says) : says
+    return { text: this.withPrefix(laidOut, own), prefix: own }
   }
 
   /** Numbers that count up go on doing so. Lists that number every item 1 stay as they are. */
