@@ -146,3 +146,13 @@ it.each(['TB', 'LR'])(
     expect(lanes.size).toBe(3)
   },
 )
+
+it('an edge that leads back stays clear of the others, at the side where nothing stands', () => {
+  const { svg } = renderFlowchartSvg('graph TD\nA-->B-->C{x}\nC-->D\nC-->E\nD-->B')!
+  const back = [...svg.matchAll(/<path d="(M[^"]+)" fill="none"/g)].at(-1)![1]!
+  const xs = [...back.matchAll(/(-?[\d.]+) (-?[\d.]+)/g)].map(([, x]) => Number(x))
+  const [left] = /viewBox="(\S+)/.exec(svg)!.slice(1).map(Number)
+  const nodes = [...svg.matchAll(/<rect x="([^"]+)"[^>]*stroke=/g)].map(([, x]) => Number(x))
+  expect(Math.min(...xs)).toBeLessThan(Math.min(...nodes))
+  expect(Math.min(...xs)).toBeGreaterThan(left!)
+})

@@ -56,7 +56,16 @@ export const isBlocked = ({ corners }: Route, boxes: readonly Box[]): boolean =>
     )
   })
 
-/** Around everything between the two boxes: out at their far side, and along a lane of its own beside the others. */
+/** Whether an edge leads to a box that stands before the one it comes from. */
+export const leadsBack = (from: Box, to: Box, vertical: boolean): boolean => {
+  const [a, b] = [turnBox(from, vertical), turnBox(to, vertical)]
+  return b.y + b.height <= a.y
+}
+
+/**
+ * Around everything between the two boxes: out at their far side, or at the near one, and along a lane of its own beside
+ * the others.
+ */
 export function detour(
   from: Box,
   to: Box,
@@ -64,16 +73,23 @@ export function detour(
   { head, tail }: Ends,
   others: readonly Box[],
   label: Pick<Box, 'width' | 'height'>,
+  side: 'far' | 'near' = 'far',
 ): Route {
-  const [a, b] = [turnBox(from, vertical), turnBox(to, vertical)]
+  const place = (box: Box): Box => {
+    const turned = turnBox(box, vertical)
+    return side === 'far' ? turned : { ...turned, x: -turned.x - turned.width }
+  }
+  const placeBack = ({ x, y }: Point): Point => (side === 'far' ? { x, y } : { x: -x, y })
+  const [a, b] = [place(from), place(to)]
   const [top, bottom] = [Math.min(a.y, b.y), Math.max(a.y + a.height, b.y + b.height)]
-  const passed = others.map((box) => turnBox(box, vertical)).filter(({ y, height }) => y < bottom && y + height > top)
+  const passed = others.map(place).filter(({ y, height }) => y < bottom && y + height > top)
   const edge = Math.max(...[a, b, ...passed].map(({ x, width }) => x + width))
   const lane = edge + Math.max(laneGap, (vertical ? label.width : label.height) / 2 + 6)
   const start = { x: a.x + a.width + (tail ? arrowLength : 0), y: a.y + a.height / 2 }
   const end = { x: b.x + b.width + (head ? arrowLength : 0), y: b.y + b.height / 2 }
   const corners = [start, { x: lane, y: start.y }, { x: lane, y: end.y }, end]
-  return turnBack({ corners, label: { x: lane, y: (start.y + end.y) / 2 } }, vertical)
+  const middle = { x: lane, y: (start.y + end.y) / 2 }
+  return turnBack({ corners: corners.map(placeBack), label: placeBack(middle) }, vertical)
 }
 
 /** To hundredths of a pixel. */

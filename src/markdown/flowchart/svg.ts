@@ -10,7 +10,7 @@ import {
   type PlacedNode,
 } from './layout'
 import { parseFlowchart, type FlowchartEdge } from './parse'
-import { detour, directRoute, isBlocked, pathOf, round, type Point, type Route } from './route'
+import { detour, directRoute, isBlocked, leadsBack, pathOf, round, type Point, type Route } from './route'
 import { textWidth } from './text-width'
 
 export interface FlowchartImage {
@@ -49,16 +49,18 @@ export function renderFlowchartSvg(source: string, options: FlowchartOptions = {
   const layout = layoutFlowchart(chart, options)
   const { nodes, groups, fontSizePx } = layout
   const edges = routeEdges(chart.edges, layout)
-  const ends = edges.flatMap(({ corners, label, size }) => [
+  const ends = edges.flatMap(({ corners, label: { x, y }, size: { width, height } }) => [
     ...corners,
-    { x: label.x + size.width / 2, y: label.y + size.height / 2 },
+    { x: x - width / 2, y: y - height / 2 },
+    { x: x + width / 2, y: y + height / 2 },
   ])
-  const width = Math.max(layout.width, ...ends.map(({ x }) => x + margin))
-  const height = Math.max(layout.height, ...ends.map(({ y }) => y + margin))
+  const left = Math.floor(Math.min(0, ...ends.map(({ x }) => x - margin)))
+  const top = Math.floor(Math.min(0, ...ends.map(({ y }) => y - margin)))
+  const widthPx = Math.round(Math.max(layout.width, ...ends.map(({ x }) => x + margin))) - left
+  const heightPx = Math.round(Math.max(layout.height, ...ends.map(({ y }) => y + margin))) - top
   const title = describe(nodes)
-  const [widthPx, heightPx] = [Math.round(width), Math.round(height)]
   const svg = [
-    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${widthPx} ${heightPx}" width="${widthPx}" height="${heightPx}" role="img" aria-label="${attributeText(title)}" font-family="system-ui, sans-serif">`,
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${left} ${top} ${widthPx} ${heightPx}" width="${widthPx}" height="${heightPx}" role="img" aria-label="${attributeText(title)}" font-family="system-ui, sans-serif">`,
     `<title>${escapeXml10Text(title)}</title>`,
     definitions,
     ...groups.map((group) => drawGroup(group, fontSizePx)),
@@ -101,7 +103,10 @@ interface DrawnEdge extends Route {
   readonly size: { readonly width: number; readonly height: number }
 }
 
-/** Edges go straight or in two bends, and around nodes that stand there, or where another comes the same way. */
+/**
+ * Edges go straight or in two bends, and around nodes that stand there, or where others come the same way: from where an
+ * edge leads back to, there are always some.
+ */
 function routeEdges(edges: readonly FlowchartEdge[], { nodes, groups, vertical, fontSizePx }: FlowchartLayout) {
   const boxes = new Map<string, Box>([...groups, ...nodes].map((box) => [box.id, box]))
   const drawn: DrawnEdge[] = []
@@ -113,17 +118,20 @@ function routeEdges(edges: readonly FlowchartEdge[], { nodes, groups, vertical, 
     const others = nodes.filter((node) => node !== from && node !== to)
     let route = directRoute(from, to, vertical, edge)
     const isTaken = drawn.some(({ edge: other }) => other.from === edge.to && other.to === edge.from)
-    if (isTaken || isBlocked(route, others)) {
-      const around = detour(from, to, vertical, edge, [...others, ...groups, ...lanes], size)
-      if (!isBlocked(around, others)) {
+    if (isTaken || leadsBack(from, to, vertical) || isBlocked(route, others)) {
+      const beside = [...others, ...groups, ...lanes]
+      const around = (['far', 'near'] as const)
+        .map((side) => detour(from, to, vertical, edge, beside, size, side))
+        .find((way) => !isBlocked(way, others))
+      if (around) {
         route = around
         const [start, end] = [around.corners[1]!, around.corners[2]!]
         const [left, top] = [Math.min(start.x, end.x), Math.min(start.y, end.y)]
         const [along, across] = [Math.abs(end.x - start.x), Math.abs(end.y - start.y)]
         lanes.push(
           vertical
-            ? { x: left, y: top, width: size.width / 2, height: across }
-            : { x: left, y: top, width: along, height: size.height / 2 },
+            ? { x: left - size.width / 2, y: top, width: size.width, height: across }
+            : { x: left, y: top - size.height / 2, width: along, height: size.height },
         )
       }
     }
