@@ -740,6 +740,23 @@ test('what is typed after a double click beside a short line stays in that line'
   await expect.poll(texts).toEqual(['Ones', 'Two'])
 })
 
+test('a click below the text of a column leads to its end, however long the others are', async () => {
+  const { controller, host, texts } = await mountCanvas(paragraphs('One', 'Two', 'Three', 'Four'))
+  const { id: sectionId } = controller.getDocument().sections[0]!
+  controller.execute({ type: 'section.format', sectionId, format: { columnCount: 2 } })
+  controller.execute({ type: 'break.insert', at: { blockId: 'p3', offset: 0 }, breakType: 'column' })
+  const content = host.querySelector('.qrn-kit-docx-word-page__content')!
+  const leftOf = (element: Element) => element.getBoundingClientRect().left
+  /** Of the second column, on its page. */
+  const left = () => leftOf([...host.querySelectorAll('[data-word-block-id]')].at(-1)!) - leftOf(content)
+  await expect.poll(left).toBeGreaterThan(400)
+  for (const letter of 'ab') {
+    await userEvent.click(content, { position: { x: left() + 60, y: 400 } })
+    await userEvent.keyboard(letter)
+  }
+  await expect.poll(() => texts().at(-1)).toBe('Fourab')
+})
+
 test('where two content controls touch, one writes in the one that is pressed, or whose start Home leads to', async () => {
   const { controller, host, caret } = await mountCanvas(paragraphs('AnnaBeta'))
   for (const [from, to] of [

@@ -10,19 +10,24 @@ const OBJECT = [classes.pictureFrame, classes.shape, classes.math, classes.drawi
   .map((name) => `.${name}[${marks.inlineOffsetStart}][${marks.inlineOffsetEnd}]`)
   .join(',')
 
-/** The paragraph next to a blank part of a page: one at that height, else the one above or below. */
-function paragraphNear(content: Element, x: number, y: number): Element | undefined {
+/**
+ * The paragraph next to a blank part of a page: in the column there, one at that height, else the one above or below.
+ * Texts of objects are none.
+ */
+function paragraphNear(part: Element, x: number, y: number): Element | undefined {
+  if (part.matches(paragraphSelector)) return part
   let nearest: Element | undefined
   let least = Infinity
-  for (const paragraph of content.querySelectorAll(paragraphSelector)) {
-    const box = paragraph.getBoundingClientRect()
+  for (const inner of part.children) {
+    const box = inner.getBoundingClientRect()
     const distance = distanceTo(box, x, y)
     // Hidden ones have no box.
     if (box.height === 0 || distance >= least) continue
+    if (!inner.matches(paragraphSelector) && !inner.querySelector(paragraphSelector)) continue
     least = distance
-    nearest = paragraph
+    nearest = inner
   }
-  return nearest
+  return nearest && paragraphNear(nearest, x, y)
 }
 
 /** Whether an element is the blank part of a page, where browsers put the caret beside the text or nowhere at all. */
