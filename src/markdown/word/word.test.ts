@@ -290,6 +290,7 @@ it.each([
 it.each([
   ['p\n\n- [ ] one\n- [ ] two\n', 'p\n\n- [ ] one\n- [ ] new\n- [ ] two\n'],
   ['p\n\n1. one\n2. two\n', 'p\n\n1. one\n2. new\n3. two\n'],
+  ['p\n\n- one\n\n- two\n', 'p\n\n- one\n\n- new\n\n- two\n'],
 ])('Enter in a list makes an item of its kind: %j', async (source, expected) => {
   let text = source
   const document = await MarkdownWordDocument.open(source, {

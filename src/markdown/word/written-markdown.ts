@@ -250,10 +250,24 @@ export class WrittenMarkdown {
     if (isBlank && !kept.length) return ''
     const isFirst = !previous
     // Items of one list stand close together, unless they did so with blank lines between them.
-    const isTight = !!previous && isListItem(previous.block) && isListItem(next) && !gaps.some(isBlankLine)
+    const isTight =
+      !!previous &&
+      isListItem(previous.block) &&
+      isListItem(next) &&
+      !gaps.some(isBlankLine) &&
+      !this.isLoose(previous, levelOf(next))
     const plain = isFirst ? '' : isTight ? '\n' : isQuote(previous.block) && isQuote(next) ? '\n>\n' : '\n\n'
     const gap = kept.length ? `${isFirst ? '' : '\n\n'}${kept.join('\n\n')}\n\n` : plain
     return gap.replaceAll(/\r?\n/g, this.lineBreak)
+  }
+
+  /** Whether blank lines stand between an item and the next ones of its list. */
+  private isLoose(item: Entry, level: number): boolean {
+    const at = this.entries.findIndex(({ block }) => block.id === item.block.id)
+    const [before, own, after] = [this.entries[at - 1], this.entries[at], this.entries[at + 1]]
+    const isOfList = (entry: Entry | undefined) => isListItem(entry?.block) && levelOf(entry.block) === level
+    if (!own || !isOfList(own)) return false
+    return (isOfList(before) && isBlankLine(own.gap)) || (isOfList(after) && isBlankLine(after!.gap))
   }
 
   private withPrefix(text: string, prefix: string): string {
