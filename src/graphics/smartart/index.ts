@@ -33,7 +33,7 @@ export {
   type SmartArtDiagnostic,
   validateDrawingmlSmartArt,
 } from './edit/editability'
-export { newSmartArtItems, unwrittenNode } from './edit/new-items'
+export { isUnwrittenNode, newSmartArtItems, unwrittenNode } from './edit/new-items'
 export { type DrawingmlSmartArtNodeFormat, drawingmlSmartArtNodeFormat, NODE_FORMAT_KEYS } from './edit/node-format'
 export {
   applyDrawingmlSmartArtOperation,

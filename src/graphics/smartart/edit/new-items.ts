@@ -16,13 +16,13 @@ export function newSmartArtItems(layout: string, text: string): SmartArtItem[] {
   }).flat()
 }
 
-/**
- * The next node behind the given one, else the first, that says nothing of its own: it is empty, or has the text with
- * which new diagrams begin.
- */
+/** Whether a node says nothing of its own: it is empty, or has the text with which new diagrams begin. */
+export const isUnwrittenNode = ({ text = '' }: { readonly text?: string }, newText: string): boolean =>
+  ['', newText].includes(text.trim())
+
+/** The next node behind the given one, else the first, that says nothing of its own. */
 export function unwrittenNode(data: DiagramData, newText: string, behind?: string): string | undefined {
   const { nodes } = drawingmlDiagramSemanticTree(data)
   const next = nodes.findIndex(({ id }) => id === behind) + 1
-  const isUnwritten = ({ text = '' }: { readonly text?: string }) => ['', newText].includes(text.trim())
-  return [...nodes.slice(next), ...nodes.slice(0, next)].find(isUnwritten)?.id
+  return [...nodes.slice(next), ...nodes.slice(0, next)].find((node) => isUnwrittenNode(node, newText))?.id
 }

@@ -67,6 +67,23 @@ test('a press on another line of the same shape goes on there, where it was pres
   await expect.poll(texts).toEqual(['Garden', '• Now Sow peas', '• Weed'])
 })
 
+test('on a new diagram a press, or Tab, leads to the next shape, whose text is replaced', async () => {
+  const deck = Deck.create()
+  const box = { x: 40, y: 40, width: 500, height: 200 }
+  const items = ['Text', 'Text', 'Text'].map((text) => ({ text }))
+  deck.run({ type: 'addSmartArt', slideId: '256', layout: 'process1', items, ...box })
+  const stage = await openDeck(deck)
+  const lines = () => Array.from(stage.element().querySelectorAll('.qrn-kit-pptx-part p'))
+  await stage.getByText('Text').first().dblClick()
+  await expect.poll(() => document.activeElement?.className).toContain('node-typing')
+  await userEvent.keyboard('Ask')
+  const [line, around] = [lines()[1]!, stage.element()].map((one) => one.getBoundingClientRect())
+  const [x, y] = [line!.left - around!.left, line!.top - around!.top]
+  await stage.click({ position: { x: x + line!.width / 2, y: y + line!.height / 2 } })
+  await userEvent.keyboard('Do{Tab}Rest{Tab}Go on{Enter}')
+  await expect.poll(() => lines().map(({ textContent }) => textContent)).toEqual(['Ask', 'Do', 'Rest', 'Go on'])
+})
+
 test('on a diagram whose shapes all say the same, each takes what is typed where it was pressed', async () => {
   const deck = Deck.create()
   const box = { x: 40, y: 40, width: 500, height: 200 }
