@@ -4,7 +4,7 @@ import { createKernel } from '@/kernels/pptx'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { applyEditorActions, PptxKernelSession } from '../../session'
 import { isElementHidden, type PptxElement } from '../../model'
-import { adoptedElements, adoptingActions, foreignSlides, type SlideLook } from './adopted-slides'
+import { adoptedElements, adoptingActions, foreignSlides, inPresentTheme, type SlideLook } from './adopted-slides'
 import { portableRecords } from './portable-records'
 
 const session = () =>
@@ -54,6 +54,25 @@ test('single objects take the colours of the presentation that they come into', 
   ])
   const [adopted] = adoptedElements(slides[0]!.elements, theme, target)
   expect(adopted).toMatchObject({ fill: '#00AA00' })
+})
+
+test('slides that were copied before the presentation got another theme are pasted in the new one', () => {
+  const deck = session()
+  const slideId = '257'
+  const { theme } = deck.peekDocument()
+  const series = [{ name: 'A', values: [1, 2] }]
+  applyEditorActions(deck, [
+    { type: 'addShape', slideId, shapeType: 'rect' },
+    { type: 'addChart', slideId, categories: ['x', 'y'], series },
+    { type: 'addSmartArt', slideId, layout: 'list1', items: [{ text: 'Ask' }] },
+  ])
+  const before = deck.peekDocument()
+  applyEditorActions(deck, [
+    { type: 'restyleDeck', theme: { ...theme!, colors: { ...theme!.colors, accent1: '00AA00' } } },
+  ])
+  const [, own] = deck.peekDocument().slides
+  expect(own).not.toEqual(before.slides[1])
+  expect(inPresentTheme(before, deck)[1]).toEqual(own)
 })
 
 test('texts of foreign slides take nothing from layouts that have no place for them', () => {

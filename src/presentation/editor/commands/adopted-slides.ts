@@ -138,6 +138,13 @@ export function adoptedElements(
   return session.planActionsOnDocument(made, [{ type: 'restyleDeck', theme: own }]).document.slides[0]!.elements
 }
 
+/** The slides of an earlier state of the presentation, in the theme that it has by now. */
+export function inPresentTheme(before: PptxDocument, session: PptxKernelSession): readonly PptxSlide[] {
+  const { theme } = session.peekDocument()
+  if (!theme || theme === before.theme) return before.slides
+  return session.planActionsOnDocument(before, [{ type: 'restyleDeck', theme }]).document.slides
+}
+
 /** The edits that bring foreign slides, and the ids that they get. */
 export function adoptingActions(
   foreign: ForeignSlides,

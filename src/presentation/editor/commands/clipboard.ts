@@ -42,6 +42,7 @@ import {
   isInheritedProjection,
   paragraphText,
   type PptxAnimation,
+  type PptxDocument,
   type PptxElement,
   type PptxParagraph,
   type PptxSlide,
@@ -63,7 +64,14 @@ import {
 } from '../text/pasted-text'
 import { letterFormat } from '../text/text-formats'
 import type { TextEditing } from '../text/text-editing'
-import { adoptedElements, adoptingActions, type ForeignSlides, foreignSlides, type SlideLook } from './adopted-slides'
+import {
+  adoptedElements,
+  adoptingActions,
+  type ForeignSlides,
+  foreignSlides,
+  inPresentTheme,
+  type SlideLook,
+} from './adopted-slides'
 import type { ArrangeCommands } from './arrange-commands'
 import { elementHtml, paragraphsHtml, slideHtml } from './element-html'
 import { type InsertCommands, pictureSize } from './insert-commands'
@@ -112,13 +120,13 @@ export interface DeckClipboard {
 interface Copied {
   readonly token: string
   readonly session: WeakRef<PptxKernelSession>
-  readonly elements?: readonly PptxElement[]
-  readonly slides?: readonly PptxSlide[]
+  /** The presentation as it was then, with these slides alone. */
+  readonly document?: PptxDocument
+  /** The document's only slide has nothing but the copied elements. */
+  readonly areElements?: boolean
   readonly cells?: CarriedCells
   /** Letters, and the text that they come from. */
   readonly letters?: { readonly elementId: string; readonly paragraphs: readonly PptxParagraph[] }
-  /** Of the slide that the elements come from. */
-  readonly animations?: readonly PptxAnimation[]
 }
 
 /** The last copy on this page, with everything that it refers to in its package. */
@@ -296,7 +304,7 @@ export function useDeckClipboard(
       const chosen = new Set(selection.slideIds.value)
       const found = document.slides.filter(({ id }) => chosen.has(id))
       if (!found.length) return undefined
-      copied = { token, session: new WeakRef(session), slides: found }
+      copied = { token, session: new WeakRef(session), document: { ...document, slides: found } }
       const plainText = found.map(({ elements }) => elements.map(textOf).filter(Boolean).join('\n')).join('\n\n')
       const { records, problem, pictured } = portableRecords(found, session)
       const payload = JSON.stringify({ token, ...foreignSlides(document, records), pictured, ...refusalOf(problem) })
@@ -317,8 +325,9 @@ export function useDeckClipboard(
     }
     const { value: elements } = selection.elements
     if (!elements.length) return undefined
-    const { animations = [] } = selection.slide.value!
-    copied = { token, session: new WeakRef(session), elements, animations: animationsOf(elements, animations) }
+    const { animations = [], ...slide } = selection.slide.value!
+    const part = { ...slide, elements, animations: animationsOf(elements, animations) }
+    copied = { token, session: new WeakRef(session), document: { ...document, slides: [part] }, areElements: true }
     const plainText = elements.map(textOf).filter(Boolean).join('\n')
     const { value: table } = selection.table
     const { value: cells } = selection.cells
@@ -439,9 +448,10 @@ export function useDeckClipboard(
     const token = parsed?.token ?? readClipboardHtmlToken(html)
     if (token !== undefined && token === copied?.token && copied.session.deref() === deck.session.value) {
       if (copied.letters) return undefined
-      if (copied.slides) return pasteSlides(copied.slides)
       if (copied.cells) return pasteCells(copied.cells)
-      const { elements: own = [], animations = [] } = copied
+      const slides = inPresentTheme(copied.document!, deck.session.value!)
+      if (!copied.areElements) return pasteSlides(slides)
+      const { elements: own, animations = [] } = slides[0]!
       // What was cut brings its animations, a copy leaves them to the original.
       const present = new Set(deck.document.value!.slides.flatMap((slide) => slide.elements.map(({ id }) => id)))
       const isCut = !own.some(({ id }) => present.has(id))
