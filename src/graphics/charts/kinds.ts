@@ -130,6 +130,10 @@ export function chartKind(name: string | undefined, said: PlotFacts = {}): Chart
 export const isStackedGrouping = (grouping: string | undefined): boolean =>
   grouping === 'stacked' || grouping === 'percentStacked'
 
+/** Whether each value can have a colour of its own by itself: bars beside others have those of their series. */
+export const canVaryColors = ({ type, series }: Pick<RenderChart, 'type' | 'series'>): boolean =>
+  series.length === 1 && /^(?:bar|pie)$/.test(chartFamily(type) ?? '')
+
 /** Where the labels of a chart can stand. Above a bar that has others on it there is no room. */
 export const labelPositionsOf = ({ labelPositions = [] }: ChartKind, grouping?: string): readonly string[] =>
   isStackedGrouping(grouping) ? labelPositions.filter((position) => position !== 'outEnd') : labelPositions

@@ -253,6 +253,11 @@ export class ChartEdit {
           plot.put(newElement('c:varyColors', { val: varyColors ? '1' : '0' }))
         }
       }
+      // A fill of the whole series would cover those of its points.
+      const [only, another] = this.series
+      if (varyColors && only && !another && kindOfPlot(only.plot).look !== 'line') {
+        only.element.child('c:spPr')?.remove(...FILLS)
+      }
     }
     if (dataLabels !== undefined || dataLabelPosition !== undefined) this.changeLabels(dataLabels, dataLabelPosition)
     this.changeAxes(action)
@@ -585,9 +590,11 @@ function pointOf(series: EditableElement, index: number): EditableElement {
   return known ?? series.insert(fragment(`<c:dPt><c:idx val="${index}"/><c:bubble3D val="0"/>${look}</c:dPt>`))
 }
 
+const FILLS = ['a:noFill', 'a:solidFill', 'a:gradFill', 'a:pattFill', 'a:blipFill']
+
 function setSeriesFill(series: EditableElement, color: string, { look }: ChartKind): void {
   const paint = (owner: EditableElement) => {
-    owner.remove('a:noFill', 'a:solidFill', 'a:gradFill', 'a:pattFill', 'a:blipFill').insert(fragment(solidFill(color)))
+    owner.remove(...FILLS).insert(fragment(solidFill(color)))
   }
   const properties = series.ensure('c:spPr')
   if (look !== 'points') return paint(look === 'line' ? properties.ensure('a:ln') : properties)

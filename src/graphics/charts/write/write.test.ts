@@ -87,6 +87,17 @@ test.each(MADE_CHART_KINDS)('a $name chart is made, read, and becomes every othe
   }
 })
 
+test('bars get a colour each, also where their series had one', () => {
+  const [series] = sampleChart('column', words).series
+  const edit = new ChartEdit(newChartMarkup({ type: 'column', series: [series!] }))
+  const drawn = () => readRenderChart(parseXmlElement(edit.markup), (name) => name)
+  const colours = () => new Set(drawn().series[0]!.dataPoints?.map(({ color }) => color))
+  edit.format({ varyColors: true })
+  expect(colours().size).toBe(series!.values.length)
+  edit.format({ varyColors: false })
+  expect(colours().size).toBe(0)
+})
+
 test('a chart of another kind keeps what that kind has too', () => {
   const edit = new ChartEdit(made('column'))
   edit.format({ axis: { which: 'value', title: 'Tins', max: 9, numberFormat: '0.0' }, grouping: 'stacked' })
