@@ -379,6 +379,22 @@ test('shapes are spaced evenly among themselves, with the connectors between the
   expect(ids.map((id) => elements.find((one) => one.id === id)!.x - element.x)).toEqual([0, 300, 600])
 })
 
+test.each([
+  ['height', '200x100'],
+  ['width', '60x30'],
+  ['both', '60x30'],
+] as const)('what keeps its proportions does so when it gets the %s of another', (mode, expected) => {
+  const { deck, slideId, element } = deckWith({ ...shape, width: 60, height: 100 })
+  deck.run({ type: 'addShape', slideId, shapeType: 'rect', width: 40, height: 20 })
+  const { id } = deck.model.slides[1]!.elements.at(-1)!
+  deck.run(
+    { type: 'updateElementLocks', slideId, elementIds: [id], locks: { noChangeAspect: true } },
+    { type: 'matchElementSize', slideId, elementIds: [element.id, id], mode },
+  )
+  const { width, height } = deck.saved().model.slides[1]!.elements.at(-1)!
+  expect(`${Math.round(width)}x${Math.round(height)}`).toBe(expected)
+})
+
 test('a connector whose shapes change places runs outside of both', () => {
   const { deck, slideId, element } = deckWith(shape)
   deck.run({ type: 'addShape', slideId, shapeType: 'rect', x: element.x, y: element.y + 200 })

@@ -238,7 +238,13 @@ export const arrangeActions: ActionTable = {
       ...(mode !== 'height' && { width: reference.width }),
       ...(mode !== 'width' && { height: reference.height }),
     }
-    updateWithConnectors(edit, slideId, new Map(elements.map((one) => [one, resized(one, size)])))
+    const matched = (element: PptxElement): PptxElement => {
+      if (!element.locks?.noChangeAspect) return resized(element, size)
+      const { width, height } = element
+      const factor = Math.min((size.width ?? Infinity) / (width || 1), (size.height ?? Infinity) / (height || 1))
+      return resized(element, { width: width * factor, height: height * factor })
+    }
+    updateWithConnectors(edit, slideId, new Map(elements.map((one) => [one, matched(one)])))
   },
 
   alignElements(edit, { slideId, elementIds, mode, relativeTo = 'selection' }) {
