@@ -36,7 +36,7 @@ export interface InsertCommands {
   /** What was drawn with a tool; without a box it gets its usual size at the place. */
   draw(tool: Exclude<StageTool, { kind: 'painter' }>, box: Box | undefined, at: Point): void
   drawLine(tool: Extract<StageTool, { kind: 'line' }>, start: ConnectorEnd, end: ConnectorEnd): void
-  /** As large as they are, or as fits the slide. An empty placeholder for pictures takes the first one. */
+  /** As large as they are, or as fits the slide. Empty placeholders take one each. */
   pictures(files: readonly Blob[]): Promise<void>
   media(file: File): Promise<void>
   table(rows: number, columns: number): void
@@ -113,6 +113,21 @@ function sideBySide({ x, y, width, height }: Box, count: number): Box[] {
   }))
 }
 
+/** An empty placeholder, and whether it is made for one picture, which fills it to its edges. */
+interface FreePlace {
+  readonly placeholderId: string
+  readonly box: Box
+  readonly isForPicture: boolean
+}
+
+/** Each free place takes a picture. Those that are left over share the last one with it, or else the middle. */
+export function roomsForPictures(places: readonly FreePlace[], count: number, middle: Box) {
+  const free = count > places.length ? places.filter(({ isForPicture }) => !isForPicture) : places.slice(0, count)
+  const whole = free.slice(0, -1).map(({ box }) => box)
+  const shared = sideBySide(free.at(-1)?.box ?? middle, count - whole.length)
+  return [...whole, ...shared].map((room, index) => ({ room, place: free[index], isInPlace: free.length > 0 }))
+}
+
 export function useInsertCommands(
   deck: DeckBinding,
   selection: DeckSelection,
@@ -139,19 +154,22 @@ export function useInsertCommands(
     return true
   }
 
-  /** An empty placeholder of the slide gives its room to what takes its place. */
-  function placeFor(kinds: readonly string[], slide = selection.slide.value, selected = selection.elements.value) {
+  /** Empty placeholders of the slide give their room to what takes their place; a selected one comes first. */
+  function placesFor(kinds: readonly string[], slide = selection.slide.value, selected = selection.elements.value) {
     const [only] = selected
     const isEmpty = (one: typeof only) =>
       one?.type === 'text' &&
       one.placeholder !== undefined &&
       kinds.includes(one.placeholder.type) &&
       one.paragraphs.every(({ runs }) => runs.length === 0)
-    const found = isEmpty(only) ? only : slide?.elements.find(isEmpty)
-    if (!found) return undefined
-    const { id: placeholderId, x, y, width, height, placeholder } = found
-    return { box: { x, y, width, height }, placeholderId, isForPicture: placeholder?.type === 'pic' }
+    const found = slide?.elements.filter(isEmpty) ?? []
+    return found
+      .toSorted((one, other) => Number(other.id === only?.id) - Number(one.id === only?.id))
+      .map(({ id: placeholderId, x, y, width, height, placeholder }): FreePlace => {
+        return { box: { x, y, width, height }, placeholderId, isForPicture: placeholder?.type === 'pic' }
+      })
   }
+  const placeFor = (...asked: Parameters<typeof placesFor>) => placesFor(...asked).at(0)
 
   const filling = (place: ReturnType<typeof placeFor>) => place && { placeholderId: place.placeholderId }
 
@@ -233,16 +251,15 @@ export function useInsertCommands(
       const slide = deck.document.value?.slides.find((one) => one.id === id)
       if (!slide) return
       const actions: EditorAction[] = []
-      const free = placeFor(files.length === 1 ? ['pic', 'obj'] : ['obj'], slide, hasGoneOn ? [] : undefined)
-      const rooms = sideBySide(free?.box ?? middleOf(size.width, size.height), files.length)
+      const places = placesFor(['pic', 'obj'], slide, hasGoneOn ? [] : undefined)
+      const rooms = roomsForPictures(places, files.length, middleOf(size.width, size.height))
       for (const [index, { file, own, src }] of loaded.entries()) {
-        const room = rooms[index]!
-        const place = index === 0 ? free : undefined
-        const factor = Math.min(free ? Infinity : 1, room.width / own.width, room.height / own.height)
+        const { room, place, isInPlace } = rooms[index]!
+        const factor = Math.min(isInPlace ? Infinity : 1, room.width / own.width, room.height / own.height)
         const [width, height] = [own.width * factor, own.height * factor]
         const [x, y] = [room.x + (room.width - width) / 2, room.y + (room.height - height) / 2]
         const name = file instanceof File ? file.name : undefined
-        const elementId = nextId(slide)
+        const elementId = nextId(slide, index)
         actions.push({
           type: 'addImage',
           slideId: id,
