@@ -209,6 +209,8 @@ test('code on the page is coloured over its text, also after typing', async () =
   await userEvent.click(page.getByText('y` // b'))
   await userEvent.keyboard('{End}c')
   await expect.poll(() => painted('comment')).toBe('// bc')
+  await userEvent.keyboard('{Home}{Tab}d')
+  await expect.poll(() => painted('string')).toBe('`xdy`')
 })
 
 test('a button beside selected rows and columns of the page deletes them', async () => {

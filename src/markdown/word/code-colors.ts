@@ -1,5 +1,5 @@
 import { createHighlightPainter, type HighlightPainter } from '@/ui/tools'
-import type { ParagraphBlock, WordBlock, WordDocument } from '@/word/model'
+import { type ParagraphBlock, paragraphText, type WordBlock, type WordDocument } from '@/word/model'
 import { wordAttributes } from '@/word/render'
 import { codeSyntaxTokens, type SyntaxKind, type SyntaxToken } from '../render/code-syntax'
 import { markdownStyleIds } from './styles'
@@ -23,9 +23,8 @@ const known = new WeakMap<ParagraphBlock, readonly SyntaxToken[]>()
 function tokensOf(code: ParagraphBlock): readonly SyntaxToken[] {
   let tokens = known.get(code)
   if (!tokens) {
-    const texts = code.children.map((node) => (node.type === 'text' ? node.text : node.type === 'break' ? '\n' : ''))
     const language = code.sourceType ? (code.sourcePath ?? '').split(/\s+/, 1)[0]! : ''
-    known.set(code, (tokens = codeSyntaxTokens(texts.join(''), language)))
+    known.set(code, (tokens = codeSyntaxTokens(paragraphText(code), language)))
   }
   return tokens
 }
