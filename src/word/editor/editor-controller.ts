@@ -3,7 +3,7 @@ import { failureText, personInitials, provideEditorTexts, type TextKey } from '@
 import { useEditorDialogs } from '@/ui/controls'
 import type { HistoryTarget } from '@/ui/tools'
 import { type DocumentEmit, useDocumentFrame } from '@/ui/document'
-import { type DocxCommand, paragraphsOf, withTextChange } from '@/word/model'
+import { type DocxCommand, paragraphsOf, stableStringify, withTextChange } from '@/word/model'
 import { useDocxFonts } from '@/word/fonts'
 import { WordEditorController, type WordEditorEvent, type WordTransaction } from '@/word/session'
 import type { DocxEditorController } from './editor-context'
@@ -237,6 +237,9 @@ export function createDocxEditorController(
     const isMoved = beforeSelection?.focus.blockId !== focus.blockId || beforeSelection.focus.offset !== focus.offset
     const isBrokenOff = commands.some(({ type }) => type === 'break.insert' || type === 'section.insert')
     const isHistory = commands.some(({ type }) => type.startsWith('history.'))
+    const [objectId] = afterSelection.kind === 'object' ? (afterSelection.objectIds ?? []) : []
+    // It may stand far from its place in the text.
+    if (isHistory && objectId !== undefined) return void editor.revealInlineObject(objectId, focus.blockId)
     if (isMoved || isBrokenOff || (isHistory && affectedNodeIds.includes(focus.blockId))) caretCalls.value++
   }
 
@@ -263,9 +266,23 @@ export function createDocxEditorController(
   }
 
   const history = (type: 'history.undo' | 'history.redo') => {
+    const { value: region } = editor.textRegion
+    const textNow = () => region && stableStringify(editor.openText(snapshot.value.document))
+    region?.handOver()
+    const before = textNow()
     try {
       const step = editor.applyChange({ type } as DocxCommand)
-      if (step) followCaret(step)
+      const { document, selection } = snapshot.value
+      const isGone = region && editor.openText(document) === 'gone'
+      const isElsewhere = textNow() === before && editor.editedShape.value && selection?.kind !== 'object'
+      if (isGone || isElsewhere) {
+        // The person goes on where the step was.
+        editor.textRegion.value = undefined
+        editor.editedShape.value = undefined
+        editor.openNote.value = undefined
+        editor.focusDocument()
+      } else if (textNow() !== before) region!.followStep()
+      if (step && !editor.textRegion.value) followCaret(step)
     } catch {
       // The status bar says why.
     }

@@ -16,14 +16,14 @@ import { noteParagraphs } from '@/word/layout'
 
 const MARKS: readonly string[] = ['footnoteReference', 'endnoteReference']
 
-/** A note's text as a document of its own, without the mark that stands before it. */
+/** A note's text as a document of its own, without the mark that stands before it. Its paragraphs are named after `name`. */
 export function noteDocument(
   note: WordNote,
   kind: 'footnote' | 'endnote',
   owner: WordDocument,
   widthPx: number,
+  name: string = crypto.randomUUID(),
 ): WordDocument {
-  const name = crypto.randomUUID()
   const blocks = noteParagraphs({ ...note, customMark: '' }, kind).map((paragraph, index): ParagraphBlock => {
     const children = paragraph.children.filter(({ type }) => !MARKS.includes(type))
     return { ...paragraph, id: `${name}-p${index}`, children }

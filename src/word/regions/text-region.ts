@@ -1,4 +1,5 @@
 import { nextTick, onBeforeUnmount, onMounted, type ShallowRef, watch } from 'vue'
+import { holdKeys } from '@/ui/base'
 import { type PressedText, wordRangeAt } from '@/word/canvas'
 import {
   type DocxCommand,
@@ -10,8 +11,8 @@ import {
   type TextRange,
   type WordDocument,
 } from '@/word/model'
-import type { WordEditorSnapshot } from '@/word/session'
-import type { RegionSession } from './region-session'
+import { survivingSelection, type WordEditorSnapshot } from '@/word/session'
+import type { RegionAuthor, RegionSession } from './region-session'
 
 /** A piece of text on the page that is edited now: the commands for text and paragraphs go to it. */
 export interface TextRegion {
@@ -24,6 +25,8 @@ export interface TextRegion {
   focus(): void
   /** Brings what was typed just now into the document around it. */
   handOver(): void
+  /** Takes the text as a step back or forward has left it. */
+  followStep(): void
 }
 
 export interface TextRegionPorts {
@@ -31,6 +34,9 @@ export interface TextRegionPorts {
   readonly root: () => HTMLElement | null
   readonly isPlain: boolean
   readonly handOver: () => void
+  /** The text as the document around it has it now; nothing when that has it no longer. */
+  readonly current: () => WordDocument | undefined
+  readonly author: () => RegionAuthor | undefined
   readonly close: (isDone: boolean) => void
   readonly open: (region: TextRegion) => void
   /** Where it was pressed; else it begins at its end. */
@@ -74,8 +80,12 @@ export function useHandOver<Content>(give: (content: Content) => void) {
 /** Where a press leaves the text open: what formats it, and what belongs to that. */
 const TOOLS = '.qrn-kit-ui-ribbon-surface, .qrn-kit-ui-overlay-root, [role="dialog"], [role="menu"]'
 
+const isStep = ({ ctrlKey, metaKey, altKey, key }: KeyboardEvent) =>
+  (ctrlKey || metaKey) && !altKey && /^[yz]$/i.test(key)
+
 /** Takes the keyboard once the text is there, and ends when a person goes on elsewhere. */
-export function useTextRegion({ session, root, isPlain, handOver, close, open, pressed }: TextRegionPorts) {
+export function useTextRegion(ports: TextRegionPorts) {
+  const { session, root, isPlain, handOver, close, open, pressed } = ports
   const { snapshot, isReady, typingFormat } = session
   const focus = () => root()?.querySelector<HTMLElement>('[role=textbox]')?.focus({ preventScroll: true })
   /** Its letters were pressed once more before it lay over them. */
@@ -83,14 +93,29 @@ export function useTextRegion({ session, root, isPlain, handOver, close, open, p
     const range = place && isReady.value && snapshot.value && beginning(snapshot.value.document, place)
     if (range) session.select({ kind: 'text', ...range })
   })
+  let isOpen = false
   watch(isReady, async (ready) => {
-    const range = ready && snapshot.value && beginning(snapshot.value.document, pressed())
+    const range = ready && !isOpen && snapshot.value && beginning(snapshot.value.document, pressed())
     if (!range) return
+    isOpen = true
     session.select({ kind: 'text', ...range })
-    open({ snapshot, typingFormat, isPlain, format: session.format, write: session.write, focus, handOver })
+    const { format, write } = session
+    open({ snapshot, typingFormat, isPlain, format, write, focus, handOver, followStep: () => void followStep() })
     await nextTick()
     focus()
   })
+  async function followStep() {
+    const giveKeys = holdKeys()
+    await nextTick()
+    const [before, next] = [snapshot.value, ports.current()]
+    if (before && next) {
+      await session.begin(next, ports.author())
+      session.select(survivingSelection(before.selection, before.document, next, { followsText: true }))
+      await nextTick()
+      focus()
+    } else close(true)
+    giveKeys()
+  }
   // Not when this text loses the keyboard: a button that turns itself off takes it along.
   function leave({ target }: FocusEvent) {
     if (!(target instanceof Element) || !isReady.value || root()?.contains(target) || target.closest(TOOLS)) return
@@ -114,7 +139,8 @@ export function useTextRegion({ session, root, isPlain, handOver, close, open, p
         // The person goes back to the text around it.
         return close(true)
       }
-      session.onKeydown(event)
+      // The document around it takes steps back and forward: there, what was typed stands in one order with all else.
+      if (!isStep(event)) session.onKeydown(event)
       // Saving and the like come next, and want the whole text.
       if (event.ctrlKey || event.metaKey) handOver()
     },

@@ -12,6 +12,11 @@ const shape =
   '<wps:cNvSpPr/><wps:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="952500" cy="952500"/></a:xfrm><a:prstGeom prst="rect"/></wps:spPr><wps:bodyPr/>' +
   '</wps:wsp></a:graphicData></a:graphic></wp:anchor></w:drawing></w:r><w:r><w:t>Text beside it</w:t></w:r></w:p>'
 
+const withText = shape.replace(
+  '<wps:bodyPr/>',
+  '<wps:txbx><w:txbxContent><w:p><w:r><w:t>Hours</w:t></w:r></w:p></w:txbxContent></wps:txbx><wps:bodyPr/>',
+)
+
 const frame = () => document.querySelector<HTMLElement>('.qrn-kit-docx-word-inline--drawing')!
 
 async function drag(element: Element, x: number, y: number) {
@@ -93,4 +98,41 @@ test('a click leaves a chosen shape, also for the place where the caret was befo
   await expect.poll(isSelected).toBe(true)
   await text.click()
   await expect.poll(isSelected).toBe(false)
+})
+
+async function openText() {
+  await expect.poll(frame).not.toBeNull()
+  await page.elementLocator(frame()).click({ position: { x: 20, y: 14 } })
+  await expect.element(page.getByRole('group', { name: 'Text of the shape' })).toBeVisible()
+}
+
+test('a text box is made lower by its handles while its text is open', async () => {
+  const editor = await openEditor(withText)
+  const node = () => (editor.getDocument().blocks[0] as ParagraphBlock).children[0] as DrawingNode
+  await openText()
+  const { left, bottom } = frame().getBoundingClientRect()
+  const within = () => document.elementFromPoint(left + 50, bottom - 3)!
+  await expect.poll(() => within().className).toContain('is-s')
+  await drag(within(), 0, -60)
+  await expect.poll(() => Math.round(node().heightPx!)).toBe(40)
+})
+
+test('in an open text box steps go back by their time, whatever they changed', async () => {
+  const editor = await openEditor(withText)
+  const node = () => (editor.getDocument().blocks[0] as ParagraphBlock).children[0] as DrawingNode
+  const state = () => `${node().elements[0]!.text} ${node().elements[0]!.fill}`
+  await openText()
+  await userEvent.keyboard('{End}a')
+  await expect.poll(state).toBe('Hoursa none')
+  const { id: drawingId, elements } = node()
+  const changes = { fill: '#FF0000' }
+  editor.dispatch({ type: 'drawing.element.update', drawingId, elementId: elements[0]!.id, changes })
+  await userEvent.keyboard('b')
+  await expect.poll(state).toBe('Hoursab #FF0000')
+  for (const expected of ['Hoursa #FF0000', 'Hoursa none', 'Hours none']) {
+    await userEvent.keyboard('{Control>}z{/Control}')
+    await expect.poll(state).toBe(expected)
+  }
+  await userEvent.keyboard('c')
+  await expect.poll(state).toBe('Hoursc none')
 })

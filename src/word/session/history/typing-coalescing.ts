@@ -15,8 +15,8 @@ export function shouldCoalesceTyping(
   if (!previous || savedEntryKeys.has(historyEntryKey(previous))) return false
   const [old, now] = [previous.transaction, next.transaction]
   if (old.source !== 'user' || now.source !== 'user' || now.timestamp - old.timestamp > PAUSE_MS) return false
-  const note = now.commands.length === 1 ? editedNote(now.commands[0]!) : undefined
-  if (note) return note === editedNote(old.commands.at(-1)!)
+  const text = now.commands.length === 1 ? editedText(now.commands[0]!) : undefined
+  if (text) return text === editedText(old.commands.at(-1)!)
   const [last, first] = [typedText(old.commands), typedText(now.commands)]
   return (
     first !== undefined &&
@@ -45,12 +45,13 @@ function typedText(commands: readonly DocxCommand[]): DocxCommand<'text.insert'>
   return belongs ? typed : undefined
 }
 
-const editedNote = (command: DocxCommand) =>
-  command.type === 'footnote.edit'
-    ? `footnote ${command.footnoteId}`
-    : command.type === 'endnote.edit'
-      ? `endnote ${command.endnoteId}`
-      : undefined
+/** The note or text box that was typed in. */
+function editedText(command: DocxCommand): string | undefined {
+  if (command.type === 'footnote.edit') return `footnote ${command.footnoteId}`
+  if (command.type === 'endnote.edit') return `endnote ${command.endnoteId}`
+  const isTyped = command.type === 'drawing.element.update' && command.changes.textBlocks
+  return isTyped ? `${command.drawingId} ${command.elementId}` : undefined
+}
 
 const isCollapsed = (selection: WordSelection | null) =>
   selection !== null &&
