@@ -43,6 +43,12 @@ export function selectionBounds(elements: readonly Box[]): Box | undefined {
   return { x: left, y: top, width: right - left, height: bottom - top }
 }
 
+/** The length that all have, for a field that shows several elements at once; nothing when they differ. */
+export function commonLength(lengths: readonly number[]): number | undefined {
+  const [first] = lengths
+  return lengths.every((length) => Math.abs(length - first!) < 0.05) ? first : undefined
+}
+
 type Scalable = Omit<DrawingElement, 'id' | 'kind' | 'textFit' | 'dashPattern'>
 
 /** Larger or smaller by a factor, with letters and lines, as seen from an origin that becomes (0, 0). */

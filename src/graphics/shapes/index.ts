@@ -3,6 +3,7 @@ export {
   type Box,
   type HandleDirection,
   alignElements,
+  commonLength,
   elementBounds,
   resizeKeepingAspect,
   rotateElements,

@@ -1,4 +1,5 @@
 import { type ShallowRef, shallowRef } from 'vue'
+import { commonLength } from '@/graphics/shapes'
 import type { TextKey } from '@/ui/base'
 import type {
   VsdxAction,
@@ -219,9 +220,9 @@ export function formattedElement({ selection }: DiagramEditor): VsdxElement | un
 
 /** How wide or high the selected elements are, in pixels; nothing when they differ. */
 export function selectedLength({ selection }: DiagramEditor, side: 'width' | 'height'): number | undefined {
-  const lengths = selection.elements.value.flatMap((element) => (element.kind === 'connector' ? [] : element[side]))
-  const [first] = lengths
-  return lengths.every((length) => Math.abs(length - first!) < 0.05) ? first : undefined
+  return commonLength(
+    selection.elements.value.flatMap((element) => (element.kind === 'connector' ? [] : element[side])),
+  )
 }
 
 export function firstShape({ selection }: DiagramEditor): VsdxShape | undefined {
