@@ -43,6 +43,7 @@ import type { DiagramEditor } from '../editor-context'
 import { type ConnectorEnd, endNear, glueChanges } from './connector-ends'
 import { laneOrderActions, roomBesideLane, snapPartners, withLaneContents } from './lanes'
 import { growthActions } from './page-growth'
+import { passedLines } from './passed-lines'
 import { type Plan, useSketch } from './sketch'
 
 /** What the pointer does on the page. */
@@ -226,7 +227,11 @@ export function useStageGestures(
     const references = (isCopy: boolean) =>
       (prepared[Number(isCopy)] ??= referencesFor(chosen, new Set(elementIds), isCopy))
     let way: Point = { x: 0, y: 0 }
-    const moving = (): VsdxAction => ({ type: 'elements.move', pageId, elementIds, dx: way.x, dy: way.y })
+    const movedIds = new Set(elementIds)
+    const moving = (): readonly VsdxAction[] => [
+      { type: 'elements.move', pageId, elementIds, dx: way.x, dy: way.y },
+      ...passedLines(current(), movedIds, way),
+    ]
     const start = begin(event, {
       move(point, now) {
         if (!canMove) return
@@ -238,7 +243,7 @@ export function useStageGestures(
         if (!isLive) offset.value = way
         else {
           plan ??= sketch.begin(current(), elementIds)
-          changes.value = way.x || way.y ? plan([moving()]) : undefined
+          changes.value = way.x || way.y ? plan(moving()) : undefined
         }
       },
       end(_, last) {
@@ -254,7 +259,7 @@ export function useStageGestures(
         const order = another ? undefined : laneOrderActions(current(), lane!, way)
         if (order) return void editor.run(order)
         const moved = isLive ? lastShown() : elements.map((one) => ({ ...one, x: one.x + way.x, y: one.y + way.y }))
-        commit([moving()], moved)
+        commit(moving(), moved)
       },
       click,
     })

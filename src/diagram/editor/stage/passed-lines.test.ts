@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import type { VsdxElement } from '../../model'
+import { passedLines } from './passed-lines'
+
+const SIDES = [
+  { x: 0.5, y: 0 },
+  { x: 1, y: 0.5 },
+  { x: 0.5, y: 1 },
+  { x: 0, y: 0.5 },
+]
+const box = (sourceShapeId: number, x: number, y: number) =>
+  ({ id: `box-${sourceShapeId}`, sourceShapeId, kind: 'shape', x, y, width: 100, height: 60 }) as VsdxElement
+
+test.each([
+  // Sides are 0 top, 1 right, 2 bottom and 3 left; the second box stands to the right of the first.
+  ['stays beyond the side', [1, 3], { x: 0, y: 150 }, undefined],
+  ['goes below the first', [1, 3], { x: -180, y: 150 }, [2, 0]],
+  ['goes right beneath the first', [1, 3], { x: -180, y: 65 }, [1, 1]],
+  ['goes to the other side', [1, 3], { x: -400, y: 0 }, [3, 1]],
+  ['was led elsewhere', [0, 0], { x: -180, y: 150 }, undefined],
+])('a line to a box that %s', (_, [start, end], way, expected) => {
+  const line = {
+    id: 'line',
+    kind: 'connector',
+    connectorType: 'elbow',
+    fromShapeId: 1,
+    toShapeId: 2,
+    fromConnectionPosition: SIDES[start!],
+    toConnectionPosition: SIDES[end!],
+  }
+  const elements = [box(1, 200, 100), box(2, 400, 100), line as VsdxElement]
+  const [action] = passedLines({ id: 0, elements }, new Set(['box-2']), way)
+  expect(action).toEqual(
+    expected && {
+      type: 'element.update',
+      pageId: 0,
+      elementId: 'line',
+      changes: expect.objectContaining({
+        fromConnectionPosition: SIDES[expected[0]!],
+        toConnectionPosition: SIDES[expected[1]!],
+      }),
+    },
+  )
+})

@@ -1,0 +1,65 @@
+import type { Point, VsdxAction, VsdxConnector, VsdxElement, VsdxPage } from '../../model'
+import { boxOf, gluedShape, shiftElement } from '../../model'
+import { nearestConnectionSite, nearestSide, SIDE_MIDDLES } from '../commands/glue'
+import { glueChanges } from './connector-ends'
+
+/** Pixels between two shapes that a line needs to run there. */
+const ROOM = 16
+
+/** How far the other shape lies beyond each side: top, right, bottom and left. */
+function gapsBetween(shape: VsdxElement, other: VsdxElement): readonly number[] {
+  const [a, b] = [boxOf(shape), boxOf(other)]
+  return [a.y - b.y - b.height, b.x - a.x - a.width, b.y - a.y - a.height, a.x - b.x - b.width]
+}
+
+/** The side in whose middle an end holds on. */
+function sideOf({ x, y }: Point): number | undefined {
+  const side = nearestSide({ x, y })
+  const middle = SIDE_MIDDLES[side]!
+  return Math.hypot(middle.x - x, middle.y - y) < 0.02 ? side : undefined
+}
+
+/** The sides by which two shapes are joined on the shortest way; the same one where there is no room between them. */
+function sidesBetween(from: VsdxElement, to: VsdxElement, otherwise: number): readonly [number, number] {
+  const gaps = gapsBetween(from, to)
+  const widest = gaps.indexOf(Math.max(...gaps))
+  return gaps[widest]! < ROOM ? [otherwise, otherwise] : [widest, (widest + 2) % 4]
+}
+
+/**
+ * Lines between the middles of two sides that faced each other take other sides once the shapes have passed each other,
+ * instead of running around them. Lines that were led elsewhere, or bent by hand, keep their ends.
+ */
+export function passedLines(
+  { id: pageId, elements }: Pick<VsdxPage, 'id' | 'elements'>,
+  movedIds: ReadonlySet<string>,
+  way: Point,
+): VsdxAction[] {
+  const changesOf = (line: VsdxConnector): VsdxAction[] => {
+    const { connectorType, fromConnectionPosition, toConnectionPosition, routePoints, routeMode } = line
+    if (connectorType !== 'elbow' || !fromConnectionPosition || !toConnectionPosition || movedIds.has(line.id))
+      return []
+    const [from, to] = [line.fromShapeId, line.toShapeId].map((number) => gluedShape(elements, number))
+    const isByHand = routePoints && routeMode !== 'auto'
+    if (!from || !to || isByHand || from.rotation || to.rotation) return []
+    if (movedIds.has(from.id) === movedIds.has(to.id)) return []
+    const sides = [sideOf(fromConnectionPosition), sideOf(toConnectionPosition)] as const
+    const [start, end] = sides
+    if (start === undefined || end === undefined) return []
+    const isFacing = (one: VsdxElement, other: VsdxElement) =>
+      gapsBetween(one, other)[start]! > 0 && gapsBetween(other, one)[end]! > 0
+    const isBeside = start === end && Math.max(...gapsBetween(from, to)) < ROOM
+    const place = (shape: VsdxElement) => (movedIds.has(shape.id) ? shiftElement(shape, way.x, way.y) : shape)
+    const [nextFrom, nextTo] = [place(from), place(to)]
+    if (!(isFacing(from, to) || isBeside) || isFacing(nextFrom, nextTo)) return []
+    const next = sidesBetween(nextFrom, nextTo, start)
+    if (next[0] === start && next[1] === end) return []
+    const glue = (name: 'from' | 'to', element: VsdxElement, side: number) => {
+      const { index, ...point } = nearestConnectionSite(element, side)
+      return glueChanges(name, { ...point, element, ...(index !== undefined && { site: index }) })
+    }
+    const changes = { ...glue('from', nextFrom, next[0]), ...glue('to', nextTo, next[1]) }
+    return [{ type: 'element.update', pageId, elementId: line.id, changes }]
+  }
+  return elements.flatMap((element) => (element.kind === 'connector' ? changesOf(element) : []))
+}
