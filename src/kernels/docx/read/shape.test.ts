@@ -60,3 +60,31 @@ test('older programs may leave out a shape, also after only its place has change
   expect(text).toContain('descr="A box"')
   expect(text).toContain('<mc:Choice Requires="wps">')
 })
+
+test('a connector bends where the file says, also after its colour has changed', () => {
+  const kernel = openDocument(
+    '<w:p><w:r><w:drawing><wp:inline><wp:extent cx="1905000" cy="952500"/><wp:docPr id="1" name="Line"/><a:graphic>' +
+      '<a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvCnPr/><wps:spPr>' +
+      '<a:xfrm rot="16200000" flipH="1"><a:off x="0" y="0"/><a:ext cx="1905000" cy="952500"/></a:xfrm>' +
+      '<a:prstGeom prst="bentConnector3"><a:avLst><a:gd name="adj1" fmla="val 25000"/></a:avLst></a:prstGeom>' +
+      '</wps:spPr><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>',
+  )
+  const drawingIn = ({ document }: Pick<typeof kernel, 'document'>) =>
+    (document.blocks[0] as ParagraphBlock).children[0] as DrawingNode
+  const line = { x: 50, y: -50, width: 100, height: 200 }
+  const route = [
+    { x: 50, y: 0 },
+    { x: 150, y: 0 },
+  ]
+  const { id: drawingId, elements } = drawingIn(kernel)
+  expect(elements[0]).toMatchObject({ ...line, routePoints: route })
+  run(kernel, {
+    type: 'drawing.element.update',
+    drawingId,
+    elementId: elements[0]!.id,
+    changes: { stroke: '#FF0000' },
+  })
+  const text = new OpenXmlPackage(kernel.save()).load('word/document.xml')!
+  expect(text).toContain('<a:gd name="adj1" fmla="val 25000"/>')
+  expect(text).toContain('<a:xfrm rot="5400000" flipV="1"><a:off x="0" y="0"/><a:ext cx="1905000" cy="952500"/>')
+})

@@ -13,6 +13,7 @@ import {
   shareOf,
   type XmlElement,
 } from '../xml/element'
+import { connectorOfPreset } from './connector-preset'
 import { nodeId, pathOf, type ReadContext, type SourcePart } from './context'
 import { defined } from './formats'
 import { readDrawingColor, type WordTheme } from './theme'
@@ -125,6 +126,7 @@ function readGradient(
   }
 }
 
+/** By their number in the theme, where that doesn't say it. */
 const LINE_WIDTHS = [EMU_PER_PIXEL, 6350, 12_700, 19_050]
 const ARROWS: Readonly<Record<string, string>> = { none: 'none', arrow: 'open' }
 
@@ -136,7 +138,7 @@ function readLine(theme: WordTheme, line: XmlElement | undefined, style: XmlElem
   const solid = childOf(line, 'a:solidFill')
   const color = solid ? readDrawingColor(theme, solid, styleColor?.hex) : styleColor
   if (!color) return { stroke: 'none', strokeWidth: 0 }
-  const width = numberOf(line?.attributes.w) ?? LINE_WIDTHS[index] ?? EMU_PER_PIXEL
+  const width = numberOf(line?.attributes.w) ?? theme.lineWidths?.[index - 1] ?? LINE_WIDTHS[index] ?? EMU_PER_PIXEL
   const dash = childOf(line, 'a:prstDash')?.attributes.val
   const arrow = (name: string) => {
     const type = childOf(line, name)?.attributes.type
@@ -335,8 +337,9 @@ export class ShapeReader {
     const style = childNamed(element, 'style')
     const box = whole ?? readBox(childOf(properties, 'a:xfrm'), frame)
     if (!box) return
-    const { flipH, flipV, ...place } = box
+    const { flipH: _, flipV: __, ...place } = box
     const preset = childOf(properties, 'a:prstGeom')?.attributes.prst
+    const shapeAdjustments = readAdjustments(childOf(properties, 'a:prstGeom'))
     const isConnector = childNamed(element, 'cNvCnPr') !== undefined || CONNECTORS.test(preset ?? '')
     const common = {
       id: nodeId('element', path),
@@ -352,10 +355,7 @@ export class ShapeReader {
         ...common,
         kind: 'connector',
         connectorType: preset?.startsWith('bent') ? 'elbow' : preset?.startsWith('curved') ? 'curved' : 'straight',
-        x: flipH ? place.x + place.width : place.x,
-        y: flipV ? place.y + place.height : place.y,
-        width: flipH ? -place.width : place.width,
-        height: flipV ? -place.height : place.height,
+        ...connectorOfPreset({ preset: preset ?? 'line', adjustments: shapeAdjustments }, box),
       }
       this.add(line, element)
       const settings = childNamed(element, 'cNvCnPr')
@@ -365,7 +365,6 @@ export class ShapeReader {
       return
     }
     const customGeometry = readGeometry(childOf(properties, 'a:custGeom'))
-    const shapeAdjustments = readAdjustments(childOf(properties, 'a:prstGeom'))
     // Diagrams show their pictures as fills.
     const blip = element.name === 'dsp:sp' ? findIn(properties, 'a:blipFill', 'a:blip') : undefined
     const relationshipId = blip?.attributes['r:embed'] ?? blip?.attributes['r:link']

@@ -1,6 +1,7 @@
+import { EMU_PER_PIXEL } from '@/ooxml'
 import { drawingColorOf, hexOfChannels, isDrawingColor } from '@/graphics/colour'
 import type { WordDocument } from '@/word/model'
-import { childOf, childrenNamed, type XmlElement } from '../xml/element'
+import { childOf, childrenNamed, findIn, numberOf, type XmlElement } from '../xml/element'
 
 /** The fonts and colours of the document's theme, as runs and drawings refer to them. */
 export interface WordTheme {
@@ -11,6 +12,8 @@ export interface WordTheme {
   /** Scripts whose fonts stand for the East Asian and complex slots that the theme leaves empty. */
   readonly eastAsianScript?: string
   readonly complexScript?: string
+  /** Of the lines that shapes refer to by number, in English metric units. */
+  readonly lineWidths?: readonly number[]
 }
 
 interface ThemeFont {
@@ -33,8 +36,10 @@ export function readTheme(root: XmlElement | undefined, languages: XmlElement | 
     if (color) colors[slot.name.slice(2)] = color.toUpperCase()
   }
   const fonts = childOf(elements, 'a:fontScheme')
+  const lines = childrenNamed(findIn(elements, 'a:fmtScheme', 'a:lnStyleLst'), 'a:ln')
   return {
     colors,
+    lineWidths: lines.map(({ attributes }) => numberOf(attributes.w) ?? EMU_PER_PIXEL),
     major: readFont(childOf(fonts, 'a:majorFont')),
     minor: readFont(childOf(fonts, 'a:minorFont')),
     eastAsianScript: scriptOf(languages?.attributes['w:eastAsia']),

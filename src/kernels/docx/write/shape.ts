@@ -1,6 +1,12 @@
-import { drawingmlCustomGeometryXml, type DrawingGradient, presetGeometry } from '@/graphics/shapes'
+import {
+  type DrawingElement,
+  drawingmlCustomGeometryXml,
+  type DrawingGradient,
+  presetGeometry,
+} from '@/graphics/shapes'
 import { EMU_PER_PIXEL } from '@/ooxml'
 import type { CustomGeometry, ParagraphBlock, TextFormat, WordDrawingElement } from '@/word/model'
+import { presetOfElbow } from '../read/connector-preset'
 import type { XmlElement } from '../xml/element'
 import type { PartWriter } from './part-writer'
 import { hex, type PropertyRules, type PropertySource, tag, writeAttributes, writeProperties } from './property-table'
@@ -29,8 +35,12 @@ function gradient({ type, angle = 0, stops }: DrawingGradient): string {
   return `<a:gradFill><a:gsLst>${list}</a:gsLst>${direction}</a:gradFill>`
 }
 
-const CONNECTORS = { straight: 'straightConnector1', elbow: 'bentConnector3', curved: 'curvedConnector3' } as const
 export const isConnector = ({ kind }: WordDrawingElement) => kind === 'connector' || kind === 'line'
+/** The preset of a connector, and where it bends. */
+function presetOfLine(line: WordDrawingElement) {
+  if (line.connectorType === 'elbow') return presetOfElbow({ ...line, kind: 'connector' } as DrawingElement)
+  return { preset: line.connectorType === 'curved' ? 'curvedConnector3' : 'straightConnector1', adjustments: [] }
+}
 
 /** Shapes that galleries call otherwise than files. */
 const FILE_NAMES: Readonly<Record<string, string>> = {
@@ -70,11 +80,17 @@ function fileName(shapeType: string): string {
 function geometry(element: WordDrawingElement): string {
   const own = element.customGeometry && drawingmlCustomGeometryXml(pathsOf(element.customGeometry))
   if (own) return own
-  const { shapeType = 'rect', connectorType = 'straight', shapeAdjustments = [] } = element
-  const preset = isConnector(element) ? CONNECTORS[connectorType] : fileName(shapeType)
-  const handles = shapeAdjustments.map(({ name, value }) => tag('a:gd', { name, fmla: `val ${Math.round(value)}` }))
+  const { shapeType = 'rect', shapeAdjustments = [] } = element
+  const { preset, adjustments } = isConnector(element)
+    ? presetOfLine(element)
+    : { preset: fileName(shapeType), adjustments: shapeAdjustments }
+  const handles = adjustments.map(({ name, value }) => tag('a:gd', { name, fmla: `val ${Math.round(value)}` }))
   return `<a:prstGeom prst="${preset}"><a:avLst>${handles.join('')}</a:avLst></a:prstGeom>`
 }
+
+/** What the preset or the paths of an element say, wherever it stands. */
+const outlineOf = (element: WordDrawingElement) =>
+  isConnector(element) ? [presetOfLine(element)] : [element.shapeType, element.customGeometry, element.shapeAdjustments]
 
 type GeometryInput = Parameters<typeof drawingmlCustomGeometryXml>[0]
 
@@ -118,12 +134,7 @@ const LOOK: PropertyRules<WordDrawingElement> = {
   properties: [
     {
       names: ['a:prstGeom', 'a:custGeom'],
-      of: ({ shapeType, connectorType, customGeometry, shapeAdjustments }) => [
-        shapeType,
-        connectorType,
-        customGeometry,
-        shapeAdjustments,
-      ],
+      of: outlineOf,
       write: geometry,
     },
     {
@@ -162,18 +173,20 @@ const LOOK: PropertyRules<WordDrawingElement> = {
   left: ['a:xfrm'],
 }
 
-/** Where the element stands, in the drawing's own measures. */
-function transform(element: WordDrawingElement, before: XmlElement | undefined): string {
+/** Where the element stands, in the drawing's own measures. `isOnEnd` is a connector whose box is turned by a right angle. */
+function transform(element: WordDrawingElement, before: XmlElement | undefined, isOnEnd: boolean): string {
   const { x, y, width, height, rotation } = element
   const isLine = isConnector(element)
   const attributes = {
-    rot: rotation ? Math.round(rotation * 60_000) : undefined,
-    flipH: isLine ? width < 0 || undefined : before?.attributes.flipH,
-    flipV: isLine ? height < 0 || undefined : before?.attributes.flipV,
+    rot: isOnEnd ? 5_400_000 : rotation ? Math.round(rotation * 60_000) : undefined,
+    flipH: isLine ? (isOnEnd ? height : width) < 0 || undefined : before?.attributes.flipH,
+    flipV: isLine ? (isOnEnd ? width > 0 : height < 0) || undefined : before?.attributes.flipV,
   }
+  const [wide, high] = isOnEnd ? [Math.abs(height), Math.abs(width)] : [Math.abs(width), Math.abs(height)]
+  const [left, top] = [x + (width - wide) / 2, y + (height - high) / 2]
   return (
-    `<a:xfrm${writeAttributes(attributes)}><a:off x="${emu(Math.min(x, x + width))}" y="${emu(Math.min(y, y + height))}"/>` +
-    `<a:ext cx="${emu(Math.abs(width))}" cy="${emu(Math.abs(height))}"/></a:xfrm>`
+    `<a:xfrm${writeAttributes(attributes)}><a:off x="${emu(left)}" y="${emu(top)}"/>` +
+    `<a:ext cx="${emu(wide)}" cy="${emu(high)}"/></a:xfrm>`
   )
 }
 
@@ -188,7 +201,13 @@ const sourceText = ({ source }: ShapeSource, { start, end }: XmlElement) => sour
 export function writeLook(element: WordDrawingElement, name: string, known: ShapeSource | undefined): string {
   const properties = local(known?.element, 'spPr')
   const source = known && properties && { ...known, element: properties }
-  const place = transform(element, local(properties, 'xfrm'))
+  const before = local(properties, 'xfrm')
+  // The bends of a line that keeps its markup are those of its turned box.
+  const isOnEnd =
+    isConnector(element) &&
+    Math.round(Number(before?.attributes.rot ?? 0) / 5_400_000) % 2 !== 0 &&
+    saysTheSame(outlineOf(element), outlineOf(known!.value))
+  const place = transform(element, before, isOnEnd)
   const mode = properties?.attributes.bwMode
   return `<${name}${writeAttributes({ bwMode: mode })}>${writeProperties(LOOK, element, source, place)}</${name}>`
 }

@@ -32,8 +32,8 @@ export function drawingResizeCommands(document: WordDocument, request: ObjectRes
   return [
     { type: 'drawing.format', drawingId, format: { widthPx, heightPx } },
     ...elements.map((element): DocxCommand => {
-      const { id: elementId, x, y, width, height } = element
-      const box = scaledBox({ x, y, width, height }, byX, byY)
+      const { id: elementId } = element
+      const box = scaledBox(element, byX, byY)
       const textFit = textFitAfter(document, element, { ...element, ...box })
       const changes = { ...box, ...(textFit !== element.textFit && { textFit: textFit ?? null }) }
       return { type: 'drawing.element.update', drawingId, elementId, changes }

@@ -9,14 +9,15 @@ import {
 
 type PictureSource = (element: WordDrawingElement) => string | undefined
 
-type Box = Pick<DrawingElement, 'x' | 'y' | 'width' | 'height'>
+type Box = Pick<DrawingElement, 'x' | 'y' | 'width' | 'height' | 'routePoints'>
 
 /** Where an element stands in a drawing that was stretched. */
-export const scaledBox = ({ x, y, width, height }: Box, byX: number, byY: number): Box => ({
+export const scaledBox = ({ x, y, width, height, routePoints }: Box, byX: number, byY: number): Box => ({
   x: x * byX,
   y: y * byY,
   width: width * byX,
   height: height * byY,
+  ...(routePoints && { routePoints: routePoints.map((bend) => ({ x: bend.x * byX, y: bend.y * byY })) }),
 })
 
 /** The elements of a drawing as the drawing canvas takes them. */
