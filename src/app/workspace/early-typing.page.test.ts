@@ -75,6 +75,29 @@ test.each([
   page.remove()
 })
 
+test.each([
+  ['docx', 'Tea', 'Tea, milk!'],
+  ['pptx', 'Tea', ', milk!'],
+  ['xlsx', 'Tea', 'Tea, milk!'],
+  ['xlsx', '{Escape}', '!'],
+])(
+  'what is pasted while a file opens (%s, after %s) stands between the letters around it',
+  async (format, typed, text) => {
+    const page = document.body.appendChild(document.createElement('div'))
+    keepEarlyText(() => true)
+    await userEvent.keyboard(typed)
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', ', milk')
+    document.body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    page.innerHTML = `<div data-document-id="new" data-format="${format}"><textarea></textarea></div>`
+    const field = page.querySelector('textarea')!
+    field.focus()
+    await userEvent.keyboard('!')
+    await vi.waitFor(() => expect(field.value).toBe(text))
+    page.remove()
+  },
+)
+
 test('what is typed before it is decided on unsaved work waits for the answer, and gives none', async () => {
   const page = document.body.appendChild(document.createElement('div'))
   keepEarlyText(() => true)
@@ -92,5 +115,25 @@ test('what is typed before it is decided on unsaved work waits for the answer, a
   field.focus()
   await userEvent.keyboard('!')
   await vi.waitFor(() => expect(field.value).toBe('Tea for\nus!'))
+  page.remove()
+})
+
+test('what is typed right after the answer comes behind what waited for it, however busy the page is', async () => {
+  const page = document.body.appendChild(document.createElement('div'))
+  keepEarlyText(() => true)
+  page.innerHTML = `<div data-document-id="new" data-format="docx"><i data-undecided></i><textarea></textarea></div>`
+  const field = page.querySelector('textarea')!
+  await userEvent.keyboard('Te')
+  const late: (() => void)[] = []
+  const { setTimeout: wait } = window
+  const busy = vi
+    .spyOn(window, 'setTimeout')
+    .mockImplementation(((work: () => void, delay = 0) => (delay > 50 ? wait(work, delay) : late.push(work))) as never)
+  field.focus()
+  page.querySelector('i')!.remove()
+  await userEvent.keyboard('a')
+  busy.mockRestore()
+  late.forEach((work) => work())
+  await vi.waitFor(() => expect(field.value).toBe('Tea'))
   page.remove()
 })

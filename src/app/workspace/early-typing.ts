@@ -1,4 +1,4 @@
-import { holdKey, holdKeys, putKeysAside } from '@/ui/base'
+import { holdKey, holdKeys, holdText, keepPasted, putKeysAside } from '@/ui/base'
 import { focusHome } from '@/ui/shell'
 
 const SURFACE = '[data-document-id]'
@@ -68,17 +68,25 @@ const QUESTION = '[data-ui-overlay="dialog"] [data-state="open"]'
 /** Whoever types on without such a pause hasn't seen the question yet, in milliseconds. */
 const PAUSE = 800
 
-const isSearch = ({ key, ctrlKey, metaKey }: KeyboardEvent) => (ctrlKey || metaKey) && /^[fh]$/i.test(key)
-const isBreak = ({ key }: KeyboardEvent) => key === 'Enter' || key === 'Tab'
+/** A key, or what was pasted. */
+type Early = KeyboardEvent | DataTransfer
+
+const isPasted = (early: Early) => early instanceof DataTransfer
+const isSearch = (early: Early) =>
+  early instanceof KeyboardEvent && (early.ctrlKey || early.metaKey) && /^[fh]$/i.test(early.key)
+const isBreak = (early: Early) => early instanceof KeyboardEvent && (early.key === 'Enter' || early.key === 'Tab')
 
 /** What of the keys that were pressed while a file opened is meant for it, and changes nothing unseen. */
-function meantFor(format: string | undefined, keys: readonly KeyboardEvent[]): readonly KeyboardEvent[] {
+function meantFor(format: string | undefined, keys: readonly Early[]): readonly Early[] {
   if (format === 'docx' || format === 'markdown' || format === 'text') return keys
   const search = keys.findIndex(isSearch)
   if (search >= 0) return keys.slice(search)
-  // Slides and drawings take letters only once something in them is chosen. Cells may be filled: nothing is entered, the
-  // last entry stands open.
-  return format === 'xlsx' ? keys.slice(keys.findLastIndex(isBreak) + 1) : []
+  // Slides and drawings take letters only once something in them is chosen, but objects at any time.
+  if (format !== 'xlsx') return keys.filter(isPasted)
+  // Cells may be filled: nothing is entered, and the last entry stands open.
+  const begun = keys.slice(keys.findLastIndex(isBreak) + 1)
+  const first = begun.findIndex((early) => !isPasted(early))
+  return first < 0 ? [] : begun.slice(first)
 }
 
 /**
@@ -96,7 +104,7 @@ export function keepEarlyText(isOpening: () => boolean): void {
     surface ? !surface.childElementCount || surface.querySelector(`${LOADING}, ${UNDECIDED}`) !== null : isOpening()
   /** Still has the keyboard though the person has gone on to the file, until something is pressed. */
   let left = document.activeElement
-  const kept: KeyboardEvent[] = []
+  const kept: Early[] = []
   let lastKey = -Infinity
   const listening = new AbortController()
 
@@ -116,12 +124,14 @@ export function keepEarlyText(isOpening: () => boolean): void {
     const surface = opened()
     const { activeElement } = document
     if (listening.signal.aborted || !surface?.contains(activeElement) || !activeElement!.matches(TEXT_TARGET)) return
-    // Where there is nothing to ask in the end, the keyboard just stays.
-    if (isUndecided(surface)) return void setTimeout(giveKept, 50)
-    if (isComing(surface)) return
+    // The keyboard may just stay there.
+    if (isComing(surface)) return void setTimeout(giveKept, 50)
     listening.abort()
     const release = holdKeys()
-    meantFor(surface.dataset.format, kept).forEach(holdKey)
+    for (const early of meantFor(surface.dataset.format, kept)) {
+      if (early instanceof DataTransfer) holdText(early)
+      else holdKey(early)
+    }
     release()
   }
   const onPress = () => {
@@ -143,19 +153,32 @@ export function keepEarlyText(isOpening: () => boolean): void {
     const isVanishing = kept.length > 0 && activeElement?.closest('[data-ui-overlay] [data-state="closed"]')
     const isTaken = activeElement !== left && activeElement?.matches(TAKING) === true && !isVanishing
     // What was written stays for the file while somebody looks at another one.
-    if (isTaken || surface?.checkVisibility() === false) return
-    if (!isComing(surface)) {
-      // On a busy machine this key can come before the file has the keyboard.
-      const shell = kept.length > 0 && surface?.querySelector('[data-editor-shell]')
-      if (shell && focusHome(shell)) holdKey(event)
-      return listening.abort()
+    if (surface?.checkVisibility() === false) return
+    if (surface && kept.length > 0 && !isComing(surface)) {
+      // On a busy machine this key can come before the file has what was written, or even the keyboard.
+      const shell = surface.querySelector('[data-editor-shell]')
+      if (isTaken) giveKept()
+      else if (!shell || !focusHome(shell)) return listening.abort()
+      if (listening.signal.aborted) holdKey(event)
+      return
     }
-    keep(event)
+    if (isTaken) return
+    if (isComing(surface)) keep(event)
+    else listening.abort()
+  }
+  const onPaste = (event: ClipboardEvent) => {
+    const surface = opened()
+    const { activeElement } = document
+    const isTaken = activeElement !== left && activeElement?.matches(TAKING) && !activeElement.closest(QUESTION)
+    if (isTaken || surface?.checkVisibility() === false || !isComing(surface)) return
+    const pasted = keepPasted(event)
+    if (pasted) kept.push(pasted)
   }
   const options = { capture: true, signal: listening.signal }
   window.addEventListener('focusin', giveKept, options)
   window.addEventListener('pointerdown', onPress, options)
   window.addEventListener('keydown', onKeyUndecided, options)
+  window.addEventListener('paste', onPaste, options)
   document.addEventListener('keydown', onKey, options)
   const end = () => (isUndecided() ? void setTimeout(end, LONGEST) : listening.abort())
   setTimeout(end, LONGEST)

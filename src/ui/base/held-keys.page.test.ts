@@ -120,3 +120,14 @@ test('keys that were put aside come before those that were pressed later', async
   expect(other!.value).toBe('x')
   for (const one of [field, other]) one!.remove()
 })
+
+test('what comes back while a document is drawn anew waits until it has the keyboard again', async () => {
+  const field = document.body.appendChild(document.createElement('input'))
+  const release = holdKeys(60_000)
+  await userEvent.keyboard('Tea')
+  release()
+  await moment()
+  field.focus()
+  await vi.waitFor(() => expect(field.value).toBe('Tea'))
+  field.remove()
+})

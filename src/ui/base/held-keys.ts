@@ -2,6 +2,9 @@ import { textPlaceAt } from './text-place'
 
 /** What opens without taking the keyboard gives the keys back after this time, in milliseconds. */
 const LONGEST = 10_000
+/** In milliseconds. Editors may also hear keys while nothing has the keyboard. */
+const REDRAWING = 20
+const LONGEST_REDRAWING = 500
 
 /** Keys, text that came without one, as from a list of symbols, what was pasted, and presses. */
 type Held = KeyboardEvent | string | DataTransfer | MouseEvent
@@ -39,16 +42,22 @@ function hold(event: KeyboardEvent): void {
   held.push(event)
 }
 
-function holdPaste(event: ClipboardEvent): void {
+/** Takes what is pasted away from the page, for `holdText`. */
+export function keepPasted(event: ClipboardEvent): DataTransfer | undefined {
   const { clipboardData: data } = event
-  if (isRepeating || !data) return
+  if (!data) return undefined
   event.preventDefault()
   event.stopImmediatePropagation()
   // The event's own data is gone after it.
   const kept = new DataTransfer()
   for (const type of data.types) if (type !== 'Files') kept.setData(type, data.getData(type))
   for (const file of data.files) kept.items.add(file)
-  held.push(kept)
+  return kept
+}
+
+function holdPaste(event: ClipboardEvent): void {
+  const kept = isRepeating ? undefined : keepPasted(event)
+  if (kept) held.push(kept)
 }
 
 function paste(target: Element | null, clipboardData: DataTransfer): void {
@@ -155,8 +164,8 @@ export function holdKey(event: KeyboardEvent): void {
   if (openings > 0) hold(event)
 }
 
-/** Lets text wait that came without a key and has opened something by itself. */
-export function holdText(text: string): void {
+/** Lets text wait that came without a key and has opened something by itself, or what was pasted earlier. */
+export function holdText(text: string | DataTransfer): void {
   if (openings > 0) held.push(text)
 }
 
@@ -191,11 +200,17 @@ const isInWord = (event: Held) => isLetter(event) && /^[\p{L}\p{N}]+$/u.test(tex
 /** One after the other: each key finds what the one before has done. */
 async function giveBack(): Promise<void> {
   let isWordBegun = false
+  let patience = LONGEST_REDRAWING / REDRAWING
   while (openings === 0 && held.length > 0) {
     if (composition) {
       await composition
       // What was composed comes into the text first.
       await new Promise((resolve) => setTimeout(resolve))
+      continue
+    }
+    // A document that is drawn anew is without the keyboard for a moment.
+    if (document.activeElement === document.body && !(held[0] instanceof MouseEvent) && patience-- > 0) {
+      await new Promise((resolve) => setTimeout(resolve, REDRAWING))
       continue
     }
     const { length } = held
