@@ -95,6 +95,18 @@ test('kept work is offered until it is restored and saved, or discarded', async 
   expect(await (await open()).offered()).toBeUndefined()
 })
 
+test('what is done after older work was discarded is offered, too', async () => {
+  const { open } = windows()
+  const first = await open()
+  await first.type('half a sentence')
+  await first.crash()
+  const second = await open()
+  await second.workspace.discardRecovery()
+  await second.type('another sentence')
+  await second.crash()
+  expect(await (await open()).offered()).toBe('another sentence')
+})
+
 test('kept work is found while the document loads, and offered before anybody can work in it', async () => {
   const { store, open } = windows()
   const first = await open()
@@ -102,7 +114,7 @@ test('kept work is found while the document loads, and offered before anybody ca
   await first.crash()
   const reading = vi.spyOn(store, 'get')
   const second = await open('a file', async () => {
-    await vi.waitFor(() => expect(reading.mock.settledResults.length).toBe(2))
+    await vi.waitFor(() => expect(reading.mock.settledResults.length).toBe(8))
     // What follows from the last answer.
     await new Promise((resolve) => setTimeout(resolve))
   })

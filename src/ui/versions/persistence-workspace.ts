@@ -174,16 +174,28 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   /** Two documents of one name, or two windows with the same one, never write over each other's snapshots. */
   const placeOf = (index: number) => (index === 0 ? artifact.documentId : `${artifact.documentId} #${index + 1}`)
 
-  async function holdPlace(documentId: string): Promise<Place | undefined> {
-    const release = await holdSnapshot({ documentId, format: artifact.format })
-    if (!release) return undefined
+  async function read(documentId: string): Promise<RecoveryRecord | undefined> {
     try {
-      return { documentId, release, record: await store.get(documentId, artifact.format) }
+      return await store.get(documentId, artifact.format)
     } catch (error) {
       // A broken record is gone by now.
       options.onError(error as Error)
-      return { documentId, release, record: undefined }
+      return undefined
     }
+  }
+
+  async function holdPlace(documentId: string): Promise<Place | undefined> {
+    const release = await holdSnapshot({ documentId, format: artifact.format })
+    return release && { documentId, release, record: await read(documentId) }
+  }
+
+  /** Leaves places without work to other windows. */
+  async function holdKept(documentId: string): Promise<Place | undefined> {
+    if (!(await read(documentId))) return undefined
+    const place = await holdPlace(documentId)
+    if (place?.record) return place
+    place?.release()
+    return undefined
   }
 
   const releaseAll = () => {
@@ -216,12 +228,15 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     }
     const kept: Place[] = []
     let free: Place | undefined
-    for (let index = 0; index < MOST_PLACES && !free; index++) {
-      const place = await holdPlace(placeOf(index))
+    const places = Array.from({ length: MOST_PLACES }, (_, index) => placeOf(index))
+    while (places.length > 0 && !free) {
+      const place = await holdPlace(places.shift()!)
       if (place?.record) kept.push(place)
       else free = place
     }
-    return { content: tag, kept, free }
+    // Where work was discarded or saved, that of a later place is still there.
+    const further = await Promise.all(places.map(holdKept))
+    return { content: tag, kept: [...kept, ...further.filter((place) => place !== undefined)], free }
   }
 
   const letGo = ({ kept, free }: FoundWork) => {
