@@ -1,4 +1,4 @@
-import { type DocxCommand, locateBlock, orderSelection, type WordDocument, type WordSelection } from '@/word/model'
+import { type DocxCommand, locateBlock, textRemoval, type WordDocument, type WordSelection } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'
 
@@ -8,11 +8,9 @@ export function replaceSelectionCommands(
   selection: WordSelection,
   text: string,
 ): readonly DocxCommand[] {
-  const { start } = orderSelection(document, selection)
-  return [
-    ...(isCollapsed(selection) ? [] : [{ type: 'text.delete', range: selection } satisfies DocxCommand]),
-    { type: 'text.insert', at: start, text },
-  ]
+  if (isCollapsed(selection)) return [{ type: 'text.insert', at: selection.focus, text }]
+  const { commands, at } = textRemoval(document, selection)
+  return [...commands, { type: 'text.insert', at, text }]
 }
 
 export interface InsertText {

@@ -4,11 +4,11 @@ import {
   type FieldNode,
   findInlineNode,
   findParagraph,
-  orderSelection,
   parseFieldInstruction,
   type ReferenceOptions,
   type ReferenceTarget,
   resolveReferenceSource,
+  textRemoval,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'
@@ -146,14 +146,8 @@ export function useDocxCrossReferences(editor: DocxEditorController): DocxCrossR
       else if (selection) {
         // It comes in the place of words that are selected.
         const isText = (selection.kind ?? 'text') === 'text' && !isCollapsed(selection)
-        editor.applyChanges([
-          ...(isText ? [{ type: 'text.delete', range: selection } as const] : []),
-          {
-            type: 'reference.insert',
-            at: isText ? orderSelection(document, selection).start : selection.focus,
-            ...reference,
-          },
-        ])
+        const { commands, at } = isText ? textRemoval(document, selection) : { commands: [], at: selection.focus }
+        editor.applyChanges([...commands, { type: 'reference.insert', at, ...reference }])
       }
       crossReferenceOpen.value = false
       editor.focusDocument()

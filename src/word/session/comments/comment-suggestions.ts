@@ -6,6 +6,7 @@ import {
   type DocxCommand,
   orderSelection,
   reviewSelectionText,
+  textRemoval,
   type WordComment,
   type WordDocument,
   WordEditorError,
@@ -57,7 +58,7 @@ export function suggestionCommands(document: WordDocument, thread: WordComment):
     blockIds: paragraphs.slice(startIndex, endIndex + 1).map(({ id }) => id),
   }
   return [
-    ...operations.flatMap((operation) => commandsOf(operation, place)),
+    ...operations.flatMap((operation) => commandsOf(document, operation, place)),
     { type: 'comment.edit', commentId: thread.id, suggestionStatus: 'applied' },
   ]
 }
@@ -78,6 +79,7 @@ function checkOperation(operation: Operation, index: number): void {
 }
 
 function commandsOf(
+  document: WordDocument,
   { type, replacement, format }: Operation,
   { range, blockIds }: Pick<DocxCommand<'text.delete'>, 'range'> & { readonly blockIds: readonly string[] },
 ): readonly DocxCommand[] {
@@ -86,10 +88,9 @@ function commandsOf(
       return [{ type, range, format: format as object }]
     case 'paragraph.format':
       return [{ type, blockIds, format: format as object }]
-    default:
-      return [
-        { type: 'text.delete', range },
-        ...(replacement ? [{ type: 'text.insert', at: range.anchor, text: replacement as string } as const] : []),
-      ]
+    default: {
+      const { commands, at } = textRemoval(document, range)
+      return [...commands, ...(replacement ? [{ type: 'text.insert', at, text: replacement as string } as const] : [])]
+    }
   }
 }
