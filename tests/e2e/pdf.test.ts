@@ -27,6 +27,16 @@ test('a PDF is read, searched and saved as it was', async ({ openPage }) => {
   await page.getByText('Page 33 of 40').waitFor()
   await page.locator('.qrn-kit-pdf-page-canvas__search-highlight--current').waitFor()
 
+  // The list follows the match.
+  await page.getByPlaceholder('Find in document').fill('chapter')
+  await expect.poll(() => page.locator('[data-find-result]').count()).toBe(40)
+  await page.keyboard.press('Shift+Enter')
+  const isInList = (result: Element) => {
+    const [{ top, bottom }, list] = [result.getBoundingClientRect(), result.closest('ul')!.getBoundingClientRect()]
+    return top >= list.top && bottom <= list.bottom
+  }
+  await expect.poll(() => page.locator('[data-find-result][aria-current]').evaluate(isInList)).toBe(true)
+
   await page.getByRole('tab', { name: 'File', exact: true }).click()
   const download = page.waitForEvent('download')
   await page.getByRole('button', { name: 'Save a copy' }).click()
@@ -236,6 +246,11 @@ test("in a tablet's app PDFs are changed beside the ribbon, and fill the screen 
   const margin = () =>
     sheet.evaluate((one) => one.closest('[role=document]')!.clientWidth - one.getBoundingClientRect().width)
   await expect.poll(margin).toBeLessThan(60)
+  // Letters are as sharp as at full size.
+  const picture = sheet.locator('canvas[data-rendered="true"]')
+  const isStretched = (canvas: Element) =>
+    canvas.getBoundingClientRect().width !== (canvas as HTMLCanvasElement).width / devicePixelRatio
+  await expect.poll(() => picture.evaluate(isStretched)).toBe(false)
   await page.setViewportSize({ width: 820, height: 1180 })
   await expect.poll(() => sheet.evaluate((one) => one.getBoundingClientRect().width)).toBeLessThan(620)
   await expect.poll(margin).toBeLessThan(60)
