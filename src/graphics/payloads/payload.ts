@@ -75,6 +75,8 @@ export interface OfficeDiagram {
   readonly layout: OfficeDiagramLayout
   /** The layout itself, such as "orgChart1", when it is a built-in one. */
   readonly layoutId?: string
+  /** From right to left. */
+  readonly isReversed?: boolean
   readonly nodes: readonly OfficeDiagramNode[]
   /** From a node to its child. */
   readonly connections?: readonly { readonly sourceId: string; readonly targetId: string }[]

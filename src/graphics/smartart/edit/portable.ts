@@ -15,6 +15,8 @@ export interface PortableSmartArt {
   readonly layout: string
   /** Its family, such as "orgChart1", when it is a built-in one. */
   readonly layoutId?: string
+  /** From right to left. */
+  readonly isReversed?: boolean
   readonly nodes: readonly {
     readonly id: string
     readonly text: string
@@ -41,6 +43,7 @@ export function portableSmartArt(
   return {
     layout: !hint || (hint as string) === 'unknown' ? 'list' : hint,
     ...(layoutId !== undefined && { layoutId }),
+    ...(data.direction === 'rev' && { isReversed: true }),
     nodes: nodes.map(({ id, text = '', pictureSource, presentationName }) => {
       const parentId = parents.get(id)
       return {

@@ -18,6 +18,8 @@ export interface DiagramConnection {
 export interface DiagramData<Point extends DiagramPoint = DiagramPoint> {
   readonly nodes?: readonly Point[]
   readonly connections?: readonly DiagramConnection[]
+  /** "rev" from right to left. */
+  readonly direction?: string
 }
 
 /** The content of a diagram as a tree below one document node. */

@@ -180,3 +180,28 @@ test('diagrams and charts go to other editors as what they are, also those that 
   })
   expect(officeDrawingOf([pastedDiagram!], size)!.diagrams).toMatchObject([{ layoutId: 'hierarchy2', nodes: [{}, {}] }])
 })
+
+test('diagrams from texts keep their direction, colours and links', () => {
+  const at = { x: 0, y: 0, width: 100, height: 50 }
+  const shape = {
+    id: 's',
+    kind: 'shape',
+    ...at,
+    fill: '#AA0000',
+    text: 'Ask',
+    hyperlink: 'https://example.org/a',
+  } as const
+  const content = {
+    layout: 'process',
+    layoutId: 'process1',
+    isReversed: true,
+    nodes: [{ id: 'a', text: 'Ask' }],
+  } as const
+  const deck = Deck.create()
+  const payload = { ...drawing(), source: 'docx', diagrams: [{ id: 'd', ...at, ...content, shapes: [shape] }] } as const
+  deck.run(...pastedDrawing(payload, slideId, size))
+  const pasted = deck.saved().model.slides[1]!.elements.at(-1)!
+  expect(pasted).toMatchObject({ type: 'diagram', diagram: { direction: 'rev' }, diagramLayout: { hint: 'process' } })
+  const { diagrams } = officeDrawingOf([pasted], size)!
+  expect(diagrams).toMatchObject([{ isReversed: true, shapes: [{ fill: '#AA0000', hyperlink: shape.hyperlink }] }])
+})

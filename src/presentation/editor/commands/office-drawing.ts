@@ -7,6 +7,7 @@ import {
   portableLink,
 } from '@/graphics/payloads'
 import {
+  type Box,
   canvasGeometryOf,
   customGeometryOf,
   type DrawingElement,
@@ -16,7 +17,7 @@ import {
   presetOutline,
   scaleWithText,
 } from '@/graphics/shapes'
-import { portableSmartArt, requestOfPortableSmartArt } from '@/graphics/smartart'
+import { createDrawingmlSmartArt, portableSmartArt, requestOfPortableSmartArt } from '@/graphics/smartart'
 import { normalizeHexColor } from '@/ui/base'
 import {
   alphaOf,
@@ -423,7 +424,8 @@ function elementOf(drawn: DrawingElement, shapes: ReadonlyMap<string, PptxElemen
   const common = defined({ id, name, hidden, x, y, width, height, opacity, hyperlink })
   if (kind === 'image') {
     const { src, altText: description } = drawn
-    return defined({ ...common, type: 'image', rotation, src, description, sourceMode: 'embed' } as const)
+    const frame = shapeType && isPptxShapeName(shapeType) ? { shapeType } : {}
+    return defined({ ...common, ...frame, type: 'image', rotation, src, description, sourceMode: 'embed' } as const)
   }
   if (kind === 'connector') return connectorOf(drawn, common, shapes)
   const geometry = customGeometryOf(drawn.geometry)
@@ -454,6 +456,24 @@ function elementOf(drawn: DrawingElement, shapes: ReadonlyMap<string, PptxElemen
     ...(drawn.textMargins && { padding: drawn.textMargins }),
     paragraphs: paragraphsOf(drawn),
     verticalAlign: ({ top: 't', middle: 'ctr', bottom: 'b' } as const)[verticalAlignment],
+  }
+}
+
+/** A diagram as it looked where it was copied: its direction, pictures, colours and links stay. */
+function diagramOf(
+  { id, name, shapes = [], isReversed, ...content }: OfficeDiagram,
+  box: Box,
+  factor: number,
+): PptxDiagramElement {
+  const { data, layout, appearance } = createDrawingmlSmartArt(id, requestOfPortableSmartArt(content))
+  return {
+    ...defined({ id, name }),
+    ...box,
+    type: 'diagram',
+    diagram: { ...data, ...(isReversed && { direction: 'rev' }) },
+    diagramLayout: layout,
+    appearance: { ...appearance, ...content.appearance },
+    diagramDrawingElements: shapes.map((shape) => elementOf(scaleWithText(shape, factor), new Map())),
   }
 }
 
@@ -498,6 +518,10 @@ export function pastedDrawing(
       : []),
     ...(drawnCharts.length ? [{ type: 'pasteElements', slideId, elements: drawnCharts } as EditorAction] : []),
     ...diagrams.map((diagram) => {
+      if (diagram.shapes?.length) {
+        const elements = [diagramOf(diagram, boxOf(diagram), factor)]
+        return { type: 'pasteElements', slideId, elements } as EditorAction
+      }
       return { type: 'addSmartArt', slideId, ...requestOfPortableSmartArt(diagram), ...boxOf(diagram) } as EditorAction
     }),
   ]

@@ -443,7 +443,7 @@ const shapesInText = ({ shapes = [], width }: PortableDiagram): readonly WordDra
   })
 
 function smartArtFromDiagram(diagram: PortableDiagram) {
-  const { id, nodes, connections, layout, layoutId, appearance } = diagram
+  const { id, nodes, connections, layout, layoutId, isReversed, appearance } = diagram
   const links = connections?.length
     ? connections
     : nodes.flatMap((node) => (node.parentId ? [{ sourceId: node.parentId, targetId: node.id }] : []))
@@ -463,6 +463,7 @@ function smartArtFromDiagram(diagram: PortableDiagram) {
         presentationName: picture?.altText,
       })),
       connections: links.map((link, i) => ({ ...link, id: `${id}-connection-${i + 1}` })),
+      ...(isReversed && { direction: 'rev' }),
     },
     layout: layoutId ? portableSmartArtLayout(diagram) : { hint: layout, title: layout, category: layout },
     appearance,
