@@ -87,6 +87,13 @@ test.each<[string, keys: string, from: Place, texts: string[], to: Place]>([
     [0, 3],
   ],
   ['arrows', '{ArrowDown}{ArrowRight}{ArrowRight}x', [0, 2], ['one', 'two', 'xthree'], [2, 1]],
+  [
+    'arrows into lines without letters',
+    '{Shift>}{Enter}{Enter}{Enter}{/Shift}{ArrowUp}x{ArrowUp}y',
+    [0, 3],
+    ['one\ny\nx\n', 'two', 'three'],
+    [0, 5],
+  ],
   ['ends of the line', '{End}x{Home}y', [1, 1], ['one', 'ytwox', 'three'], [1, 1]],
   ['ends of the document', '{Control>}{End}{/Control}x', [0, 0], ['one', 'two', 'threex'], [2, 6]],
   ['a symbol', '(c) ', [0, 3], ['one© ', 'two', 'three'], [0, 5]],

@@ -8,7 +8,7 @@ import {
   positionIn,
   positionToDomPoint,
 } from './dom-positions'
-import { countedTexts, type DomPoint, fragmentStart, numberMark } from './inline-places'
+import { countedTexts, type DomPoint, fragmentStart, numberMark, textsAndBreaks } from './inline-places'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from './character-boundaries'
 
 /** One line of a block as it is drawn. Viewport pixels. */
@@ -18,6 +18,8 @@ export interface VisualLine {
   readonly right: number
   readonly top: number
   readonly bottom: number
+  /** What makes a line without letters. */
+  readonly onlyBreak?: HTMLBRElement
 }
 
 const lastRect = (range: Range): DOMRect | undefined => {
@@ -155,7 +157,8 @@ export function renderedBlockEndOffset(fragment: Element): number {
 
 function renderedBlockEndRect(fragment: Element, offset: number): DOMRect | undefined {
   const last = [...fragment.querySelectorAll(`[${marks.inlineOffsetEnd}="${offset}"]`)].at(-1)
-  return last && [...last.getClientRects()].at(-1)
+  // What follows a break is on the next line.
+  return last instanceof HTMLBRElement ? undefined : last && [...last.getClientRects()].at(-1)
 }
 
 /** The place in a piece of a block that is nearest to a point of the screen. */
@@ -171,48 +174,54 @@ export function measuredPositionInBlock(
   const end = renderedBlockEndRect(fragment, endOffset)
   if (end && y >= end.top - 2 && y <= end.bottom + 2 && x >= end.right - 0.5)
     return positionIn(fragment, blockId, endOffset)
+  const empty = linesOf(fragment).find(({ onlyBreak, top, bottom }) => onlyBreak && top <= y && y <= bottom)
+  if (empty) return positionIn(fragment, blockId, numberMark(empty.onlyBreak!, marks.inlineOffsetStart) ?? endOffset)
   const text = nearestText(fragment, x, y)
   if (!text) return positionIn(fragment, blockId, fragmentStart(fragment))
   return domPointToPosition(host, text, nearestBoundary(text, x, y))
 }
 
 export function visualLinesForBlock(host: ParentNode, blockId: string): VisualLine[] {
-  const lines: VisualLine[] = []
-  for (const element of blockFragments(host, blockId)) {
-    const first = lines.length
-    for (const text of countedTexts(element)) {
-      if (text.length === 0) continue
-      const range = document.createRange()
-      range.selectNodeContents(text)
-      for (const rect of range.getClientRects()) addToLines(lines, element, rect)
-    }
-    if (lines.length > first) continue
+  return blockFragments(host, blockId).flatMap((element) => {
+    const lines = linesOf(element)
+    if (lines.length > 0) return lines
     const { left, right, top, height } = element.getBoundingClientRect()
     const lineHeight = parseFloat(getComputedStyle(element).lineHeight) || 16
-    lines.push({
-      element,
-      left,
-      right: Math.max(left + 1, right),
-      top,
-      bottom: top + Math.min(height || lineHeight, lineHeight),
-    })
-  }
-  return lines
+    const bottom = top + Math.min(height || lineHeight, lineHeight)
+    return [{ element, left, right: Math.max(left + 1, right), top, bottom }]
+  })
 }
 
-function addToLines(lines: VisualLine[], element: HTMLElement, { left, right, top, bottom, height }: DOMRect): void {
-  if (height <= 0) return
-  const last = lines.at(-1)
-  const shared = last && Math.min(last.bottom, bottom) - Math.max(last.top, top)
-  if (last?.element === element && shared! > Math.min(last.bottom - last.top, height) / 2) {
+function linesOf(element: Element): VisualLine[] {
+  const lines: VisualLine[] = []
+  const add = ({ left, right, top, bottom, height }: DOMRect, onlyBreak?: HTMLBRElement) => {
+    if (height <= 0) return
+    const last = lines.at(-1)
+    const shared = last ? Math.min(last.bottom, bottom) - Math.max(last.top, top) : 0
+    if (!last || shared <= Math.min(last.bottom - last.top, height) / 2) {
+      lines.push({ element: element as HTMLElement, left, right, top, bottom, ...(onlyBreak && { onlyBreak }) })
+      return
+    }
+    // The break that ends a line adds nothing to it.
+    if (onlyBreak) return
     lines[lines.length - 1] = {
-      element,
+      element: last.element,
       left: Math.min(last.left, left),
       right: Math.max(last.right, right),
       top: Math.min(last.top, top),
       bottom: Math.max(last.bottom, bottom),
     }
-  } else lines.push({ element, left, right, top, bottom })
+  }
+  for (const node of textsAndBreaks(element)) {
+    if (node instanceof HTMLBRElement) {
+      for (const box of node.getClientRects()) add(box, node)
+    } else if (node.length > 0) {
+      const range = document.createRange()
+      range.selectNodeContents(node)
+      for (const box of range.getClientRects()) add(box)
+    }
+  }
+  return lines
 }
 
 /** Whether some of the caret is in the window, or was while that had another height. */

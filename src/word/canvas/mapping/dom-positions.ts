@@ -72,8 +72,16 @@ const edge = (node: Node, name: string, side: 'first' | 'last'): number | undefi
   return found && numberMark(found, name)
 }
 
+/** Keeps the empty line open that a paragraph ends with. */
+const LAST_LINE = '[data-word-trailing-break-line]'
+
 /** The model's offset of a point of the element tree inside a piece of a block. */
 export function domOffsetInBlock(fragment: Element, node: Node, offset: number): number {
+  const lastLine = elementOf(node)?.closest(LAST_LINE)
+  if (lastLine) {
+    const point = beside(lastLine, false)
+    return domOffsetInBlock(fragment, point.node, point.offset)
+  }
   const anchor = caretAnchorAround(fragment, node)
   const anchored = anchor && numberMark(anchor, marks.caretOffset)
   if (anchored !== undefined) return anchored
@@ -195,7 +203,7 @@ export function positionToDomPoint(fragment: Element, wanted: number, isCaret = 
     objectPoint(fragment, offset)
   if (found) return found
   // Behind the break that keeps an empty line open, browsers give up what an input method composes.
-  const line = fragment.querySelector('[data-word-trailing-break-line]')
+  const line = fragment.querySelector(LAST_LINE)
   if (line) return beside(line, false)
   const last = [...countedTexts(fragment)].at(-1)
   return last ? { node: last, offset: last.length } : { node: fragment, offset: 0 }

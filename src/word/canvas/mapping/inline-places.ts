@@ -62,9 +62,14 @@ const isUncounted = (element: Element) =>
 
 /** The texts that a paragraph's offsets count, in order: none of objects, list markers or places for the caret. */
 export function* countedTexts(root: Node): Generator<Text> {
+  for (const node of textsAndBreaks(root)) if (node instanceof Text) yield node
+}
+
+/** Those texts and the breaks between lines, which alone make the lines without letters. */
+export function* textsAndBreaks(root: Node): Generator<Text | HTMLBRElement> {
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, (node) => {
-    if (node instanceof Text) return NodeFilter.FILTER_ACCEPT
+    if (node instanceof Text || node instanceof HTMLBRElement) return NodeFilter.FILTER_ACCEPT
     return isUncounted(node as Element) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_SKIP
   })
-  for (let node = walker.nextNode(); node; node = walker.nextNode()) yield node as Text
+  for (let node = walker.nextNode(); node; node = walker.nextNode()) yield node as Text | HTMLBRElement
 }

@@ -40,11 +40,14 @@ WordInlineRuns.props = ['nodes', 'offsetStart', 'context', 'paragraphEnds', 'par
 function endOf(text: string, isEmpty: boolean, { lines, nonPrinting }: InlineContext): VNode[] {
   // A line without letters is only as high as the paragraph's when the page has something to put into it.
   const endsEmpty = isEmpty || text.endsWith('\n')
-  const style = endsEmpty ? { lineHeight: emptyLineHeight(lines) } : undefined
+  const lineHeight = endsEmpty ? emptyLineHeight(lines) : undefined
+  const style = { lineHeight }
+  const line = { key: 'trailing-break-line', 'data-word-trailing-break-line': '' }
   const mark = { class: 'qrn-kit-docx-word-paragraph-mark', 'data-word-formatting-mark': 'paragraph', style }
   return [
     // The paragraph's mark stands before the break that keeps that line open.
     ...(nonPrinting.paragraphMarks ? [h('span', { key: 'paragraph-mark', ...mark, contenteditable: 'false' })] : []),
-    ...(endsEmpty ? [h('br', { key: 'trailing-break-line', 'data-word-trailing-break-line': '', style })] : []),
+    // Such a line has the height of the element round its break.
+    ...(endsEmpty ? [lineHeight ? h('span', { ...line, style }, [h('br')]) : h('br', line)] : []),
   ]
 }
