@@ -73,6 +73,8 @@ export interface ApplyRequest {
   readonly isOthers?: boolean
   /** A person is entering something meanwhile: undoing takes that back first, if this changes other cells. */
   readonly isBesideTyping?: boolean
+  /** Undone together with the last step, if nobody has changed anything since. */
+  readonly continuesStep?: boolean
 }
 
 export interface ApplyResult extends TransactionResult {
@@ -81,8 +83,8 @@ export interface ApplyResult extends TransactionResult {
 
 export type ApplyReply = KernelReply & {
   readonly result: ApplyResult
-  /** The step is undone after the one before it. */
-  readonly isBelow?: boolean
+  /** Of the step, when it is undone after the one before it, or together with that. */
+  readonly place?: 'below' | 'joined' | undefined
 }
 
 /** The workbook at one moment: keeping it costs next to nothing. */
@@ -333,7 +335,7 @@ export class OpenWorkbook implements WorkbookView {
       }
     }
     const content = this.workbook.keep()
-    let isBelow = false
+    let place: ApplyReply['place']
     const noop = isSameContent(before.content, content, this.workbook.texts)
     if (noop || dryRun) this.takeBack(before)
     else {
@@ -341,7 +343,7 @@ export class OpenWorkbook implements WorkbookView {
       for (const { key } of content.sheets) this.lastSheet = Math.max(this.lastSheet, key)
       this.followSheets()
       this.lastActor = actor
-      if (idToken === undefined) isBelow = this.remember(before, source)
+      if (idToken === undefined) place = this.remember(before, source)
     }
     const result: ApplyResult = {
       revision: this.revision,
@@ -352,7 +354,7 @@ export class OpenWorkbook implements WorkbookView {
       deletedIds: noop ? [] : [...context.deleted],
       effects: noop ? [] : effects,
     }
-    return dryRun ? { result, state: this.state } : { result, isBelow, ...this.reply(patches) }
+    return dryRun ? { result, state: this.state } : { result, place, ...this.reply(patches) }
   }
 
   /** Calculates what changed since then, or all. */
@@ -531,11 +533,11 @@ export class OpenWorkbook implements WorkbookView {
     this.engine.follow(areas)
   }
 
-  /** Answers whether the step went below the last one. */
+  /** Answers where the step went, if it isn't the last one now. */
   private remember(
     before: Checkpoint,
-    { isOthers, isBesideTyping }: Pick<ApplyRequest, 'isOthers' | 'isBesideTyping'>,
-  ): boolean {
+    { isOthers, isBesideTyping, continuesStep }: Pick<ApplyRequest, 'isOthers' | 'isBesideTyping' | 'continuesStep'>,
+  ): ApplyReply['place'] {
     const now = this.checkpoint()
     const after = isOthers
       ? { ...now, selection: this.selectionAfter({ ...now, content: before.content }, now.content) }
@@ -543,6 +545,10 @@ export class OpenWorkbook implements WorkbookView {
     const bytes = changedBytes(before.content, after.content)
     this.undone = isOthers ? this.undoneBeside(after) : []
     const typed = this.done.at(-1)
+    if (continuesStep && !isOthers && typed && !typed.isOthers && typed.after.revision === before.revision) {
+      this.done[this.done.length - 1] = { ...typed, after, bytes: typed.bytes + bytes }
+      return 'joined'
+    }
     const middle =
       isOthers && isBesideTyping && typed && !typed.isOthers ? this.beside(after, typed.after, typed.before) : undefined
     if (typed && middle) {
@@ -554,7 +560,7 @@ export class OpenWorkbook implements WorkbookView {
       )
     } else this.done.push({ before, after, bytes, isOthers })
     this.forgetOldest()
-    return middle !== undefined
+    return middle && 'below'
   }
 
   /** The workbook at a moment, but for what leads from one checkpoint to another; nothing when that may rest on it. */

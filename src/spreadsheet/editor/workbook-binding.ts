@@ -2,6 +2,7 @@ import { computed, shallowRef, type ComputedRef, type ShallowRef } from 'vue'
 import type { DownloadProgress } from '@/core/host'
 import { asError, type OpenDocument, useOpenDocument } from '@/ui/document'
 import {
+  type ApplyOptions,
   type ChartSheet,
   type FollowCells,
   createDefaultWorkbookState,
@@ -35,8 +36,8 @@ export interface WorkbookBinding extends Omit<OpenDocument<OpenableWorkbook>, 'a
   readonly visibleSheets: ComputedRef<readonly WorksheetState[]>
   /** Shown in place of the active sheet's cells. */
   readonly chartSheet: ShallowRef<ChartSheet | undefined>
-  /** One undo step. Nothing when it was refused: the reason is then in `message`. */
-  apply(actions: readonly SpreadsheetAction[]): TransactionResult | undefined
+  /** One undo step, or more of the last one. Nothing when it was refused: the reason is then in `message`. */
+  apply(actions: readonly SpreadsheetAction[], options?: StepOptions): TransactionResult | undefined
   /**
    * As `apply`, in steps where it takes long: the page then lives on, `work` tells how far it is, and people can stop it.
    * What is quick is done when the call returns.
@@ -69,6 +70,8 @@ export interface WorkbookBinding extends Omit<OpenDocument<OpenableWorkbook>, 'a
  * what they are about.
  */
 export type MakeActions = (options: Required<ProgressOptions>) => Promise<readonly SpreadsheetAction[]>
+
+export type StepOptions = Pick<ApplyOptions, 'continuesStep'>
 
 export type ActionsInSteps = readonly SpreadsheetAction[] | MakeActions
 
@@ -263,14 +266,14 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
   })
   const { isEditable, message } = opening
 
-  function applyOrThrow(actions: readonly SpreadsheetAction[]): TransactionResult | undefined {
+  function applyOrThrow(actions: readonly SpreadsheetAction[], step?: StepOptions): TransactionResult | undefined {
     if (!isEditable.value || !actions.length) return undefined
     const actor = options.actor()
     commands++
     try {
       const result = session.value!.apply(
         { actions, ...(actor ? { actor } : {}) },
-        { baseRevision: snapshot.value.revision },
+        { ...step, baseRevision: snapshot.value.revision },
       )
       message.value = ''
       return result
@@ -282,9 +285,9 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
   const describe = (error: unknown) =>
     revisionConflictOf(error) ? options.describeConflict() : options.describeFailure(reasonOf(error))
 
-  function apply(actions: readonly SpreadsheetAction[]): TransactionResult | undefined {
+  function apply(actions: readonly SpreadsheetAction[], step?: StepOptions): TransactionResult | undefined {
     try {
-      return applyOrThrow(actions)
+      return applyOrThrow(actions, step)
     } catch (error) {
       message.value = describe(error)
       options.onError(asError(error))

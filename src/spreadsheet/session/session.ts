@@ -49,8 +49,8 @@ export interface WorkbookChange {
 
 interface AppliedBatch {
   readonly result: TransactionResult
-  /** The step is undone after the one before it. */
-  readonly isBelow?: boolean
+  /** Of the step, when it is undone after the one before it, or together with that. */
+  readonly place?: 'below' | 'joined'
 }
 
 interface FollowOptions {
@@ -386,7 +386,7 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
 
   private applyRequest(
     { actions, summary, actor }: SpreadsheetTransaction,
-    { protection = true, isOthers = false }: ApplyOptions,
+    { protection = true, isOthers = false, continuesStep = false }: ApplyOptions,
   ): OfficeKernelRequest {
     if (this.isShared) throw new Error('Connect XLSX collaboration before editing')
     const isBesideTyping = isOthers && Date.now() - this.lastEntry <= PERSON_WRITING_PAUSE
@@ -398,14 +398,16 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
       patches: true,
       isOthers,
       isBesideTyping,
+      continuesStep,
       ...(summary === undefined ? {} : { summary }),
       ...(actor ? { actor, actorId: actor.id } : {}),
     }
   }
 
-  private finishApplying({ result, isBelow }: AppliedBatch): TransactionResult {
+  private finishApplying({ result, place }: AppliedBatch): TransactionResult {
     if (!result.noop) {
-      this.trail[isBelow ? 'changedBelow' : 'changed']()
+      const step = { joined: 'joined', below: 'changedBelow' } as const
+      this.trail[place ? step[place] : 'changed']()
       this.emit('document')
     }
     return { ...result, revision: result.revision + this.revisionOffset }

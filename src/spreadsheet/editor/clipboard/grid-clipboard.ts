@@ -67,7 +67,7 @@ import { lastUsedCell, type GridSelection } from '../grid/grid-selection'
 import type { SelectedObjects } from '../grid/objects/selected-object'
 import { countOf } from '../grid/headers/dimension-ranges'
 import { pictureSize } from '../commands/picture-commands'
-import type { WorkbookBinding } from '../workbook-binding'
+import type { StepOptions, WorkbookBinding } from '../workbook-binding'
 import { type CopiedObject, objectPasteAction, readCopiedObject, SHEET_OBJECT_MIME_TYPE } from './copied-object'
 import { cellsFromOfficeTable, createOfficeTable } from './office-table'
 import { pastedDrawingActions } from './pasted-drawing'
@@ -763,7 +763,11 @@ export function useGridClipboard(
   }
 
   /** At the selected cell, or below everything else where there is something already. */
-  function pasteDrawing(drawing: OfficeDrawingPayload, start = selection.range.value.start): boolean {
+  function pasteDrawing(
+    drawing: OfficeDrawingPayload,
+    start = selection.range.value.start,
+    step?: StepOptions,
+  ): boolean {
     let below = start.row
     const free = (rows: number, columns: number): CellPosition => {
       const end = { row: below + rows - 1, column: start.column + columns - 1 }
@@ -775,7 +779,7 @@ export function useGridClipboard(
       return { row, column: start.column }
     }
     const actions = pastedDrawingActions(drawing, sheet.value.id, start, free)
-    const created = actions.length > 0 && workbook.apply(actions)?.createdIds
+    const created = actions.length > 0 && workbook.apply(actions, step)?.createdIds
     if (!created) return false
     const last = created.at(-1)
     if (last) objects?.select(last)
@@ -832,7 +836,8 @@ export function useGridClipboard(
     if (mixed) {
       const isPasted = mixed.text.plainText !== '' && (await paste(mixed.text))
       const { start, end } = selection.range.value
-      return pasteDrawing(mixed.drawing, isPasted ? { row: end.row + 2, column: start.column } : start)
+      const place = isPasted ? { row: end.row + 2, column: start.column } : start
+      return pasteDrawing(mixed.drawing, place, { continuesStep: isPasted })
     }
     const fromHtml = readSpreadsheetHtmlTable(read.html)
     if (fromHtml) {
@@ -844,7 +849,7 @@ export function useGridClipboard(
       if (!isCurrent()) return true
       const areCells = cells.some((row) => row.some(({ value }) => value))
       if (areCells && !(await pasteCells(cells, fromHtml.merges))) return false
-      return pictures.length === 0 || workbook.apply(pictures) !== undefined
+      return pictures.length === 0 || workbook.apply(pictures, { continuesStep: areCells }) !== undefined
     }
     const images = read.images.length ? read.images : named ? await collectOfficeImages(named) : []
     if (images.length && (await pasteImages(images, isCurrent))) return true
