@@ -43,6 +43,11 @@ export interface GridSelection {
   advance(key: 'Enter' | 'Tab', backwards: boolean): void
   /** Selects a range and brings it into view; the sheet by id or name. */
   focusRange(range: string, sheet?: string): void
+  /**
+   * Once the workbook has selected something by itself: brings it into view, unless some of it is. Of rows that a filter
+   * hides, the next one that is shown is selected.
+   */
+  showSelected(): void
   lastUsed(): CellPosition
 }
 
@@ -160,6 +165,14 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
       anchor.value = area.start
       select([formatRangeAddress(area)], area.start, found?.id)
       view.scrollTo(area.start)
+    },
+    showSelected() {
+      const { row, column } = active.value
+      const filteredOut = workbook.session.value?.view.getFilteredOutRows(sheet.value.id) ?? []
+      if (filteredOut.includes(row)) moveTo({ row: stepFrom(view.geometry.value.rows, row - 1, 1), column })
+      anchor.value = active.value
+      const areSeveral = addresses.value.some((address) => address.includes(':'))
+      if (!areSeveral || !ranges.value.some(view.isPartInView)) view.scrollTo(active.value)
     },
     lastUsed: () => lastUsedCell(sheet.value),
   }

@@ -11,6 +11,7 @@ import {
   forgetTextWidths,
   type GridGeometry,
   indexAt,
+  keptOffset,
   layoutColumns,
   layoutRows,
   measuredFonts,
@@ -26,6 +27,7 @@ import {
 } from '../../session/render'
 import type { WorkbookBinding } from '../workbook-binding'
 import { useConditionalVisuals } from './conditional-visuals'
+import { lastUsedCell } from './grid-selection'
 
 const ROW_OVERSCAN = 6
 const COLUMN_OVERSCAN = 2
@@ -74,6 +76,8 @@ export interface GridView {
   notePress(event?: PointerPlace): void
   /** Whether nothing of the cell lies outside. */
   isInView(position: CellPosition): boolean
+  /** Whether any of the range can be seen. */
+  isPartInView(range: CellRange): boolean
   /** Scrolls as little as is needed. */
   reveal(position: Partial<CellPosition>): void
   /** Scrolls so that the cell is the first in view, beside what is frozen. */
@@ -228,31 +232,82 @@ export function useGridView({ session, snapshot, sheet, fillWindow }: WorkbookBi
     viewsOf(Array.from({ length: Math.min(geometry.value.frozenRows, geometry.value.rows.count) }, (_, row) => row)),
   )
 
-  /** Cells that have just been added are on the page only after its next update. */
+  /** Where the page will scroll to once it has been updated: cells that were added aren't on it before. In its pixels. */
+  let awaited: { readonly left?: number; readonly top?: number } | undefined
+
   function scrollPage(to: { readonly left?: number; readonly top?: number }) {
     const { value: element } = scroller
     if (!element) return
+    awaited = { ...awaited, ...to }
     const isTooFar =
-      (to.left ?? 0) + element.clientWidth > element.scrollWidth + 1 ||
-      (to.top ?? 0) + element.clientHeight > element.scrollHeight + 1
-    element.scrollTo(to)
-    updateScroll()
-    if (!isTooFar) return
-    void nextTick(() => {
-      element.scrollTo(to)
+      (awaited.left ?? 0) + element.clientWidth > element.scrollWidth + 1 ||
+      (awaited.top ?? 0) + element.clientHeight > element.scrollHeight + 1
+    if (!isTooFar) scrollAwaited()
+    else {
+      element.scrollTo(awaited)
       updateScroll()
-    })
+      void nextTick(scrollAwaited)
+    }
+  }
+
+  function scrollAwaited() {
+    if (!awaited) return
+    scroller.value?.scrollTo(awaited)
+    awaited = undefined
+    updateScroll()
   }
 
   function updateScroll() {
     const { value: element } = scroller
     if (!element) return
     const { rowHeaderWidth, columnHeaderHeight } = geometry.value
-    scroll.left = element.scrollLeft / scale.value
-    scroll.top = element.scrollTop / scale.value
+    scroll.left = (awaited?.left ?? element.scrollLeft) / scale.value
+    scroll.top = (awaited?.top ?? element.scrollTop) / scale.value
     scroll.width = element.clientWidth / scale.value - rowHeaderWidth
     scroll.height = element.clientHeight / scale.value - columnHeaderHeight
   }
+
+  /** Of a list that was filtered, half the window shows rows; where some were hidden, at least one is left to see. */
+  function offsetWithRows(top: number, before: Layout): number {
+    const shownAfter = ({ sheet: shown, geometry: { rows: layout, frozenHeight } }: Layout, offset: number) =>
+      startOf(layout, lastUsedCell(shown).row + 1) - offset - frozenHeight
+    const isFiltered = before.filteredOut !== laidOut.filteredOut
+    const left = shownAfter(laidOut, top)
+    const isLost = isFiltered
+      ? left < (scroll.height - laidOut.geometry.frozenHeight) / 2
+      : left <= 0 && shownAfter(before, scroll.top) > 0
+    return isLost ? Math.max(0, top + left + laidOut.geometry.frozenHeight - scroll.height) : top
+  }
+
+  const layoutNow = () => ({
+    sheet: sheet.value,
+    geometry: geometry.value,
+    filteredOut: filteredOutRows.value.length,
+  })
+  type Layout = ReturnType<typeof layoutNow>
+  /** To which `scroll` belongs. */
+  let laidOut = layoutNow()
+
+  /** People go on seeing the same rows and columns whatever happens to those before them. */
+  function keepPlace() {
+    const before = laidOut
+    laidOut = layoutNow()
+    if (before.geometry === laidOut.geometry || !scroller.value) return
+    const { rows: rowsNow, columns: columnsNow, frozenRows: frozenTop, frozenColumns: frozenLeft } = laidOut.geometry
+    let { left, top } = scroll
+    if (before.sheet.id === laidOut.sheet.id) {
+      left = keptOffset(before.geometry.columns, columnsNow, left, frozenLeft)
+      top = keptOffset(before.geometry.rows, rowsNow, top, frozenTop)
+      if (top > 0) top = offsetWithRows(top, before)
+    }
+    left = Math.max(0, Math.min(left, totalOf(columnsNow) - scroll.width))
+    top = Math.max(0, Math.min(top, totalOf(rowsNow) - scroll.height))
+    if (Math.abs(left - scroll.left) < 0.5 && Math.abs(top - scroll.top) < 0.5) return
+    awaited = { left: left * scale.value, top: top * scale.value }
+    Object.assign(scroll, { left, top })
+  }
+  watch(geometry, keepPlace)
+  watch(geometry, scrollAwaited, { flush: 'post' })
 
   function isColumnInView(column: number) {
     const { columns: layout, frozenColumns, frozenWidth } = geometry.value
@@ -348,8 +403,23 @@ export function useGridView({ session, snapshot, sheet, fillWindow }: WorkbookBi
     },
     notePress: (event) =>
       (pressed = event && { clientX: event.clientX, clientY: event.clientY, cell: cellUnder(event) }),
-    isInView: ({ row, column }) => isRowInView(row) && isColumnInView(column),
+    isInView(position) {
+      keepPlace()
+      return isRowInView(position.row) && isColumnInView(position.column)
+    },
+    isPartInView({ start, end }) {
+      keepPlace()
+      const { rows: rowsNow, columns: columnsNow, frozenRows: top, frozenColumns: left } = geometry.value
+      const isSeen = (layout: AxisLayout, first: number, last: number, frozen: number, from: number, length: number) =>
+        first < frozen ||
+        (startOf(layout, last + 1) > from + startOf(layout, frozen) && startOf(layout, first) < from + length)
+      return (
+        isSeen(rowsNow, start.row, end.row, top, scroll.top, scroll.height) &&
+        isSeen(columnsNow, start.column, end.column, left, scroll.left, scroll.width)
+      )
+    },
     reveal({ row, column }) {
+      keepPlace()
       const { rows: rowsNow, columns: columnsNow, frozenRows: top, frozenColumns: left, ...sizesNow } = geometry.value
       const to: { left?: number; top?: number } = {}
       if (column !== undefined && column >= left) {
@@ -365,12 +435,14 @@ export function useGridView({ session, snapshot, sheet, fillWindow }: WorkbookBi
       scrollPage(to)
     },
     beginAt({ row, column }) {
+      keepPlace()
       const { rows: rowsNow, columns: columnsNow, frozenHeight, frozenWidth } = geometry.value
       const left = Math.max(0, startOf(columnsNow, column) - frozenWidth)
       const top = Math.max(0, startOf(rowsNow, row) - frozenHeight)
       scrollPage({ left: left * scale.value, top: top * scale.value })
     },
     scrollTo({ row, column }) {
+      keepPlace()
       const { rows: rowsNow, columns: columnsNow, frozenHeight, frozenWidth } = geometry.value
       const [x, width] = [startOf(columnsNow, column), sizeOf(columnsNow, column)]
       const [y, height] = [startOf(rowsNow, row), sizeOf(rowsNow, row)]

@@ -98,6 +98,57 @@ test('Ctrl+Home also scrolls back what moves below frozen rows', async () => {
   expect(session.getSelection().range).toBe('A1')
 })
 
+/** Whether people can see some of a cell, below what is frozen. */
+const isSeen = (address: string) => {
+  const { top, bottom } = wrapper.get('.qrn-kit-xlsx-scroller').element.getBoundingClientRect()
+  const places = wrapper.findAll(`.qrn-kit-xlsx-pane:not(.is-frozen) [data-address="${address}"]`)
+  return places.some(({ element }) => {
+    const place = element.getBoundingClientRect()
+    return place.height > 0 && place.bottom > top + 48 && place.top < bottom
+  })
+}
+
+test('who filters a long list, or shows all its rows, goes on seeing rows of it', async () => {
+  await begin('A1')
+  const [target, range] = [{ sheet: sheet().id }, 'A1:A900']
+  const values = Array.from({ length: 900 }, (_, row) => [{ value: row % 10 === 1 ? 'rare' : 'often' }])
+  session.apply({
+    actions: [
+      { type: 'range.setCells', ...target, range, cells: values },
+      { type: 'sheet.freezePanes.set', ...target, rows: 1, columns: 0 },
+    ],
+  })
+  const filter = () =>
+    session.apply({
+      actions: [{ type: 'filter.apply', ...target, range, column: 0, criteria: { values: ['rare'] } }],
+    })
+  wrapper.vm.focusRange('A900')
+  await expect.poll(() => isSeen('A900')).toBe(true)
+  // The frozen heading is in view as well.
+  wrapper.vm.focusRange('A1')
+  filter()
+  await expect.poll(() => isSeen('A892')).toBe(true)
+  session.undo()
+  wrapper.vm.focusRange('A402')
+  await expect.poll(() => isSeen('A402')).toBe(true)
+  filter()
+  await expect.poll(() => isSeen('A402')).toBe(true)
+  session.apply({ actions: [{ type: 'filter.clear', ...target, range }] })
+  await expect.poll(() => isSeen('A402')).toBe(true)
+})
+
+test('undoing shows the cell that it selects, and what is selected further begins there', async () => {
+  await begin('C3')
+  await userEvent.keyboard('7{Enter}')
+  wrapper.vm.focusRange('C90')
+  await expect.poll(() => isSeen('C3')).toBe(false)
+  await vi.waitFor(focusCells)
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(() => isSeen('C3')).toBe(true)
+  await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}')
+  expect(session.getSelection().range).toBe('C3:C4')
+})
+
 /** What a cell holds: its formula, else its value. */
 const content = (address: string) => {
   const { row, column } = parseCellAddress(address)

@@ -8,7 +8,7 @@ import {
   rowPixels,
   type WorksheetState,
 } from '../model'
-import { type AxisLayout, createAxisLayout, indexAt, startOf, totalOf } from './axis-layout'
+import { type AxisLayout, createAxisLayout, indexAt, sizeOf, startOf, totalOf } from './axis-layout'
 
 export const COLUMN_HEADER_HEIGHT = 24
 const LEAST_ROW_HEADER_WIDTH = 44
@@ -125,4 +125,16 @@ export function revealedOffset(
   // What is larger than the view shows its beginning.
   if (start + size > scroll + viewport) return Math.min(start - frozenEdge, start + size - viewport)
   return undefined
+}
+
+/**
+ * The scroll offset that leaves the first row or column behind the frozen ones where it is while sizes change, or others
+ * are hidden or shown. Who sees the beginning goes on seeing it.
+ */
+export function keptOffset(before: AxisLayout, after: AxisLayout, scroll: number, frozen: number): number {
+  if (scroll <= 0) return 0
+  const edge = scroll + startOf(before, frozen)
+  const first = indexAt(before, edge)
+  const hidden = Math.min(edge - startOf(before, first), sizeOf(after, first))
+  return Math.max(0, startOf(after, first) + hidden - startOf(after, frozen))
 }

@@ -10,6 +10,7 @@ export {
   createGridGeometry,
   defaultRowPixels,
   type GridGeometry,
+  keptOffset,
   layoutColumns,
   layoutRows,
   rangeBox,

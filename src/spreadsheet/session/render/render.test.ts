@@ -13,7 +13,7 @@ import { createAutomaticHeights } from './automatic-heights'
 import { createAxisLayout, indexAt, sizeOf, stepFrom, totalOf } from './axis-layout'
 import { edgeLayers, fillLayer } from './background-layers'
 import { CellPresentation } from './cell-presentation'
-import { createGridGeometry, layoutColumns, layoutRows, rangeBox, revealedOffset } from './grid-geometry'
+import { createGridGeometry, keptOffset, layoutColumns, layoutRows, rangeBox, revealedOffset } from './grid-geometry'
 import { paintSparkline, sparklinesOf } from './sparklines'
 import { computeOverflowSpans, fitCellText, type SpanInput } from './text-layout'
 
@@ -70,6 +70,17 @@ describe('axes', () => {
   ])('what is %s is revealed', (_, start, size, scroll) =>
     expect(revealedOffset(start, size, 50, 200, 30)).toBe(scroll),
   )
+
+  test.each<[string, readonly number[], readonly number[], number, number]>([
+    ['rows before it are hidden', [], [3, 4, 5], 205, 145],
+    ['rows before it come back', [3, 4, 5], [], 145, 205],
+    ['it is hidden itself', [], [10, 11], 205, 180],
+    ['who sees the beginning is shown rows there', [1, 2], [], 0, 0],
+  ])('the first row behind a frozen one stays in its place when %s', (_, before, after, scroll, kept) => {
+    const layout = (hidden: readonly number[]) =>
+      createAxisLayout({ count: 50, defaultSize: 20, sizes: {}, toPixels: Number, hidden: [hidden] })
+    expect(keptOffset(layout(before), layout(after), scroll, 1)).toBe(kept)
+  })
 })
 
 describe('text in its cell', () => {

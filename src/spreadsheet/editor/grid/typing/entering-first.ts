@@ -10,22 +10,32 @@ export interface CommandedWorkbook extends WorkbookBinding {
 /**
  * The workbook for commands: what is being typed is entered before they change anything, so that it stays in its cell
  * wherever they move that. Where the cell refuses it, nothing else happens. To undo takes back the typing alone.
+ * `onTravel` is called after a step was undone or redone, which selects what it changed.
  */
-export function enteringFirst(workbook: WorkbookBinding, editing: CellEditing): CommandedWorkbook {
+export function enteringFirst(
+  workbook: WorkbookBinding,
+  editing: CellEditing,
+  onTravel: () => void,
+): CommandedWorkbook {
   const isEntered = () => !editing.cell.value || editing.commit()
+  function travel(step: 'undo' | 'redo') {
+    if (!isEntered()) return
+    workbook[step]()
+    onTravel()
+  }
   return {
     ...workbook,
     isTyping: () => editing.cell.value !== undefined,
     applyBesideTyping: workbook.apply,
-    apply: (actions) => (isEntered() ? workbook.apply(actions) : undefined),
+    apply: (actions, step) => (isEntered() ? workbook.apply(actions, step) : undefined),
     applyOrThrow: (actions) => (isEntered() ? workbook.applyOrThrow(actions) : undefined),
     run: async (actions) => (isEntered() ? workbook.run(actions) : undefined),
     attempt: (actions) => (isEntered() ? workbook.attempt(actions) : workbook.message.value),
     attemptInSteps: async (actions) => (isEntered() ? workbook.attemptInSteps(actions) : workbook.message.value),
     undo() {
       if (editing.pendingActions().length) editing.cancel()
-      else if (isEntered()) workbook.undo()
+      else travel('undo')
     },
-    redo: () => void (isEntered() && workbook.redo()),
+    redo: () => travel('redo'),
   }
 }
