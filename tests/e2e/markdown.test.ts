@@ -1,4 +1,5 @@
 import { expect } from 'vitest'
+import { keptAfter } from './kept-work'
 import { phone, test } from './open-page'
 
 const chapters = Array.from({ length: 3000 }, (_, index) => `## Chapter ${index}\r\n\r\nWith $x^${index}$.\r\n`)
@@ -22,6 +23,23 @@ test('a long Markdown file is read, changed and saved', async ({ openPage }) => 
   const chunks: Buffer[] = []
   for await (const chunk of await (await download).createReadStream()) chunks.push(chunk as Buffer)
   expect(Buffer.concat(chunks).toString()).toBe(`${text.replace('[ ]', '[x]')}The end`)
+})
+
+test('a restored text is written on where it begins, as when it was opened', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  const source = page.getByRole('textbox', { name: 'notes.md' })
+  const short = { ...file, buffer: Buffer.from('tea\n\nmilk\n') }
+  await page.locator('input[type=file]').first().setInputFiles(short)
+  await source.focus()
+  await page.keyboard.type('Green ')
+  await keptAfter(page, 'snapshots', 0)
+  await page.reload()
+  await page.locator('input[type=file]').first().setInputFiles(short)
+  await page.getByRole('button', { name: 'Restore', exact: true }).click()
+  await page.locator('article').getByText('Green tea').waitFor()
+  await source.focus()
+  await page.keyboard.type('Hot ')
+  await page.locator('article').getByText('Hot Green tea').waitFor()
 })
 
 test('a phone shows the page first, and its source to edit', async ({ openPage }) => {
