@@ -46,6 +46,8 @@ export interface DocxDrawings extends DrawingElementEditing {
   readonly editedShape: ShallowRef<EditedShape | undefined>
   /** The texts of the selected diagram stand in a pane beside it. */
   readonly smartArtPaneOpen: Ref<boolean>
+  /** How often somebody began to type on a diagram: each time the pane takes the keyboard. */
+  readonly smartArtTypings: Ref<number>
   /** The selected diagram, as people edit it. */
   readonly selectedSmartArt: ComputedRef<DrawingmlSmartArt | undefined>
   /** The chosen shape of the selected diagram, and the node that it shows. */
@@ -118,6 +120,7 @@ export function useDocxDrawings(
   const { tr } = editor
   const editedShape = shallowRef<EditedShape>()
   const smartArtPaneOpen = ref(false)
+  const smartArtTypings = ref(0)
   const chartDialogOpen = ref(false)
   const drawingOf = (id: string) => {
     const node = findInlineNode(editor.snapshot.value.document, id)?.node
@@ -231,6 +234,7 @@ export function useDocxDrawings(
       if (nodeId === undefined) return false
       drawings.chooseSmartArtNode(nodeId)
       smartArtPaneOpen.value = true
+      smartArtTypings.value++
       return true
     },
     chooseSmartArtShape(event) {
@@ -259,6 +263,7 @@ export function useDocxDrawings(
     }),
     editedShape,
     smartArtPaneOpen,
+    smartArtTypings,
     chartDialogOpen,
     insertShape(shapeType) {
       const isTextBox = shapeType === 'textBox'
