@@ -111,6 +111,30 @@ test('letters of several sizes each grow by a step, and go back together', async
   await expect.poll(sizes).toEqual(['Harb 12', 'our 40'])
 })
 
+test('an arrow begins at the side of what is selected, and leaves in one step', async () => {
+  const { wrapper, text } = await open()
+  await text.click()
+  await userEvent.keyboard('{Escape}')
+  const stage = page.getByRole('application')
+  const room = stage.element().getBoundingClientRect()
+  const frame = document.querySelector('.qrn-kit-ui-selection-overlay')!.getBoundingClientRect()
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  await button('Shapes').click()
+  await button('Arrow').click()
+  const sourcePosition = { x: frame.right - room.left, y: frame.top + frame.height / 2 - room.top }
+  await userEvent.dragAndDrop(stage, stage, { sourcePosition, targetPosition: { x: sourcePosition.x, y: 20 } })
+  const title = wrapper.vm.getDocument()!.slides[0]!.elements[0]!
+  const lines = () =>
+    wrapper.vm
+      .getDocument()!
+      .slides[0]!.elements.flatMap((one) =>
+        one.type === 'shape' && one.connector ? [[one.connector.start.elementId, one.line?.tailEnd?.type]] : [],
+      )
+  await expect.poll(lines).toEqual([[title.id, 'triangle']])
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(lines).toEqual([])
+})
+
 test('the keys for objects mean slides in their list, and letters while one types', async () => {
   const { wrapper, text, runs } = await open()
   const size = runs()[0]?.fontSize ?? 0

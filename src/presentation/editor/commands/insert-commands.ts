@@ -219,9 +219,11 @@ export function useInsertCommands(
       const anchorOf = ({ elementId, side, connectionIndex }: ConnectorEnd) =>
         elementId === undefined ? undefined : { elementId, ...(side && { side }), connectionIndex }
       const [startAnchor, endAnchor] = [anchorOf(start), anchorOf(end)]
+      const lineId = commands.newElementId()
       const line = {
         type: 'addLine',
         slideId: id,
+        id: lineId,
         x1: start.x,
         y1: start.y,
         x2: end.x,
@@ -230,10 +232,8 @@ export function useInsertCommands(
         ...(startAnchor && { startAnchor }),
         ...(endAnchor && { endAnchor }),
       } as EditorActions['addLine']
-      if (!add([line]) || !hasArrow) return
-      deck.run([
-        { type: 'updateElementStyle', slideId: id, elementIds: selection.elementIds.value, lineTailEnd: 'triangle' },
-      ])
+      const head = { type: 'updateElementStyle', slideId: id, elementIds: [lineId], lineTailEnd: 'triangle' } as const
+      add([line, ...(hasArrow ? [head] : [])])
     },
     async pictures(files) {
       const { value: session } = deck.session
