@@ -264,7 +264,8 @@ export class ReadContext {
       this.revisionIds.add(id)
       this.revisions.push(revision)
     }
-    this.latestRevision = revision
+    // A new look inside of text that came or went doesn't divide it.
+    if (facts.type !== 'format') this.latestRevision = revision
     return id
   }
 

@@ -187,6 +187,18 @@ test('after saving, changes by one person in neighbouring cells are still decide
   expect(cells(again).map(({ blocks }) => blockText(blocks[0]!))).toEqual(['', 'b'])
 })
 
+test('after saving, a deleted text in which a word had got another look is still one change', () => {
+  const kernel = openDocument(body('one two.'))
+  const commands: DocxCommand[] = [
+    { type: 'text.format', range: range(kernel, 0, 4, 0, 7), format: { bold: true } },
+    { type: 'text.delete', range: range(kernel, 0, 0, 0, 8) },
+  ]
+  for (const command of commands) run(kernel, command, { intents: [{ tracked: true }] })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  expect(again.document.revisions.map(({ type }) => type)).toEqual(['delete', 'format'])
+})
+
 test('looks that were changed several times come back as they were, in lists and tables too', () => {
   const row = `<w:tr>${'<w:tc><w:p/></w:tc>'.repeat(2)}</w:tr>`
   const grid = '<w:tblGrid><w:gridCol w:w="2000"/><w:gridCol w:w="4000"/></w:tblGrid>'

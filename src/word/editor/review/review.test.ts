@@ -56,6 +56,8 @@ test('tracked changes say their text and where they stand', () => {
     { start: 5, end: 9 },
     undefined,
   ])
+  const struck = change('i', 'insert', change('d', 'delete', text('510')))
+  expect(describeRevisions(documentOf({ ...paragraph, children: [struck] }), (key) => key).get('i')).toBe('510')
 })
 
 test('what a picture shows is set apart from the text beside it', () => {

@@ -65,6 +65,8 @@ export function describeRevisions(document: WordDocument, translate: Translate):
     if (text) lastPlaces.set(id, place)
     texts.set(id, `${before ?? ''}${gap}${text}`)
   }
+  /** What somebody inserted and somebody else deleted since. */
+  const struckTexts = new Map<string, string>()
   const names = new Map<string, Set<string>>()
   const addName = (id: string, key: TextKey | undefined) => {
     if (key) names.set(id, (names.get(id) ?? new Set()).add(translate(key)))
@@ -111,7 +113,9 @@ export function describeRevisions(document: WordDocument, translate: Translate):
       if (node.type === 'revision' && !said.includes(node.revisionId)) {
         const { changeType, revisionId, children, previousChildren = [] } = node
         if (changeType !== 'format') {
-          add(revisionId, wordsOf(children), place)
+          const words = wordsOf(children)
+          add(revisionId, words, place)
+          if (!words) struckTexts.set(revisionId, (struckTexts.get(revisionId) ?? '') + wordsOf(children, true))
           walkNodes(children, (one) => addName(revisionId, nameOf(one)))
         } else {
           const describe = (from: readonly InlineNode[], to: readonly InlineNode[]) =>
@@ -173,7 +177,9 @@ export function describeRevisions(document: WordDocument, translate: Translate):
   return new Map(
     [...texts].map(([id, text]) => [
       id,
-      withObjectsApart(text).trim() || [...(names.get(id) ?? [])].join(', ') || (text && blank),
+      withObjectsApart(text || (struckTexts.get(id) ?? '')).trim() ||
+        [...(names.get(id) ?? [])].join(', ') ||
+        (text && blank),
     ]),
   )
 }
