@@ -82,6 +82,9 @@ export function writeRoute(
   writeLabelPlace(editor, connector, frame, [beginX, beginY], cells)
 }
 
+/** Whether the file says how large a connector's label may be. Without that, some programs give it no width at all. */
+export const hasLabelBox = (cells: ShapeCells | undefined): boolean => cells?.localCell('TxtWidth') !== undefined
+
 function writeLabelPlace(
   editor: SheetEditor,
   connector: VsdxConnector,
@@ -111,7 +114,7 @@ function writeLabelPlace(
     editor.set('TxtWidth', wide)
     editor.set('TxtLocPinX', wide / 2, { formula: 'TxtWidth*0.5' })
   }
-  if (height !== undefined || !cells) {
+  if (height !== undefined || !hasLabelBox(cells)) {
     const high = (height ?? 20) / scale
     editor.set('TxtHeight', high)
     editor.set('TxtLocPinY', high / 2, { formula: 'TxtHeight*0.5' })

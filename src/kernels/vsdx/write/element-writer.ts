@@ -34,7 +34,14 @@ import type { Origin } from './origin'
 
 import type { ShapeCells } from '../sheet/shape-cells'
 import { type Follows, isSameScale, UNSEEN, writeBox, writeEnds } from './box-cells'
-import { type ConnectorGlue, writeConnectorLook, writeLabelWidth, writeRoute, writeRouting } from './connector-cells'
+import {
+  type ConnectorGlue,
+  hasLabelBox,
+  writeConnectorLook,
+  writeLabelWidth,
+  writeRoute,
+  writeRouting,
+} from './connector-cells'
 import { writeConnectionPoints, writeHyperlink, writeNotes, writeShapeData } from './notes'
 import { outlineSection } from './outline-rows'
 import { writeFill, writeLine, writeShadow } from './paint-cells'
@@ -194,8 +201,9 @@ function writeConnector(
   }
   if (!before || differ(before, connector, ROUTING)) writeRouting(editor, connector)
   writeWords(editor, connector, before as VsdxConnector | undefined, origin?.cells)
-  if (!before || differ(before, connector, ['text', 'textFormat'])) {
-    writeLabelWidth(editor, connector, frame, origin?.cells)
+  const isBoxed = hasLabelBox(origin?.cells)
+  if (isBoxed ? differ(before, connector, ['text', 'textFormat']) : hasRoute) {
+    writeLabelWidth(editor, connector, frame, isBoxed ? origin?.cells : undefined)
   }
   if (!before) editor.set('FillPattern', 0)
   if (connector.children) writeBesideLine(editor, connector, frame, hasRoute, context, origin)
