@@ -148,7 +148,7 @@ async function open(bytes: Uint8Array<ArrayBuffer>): Promise<Hands | undefined> 
     cut() {
       const before = drawing.revision.value
       if (!clipboard.copyTo(transfer.data)) return false
-      clipboard.remove()
+      clipboard.remove(true)
       return drawing.revision.value !== before
     },
     async paste() {

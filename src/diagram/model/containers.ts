@@ -11,6 +11,9 @@ export const isInside = (box: Box, area: Box): boolean =>
   box.x + box.width <= area.x + area.width &&
   box.y + box.height <= area.y + area.height
 
+const isTouching = (a: Box, b: Box): boolean =>
+  a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height
+
 /** The lanes of the built-in stencil, and those of opened files by their master's name. */
 const LANE = /^(crossFunctionalSwimlane|Swimlane\b|CFF Container)/
 
@@ -32,8 +35,13 @@ export function beneathShapes<T extends VsdxElement>(elements: readonly VsdxElem
   if (!isFloor(element)) return element
   const box = boxOf(element)
   const isBehind = (one: VsdxElement) => isFloor(one) || (one.kind !== 'connector' && isInside(box, boxOf(one)))
-  const zIndex = elements.reduce((highest, one) => (isBehind(one) ? Math.max(highest, one.zIndex) : highest), -1)
-  return { ...element, zIndex }
+  const near = elements.filter((one) => isTouching(boxOf(one), box))
+  const highest = (some: readonly VsdxElement[]) => Math.max(-1, ...some.map((one) => one.zIndex))
+  const ground = highest(near.filter(isBehind))
+  // Lanes elsewhere may lie above what this one would hide.
+  const hidden = near.filter((one) => one.zIndex > ground).map((one) => one.zIndex)
+  const limit = Math.min(...hidden)
+  return { ...element, zIndex: highest(elements.filter((one) => isBehind(one) && one.zIndex < limit)) }
 }
 
 /** Where the name of a lane or container stands on the page. */
@@ -128,13 +136,17 @@ export function standingOn(elements: readonly VsdxElement[], containers: readonl
   return elements.filter((element) => !wanted.has(element) && isHeld(element))
 }
 
+/** Whether something among the elements stands on this one of them. */
+export const isOccupied = (elements: readonly VsdxElement[], element: VsdxElement): boolean =>
+  isContainer(element) && standingOn(elements, [element]).length > 0
+
 /** What a list consists of, from top to bottom. */
 export function membersOfList(elements: readonly VsdxElement[], list: VsdxElement): VsdxElement[] {
   const holders = holdersIn(elements)
   return elements.filter((element) => holders.get(element) === list).sort((a, b) => a.y - b.y || a.x - b.x)
 }
 
-/** The chosen elements with the members of lists among them, which are copied and deleted with it; in the page's order. */
+/** The chosen elements with the members of lists among them, which are deleted with it; in the page's order. */
 export function withListMembers(
   elements: readonly VsdxElement[],
   chosen: readonly VsdxElement[],
@@ -146,4 +158,15 @@ export function withListMembers(
     if (isList(element)) for (const member of membersOfList(elements, element)) taken.add(member)
   }
   return elements.filter((element) => taken.has(element))
+}
+
+/** The chosen elements with what stands on lanes and containers among them, which is copied with it; in the page's order. */
+export function withContents(elements: readonly VsdxElement[], chosen: readonly VsdxElement[]): readonly VsdxElement[] {
+  const containers = chosen.filter(isContainer)
+  if (!containers.length) return chosen
+  const taken = new Set([...chosen, ...standingOn(elements, containers).filter(({ hidden }) => !hidden)])
+  return withListMembers(
+    elements,
+    elements.filter((element) => taken.has(element)),
+  )
 }

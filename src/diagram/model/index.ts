@@ -31,11 +31,13 @@ export {
   isFloor,
   isInside,
   isList,
+  isOccupied,
   isOnLaneFloor,
   type LaneBand,
   laneBand,
   membersOfList,
   standingOn,
+  withContents,
   withListMembers,
 } from './containers'
 export type * from './drawing-file'

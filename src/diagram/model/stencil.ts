@@ -18,6 +18,8 @@ export interface ShapePreset {
   readonly path?: string
   /** What it consists of, in its own box, where outlines don't say it all. `geometry` has only those then. */
   readonly members?: readonly VsdxElement[]
+  /** As of shapes: containers and lists are ones once they are placed. */
+  readonly semanticRole?: string
   readonly connectionPoints?: readonly Point[]
   readonly previewAspectRatio?: number
   /** Where the text stands when not in the whole shape. */
@@ -48,6 +50,7 @@ export function presetMembers(group: VsdxShape): readonly VsdxElement[] {
     shapeData: _data,
     dataGraphic: _graphic,
     groupId: _group,
+    semanticRole: _role,
     ...own
   } = rest
   const members = group.geometry || group.path ? [own, ...children] : children
@@ -65,7 +68,7 @@ export function shapeFromPreset(
   { x = page.width / 2, y = page.height / 2 }: Partial<Point> = {},
 ): VsdxElement {
   const { label, shapeType, width, height, geometry, path, connectionPoints, textMargins, textRotation } = preset
-  const { masterId, sourceStencilId, sourceMasterId, sourceMasterGuid } = preset
+  const { masterId, sourceStencilId, sourceMasterId, sourceMasterGuid, semanticRole } = preset
   const { fill = '#FFFFFF', stroke = '#000000', strokeWidth = 1 } = preset
   const text = preset.defaultText ?? label
   const name = label || text || shapeType
@@ -85,6 +88,7 @@ export function shapeFromPreset(
     height,
     ...(members ? { children: members, fill: 'none', stroke: 'none' } : { fill, stroke, strokeWidth }),
     ...(text && { text }),
+    ...(semanticRole && { semanticRole }),
     ...(geometry && !members && { geometry }),
     ...(path && !members && { path }),
     ...(connectionPoints && { connectionPoints: connectionPoints.map((point) => ({ ...point })) }),

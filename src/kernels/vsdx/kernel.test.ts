@@ -1,11 +1,14 @@
 import { SaxesParser } from 'saxes'
 import { expect, test } from 'vitest'
 import {
+  isContainer,
   laneBand,
   pageWithBackgrounds,
   parsePathData,
   pathBounds,
   shapeFromPreset,
+  standingOn,
+  withContents,
   type VsdxElement,
   type VsdxPage,
   type VsdxShape,
@@ -908,6 +911,9 @@ test('other programs give a label the width of its longest line, also after it w
     expect(widthIn(one)).toBeGreaterThan(150)
     expect(pageText(one)).toContain(formula)
   }
+  const silent = open(shape({ id: 1, cells: ends, content }))
+  silent.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-1'], dx: 10, dy: 20 })
+  expect(widthIn(silent)).toBeCloseTo(80)
 })
 
 test('names beneath devices keep to their side when they are typed anew, in groups and in the file too', () => {
@@ -1049,7 +1055,7 @@ test('stencils keep shapes that are pictures, or have pictures and texts among t
   const shapes = [
     { ...box, id: 'server', label: 'Server', height: 48, members: [image] },
     { ...box, id: 'rack', label: 'Rack', members: [image, frame] },
-    { ...box, id: 'card', label: 'Card', members: [{ ...frame, text: 'Name' }] },
+    { ...box, id: 'card', label: 'Card', semanticRole: 'container', members: [{ ...frame, text: 'Name' }] },
   ]
   const { kernel, page } = open()
   kernel.request({ op: 'createStencil', stencil: { id: 'cloud', label: 'Cloud', shapes } })
@@ -1068,7 +1074,7 @@ test('stencils keep shapes that are pictures, or have pictures and texts among t
         { kind: 'shape', y: 200 },
       ],
     },
-    { kind: 'shape', children: [{ kind: 'shape', x: 152, y: 200, text: 'Name' }] },
+    { kind: 'shape', semanticRole: 'container', children: [{ kind: 'shape', x: 152, y: 200, text: 'Name' }] },
   ])
 })
 
@@ -1192,6 +1198,23 @@ test('lists keep naming their members, and copies name their own', () => {
   drawing.apply({ type: 'elements.move', pageId: 0, elementIds: [copy!.id], dx: 0, dy: 0 })
   drawing.apply({ type: 'elements.align', pageId: 0, elementIds: [first!.id, copy!.id], alignment: 'left' })
   expect(new Set(drawing.page.elements.map(({ x }) => x)).size).toBe(1)
+})
+
+test('a copied container brings what stands on it, and takes nothing from its original', () => {
+  const place = (x: number, y: number, width: number, height: number) =>
+    `PinX=${x} PinY=${y} Width=${width} Height=${height} LocPinX=${width / 2} LocPinY=${height / 2}`
+  const role = '<Section N="User"><Row N="msvStructureType"><Cell N="Value" V="Container" U="STR"/></Row></Section>'
+  const drawing = open(
+    shape({ id: 1, cells: place(3, 7, 4, 3), content: role + RECTANGLE }),
+    shape({ id: 2, cells: place(3, 7, 1, 1), content: RECTANGLE }),
+  )
+  const held = () => {
+    const { elements } = drawing.page
+    return elements.filter(isContainer).map((one) => standingOn(elements, [one]).map(({ id }) => id))
+  }
+  const elementIds = withContents(drawing.page.elements, [drawing.page.elements[0]!]).map(({ id }) => id)
+  drawing.apply({ type: 'elements.duplicate', pageId: 0, elementIds })
+  expect(held()).toEqual([['shape-2'], ['shape-4']])
 })
 
 test('the paint of a group without an outline is that of its members', () => {

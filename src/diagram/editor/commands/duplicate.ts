@@ -1,13 +1,13 @@
-import { withListMembers } from '../../model'
+import { withContents } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 
 /** Copies land beside what was selected, and are selected in its place. False: there is nothing to copy. */
 export function duplicateSelection({ page, selection, isReadOnly, run }: DiagramEditor): boolean {
   const { value: chosen } = selection.elements
   if (!page.value || !chosen.length || isReadOnly.value) return false
-  const copied = withListMembers(page.value.elements, chosen)
+  const copied = withContents(page.value.elements, chosen)
   const done = run([{ type: 'elements.duplicate', pageId: page.value.id, elementIds: copied.map(({ id }) => id) }])
-  // Members of lists go along unselected, as in what was copied.
+  // What goes along stays unselected, as in what was copied.
   const isChosen = new Set(chosen)
   const created = done?.createdIds.filter((_, index) => copied[index] && isChosen.has(copied[index])) ?? []
   if (created.length) selection.select(created, { single: true })

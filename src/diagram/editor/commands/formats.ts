@@ -12,7 +12,7 @@ import type {
 import { isBareGroup, VSDX_TEXT_MARGINS } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { changesWithin, memberOf } from '../element-text'
-import { roomBesideLane } from '../stage/lanes'
+import { roomAround } from '../stage/lanes'
 import { drawingCommands, type DrawingFacts, isWritable, selects } from './conditions'
 import { selectedLetters, typedMember } from './letters'
 import { perEditor } from './per-editor'
@@ -139,7 +139,7 @@ export function patchDimension(
   const length = Math.max(1, pixels)
   const [only, another] = editor.selection.elements.value
   const { value: page } = editor.page
-  const room = page && only && !another && !editor.isReadOnly.value ? roomBesideLane(page, only) : undefined
+  const room = page && only && !another && !editor.isReadOnly.value ? roomAround(page, only) : undefined
   if (room) {
     const changes = { [side]: length }
     const resized: VsdxAction = { type: 'element.update', pageId: page!.id, elementId: only!.id, changes }
@@ -201,7 +201,7 @@ export function applyFormatPainter(editor: DiagramEditor, elementId: string): vo
 }
 
 /** A group that shows its members only looks as the first of them that is painted. */
-function asSeen<T extends VsdxElement>(element: T): T {
+export function asSeen<T extends VsdxElement>(element: T): T {
   if (element.kind !== 'shape' || !isBareGroup(element)) return element
   const isPainted = ({ fill = 'none', stroke = 'none' }: VsdxElement) => fill !== 'none' || stroke !== 'none'
   const member = element.children!.map(asSeen).find((child) => child.kind === 'shape' && isPainted(child))

@@ -41,7 +41,7 @@ import { applyFormatPainter, carriedFormat } from '../commands/formats'
 import { dressed } from '../commands/themes'
 import type { DiagramEditor } from '../editor-context'
 import { type ConnectorEnd, endNear, glueChanges } from './connector-ends'
-import { laneOrderActions, roomBesideLane, snapPartners, withLaneContents } from './lanes'
+import { laneOrderActions, roomAround, snapPartners, withLaneContents } from './lanes'
 import { growthActions } from './page-growth'
 import { passedLines } from './passed-lines'
 import { type Plan, useSketch } from './sketch'
@@ -281,7 +281,7 @@ export function useStageGestures(
     const whole = isSingle ? frameOf(only!) : { ...selectionBounds(all.map(boxOf))!, rotation: 0 }
     const keepsByItself = elements.every(({ kind }) => kind === 'image')
     const { id: pageId, width: canvasWidth, height: canvasHeight } = current()
-    const room = isSingle ? roomBesideLane(current(), only!) : undefined
+    const room = isSingle ? roomAround(current(), only!) : undefined
     const movingIds = new Set([...all.map(({ id }) => id), ...(room?.elementIds ?? [])])
     const references = shownElements().map(snapped)
     const plan = sketch.begin(current(), movingIds)

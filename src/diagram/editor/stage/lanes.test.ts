@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { beneathShapes, isOnLaneFloor, type VsdxElement } from '../../model'
-import { laneBesideActions, laneOrderActions, roomBesideLane, withLaneContents } from './lanes'
+import { laneBesideActions, laneOrderActions, roomAround, withLaneContents } from './lanes'
 
 const shape = (id: string, shapeType: string, x: number, y: number, width: number, height: number) =>
   ({ id, kind: 'shape', shapeType, x, y, width, height, zIndex: 0 }) as VsdxElement
@@ -35,6 +35,16 @@ test('a copy that lies on its original takes nothing from it', () => {
   expect(withLaneContents({ elements }, [class1])).toEqual([class1, row1])
   // Drawn around what was there already.
   expect(withLaneContents({ elements: [row1, class1] }, [class1])).toEqual([class1, row1])
+})
+
+test('what a class consists of stays as wide as it', () => {
+  const list = { ...shape('class', 'Class', 20, 20, 100, 100), semanticRole: 'list' } as VsdxElement
+  const elements = [list, shape('row', 'rect', 20, 50, 100, 20), shape('icon', 'rect', 30, 80, 10, 10)]
+  const page = { id: 0, name: '', width: 500, height: 500, elements }
+  const { elementIds, actions } = roomAround(page, list)!
+  expect(elementIds).toEqual(['row'])
+  expect(actions({ ...list, x: 10, width: 150 })).toMatchObject([{ elementId: 'row', changes: { x: 10, width: 150 } }])
+  expect(actions({ ...list, height: 150 })).toEqual([])
 })
 
 test('on the floor of a lane people choose what stands there; its title and its edges move it', () => {
@@ -105,6 +115,8 @@ test('a new lane lies on other lanes and on what is behind it, beneath shapes an
   expect(beneathShapes([backdrop, other, step], lane).zIndex).toBe(1)
   expect(beneathShapes([backdrop, step], lane).zIndex).toBe(0)
   expect(beneathShapes([step], lane).zIndex).toBeLessThan(2)
+  const apart = at(shape('apart', 'Swimlane', 10, 600, 480, 100), 3)
+  expect(beneathShapes([backdrop, step, apart], lane).zIndex).toBe(0)
   expect(beneathShapes([backdrop, other], step)).toBe(step)
 })
 
@@ -113,7 +125,7 @@ test('the others make room for a lane that is resized, with what stands on them,
   const elements = [lane('a', 0), lane('b', 100), lane('c', 200), shape('on a', 'rect', 50, 20, 30, 30)]
   elements.push(shape('on c', 'rect', 50, 220, 30, 30), shape('apart', 'rect', 50, 400, 30, 30))
   const page = { id: 0, name: '', width: 500, height: 500, isBackground: false, elements }
-  const resized = (next: object) => roomBesideLane(page, elements[1]!)!.actions({ ...elements[1]!, ...next })
+  const resized = (next: object) => roomAround(page, elements[1]!)!.actions({ ...elements[1]!, ...next })
   const move = { type: 'elements.move', pageId: 0, dx: 0 }
   expect(resized({ height: 130 })).toEqual([{ ...move, elementIds: ['c', 'on c'], dy: 30 }])
   expect(resized({ y: 80, height: 120 })).toEqual([{ ...move, elementIds: ['a', 'on a'], dy: -20 }])
@@ -121,5 +133,5 @@ test('the others make room for a lane that is resized, with what stands on them,
   expect(resized({ width: 600 })).toEqual(
     ['a', 'c'].map((elementId) => ({ type: 'element.update', pageId: 0, elementId, changes })),
   )
-  expect(roomBesideLane(page, elements.at(-1)!)).toBeUndefined()
+  expect(roomAround(page, elements.at(-1)!)).toBeUndefined()
 })

@@ -4,6 +4,7 @@ import {
   isFloor,
   isList,
   laneBand,
+  membersOfList,
   type Point,
   standingOn,
   type VsdxAction,
@@ -106,7 +107,7 @@ export function laneOrderActions(page: VsdxPage, lane: VsdxElement, way: Point):
 
 type LaneBox = Pick<VsdxElement, 'x' | 'y' | 'width' | 'height'>
 
-/** What becomes of the others when a lane gets another size. */
+/** What becomes of the others when a lane or list gets another size. */
 export interface LaneRoom {
   /** Of all that may be moved. */
   readonly elementIds: readonly string[]
@@ -117,7 +118,7 @@ export interface LaneRoom {
  * The lanes beside one that is resized make room for it, with what stands on them, and stay as long as it is. Nothing
  * for what has no lanes beside it.
  */
-export function roomBesideLane(page: VsdxPage, lane: VsdxElement): LaneRoom | undefined {
+function roomBesideLane(page: VsdxPage, lane: VsdxElement): LaneRoom | undefined {
   if (!isLane(lane)) return undefined
   const [isBelow, slots] = laneRow(page, lane)
   if (slots.length < 2) return undefined
@@ -148,6 +149,25 @@ export function roomBesideLane(page: VsdxPage, lane: VsdxElement): LaneRoom | un
     },
   }
 }
+
+/** Members of a list that are as wide as it stay so. */
+function widthOfMembers({ id: pageId, elements }: VsdxPage, list: VsdxElement): LaneRoom | undefined {
+  const members = membersOfList(elements, list).filter(
+    (member) => !member.rotation && isNear(member.x, list.x) && isNear(member.width, list.width),
+  )
+  if (!members.length || list.rotation) return undefined
+  return {
+    elementIds: members.map(({ id }) => id),
+    actions: ({ x, width }) =>
+      x === list.x && width === list.width
+        ? []
+        : members.map(({ id }) => ({ type: 'element.update', pageId, elementId: id, changes: { x, width } })),
+  }
+}
+
+/** What else changes with the size of an element: the members of a class, the lanes beside a lane. */
+export const roomAround = (page: VsdxPage, element: VsdxElement): LaneRoom | undefined =>
+  isList(element) ? widthOfMembers(page, element) : roomBesideLane(page, element)
 
 export interface NewLane {
   readonly page: VsdxPage

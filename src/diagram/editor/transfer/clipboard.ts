@@ -34,11 +34,15 @@ import {
 import { type DrawingElement, scaleWithText, selectionBounds } from '@/graphics/shapes'
 import {
   beneathShapes,
+  isList,
+  isOccupied,
+  membersOfList,
   type Point,
   type VsdxAction,
   type VsdxElement,
   type VsdxImage,
   type VsdxPage,
+  withContents,
   withListMembers,
 } from '../../model'
 import { prepareVsdxCopiedElements, withPortablePictures } from '../../session'
@@ -64,8 +68,8 @@ export interface DrawingClipboard {
   pasteFrom(data: DataTransfer | null): Promise<readonly string[]>
   /** For menus and buttons. Shapes land with their middle at the point, if one is given. */
   run(command: 'copy' | 'cut' | 'paste', at?: Point): Promise<void>
-  /** Deletes what is selected and not locked. */
-  remove(): void
+  /** Deletes what is selected and not locked; after it was copied, with what stands on lanes and containers. */
+  remove(isCopied?: boolean): void
   /** What a copy of the selection holds; nothing when nothing is selected. */
   content(): ClipboardContent | undefined
   /** Gives the ids of what was added. */
@@ -173,7 +177,7 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
   function content(): ClipboardContent | undefined {
     const { value: page } = editor.page
     if (!page || !editor.selection.elements.value.length) return undefined
-    const elements = withPortablePictures(withListMembers(page.elements, editor.selection.elements.value))
+    const elements = withPortablePictures(withContents(page.elements, editor.selection.elements.value))
     const payload = JSON.stringify(elements)
     own = payload
     const pictures = elements.filter((element): element is VsdxImage => element.kind === 'image' && element.src !== '')
@@ -207,11 +211,13 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
     }
   }
 
-  function remove() {
+  function remove(isCopied = false) {
     const { value: page } = editor.page
-    const chosen = editor.selection.elements.value.filter(({ locked }) => !locked)
+    const isFree = ({ locked }: VsdxElement) => !locked
+    const chosen = editor.selection.elements.value.filter(isFree)
     if (!page || !chosen.length) return
-    const elementIds = withListMembers(page.elements, chosen).map(({ id }) => id)
+    const gone = isCopied ? withContents(page.elements, chosen).filter(isFree) : chosen
+    const elementIds = withListMembers(page.elements, gone).map(({ id }) => id)
     editor.run([{ type: 'elements.delete', pageId: page.id, elementIds }])
   }
 
@@ -253,11 +259,13 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
     })
     const done = editor.run(
       copies.map((copy): VsdxAction => {
-        return { type: 'element.add', pageId: page.id, element: beneathShapes(page.elements, copy) }
+        const element = isOccupied(copies, copy) ? copy : beneathShapes(page.elements, copy)
+        return { type: 'element.add', pageId: page.id, element }
       }),
     )
     if (!done || done.noop) return []
-    editor.selection.select(done.createdIds)
+    const members = new Set(copies.filter(isList).flatMap((list) => membersOfList(copies, list).map(({ id }) => id)))
+    editor.selection.select(done.createdIds.filter((id) => !members.has(id)))
     return done.createdIds
   }
 
@@ -331,7 +339,7 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
       const taken = content()
       if (!taken) return
       if (!(await writeSystemClipboard(taken))) notify('kept')
-      if (command === 'cut') remove()
+      if (command === 'cut') remove(true)
     },
     remove,
     content,

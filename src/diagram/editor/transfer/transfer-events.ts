@@ -14,7 +14,7 @@ export function transferEvents(
     onCopy(event: ClipboardEvent) {
       if (!isFromStage(event) || !clipboard.copyTo(event.clipboardData)) return
       event.preventDefault()
-      if (event.type === 'cut' && !isReadOnly.value) clipboard.remove()
+      if (event.type === 'cut' && !isReadOnly.value) clipboard.remove(true)
     },
     onPaste(event: ClipboardEvent) {
       if (!isFromStage(event) || isReadOnly.value) return

@@ -2,6 +2,7 @@ import {
   beneathShapes,
   type CarriedGroup,
   gluedShape,
+  isOccupied,
   movingElements,
   type VsdxActionOf,
   type VsdxConnector,
@@ -94,7 +95,9 @@ export function duplicateElements(draft: DrawingDraft, action: VsdxActionOf<'ele
       ...(groupId !== undefined && { groupId: groupOf(groupId) }),
       ...(comments && { comments: comments.map((comment) => draft.newComment(comment)) }),
     } as VsdxElement
-    return beneathShapes(elements, shiftElement(renumberMembers(copy, draft, copied), offsetX, offsetY))
+    const placed = shiftElement(renumberMembers(copy, draft, copied), offsetX, offsetY)
+    // With shapes of its own it lies on those of its original.
+    return isOccupied(sources, source) ? placed : beneathShapes(elements, placed)
   })
   for (const copy of copies) {
     draft.noteNumbers(copy)

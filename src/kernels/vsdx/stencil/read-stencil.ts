@@ -67,6 +67,7 @@ function presetOf(drawing: DrawingFile, master: MasterEntry): ShapePreset | unde
     height,
     geometry: foldedGeometry(element),
     members: isMoreThanOutlines(element) ? (shape ? presetMembers(shape) : [element]) : undefined,
+    semanticRole: shape?.semanticRole,
     connectionPoints: shape?.connectionPoints,
     textMargins: shape?.textMargins,
     textRotation: shape?.textRotation,

@@ -51,6 +51,7 @@ export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {
       height,
       shapeType,
       ...(members ? { children: members } : { geometry, path }),
+      semanticRole: preset.semanticRole,
       connectionPoints,
       textMargins: preset.textMargins,
       textRotation: preset.textRotation,

@@ -62,7 +62,7 @@ export const safeFileName = (label: string): string =>
 /** What a shape on a page is as a shape to place. */
 function masterFields(shape: VsdxShape): Omit<ShapePreset, 'id' | 'label'> {
   const { shapeType, width, height, geometry, path, connectionPoints, textMargins, textRotation } = shape
-  const { fill, stroke, strokeWidth, text = '' } = shape
+  const { fill, stroke, strokeWidth, text = '', semanticRole } = shape
   return {
     shapeType,
     width: Math.max(1, width),
@@ -72,6 +72,7 @@ function masterFields(shape: VsdxShape): Omit<ShapePreset, 'id' | 'label'> {
     ...(geometry && { geometry }),
     ...(shape.children?.length && { members: presetMembers(shape) }),
     ...(path && { path }),
+    ...(semanticRole && { semanticRole }),
     ...(connectionPoints && { connectionPoints }),
     ...(textMargins && { textMargins }),
     ...(textRotation && { textRotation }),
