@@ -332,7 +332,7 @@ export function legendShift(chart: RenderChart, width: number, textScale = 1): n
   const names = chartFamily(type) === 'pie' ? chartCategoriesOf(series) : series.map(({ name }) => name ?? '')
   const size = Math.min(LARGEST_LEGEND, ((legend.textStyle?.fontSize ?? 9) / 4) * textScale)
   const start = legend.layout?.x ?? 0.83
-  const longest = Math.max(4 * size, widestOf(names.slice(0, 4), size))
+  const longest = Math.max(4 * size, widestOf(names, size))
   return rounded(clamped(longest + 5.5 - width * (1 - start), 0, width * 0.18))
 }
 

@@ -156,6 +156,13 @@ test.each([
   expect(texts(withClass(node, 'chart-fallback-detail'))).toEqual([detail])
 })
 
+test('a legend beside a pie has room for its longest name, wherever it stands', () => {
+  const names = ['Amir Haddad', 'Beth Stone', 'Carlos Ruiz', 'Dana Weiss', 'Eli Okafor', 'Maria Fernanda Lindqvist']
+  const slices = series([1, 2, 3, 4, 5, 6], { categories: names })
+  const node = draw({ type: 'pieChart', legend: { position: 'r' }, series: [slices] }, { width: 480, height: 288 })
+  expect(texts(withClass(node, 'chart-legend-label'))).toEqual(names)
+})
+
 test('long legends end with how many more there are', () => {
   const chart = { type: 'barChart', legend: { position: 'b' }, series: Array.from({ length: 20 }, () => series([1])) }
   expect(texts(withClass(draw(chart), 'chart-legend-more'))).toEqual(['+14 more'])
