@@ -7,6 +7,7 @@ import {
   cellAt,
   cellBlocksOf,
   cellsIn,
+  filtersOf,
   formatCellAddress,
   formatRangeAddress,
   parseCellAddress,
@@ -43,11 +44,10 @@ export interface GridSelection {
   advance(key: 'Enter' | 'Tab', backwards: boolean): void
   /** Selects a range and brings it into view; the sheet by id or name. */
   focusRange(range: string, sheet?: string): void
-  /**
-   * Once the workbook has selected something by itself: brings it into view, unless some of it is. Of rows that a filter
-   * hides, the next one that is shown is selected.
-   */
+  /** Once the workbook has selected something by itself: brings it into view, unless some of it is. */
   showSelected(): void
+  /** Where a filter hides the active cell, the next row of its list that is shown gets what is typed. */
+  leaveFilteredOut(): void
   lastUsed(): CellPosition
 }
 
@@ -108,6 +108,20 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
     select([formatRangeAddress(area)], isOne ? position : extend ? anchor.value : area.start)
   }
 
+  function leaveFilteredOut() {
+    const { row, column } = active.value
+    if (!workbook.session.value?.view.getFilteredOutRows(sheet.value.id).includes(row)) return
+    const { rows } = view.geometry.value
+    const lists = filtersOf(sheet.value).map(({ range: list }) => parseRangeAddress(list))
+    const list = lists.find(({ start, end }) => row >= start.row && row <= end.row)
+    const [above, below] = [stepFrom(rows, row, -1), stepFrom(rows, row, 1)]
+    const isAtEnd = list !== undefined && below > list.end.row && above > list.start.row
+    const next = { row: isAtEnd ? above : below, column }
+    // Several cells stay selected as long as some of them are shown.
+    if (isInRange(range.value, next)) workbook.select({ ...selection.value, activeCell: formatCellAddress(next) })
+    else moveTo(next)
+  }
+
   function advance(key: 'Enter' | 'Tab', backwards: boolean) {
     const step = backwards ? -1 : 1
     const { start, end } = range.value
@@ -166,10 +180,9 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
       select([formatRangeAddress(area)], area.start, found?.id)
       view.scrollTo(area.start)
     },
+    leaveFilteredOut,
     showSelected() {
-      const { row, column } = active.value
-      const filteredOut = workbook.session.value?.view.getFilteredOutRows(sheet.value.id) ?? []
-      if (filteredOut.includes(row)) moveTo({ row: stepFrom(view.geometry.value.rows, row - 1, 1), column })
+      leaveFilteredOut()
       anchor.value = active.value
       const areSeveral = addresses.value.some((address) => address.includes(':'))
       if (!areSeveral || !ranges.value.some(view.isPartInView)) view.scrollTo(active.value)
@@ -224,6 +237,20 @@ export function lastUsedCell({ cells }: WorksheetState): CellPosition {
   return { row, column }
 }
 
+/** Cells that only have a look hold nothing. */
+const isFilled = (cell: CellRecord | undefined) => cell?.formula !== undefined || plainCellValue(cell) !== null
+
+/** The last row in which something stands. */
+export function lastFilledRow(sheet: WorksheetState): number {
+  for (let top = lastUsedCell(sheet).row & ~255; top >= 0; top -= 256) {
+    let found: number | undefined
+    const rows = { start: { row: top, column: 0 }, end: { row: top + 255, column: Infinity } }
+    for (const { row, cell } of cellsIn(sheet.cells, rows)) if (isFilled(cell)) found = row
+    if (found !== undefined) return found
+  }
+  return 0
+}
+
 /**
  * The rows of a filter with all that stands beside it. Columns that a list got after its filter belong to its rows, too;
  * tables keep to themselves.
@@ -247,7 +274,7 @@ export function withColumnsBeside(sheet: WorksheetState, { start, end }: CellRan
   return { start: { ...start, column: from }, end: { ...end, column: to } }
 }
 
-/** Where Ctrl and an arrow go: the end of the data, or the next data. Cells that only have a look hold none. */
+/** Where Ctrl and an arrow go: the end of the data, or the next data. */
 export function findDataEdge(
   sheet: WorksheetState,
   { rows, columns }: Pick<GridGeometry, 'rows' | 'columns'>,
@@ -258,10 +285,8 @@ export function findDataEdge(
   const axis: Axis = rowStep ? 'row' : 'column'
   const layout = rowStep ? rows : columns
   const step = rowStep || columnStep
-  const isOccupied = (index: number) => {
-    const cell = axis === 'row' ? cellAt(sheet.cells, index, start.column) : cellAt(sheet.cells, start.row, index)
-    return cell?.formula !== undefined || plainCellValue(cell) !== null
-  }
+  const isOccupied = (index: number) =>
+    isFilled(axis === 'row' ? cellAt(sheet.cells, index, start.column) : cellAt(sheet.cells, start.row, index))
   const nextShown = (index: number) => {
     let next = index + step
     while (next >= 0 && next < layout.count && sizeOf(layout, next) === 0) next += step

@@ -27,7 +27,7 @@ import {
 } from '../../session/render'
 import type { WorkbookBinding } from '../workbook-binding'
 import { useConditionalVisuals } from './conditional-visuals'
-import { lastUsedCell } from './grid-selection'
+import { lastFilledRow } from './grid-selection'
 
 const ROW_OVERSCAN = 6
 const COLUMN_OVERSCAN = 2
@@ -270,7 +270,7 @@ export function useGridView({ session, snapshot, sheet, fillWindow }: WorkbookBi
   /** Of a list that was filtered, half the window shows rows; where some were hidden, at least one is left to see. */
   function offsetWithRows(top: number, before: Layout): number {
     const shownAfter = ({ sheet: shown, geometry: { rows: layout, frozenHeight } }: Layout, offset: number) =>
-      startOf(layout, lastUsedCell(shown).row + 1) - offset - frozenHeight
+      startOf(layout, lastFilledRow(shown) + 1) - offset - frozenHeight
     const isFiltered = before.filteredOut !== laidOut.filteredOut
     const left = shownAfter(laidOut, top)
     const isLost = isFiltered

@@ -115,6 +115,7 @@ test('who filters a long list, or shows all its rows, goes on seeing rows of it'
   session.apply({
     actions: [
       { type: 'range.setCells', ...target, range, cells: values },
+      { type: 'range.format', ...target, range: 'A901:A990', style: { fill: '#FFFF00' } },
       { type: 'sheet.freezePanes.set', ...target, rows: 1, columns: 0 },
     ],
   })
@@ -122,8 +123,8 @@ test('who filters a long list, or shows all its rows, goes on seeing rows of it'
     session.apply({
       actions: [{ type: 'filter.apply', ...target, range, column: 0, criteria: { values: ['rare'] } }],
     })
-  wrapper.vm.focusRange('A900')
-  await expect.poll(() => isSeen('A900')).toBe(true)
+  wrapper.vm.focusRange('A915')
+  await expect.poll(() => isSeen('A915')).toBe(true)
   // The frozen heading is in view as well.
   wrapper.vm.focusRange('A1')
   filter()

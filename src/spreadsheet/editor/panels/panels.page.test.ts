@@ -25,7 +25,7 @@ async function open(range: string, props = {}) {
 }
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
-test('a column is filtered under its header by value and by rule, and shows all rows again', async () => {
+test('a column is filtered under its header by value and by rule, and what is typed next goes into a row that is shown', async () => {
   const { session, shown } = await open('A2')
   await userEvent.keyboard('{Control>}{Shift>}l{/Shift}{/Control}')
   await button('Filter Item').click()
@@ -34,13 +34,15 @@ test('a column is filtered under its header by value and by rule, and shows all 
   await button('Apply').click()
   expect(shown()).toEqual([3, 4])
   await expect.element(page.getByText(/^2 of \d rows$/)).toBeInTheDocument()
+  expect(session.getSelection().range).toBe('A3')
 
   // By keyboard it opens as a dialog, for the column of the selection.
-  await userEvent.keyboard('{ArrowRight}{Alt>}{ArrowDown}{/Alt}')
+  await userEvent.keyboard('{ArrowRight}{ArrowDown}{Alt>}{ArrowDown}{/Alt}')
   await page.getByRole('tab', { name: 'Rules' }).click()
   await page.getByRole('textbox', { name: 'Value' }).fill('9')
   await button('Apply').click()
   expect(shown()).toEqual([3])
+  expect(session.getSelection().range).toBe('B3')
 
   await button('Filter Item').click()
   await button('Clear filter').hover()
