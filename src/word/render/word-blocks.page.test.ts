@@ -99,6 +99,18 @@ test('headings, links, changes and commented words are told apart without sight'
 })
 
 test.each([
+  ['insert', '1'],
+  ['delete', '0.4'],
+] as const)('a picture is seen to be changed: %s', (changeType, opacity) => {
+  const picture: InlineNode = { id: 'p', type: 'inlinePicture', assetId: '', widthPx: 80, heightPx: 40 }
+  const children: InlineNode[] = [{ id: '1', type: 'revision', revisionId: 'r', changeType, children: [picture] }]
+  const { element } = mountBlocks([{ ...paragraph('a', ''), children }], { revisionsView: 'all' })
+  const frame = element.querySelector('[data-word-node-id="p"]')!
+  expect(getComputedStyle(frame).outlineStyle).toBe('solid')
+  expect(getComputedStyle(frame.querySelector('.qrn-kit-docx-word-picture-viewport')!).opacity).toBe(opacity)
+})
+
+test.each([
   ['left', 'left', 200],
   ['right', 'right', 200],
   ['center', 'middle', 200],
