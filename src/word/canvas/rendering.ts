@@ -1,8 +1,9 @@
-import { onScopeDispose, type ShallowRef, watch } from 'vue'
+import { computed, onScopeDispose, type ShallowRef, watch } from 'vue'
 import { useEditorI18n } from '@/ui/base'
 import { createBlankDocument, tableCellGrid, findTable, type WordSelection } from '@/word/model'
 import { currentFontEpoch, numberNotes, onFontsLoaded } from '@/word/layout'
 import {
+  authorColorsOf,
   createWordRendering,
   defaultReviewDisplay,
   revisionsViewFor,
@@ -16,8 +17,8 @@ import { canvasTexts } from './texts'
 const NONE: ReadonlySet<string> = new Set()
 
 const sameIds = (a: ReadonlySet<string>, b: ReadonlySet<string>) => a.size === b.size && [...a].every((id) => b.has(id))
-const sameLabels = (a: ReadonlyMap<string, string>, b: ReadonlyMap<string, string>) =>
-  a.size === b.size && [...a].every(([id, label]) => b.get(id) === label)
+const sameEntries = (a: ReadonlyMap<string, string>, b: ReadonlyMap<string, string>) =>
+  a.size === b.size && [...a].every(([id, value]) => b.get(id) === value)
 
 function selectedCells({ document }: Readonly<WordCanvasProps>, selection: WordSelection): TableSelection | undefined {
   const table = document && findTable(document, selection.anchor.blockId)
@@ -50,7 +51,7 @@ export function useCanvasRendering(
       showDocument(rendering, document)
       const { footnote, endnote } = numberNotes(document, (id) => pages.get(id))
       const labels = new Map([...footnote, ...endnote])
-      if (!sameLabels(labels, rendering.noteLabels)) rendering.noteLabels = labels
+      if (!sameEntries(labels, rendering.noteLabels)) rendering.noteLabels = labels
     },
     { immediate: true },
   )
@@ -60,10 +61,16 @@ export function useCanvasRendering(
   follow('revisionsView', () =>
     revisionsViewFor(props.revisionDisplayMode ?? 'simple', props.revisionMarkup ?? defaultReviewDisplay.preferences),
   )
-  follow('review', () => {
-    const preferences = props.revisionMarkup
-    return preferences ? { ...defaultReviewDisplay, preferences } : defaultReviewDisplay
+  const revisions = computed(() => props.document?.revisions ?? [])
+  const comments = computed(() => props.document?.comments ?? [])
+  const authorColors = computed<ReadonlyMap<string, string>>((before) => {
+    const colors = authorColorsOf({ revisions: revisions.value, comments: comments.value })
+    return before && sameEntries(before, colors) ? before : colors
   })
+  follow('review', () => ({
+    preferences: props.revisionMarkup ?? defaultReviewDisplay.preferences,
+    authorColors: authorColors.value,
+  }))
   watch(
     () => props.nonPrinting && { ...props.nonPrinting },
     (marks) => marks && (rendering.nonPrinting = marks),

@@ -6,6 +6,7 @@ import {
   type InlineNode,
   type ParagraphBlock,
   type TextFormat,
+  type WordComment,
   type WordRevision,
 } from '@/word/model'
 import { groupContentControlBlocks, type ControlSegment } from './controls/control-groups'
@@ -17,7 +18,7 @@ import { balloonOptions, revisionBalloonItems } from './review/balloons'
 import { foldBlocksForFocus } from './review/focus-folds'
 import { describeFormatChange } from './review/format-changes'
 import { defaultRevisionMarkup, normalizeRevisionMarkup, type RevisionMarkupOptions } from './review/markup-options'
-import { defaultReviewDisplay, type RevisionKind, revisionVisibility } from './review/review-display'
+import { authorColorsOf, defaultReviewDisplay, type RevisionKind, revisionVisibility } from './review/review-display'
 import { documentColorCss, textEffectStyle } from './runs/text-effects'
 
 test('colours of the theme follow the document, and nothing else gets into the style', () => {
@@ -58,6 +59,12 @@ test.each<[RevisionKind, view: string, Partial<RevisionMarkupOptions>, visible: 
 ])('a tracked %s in the view "%s" with %o', (kind, view, options, visible, mark) => {
   const context = { ...defaultReviewDisplay, preferences: { ...defaultRevisionMarkup(), ...options } }
   expect(revisionVisibility(kind, 'Ada', view, context)).toMatchObject({ visible, mark })
+})
+
+test('who changed a document and who commented on it have colours of their own', () => {
+  const revisions: WordRevision[] = [{ id: 'r', type: 'insert', author: 'Clara Wetterau', status: 'pending' }]
+  const comments: WordComment[] = [{ id: 'c', author: 'Piet Sander', text: '', createdAt: 0 }]
+  expect(new Set(authorColorsOf({ revisions, comments }).values()).size).toBe(2)
 })
 
 test('one deletion over several paragraphs is one balloon, and accepted ones have none', () => {

@@ -1,5 +1,5 @@
-import type { RevisionNode } from '@/word/model'
-import { personColor } from '@/ui/base'
+import type { RevisionNode, WordDocument } from '@/word/model'
+import { personColor, personColors } from '@/ui/base'
 import {
   defaultRevisionMarkup,
   type MarkColor,
@@ -11,11 +11,21 @@ import {
 export interface ReviewDisplayContext {
   readonly preferences: RevisionMarkupOptions
   /** Names of authors to CSS colours; others get one by their name. */
-  readonly authorColors: Readonly<Record<string, string>>
+  readonly authorColors: ReadonlyMap<string, string>
   readonly commentColors?: Readonly<Record<string, string>>
 }
 
-export const defaultReviewDisplay: ReviewDisplayContext = { preferences: defaultRevisionMarkup(), authorColors: {} }
+export const defaultReviewDisplay: ReviewDisplayContext = {
+  preferences: defaultRevisionMarkup(),
+  authorColors: new Map(),
+}
+
+/** Colours for all who have changed a document or commented on it: no two the same, as long as there are enough. */
+export function authorColorsOf({ revisions, comments }: Pick<WordDocument, 'revisions' | 'comments'>) {
+  const entries = [...revisions, ...comments.flatMap((thread) => [thread, ...(thread.replies ?? [])])]
+  const names = new Set(entries.flatMap(({ author }) => author || []))
+  return personColors([...names].map((id) => ({ id })))
+}
 
 export type RevisionKind = 'insert' | 'delete' | 'moveFrom' | 'moveTo' | 'format'
 
@@ -47,7 +57,7 @@ export function reviewColor(
   author: string | undefined,
   { authorColors }: ReviewDisplayContext,
 ): string {
-  return markColors[name] ?? authorColors[author ?? ''] ?? personColor(author ?? '')
+  return markColors[name] ?? authorColors.get(author ?? '') ?? personColor(author ?? '')
 }
 
 /** Changes are marked in the text, with those that were deleted or without. */
