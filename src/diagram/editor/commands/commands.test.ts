@@ -78,6 +78,20 @@ test('a quickly added shape is connected from side to side, by connection points
   expect(connector.toConnectionSite).toBe(3)
 })
 
+const PAINT = { fill: '#00aa00', stroke: '#123456' }
+test.each([
+  ['has the paint of its first member that has one', [PAINT], { ...PAINT, x: 100, width: 100 }],
+  ['is as the first box with a name', [PAINT, { ...PAINT, text: 'Start' }], { ...PAINT, x: 125, width: 50 }],
+  ['has the usual colours when it shows none', [], { fill: '#D9EAF7', stroke: '#4472C4', width: 100 }],
+])('a shape that is quickly added beside a group %s', (_name, members, expected) => {
+  const unpainted = { fill: 'none', stroke: 'none' }
+  const children = [unpainted, ...members].map((more) => shape(100, 100, 50, 60, more))
+  const source = shape(100, 100, 100, 60, { ...unpainted, children })
+  const identities = { node: { id: 'a', sourceShapeId: -1 }, line: { id: 'b', sourceShapeId: -2 } }
+  const added = quickAddNode({ page: pageOf([source]), source, direction: 'down', text: 'New', ...identities })
+  expect(added).toMatchObject({ node: { ...expected, y: 240 }, connector: { stroke: expected.stroke } })
+})
+
 test('sizes are shown only while all selected shapes have them', () => {
   const selection = { elements: ref([shape(0, 0, 100, 60), shape(0, 90, 100.01, 90)]) }
   const editor = { selection } as unknown as DiagramEditor

@@ -1,6 +1,7 @@
 import type { Point, VsdxArrow, VsdxConnector, VsdxElement, VsdxPage } from '../../model'
 import type { DiagramEditor, DiagramTool } from '../editor-context'
 import { drawingCommands, isWritable } from './conditions'
+import { asSeen } from './formats'
 import { nearestSide } from './glue'
 import type { ElementIdentity } from './shapes'
 import { dressed } from './themes'
@@ -89,10 +90,9 @@ function gluedEnd(page: VsdxPage, end: 'from' | 'to', drawn: DrawnConnector) {
   }
 }
 
-/** Lines have the colour of the shape that they begin at, as those of quickly added shapes do. */
-function strokeFrom(page: VsdxPage, { fromElementId }: DrawnConnector): string {
-  const source = page.elements.find(({ id }) => id === fromElementId)
-  const stroke = source?.kind === 'shape' ? source.stroke : undefined
+/** Lines have the colour of the shape that they begin at, if it has one that can be seen. */
+export function lineColourFrom(source: VsdxElement | undefined): string {
+  const stroke = source && asSeen(source).stroke
   return stroke && stroke !== 'none' && stroke !== 'transparent' ? stroke : LINE.stroke
 }
 
@@ -111,7 +111,7 @@ export function connectorFromGesture(page: VsdxPage, drawn: DrawnConnector, iden
     ...gluedEnd(page, 'from', drawn),
     ...gluedEnd(page, 'to', drawn),
     ...LINE,
-    stroke: strokeFrom(page, drawn),
+    stroke: lineColourFrom(page.elements.find(({ id }) => id === drawn.fromElementId)),
     ...(isLine ? { edgeKind: 'line' } : { endArrow: 'triangle' }),
     zIndex: page.elements.length,
   }

@@ -1,6 +1,7 @@
 import {
   boxOf,
   containerOf,
+  isBareGroup,
   isFloor,
   isInside,
   type Point,
@@ -13,6 +14,8 @@ import {
 } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { laneBesideActions } from '../stage/lanes'
+import { lineColourFrom } from './connectors'
+import { asSeen } from './formats'
 import { type GrowDirection, nearestConnectionSite } from './glue'
 import type { ElementIdentity } from './shapes'
 
@@ -31,14 +34,21 @@ const CLEARANCE = 20
 const LANES = [0, 1, -1, 2, -2, 3, -3]
 
 /**
- * Where a new element as large as the source stands beside it: in the first lane in which nothing is in its way, and on
+ * Where a new element of this size stands beside the source: in the first lane in which nothing is in its way, and on
  * the swimlane or frame of the source if there is a place.
  */
-export function quickAddPosition(source: VsdxElement, page: VsdxPage, direction: GrowDirection): Point {
-  const { x, y, width, height } = source
+export function quickAddPosition(
+  source: VsdxElement,
+  page: VsdxPage,
+  direction: GrowDirection,
+  { width, height }: Pick<VsdxElement, 'width' | 'height'> = source,
+): Point {
+  const [x, y] = [source.x + (source.width - width) / 2, source.y + (source.height - height) / 2]
   const isAcross = direction === 'left' || direction === 'right'
   const sign = direction === 'left' || direction === 'up' ? -1 : 1
-  const first = isAcross ? { x: x + sign * (width + GAP), y } : { x, y: y + sign * (height + GAP) }
+  const first = isAcross
+    ? { x: x + sign * ((source.width + width) / 2 + GAP), y }
+    : { x, y: y + sign * ((source.height + height) / 2 + GAP) }
   const clamp = (value: number, most: number) => Math.max(MARGIN, Math.min(most, value))
   const onPage = (point: Point): Point => ({
     x: clamp(point.x, page.width - width - MARGIN),
@@ -79,8 +89,9 @@ export function quickAddNode({ page, source, direction, node, line, text }: Quic
   readonly node: VsdxShape | VsdxImage
   readonly connector: VsdxConnector
 } {
-  const place = { ...quickAddPosition(source, page, direction), zIndex: page.elements.length }
-  const added = source.kind === 'image' ? likePicture(source, node, place) : likeShape(source, node, place, text)
+  const model = modelIn(source)
+  const place = { ...quickAddPosition(source, page, direction, model), zIndex: page.elements.length }
+  const added = model.kind === 'image' ? likePicture(model, node, place) : likeShape(model, node, place, text)
   const [from, to] = QUICK_ADD_SITES[direction]
   const start = nearestConnectionSite(source, from)
   const end = nearestConnectionSite(added, to)
@@ -101,7 +112,7 @@ export function quickAddNode({ page, source, direction, node, line, text }: Quic
     toConnectionPosition: end.position,
     ...(start.index !== undefined && { fromConnectionPointIndex: start.index }),
     ...(end.index !== undefined && { toConnectionPointIndex: end.index }),
-    stroke: source.stroke ?? '#4472C4',
+    stroke: lineColourFrom(source),
     strokeWidth: 1.5,
     endArrow: 'triangle',
     zIndex: page.elements.length + 1,
@@ -117,6 +128,14 @@ const pick = <T extends object, K extends keyof T>(record: T, keys: readonly K[]
 function likePicture(source: VsdxImage, identity: ElementIdentity, place: Place): VsdxImage {
   const same = pick(source, ['relationshipId', 'src', 'opacity', 'imageFit', 'name', 'altText', 'width', 'height'])
   return { kind: 'image', ...same, ...identity, ...place }
+}
+
+/** What a new element takes after: in a group of boxes with names, the first of them. */
+function modelIn(source: VsdxShape | VsdxImage): VsdxShape | VsdxImage {
+  if (source.kind === 'image' || source.text || !isBareGroup(source) || isFloor(source)) return source
+  const isBox = (member: VsdxElement): member is VsdxShape =>
+    member.kind === 'shape' && Boolean(member.text) && (member.fill ?? 'none') !== 'none'
+  return source.children!.find(isBox) ?? source
 }
 
 function likeShape(source: VsdxShape, identity: ElementIdentity, place: Place, text: string): VsdxShape {
@@ -135,7 +154,9 @@ function likeShape(source: VsdxShape, identity: ElementIdentity, place: Place, t
     'textAlignment',
     'verticalAlignment',
   ])
-  const { fill = '#D9EAF7', stroke = '#4472C4', strokeWidth = 1.5 } = source
+  const seen = asSeen(source)
+  // Nothing of a group of pictures could be taken over.
+  const { fill = '#D9EAF7', stroke = '#4472C4', strokeWidth = 1.5 } = isBareGroup(seen) ? {} : seen
   const shapeType = source.shapeType || 'roundedRectangle'
   return { kind: 'shape', shapeType, ...same, ...identity, ...place, fill, stroke, strokeWidth, text }
 }
