@@ -44,7 +44,11 @@ export function drawingWithin(payload: OfficeDrawingPayload, box: Box): OfficeDr
     // Objects of slides keep their places.
     source: 'pptx',
     elements: translateElements(scaled, box.x, box.y),
-    diagrams: diagrams.map(placed),
+    diagrams: diagrams.map((diagram) => ({
+      ...placed(diagram),
+      // They count from the corner of their diagram.
+      ...(diagram.shapes && { shapes: diagram.shapes.map((shape) => scaleWithText(shape, factor)) }),
+    })),
     charts: charts.map(placed),
   }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { drawingOfImages, drawingOfTable } from './as-drawing'
+import { drawingOfImages, drawingOfTable, drawingWithin } from './as-drawing'
 import { readClipboardHtmlToken, wrapClipboardHtmlWithToken } from './clipboard-html'
 import type { OfficeTablePayload } from './payload'
 import { parseOfficeDrawingPayload, parseOfficeImagesPayload, parseOfficeTablePayload } from './read-payload'
@@ -128,4 +128,10 @@ test('pictures as a drawing, where their sizes are known', () => {
     [36, 20, 10],
   ])
   expect(drawingOfImages(images(picture, { src: picture.src }))).toBeUndefined()
+})
+
+test('the shapes of a diagram shrink with it', () => {
+  const wide = { ...diagram, x: 5, width: 100, shapes: [{ ...shape, x: 60, width: 40 }] }
+  const { diagrams } = drawingWithin(drawing({ elements: [], diagrams: [wide] })!, { ...box, x: 20, width: 50 })
+  expect(diagrams).toMatchObject([{ x: 20, width: 50, shapes: [{ x: 30, width: 20 }] }])
 })

@@ -108,6 +108,9 @@ test('lists keep their marks and each run its look, and no text is hidden by a l
   expect(shown!.height).toBeGreaterThan(4 * 26)
   expect(shown!.y + shown!.height).toBeCloseTo(230)
   expect(row!.height).toBeGreaterThan(26)
+
+  const speck = { ...text, height: 4, paragraphs: [{ runs: [] }] }
+  expect(officeDrawingOf([speck] as never, size)!.elements).toMatchObject([{ y: 200, height: 4 }])
 })
 
 test('gradients go with their shapes and come back', () => {

@@ -135,7 +135,9 @@ function textOf({
 
 /** The box that a text really takes: what runs over its edge here would be hidden elsewhere. */
 function boxOfText(element: PptxTextElement): Pick<DrawingElement, 'y' | 'height'> {
-  const { y, height, rotation, verticalAlign } = element
+  const { y, height, rotation, verticalAlign, paragraphs } = element
+  // Parts of an illustration are often lower than a line of letters.
+  if (!paragraphs.some(({ runs }) => runs.some(({ text }) => text))) return { y, height }
   const { shownHeight, availableHeight } = measureText(element)
   const more = rotation ? 0 : shownHeight - availableHeight
   if (more <= 1) return { y, height }

@@ -140,3 +140,20 @@ test('a part of a web page comes with its pictures, and goes with them at one Ct
   await userEvent.keyboard('{Control>}y{/Control}')
   expect([...contents('H1'), pictures()]).toEqual(['Tea', 1])
 })
+
+test('words on a see-through shape of another editor are as strong as they were, in a font of their kind', async () => {
+  const format = { color: '#000000', fontFamily: 'Aptos' }
+  const box = { id: 'b', kind: 'shape', shapeType: 'rect', x: 0, y: 0, width: 90, height: 30 }
+  const elements = [{ ...box, text: 'Stage 2', textFormat: format, fill: '#156082', fillOpacity: 0.15 }]
+  const clipboardData = new DataTransfer()
+  clipboardData.setData(OFFICE_DRAWING_MIME_TYPE, JSON.stringify({ kind: 'office-drawing', version: 1, elements }))
+  await select('H1')
+  document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  const words = page.getByText('Stage 2')
+  await expect.element(words).toBeInTheDocument()
+  const shape = words.element().closest('button')!
+  expect(getComputedStyle(shape).opacity).toBe('1')
+  expect(getComputedStyle(shape.querySelector('path')!).fillOpacity).toBe('0.15')
+  expect(getComputedStyle(words.element()).fontFamily).toMatch(/sans-serif$/)
+  session.undo()
+})

@@ -51,6 +51,12 @@ const boxStyle = ({
 const padding = ({ top = 0, right = 0, bottom = 0, left = 0 }: TextMargins) =>
   `${top}px ${right}px ${bottom}px ${left}px`
 
+/** A box is never smaller than its padding: where the margins need more than there is, they share it. */
+function marginsWithin({ top = 0, right = 0, bottom = 0, left = 0 }: TextMargins, { width, height }: DrawingElement) {
+  const [across, down] = [Math.min(1, width / (left + right || 1)), Math.min(1, height / (top + bottom || 1))]
+  return { top: top * down, right: right * across, bottom: bottom * down, left: left * across }
+}
+
 export function shapeBoxStyle(element: DrawingElement): CSSProperties {
   const { textFormat: format = {}, textAlignment = 'center', textMargins, verticalAlignment } = element
   return {
@@ -63,7 +69,7 @@ export function shapeBoxStyle(element: DrawingElement): CSSProperties {
     fontVariantCaps: format.smallCaps ? 'small-caps' : 'normal',
     color: format.color || TEXT_COLOR,
     textAlign: textAlignment,
-    padding: textMargins && padding(textMargins),
+    padding: textMargins && padding(marginsWithin(textMargins, element)),
     alignContent: writingStyle(element.textDirection).style.writingMode ? 'stretch' : placeOfText(verticalAlignment),
   }
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { DrawingElement, DrawingTextRun } from '@/graphics/shapes'
 import { reconcileUiSlideSelectionHistory } from '../slide-selection'
-import { connectorLabelStyle, effectsFilter, polylinePathWithStraightEnd } from './box-styles'
+import { connectorLabelStyle, effectsFilter, polylinePathWithStraightEnd, shapeBoxStyle } from './box-styles'
 import { geometryTextSlotStyle, groupRunsIntoParagraphs, textDecoration, textRunStyle } from './text-styles'
 
 test.each<[string, DrawingTextRun[], string[]]>([
@@ -48,6 +48,12 @@ const element = (fields: Partial<DrawingElement>): DrawingElement => ({
   width: 40,
   height: 40,
   ...fields,
+})
+
+test('margins of a text never make its shape larger', () => {
+  const textMargins = { left: 6, right: 2, top: 3, bottom: 3 }
+  expect(shapeBoxStyle(element({ width: 4, height: 3, textMargins })).padding).toBe('1.5px 1px 1.5px 3px')
+  expect(shapeBoxStyle(element({ textMargins })).padding).toBe('3px 2px 3px 6px')
 })
 
 test('a text slot lies where its geometry says', () => {
