@@ -3,14 +3,18 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import UiChartTable from './UiChartTable.vue'
 
-test('the numbers of a chart are typed row by row with Tab, past the buttons that remove rows', async () => {
-  const chart = { title: '', kind: 'column', categories: ['Q1', 'Q2'], series: [{ name: 'Loans', values: [1, 2] }] }
+test('the numbers of a chart are typed row by row with Tab, past the buttons that remove something', async () => {
+  const loans = { name: 'Loans', values: [1, 2] }
+  const chart = { title: '', kind: 'column', categories: ['Q1', 'Q2'], series: [loans, { ...loans, name: 'Sales' }] }
   const view = mount(UiChartTable, { attachTo: document.body, props: { chart } })
-  await page.getByRole('textbox', { name: 'Loans Q1' }).click()
-  await userEvent.keyboard('{Control>}a{/Control}41{Tab}April{Tab}58')
+  await page.getByRole('textbox', { name: 'Name of series 1' }).click()
+  await userEvent.keyboard('{Control>}a{/Control}Lent{Tab}Sold{Tab}{Tab}41{Tab}7{Tab}April{Tab}58')
   expect(view.emitted<[typeof chart]>('change')?.at(-1)?.[0]).toMatchObject({
     categories: ['Q1', 'April'],
-    series: [{ name: 'Loans', values: [41, 58] }],
+    series: [
+      { name: 'Lent', values: [41, 58] },
+      { name: 'Sold', values: [7, 2] },
+    ],
   })
   view.unmount()
 })
