@@ -64,7 +64,9 @@ test('a new notebook is written, erased, saved and opened again', async ({ openP
   await expect.poll(darkPixels).toBeGreaterThan(oneStroke * 1.8)
 })
 
-test('who pauses with the pen down writes on, and what is typed right after a click is text', async ({ openPage }) => {
+test('who pauses with the pen down writes on, and what is typed right after a click is text, also after saving', async ({
+  openPage,
+}) => {
   const page = await openPage({ locale: 'en' })
   await page.getByRole('button', { name: 'Handwritten notes' }).click()
   await page.locator('.vorn-notes__paper-canvas').waitFor()
@@ -82,17 +84,52 @@ test('who pauses with the pen down writes on, and what is typed right after a cl
   await page.getByRole('button', { name: 'Text', exact: true }).click()
   await page.mouse.click(x + 205, y + 205)
   await page.keyboard.type('Bring a ruler')
-  await expect.poll(() => page.locator('.vorn-notes__text-field').inputValue()).toBe('Bring a ruler')
+  const typed = () => page.locator('.vorn-notes__text-field').inputValue()
+  await expect.poll(typed).toBe('Bring a ruler')
+  const saved = page.waitForEvent('download')
+  await page.keyboard.press('Control+s')
+  await saved
+  await page.keyboard.type(' or two')
+  expect(await typed()).toBe('Bring a ruler or two')
 })
 
-test('the page that is written on stays in view while others are deleted and moved', async ({ openPage }) => {
+test('a press that closes a panel leaves no ink, and a shape stays chosen when its button is pressed again', async ({
+  openPage,
+}) => {
   const page = await openPage({ locale: 'en' })
   await page.getByRole('button', { name: 'Handwritten notes' }).click()
+  await page.locator('.vorn-notes__paper-canvas').waitFor()
+  await page.locator('[data-pen-style="marker"]').click()
+  const colors = page.getByRole('button', { name: 'Close colors' })
+  await page.getByRole('button', { name: 'More colors' }).click()
+  await colors.waitFor()
+  const { x, y } = (await page.locator('.vorn-notes__viewport').boundingBox())!
+  await page.mouse.click(x + 105, y + 305)
+  await colors.waitFor({ state: 'detached' })
+
+  const rectangle = page.getByRole('button', { name: 'Rectangle' })
+  await rectangle.click()
+  await drag(page, [105, 105], [205, 205])
+  await rectangle.click()
+  await drag(page, [255, 105], [355, 205])
+  await expect.poll(() => inkAt(page, 305, 105)).toBe(true)
+  expect(await inkAt(page, 105, 305)).toBe(false)
+})
+
+test('the page that is written on stays in view while others are added, deleted and moved', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  await page.getByRole('button', { name: 'Handwritten notes' }).click()
+  const zoom = () => page.getByText(/\d+%/).innerText()
+  let near = ''
   for (const count of [2, 3]) {
     await page.getByRole('button', { name: 'Add page' }).click()
     await page.getByRole('menuitem', { name: 'Add sheet' }).click()
     await page.getByText(`${count} of ${count}`).waitFor()
+    if (count === 3) break
+    await page.getByRole('button', { name: 'Zoom in' }).click()
+    near = await zoom()
   }
+  expect(await zoom()).toBe(near)
   await page.getByRole('button', { name: 'Page options' }).first().click()
   await page.getByRole('menuitem', { name: 'Delete' }).click()
   await page.getByText('2 of 2').waitFor()

@@ -83,6 +83,8 @@ export class InkInput {
   private holdPlace: Point | undefined
   /** The quick tools are open, and the pointer is still where it went down. */
   private isResting = false
+  /** A press that closed a panel, until it goes anywhere. */
+  private closing: PointerEvent | undefined
 
   constructor(
     private readonly settings: Readonly<NoteCanvasSettings>,
@@ -106,8 +108,14 @@ export class InkInput {
     if (moving) this.view.request(growBox(moving, REACH))
   }
 
+  /** A press beside an open panel closes that. It writes and erases only what it does on its way. */
+  closesPanel(press: PointerEvent): void {
+    this.closing = press
+  }
+
   down(event: PointerEvent): void {
     const { settings, view } = this
+    if (this.closing !== event) this.closing = undefined
     const { pointerId, pointerType, clientX, clientY } = event
     const isEraserEnd = event.button === 5 || (pointerType === 'pen' && (event.buttons & ERASER_BUTTON) !== 0)
     if (event.button !== 0 && !isEraserEnd && !(pointerType === 'mouse' && event.button === 1)) return
@@ -255,6 +263,9 @@ export class InkInput {
       return
     }
     if (gesture?.pointer !== pointerId) return
+    if (this.closing && Math.hypot(clientX - this.closing.clientX, clientY - this.closing.clientY) > HOLD_REACH) {
+      this.closing = undefined
+    }
     if (this.holdPlace && Math.hypot(clientX - this.holdPlace.x, clientY - this.holdPlace.y) > HOLD_REACH) {
       this.disarmHold()
     }
@@ -354,7 +365,8 @@ export class InkInput {
     this.hover = undefined
     if (!this.pointers.has(pointerId)) return
     const { gesture } = this
-    if (gesture?.pointer === pointerId && this.isResting) this.cancel()
+    const isTap = this.isResting || (this.closing && (gesture?.stroke || gesture?.kind === 'eraser'))
+    if (gesture?.pointer === pointerId && isTap) this.cancel()
     else if (gesture?.pointer === pointerId) {
       this.disarmHold()
       this.follow(gesture, event)

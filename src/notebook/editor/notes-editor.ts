@@ -45,7 +45,7 @@ export function createNotesEditor(firstName: string, settings: NotesEditorSettin
   const texts = useTextEdit(notebook, refuseHidden)
   const view = useNotesView(notebook, { stage, canvas, isReadonly, isCompact })
   const selection = useSelection(notebook)
-  const files = useNotebookFiles(notebook, { fileName: () => fileName.value, settle: texts.settle })
+  const files = useNotebookFiles(notebook, { fileName: () => fileName.value, keepText: texts.keep })
   const tapes = useTapes(notebook, {
     viewBounds: () => canvas.value?.viewBounds(),
     zoom: () => view.zoom.value,

@@ -5,8 +5,8 @@ import type { OpenNotebook } from './use-notebook'
 
 interface FileSettings {
   fileName(): string
-  /** Writes a text that is still being typed into its page. */
-  settle(): void
+  /** Writes a text that is still being typed into its page. It stays open. */
+  keepText(): void
 }
 
 interface SaveOptions {
@@ -16,14 +16,14 @@ interface SaveOptions {
 }
 
 /** The files that a notebook becomes. */
-export function useNotebookFiles({ session, page }: OpenNotebook, { fileName, settle }: FileSettings) {
+export function useNotebookFiles({ session, page }: OpenNotebook, { fileName, keepText }: FileSettings) {
   /**
    * Without a format, or as "notes", the kind of file that the document's name says. As "notes" it is a copy, such as a
    * draft, which is also made while somebody types: an open text stays open, and is in the next copy once it is done.
    */
   async function exportFile(requested?: string, { signal }: { readonly signal?: AbortSignal } = {}): Promise<Blob> {
     throwIfEditorTaskAborted(signal)
-    if (requested !== 'notes') settle()
+    if (requested !== 'notes') keepText()
     const { value: live } = session
     if (!live || !page.value) throw new Error('Notebook editor is not ready.')
     const format = !requested || requested === 'notes' ? notebookFormatOf(fileName()) : requested
@@ -49,7 +49,7 @@ export function useNotebookFiles({ session, page }: OpenNotebook, { fileName, se
   return {
     exportFile,
     async saveFile({ signal, deliver }: SaveOptions = {}): Promise<Blob> {
-      settle()
+      keepText()
       const revision = session.value?.getRevision() ?? 0
       const file = await exportFile(undefined, signal ? { signal } : {})
       const isCurrent = () => session.value?.getRevision() === revision

@@ -23,6 +23,8 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
   const isBoard = computed(() => !!page.value && isInfiniteBoard(page.value))
   /** What a sheet was last fitted to, for as long as nobody zooms by hand. */
   let fitted: { readonly page: boolean; readonly width: boolean } | undefined
+  /** Width and height of the sheet in view. */
+  let sheet = ''
 
   /** A board's content in the middle, never larger than it is. */
   function fitBoard({ clientWidth, clientHeight }: HTMLElement) {
@@ -57,6 +59,14 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
     zoom.value = clamp(Math.min(across, down), 0.25, CLOSEST_ZOOM)
   }
 
+  /** For another page, or another size of it. Whoever came near a sheet goes on as near where the next one begins. */
+  function showPage() {
+    const before = sheet
+    sheet = isBoard.value || !page.value ? '' : `${page.value.width} ${page.value.height}`
+    if (fitted || !sheet || sheet !== before) fitNotebookZoom()
+    else canvas.value?.toStart()
+  }
+
   function setZoom(next: number) {
     fitted = undefined
     zoom.value = isBoard.value ? next : clamp(next, 0.25, CLOSEST_ZOOM)
@@ -74,6 +84,7 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
     options,
     isBoard,
     fitNotebookZoom,
+    showPage,
     /** For another size of the window. A view that was chosen by hand stays. */
     fitAgain() {
       if (fitted) fitNotebookZoom()

@@ -28,29 +28,45 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
     edit.value = { ...text, pageId: page.id, isNew: !element, room, caret: letterAt(text, point) }
   }
 
+  const pageOf = ({ pageId }: TextEdit) => notebook.notebook.value?.pages.find(({ id }) => id === pageId)
+  const writtenOn = (page: NotebookPage | undefined, { id }: TextEdit) =>
+    page?.layers.flatMap(({ elements }) => elements).find((element) => element.id === id)
+
   /** Writes the text into its page; one that was emptied goes away. */
-  function settle() {
-    const { value: done } = edit
-    if (!done) return
-    edit.value = undefined
-    const { pageId, isNew, room, caret: _, ...fields } = done
-    const page = notebook.notebook.value?.pages.find(({ id }) => id === pageId)
+  function write(typed: TextEdit) {
+    const { pageId: _page, isNew, room, caret: _caret, ...fields } = typed
+    const page = pageOf(typed)
     const hasText = fields.text.trim() !== ''
     if (!page || (isNew && !hasText)) return
+    const text = breakLines(fields, room)
+    const written = writtenOn(page, typed)
+    if (written?.kind === 'text' && (written.text === fields.text || written.text === text)) return
     if (isNew && !page.layers.some(({ visible }) => visible)) {
       refuseHidden()
       return
     }
     notebook.commitPage((draft) => {
-      if (isNew) addToPage(draft, { ...fields, text: breakLines(fields, room), kind: 'text' })
+      if (isNew) addToPage(draft, { ...fields, text, kind: 'text' })
       else {
-        const { id, text, size } = fields
-        changeElements(draft, [id], (element) => {
-          if (!hasText || element.kind !== 'text') return undefined
-          return { ...element, text: text === element.text ? text : breakLines(fields, room), size }
-        })
+        changeElements(draft, [fields.id], (element) =>
+          hasText && element.kind === 'text' ? { ...element, text } : undefined,
+        )
       }
     }, page)
+  }
+
+  function settle() {
+    const { value: done } = edit
+    edit.value = undefined
+    if (done) write(done)
+  }
+
+  /** For files that are made while somebody types, and goes on afterwards. */
+  function keep() {
+    const { value: typed } = edit
+    if (!typed) return
+    write(typed)
+    edit.value = { ...typed, isNew: !writtenOn(pageOf(typed), typed) }
   }
 
   /** The page without the text that stands in the field above it. */
@@ -65,5 +81,5 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
     return { ...page, layers }
   })
 
-  return { edit, open, settle, drop: () => (edit.value = undefined), shownPage }
+  return { edit, open, settle, keep, drop: () => (edit.value = undefined), shownPage }
 }

@@ -56,6 +56,26 @@ function outlinePath(outline: readonly (readonly number[])[]): string {
   return `${path}Q${fixed(first[0]!)},${fixed(first[1]!)} ${fixed((first[0]! + second[0]!) / 2)},${fixed((first[1]! + second[1]!) / 2)}Z`
 }
 
+/** Of shapes, arrows and ink from other programs. Long straight lines get ink one by one: it thins out round corners. */
+function lineworkPath(stroke: StrokeElement, factor: number): string {
+  const { points, width } = stroke
+  const way = (index: number) => {
+    const [from, to] = [points[index - 1]!, points[index]!]
+    return { x: to.x - from.x, y: to.y - from.y }
+  }
+  let path = ''
+  let start = 0
+  for (let index = 1; index < points.length - 1; index++) {
+    const [into, out] = [way(index), way(index + 1)]
+    const [before, after] = [Math.hypot(into.x, into.y), Math.hypot(out.x, out.y)]
+    const isCorner = Math.min(before, after) > 2 * width && into.x * out.x + into.y * out.y < 0.7 * before * after
+    if (!isCorner) continue
+    path += outlinePath(freehandStrokeOutline({ ...stroke, points: points.slice(start, index + 1) }, factor))
+    start = index
+  }
+  return path + outlinePath(freehandStrokeOutline({ ...stroke, points: points.slice(start) }, factor))
+}
+
 export const brushOf = ({ penStyle = 'ballpoint' }: StrokeElement): BrushDefinition =>
   getBrushPlugin(penStyle) ?? getBrushPlugin('ballpoint')!
 
@@ -65,7 +85,10 @@ export function strokeRenderPasses(stroke: StrokeElement): readonly BrushPass[] 
   const context: BrushRenderContext = {
     path(factor = 1) {
       let path = paths.get(factor)
-      if (path === undefined) paths.set(factor, (path = outlinePath(freehandStrokeOutline(stroke, factor))))
+      if (path === undefined) {
+        path = stroke.penStyle ? outlinePath(freehandStrokeOutline(stroke, factor)) : lineworkPath(stroke, factor)
+        paths.set(factor, path)
+      }
       return path
     },
     width: (point) => pointWidth(stroke, point),
