@@ -471,6 +471,13 @@ test('a table takes in what is typed beside it, and a formula fills its column',
   change(workbook, { type: 'range.fill', sheet, sourceRange: 'C2', targetRange: 'C2:C4' })
   type('A5', { value: 'd' })
   expect(cellsOf(workbook).C5).toBe('=B5*4')
+  const look = (range: string, style: object) => ({ type: 'range.format', sheet, range, style }) as const
+  change(workbook, look('A1:D1', { font: { bold: true } }), look('C2:C5', { numberFormat: '0.00' }))
+  change(workbook, { type: 'row.insert', sheet, index: 1, count: 2 })
+  expect(cellsOf(workbook)).toMatchObject({ C2: '=B2*4', C3: '=B3*4', C4: '=B4*4' })
+  const { cells } = workbook.introduce().model.worksheets[0]!
+  expect(cells.C3!.style).toMatchObject({ numberFormat: '0.00' })
+  expect([cells.C3!.style?.font?.bold, cells.D3!.style?.font?.bold]).toEqual([undefined, true])
 })
 
 test.each([

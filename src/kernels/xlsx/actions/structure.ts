@@ -291,9 +291,13 @@ function followTables(context: ActionContext, sheet: Sheet, change: AxisChange):
         left: column,
         right: column,
       }
-      return followArea(cells, change, sheet.key)
-        ? followSource(context.engine, formula, sheet.key, [cells], change)
-        : formula
+      const next = followArea(cells, change, sheet.key)
+      if (!next) return formula
+      const place = { sheet: sheet.key, row: next.top, column: next.left }
+      // Rows that come in above the first are the table's own.
+      const first = { ...place, row: area.top + old.headerRows }
+      const source = followSource(context.engine, formula, sheet.key, [cells], change)
+      return next.top === first.row ? source : context.engine.translate(source, place, first)
     })
     const width = area.right - area.left + 1
     if (change.type === 'reorder' && change.axis === 'column') {
@@ -382,7 +386,7 @@ function moveColumnFormats(columns: readonly ColumnFormat[], change: AxisChange)
   )
 }
 
-/** New rows look like the row above. */
+/** New rows look like the row above, those right below the headings of a table like its first row. */
 function inheritRowLooks(context: ActionContext, key: number, index: number, count: number): void {
   if (index === 0) return
   const sheet = context.workbook.edit(key)
@@ -391,11 +395,18 @@ function inheritRowLooks(context: ActionContext, key: number, index: number, cou
   const [above, below] = [index - 1, index + count].map((row) => rowFormats.get(cells.rowFormat(row)))
   const { style } = above!
   const outline = inheritedOutline(above, below, settings.summaryBelow !== false)
-  const looks: [column: number, style: number][] = []
-  cells.forEachIn({ top: index - 1, bottom: index - 1, left: 0, right: LAST_COLUMN }, (row, column) => {
-    const own = cells.style(row, column)
-    if (own) looks.push([column, own])
-  })
+  const looks = new Map<number, number>()
+  const take = (from: number, left: number, right: number) =>
+    cells.forEachIn({ top: from, bottom: from, left, right }, (row, column) => {
+      const own = cells.style(row, column)
+      if (own) looks.set(column, own)
+    })
+  take(index - 1, 0, LAST_COLUMN)
+  for (const { area, headerRows } of sheet.tables) {
+    if (!headerRows || area.top + headerRows !== index) continue
+    for (let column = area.left; column <= area.right; column++) looks.delete(column)
+    take(index + count, area.left, area.right)
+  }
   if (style || outline) formatRows(context, sheet, index, index + count - 1, () => ({ style, outline }))
   for (let row = index; row < index + count; row++) {
     for (const [column, own] of looks) cells.setStyle(row, column, own)
