@@ -52,6 +52,21 @@ test.each([
   expect(() => change(workbook, uneven)).toThrow('the same rows, or the same columns')
 })
 
+test('a new chart covers neither cells nor another chart unless it is asked to', () => {
+  const workbook = workbookOf({ A1: 'x', B1: 'a', A2: 'p', B2: 1, E9: 'Somebody’s list', E30: 'Far below' })
+  const create = { type: 'chart.create', sheet, range: 'A1:B2' } as const
+  const asked = { ...create, options: { anchor: { row: 0, column: 3, width: 480, height: 288 } } }
+  change(workbook, create, create, asked, asked)
+  const { charts } = workbook.introduce().model.worksheets[0]!
+  const size = { row: 0, width: 480, height: 288 }
+  expect(charts.map(({ anchor }) => anchor)).toEqual([
+    { ...size, column: 6 },
+    { ...size, column: 12 },
+    { ...size, column: 3 },
+    { ...size, column: 3, offsetX: 24, offsetY: 24 },
+  ])
+})
+
 test('a combined chart is made as one, and stays one in copies and after saving', () => {
   const workbook = workbookOf({ A1: 'x', B1: 'a', C1: 'b', D1: 'c', A2: 'p', B2: 1, C2: 2, D2: 3 })
   const look = {

@@ -8,7 +8,8 @@ import type {
 } from '@/spreadsheet/session/model'
 import { lookAfterChange, lookOfNewChart } from '../objects/chart-reader'
 import { deriveSeries, guessLayout, readSourceRange, type SeriesLayout, sourceRangeText } from '../objects/chart-series'
-import type { Sheet } from '../store'
+import { SheetGeometry } from '../objects/sheet-geometry'
+import { type Area, hasContentIn, intersection, LAST_COLUMN, type Sheet } from '../store'
 import { type ActionContext, type ActionHandlers } from './context'
 import { formatOf } from './fill'
 
@@ -31,6 +32,7 @@ export const objectHandlers: ActionHandlers = {
       ...layoutOf(options),
     }
     const { charts } = sheet.settings
+    const beside = { row: source.areas[0].top, column: Math.max(...source.areas.map(({ right }) => right)) + 2 }
     const chart: ChartRecord = {
       legend: { visible: true, position: 'right' },
       showDataLabels: false,
@@ -42,12 +44,7 @@ export const objectHandlers: ActionHandlers = {
       name: options.name ?? freeName('Chart', [...charts, ...sheet.settings.drawings]),
       type,
       sourceRange: sourceRangeText(source.sheet, source.areas),
-      anchor: {
-        ...freeAnchor(sheet, source.areas[0].top, Math.max(...source.areas.map(({ right }) => right)) + 2),
-        width: 480,
-        height: 288,
-        ...options.anchor,
-      },
+      anchor: freeAnchor(context, sheet, { ...beside, width: 480, height: 288 }, options.anchor),
       style: { ...CHART_GROUND, ...options.style },
       series: options.series?.length ? options.series : deriveSeries(source.sheet, source.areas, type, layout),
     }
@@ -180,15 +177,41 @@ function add(
 /** Pixels by which a new object stands aside from the one before. */
 const STEP = 24
 
-/** The place of a new object at a cell, where it doesn't hide another one that stands there. */
-export function freeAnchor({ settings }: Sheet, row: number, column: number): Pick<ObjectAnchor, 'row' | 'column'> {
-  const { charts, drawings, slicers } = settings
-  const here = [...charts, ...drawings, ...slicers].filter(
-    ({ anchor }) => anchor.row === row && anchor.column === column,
-  )
+/**
+ * The place of a new object: what was asked for, or as far to the right as it takes to cover no content and no other object.
+ * One that would hide another stands a little aside.
+ */
+export function freeAnchor(
+  { workbook }: ActionContext,
+  sheet: Sheet,
+  usual: ObjectAnchor,
+  asked: Partial<ObjectAnchor> = {},
+): ObjectAnchor {
+  const { charts, drawings, slicers } = sheet.settings
+  const others = [...charts, ...drawings, ...slicers].map((one) => one.anchor)
+  let anchor = { ...usual, ...asked }
+  if (asked.row === undefined && asked.column === undefined) {
+    const geometry = new SheetGeometry(sheet, workbook.rowFormats)
+    const areaOf = (one: ObjectAnchor): Area => {
+      const { row, column } = geometry.end({ ...one, width: one.width - 1, height: one.height - 1 })
+      return { top: one.row, left: one.column, bottom: row, right: column }
+    }
+    const taken = others.map(areaOf)
+    for (let isFree = false; !isFree;) {
+      const area = areaOf(anchor)
+      const covered = taken.flatMap((one) => (intersection(one, area) ? one.right : []))
+      sheet.cells.forEachIn(area, (row, column) => {
+        if (hasContentIn(sheet.cells.pageAt(row, column)!, row & 255)) covered.push(column)
+      })
+      const column = Math.max(...covered) + 2
+      isFree = covered.length === 0 || column > LAST_COLUMN
+      if (!isFree) anchor = { ...anchor, column }
+    }
+  }
+  const here = others.filter(({ row, column }) => row === anchor.row && column === anchor.column)
   let offset = 0
-  while (here.some(({ anchor }) => (anchor.offsetX ?? 0) === offset && (anchor.offsetY ?? 0) === offset)) offset += STEP
-  return { row, column, ...(offset ? { offsetX: offset, offsetY: offset } : {}) }
+  while (here.some(({ offsetX = 0, offsetY = 0 }) => offsetX === offset && offsetY === offset)) offset += STEP
+  return { ...(offset ? { offsetX: offset, offsetY: offset } : {}), ...anchor }
 }
 
 /** By id, then by name in any letter case. */

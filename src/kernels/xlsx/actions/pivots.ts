@@ -104,6 +104,7 @@ export const pivotHandlers: ActionHandlers = {
     const edited = context.edit(`sheet-${sheet.key}`)
     const { charts } = edited.settings
     const output = parseArea(table.outputRange!)!
+    const beside = { row: output.top, column: output.right + 2 }
     let number = charts.length + 1
     while (charts.some(({ name }) => name === `Chart ${number}`)) number++
     const chart: ChartRecord = {
@@ -116,7 +117,7 @@ export const pivotHandlers: ActionHandlers = {
       id: context.newId('chart'),
       name: options.name ?? `Chart ${number}`,
       type: options.type ?? 'column',
-      anchor: { ...freeAnchor(edited, output.top, output.right + 2), width: 480, height: 288, ...options.anchor },
+      anchor: freeAnchor(context, edited, { ...beside, width: 480, height: 288 }, options.anchor),
       style: { ...CHART_GROUND, ...options.style },
       pivotTable: table.id,
     }
@@ -141,6 +142,7 @@ export const pivotHandlers: ActionHandlers = {
     let name = options.name ?? header
     for (let number = 1; taken.has(name.toLowerCase()); number++) name = `${header} ${number}`
     const output = parseArea(table.outputRange!)!
+    const beside = { row: output.top, column: output.right + 2 }
     const slicer: SlicerRecord = {
       title: header,
       columns: 1,
@@ -150,7 +152,7 @@ export const pivotHandlers: ActionHandlers = {
       pivotTable: table.id,
       sourceColumn: column,
       selectedItems: options.selectedItems ?? [],
-      anchor: { ...freeAnchor(edited, output.top, output.right + 2), width: 192, height: 232, ...options.anchor },
+      anchor: freeAnchor(context, edited, { ...beside, width: 192, height: 232 }, options.anchor),
     }
     context.set(edited, { slicers: [...slicers, slicer] })
     context.created.add(slicer.id)
