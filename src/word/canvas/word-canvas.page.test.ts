@@ -727,6 +727,44 @@ test('a picture that is dragged over the paragraph above belongs to it, so that 
   await expect.poll(() => controller.getSnapshot().selection?.kind).toBe('object')
 })
 
+test('a picture beside the text stays where it was put, and its far edges while a near one is pulled', async () => {
+  const size = { widthPx: 60, heightPx: 60 }
+  const picture = { id: 'picture', type: 'inlinePicture' as const, src: PIXEL, wrap: 'square' as const, ...size }
+  const paragraph = createParagraph('b', 'below')
+  const { controller, host } = await mountCanvas([
+    createParagraph('first', 'first'),
+    { ...createParagraph('a', 'above'), format: { spaceBeforePt: 30 } },
+    { ...paragraph, children: [picture, ...paragraph.children] },
+  ])
+  const element = () => host.querySelector<HTMLElement>('.qrn-kit-docx-word-picture-frame')!
+  const edges = () => {
+    const { left, top, right, bottom } = element().getBoundingClientRect()
+    return [left, top, right, bottom].map(Math.round)
+  }
+  const anchor = { blockId: 'b', offset: 0 }
+  const selection = { kind: 'object' as const, anchor, focus: { blockId: 'b', offset: 1 }, objectIds: ['picture'] }
+  controller.execute({ type: 'selection.set', selection })
+  const [left, top, right, bottom] = edges() as [number, number, number, number]
+  /** Drags what lies at a place. */
+  const drag = (target: Element, x: number, y: number) => {
+    const point = target.getBoundingClientRect()
+    const [clientX, clientY] = [point.x + point.width / 2, point.y + point.height / 2]
+    const send = (on: EventTarget, type: string, byX: number, byY: number) => {
+      const place = { clientX: clientX + byX, clientY: clientY + byY }
+      on.dispatchEvent(new PointerEvent(type, { bubbles: true, cancelable: true, ...place }))
+    }
+    send(target, 'pointerdown', 0, 0)
+    send(window, 'pointermove', x, y)
+    return nextTick().then(() => send(window, 'pointerup', x, y))
+  }
+  await expect.poll(() => element().querySelector('.is-nw')).toBeTruthy()
+  await drag(element().querySelector('.is-nw')!, 20, 20)
+  await expect.poll(edges).toEqual([left + 20, top + 20, right, bottom])
+  // It belongs to the paragraph above then, whose text begins below its own space.
+  await drag(element(), 10, -40)
+  await expect.poll(edges).toEqual([left + 30, top - 20, right + 10, bottom - 40])
+})
+
 test('a picture that is dragged within its line stays selected, not the one beside it', async () => {
   const size = { widthPx: 40, heightPx: 20 }
   const [first, second] = ['first', 'second'].map((id) => ({ id, type: 'inlinePicture' as const, src: PIXEL, ...size }))

@@ -89,6 +89,8 @@ export const wordAttributes = {
   revisionMark: 'data-revision-mark',
   commentId: 'data-comment-id',
   generatedListId: 'data-word-generated-list-id',
+  /** Pixels above a paragraph's text, from where the heights of its objects count. */
+  spaceAbove: 'data-word-space-above',
   altChunk: 'data-word-altchunk',
   /** Boxes of headers and footers that text flows around. */
   wrapExclusion: 'data-word-wrap-exclusion',

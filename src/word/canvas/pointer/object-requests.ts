@@ -99,8 +99,12 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
   const elementOf = (id: string) =>
     host()?.querySelector<HTMLElement>(`[${marks.nodeId}="${CSS.escape(id)}"][${marks.inlineOffsetStart}]`) ?? undefined
 
-  function moveOnPage(node: InlineNode & ObjectPlacement, request: ObjectMoveRequest): DocxCommand[] {
-    const { deltaX, deltaY, isAhead } = request
+  /** With a new size, an object moves because its left or upper edge was pulled; the other direction stays as it is. */
+  function moveOnPage(
+    node: InlineNode & ObjectPlacement,
+    { deltaX, deltaY, isAhead }: Pick<ObjectMoveRequest, 'deltaX' | 'deltaY' | 'isAhead'>,
+    size?: { readonly widthPx: number; readonly heightPx: number },
+  ): DocxCommand[] {
     const element = elementOf(node.id)
     const page = element?.closest<HTMLElement>(`.${classes.page}`)
     const paragraph = element?.closest(`[${marks.blockId}]`)
@@ -113,22 +117,26 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
     const scale = sheet.width / page.offsetWidth || 1
     const [byX, byY] = [deltaX * scale, deltaY * scale]
     const box = isAhead ? new DOMRect(shown.x + byX, shown.y + byY, shown.width, shown.height) : shown
-    const placement = {
-      ...(coversAnother(page, element, box, byX, byY) && { __docxStackHeight: undefined }),
-      horizontalPosition: movedPosition(node.horizontalPosition, deltaX, 'page', (box.left - sheet.left) / scale),
-      verticalPosition: movedPosition(node.verticalPosition, deltaY, 'paragraph', (box.top - text.top) / scale),
-    }
-    const holder = box.top < text.top ? holderAbove(page, paragraph, box.top) : undefined
-    const { verticalPosition: vertical } = placement
-    if (!holder) {
+    const isAbove = box.top < text.top && (!size || deltaY !== 0)
+    const holder = isAbove ? holderAbove(page, paragraph, box.top) : undefined
+    const heightIn = (one: Element) =>
+      (box.top - one.getBoundingClientRect().top) / scale + Number(one.getAttribute(marks.spaceAbove))
+    let vertical = movedPosition(node.verticalPosition, deltaY, 'paragraph', heightIn(paragraph))
+    if (holder && vertical.relativeTo === 'paragraph') {
+      vertical = { ...vertical, offsetPx: heightIn(holder) }
+    } else if (isAbove && vertical.relativeTo === 'paragraph') {
       // Text above makes way for it, and moves its paragraph: it stays where it was put.
-      const isAbove = box.top < text.top && vertical.relativeTo === 'paragraph'
-      if (isAbove) placement.verticalPosition = { relativeTo: 'page', offsetPx: (box.top - sheet.top) / scale }
-      return formatCommand(node, placement)
+      vertical = { relativeTo: 'page', offsetPx: (box.top - sheet.top) / scale }
     }
-    if (vertical.relativeTo === 'paragraph') vertical.offsetPx = (box.top - holder.getBoundingClientRect().top) / scale
-    const at = { blockId: holder.getAttribute(marks.blockId)!, offset: 0 }
-    const moved = moveInText(props.document!, node, paragraph.getAttribute(marks.blockId)!, at, placement)
+    const horizontal = movedPosition(node.horizontalPosition, deltaX, 'page', (box.left - sheet.left) / scale)
+    const placement = {
+      ...size,
+      ...(!size && coversAnother(page, element, box, byX, byY) && { __docxStackHeight: undefined }),
+      ...((!size || deltaX !== 0) && { horizontalPosition: horizontal }),
+      ...((!size || deltaY !== 0) && { verticalPosition: vertical }),
+    }
+    const at = holder && { blockId: holder.getAttribute(marks.blockId)!, offset: 0 }
+    const moved = at ? moveInText(props.document!, node, paragraph.getAttribute(marks.blockId)!, at, placement) : []
     return moved.length > 0 ? moved : formatCommand(node, placement)
   }
 
@@ -200,9 +208,15 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
     'word-object-resize'(request) {
       const found = nodeOf(request.nodeId)
       if (!found || !props.document) return
-      const { widthPx, heightPx } = request
-      if (found.node.type === 'inlineDrawing') write(drawingResizeCommands(props.document, request))
-      else write(formatCommand(found.node, { widthPx, heightPx }))
+      const { node } = found
+      const { widthPx, heightPx, deltaX, deltaY } = request
+      const commands = node.type === 'inlineDrawing' ? drawingResizeCommands(props.document, request) : []
+      if (deltaX || deltaY)
+        commands.push(...moveOnPage(node as InlineNode & ObjectPlacement, request, { widthPx, heightPx }))
+      else if (commands.length === 0) commands.push(...formatCommand(node, { widthPx, heightPx }))
+      write(commands)
+      const last = commands.at(-1)
+      if (last && 'at' in last) void selectMoved(node, last.at as WordPosition)
     },
     'word-object-move'(request) {
       const found = nodeOf(request.nodeId)

@@ -41,6 +41,11 @@ export interface ObjectResizeRequest {
   /** The size before, by which the content of a drawing is scaled. */
   readonly fromWidthPx: number
   readonly fromHeightPx: number
+  /** How far its upper left corner went. */
+  readonly deltaX: number
+  readonly deltaY: number
+  /** It isn't shown that way yet, as it is while its handle is pulled. */
+  readonly isAhead?: boolean
 }
 
 export interface ObjectMoveRequest {

@@ -6,7 +6,7 @@ import { sendRequest } from '../gestures/requests'
 import { arrowStep, type HandleDirection, resizeByHandle } from '../gestures/resize-by-handle'
 import { useWordRendering } from '../rendering'
 import type { PlacedObject } from './object-placement'
-import type { ObjectSize } from './picture-style'
+import type { ObjectSize, ResizedObject } from './picture-style'
 
 export interface ObjectGestureOptions {
   node(): PlacedObject
@@ -22,6 +22,16 @@ function isLoose(node: PlacedObject | EquationNode, frame: HTMLElement, { pointe
   const isBesideText = node.type !== 'math' && !isInline(node) && node.wrap !== 'behindText'
   // A finger scrolls. Headers are changed in an editor of their own.
   return isBesideText && pointerType === 'mouse' && frame.parentElement?.isContentEditable === true
+}
+
+/** Beside the text an object's far edges stay while its left or upper one is pulled. What is aligned stays aligned. */
+function startShift(node: PlacedObject, direction: HandleDirection, from: ObjectSize, to: ObjectSize) {
+  const { horizontalPosition: across, verticalPosition: down, alignment } = node
+  const isAligned = across?.align ?? (across?.offsetPx === undefined && alignment)
+  return {
+    x: direction.includes('w') && !isInline(node) && !isAligned ? from.width - to.width : 0,
+    y: direction.includes('n') && !isInline(node) && !down?.align ? from.height - to.height : 0,
+  }
 }
 
 /** An object goes along with the pointer. Nothing changes until it is let go, and then by a request. */
@@ -59,26 +69,30 @@ export function useObjectMove(node: () => PlacedObject | EquationNode) {
 /** Moving and resizing of an object on the page. */
 export function useObjectGestures({ node, size, minimum, keepsProportions }: ObjectGestureOptions) {
   const rendering = useWordRendering()
-  const preview = shallowRef<ObjectSize>()
+  const preview = shallowRef<ResizedObject>()
   let cancel: (() => void) | undefined
   onBeforeUnmount(() => cancel?.())
 
-  const resized = (direction: HandleDirection, dx: number, dy: number, isShift: boolean): ObjectSize => {
+  const resized = (direction: HandleDirection, dx: number, dy: number, isShift: boolean): ResizedObject => {
     const { width, height } = size()
     const least = minimum()
     const isCorner = direction.length === 2
     const proportional = isCorner && keepsProportions !== isShift
     const limits = { minimumWidth: least.width, minimumHeight: least.height }
-    return resizeByHandle({ direction, dx, dy, proportional, width, height, ...limits })
+    const next = resizeByHandle({ direction, dx, dy, proportional, width, height, ...limits })
+    return { ...next, ...startShift(node(), direction, { width, height }, next) }
   }
 
-  const report = (target: EventTarget, next: ObjectSize) =>
+  const report = (target: EventTarget, next: ResizedObject, isAhead = false) =>
     sendRequest(target, 'word-object-resize', {
       nodeId: node().id,
       widthPx: Math.round(next.width * 100) / 100,
       heightPx: Math.round(next.height * 100) / 100,
       fromWidthPx: size().width,
       fromHeightPx: size().height,
+      deltaX: next.x,
+      deltaY: next.y,
+      isAhead,
     })
 
   function startResize(event: PointerEvent, direction: HandleDirection) {
@@ -102,7 +116,7 @@ export function useObjectGestures({ node, size, minimum, keepsProportions }: Obj
     if (!step) return
     event.preventDefault()
     event.stopPropagation()
-    report(event.currentTarget!, resized(direction, ...step, shiftKey && !isDrawing))
+    report(event.currentTarget!, resized(direction, ...step, shiftKey && !isDrawing), true)
   }
 
   return { ...useObjectMove(node), preview, startResize, resizeByKeyboard }

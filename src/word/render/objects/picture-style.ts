@@ -8,14 +8,23 @@ export interface ObjectSize {
   readonly height: number
 }
 
+/** An object while one of its handles is pulled, and how far its upper left corner has gone. */
+export interface ResizedObject extends ObjectSize {
+  readonly x: number
+  readonly y: number
+}
+
 export const pictureSize = ({ widthPx = 240, heightPx = 150 }: PictureNode): ObjectSize => ({
   width: widthPx,
   height: heightPx,
 })
 
 /** Where the frame of a picture stands. */
-export function pictureFrameStyle(node: PictureNode, column: ObjectColumn): Declarations {
-  const { width, height } = pictureSize(node)
+export function pictureFrameStyle(
+  node: PictureNode,
+  column: ObjectColumn,
+  { width, height }: ObjectSize = pictureSize(node),
+): Declarations {
   const turn = node.rotation ? `rotate(${node.rotation}deg)` : undefined
   if (!isInline(node)) return { ...objectPlacement(node, width, height, column), transform: turn }
   const raise = (node.__baselineOffsetPt ?? 0) * PX_PER_PT
@@ -41,12 +50,14 @@ export function croppedImageStyle(crop: PictureNode['crop']): Declarations {
   }
 }
 
-/** An object as the pointer carries it along. */
+/** An object as the pointer carries it along, or pulls at one of its handles. */
 export function movedStyle(
   { rotation }: { readonly rotation?: number },
-  offset: { readonly x: number; readonly y: number } | undefined,
+  moved: { readonly x: number; readonly y: number } | undefined,
+  resized?: ResizedObject,
 ): Declarations {
-  if (!offset) return {}
+  const { x, y } = moved ?? resized ?? { x: 0, y: 0 }
+  if (!moved && !x && !y) return {}
   const turn = rotation ? ` rotate(${rotation}deg)` : ''
-  return { transform: `translate(${px(offset.x)}, ${px(offset.y)})${turn}`, opacity: 0.7 }
+  return { transform: `translate(${px(x)}, ${px(y)})${turn}`, opacity: moved && 0.7 }
 }
