@@ -65,6 +65,39 @@ test('a comment is written, answered and found beside its page', async () => {
   expect(comments()).toMatchObject([{ resolved: true, replies: [{ text: 'The old one.' }] }])
 })
 
+test('whoever answers a comment writes on in it while others change the text, and while its own is out of sight', async () => {
+  await page.viewport(1440, 900)
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '860px'
+  const texts = Array.from({ length: 120 }, (_, index) => `Line ${index + 1}`)
+  const source = openDocument(body('The harbour', 'The ships', ...texts)).save()
+  const editor = mount(DocxEditor, { attachTo: host, props: { source, comments: true } })
+  cleanups.push(
+    () => editor.unmount(),
+    () => host.remove(),
+  )
+  await vi.waitFor(() => expect(editor.vm.ready()).toBe(true))
+  const [first, second] = editor.vm.getDocument().blocks
+  const at = (id: string, offset: number) => ({ blockId: id, offset })
+  editor.vm.setSelection({ anchor: at(first!.id, 4), focus: at(first!.id, 11) })
+  await editor.vm.addComment('Which one?')
+
+  await page.getByText('The ships').first().click()
+  const card = page.getByRole('complementary', { name: 'Comments' })
+  await card.getByRole('button', { name: 'Reply' }).click()
+  await userEvent.keyboard('The old')
+  editor.vm.dispatch({ type: 'text.insert', at: at(second!.id, 0), text: 'See ' })
+  await expect.element(page.getByText('See The ships').first()).toBeVisible()
+  expect(host.querySelector('[data-contextual-comment-id][data-active]')).not.toBeNull()
+  const before = editor.vm.getDocument().blocks
+  host.querySelector('.qrn-kit-docx-word-canvas')!.scrollTo(0, 3000)
+  await expect.element(page.getByText('Line 100', { exact: true }).first()).toBeVisible()
+  await userEvent.keyboard(' one.')
+  await card.getByRole('button', { name: 'Reply' }).click()
+  await expect.poll(() => editor.vm.getDocument().comments[0]!.replies).toMatchObject([{ text: 'The old one.' }])
+  expect(editor.vm.getDocument().blocks).toEqual(before)
+})
+
 test('the ruler stays over a page that comments push aside, and a deletion that one goes to is marked', async () => {
   await page.viewport(1200, 900)
   const host = document.body.appendChild(document.createElement('div'))

@@ -355,7 +355,8 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
     spans.sort((a, b) => a.blocks - b.blocks || a.length - b.length)
     return spans[0]?.thread
   }
-  // Whoever goes to a text sees what is said about it. A change that leaves the caret where it is, such as an answer, isn't that.
+  // Whoever goes to a text sees what is said about it. A change that leaves the caret where it is, such as an answer, isn't
+  // that, nor one by others that moves it while somebody writes in a comment.
   onMounted(() =>
     watch(
       () => editor.snapshot.value,
@@ -364,7 +365,8 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
         const stays =
           revision !== before.revision &&
           isTextSelection(before.selection) &&
-          isSamePosition(selection.focus, before.selection.focus)
+          (isSamePosition(selection.focus, before.selection.focus) ||
+            document.activeElement?.closest('[data-comment-id]') != null)
         if (isCollapsed(selection) && !stays) activeCommentId.value = commentAtPosition(selection.focus)?.id ?? ''
       },
     ),
