@@ -81,6 +81,7 @@ test('tables keep their cells, with paragraphs around them', () => {
   // Sheets say how wide the text of a column is, without the margins that cells have in documents.
   const sheet = importClipboardHtmlTable('<table><col width="60"><col style="width:100px"><tr><td>a<td>b</table>')!
   expect(sheet.blocks[1]).toMatchObject({ width: '188.8px', columns: [{ width: '74.4px' }, { width: '114.4px' }] })
+  expect(sheet.blocks[1]).toMatchObject({ rows: [{ cells: [{ blocks: [{ format: { spaceAfterPt: 0 } }] }, {}] }] })
 })
 
 test('what pages say by their elements alone comes along', () => {

@@ -110,8 +110,13 @@ function tableBlock(table: HTMLTableElement): TableBlock {
   }
 }
 
+/** Rows are as close as in new tables: the room below paragraphs of the text would hang the words at their top. */
+const CLOSE = { spaceAfterPt: 0, lineSpacing: 1 }
+
 function tableCell(cell: HTMLTableCellElement): TableCell {
-  const blocks = readBlocks(cell)
+  const blocks = readBlocks(cell).map((block) =>
+    block.type === 'paragraph' && !block.styleId ? { ...block, format: { ...CLOSE, ...block.format } } : block,
+  )
   if (blocks.at(-1)?.type !== 'paragraph') blocks.push(createParagraph(nextId('paragraph')))
   return {
     id: nextId('cell'),

@@ -169,14 +169,16 @@ function tableToHtml(table: TableBlock, tableStyles: readonly WordTableStyle[]):
         ['text-align', blocks[0]?.type === 'paragraph' ? blocks[0].format.alignment : undefined],
       ])
       const spans = `colspan="${Number(columnSpan)}" rowspan="${Number(rowSpan)}"`
-      return `<td ${spans}${look}>${blocksToHtml(blocks, tableStyles)}</td>`
+      // Pages of the web would put a line above and below the words.
+      const content = withLists(blocks.map((block) => blockToHtml(block, tableStyles, '0')))
+      return `<td ${spans}${look}>${content}</td>`
     })
     return `<tr>${cells.join('')}</tr>`
   })
   return `<table style="border-collapse:collapse"><tbody>${rows.join('')}</tbody></table>`
 }
 
-function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[]): CopiedParagraph {
+function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[], space?: string): CopiedParagraph {
   if (block.type === 'opaque') return { html: `<p>${escapeHtml(block.textFallback)}</p>` }
   if (block.type === 'sectionBreak') return { html: '' }
   if (block.type === 'paragraph') {
@@ -187,6 +189,8 @@ function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[]): 
     const direction = block.format.rightToLeft ? ' dir="rtl"' : ''
     const style = styleAttribute([
       ['text-align', block.format.alignment],
+      ['margin-top', space],
+      ['margin-bottom', space],
       // Lists are indented by themselves.
       ['margin-left', isItem ? undefined : pt(block.format.leftIndentPt)],
       ['margin-right', pt(block.format.rightIndentPt)],
