@@ -349,11 +349,11 @@ class DrawingWriter {
     const corner = (name: string, row: number, column: number, x: number, y: number) =>
       `<xdr:${name}><xdr:col>${column}</xdr:col><xdr:colOff>${emu(x)}</xdr:colOff>` +
       `<xdr:row>${row}</xdr:row><xdr:rowOff>${emu(y)}</xdr:rowOff></xdr:${name}>`
-    const end = this.sources.geometry.end(anchor)
-    return (
-      corner('from', anchor.row, anchor.column, anchor.offsetX ?? 0, anchor.offsetY ?? 0) +
-      corner('to', end.row, end.column, end.x, end.y)
-    )
+    const { geometry } = this.sources
+    // Other programs cut what is further from its cell than this is wide or high.
+    const start = geometry.end({ ...anchor, width: 0, height: 0 })
+    const end = geometry.end(anchor)
+    return corner('from', start.row, start.column, start.x, start.y) + corner('to', end.row, end.column, end.x, end.y)
   }
 
   private element(object: SheetObject): string {

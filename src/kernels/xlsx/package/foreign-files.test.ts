@@ -1,5 +1,5 @@
 import { createZipEntry, readZip, writeZip } from '@/ooxml'
-import type { CellValue } from '@/spreadsheet/session/model'
+import { type CellValue, DEFAULT_COLUMN_PIXELS, DEFAULT_ROW_PIXELS } from '@/spreadsheet/session/model'
 import { describe, expect, test } from 'vitest'
 import { OpenWorkbook } from '../open-workbook'
 import { query } from '../query'
@@ -268,6 +268,15 @@ test('a chart of a kind that has no editor is copied with its sheet, over the ce
     ['area', 'Sheet1!$B$2:$B$3'],
     ['area', "'Sheet1 (2)'!$B$2:$B$3"],
   ])
+})
+
+test('an object far from the cell that it counts from begins in the cell below it', () => {
+  const own = workbookOf(cells)
+  const [offsetX, offsetY] = [3 * DEFAULT_COLUMN_PIXELS + 5, 2 * DEFAULT_ROW_PIXELS + 6]
+  const anchor = { row: 0, column: 0, offsetX, offsetY, width: 4, height: 7 }
+  change(own, { type: 'drawing.shape.add', sheet, options: { anchor } })
+  const { drawings } = OpenWorkbook.open(new Uint8Array(own.save()), CLOCK).introduce().model.worksheets[0]!
+  expect(drawings[0]!.anchor).toEqual({ row: 2, column: 3, offsetX: 5, offsetY: 6, width: 4, height: 7 })
 })
 
 test('a form control moves with its cells everywhere in the file', () => {
