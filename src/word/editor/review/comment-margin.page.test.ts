@@ -126,3 +126,26 @@ test('the ruler stays over a page that comments push aside, and a deletion that 
   const marked = () => [...(CSS.highlights.get('qrn-kit-docx-word-persisted-selection') ?? [])].map(String)
   await expect.poll(marked).toEqual(['and quay'])
 })
+
+test('a comment has the colour of its author, who shares it with nobody else', async () => {
+  await page.viewport(1440, 900)
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '860px'
+  const text = (word: string) => `<w:r><w:t>${word}</w:t></w:r>`
+  const changes = ['Clara Wetterau', 'Piet Sander'].map((name) => `<w:ins w:author="${name}">${text(name)}</w:ins>`)
+  const source = openDocument(`<w:p>${text('The harbour')}${changes.join('')}</w:p>`).save()
+  const currentUser = { id: 'Piet Sander', name: 'Piet Sander' }
+  const editor = mount(DocxEditor, { attachTo: host, props: { source, comments: true, currentUser } })
+  cleanups.push(
+    () => editor.unmount(),
+    () => host.remove(),
+  )
+  await vi.waitFor(() => expect(editor.vm.ready()).toBe(true))
+  await page.getByText('The harbour').first().dblClick()
+  await editor.vm.addComment('Which one?')
+  const card = page.getByRole('complementary', { name: 'Comments' })
+  await expect.element(card.getByText('Which one?')).toBeVisible()
+  const inserted = (name: string) => getComputedStyle(page.getByText(name, { exact: true }).first().element()).color
+  const face = getComputedStyle(host.querySelector('.qrn-kit-ui-comments-editor__avatar')!).backgroundColor
+  expect([face, inserted('Clara Wetterau')]).toEqual([inserted('Piet Sander'), expect.not.stringContaining(face)])
+})

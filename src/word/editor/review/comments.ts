@@ -16,6 +16,7 @@ import {
   type WordComment,
   type WordPosition,
 } from '@/word/model'
+import { authorColorsOf } from '@/word/render'
 import { survivingSelection } from '@/word/session'
 import { isCollapsed, isSamePosition, isTextSelection } from '../../canvas/selection/document-ranges'
 import type { DocxEditorController } from '../editor-context'
@@ -140,6 +141,8 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
   const commentFilters = shallowRef<CommentFilters>({ author: '', assignee: '', unreadOnly: false })
   // The list stays the same record while somebody types.
   const comments = computed(() => editor.snapshot.value.document.comments)
+  const revisions = computed(() => editor.snapshot.value.document.revisions)
+  const authorColors = computed(() => authorColorsOf({ revisions: revisions.value, comments: comments.value }))
   const order = computed(() => paragraphOrder(editor.analyzedDocument.value))
   const compare = computed(() => positionOrder(order.value))
   const paragraphIndex = ({ blockId }: WordPosition) => order.value.get(blockId) ?? 0
@@ -199,6 +202,7 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
     const richText = commentBodyToRichText(comment)
     const person = identityOf(comment.author)
     const initials = comment.initials ?? person?.initials
+    const authorColor = authorColors.value.get(comment.author)
     return {
       id: comment.id,
       text: comment.text,
@@ -209,6 +213,7 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
       ...(person?.avatarUrl && { authorAvatarUrl: person.avatarUrl }),
       ...(person?.kind === 'agent' && { authorKind: 'agent' }),
       ...(initials && { initials }),
+      ...(authorColor && { authorColor }),
       ...(richText && { richText }),
       ...(comment.createdAt !== undefined && !comment.undated && { date: new Date(comment.createdAt).toISOString() }),
     }
