@@ -137,13 +137,18 @@ export function patchDimension(
 ): void {
   if (!Number.isFinite(pixels)) return
   const length = Math.max(1, pixels)
-  const [only, another] = editor.selection.elements.value
+  const { value: elements } = editor.selection.elements
   const { value: page } = editor.page
-  const room = page && only && !another && !editor.isReadOnly.value ? roomAround(page, only) : undefined
+  const room = page && !editor.isReadOnly.value ? roomAround(page, elements) : undefined
   if (room) {
     const changes = { [side]: length }
-    const resized: VsdxAction = { type: 'element.update', pageId: page!.id, elementId: only!.id, changes }
-    return void editor.run([resized, ...room.actions({ ...only!, ...changes })])
+    const resized = elements.map(({ id }): VsdxAction => ({
+      type: 'element.update',
+      pageId: page!.id,
+      elementId: id,
+      changes,
+    }))
+    return void editor.run([...resized, ...room.actions(elements.map((element) => ({ ...element, ...changes })))])
   }
   formatSelection(editor, (element) => {
     if (element.kind === 'connector') return undefined

@@ -281,7 +281,7 @@ export function useStageGestures(
     const whole = isSingle ? frameOf(only!) : { ...selectionBounds(all.map(boxOf))!, rotation: 0 }
     const keepsByItself = elements.every(({ kind }) => kind === 'image')
     const { id: pageId, width: canvasWidth, height: canvasHeight } = current()
-    const room = isSingle ? roomAround(current(), only!) : undefined
+    const room = lines.length ? undefined : roomAround(current(), elements)
     const movingIds = new Set([...all.map(({ id }) => id), ...(room?.elementIds ?? [])])
     const references = shownElements().map(snapped)
     const plan = sketch.begin(current(), movingIds)
@@ -305,9 +305,12 @@ export function useStageGestures(
           next = { ...snap.bounds, rotation: whole.rotation }
           if (view.showGuides.value) guides.value = resizeGuides(snap, next, direction)
         }
-        actions = elements.map((element) => {
+        const boxes = elements.map((element): Box => {
           const { x, y, width, height } = isSingle ? next : scaledInto(frameOf(element), whole, next)
-          return { type: 'element.update', pageId, elementId: element.id, changes: { x, y, width, height } }
+          return { x, y, width, height }
+        })
+        actions = elements.map(({ id }, index) => {
+          return { type: 'element.update', pageId, elementId: id, changes: boxes[index]! }
         })
         for (const line of lines) {
           actions.push({
@@ -317,7 +320,7 @@ export function useStageGestures(
             changes: stretchedLine(line, whole, next),
           })
         }
-        if (room) actions.push(...room.actions(next))
+        if (room) actions.push(...room.actions(boxes))
         changes.value = plan(actions)
       },
       end: () => void commit(actions, lastShown()),

@@ -41,10 +41,12 @@ test('what a class consists of stays as wide as it', () => {
   const list = { ...shape('class', 'Class', 20, 20, 100, 100), semanticRole: 'list' } as VsdxElement
   const elements = [list, shape('row', 'rect', 20, 50, 100, 20), shape('icon', 'rect', 30, 80, 10, 10)]
   const page = { id: 0, name: '', width: 500, height: 500, elements }
-  const { elementIds, actions } = roomAround(page, list)!
+  const { elementIds, actions } = roomAround(page, [list])!
   expect(elementIds).toEqual(['row'])
-  expect(actions({ ...list, x: 10, width: 150 })).toMatchObject([{ elementId: 'row', changes: { x: 10, width: 150 } }])
-  expect(actions({ ...list, height: 150 })).toEqual([])
+  expect(actions([{ ...list, x: 10, width: 150 }])).toMatchObject([
+    { elementId: 'row', changes: { x: 10, width: 150 } },
+  ])
+  expect(actions([{ ...list, height: 150 }])).toEqual([])
 })
 
 test('on the floor of a lane people choose what stands there; its title and its edges move it', () => {
@@ -125,7 +127,10 @@ test('the others make room for a lane that is resized, with what stands on them,
   const elements = [lane('a', 0), lane('b', 100), lane('c', 200), shape('on a', 'rect', 50, 20, 30, 30)]
   elements.push(shape('on c', 'rect', 50, 220, 30, 30), shape('apart', 'rect', 50, 400, 30, 30))
   const page = { id: 0, name: '', width: 500, height: 500, isBackground: false, elements }
-  const resized = (next: object) => roomAround(page, elements[1]!)!.actions({ ...elements[1]!, ...next })
+  const resized = (next: object, ...others: readonly VsdxElement[]) => {
+    const lanes = [elements[1]!, ...others]
+    return roomAround(page, lanes)!.actions(lanes.map((one) => ({ ...one, ...next })))
+  }
   const move = { type: 'elements.move', pageId: 0, dx: 0 }
   expect(resized({ height: 130 })).toEqual([{ ...move, elementIds: ['c', 'on c'], dy: 30 }])
   expect(resized({ y: 80, height: 120 })).toEqual([{ ...move, elementIds: ['a', 'on a'], dy: -20 }])
@@ -133,5 +138,11 @@ test('the others make room for a lane that is resized, with what stands on them,
   expect(resized({ width: 600 })).toEqual(
     ['a', 'c'].map((elementId) => ({ type: 'element.update', pageId: 0, elementId, changes })),
   )
-  expect(roomAround(page, elements.at(-1)!)).toBeUndefined()
+  // Several at once lie as they did, each with its own.
+  expect(resized({ height: 130 }, elements[2]!, elements[0]!)).toEqual([
+    { type: 'element.update', pageId: 0, elementId: 'b', changes: { y: 130 } },
+    { ...move, elementIds: ['on c'], dy: 60 },
+    { type: 'element.update', pageId: 0, elementId: 'c', changes: { y: 260 } },
+  ])
+  expect(roomAround(page, [elements.at(-1)!])).toBeUndefined()
 })

@@ -107,43 +107,63 @@ export function laneOrderActions(page: VsdxPage, lane: VsdxElement, way: Point):
 
 type LaneBox = Pick<VsdxElement, 'x' | 'y' | 'width' | 'height'>
 
-/** What becomes of the others when a lane or list gets another size. */
+/** What becomes of the others when lanes or a list get another size. */
 export interface LaneRoom {
   /** Of all that may be moved. */
   readonly elementIds: readonly string[]
-  actions(next: LaneBox): VsdxAction[]
+  /** With the new boxes, in the order in which the elements were given. */
+  actions(next: readonly LaneBox[]): VsdxAction[]
 }
 
+/** Less than this, in pixels, comes from reckoning. */
+const NOTHING = 0.01
+
 /**
- * The lanes beside one that is resized make room for it, with what stands on them, and stay as long as it is. Nothing
- * for what has no lanes beside it.
+ * The lanes beside those that are resized make room for them and stay as long as they are. All keep what stands on them,
+ * where it is as far as that can be. Nothing for lanes that have none beside them, or that lie apart.
  */
-function roomBesideLane(page: VsdxPage, lane: VsdxElement): LaneRoom | undefined {
-  if (!isLane(lane)) return undefined
-  const [isBelow, slots] = laneRow(page, lane)
-  if (slots.length < 2) return undefined
-  const own = slots.findIndex((slot) => slot.lane === lane)
-  const sides = [slots.slice(0, own), slots.slice(own + 1)].map((side) => {
-    const lanes = side.map((slot) => slot.lane)
-    return { lanes, elementIds: withLaneContents(page, lanes).map(({ id }) => id) }
-  })
+function roomBesideLanes(page: VsdxPage, lanes: readonly VsdxElement[]): LaneRoom | undefined {
+  if (!lanes.length || !lanes.every(isLane)) return undefined
+  const [isBelow, slots] = laneRow(page, lanes[0]!)
+  if (slots.length < 2 || lanes.some((lane) => !slots.some((slot) => slot.lane === lane))) return undefined
+  const [from, size] = isBelow ? (['y', 'height'] as const) : (['x', 'width'] as const)
+  const [across, length] = isBelow ? (['x', 'width'] as const) : (['y', 'height'] as const)
   const { id: pageId } = page
+  const row = slots.map(({ lane }) => {
+    const [, ...contents] = withLaneContents(page, [lane])
+    return { lane, contents: contents.map(({ id }) => id), own: lanes.indexOf(lane) }
+  })
+  const update = ({ id: elementId }: VsdxElement, changes: Partial<LaneBox>): VsdxAction => ({
+    type: 'element.update',
+    pageId,
+    elementId,
+    changes,
+  })
   return {
-    elementIds: sides.flatMap(({ elementIds }) => elementIds),
-    actions({ x, y, width, height }) {
-      const shifts = isBelow
-        ? [y - lane.y, y + height - lane.y - lane.height]
-        : [x - lane.x, x + width - lane.x - lane.width]
-      const changes = isBelow ? { x, width } : { y, height }
-      const isLonger = isBelow ? x !== lane.x || width !== lane.width : y !== lane.y || height !== lane.height
-      return sides.flatMap(({ lanes, elementIds }, side): VsdxAction[] => {
-        const shift = shifts[side]!
-        const [dx, dy] = isBelow ? [0, shift] : [shift, 0]
+    elementIds: row.flatMap(({ lane, contents }) => [lane.id, ...contents]),
+    actions(next) {
+      const first = row.find(({ own }) => own >= 0)!
+      const before = next[first.own]![from] - first.lane[from]
+      const growth = lanes.reduce((sum, lane, index) => sum + next[index]![size] - lane[size], 0)
+      // The side of all the lanes that stays where it is; with none, their middle.
+      const anchor = Math.abs(before) < NOTHING ? 0 : Math.abs(before + growth) < NOTHING ? 1 : 0.5
+      const [box, old] = [next[0]!, lanes[0]!]
+      const isLonger = box[across] !== old[across] || box[length] !== old[length]
+      let shift = before
+      return row.flatMap(({ lane, contents, own }): VsdxAction[] => {
+        const start = shift
+        const resized = next[own]
+        if (resized) shift += resized[size] - lane[size]
+        const way = start + (shift - start) * anchor
+        const elementIds = resized ? contents : [lane.id, ...contents]
+        const isMoved = Math.abs(way) >= NOTHING && elementIds.length > 0
+        const place = lane[from] + start
         return [
-          ...(shift && elementIds.length ? [{ type: 'elements.move', pageId, elementIds, dx, dy } as const] : []),
-          ...(isLonger
-            ? lanes.map(({ id }) => ({ type: 'element.update', pageId, elementId: id, changes }) as const)
+          ...(isMoved
+            ? [{ type: 'elements.move', pageId, elementIds, dx: isBelow ? 0 : way, dy: isBelow ? way : 0 } as const]
             : []),
+          ...(resized && Math.abs(resized[from] - place) >= NOTHING ? [update(lane, { [from]: place })] : []),
+          ...(isLonger && !resized ? [update(lane, { [across]: box[across], [length]: box[length] })] : []),
         ]
       })
     },
@@ -158,16 +178,19 @@ function widthOfMembers({ id: pageId, elements }: VsdxPage, list: VsdxElement): 
   if (!members.length || list.rotation) return undefined
   return {
     elementIds: members.map(({ id }) => id),
-    actions: ({ x, width }) =>
-      x === list.x && width === list.width
-        ? []
-        : members.map(({ id }) => ({ type: 'element.update', pageId, elementId: id, changes: { x, width } })),
+    actions([next]) {
+      const { x, width } = next!
+      if (x === list.x && width === list.width) return []
+      return members.map(({ id }) => ({ type: 'element.update', pageId, elementId: id, changes: { x, width } }))
+    },
   }
 }
 
-/** What else changes with the size of an element: the members of a class, the lanes beside a lane. */
-export const roomAround = (page: VsdxPage, element: VsdxElement): LaneRoom | undefined =>
-  isList(element) ? widthOfMembers(page, element) : roomBesideLane(page, element)
+/** What else changes with the size of elements: the members of a class, the lanes beside lanes. */
+export function roomAround(page: VsdxPage, elements: readonly VsdxElement[]): LaneRoom | undefined {
+  const [only, another] = elements
+  return only && !another && isList(only) ? widthOfMembers(page, only) : roomBesideLanes(page, elements)
+}
 
 export interface NewLane {
   readonly page: VsdxPage
