@@ -12,7 +12,9 @@ const ON_CELLS: ReadonlySet<string> = new Set([
   'cell.richText.set',
   'range.setCells',
   'range.clear',
+  'range.copy',
   'range.fill',
+  'range.sort',
   'range.format',
   'range.borders',
   'range.merge',
@@ -22,8 +24,6 @@ const ON_CELLS: ReadonlySet<string> = new Set([
   'note.set',
   'comment.add',
 ])
-
-export const isOnCells = ({ type }: SpreadsheetAction): boolean => ON_CELLS.has(type)
 
 /** Actions on things that lie on a sheet and have names of their own. */
 const ON_OBJECTS = /^(?:chart|drawing|comment)\./
@@ -46,18 +46,28 @@ function cellScopes(sheet: string, { start, end }: CellRange): readonly string[]
   return rows.flatMap((row) => columns.map((column) => scopeId(['sheet', sheet], ['row', row], ['column', column])))
 }
 
+/** How many rows and columns an action fills, which may be more than the place that it names. */
+function filledSize(action: SpreadsheetAction): readonly [rows: number, columns: number] {
+  if (action.type === 'range.copy') {
+    const { start, end } = parseRangeAddress(action.sourceRange)
+    const [rows, columns] = [end.row - start.row + 1, end.column - start.column + 1]
+    return action.transpose ? [columns, rows] : [rows, columns]
+  }
+  const { cells } = action as { readonly cells?: readonly (readonly unknown[])[] }
+  return [cells?.length ?? 1, cells?.[0]?.length ?? 1]
+}
+
 function scopesOf(action: SpreadsheetAction): readonly string[] {
   const given = action as Readonly<Record<string, unknown>>
-  const { type, sheet, address, range, targetRange } = given
-  if (typeof sheet === 'string' && ON_CELLS.has(action.type)) {
+  const { type, sheet, address, range, targetSheet = sheet, targetRange } = given
+  if (typeof targetSheet === 'string' && ON_CELLS.has(action.type)) {
     const area = targetRange ?? range ?? address
     if (typeof area === 'string') {
-      // A matrix of cells may be larger than the place that it begins at.
-      const { cells } = given as { readonly cells?: readonly (readonly unknown[])[] }
       const { start, end } = parseRangeAddress(area)
-      const row = Math.max(end.row, start.row + (cells?.length ?? 1) - 1)
-      const column = Math.max(end.column, start.column + (cells?.[0]?.length ?? 1) - 1)
-      return cellScopes(sheet, { start, end: { row, column } })
+      const [rows, columns] = filledSize(action)
+      const row = Math.max(end.row, start.row + rows - 1)
+      const column = Math.max(end.column, start.column + columns - 1)
+      return cellScopes(targetSheet, { start, end: { row, column } })
     }
   }
   if (typeof type === 'string' && ON_OBJECTS.test(type)) {

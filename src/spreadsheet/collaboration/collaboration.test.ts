@@ -45,6 +45,8 @@ function randomAction(session: XlsxKernelSession, roll: (below: number) => numbe
       keys: [{ column: roll(3), direction: 'ascending' }],
     },
     { type: 'range.merge', sheet, range: `A${index + 1}:B${index + 1}` },
+    { type: 'range.copy', sourceSheet: sheet, sourceRange: range(), targetSheet: sheet, targetRange: address() },
+    { type: 'chart.create', sheet, range: range() },
     { type: 'sheet.add' },
     { type: 'sheet.rename', sheet, name: `Name ${roll(50)}` },
     { type: 'comment.add', sheet, address: address(), text: 'Why?', author: { id: 'ann', name: 'Ann' } },
@@ -94,6 +96,18 @@ const sheet = 'sheet-1'
 const set = (address: string, cell: object) => ({ type: 'cell.set', sheet, address, cell }) as SpreadsheetAction
 const rows = (type: 'insert' | 'delete', index: number, count = 1) =>
   ({ type: `row.${type}`, sheet, index, count }) as SpreadsheetAction
+const copy = (sourceRange: string, targetRange: string) =>
+  ({ type: 'range.copy', sourceSheet: sheet, sourceRange, targetSheet: sheet, targetRange }) as const
+const sort = (range: string) =>
+  ({ type: 'range.sort', sheet, range, keys: [{ column: 0, direction: 'descending' }] }) as const
+const table = { type: 'table.create', sheet, range: 'A1:A4' } as const
+const chart = { type: 'chart.create', sheet, range: 'A1:A4' } as const
+const rule = {
+  type: 'conditionalFormatting.add',
+  sheet,
+  ranges: ['A1:A4'],
+  rule: { type: 'duplicateValues' },
+} as unknown as SpreadsheetAction
 
 test.each<[what: string, ann: SpreadsheetAction[], bob: SpreadsheetAction[], column: string]>([
   ['an entry below a new row', [rows('insert', 1)], [set('A3', { value: 'x' })], 'a,,b,x,d'],
@@ -113,6 +127,12 @@ test.each<[what: string, ann: SpreadsheetAction[], bob: SpreadsheetAction[], col
   ],
   ['another row that is deleted', [rows('delete', 0)], [rows('delete', 2), set('A2', { value: 'x' })], 'x,d'],
   ['a row that is deleted', [rows('delete', 1)], [set('A2', { value: 'x' }), set('A3', { value: 'y' })], 'a,y,d'],
+  ['a copy beside an entry', [set('A1', { value: 'y' })], [copy('A3', 'A4:A5')], 'y,b,c,c,c'],
+  ['a copy below a new row', [rows('insert', 1)], [copy('A2:A3', 'A4')], 'a,,b,c,b,c'],
+  ['rows sorted below a new one', [rows('insert', 0)], [sort('A2:A4')], ',a,d,c,b'],
+  ['an entry in a table that is made', [table], [set('A3', { value: 'x' })], 'a,b,x,d'],
+  ['an entry under a new chart', [chart], [set('A3', { value: 'x' })], 'a,b,x,d'],
+  ['an entry under a new rule', [rule], [set('A3', { value: 'x' })], 'a,b,x,d'],
 ])('changes go to where their cells are by then: %s', async (_, anns, bobs, column) => {
   const service = new TestService({ format: 'xlsx' })
   const [ann, bob] = ['ann', 'bob'].map((name) => join(service, name, {}))

@@ -8,7 +8,7 @@ import {
 } from '../session'
 import { withCorners } from '../editor/formula/move-references'
 import { tokenizeFormula } from '../editor/formula/tokens'
-import { actionScopes, isOnCells } from './action-scopes'
+import { actionScopes } from './action-scopes'
 
 /*
  * Cells are named by their places. Rows and columns that somebody inserts or deletes take nothing away from what others
@@ -30,9 +30,15 @@ const isInsertion = ({ type }: { readonly type: string }) => type === 'row.inser
 const isDeletion = ({ type }: { readonly type: string }) => type === 'row.delete' || type === 'column.delete'
 /** Whole rows and columns that come or get another look, while all cells keep what they hold. */
 const LEAVES_CELLS = /^(?:row|column)\.(?!delete$|move$)/
+/** What lies on sheets beside the cells, and how sheets and workbooks look. */
+const BESIDE_CELLS =
+  /^(?:chart|drawing|conditionalFormatting|dataValidation|filter|page|pageBreaks|headerFooter|print|name|cellStyle)\.|^table\.(?:create|style)|^sheet\.(?!add$|duplicate$|delete$)/
+
+const besideCells = (action: SpreadsheetAction) => actionScopes([action]).map((scope) => `${scope}/beside-cells`)
 
 function neededBy(action: SpreadsheetAction): readonly string[] {
   const { type, sheet, index, count } = action as unknown as StretchAction
+  if (BESIDE_CELLS.test(type)) return besideCells(action)
   if (LEAVES_CELLS.test(type)) return [scopeId(['sheet', sheet], ['rows'])]
   if (type !== 'row.delete' || count > MOST_ROWS) return actionScopes([action])
   return Array.from({ length: count }, (_, offset) => scopeId(['sheet', sheet], ['row', index + offset]))
@@ -43,7 +49,9 @@ export const neededScopes = (actions: readonly SpreadsheetAction[]): readonly st
 
 /** What others find changed in its place. */
 export const setScopes = (actions: readonly SpreadsheetAction[]): readonly string[] =>
-  actionScopes(actions.filter((action) => !LEAVES_CELLS.test(action.type) && !isDeletion(action)))
+  actions
+    .filter((action) => !LEAVES_CELLS.test(action.type) && !isDeletion(action))
+    .flatMap((action) => (BESIDE_CELLS.test(action.type) ? besideCells(action) : actionScopes([action])))
 
 /** The stretch of whole rows or columns. */
 function movedStretch(action: StretchAction, follow: FollowCells): StretchAction | undefined {
@@ -82,20 +90,38 @@ function movedFormula(formula: string, sheet: string, follow: FollowCells): stri
   return isWhole ? (formula.startsWith('=') ? '=' : '') + parts.join('') : undefined
 }
 
+/** The fields that name cells, each with that of the sheet where it isn't the action's only one. */
+const PLACES = {
+  address: 'sheet',
+  range: 'sheet',
+  ranges: 'sheet',
+  sourceRange: 'sourceSheet',
+  targetRange: 'targetSheet',
+  targetAddress: 'targetSheet',
+} as const
+
 function movedOnCells(action: Fields, follow: FollowCells): Fields | undefined {
   const { sheet } = action as { readonly sheet: string }
   const next: Record<string, unknown> = { ...action }
   let isMoved = false
-  for (const name of ['address', 'range', 'sourceRange', 'targetRange']) {
-    const { [name]: range } = action
-    if (typeof range !== 'string') continue
-    const found = follow({ sheetId: sheet, range })
-    if (!found) return undefined
-    const [before, after] = [range, found.range].map((one) => formatRangeAddress(parseRangeAddress(one)))
-    if (before === after && found.sheetId === sheet) continue
-    next[name] = after
-    next.sheet = found.sheetId
-    isMoved = true
+  for (const [name, ofSheet] of Object.entries(PLACES)) {
+    const { [name]: given } = action
+    const sheetField = ofSheet in action ? ofSheet : 'sheet'
+    const { [sheetField]: sheetId } = action as Readonly<Record<string, string | undefined>>
+    // Without a sheet it is the address of something else.
+    if (given === undefined || sheetId === undefined) continue
+    const before = (Array.isArray(given) ? given : String(given).split(',')) as readonly string[]
+    const after: string[] = []
+    for (const range of before) {
+      const found = follow({ sheetId, range })
+      if (!found) return undefined
+      const [old, now] = [range, found.range].map((one) => formatRangeAddress(parseRangeAddress(one)))
+      after.push(old === now ? range : now!)
+      if (old === now && found.sheetId === sheetId) continue
+      next[sheetField] = found.sheetId
+      isMoved = true
+    }
+    next[name] = Array.isArray(given) ? after : after.join()
   }
   const { cell, cells } = action as { readonly cell?: CellInput; readonly cells?: unknown }
   if (cell?.formula !== undefined) {
@@ -121,11 +147,10 @@ export function movedActions(
   // What follows an insertion in the same step names cells as they stand behind that.
   const isShifted = actions.slice(0, -1).some((action) => isInsertion(action) || isDeletion(action))
   for (const action of actions) {
-    const next = isOnCells(action)
-      ? movedOnCells(action as unknown as Fields, follow)
-      : isInsertion(action) || isDeletion(action) || LEAVES_CELLS.test(action.type)
+    const next =
+      isInsertion(action) || isDeletion(action) || LEAVES_CELLS.test(action.type)
         ? movedStretch(action as unknown as StretchAction, follow)
-        : action
+        : movedOnCells(action as unknown as Fields, follow)
     if (!next || (isShifted && next !== action)) return undefined
     moved.push(next as SpreadsheetAction)
   }
