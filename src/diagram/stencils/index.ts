@@ -7,6 +7,8 @@ import { masters as basicMasters } from './masters/basic'
 import { BUILT_IN_STENCIL_IDS, iconPresets, stencilPresets } from './presets'
 import { learnChineseNames } from './texts'
 
+export { connectionPointsOf } from './master-text'
+
 /** A stencil as a panel lists it before its shapes are there. */
 export interface StencilTile {
   readonly id: string

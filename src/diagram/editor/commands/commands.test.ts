@@ -6,7 +6,7 @@ import { buildCommentSubmission } from '@/ui/canvas'
 import { VSDX_BUILT_IN_THEMES } from './built-in-themes'
 import { connectorFromGesture } from './connectors'
 import { parseVsdxCsv } from './csv'
-import { patchSelection, selectedLength } from './formats'
+import { changeShape, patchSelection, selectedLength } from './formats'
 import { nearestConnectionSite, nearestSide } from './glue'
 import { typedMember } from './letters'
 import { lineEndMaskImage, parseLineEnd } from './line-ends'
@@ -202,6 +202,26 @@ test('while a member of a group is typed into, colours are for it alone, and nam
   typedMember(editor).value = { elementId: group.id, memberId: other.id }
   expect(changesBy({ fill: 'red' })).toEqual({ children: [one, { ...other, fill: 'red' }] })
   expect(changesBy({ name: 'Team' })).toEqual({ name: 'Team' })
+})
+
+test('lines hold on to the outline of a shape that becomes another one', () => {
+  const paper = shape(0, 0)
+  const held = { fromShapeId: paper.sourceShapeId, fromConnectionPosition: { x: 0.5, y: 1 } }
+  const line = { ...shape(50, 60, 0, 90), kind: 'connector', connectorType: 'elbow', ...held } as VsdxElement
+  const run = vi.fn()
+  const selection = { elements: ref([paper]) }
+  const editor = {
+    page: ref(pageOf([paper, line])),
+    isReadOnly: ref(false),
+    selection,
+    run,
+  } as unknown as DiagramEditor
+  changeShape(editor, 'flowChartDocument', 'Document')
+  const [changed, moved] = run.mock.lastCall![0]
+  const [top, , bottom] = changed.changes.connectionPoints
+  expect(top).toEqual({ x: 0.5, y: 0 })
+  expect(bottom.y).toBeCloseTo(0.83)
+  expect(moved).toMatchObject({ elementId: line.id, changes: { fromConnectionPosition: bottom } })
 })
 
 test('lines and letters can be seen on white paper and on shapes in every look that is offered', () => {

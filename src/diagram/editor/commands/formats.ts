@@ -9,11 +9,14 @@ import type {
   VsdxTextFormat,
   VsdxTextMargins,
 } from '../../model'
-import { isBareGroup, VSDX_TEXT_MARGINS } from '../../model'
+import { isBareGroup, parsePathData, type Point, presetOutline, VSDX_TEXT_MARGINS } from '../../model'
+import { connectionPointsOf } from '../../stencils'
 import type { DiagramEditor } from '../editor-context'
 import { changesWithin, memberOf } from '../element-text'
 import { roomAround } from '../stage/lanes'
+import { growthActions } from '../stage/page-growth'
 import { drawingCommands, type DrawingFacts, isWritable, selects } from './conditions'
+import { nearestSide, SIDE_MIDDLES } from './glue'
 import { selectedLetters, typedMember } from './letters'
 import { perEditor } from './per-editor'
 
@@ -39,6 +42,8 @@ function typedIn(editor: DiagramEditor, element: VsdxElement): VsdxElement | und
 export function formatSelection(
   editor: DiagramEditor,
   changesOf: (element: VsdxElement) => VsdxElementChanges | undefined,
+  /** What else belongs to the step. */
+  alongside: readonly VsdxAction[] = [],
 ): void {
   const pageId = editor.page.value?.id
   if (pageId === undefined || editor.isReadOnly.value) return
@@ -55,7 +60,7 @@ export function formatSelection(
     const whole = changesWithin(element, isForMember ? member!.id : undefined, normalized)
     return [{ type: 'element.update', pageId, elementId: element.id, changes: whole } as const]
   })
-  if (actions.length) editor.run(actions)
+  if (actions.length) editor.run([...actions, ...alongside])
 }
 
 /** The same changes for all; a field given as undefined is removed. */
@@ -114,19 +119,41 @@ export function patchTextMargin(editor: DiagramEditor, side: keyof VsdxTextMargi
   )
 }
 
-/** Drawn from its new type from now on, no more from a master's outline. */
-export const changeShape = (editor: DiagramEditor, shapeType: string, name: string): void =>
-  patchShapes(editor, {
-    shapeType,
-    name,
-    cornerRadius: undefined,
-    masterId: undefined,
-    geometry: undefined,
-    path: undefined,
-    sourceStencilId: undefined,
-    sourceMasterId: undefined,
-    sourceMasterGuid: undefined,
+/** Drawn from its new type from now on, no more from a master's outline, on which lines hold on to it as well. */
+export function changeShape(editor: DiagramEditor, shapeType: string, name: string): void {
+  const outline = connectionPointsOf(parsePathData(presetOutline({ shapeType, width: 100, height: 100 })))
+  const isMiddle = ({ x, y }: Point) => Math.abs(x - 0.5) < 0.001 || Math.abs(y - 0.5) < 0.001
+  const placed = (point: Point) => (isMiddle(point) && outline[nearestSide(point)]) || point
+  const shapes = new Set(
+    editor.selection.elements.value.flatMap(({ kind, sourceShapeId }) => (kind === 'shape' ? sourceShapeId : [])),
+  )
+  const lines = (editor.page.value?.elements ?? []).flatMap((line): VsdxAction[] => {
+    if (line.kind !== 'connector') return []
+    const { fromShapeId, toShapeId, fromConnectionPosition: from, toConnectionPosition: to } = line
+    const changes = {
+      ...(from && shapes.has(fromShapeId!) && { fromConnectionPosition: placed(from) }),
+      ...(to && shapes.has(toShapeId!) && { toConnectionPosition: placed(to) }),
+    }
+    const isHeld = Object.keys(changes).length > 0
+    return isHeld ? [{ type: 'element.update', pageId: editor.page.value!.id, elementId: line.id, changes }] : []
   })
+  const changesOf = (shape: VsdxElement): VsdxElementChanges | undefined =>
+    shape.kind === 'shape'
+      ? {
+          shapeType,
+          name,
+          connectionPoints: (shape.connectionPoints?.length ? shape.connectionPoints : SIDE_MIDDLES).map(placed),
+          cornerRadius: undefined,
+          masterId: undefined,
+          geometry: undefined,
+          path: undefined,
+          sourceStencilId: undefined,
+          sourceMasterId: undefined,
+          sourceMasterGuid: undefined,
+        }
+      : undefined
+  formatSelection(editor, changesOf, lines)
+}
 
 /** One side of the selected elements; pictures keep their proportions while that is asked for. */
 export function patchDimension(
@@ -148,7 +175,10 @@ export function patchDimension(
       elementId: id,
       changes,
     }))
-    return void editor.run([...resized, ...room.actions(elements.map((element) => ({ ...element, ...changes })))])
+    const actions = [...resized, ...room.actions(elements.map((element) => ({ ...element, ...changes })))]
+    const after = editor.session.value?.probe(actions).pages.find(({ id }) => id === page!.id)
+    const moved = after?.elements.filter((element) => !page!.elements.includes(element)) ?? []
+    return void editor.run([...actions, ...(editor.view.autoSizePage.value ? growthActions(page!, moved) : [])])
   }
   formatSelection(editor, (element) => {
     if (element.kind === 'connector') return undefined
