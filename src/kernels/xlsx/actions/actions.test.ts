@@ -276,6 +276,18 @@ describe('rows, columns and cells that come and go', () => {
       { A1: 'c', A2: 'a', A3: 'b', B2: '=A1' },
     ],
     [
+      'the last row of a list counts in the list that it goes to',
+      { A1: 1, A2: 2, A3: '=SUM(A1:A2)', A4: 3, A5: 4, A6: '=SUM(A4:A5)' },
+      [{ type: 'row.move', sheet, index, count: 1, destination: 4 }],
+      { A1: 1, A2: '=SUM(A1:A1)', A3: 3, A4: 4, A5: 2, A6: '=SUM(A3:A5)' },
+    ],
+    [
+      'a total that goes up never counts itself',
+      { A1: 1, A2: 2, A3: 3, A4: '=SUM(A1:A3)' },
+      [{ type: 'row.move', sheet, index: 3, count: 1, destination: 2 }],
+      { A1: 1, A2: 2, A3: '=SUM(A1:A2)', A4: 3 },
+    ],
+    [
       'cells are pushed down in their columns only',
       { A1: 1, A2: 2, B2: 'b', C1: '=A2' },
       [{ type: 'range.insertCells', sheet, range: 'A1:A2', shift: 'down' }],

@@ -1,6 +1,6 @@
 import { sheetPrefixText } from '@/spreadsheet/session/model'
 import type { CellPlace, ReferenceChange } from '../calculation'
-import { closedUp, spreadOut } from '../intervals'
+import { closedUp, type Interval, spreadOut } from '../intervals'
 import { type Area, contains, LAST_COLUMN, LAST_ROW, type SheetArea } from '../store'
 import type { WorkbookNames } from './compile/names'
 import { resolveTablePart } from './compile/resolve'
@@ -48,15 +48,11 @@ function changedSide(
   }
   const { index, count, destination } = change as Extract<typeof change, { type: 'reorder' }>
   const end = index + count
-  const [low, high] = [Math.min(index, destination), Math.max(end, destination + count)]
-  if (from <= low && to >= high - 1) return [from, to]
-  const moved = (at: number) => {
-    if (at >= index && at < end) return at - index + destination
-    if (at >= end && at < destination + count) return at - count
-    return at >= destination && at < index ? at + count : at
-  }
-  const next = [moved(from), moved(to)]
-  return [Math.min(...next), Math.max(...next)]
+  if (from <= Math.min(index, destination) && to >= Math.max(end, destination + count) - 1) return [from, to]
+  if (from >= index && to < end) return [from - index + destination, to - index + destination]
+  // The others close up behind the block and make room where it comes. It takes no edge of a range along.
+  const [gap, room] = [index, destination].map((at) => [{ index: at, count, before: 0 }]) as [Interval[], Interval[]]
+  return [spreadOut(closedUp(from, gap), room), spreadOut(closedUp(to + 1, gap) - 1, room)]
 }
 
 function movedArea(
@@ -96,14 +92,20 @@ const SUMMING = /(?:^|[^\w.])(?:SUM|AVERAGE|MEDIAN|COUNT(?:A|BLANK|IF)?|MAX|MIN|
 
 /**
  * Rows that come between some cells and their sum right below, or columns before a sum on the right. Whoever puts them there
- * means to add something that counts.
+ * means to add something that counts, be they new or from elsewhere.
  */
 export function addedBeforeSum(area: SheetArea, sum: CellPlace, change: ReferenceChange): number {
-  if (change.type !== 'insert' || change.sheet !== area.sheet || sum.sheet !== area.sheet) return 0
+  if (change.type !== 'insert' && change.type !== 'reorder') return 0
+  if (change.sheet !== area.sheet || sum.sheet !== area.sheet) return 0
   const isRow = change.axis === 'row'
-  const [at, end] = isRow ? [sum.row, area.bottom] : [sum.column, area.right]
+  const [at, start, end] = isRow ? [sum.row, area.top, area.bottom] : [sum.column, area.left, area.right]
   const [across, first, last] = isRow ? [sum.column, area.left, area.right] : [sum.row, area.top, area.bottom]
   if (end !== at - 1 || across < first || across > last) return 0
+  if (change.type === 'reorder') {
+    const { index, count, destination } = change
+    const comes = index > at ? destination === at : index + count <= start && destination + count === at
+    return comes ? count : 0
+  }
   if (across < (change.from ?? 0) || across > (change.to ?? Infinity)) return 0
   return change.intervals.find(({ index }) => index === at)?.count ?? 0
 }
@@ -124,10 +126,23 @@ export function adjustFormula(
     const sheet = prefix ? names.sheetKey(prefix.sheet) : before.sheet
     if (sheet === undefined) return undefined
     const area = areaOf(token, sheet)
-    const added = token.last && SUMMING.test(text.slice(0, token.start)) ? addedBeforeSum(area, before, change) : 0
+    // One cell of several that are summed up stands for itself, as a subtotal does.
+    const isList = token.last !== undefined || (text[token.start - 1] === '(' && text[token.end] === ')')
+    const added = isList && SUMMING.test(text.slice(0, token.start)) ? addedBeforeSum(area, before, change) : 0
     const moved = changedArea(area, change)
-    const side = after.row > before.row ? 'bottom' : 'right'
-    const next = moved && added ? { ...moved, [side]: moved[side] + added } : moved
+    const isRow = 'axis' in change && change.axis === 'row'
+    const side = isRow ? 'bottom' : 'right'
+    // A sum that moves in among its cells goes on with those before it.
+    const isAmong =
+      change.type === 'reorder' &&
+      moved?.sheet === after.sheet &&
+      contains(moved, after.row, after.column) &&
+      !contains(area, before.row, before.column)
+    const next = isAmong
+      ? { ...moved, [side]: (isRow ? after.row : after.column) - 1 }
+      : moved && added
+        ? { ...moved, [side]: moved[side] + added }
+        : moved
     if (next === area && after.sheet === before.sheet) return undefined
     if (!next) {
       isChanged = true
@@ -242,6 +257,9 @@ function movedCorners({ first, last }: ReferenceToken, area: Area): [Corner, Cor
       column: corner.column === undefined ? undefined : isLeft ? area.left : area.right,
     }
   }
-  if (!last) return [place(first, first, true), undefined]
+  if (!last) {
+    const isOne = area.top === area.bottom && area.left === area.right
+    return [place(first, first, true), isOne ? undefined : { ...first, row: area.bottom, column: area.right }]
+  }
   return [place(first, last, true), place(last, first, false)]
 }

@@ -202,6 +202,13 @@ describe('formulas follow', () => {
     ['SUM(A1:A9)+A5', { type: 'delete', ...rows, intervals: [{ index: 3, count: 3, before: 0 }] }, 'SUM(A1:A6)+#REF!'],
     ['A:A+3:3', { type: 'insert', ...rows, intervals: [{ index: 0, count: 1, before: 0 }] }, 'A:A+4:4'],
     ['A1+B1', { type: 'reorder', ...rows, index: 0, count: 1, destination: 2 }, 'A3+B3'],
+    ['SUM(A4:A6)', { type: 'reorder', ...rows, index: 5, count: 1, destination: 10 }, 'SUM(A4:A5)'],
+    ['SUM(A4:A6)', { type: 'reorder', ...rows, index: 3, count: 1, destination: 5 }, 'SUM(A4:A6)'],
+    ['SUM(A4:A6)', { type: 'reorder', ...rows, index: 8, count: 2, destination: 4 }, 'SUM(A4:A8)'],
+    ['SUM(D16:D19)', { type: 'reorder', ...rows, index: 22, count: 2, destination: 19 }, 'SUM(D16:D21)'],
+    ['SUM(D16:D19)', { type: 'reorder', ...rows, index: 2, count: 1, destination: 18 }, 'SUM(D15:D19)'],
+    ['SUM(D19)', { type: 'insert', ...rows, intervals: [{ index: 19, count: 1, before: 0 }] }, 'SUM(D19:D20)'],
+    ['SUM(D9,D19)', { type: 'insert', ...rows, intervals: [{ index: 19, count: 1, before: 0 }] }, 'SUM(D9,D19)'],
     [
       'A1+B1',
       { type: 'move', source: { sheet: 1, top: 0, left: 0, bottom: 0, right: 0 }, target: place('B1') },
