@@ -189,6 +189,8 @@ function writeText(
   const cascade = () => shapeCascade(node, inherited, role, part.scope)
   const { defaultRunStyle } = wanted
   if (defaultRunStyle && !isEqual(shownStyle(cascade().level(0).run), defaultRunStyle)) {
+    // Some programs shade the colour of a list style as the layout shades its own: the letters say theirs themselves.
+    if (inherited.length > 0) writeParagraphs(body, wanted.paragraphs, cascade(), part)
     // A list style of its own is where a shape keeps how its next text looks.
     const style = body.ensure('a:lstStyle').ensure('a:lvl1pPr').ensure('a:defRPr')
     body.child('a:lstStyle')!.child('a:lvl1pPr')!.drop(style)

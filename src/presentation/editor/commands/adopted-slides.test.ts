@@ -43,6 +43,24 @@ test('slides from other presentations keep their look, or take the one here', ()
   expect(taken.color).not.toBe(own.color)
 })
 
+test('letters with a colour from their layout say it themselves on a slide that keeps its look', () => {
+  const [source, target] = [session(), session()]
+  const { slides, theme } = source.peekDocument()
+  const [title] = slides[0]!.elements
+  applyEditorActions(source, [
+    { type: 'rewriteSlideText', slideId: slides[0]!.id, elementId: title!.id, text: 'Ships' },
+    { type: 'restyleDeck', theme: { ...theme!, colors: { ...theme!.colors, dk1: 'CC0000' } } },
+  ])
+  const found = source.peekDocument()
+  const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'source', target, 1)
+  applyEditorActions(target, actions)
+  const saved = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), target.saveBytes().bytes, 'saved')
+  const markup = new TextDecoder().decode(
+    Uint8Array.from(saved.readResource({ path: 'ppt/slides/slide3.xml' })!.bytes!),
+  )
+  expect(markup).toMatch(/<a:rPr[^>]*><a:solidFill><a:srgbClr val="CC0000"\/><\/a:solidFill>(?:(?!<\/a:r>).)*Ships/)
+})
+
 test('single objects take the colours of the presentation that they come into', () => {
   const target = session()
   const [slide] = target.peekDocument().slides
