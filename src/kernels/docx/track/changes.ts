@@ -23,14 +23,15 @@ export interface ChangeAuthor {
   nodeId(): string
 }
 
-const minute = (date: string | undefined) => date?.slice(0, 16)
+const HOUR = 3_600_000
 
-/** Whether a pending change is this person's own and young enough to grow. */
+/** Whether a pending change is this person's own. */
 export const isOwn = (node: InlineNode, by: ChangeAuthor, type: ChangeType): node is RevisionNode =>
   node.type === 'revision' && node.changeType === type && node.author === by.author && !node.move
 
-const grows = (node: InlineNode | undefined, by: ChangeAuthor, type: ChangeType): node is RevisionNode =>
-  node !== undefined && isOwn(node, by, type) && minute(node.date) === minute(by.date)
+/** Whether an own change is young enough to grow: what somebody writes or strikes without a break is decided at once. */
+const grows = (node: InlineNode, by: ChangeAuthor, type: ChangeType): node is RevisionNode =>
+  isOwn(node, by, type) && Math.abs(Date.parse(by.date) - Date.parse(node.date ?? '')) < HOUR
 
 export function revisionNode(by: ChangeAuthor, changeType: ChangeType, children: Nodes, neighbour?: RevisionNode) {
   const node: RevisionNode = {
@@ -133,7 +134,7 @@ function removeOwnInsertions(nodes: Nodes, from: number, to: number, by: ChangeA
   return { nodes: visit(nodes, 0), to: rest }
 }
 
-/** Neighbouring deletions by one person within a minute are one. */
+/** Neighbouring deletions by one person within an hour are one. */
 function joinDeletions(nodes: Nodes, by: ChangeAuthor): InlineNode[] {
   const out: InlineNode[] = []
   for (const node of nodes) {

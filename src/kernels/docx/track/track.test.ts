@@ -98,6 +98,20 @@ test("one's own insertion just goes when it is deleted, somebody else's is marke
   })
 })
 
+test('what one person writes or strikes over some minutes is one change, also after saving', () => {
+  const kernel = openDocument(body('One two three'))
+  const when = (minute: number) => ({ timestamp: Date.UTC(2026, 0, 5, 10, minute), intents: [{ tracked: true }] })
+  run(kernel, { type: 'text.insert', at: at(kernel, 0, 13), text: ' and' }, when(10))
+  run(kernel, { type: 'text.insert', at: at(kernel, 0, 17), text: ' a half' }, when(12))
+  run(kernel, { type: 'text.delete', range: range(kernel, 0, 5, 0, 7) }, when(20))
+  run(kernel, { type: 'text.delete', range: range(kernel, 0, 3, 0, 5) }, when(21))
+  const again = new WordKernel()
+  again.open(kernel.save())
+  for (const { document } of [kernel, again]) {
+    expect(document.revisions.map(({ type }) => type).toSorted()).toEqual(['delete', 'insert'])
+  }
+})
+
 test('words in the place of others follow them, also where they begin what somebody else has inserted', () => {
   const kernel = openDocument(body('ab'))
   const by = (actor: string) => ({ actor, intents: [{ tracked: true }] })
