@@ -58,8 +58,11 @@ export interface PresentationEditor {
   readonly imports: ContentImport
   /** The picture whose hidden parts are shown for cropping. */
   readonly cropping: Ref<string | undefined>
-  /** Puts the caret into the chosen shape of a diagram, whose text gives way to the letters. False without such a shape. */
-  readonly typeInDiagram: Ref<((letters?: string) => boolean) | undefined>
+  /**
+   * Puts the caret into the chosen shape of a diagram, whose text gives way to the letters, or between the letters where
+   * the pointer is. False without such a shape, or beside all letters.
+   */
+  readonly typeInDiagram: Ref<((letters?: string, at?: MouseEvent) => boolean) | undefined>
   /** Whether shows have notes and a clock here, and the slides elsewhere, wherever there is a place for them. */
   readonly usesPresenterView: Ref<boolean>
   /** From the current slide, or from the first one. */

@@ -34,7 +34,10 @@ export function diagramLines(diagram: DrawingmlDiagramData, drawn: HTMLElement):
   })
 }
 
-/** The line under the pointer, or the first one of the shape there. */
+/**
+ * The line under the pointer, or the first one of the shape there. The words of round shapes stand in a smaller one of
+ * their own.
+ */
 export function diagramLineAt(
   diagram: DrawingmlDiagramData,
   drawn: HTMLElement,
@@ -43,20 +46,36 @@ export function diagramLineAt(
   const under = document.elementsFromPoint(clientX, clientY).filter((node) => drawn.contains(node))
   const shape = under.map((node) => node.closest(SHAPE)).find(Boolean)
   const line = under.map((node) => node.closest('p')).find(Boolean)
-  const own = diagramLines(diagram, drawn).filter((one) => one.shape === shape)
-  return own.find((one) => one.line === line) ?? own[0]
+  const all = diagramLines(diagram, drawn)
+  const own = all.filter((one) => one.shape === shape)
+  if (own.length || !shape) return own.find((one) => one.line === line) ?? own[0]
+  const around = shape.getBoundingClientRect()
+  const isInside = ({ left, right, top, bottom }: DOMRect) =>
+    left >= around.left && right <= around.right && top >= around.top && bottom <= around.bottom
+  const inside = all.filter((one) => isInside(one.shape.getBoundingClientRect()))
+  // Behind the words of several shapes lies what belongs to none of them.
+  return inside.every((one) => one.shape === inside[0]!.shape) ? inside[0] : undefined
+}
+
+interface LetterUnder {
+  /** Its place in the node's text. */
+  readonly letter: number
+  /** The end of the letter is nearer than its start. */
+  readonly isAtEnd: boolean
 }
 
 /**
- * The letter of a node that is drawn under the pointer, as a place in the node's text. Absent beside its letters. Lines
- * are drawn without the spaces at which they break, and with bullets: so only the letters before it count.
+ * The letter of a node that is drawn under the pointer. Absent beside its letters. Lines are drawn without the spaces at
+ * which they break, and with bullets: so only the letters before it count.
  */
-export function diagramLetterAt(
+function letterUnder(
   { node: { text = '' }, line }: DiagramLine,
   { clientX: x, clientY: y }: { readonly clientX: number; readonly clientY: number },
-): number | undefined {
+): LetterUnder | undefined {
   const lettersOf = (part: string) => part.replaceAll(/\s/g, '')
-  const isUnder = ({ left, right, top, bottom }: DOMRect) => x >= left && x <= right && y >= top && y <= bottom
+  // The narrow gap between two lines belongs to their letters.
+  const isUnder = ({ left, right, top, bottom, height }: DOMRect) =>
+    x >= left && x <= right && y >= top - height / 10 && y <= bottom + height / 10
   const range = document.createRange()
   const texts = document.createTreeWalker(line ?? document.createElement('p'), NodeFilter.SHOW_TEXT)
   let before = ''
@@ -64,15 +83,34 @@ export function diagramLetterAt(
     for (let at = 0; at < piece.length; at++) {
       range.setStart(piece, at)
       range.setEnd(piece, at + 1)
-      if (!Array.from(range.getClientRects()).some(isUnder)) continue
+      const found = Array.from(range.getClientRects()).find(isUnder)
+      if (!found) continue
       const bullet = lettersOf(line!.textContent).length - lettersOf(text).length
       const count = lettersOf(before + piece.data.slice(0, at)).length - Math.max(0, bullet)
       const letters = Array.from(text.matchAll(/\S/g), ({ index }) => index)
-      return letters[Math.max(0, count)]
+      const isRightHalf = x > (found.left + found.right) / 2
+      const isFarHalf = isRightHalf === (getComputedStyle(line!).direction === 'ltr')
+      const isSpace = !/\S/.test(piece.data[at]!)
+      // The near half of a space belongs to the letter before it.
+      const isBehind = isSpace && count > 0 && (!isFarHalf || count === letters.length)
+      const letter = letters[Math.max(0, isBehind ? count - 1 : count)]
+      const isAtEnd = isSpace ? isBehind : isFarHalf && count >= 0
+      return letter === undefined ? undefined : { letter, isAtEnd }
     }
     before += piece.data
   }
   return undefined
+}
+
+/** Where the caret goes for a press on the letters of a node, as a place in its text. Absent beside them. */
+export function diagramCaretAt(
+  line: DiagramLine,
+  at: { readonly clientX: number; readonly clientY: number },
+): number | undefined {
+  const found = letterUnder(line, at)
+  // Some letters are several characters long.
+  const whole = found && new Intl.Segmenter().segment(line.node.text ?? '').containing(found.letter)
+  return whole && whole.index + (found.isAtEnd ? whole.segment.length : 0)
 }
 
 /** The word under the pointer, as places in the node's text. */
@@ -80,9 +118,9 @@ export function diagramWordAt(
   line: DiagramLine,
   at: { readonly clientX: number; readonly clientY: number },
 ): readonly [number, number] | undefined {
-  const letter = diagramLetterAt(line, at)
-  if (letter === undefined) return undefined
+  const found = letterUnder(line, at)
+  if (!found) return undefined
   const words = Array.from(new Intl.Segmenter(undefined, { granularity: 'word' }).segment(line.node.text ?? ''))
-  const word = words.find(({ index, segment }) => index + segment.length > letter)
+  const word = words.find(({ index, segment }) => index + segment.length > found.letter)
   return word && [word.index, word.index + word.segment.length]
 }

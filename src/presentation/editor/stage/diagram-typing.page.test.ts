@@ -84,6 +84,30 @@ test('on a new diagram a press, or Tab, leads to the next shape, whose text is r
   await expect.poll(() => lines().map(({ textContent }) => textContent)).toEqual(['Ask', 'Do', 'Rest', 'Go on'])
 })
 
+test('on a selected diagram a click on words puts the caret there, and one beside them chooses their round shape', async () => {
+  const deck = Deck.create()
+  const box = { x: 40, y: 40, width: 500, height: 300 }
+  const items = ['Ask people', 'Test', 'Swim'].map((text) => ({ text }))
+  deck.run({ type: 'addSmartArt', slideId: '256', layout: 'cycle2', items, ...box })
+  const stage = await openDeck(deck)
+  const lines = () => Array.from(stage.element().querySelectorAll('.qrn-kit-pptx-part p'))
+  const clickAt = async (x: number, y: number) => {
+    const around = stage.element().getBoundingClientRect()
+    await stage.click({ position: { x: x - around.left, y: y - around.top } })
+  }
+  await expect.poll(() => lines().length).toBe(3)
+  await stage.getByText('Ask').click()
+  const { right, top, height } = Array.from(lines()[0]!.querySelector('span')!.getClientRects()).at(-1)!
+  await clickAt(right - 1, top + height / 2)
+  await expect.poll(() => document.activeElement?.className).toContain('node-typing')
+  await userEvent.keyboard('!{Escape}')
+  await expect.poll(() => lines()[0]!.textContent).toBe('Ask people!')
+  const words = lines()[1]!.closest('.qrn-kit-pptx-part')!.getBoundingClientRect()
+  await clickAt(words.left + words.width / 2, words.top - 3)
+  await userEvent.keyboard('{Delete}')
+  await expect.poll(() => lines().map(({ textContent }) => textContent)).toEqual(['Ask people!', 'Swim'])
+})
+
 test('on a diagram whose shapes all say the same, each takes what is typed where it was pressed', async () => {
   const deck = Deck.create()
   const box = { x: 40, y: 40, width: 500, height: 200 }

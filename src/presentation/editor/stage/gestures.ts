@@ -84,6 +84,8 @@ export interface GesturePorts {
   readonly draw: (tool: Exclude<StageTool, { kind: 'painter' }>, box: Box | undefined, at: Point) => void
   /** Gives selected letters another look. */
   readonly styleLetters: (fields: Readonly<Record<string, unknown>>) => void
+  /** Puts the caret between the letters there. False beside all words of the selected diagram. */
+  readonly typeInDiagram: (at: PointerEvent) => boolean
   readonly drawLine: (tool: Extract<StageTool, { kind: 'line' }>, start: ConnectorEnd, end: ConnectorEnd) => void
 }
 
@@ -131,7 +133,7 @@ interface Gesture {
 }
 
 export function useStageGestures(ports: GesturePorts): StageGestures {
-  const { deck, selection, text, view, viewGuides, draw, drawLine, styleLetters } = ports
+  const { deck, selection, text, view, viewGuides, draw, drawLine, styleLetters, typeInDiagram } = ports
   const tool = shallowRef<StageTool>()
   const offset = shallowRef<Point>()
   const frames = shallowRef<ReadonlyMap<string, Frame & { readonly crop?: PptxRect }>>()
@@ -542,7 +544,9 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     text.begin({ slideId: slideId(), elementId: element.id, ...(cell && { cell }) }, at)
   }
 
+  /** On its letters one types, as in other texts; beside them the shape is chosen as a whole. */
   function chooseNode({ id, diagram }: PptxDiagramElement, at: PointerEvent) {
+    if (typeInDiagram(at)) return
     const drawn = view.rendered.value?.elementNode(id)
     selection.selectDiagramNode(drawn && diagram && diagramLineAt(diagram, drawn, at)?.node.id)
   }
