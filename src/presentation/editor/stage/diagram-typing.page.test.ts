@@ -26,6 +26,23 @@ test('a long text that is typed in a shape of a diagram stays in sight, in small
   expect(size()).toBe(before)
 })
 
+test('whoever saves while typing in a shape of a diagram saves the words, and goes on typing', async () => {
+  const deck = Deck.create()
+  const box = { x: 40, y: 40, width: 500, height: 200 }
+  deck.run({ type: 'addSmartArt', slideId: '256', layout: 'process1', items: [{ text: 'Ask' }], ...box })
+  const stage = await openDeck(deck)
+  await stage.getByText('Ask').dblClick()
+  await expect.poll(() => document.activeElement?.className).toContain('node-typing')
+  const heard: string[] = []
+  document.addEventListener('keydown', ({ key }) => heard.push(key))
+  await userEvent.keyboard('Plan{Control>}s{/Control}')
+  expect(heard).toContain('s')
+  const written = () => stage.element().querySelector('.qrn-kit-pptx-part p')?.textContent
+  await expect.poll(written).toBe('Plan')
+  await userEvent.keyboard(' ahead{Escape}')
+  await expect.poll(written).toBe('Plan ahead')
+})
+
 test('what is typed on a new diagram fills in its shapes and makes more, and leaves one that was chosen later alone', async () => {
   const deck = Deck.create()
   const box = { x: 40, y: 40, width: 500, height: 200 }
