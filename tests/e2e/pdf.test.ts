@@ -101,6 +101,18 @@ test('between two lines a selection stays where it was', async ({ openPage }) =>
     await page.mouse.up()
     expect(await page.evaluate(() => getSelection()!.toString())).toBe(words)
   }
+  // It ends there, too.
+  for (const [from, to, words] of [
+    [0, left - 15, 'First line Second line'],
+    [3, left + width + 40, 'Fourth line'],
+  ] as const) {
+    await page.mouse.move(from ? x + boxes[from]!.width - 1 : x + 1, middle(boxes[from]!))
+    await page.mouse.down()
+    await page.mouse.move(x + 60, middle(boxes[2]!), { steps: 10 })
+    await page.mouse.move(to, middle(boxes[2]!), { steps: 10 })
+    await page.mouse.up()
+    await expect.poll(async () => (await selected()).trim()).toBe(words)
+  }
 })
 
 test('on a phone a page that was moved is the one that is moved and turned next', async ({ openPage }) => {

@@ -39,6 +39,53 @@ function offsetNear(text: Text, x: number): number {
   return low
 }
 
+interface Piece {
+  readonly text: Text
+  readonly box: DOMRect
+}
+
+function piecesOn(layer: Element): Piece[] {
+  const pieces: Piece[] = []
+  const walker = document.createTreeWalker(layer, NodeFilter.SHOW_TEXT)
+  for (let text = walker.nextNode() as Text | null; text; text = walker.nextNode() as Text | null) {
+    if (text.data.trim()) pieces.push({ text, box: text.parentElement!.getBoundingClientRect() })
+  }
+  return pieces
+}
+
+/**
+ * Where a selection ends whose pointer is in the white beside a line: the near end of that line. Of two columns the one
+ * that is nearer to `end`, in the order of the text, counts. Nothing between two lines, and where text runs upwards.
+ */
+function endBeside(
+  layer: Element,
+  { clientX: x, clientY: y }: PointerEvent,
+  end: Element | undefined,
+): readonly [Text, number] | undefined {
+  if (Number(layer.getAttribute('data-main-rotation'))) return undefined
+  const along = ({ box }: Piece) => Math.max(0, box.top - y, y - box.bottom)
+  // The lines of two columns needn't be level: between those of its own, a selection doesn't leap to the other.
+  const line = piecesOn(layer).filter(
+    (piece) => along(piece) < piece.box.height / 3 && !piece.text.parentElement!.style.getPropertyValue('--rotate'),
+  )
+  const nearest = (side: Piece[], across: (box: DOMRect) => number): Piece | undefined =>
+    side.sort((one, other) => along(one) - along(other) || across(one.box) - across(other.box))[0]
+  const left = nearest(
+    line.filter(({ box }) => box.right <= x),
+    (box) => x - box.right,
+  )
+  const right = nearest(
+    line.filter(({ box }) => box.left >= x),
+    (box) => box.left - x,
+  )
+  const order = [...layer.children]
+  const distance = ({ text }: Piece) => Math.abs(order.indexOf(text.parentElement!) - order.indexOf(end!))
+  const piece = left && right ? (distance(left) < distance(right) ? left : right) : (left ?? right)
+  if (!piece || along(piece)) return undefined
+  const isRightToLeft = getComputedStyle(piece.text.parentElement!).direction === 'rtl'
+  return [piece.text, (piece === left) === isRightToLeft ? 0 : piece.text.length]
+}
+
 /**
  * The place in a page's text from which somebody selects who pressed beside it, on the way to the pointer: the near end
  * of the line at that height, or a place in the next line. Both points count from the page's corner.
@@ -46,21 +93,17 @@ function offsetNear(text: Text, x: number): number {
 function placeBeside(layer: Element, press: Point, pointer: Point): readonly [Text, number] | undefined {
   const page = layer.getBoundingClientRect()
   const [x, y] = [press.x + page.left, press.y + page.top]
-  const pieces: { readonly text: Text; readonly box: DOMRect }[] = []
-  const walker = document.createTreeWalker(layer, NodeFilter.SHOW_TEXT)
-  for (let text = walker.nextNode() as Text | null; text; text = walker.nextNode() as Text | null) {
-    if (text.data.trim()) pieces.push({ text, box: text.parentElement!.getBoundingClientRect() })
-  }
-  const across = ({ box }: (typeof pieces)[number]) => Math.max(0, box.left - x, x - box.right)
-  const along = ({ box }: (typeof pieces)[number]) => Math.max(0, box.top - y, y - box.bottom)
+  const pieces = piecesOn(layer)
+  const across = ({ box }: Piece) => Math.max(0, box.left - x, x - box.right)
+  const along = ({ box }: Piece) => Math.max(0, box.top - y, y - box.bottom)
   const line = pieces.filter((piece) => along(piece) === 0)
   const isAhead = line.length
-    ? ({ box }: (typeof pieces)[number]) => (pointer.x < press.x ? box.right <= x : box.left >= x)
-    : ({ box }: (typeof pieces)[number]) => (pointer.y < press.y ? box.bottom <= y : box.top >= y)
+    ? ({ box }: Piece) => (pointer.x < press.x ? box.right <= x : box.left >= x)
+    : ({ box }: Piece) => (pointer.y < press.y ? box.bottom <= y : box.top >= y)
   const near = line.length ? line : pieces
   const ahead = near.filter(isAhead)
   // Of two columns the one above or below the press counts.
-  const distance = (piece: (typeof pieces)[number]) => along(piece) + across(piece) / 10
+  const distance = (piece: Piece) => along(piece) + across(piece) / 10
   const [first, ...others] = ahead.length ? ahead : near
   if (!first) return undefined
   const { text } = others.reduce((best, piece) => (distance(piece) < distance(best) ? piece : best), first)
@@ -73,7 +116,8 @@ function placeBeside(layer: Element, press: Point, pointer: Point): readonly [Te
  * the page.
  *
  * While somebody selects, a sheet lies beneath the text of each page. It can't be selected itself, and stands in the
- * order of the text just where the selection ends: a pointer that meets it changes nothing.
+ * order of the text just where the selection ends: a pointer that meets it between two lines changes nothing, beside a
+ * line it selects up to there.
  *
  * Returns what ends it.
  */
@@ -111,7 +155,7 @@ export function keepSelectionSteady(pages: HTMLElement): () => void {
       // Pages that the selection hasn't reached yet are entered at their near end.
       const isAfter = !!(home.compareDocumentPosition(layer) & Node.DOCUMENT_POSITION_FOLLOWING)
       const before = piece
-        ? isForward && focusOffset! > 0
+        ? focusOffset! > 0 && (isForward || focusOffset === focusNode.textContent!.length)
           ? piece.nextSibling
           : piece
         : isAfter
@@ -125,6 +169,15 @@ export function keepSelectionSteady(pages: HTMLElement): () => void {
     let piece: Node | null = node
     while (piece && piece.parentNode !== layer) piece = piece.parentNode
     return piece ?? undefined
+  }
+
+  /** The sheet changes nothing by itself. */
+  function reachBeside(event: PointerEvent) {
+    const layer = layerOf(event.target as Node)
+    const sheet = layer && sheets.get(layer)
+    if (!sheet || event.target !== sheet) return
+    const end = endBeside(layer, event, sheet)
+    if (end) getSelection()!.extend(...end)
   }
 
   const fromCorner = (layer: Element, { clientX, clientY }: PointerEvent): Point => {
@@ -148,6 +201,7 @@ export function keepSelectionSteady(pages: HTMLElement): () => void {
     } else if (anchorNode && isCollapsed) {
       drag = { ...drag, caret: [anchorNode, anchorOffset!], isSettled: false }
     } else drag = undefined // Several clicks select by words or lines.
+    if (drag) reachBeside(event)
   }
   /** Browsers begin where the pointer is by now; only a selection that has begun can be given another start. */
   function settleStart() {
