@@ -313,6 +313,7 @@ test('whoever begins a line behind another writes on as there, however that one 
 describe('at the end of a page inside of a paragraph', () => {
   const text = (letters: string) => `<w:r><w:t>${letters}</w:t></w:r>`
   const pageEnd = '<w:r><w:br w:type="page"/></w:r>'
+  const columnEnd = '<w:r><w:br w:type="column"/></w:r>'
   const shown = (kernel: WordKernel) =>
     paragraphsOf(kernel.document).map(({ children }) =>
       children.map((node) => (node.type === 'text' ? node.text : node.type === 'break' ? '|' : '?')).join(''),
@@ -323,6 +324,7 @@ describe('at the end of a page inside of a paragraph', () => {
     [pageEnd + text('cd'), 0, undefined, '|xcd', ['|', 'cd']],
     [text('ab') + pageEnd + pageEnd + text('cd'), 2, 1, 'ab|x|cd', ['ab|', '|cd']],
     [text('ab') + pageEnd, 2, undefined, 'abx|', ['ab|', '']],
+    [text('ab') + columnEnd, 2, undefined, 'ab|x', ['ab|', '']],
   ]
   test.each(places)('%s at %d, %s', (content, offset, breaks, typed, split) => {
     const open = () => openDocument(`<w:p>${content}</w:p>`)

@@ -1,5 +1,6 @@
 import { isEqual } from '@/schema'
 import {
+  type BreakNode,
   childrenOf,
   fontsByScript,
   type FontSlots,
@@ -108,7 +109,7 @@ const typedInto = (node: TextNode, offset: number, text: string): TextNode => ({
   text: node.text.slice(0, offset) + text + node.text.slice(offset),
 })
 
-const isPageBreak = (node: InlineNode) => node.type === 'break' && node.breakType !== 'line'
+const isPageBreak = (node: InlineNode): node is BreakNode => node.type === 'break' && node.breakType !== 'line'
 
 /** The breaks of pages and columns that stay in the text, in order. */
 export function pageBreaksOf(nodes: Nodes, from = 0): readonly { readonly id: string; readonly offset: number }[] {
@@ -135,21 +136,21 @@ export function stretchBetweenBreaks(
   { offset, breaks }: Pick<WordPosition, 'offset' | 'breaks'>,
 ): Stretch | undefined {
   /** Behind the last break, and behind those at the place itself. */
-  const behind = { from: 0, length: 0 }
+  const behind = { from: 0, length: 0, isColumn: false }
   const stretches: Stretch[] = []
   let start = 0
   for (const [index, node] of nodes.entries()) {
     if (start > offset) break
     if (isPageBreak(node)) {
       if (start === offset) stretches.push({ from: behind.from, to: index, offset: offset - behind.length })
-      Object.assign(behind, { from: index + 1, length: start })
+      Object.assign(behind, { from: index + 1, length: start, isColumn: node.breakType === 'column' })
     }
     start += inlineNodeLength(node)
   }
   if (stretches.length === 0) return undefined
   if (breaks !== undefined && breaks < stretches.length) return stretches[breaks]
-  // A paragraph that ends with a break ends beside it.
-  if (start <= offset) return stretches[0]
+  // A paragraph that ends with its page ends beside the break.
+  if (start <= offset && !behind.isColumn) return stretches[0]
   return { from: behind.from, to: nodes.length, offset: 0 }
 }
 

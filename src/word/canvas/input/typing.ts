@@ -27,7 +27,7 @@ import {
 import type { CanvasPorts } from '../canvas-props'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from '../mapping/character-boundaries'
 import { caretAt, type DocumentRanges, isCollapsed } from '../selection/document-ranges'
-import { beforeBreaks, breakBeside } from '../selection/page-breaks'
+import { beforeBreaks, breakBeside, endsWithPage } from '../selection/page-breaks'
 import { textDeleteCommands } from '../selection/selection-edits'
 import { nextWordBoundary, previousWordBoundary } from '../selection/word-range'
 import { autoCorrection, smartQuote, typedListMarkers } from './auto-correct'
@@ -156,7 +156,8 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
   /** Where a page ends with the paragraph, one writes before that end, and new lines begin there too. */
   function beforeLastBreaks(at: WordPosition): WordPosition {
     const paragraph = at.breaks === undefined ? paragraphAt(at.blockId) : undefined
-    return paragraph && at.offset === inlineLength(paragraph.children) ? beforeBreaks(paragraph, at) : at
+    const isAtEnd = paragraph && at.offset === inlineLength(paragraph.children) && endsWithPage(paragraph)
+    return isAtEnd ? beforeBreaks(paragraph, at) : at
   }
 
   function neighbour(blockId: string, step: 1 | -1) {

@@ -35,6 +35,8 @@ export function fragmentOf(host: ParentNode, { blockId, offset, breaks }: WordPo
   return (
     (breaks === undefined ? undefined : fragments.find(before)) ??
     fragments.find((one) => fragmentStart(one) <= offset && fragmentEnd(one) > offset) ??
+    // The paragraph's last piece, which may be an empty line below the end of a column.
+    fragments.find((one) => fragmentEnd(one) === offset && numberMark(one, marks.breaksBeforeEnd) === undefined) ??
     fragments.find((one) => fragmentStart(one) <= offset && fragmentEnd(one) >= offset) ??
     fragments[0]
   )

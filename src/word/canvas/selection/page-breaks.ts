@@ -1,4 +1,5 @@
 import {
+  type BreakNode,
   childrenOf,
   type InlineNode,
   inlineLength,
@@ -9,14 +10,14 @@ import {
 } from '@/word/model'
 
 /** The breaks of pages and columns at a place of a paragraph, in order. */
-export function pageBreaksAt({ children }: ParagraphBlock, offset: number): string[] {
-  const found: string[] = []
+export function pageBreaksAt({ children }: ParagraphBlock, offset: number): BreakNode[] {
+  const found: BreakNode[] = []
   const look = (nodes: readonly InlineNode[], from: number) => {
     let start = from
     for (const node of nodes) {
       if (start > offset) return
       const end = start + inlineNodeLength(node)
-      if (node.type === 'break' && node.breakType !== 'line' && start === offset) found.push(node.id)
+      if (node.type === 'break' && node.breakType !== 'line' && start === offset) found.push(node)
       const inner = isDeletion(node) || end < offset ? undefined : childrenOf(node)
       if (inner) look(inner, start)
       start = end
@@ -29,25 +30,30 @@ export function pageBreaksAt({ children }: ParagraphBlock, offset: number): stri
 /** The break that stands right before or behind a caret between two pages. */
 export function breakBeside(paragraph: ParagraphBlock, at: WordPosition, side: -1 | 1): string | undefined {
   const breaks = pageBreaksAt(paragraph, at.offset)
-  return breaks[placeAmong(paragraph, at, breaks.length) + (side < 0 ? -1 : 0)]
+  return breaks[placeAmong(paragraph, at, breaks) + (side < 0 ? -1 : 0)]?.id
 }
 
 /** The next place at the same offset: letters stand at both sides of a break. */
 export function besideBreak(paragraph: ParagraphBlock, at: WordPosition, side: -1 | 1): WordPosition | undefined {
-  const count = pageBreaksAt(paragraph, at.offset).length
-  const next = placeAmong(paragraph, at, count) + side
+  const breaks = pageBreaksAt(paragraph, at.offset)
+  const count = breaks.length
+  const next = placeAmong(paragraph, at, breaks) + side
   if (count === 0 || next < 0 || next > count) return undefined
   const { blockId, offset } = at
   if (next < count) return { blockId, offset, breaks: next }
-  // Nothing can stand behind the last break of a paragraph: its mark is beside the break.
-  return offset < inlineLength(paragraph.children) ? { blockId, offset } : undefined
+  // Nothing can stand behind the page break that ends a paragraph.
+  return placeAmong(paragraph, { blockId, offset }, breaks) === count ? { blockId, offset } : undefined
 }
 
 /** The place that one comes to from the letters before it. */
 export const beforeBreaks = (paragraph: ParagraphBlock, { blockId, offset }: WordPosition): WordPosition =>
   pageBreaksAt(paragraph, offset).length > 0 ? { blockId, offset, breaks: 0 } : { blockId, offset }
 
-function placeAmong(paragraph: ParagraphBlock, { offset, breaks }: WordPosition, count: number): number {
-  if (breaks !== undefined) return Math.min(breaks, count)
-  return offset < inlineLength(paragraph.children) ? count : 0
+/** Whether the paragraph's mark stands beside the page break that it ends with. A column's end has it in the next one. */
+export const endsWithPage = (paragraph: ParagraphBlock): boolean =>
+  pageBreaksAt(paragraph, inlineLength(paragraph.children)).at(-1)?.breakType === 'page'
+
+function placeAmong(paragraph: ParagraphBlock, { offset, breaks }: WordPosition, { length }: readonly BreakNode[]) {
+  if (breaks !== undefined) return Math.min(breaks, length)
+  return offset < inlineLength(paragraph.children) || !endsWithPage(paragraph) ? length : 0
 }

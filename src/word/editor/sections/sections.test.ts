@@ -29,6 +29,19 @@ test('what is written after a page break stands behind it', async () => {
   expect(paragraphsOf(controller.getSnapshot().document)).toHaveLength(1)
 })
 
+test.each<[name: string, offset: number, expected: string[]]>([
+  ['before a text', 0, ['One', '|xTwo']],
+  ['within a text', 1, ['One', 'T', '|xwo']],
+  ['behind one', 3, ['One', 'Two', '|x']],
+])('a column break %s leaves no empty line above what is typed then', async (_name, offset, expected) => {
+  const controller = await openTexts(['One', 'Two'])
+  controller.transact(pageBreakAt(controller.getSnapshot().document, at('p2', offset), 'column'))
+  controller.execute({ type: 'text.insert', at: controller.getSnapshot().selection!.anchor, text: 'x' })
+  const shown = ({ children }: ParagraphBlock) =>
+    children.map((node) => (node.type === 'text' ? node.text : '|')).join('')
+  expect(paragraphsOf(controller.getSnapshot().document).map(shown)).toEqual(expected)
+})
+
 test('a page break before an item of a list leaves none without words', async () => {
   const controller = await openTexts(['One', 'Two'])
   const definition = numberingPresets().find(({ kind }) => kind === 'numbering')!

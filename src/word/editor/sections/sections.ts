@@ -7,9 +7,11 @@ import {
   findParagraph,
   findTopLevelBlock,
   headingLevelOf,
+  inlineLength,
   isEmptyInlines,
   isListItem,
   locateBlock,
+  type ParagraphBlock,
   resolveHeaderFooterVariant,
   type WordBlock,
   type WordDocument,
@@ -94,12 +96,39 @@ export function sectionBreakAt(document: WordDocument, { blockId, offset }: Word
 }
 
 /**
+ * A column's end stands at the start of the paragraph that begins the next column: behind the words before it, it would
+ * leave an empty line there.
+ */
+function columnBreakAt(paragraph: ParagraphBlock, at: WordPosition): DocxCommand[] {
+  const { id, children } = paragraph
+  const breakType = 'column'
+  if (at.offset > 0 && at.offset < inlineLength(children)) {
+    return [
+      { type: 'break.insert', at, breakType },
+      { type: 'paragraph.split', at: { ...at, breaks: at.breaks ?? 0 } },
+    ]
+  }
+  const isBehind = at.offset > 0 || isListItem(paragraph)
+  const blockId = isBehind ? `column-start-${crypto.randomUUID()}` : id
+  const caret = { blockId, offset: 0 }
+  return [
+    ...(isBehind ? [{ type: 'paragraph.insert', id: blockId, after: id } as const] : []),
+    { type: 'break.insert', at: { ...caret, breaks: 0 }, breakType },
+    { type: 'selection.set', selection: { kind: 'text', anchor: caret, focus: caret } },
+  ]
+}
+
+/**
  * The end of a page or column, and a new paragraph for what follows. Before a heading or an item of a list it gets a plain
  * line of its own: one without words would be counted among them.
  */
 export function pageBreakAt(document: WordDocument, at: WordPosition, breakType: 'page' | 'column'): DocxCommand[] {
   const paragraph = findParagraph(document, at.blockId)
-  const isCounted = paragraph && (isListItem(paragraph) || headingLevelOf(document, paragraph) !== undefined)
+  const isItem = paragraph && isListItem(paragraph)
+  // The number of an item would stay in the column before.
+  const goesBefore = paragraph && (!isItem || at.offset >= inlineLength(paragraph.children))
+  if (breakType === 'column' && goesBefore) return columnBreakAt(paragraph, at)
+  const isCounted = isItem || (paragraph && headingLevelOf(document, paragraph) !== undefined)
   if (isCounted && at.offset === 0 && !isEmptyInlines(paragraph.children)) {
     const blockId = `page-end-${crypto.randomUUID()}`
     const caret = { blockId: at.blockId, offset: 0 }

@@ -121,7 +121,7 @@ export class PageAssembler {
       flow.rest = rest
       if (next === 'pageBefore') this.closePage(keepsSpaceAboveNewPage())
       else if (next === 'page') this.closePage(false)
-      else if (next === 'column') this.nextColumn(false)
+      else if (next === 'column') this.nextColumn(true)
       else this.place(next)
       return
     }
@@ -154,9 +154,9 @@ export class PageAssembler {
       const start = offset
       offset += lengths[index]!
       breaksAbove = index === 0 ? 0 : lengths[index - 1] === 0 ? breaksAbove + 1 : 1
-      // A paragraph that ends with a break has its mark beside it.
-      if (isLast && lengths[index] === 0) break
-      const isEmptyPage = breaksAbove > 0 && lengths[index] === 0
+      // A paragraph that ends with its page has its mark beside the break, but one that ends with a column has it below.
+      if (isLast && lengths[index] === 0 && split.breaks[index - 1] !== 'column') break
+      const isEmptyPage = !isLast && breaksAbove > 0 && lengths[index] === 0
       const piece = rememberPiece(block, `${view} part ${index}`, () => ({
         ...pieceWith(block, part, start, offset, !isLast),
         ...(isEmptyPage && { __layoutBreaksBefore: breaksAbove }),

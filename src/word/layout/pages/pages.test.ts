@@ -186,6 +186,16 @@ describe('sections', () => {
     expect(next!.sectionBands!.map(({ top }) => top)).toEqual([0, 40, 110])
   })
 
+  test('a column keeps the space above what follows its break, or an empty line where nothing does', () => {
+    const columnBreak = { ...pageBreak, breakType: 'column' } as InlineNode
+    const sections = [{ ...section, columnCount: 2, columnGap: 20 }]
+    const heightOf = (children: readonly InlineNode[]) => {
+      const second = { ...lines('b', 1, { spaceBeforePt: 15 }), children: [columnBreak, ...children] }
+      return pagesOf([lines('a', 1), second, lines('c', 2)], undefined, { sections })[0]!.estimatedContentHeightPx
+    }
+    expect([heightOf(lines('b', 1).children), heightOf([])]).toEqual([80, 80])
+  })
+
   test('text flows around what reaches down from the section above', () => {
     const title = lines('a', 1)
     const logo = { id: 'logo', type: 'inlinePicture', wrap: 'square', alignment: 'right', widthPx: 100, heightPx: 70 }
