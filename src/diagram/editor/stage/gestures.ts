@@ -230,7 +230,7 @@ export function useStageGestures(
     const movedIds = new Set(elementIds)
     const moving = (): readonly VsdxAction[] => [
       { type: 'elements.move', pageId, elementIds, dx: way.x, dy: way.y },
-      ...passedLines(current(), movedIds, way),
+      ...passedLines(current(), (id) => (movedIds.has(id) ? way : undefined)),
     ]
     const start = begin(event, {
       move(point, now) {
@@ -257,7 +257,14 @@ export function useStageGestures(
         }
         const [lane, another] = chosen
         const order = another ? undefined : laneOrderActions(current(), lane!, way)
-        if (order) return void editor.run(order)
+        if (order) {
+          const ways = new Map(
+            order.flatMap((one) =>
+              one.type === 'elements.move' ? one.elementIds.map((id) => [id, { x: one.dx, y: one.dy }] as const) : [],
+            ),
+          )
+          return void editor.run([...order, ...passedLines(current(), (id) => ways.get(id))])
+        }
         const moved = isLive ? lastShown() : elements.map((one) => ({ ...one, x: one.x + way.x, y: one.y + way.y }))
         commit(moving(), moved)
       },

@@ -29,7 +29,7 @@ test.each([
     toConnectionPosition: SIDES[end!],
   }
   const elements = [box(1, 200, 100), box(2, 400, 100), line as VsdxElement]
-  const [action] = passedLines({ id: 0, elements }, new Set(['box-2']), way)
+  const [action] = passedLines({ id: 0, elements }, (id) => (id === 'box-2' ? way : undefined))
   expect(action).toEqual(
     expected && {
       type: 'element.update',
@@ -41,4 +41,24 @@ test.each([
       }),
     },
   )
+})
+
+test('lines between lanes that change places take the other sides, also from the edge of a document', () => {
+  const line = {
+    id: 'line',
+    kind: 'connector',
+    connectorType: 'elbow',
+    fromShapeId: 1,
+    toShapeId: 2,
+    fromConnectionPosition: { x: 0.5, y: 0.83 },
+    toConnectionPosition: SIDES[0],
+  }
+  const elements = [box(1, 100, 100), box(2, 100, 300), line as unknown as VsdxElement]
+  const ways = new Map([
+    ['box-1', { x: 0, y: 200 }],
+    ['box-2', { x: 0, y: -200 }],
+  ])
+  expect(passedLines({ id: 0, elements }, (id) => ways.get(id))).toMatchObject([
+    { changes: { fromConnectionPosition: SIDES[0], toConnectionPosition: SIDES[2] } },
+  ])
 })

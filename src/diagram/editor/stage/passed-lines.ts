@@ -1,6 +1,6 @@
 import type { Point, VsdxAction, VsdxConnector, VsdxElement, VsdxPage } from '../../model'
 import { boxOf, gluedShape, shiftElement } from '../../model'
-import { nearestConnectionSite, nearestSide, SIDE_MIDDLES } from '../commands/glue'
+import { nearestConnectionSite, nearestSide } from '../commands/glue'
 import { glueChanges } from './connector-ends'
 
 /** Pixels between two shapes that a line needs to run there. */
@@ -12,11 +12,10 @@ function gapsBetween(shape: VsdxElement, other: VsdxElement): readonly number[] 
   return [a.y - b.y - b.height, b.x - a.x - a.width, b.y - a.y - a.height, a.x - b.x - b.width]
 }
 
-/** The side in whose middle an end holds on. */
+/** The side in whose middle an end holds on; slanted and wavy sides lie further in there. */
 function sideOf({ x, y }: Point): number | undefined {
   const side = nearestSide({ x, y })
-  const middle = SIDE_MIDDLES[side]!
-  return Math.hypot(middle.x - x, middle.y - y) < 0.02 ? side : undefined
+  return Math.abs((side % 2 ? y : x) - 0.5) < 0.02 ? side : undefined
 }
 
 /** The sides by which two shapes are joined on the shortest way; the same one where there is no room between them. */
@@ -32,25 +31,25 @@ function sidesBetween(from: VsdxElement, to: VsdxElement, otherwise: number): re
  */
 export function passedLines(
   { id: pageId, elements }: Pick<VsdxPage, 'id' | 'elements'>,
-  movedIds: ReadonlySet<string>,
-  way: Point,
+  /** How far an element is moved, by its id; nothing for one that stays. */
+  wayOf: (id: string) => Point | undefined,
 ): VsdxAction[] {
   const changesOf = (line: VsdxConnector): VsdxAction[] => {
     const { connectorType, fromConnectionPosition, toConnectionPosition, routePoints, routeMode } = line
-    if (connectorType !== 'elbow' || !fromConnectionPosition || !toConnectionPosition || movedIds.has(line.id))
-      return []
+    if (connectorType !== 'elbow' || !fromConnectionPosition || !toConnectionPosition || wayOf(line.id)) return []
     const [from, to] = [line.fromShapeId, line.toShapeId].map((number) => gluedShape(elements, number))
     const isByHand = routePoints && routeMode !== 'auto'
     if (!from || !to || isByHand || from.rotation || to.rotation) return []
-    if (movedIds.has(from.id) === movedIds.has(to.id)) return []
+    const ways = [from, to].map(({ id }) => wayOf(id) ?? { x: 0, y: 0 })
+    if (ways[0]!.x === ways[1]!.x && ways[0]!.y === ways[1]!.y) return []
     const sides = [sideOf(fromConnectionPosition), sideOf(toConnectionPosition)] as const
     const [start, end] = sides
     if (start === undefined || end === undefined) return []
     const isFacing = (one: VsdxElement, other: VsdxElement) =>
       gapsBetween(one, other)[start]! > 0 && gapsBetween(other, one)[end]! > 0
     const isBeside = start === end && Math.max(...gapsBetween(from, to)) < ROOM
-    const place = (shape: VsdxElement) => (movedIds.has(shape.id) ? shiftElement(shape, way.x, way.y) : shape)
-    const [nextFrom, nextTo] = [place(from), place(to)]
+    const nextFrom = shiftElement(from, ways[0]!.x, ways[0]!.y)
+    const nextTo = shiftElement(to, ways[1]!.x, ways[1]!.y)
     if (!(isFacing(from, to) || isBeside) || isFacing(nextFrom, nextTo)) return []
     const next = sidesBetween(nextFrom, nextTo, start)
     if (next[0] === start && next[1] === end) return []
