@@ -644,7 +644,9 @@ export class CoauthoringClient<Intent extends object, Result> {
     this.leases.changesMoved()
   }
 
-  private refused(change: Change<Intent>, outcome: Rejection): void {
+  private refused(change: Change<Intent>, given: Rejection): void {
+    // Each edit has an outcome of its own, by which those who hear of it twice know it again.
+    const outcome = { ...given }
     change.settle(outcome)
     this.tellRollback(change.transaction.id, outcome)
   }

@@ -1,5 +1,5 @@
 import type { ComputedRef, ShallowRef } from 'vue'
-import { type CollaborationAdapter, isKeptOut, type ParticipantPresence } from '@/core/collaboration'
+import { type CollaborationAdapter, type ParticipantPresence } from '@/core/collaboration'
 import { resolveDocumentSource } from '@/core/host'
 import { type DocumentFrameState, useSharedDocument } from '@/ui/document'
 import type { PresenceParticipant } from '@/ui/tools'
@@ -49,7 +49,7 @@ const isFile = (source: unknown): source is Blob | ArrayBuffer | Uint8Array =>
 /** Shares the workbook that is open. It is opened anew, since shared ones calculate the same on every machine. */
 export function useWorkbookCoauthoring(ports: CoauthoringPorts): WorkbookCoauthoring {
   const { workbook, frame, onRefused, onPlace } = ports
-  const { session, participants, own, people, share, takeBackComment } = useSharedDocument<
+  const { session, participants, own, people, share, takeBack } = useSharedDocument<
     WorkbookCoauthoringSession,
     GridParticipant,
     NonNullable<GridParticipant['selection']>
@@ -88,8 +88,7 @@ export function useWorkbookCoauthoring(ports: CoauthoringPorts): WorkbookCoautho
         return new Session(shared, adapter, {
           ...heard,
           onRollback(transactionId, outcome) {
-            takeBackComment(transactionId)
-            if (isKeptOut(outcome)) entries.takeBack(transactionId)
+            takeBack(transactionId, outcome, entries)
             options.onRollback?.(transactionId, outcome)
           },
         })

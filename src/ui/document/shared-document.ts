@@ -1,11 +1,18 @@
 import { computed, type ComputedRef, onBeforeUnmount, onMounted, type ShallowRef, shallowRef, watch } from 'vue'
-import type { CoauthoringRefusedError, EndReason, ParticipantPresence } from '@/core/collaboration'
+import {
+  type CoauthoringRefusedError,
+  type EndReason,
+  isKeptOut,
+  type ParticipantPresence,
+  type Rejection,
+} from '@/core/collaboration'
 import { failureText, until, useEditorI18n } from '@/ui/base'
 import { provideCommentDrafts } from '@/ui/canvas'
 import { type PresenceParticipant, withDistinctColors } from '@/ui/tools'
 import type { DocumentFrameState } from './document-frame'
 import { asError } from './open-document'
 import { documentTexts } from './texts'
+import type { TypedTexts } from './typed-texts'
 
 /** What hosts hear of a document that they share. */
 export interface SharingEvents<Place> {
@@ -54,6 +61,8 @@ export interface SharedDocument<Session extends Sharing, Participant extends Par
   ): Promise<Session>
   /** To be told of every edit that was taken out again: comments go back to where they were written. */
   takeBackComment(transactionId: string): void
+  /** The same for editors with texts that wait until others pause: nobody has to be told of those. */
+  takeBack(transactionId: string, outcome: Rejection, texts: Pick<TypedTexts<never>, 'takeBack'>): void
 }
 
 export function useSharedDocument<
@@ -67,6 +76,8 @@ export function useSharedDocument<
   const i18n = useEditorI18n(documentTexts)
   const comments = provideCommentDrafts(() => session.value)
   let onSelection: SharingEvents<Place>['onSelection']
+  /** What was refused and comes in again by itself. */
+  const postponed = new WeakSet<Rejection>()
   /** The revision up to which others have the document, too; nothing for kept work. */
   let common: number | undefined
 
@@ -84,8 +95,12 @@ export function useSharedDocument<
     let joined: Session | undefined
     const heard: SharingEvents<Place> = {
       onRefused(error) {
-        if (ports.onRefused) ports.onRefused(error)
-        else frame.tell(failureText(frame.i18n.value, error, frame.format))
+        // By then it is known what was typed.
+        queueMicrotask(() => {
+          if (postponed.has(error.rejection)) return
+          if (ports.onRefused) ports.onRefused(error)
+          else frame.tell(failureText(frame.i18n.value, error, frame.format))
+        })
         options.onRefused?.(error)
       },
       onParticipants(list, self) {
@@ -152,5 +167,9 @@ export function useSharedDocument<
     ),
     share,
     takeBackComment: comments.takeBack,
+    takeBack(transactionId, outcome, texts) {
+      comments.takeBack(transactionId)
+      if (isKeptOut(outcome) && texts.takeBack(transactionId)) postponed.add(outcome)
+    },
   }
 }

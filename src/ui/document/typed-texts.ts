@@ -95,8 +95,8 @@ export interface TypedTexts<Place, Options = object> {
   readonly isShared: boolean
   /** A text is on its way into the document that was put together from what that has: nothing may come between. */
   readonly isWriting: boolean
-  /** An edit that was in the document has been taken out again. */
-  takeBack(transactionId: string): void
+  /** An edit that was in the document has been taken out again. True when its text comes in again by itself. */
+  takeBack(transactionId: string): boolean
   /** While others are at work there, typed text is kept here and written to the document when they pause. */
   readonly isWaiting: ComputedRef<boolean>
 }
@@ -252,7 +252,7 @@ export function useTypedTexts<Place, Options = object>(
     },
     takeBack(transactionId) {
       const typed = sent.get(transactionId)
-      if (!typed) return
+      if (!typed) return false
       const later = [...sent].slice([...sent.keys()].indexOf(transactionId) + 1)
       sent.delete(transactionId)
       const { place, from, to, isShown } = typed
@@ -265,6 +265,7 @@ export function useTypedTexts<Place, Options = object>(
       } else if (live && isShown) live.base = mergeTexts(to, from, live.base)
       else waiting.value = [...waiting.value, { place, from, to }]
       offerLater()
+      return true
     },
     isWaiting: computed(() => isHeldBack.value || waiting.value.length > 0),
   }

@@ -1,5 +1,5 @@
 import { computed, type ComputedRef, type ShallowRef, shallowRef, watch } from 'vue'
-import { type CollaborationAdapter, isKeptOut, type ParticipantPresence } from '@/core/collaboration'
+import { type CollaborationAdapter, type ParticipantPresence } from '@/core/collaboration'
 import { type DocumentFrameState, useSharedDocument } from '@/ui/document'
 import type { PresenceParticipant } from '@/ui/tools'
 import type {
@@ -66,7 +66,7 @@ export function useDrawingCoauthoring({
   finishTyping,
   onPlace,
 }: CoauthoringPorts): DrawingCoauthoring {
-  const { session, participants, own, people, share, takeBackComment } = useSharedDocument<
+  const { session, participants, own, people, share, takeBack } = useSharedDocument<
     DrawingCoauthoringSession,
     DrawingParticipant,
     DrawingPlace
@@ -105,8 +105,7 @@ export function useDrawingCoauthoring({
         const joined = new Session(open, adapter, {
           ...heard,
           onRollback(transactionId, outcome) {
-            takeBackComment(transactionId)
-            if (isKeptOut(outcome)) texts.takeBack(transactionId)
+            takeBack(transactionId, outcome, texts)
             options.onRollback?.(transactionId, outcome)
           },
         })

@@ -118,6 +118,8 @@ test('notes that were taken out of the presentation again come back to it', asyn
   await userEvent.keyboard('Sail')
   await expect.poll(() => notes(bob).value).toBe('Sail')
   expect([notes(ann).value, refusals < 0]).toEqual(['Sail', true])
+  // Nothing has to be done again, so nobody is asked to.
+  expect(document.body.textContent).not.toContain('Try again in a moment')
 })
 
 test('no letter is lost when two people type in one text, however late the answers come', async () => {

@@ -1,10 +1,5 @@
 import { type ComputedRef, inject, type InjectionKey, provide, type ShallowRef, shallowRef } from 'vue'
-import {
-  type CollaborationAdapter,
-  isKeptOut,
-  type ParticipantPresence,
-  type PresenceSelection,
-} from '@/core/collaboration'
+import { type CollaborationAdapter, type ParticipantPresence, type PresenceSelection } from '@/core/collaboration'
 import { type DocumentFrameState, useSharedDocument } from '@/ui/document'
 import type { PresenceParticipant } from '@/ui/tools'
 import type { CoauthoringSession, DeckCoauthoringOptions, DeckTransaction } from '../../collaboration'
@@ -63,7 +58,7 @@ export function useDeckCoauthoring({
   frame,
   onPlace,
 }: CoauthoringPorts): DeckCoauthoring {
-  const { session, participants, own, people, share, takeBackComment } = useSharedDocument<
+  const { session, participants, own, people, share, takeBack } = useSharedDocument<
     CoauthoringSession,
     DeckParticipant,
     PresenceSelection
@@ -102,8 +97,7 @@ export function useDeckCoauthoring({
             options.onReplayed?.(actions)
           },
           onRollback(transactionId, outcome) {
-            takeBackComment(transactionId)
-            if (isKeptOut(outcome)) typedTexts.takeBack(transactionId)
+            takeBack(transactionId, outcome, typedTexts)
             options.onRollback?.(transactionId, outcome)
           },
           onAssetsResolved(assetIds) {
