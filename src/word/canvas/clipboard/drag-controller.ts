@@ -6,6 +6,7 @@ import {
   lettersOf,
   moveDraggedText,
   type TextRange,
+  withLastEnd,
   type WordPosition,
 } from '@/word/model'
 import { wordAttributes as marks } from '@/word/render'
@@ -42,7 +43,7 @@ export function createDragController(ports: DragPorts) {
       }
       const whole = chosenParagraph.withEnd(document, selection)
       const isText = whole === selection && isTextSelection(selection)
-      const { anchor, focus } = isText ? lettersOf(document, selection) : whole
+      const { anchor, focus } = isText ? withLastEnd(document, lettersOf(document, selection)) : whole
       const fragment = chosenParagraph.fragment(document, { anchor, focus })
       if (!fragment?.blocks.length) return event.preventDefault()
       dragged = { range: { anchor, focus }, fragment }

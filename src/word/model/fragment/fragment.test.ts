@@ -9,6 +9,7 @@ import { blocksToMarkdown, inlinesToHtml } from '../render'
 import { blockPlainText, createParagraph } from '../text/text'
 import { positionAfterDeletion, tableDeleteCommand } from './edit-selection'
 import { captureClipboardFragment, fragmentToClipboardHtml } from './fragment'
+import { withLastEnd } from './text-removal'
 import { moveDraggedText } from './word-spaces'
 
 const table = (...rows: string[]): TableBlock => ({
@@ -127,4 +128,14 @@ it.each<[text: string, dragged: string, to: number, expected: string]>([
     return left.slice(0, offset) + inserted + left.slice(offset)
   }, text)
   expect(result).toBe(expected)
+})
+
+it.each([
+  ['whole paragraphs', range('b', 2, 'a', 0), range('a', 0, 'c', 0)],
+  ['a part of one', range('a', 1, 'b', 2), range('a', 1, 'b', 2)],
+  ['one alone, which may join another', range('a', 0, 'a', 2), range('a', 0, 'a', 2)],
+  ['the last ones', range('b', 0, 'c', 2), range('b', 0, 'c', 2)],
+])('what is dragged of %s', (_name, chosen, moved) => {
+  const paragraphs = ['a', 'b', 'c'].map((id) => createParagraph(id, 'Hi'))
+  expect(withLastEnd(documentOf(...paragraphs), chosen)).toEqual(moved)
 })

@@ -5,7 +5,7 @@ import type { TextRange, WordPosition } from '../records/position'
 import { type ObjectPlace, objectsBeside, pastObjects } from '../text/objects-beside'
 import { orderSelection } from '../text/selection'
 import { inlineLength } from '../text/text'
-import { findParagraph } from '../text/walk'
+import { findParagraph, locateBlock } from '../text/walk'
 
 export interface TextRemoval {
   /** All that goes, apart from what stays inside. */
@@ -93,4 +93,15 @@ export function lettersOf<Range extends TextRange>(document: WordDocument, range
   const [from, to] = [inward(anchor, isForward ? 1 : -1), inward(focus, isForward ? -1 : 1)]
   const areLetters = isForward ? from.offset < to.offset : to.offset < from.offset
   return areLetters ? { ...range, anchor: from, focus: to } : range
+}
+
+/** What moves with a range over several paragraphs: from the start of one to the end of another, that end as well. */
+export function withLastEnd(document: WordDocument, range: TextRange): TextRange {
+  if (range.anchor.blockId === range.focus.blockId) return range
+  const { start, end } = orderSelection(document, range)
+  const last = findParagraph(document, end.blockId)
+  const place = locateBlock(document.blocks, end.blockId)
+  const next = place?.blocks[place.index + 1]
+  const isWhole = start.offset === 0 && last && end.offset === inlineLength(last.children) && end.offset > 0
+  return isWhole && next?.type === 'paragraph' ? { anchor: start, focus: { blockId: next.id, offset: 0 } } : range
 }
