@@ -14,4 +14,9 @@ test('what is typed right after a diagram was inserted stands in its first shape
   await userEvent.keyboard('Plan')
   await expect.poll(texts).toEqual(['Plan', 'Text', 'Text'])
   expect(nodes()).toHaveLength(1)
+
+  // The pane with the texts is open by now. The frame of what is selected lies over the words.
+  await page.getByLabelText('Document text').getByText('Text', { exact: true }).last().click({ force: true })
+  await userEvent.keyboard('Print')
+  await expect.poll(texts).toEqual(['Plan', 'Text', 'Print'])
 })
