@@ -69,7 +69,7 @@ test('a new table is typed in cell by cell, and leaves as a whole', async () => 
   await page.getByRole('tab', { name: 'Insert' }).click()
   await button('Table').click()
   await page.getByLabelText('2 × 2 table', { exact: true }).click()
-  await userEvent.keyboard('Ship{Tab}Crew{Tab}Ida{Escape}')
+  await userEvent.keyboard('Shi{Tab}Crew{Tab}Id{ArrowUp}p{ArrowDown}a{Escape}')
   const texts = () =>
     tables().map((rows) => rows.flatMap(({ cells }) => cells.map(({ text }) => text.map(paragraphText).join())))
   await expect.poll(texts).toEqual([['Ship', 'Crew', 'Ida', '']])
@@ -82,6 +82,11 @@ test('a new table is typed in cell by cell, and leaves as a whole', async () => 
     [true, true],
     [false, false],
   ])
+  // Wide enough for all buttons of the ribbon.
+  await page.viewport(1900, 800)
+  await page.getByRole('tab', { name: 'Home' }).click()
+  await button('Align middle').click()
+  await expect.element(button('Align middle')).toHaveAttribute('aria-pressed', 'true')
   // A line that isn't dragged leads into the cell there.
   const line = document.querySelector('.qrn-kit-pptx-track[data-axis="y"]')!
   await page.elementLocator(line).click({ position: { x: line.getBoundingClientRect().width - 12, y: 1 } })

@@ -133,9 +133,12 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
 
   function whileTyping(event: KeyboardEvent): boolean {
     if (event.key === 'Escape') return endTyping()
-    if (event.key !== 'Tab') return false
     const { value: place } = text.place
     const { value: table } = selection.table
+    const isPlain = !event.shiftKey && !event.ctrlKey && !event.metaKey && !event.altKey
+    if (isPlain && event.key === 'ArrowUp') return typeInCellBeside(-1)
+    if (isPlain && event.key === 'ArrowDown') return typeInCellBeside(1)
+    if (event.key !== 'Tab') return false
     if (place?.cell && table) return typeInNextCell(event.shiftKey ? -1 : 1)
     // At the beginning of a line the level changes; elsewhere a tab is a letter.
     const { value: range } = text.range
@@ -157,6 +160,20 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
     // The new row has to be drawn first.
     requestAnimationFrame(() => text.begin({ slideId, elementId: table.id, cell: next }, 'all'))
     return true
+  }
+
+  /** Up and Down lead from the first and last line of a cell into the next one. */
+  function typeInCellBeside(step: 1 | -1): boolean {
+    const { cell, slideId } = text.place.value ?? {}
+    const { value: table } = selection.table
+    if (!cell || !table || slideId === undefined || !text.isInEndLine(step)) return false
+    const area = areaAt(table, cell.row, cell.column)
+    const beside = step > 0 ? area.endRow + 1 : area.startRow - 1
+    if (!table.rows[beside]) return false
+    const { startRow: row, startColumn: column } = areaAt(table, beside, cell.column)
+    text.end()
+    selection.selectCells(table.id, row, column)
+    return text.begin({ slideId, elementId: table.id, cell: { row, column } }, 'end')
   }
 
   /** Gives the cell that is selected now; nothing before the first one. */

@@ -15,6 +15,7 @@ import {
   changedStretch,
   isCollapsed,
   markWholePieces,
+  rangeInPage,
   readParagraphs,
   replaceInPage,
   replaceStretch,
@@ -70,6 +71,8 @@ export interface TextEditing {
   selectedParagraphs(): readonly PptxParagraph[]
   /** Selects from the caret to a place on the screen. */
   extendTo(place: { readonly clientX: number; readonly clientY: number }): void
+  /** True while the caret stands in the first (-1) or last (1) line of the text. */
+  isInEndLine(end: 1 | -1): boolean
   /** The word at the caret, unless letters are selected already. */
   selectWord(): void
   /** The next letters get this style. */
@@ -605,6 +608,19 @@ export function useTextEditing(
       if (!host || !node || !host.contains(node)) return
       document.getSelection()?.extend(node, offset)
       noteSelection()
+    },
+    isInEndLine(end) {
+      const now = host && selectedRange(host)
+      if (!host || !now || !isCollapsed(now)) return false
+      const texts = readParagraphs(host)
+      const last = end > 0 ? endOf(texts, texts.length - 1) : { paragraph: 0, offset: 0 }
+      if (isCollapsed({ from: now.from, to: last })) return true
+      const [caret, other] = [now.from, last].map((at) =>
+        rangeInPage(host!, { from: at, to: at }).getBoundingClientRect(),
+      )
+      // Lines without letters have no box.
+      const height = Math.min(caret!.height, other!.height)
+      return height > 0 && Math.abs(caret!.bottom - other!.bottom) < height / 2
     },
     selectWord() {
       noteSelection()
