@@ -79,6 +79,26 @@ test('cells get a number format by what it is for, and nothing else changes', as
   expect(formats).toEqual(['0.00%', '0.00%', 'General'])
 })
 
+test('Enter after a password protects the sheet, and the same way it ends', async () => {
+  // Wide enough for all buttons of the ribbon.
+  await page.viewport(1900, 800)
+  const { session } = await open('A2')
+  await page.getByRole('tab', { name: 'Review' }).click()
+  for (const [name, isProtected] of [
+    ['Protect sheet', true],
+    ['Unprotect sheet', false],
+  ] as const) {
+    await button(name).click()
+    await page
+      .getByLabelText(/^Password/)
+      .first()
+      .fill('oar')
+    await userEvent.keyboard('{Enter}')
+    await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+    expect(session.getSnapshot().workbook.worksheets[0]!.protection?.enabled ?? false).toBe(isProtected)
+  }
+})
+
 test('a host that keeps versions gets them, and gives them back as unsaved changes', async () => {
   const kept: { version: DocumentVersion; blob: Blob }[] = []
   const versionAdapter: VersionAdapter = {
