@@ -17,6 +17,13 @@ const inkAt = (page: Page, x: number, y: number) =>
     { x, y },
   )
 
+/** A new notebook, with the marker in hand. */
+async function takeMarker(page: Page) {
+  await page.getByRole('button', { name: 'Handwritten notes' }).click()
+  await page.locator('.vorn-notes__paper-canvas').waitFor()
+  await page.locator('[data-pen-style="marker"]').click()
+}
+
 async function drag(page: Page, from: readonly [number, number], to: readonly [number, number]) {
   const { x, y } = (await page.locator('.vorn-notes__viewport').boundingBox())!
   await page.mouse.move(x + from[0], y + from[1])
@@ -27,9 +34,7 @@ async function drag(page: Page, from: readonly [number, number], to: readonly [n
 
 test('a new notebook is written, erased, saved and opened again', async ({ openPage }) => {
   const page = await openPage({ locale: 'en' })
-  await page.getByRole('button', { name: 'Handwritten notes' }).click()
-  await page.locator('.vorn-notes__paper-canvas').waitFor()
-  await page.locator('[data-pen-style="marker"]').click()
+  await takeMarker(page)
   await drag(page, [105, 105], [305, 105])
   await drag(page, [105, 205], [305, 205])
   const ink = async () => [await inkAt(page, 205, 105), await inkAt(page, 205, 205)]
@@ -68,9 +73,7 @@ test('who pauses with the pen down writes on, and what is typed right after a cl
   openPage,
 }) => {
   const page = await openPage({ locale: 'en' })
-  await page.getByRole('button', { name: 'Handwritten notes' }).click()
-  await page.locator('.vorn-notes__paper-canvas').waitFor()
-  await page.locator('[data-pen-style="marker"]').click()
+  await takeMarker(page)
   const { x, y } = (await page.locator('.vorn-notes__viewport').boundingBox())!
   const quickTools = page.locator('.vorn-notes__pencil-menu')
   await page.mouse.move(x + 105, y + 105)
@@ -97,9 +100,7 @@ test('a press that closes a panel leaves no ink, and a shape stays chosen when i
   openPage,
 }) => {
   const page = await openPage({ locale: 'en' })
-  await page.getByRole('button', { name: 'Handwritten notes' }).click()
-  await page.locator('.vorn-notes__paper-canvas').waitFor()
-  await page.locator('[data-pen-style="marker"]').click()
+  await takeMarker(page)
   const colors = page.getByRole('button', { name: 'Close colors' })
   await page.getByRole('button', { name: 'More colors' }).click()
   await colors.waitFor()

@@ -10,6 +10,16 @@ const SIDES = [
 ]
 const box = (sourceShapeId: number, x: number, y: number) =>
   ({ id: `box-${sourceShapeId}`, sourceShapeId, kind: 'shape', x, y, width: 100, height: 60 }) as VsdxElement
+const lineBetween = (fromConnectionPosition: object, toConnectionPosition: object) =>
+  ({
+    id: 'line',
+    kind: 'connector',
+    connectorType: 'elbow',
+    fromShapeId: 1,
+    toShapeId: 2,
+    fromConnectionPosition,
+    toConnectionPosition,
+  }) as VsdxElement
 
 test.each([
   // Sides are 0 top, 1 right, 2 bottom and 3 left; the second box stands to the right of the first.
@@ -19,16 +29,7 @@ test.each([
   ['goes to the other side', [1, 3], { x: -400, y: 0 }, [3, 1]],
   ['was led elsewhere', [0, 0], { x: -180, y: 150 }, undefined],
 ])('a line to a box that %s', (_, [start, end], way, expected) => {
-  const line = {
-    id: 'line',
-    kind: 'connector',
-    connectorType: 'elbow',
-    fromShapeId: 1,
-    toShapeId: 2,
-    fromConnectionPosition: SIDES[start!],
-    toConnectionPosition: SIDES[end!],
-  }
-  const elements = [box(1, 200, 100), box(2, 400, 100), line as VsdxElement]
+  const elements = [box(1, 200, 100), box(2, 400, 100), lineBetween(SIDES[start!]!, SIDES[end!]!)]
   const [action] = passedLines({ id: 0, elements }, (id) => (id === 'box-2' ? way : undefined))
   expect(action).toEqual(
     expected && {
@@ -44,16 +45,7 @@ test.each([
 })
 
 test('lines between lanes that change places take the other sides, also from the edge of a document', () => {
-  const line = {
-    id: 'line',
-    kind: 'connector',
-    connectorType: 'elbow',
-    fromShapeId: 1,
-    toShapeId: 2,
-    fromConnectionPosition: { x: 0.5, y: 0.83 },
-    toConnectionPosition: SIDES[0],
-  }
-  const elements = [box(1, 100, 100), box(2, 100, 300), line as unknown as VsdxElement]
+  const elements = [box(1, 100, 100), box(2, 100, 300), lineBetween({ x: 0.5, y: 0.83 }, SIDES[0]!)]
   const ways = new Map([
     ['box-1', { x: 0, y: 200 }],
     ['box-2', { x: 0, y: -200 }],
