@@ -116,7 +116,7 @@ test('kept work is found while the document loads, and offered before anybody ca
   const second = await open('a file', async () => {
     await vi.waitFor(() => expect(reading.mock.settledResults.length).toBe(8))
     // What follows from the last answer.
-    await new Promise((resolve) => setTimeout(resolve))
+    await new Promise((resolve) => setTimeout(resolve, 300))
   })
   expect([second.isAskedAtOnce, await second.offered()]).toEqual([true, 'half a sentence'])
 })
