@@ -274,7 +274,10 @@ test('lines keep their sides of a shape that is moved a little, as long as they 
   const before = startOf(0, 0)
   // Nearer above than beside, then far above.
   expect(startOf(-150, -250)).toEqual(before)
-  expect(startOf(0, -300)).not.toEqual(before)
+  const [x, top] = startOf(0, -300)
+  expect(x).not.toBe(before[0])
+  // From there it passes the other one, and stands nearer below than beside it.
+  expect(startOf(0, 740)).toEqual([x, 2 * before[1]! - top!])
 })
 
 test('connectors leave a wave downwards, not sideways through the shape', () => {

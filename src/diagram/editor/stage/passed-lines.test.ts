@@ -44,13 +44,16 @@ test.each([
   )
 })
 
-test('lines between lanes that change places take the other sides, also from the edge of a document', () => {
-  const elements = [box(1, 100, 100), box(2, 100, 300), lineBetween({ x: 0.5, y: 0.83 }, SIDES[0]!)]
+test.each([
+  ['take the other sides, also from the edge of a document', 100, [{ x: 0.5, y: 0.83 }, SIDES[0]!], [0, 2]],
+  ['leave their step on the other side and arrive as before', 300, [SIDES[2]!, SIDES[3]!], [0, 3]],
+])('lines between lanes that change places %s', (_, x, [start, end], expected) => {
+  const elements = [box(1, 100, 100), box(2, x, 300), lineBetween(start!, end!)]
   const ways = new Map([
     ['box-1', { x: 0, y: 200 }],
     ['box-2', { x: 0, y: -200 }],
   ])
   expect(passedLines({ id: 0, elements }, (id) => ways.get(id))).toMatchObject([
-    { changes: { fromConnectionPosition: SIDES[0], toConnectionPosition: SIDES[2] } },
+    { changes: { fromConnectionPosition: SIDES[expected[0]!], toConnectionPosition: SIDES[expected[1]!] } },
   ])
 })

@@ -18,11 +18,22 @@ function sideOf({ x, y }: Point): number | undefined {
   return Math.abs((side % 2 ? y : x) - 0.5) < 0.02 ? side : undefined
 }
 
-/** The sides by which two shapes are joined on the shortest way; the same one where there is no room between them. */
-function sidesBetween(from: VsdxElement, to: VsdxElement, otherwise: number): readonly [number, number] {
+/**
+ * The sides by which two shapes are joined from now on: the present ones, turned round where the other shape has passed
+ * them, so that lines from several sides of a shape stay apart; else those on the shortest way, or the same one where
+ * there is no room between the shapes.
+ */
+function sidesBetween(
+  from: VsdxElement,
+  to: VsdxElement,
+  [start, end]: readonly [number, number],
+): readonly [number, number] {
   const gaps = gapsBetween(from, to)
+  const facing = (side: number, room: readonly number[]) => [side, (side + 2) % 4].find((one) => room[one]! >= ROOM)
+  const turned = [facing(start, gaps), facing(end, gapsBetween(to, from))] as const
+  if (turned[0] !== undefined && turned[1] !== undefined) return [turned[0], turned[1]]
   const widest = gaps.indexOf(Math.max(...gaps))
-  return gaps[widest]! < ROOM ? [otherwise, otherwise] : [widest, (widest + 2) % 4]
+  return gaps[widest]! < ROOM ? [start, start] : [widest, (widest + 2) % 4]
 }
 
 /**
@@ -51,7 +62,7 @@ export function passedLines(
     const nextFrom = shiftElement(from, ways[0]!.x, ways[0]!.y)
     const nextTo = shiftElement(to, ways[1]!.x, ways[1]!.y)
     if (!(isFacing(from, to) || isBeside) || isFacing(nextFrom, nextTo)) return []
-    const next = sidesBetween(nextFrom, nextTo, start)
+    const next = sidesBetween(nextFrom, nextTo, [start, end])
     if (next[0] === start && next[1] === end) return []
     const glue = (name: 'from' | 'to', element: VsdxElement, side: number) => {
       const { index, ...point } = nearestConnectionSite(element, side)

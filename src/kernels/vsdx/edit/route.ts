@@ -100,8 +100,9 @@ function facingSide(shape: VsdxElement, towards: Point): Point {
 const LEEWAY = 16
 
 /**
- * The side that a line without a place of its own left before, as long as the other shape lies beyond that and not much
- * more elsewhere: lines that came from different sides would share one after a small move.
+ * The side that a line without a place of its own left before, or the opposite one if the shapes have passed each other,
+ * as long as the other shape lies beyond that and not much more elsewhere: lines that came from different sides would
+ * share one after a move.
  */
 function keptSide(shape: VsdxElement, other: VsdxElement, [end, next]: readonly Point[]): Point | undefined {
   if (!end || !next || shape.rotation || other.rotation) return undefined
@@ -110,8 +111,9 @@ function keptSide(shape: VsdxElement, other: VsdxElement, [end, next]: readonly 
   const [dx, dy] = [next.x - end.x, next.y - end.y]
   if (Math.min(Math.abs(dx), Math.abs(dy)) > 0.01) return undefined
   const side = Math.abs(dx) > Math.abs(dy) ? (dx > 0 ? 1 : 3) : dy > 0 ? 2 : 0
-  const gap = gaps[side]!
-  return gap >= LEEWAY && gap * 2 >= Math.max(...gaps) ? SIDES[side] : undefined
+  const isFacing = (one: number) => gaps[one]! >= LEEWAY && gaps[one]! * 2 >= Math.max(...gaps)
+  const kept = [side, (side + 2) % 4].find(isFacing)
+  return kept === undefined ? undefined : SIDES[kept]
 }
 
 /** Slanted and round shapes lie inside their box: their connection point in the middle of the side is on the outline. */
