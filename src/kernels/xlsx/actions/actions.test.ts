@@ -393,6 +393,38 @@ test('rows that are inserted right below a list have the rules of the list', () 
   expect(found!.conditionalFormatting.map(({ ranges }) => ranges)).toEqual([['A2:A6', 'B2:B3']])
 })
 
+test('the copy of a filtered list has the rules of the rows that are shown', () => {
+  const workbook = workbookOf({ A1: 'Count', A2: 1, A3: 2, A4: 3, A5: 2, A6: 5 })
+  const rule = { type: 'expression', formula: '=$A4>2', style: { fill: '#FF0000' } } as const
+  change(
+    workbook,
+    { type: 'conditionalFormatting.add', sheet, ranges: ['A4:A6'], rule },
+    { type: 'dataValidation.set', sheet, ranges: ['A2:A3'], validation: { type: 'whole', formula1: '1' } },
+    { type: 'dataValidation.set', sheet, ranges: ['A5'], validation: { type: 'list', formula1: '"2"' } },
+    { type: 'filter.apply', sheet, range: 'A1:A6', column: 0, criteria: { values: [1, 3, 5] } },
+    {
+      type: 'range.copy',
+      sourceSheet: sheet,
+      sourceRange: 'A1:A6',
+      targetSheet: sheet,
+      targetRange: 'C11',
+      onlyShown: true,
+    },
+  )
+  const [found] = workbook.introduce().model.worksheets
+  expect(found!.conditionalFormatting.map(({ ranges }) => ranges)).toEqual([['A4:A6', 'C13:C14']])
+  expect(found!.dataValidations.map(({ ranges }) => ranges)).toEqual([['A2:A3', 'C12'], ['A5']])
+})
+
+test('a formula that is sorted to where its reference leaves the sheet says so', () => {
+  const workbook = workbookOf({ A1: 3, A2: 1, B2: '=A1' })
+  change(workbook, { type: 'range.sort', sheet, range: 'A1:B2', keys: [{ column: 0, direction: 'ascending' }] })
+  expect(workbook.introduce().model.worksheets[0]!.cells.B1).toMatchObject({
+    formula: '=#REF!',
+    cachedValue: '#REF!',
+  })
+})
+
 test('rows that are typed below a table have its rules, also in the file; a list beside it keeps its own', () => {
   const workbook = workbookOf({ A1: 'Name', B1: 'Paid', A2: 'a', B2: 'yes', D1: 'Kind', D2: 'x', D3: 'y' })
   const rule = { type: 'expression', formula: '=$B2="no"', style: { fill: '#FF0000' } } as const
@@ -461,6 +493,23 @@ test('formulas that are copied out of a table read the copied row', () => {
     H8: '=G8*2+SUM(Table1[Count])',
     E3: '=Table1[@Count]*2+SUM(Table1[Count])',
   })
+})
+
+test('a column that a formula fills shows money and dates all the way down, or keeps its own formats', () => {
+  const euros = (value: number) => ({ value, style: { numberFormat: '#,##0.00 "€"' } })
+  const workbook = workbookOf({
+    A1: 'Price',
+    B1: 'Total',
+    A2: euros(1),
+    A3: euros(2),
+    A4: euros(3),
+    B4: { style: { numberFormat: '0' } },
+  })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:B4' })
+  change(workbook, { type: 'cell.set', sheet, address: 'B3', cell: { formula: '=A3+1' }, validateInput: true })
+  const { cells } = workbook.introduce().model.worksheets[0]!
+  const formats = [cells.B2, cells.B3, cells.B4].map((cell) => cell!.style?.numberFormat)
+  expect(formats).toEqual(['#,##0.00 "€"', '#,##0.00 "€"', '0'])
 })
 
 test('a table takes in what is typed beside it, and a formula fills its column', () => {

@@ -179,6 +179,13 @@ export function effectiveStyle(context: ActionContext, sheet: Sheet, row: number
   return own || sheet.cells.isPopulated(row, column) ? own : bandStyle(context, sheet, row, column)
 }
 
+/** Nothing for cells that show their value as it comes. */
+export function ownNumberFormat(context: ActionContext, sheet: Sheet, row: number, column: number): string | undefined {
+  const style = effectiveStyle(context, sheet, row, column)
+  const { numberFormat = 'General' } = context.workbook.styles.get(style ? style - 1 : 0)
+  return /^general$/i.test(numberFormat) ? undefined : numberFormat
+}
+
 /** The index of the format that empty cells of a row or column have. */
 export function bandStyle({ workbook }: ActionContext, sheet: Sheet, row: number, column: number): number {
   const ofRow = workbook.rowFormats.get(sheet.cells.rowFormat(row)).style

@@ -7,7 +7,16 @@ import { cutRanges } from './rules'
 import { growTable } from './table-growth'
 import { releaseCovered, repeatedArea } from './target-area'
 import { checkInput } from './validation'
-import { clearFormula, effectiveStyle, setExtras, writeCell, writeFormula, writeRuns, writeStyle } from './cell-input'
+import {
+  clearFormula,
+  effectiveStyle,
+  ownNumberFormat,
+  setExtras,
+  writeCell,
+  writeFormula,
+  writeRuns,
+  writeStyle,
+} from './cell-input'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize, cellOf } from './context'
 
 const ROWS_AT_ONCE = 512
@@ -100,9 +109,8 @@ export const cellHandlers: ActionHandlers = {
 function showResult(context: ActionContext, sheet: Sheet, row: number, column: number): void {
   const formula = sheet.cells.formula(row, column)
   if (formula <= 0) return
-  const style = effectiveStyle(context, sheet, row, column)
-  const { numberFormat: own = 'General' } = context.workbook.styles.get(style ? style - 1 : 0)
-  const numberFormat = /^general$/i.test(own) && context.engine.resultFormat(formula, { sheet: sheet.key, row, column })
+  if (ownNumberFormat(context, sheet, row, column)) return
+  const numberFormat = context.engine.resultFormat(formula, { sheet: sheet.key, row, column })
   if (numberFormat) writeStyle(context, sheet, row, column, { numberFormat })
 }
 

@@ -104,8 +104,7 @@ export const copyHandlers: ActionHandlers = {
       })
       return width
     }
-    if (!rows && (mode === 'validation' || mode === 'all'))
-      copyRules(context, from, source, to, target, { mode, transpose })
+    if (mode === 'validation' || mode === 'all') copyRules(context, from, source, to, target, { mode, transpose, rows })
     if (mode === 'validation') return areaSize(target)
     const parts: CopiedParts = {
       all: WHOLE_CELL,
@@ -260,16 +259,23 @@ export function moved({ top, left, bottom, right }: Area, rows: number, columns:
   return { top: top + rows, left: left + columns, bottom: bottom + rows, right: right + columns }
 }
 
-/** Cells get the rules of the cells that they are copied from, in place of their own. */
+/**
+ * Cells get the rules of the cells that they are copied from, in place of their own. `rows` are those of the source that
+ * are copied, from the top, when some are left out.
+ */
 export function copyRules(
   context: ActionContext,
   from: Sheet,
   source: Area,
   to: Sheet,
   target: Area,
-  { mode = 'all', transpose = false }: { readonly mode?: 'validation' | 'all'; readonly transpose?: boolean } = {},
+  {
+    mode = 'all',
+    transpose = false,
+    rows: copied,
+  }: { readonly mode?: 'validation' | 'all'; readonly transpose?: boolean; readonly rows?: readonly number[] } = {},
 ): void {
-  const [height, width] = [source.bottom - source.top + 1, source.right - source.left + 1]
+  const [height, width] = [copied?.length ?? source.bottom - source.top + 1, source.right - source.left + 1]
   const [down, across] = transpose ? [width, height] : [height, width]
   const lists =
     mode === 'all' ? (['dataValidations', 'conditionalFormatting'] as const) : (['dataValidations'] as const)
@@ -281,7 +287,10 @@ export function copyRules(
         const area = parseArea(range)
         const part = area && intersection(area, source)
         if (!part) continue
-        const rows = [part.top - source.top, part.bottom - source.top] as const
+        const rows = copied
+          ? ([copied.findIndex((row) => row >= part.top), copied.findLastIndex((row) => row <= part.bottom)] as const)
+          : ([part.top - source.top, part.bottom - source.top] as const)
+        if (rows[0] < 0 || rows[0] > rows[1]) continue
         const columns = [part.left - source.left, part.right - source.left] as const
         const [vertical, horizontal] = transpose ? [columns, rows] : [rows, columns]
         for (const [top, bottom] of repetitions(vertical, down, target.top, target.bottom)) {

@@ -1,5 +1,5 @@
 import { contains, hasContentIn, intersection, type Sheet, type SheetTable, type TableColumnRecord } from '../store'
-import { writeFormula, writeValue } from './cell-input'
+import { ownNumberFormat, writeFormula, writeStyle, writeValue } from './cell-input'
 import type { ActionContext } from './context'
 import { copyCell } from './copy'
 import { inheritRules } from './rules'
@@ -142,8 +142,12 @@ function fillColumn(context: ActionContext, sheet: Sheet, table: SheetTable, typ
   if (!isCalculated || formulaOfAll(context, sheet, column, first, last, typed) === undefined) {
     for (let row = first; row <= last; row++) if (row !== typed && hasContent(sheet, row, column)) return
   }
+  const numberFormat = ownNumberFormat(context, sheet, typed, column)
   for (let row = first; row <= last; row++) {
-    if (row !== typed) copyCell(context, sheet, typed, column, sheet, row, column, { content: 'formulas' })
+    if (row === typed) continue
+    copyCell(context, sheet, typed, column, sheet, row, column, { content: 'formulas' })
+    if (numberFormat && !ownNumberFormat(context, sheet, row, column))
+      writeStyle(context, sheet, row, column, { numberFormat })
   }
   const calculatedFormula = context.engine.source(formula, first, column)
   const columns = table.columns.map((one, index) =>

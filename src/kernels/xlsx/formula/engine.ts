@@ -445,6 +445,7 @@ export class Engine implements FormulaEngine {
     if (!shape) return () => null
     const { run } = shape.compiled
     const e = new Evaluation(this.workbook, this.formulaText)
+    e.wraps = true
     return (place) => {
       e.enter(place.sheet, place.row, place.column)
       const value = settled(() => e.read(run(e)))

@@ -18,7 +18,7 @@ import {
 } from '../value'
 import { WorkbookNames } from './names'
 import { combine, OPERATIONS, withoutRounding } from './operators'
-import { resolveArea, resolveTablePart } from './resolve'
+import { leavesSheet, resolveArea, resolveTablePart } from './resolve'
 import { SPECIAL_FORMS } from './special-forms'
 
 /** A formula, or a part of one, ready to run. */
@@ -164,7 +164,13 @@ export class Compiler {
     }
   }
 
-  private area({ area, span }: ExpressionOf<'area'>): Code {
+  private area(expression: ExpressionOf<'area'>): Code {
+    const { area } = expression
+    const cells = this.cells(expression)
+    return (e) => (e.wraps || !leavesSheet(area, e.row, e.column) ? cells(e) : REFERENCE_ERROR)
+  }
+
+  private cells({ area, span }: ExpressionOf<'area'>): Code {
     if (!span) return (e) => new Reference([{ sheet: e.sheet, ...resolveArea(area, e.row, e.column) }])
     if (span.book !== undefined) return (e) => this.linkedCells(e, span, resolveArea(area, e.row, e.column))
     if (span.lastSheet !== undefined) {
@@ -267,12 +273,14 @@ export class Compiler {
     }
     return (e) => {
       const code = compiled(e)
-      const outer = e.frame
+      const { frame, wraps } = e
       e.frame = []
+      e.wraps = true
       try {
         return code(e)
       } finally {
-        e.frame = outer
+        e.frame = frame
+        e.wraps = wraps
       }
     }
   }

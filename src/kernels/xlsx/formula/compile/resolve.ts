@@ -19,6 +19,17 @@ export function resolveArea(area: RelativeArea, row: number, column: number): Ar
   }
 }
 
+/** Whether an area lies beyond an end of the sheet for the cell at `row` and `column`. */
+export function leavesSheet(area: RelativeArea, row: number, column: number): boolean {
+  const isOut = (at: number, last: number) => at < 0 || at > last
+  return (
+    (!area.isTopFixed && isOut(area.top + row, LAST_ROW)) ||
+    (!area.isBottomFixed && isOut(area.bottom + row, LAST_ROW)) ||
+    (!area.isLeftFixed && isOut(area.left + column, LAST_COLUMN)) ||
+    (!area.isRightFixed && isOut(area.right + column, LAST_COLUMN))
+  )
+}
+
 /** The cells of a part of a table; `row` is that of the formula. Nothing when the table has no such part. */
 export function resolveTablePart({ table, sheet }: PlacedTable, part: TablePart, row: number): SheetArea | undefined {
   const { area, headerRows, totalsRows, columns } = table

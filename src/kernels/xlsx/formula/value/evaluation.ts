@@ -84,6 +84,8 @@ export class Evaluation {
   column = 0
   /** Values that LET and LAMBDA have named, innermost last. */
   frame: readonly Value[] = []
+  /** Whether references that leave the sheet come back at its other end, as those of names and rules do. */
+  wraps = false
   readonly coercion: Coercion
   /** What functions have learned about columns, such as where each value stands, by sheet and column. */
   private readonly learned = new Map<number, Map<string, unknown>>()
