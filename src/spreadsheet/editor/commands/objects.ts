@@ -108,8 +108,10 @@ export const tableCommands = workbookCommands(
 export function insertPivotChart({ workbook, objects }: WorkbookEditor, type = 'column'): void {
   const { id, name } = objects.pivotTable.value!
   const made = workbook.apply([{ type: 'pivot.chart.create', pivotTable: id, options: { type, title: name } }])
-  const chart = made?.createdIds[0]
-  if (chart) objects.select(chart)
+  const chart = workbook.sheet.value.charts.find((one) => one.id === made?.createdIds[0])
+  if (!chart) return
+  objects.selectChart(chart)
+  objects.reveal(chart.anchor)
 }
 
 /** For the pivot table that holds the active cell. */
