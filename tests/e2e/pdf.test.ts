@@ -1,4 +1,4 @@
-import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib'
+import { PDFDocument, PDFString, StandardFonts } from '@cantoo/pdf-lib'
 import { expect } from 'vitest'
 import { phone, test } from './open-page'
 
@@ -51,6 +51,10 @@ test('between two lines a selection stays where it was', async ({ openPage }) =>
   const font = await pdf.embedFont(StandardFonts.Helvetica)
   const lines = ['First', 'Second', 'Third', 'Fourth'].map((word) => `${word} line`)
   for (const [at, line] of lines.entries()) sheet.drawText(line, { x: 40, y: 440 - at * 60, size: 18, font })
+  // A link lies over the third line, which is selected like the others.
+  const action = { Type: 'Action', S: 'URI', URI: PDFString.of('https://example.org') }
+  const link = { Type: 'Annot', Subtype: 'Link', Rect: [40, 315, 118, 335], A: action }
+  sheet.node.addAnnot(pdf.context.register(pdf.context.obj(link)))
   const buffer = Buffer.from(await pdf.save())
   const page = await openPage({ locale: 'en' })
   await page

@@ -190,6 +190,8 @@ export function keepSelectionSteady(pages: HTMLElement): () => void {
     pointer = event.pointerType === 'mouse' ? 'down' : 'touch'
     drag = undefined
     if (pointer !== 'down' || event.shiftKey) return
+    // Links and fields above the text would stop the selection.
+    pages.dataset.selecting = ''
     const point = fromCorner(layer, event)
     drag = { layer, press: point, pointer: point, isBeside: event.target === layer, isSettled: true }
   }
@@ -222,6 +224,7 @@ export function keepSelectionSteady(pages: HTMLElement): () => void {
     settleStart()
     pointer = 'up'
     drag = undefined
+    delete pages.dataset.selecting
     clear()
   }
   const follow = () => {
@@ -232,6 +235,8 @@ export function keepSelectionSteady(pages: HTMLElement): () => void {
   pages.addEventListener('pointerdown', press)
   window.addEventListener('pointermove', move, true)
   window.addEventListener('pointerup', lift, true)
+  // Selected text that is dragged away takes the pointer along.
+  window.addEventListener('pointercancel', lift, true)
   window.addEventListener('blur', lift)
   // Before anything that measures the selection, which the sheets would widen.
   document.addEventListener('selectionchange', follow, true)
@@ -239,6 +244,7 @@ export function keepSelectionSteady(pages: HTMLElement): () => void {
     pages.removeEventListener('pointerdown', press)
     window.removeEventListener('pointermove', move, true)
     window.removeEventListener('pointerup', lift, true)
+    window.removeEventListener('pointercancel', lift, true)
     window.removeEventListener('blur', lift)
     document.removeEventListener('selectionchange', follow, true)
     clear()
