@@ -117,6 +117,35 @@ test('a press that closes a panel leaves no ink, and a shape stays chosen when i
   expect(await inkAt(page, 105, 305)).toBe(false)
 })
 
+test('a single letter is moved by its middle', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  await takeMarker(page)
+  await drag(page, [205, 205], [215, 215])
+  await page.getByRole('button', { name: 'Lasso' }).click()
+  const { x, y } = (await page.locator('.vorn-notes__viewport').boundingBox())!
+  await page.mouse.move(x + 180, y + 180)
+  await page.mouse.down()
+  for (const [right, down] of [
+    [240, 180],
+    [240, 240],
+    [180, 240],
+    [180, 180],
+  ] as const) {
+    await page.mouse.move(x + right, y + down, { steps: 4 })
+  }
+  await page.mouse.up()
+  const corners = page.locator('.vorn-notes__handle[data-corner]')
+  const size = async () => {
+    const [first, , , last] = await corners.evaluateAll((all) => all.map((one) => one.getBoundingClientRect()))
+    return first && last && [last.x - first.x, last.y - first.y]
+  }
+  await corners.first().waitFor()
+  const before = await size()
+  await drag(page, [210, 210], [310, 260])
+  await expect.poll(() => inkAt(page, 310, 260)).toBe(true)
+  expect(await size()).toEqual(before)
+})
+
 test('the page that is written on stays in view while others are added, deleted and moved', async ({ openPage }) => {
   const page = await openPage({ locale: 'en' })
   await page.getByRole('button', { name: 'Handwritten notes' }).click()

@@ -85,6 +85,15 @@ test('a chosen shape is pressed by the line round it, too', async () => {
   expect(owners).toEqual([frame(), frame(), frame()])
 })
 
+test('a chosen shape as small as a letter has a middle by which it is moved', async () => {
+  await openEditor(shape.replaceAll('952500', '152400'))
+  await expect.poll(frame).not.toBeNull()
+  await page.elementLocator(frame()).click()
+  await expect.poll(() => frame().classList.contains('is-selected')).toBe(true)
+  const { left, top } = frame().getBoundingClientRect()
+  expect(document.elementFromPoint(left + 8, top + 8)!.closest('button')).toBeNull()
+})
+
 test('a click leaves a chosen shape, also for the place where the caret was before', async () => {
   const editor = await openEditor(shape)
   await expect.poll(frame).not.toBeNull()
