@@ -38,7 +38,13 @@ test.each([
     'one that stands apart stays open, as that makes no room',
     [card('a', 20), card('b', 120), card('c', 180)],
     209,
-    ['a 10', 'b- 110', 'c- 170'],
+    ['a 20', 'b- 120', 'c- 169'],
+  ],
+  [
+    'without room for all, the active one stays in sight',
+    [card('a', 10, { forceExpanded: true }), card('b', 20, { active: true }), card('c', 30, { forceExpanded: true })],
+    150,
+    ['a -28', 'b 60', 'c 148'],
   ],
   ['a card may start collapsed', [card('a', 10, { forceCollapsed: true })], 900, ['a- 10']],
 ])('%s', (_, cards, viewportHeight, expected) => expect(layout(cards, viewportHeight)).toEqual(expected))
@@ -52,4 +58,9 @@ test('cards keep clear of what else stands in the margin', () => {
     layoutMarginStack(cards, { viewportHeight: 900, obstacles }).map(({ top }) => top)
   expect(tops(card('a', 130), card('b', 140))).toEqual([62, 208])
   expect(tops(card('a', 50), card('b', 120), card('c', 130))).toEqual([50, 208, 338])
+  // Below the last of them it would be out of sight.
+  const reaching = [{ top: 150, bottom: 890 }]
+  expect(
+    layoutMarginStack([card('a', 10), card('b', 800, { active: true })], { viewportHeight: 900, obstacles: reaching }),
+  ).toMatchObject([{ top: 10 }, { top: 810 }])
 })

@@ -76,8 +76,27 @@ export function layoutMarginStack(
     else collapsed.delete(next)
   }
 
-  const overflow = bottomOf(placed) - limit
-  const room = (placed[0]?.top ?? padding) - padding
-  const shift = Math.max(0, Math.min(overflow, room))
-  return shift === 0 ? placed : placed.map((card) => ({ ...card, top: card.top - shift }))
+  return intoSight(
+    placed,
+    sorted.findLastIndex((card) => card.active),
+    { padding, limit, gap },
+  )
+}
+
+/** Moves up what lies below the end, each card as little as it must. When there is no room, the active one stays. */
+function intoSight(
+  placed: readonly PlacedMarginCard[],
+  active: number,
+  { padding, limit, gap }: { readonly padding: number; readonly limit: number; readonly gap: number },
+): PlacedMarginCard[] {
+  let end = limit
+  const raised = placed.toReversed().map((card) => {
+    const top = Math.min(card.top, end - card.height)
+    end = top - gap
+    return { ...card, top }
+  })
+  const tooHigh = Math.max(0, padding - (raised.at(-1)?.top ?? padding))
+  const kept = active < 0 ? undefined : raised.at(-1 - active)
+  const shift = kept ? Math.min(tooHigh, Math.max(0, limit - kept.top - kept.height)) : tooHigh
+  return raised.toReversed().map((card) => ({ ...card, top: card.top + shift }))
 }
