@@ -970,6 +970,30 @@ test('replacing turns texts into numbers only where they lose what made them tex
   expect(cellsOf(workbook)).toEqual({ A1: '03997', A2: 13, A3: 313, A4: '3x3', A5: 45_869, A6: '3-4' })
 })
 
+test.each([
+  ['2025', '2026', [46_188, 0.25, 11.25, 1234.5]],
+  // Dates are no numbers for people, and stay dates.
+  ['458', '7', [45_823, 0.25, 11.25, 1234.5]],
+  ['2', '3', [45_823, 0.35, 11.35, 1334.5]],
+  ['.', ',', [45_823, 0.25, 11.25, 1234.5]],
+  [',25', ',5', [45_823, 0.25, 11.5, 1234.5]],
+  ['25%', '30%', [45_823, 0.3, 11.25, 1234.5]],
+  ['4,5', '4 kg', [45_823, 0.25, 11.25, '1234 kg']],
+])('of numbers and dates "%s" is replaced by "%s" as they are typed', (query, replacement, expected) => {
+  const workbook = workbookOf({
+    A1: { value: 45_823, style: { numberFormat: 'dd.mm.yyyy' } },
+    A2: { value: 0.25, style: { numberFormat: '0%' } },
+    A3: { value: 11.25, style: { numberFormat: '#,##0.00 "€"' } },
+    A4: 1234.5,
+  })
+  change(
+    workbook,
+    { type: 'locale.set', settings: { locale: 'de-DE' } },
+    { type: 'workbook.replace', query, replacement },
+  )
+  expect(Object.values(cellsOf(workbook))).toEqual(expected)
+})
+
 test('merged cells keep what they show when their first column or row goes', () => {
   const workbook = workbookOf({ C2: { value: 'Title', style: { font: { bold: true } } }, A5: '=A1', A1: 3 })
   change(

@@ -1,7 +1,7 @@
 import { parseCellInputText, recognizeDateTimeInput, recognizeNumberInput } from '@/spreadsheet/session/model'
-import { regionOf } from '@/text/numbers'
-import { findMatches, searchPattern } from '../query/search'
-import { effectiveStyle, writeFormula, writeStyle, writeValue } from './cell-input'
+import { isDateFormat, regionOf } from '@/text/numbers'
+import { findMatches, searchPattern, typedNumbers } from '../query/search'
+import { ownNumberFormat, writeFormula, writeStyle, writeValue } from './cell-input'
 import type { Sheet } from '../store'
 import type { ActionHandlers } from './context'
 
@@ -25,16 +25,27 @@ export const replaceHandlers: ActionHandlers = {
     }
     /** "12 kg" without its unit is a number; a text that looked like one before, such as a postcode, stays text. */
     const writeCorrected = (sheet: Sheet, row: number, column: number, before: string, after: string) => {
-      const style = effectiveStyle(context, sheet, row, column)
-      const { numberFormat: own = 'General' } = context.workbook.styles.get(style ? style - 1 : 0)
+      const own = ownNumberFormat(context, sheet, row, column)
       const isText = own === '@' || recognizeNumberInput(before.trim(), region) || readDate(before)
       const read = isText ? undefined : (readNumber(after) ?? readDate(after))
       const isCode = isText || /^0\d/.test(after)
       writeValue(context, sheet, row, column, read?.value ?? (isCode ? after || null : readText(after)))
-      if (read?.numberFormat && /^general$/i.test(own)) {
-        writeStyle(context, sheet, row, column, { numberFormat: read.numberFormat })
-      }
+      if (read?.numberFormat && !own) writeStyle(context, sheet, row, column, { numberFormat: read.numberFormat })
     }
+    // "12" means a count, "2026" and "12." may mean dates.
+    const mayMeanDates = search.useRegExp || /\d{4}|\d\D|\D\d/.test(query)
+    /** False where a date would no longer be one, or wasn't meant. */
+    const writeNumber = (sheet: Sheet, row: number, column: number, after: string): boolean => {
+      const own = ownNumberFormat(context, sheet, row, column)
+      const typed = after.trim()
+      const isDate = isDateFormat(own)
+      const read = isDate ? recognizeDateTimeInput(typed, { region, dateSystem }) : recognizeNumberInput(typed, region)
+      if (isDate && !(mayMeanDates && (read || !typed))) return false
+      writeValue(context, sheet, row, column, read?.value ?? (after || null))
+      if (read?.numberFormat && !own) writeStyle(context, sheet, row, column, { numberFormat: read.numberFormat })
+      return true
+    }
+    const numberText = typedNumbers(context.workbook)
     let replacements = 0
     const matches = findMatches(context.workbook, query, search, (formula, row, column) =>
       context.engine.text(formula, row, column),
@@ -55,12 +66,20 @@ export const replaceHandlers: ActionHandlers = {
       // A cell with a formula changes in its formula only, never by its result.
       if (formula < 0 || (formula > 0 && field !== 'formula')) continue
       const value = sheet.cells.value(row, column)
-      const text = formula > 0 ? context.engine.text(formula, row, column) : String(value ?? '')
+      const isNumber = formula === 0 && typeof value === 'number'
+      const text =
+        formula > 0
+          ? context.engine.text(formula, row, column)
+          : isNumber
+            ? numberText(value, sheet.cells.style(row, column))
+            : String(value ?? '')
       const next = text.replace(pattern, insert)
       if (next === text) continue
       if (formula > 0 && next.startsWith('=')) writeFormula(context, sheet, row, column, next)
       else if (typeof value === 'string') writeCorrected(sheet, row, column, text, next)
-      else writeValue(context, sheet, row, column, readText(next))
+      else if (isNumber) {
+        if (!writeNumber(sheet, row, column, next)) continue
+      } else writeValue(context, sheet, row, column, readText(next))
       done.add(place)
       replacements++
     }

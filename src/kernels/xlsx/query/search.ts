@@ -1,4 +1,5 @@
 import { KernelFailure } from '@/kernels/frame'
+import { numberWriter } from '@/spreadsheet/session/model'
 import {
   EMPTY,
   formatScalar,
@@ -58,6 +59,19 @@ function refuseSlowPattern(query: string): void {
   }
 }
 
+/** Gives numbers, also dates, as somebody types them into a cell of that style. */
+export function typedNumbers({ styles, content }: Workbook): (value: number, style: number) => string {
+  const writers = new Map<number, (value: number) => string>()
+  return (value, style) => {
+    let write = writers.get(style)
+    if (!write) {
+      write = numberWriter(styles.get(style ? style - 1 : 0).numberFormat, content.locale)
+      writers.set(style, write)
+    }
+    return write(value)
+  }
+}
+
 /** Cells whose value or formula holds the text: sheets in order, each row by row. */
 export function* findMatches(
   workbook: Workbook,
@@ -86,7 +100,8 @@ export function* findMatches(
   const formulas = new Map<number, boolean>()
   const texts = new Map<number, boolean>()
   // Plain numbers hold no other characters.
-  const mayBeNumber = useRegExp || /^[\d.e+-]*$/i.test(query)
+  const mayBeNumber = useRegExp || /^[\d.,e+-]*$/i.test(query)
+  const numberText = typedNumbers(workbook)
 
   for (const sheet of only ? [only] : workbook.content.sheets) {
     const { blocks } = sheet.cells
@@ -126,7 +141,7 @@ export function* findMatches(
           const style = page.styles?.[offset] ?? 0
           if (kind === NUMBER && !mayBeNumber && !style) continue
           const value = pageValue(page, offset, workbook.texts)
-          const plain = plainText(value)
+          const plain = typeof value === 'number' ? numberText(value, style) : plainText(value)
           if (test(plain)) yield { sheet, row, column, field: 'value', text: plain, isShownOnly: false }
           else if (kind === NUMBER && style) {
             // Without a format of its own a number is shown as it is.

@@ -1,16 +1,12 @@
-import {
-  formatCellValue,
-  type LocaleSettings,
-  regionOf,
-  splitNumberFormatSections,
-  tokenizeNumberFormatSection,
-} from '@/text/numbers'
+import { type LocaleSettings, regionOf } from '@/text/numbers'
 import {
   type CellInput,
   type CellRecord,
   type CellStyle,
   type CellValue,
+  isPercentage,
   isSpreadsheetErrorValue,
+  numberWriter,
   recognizeDateTimeInput,
   recognizeNumberInput,
 } from '../../session'
@@ -81,9 +77,6 @@ export function pastedInputReader(
       : parseCellInput(text, options)
 }
 
-const isPercentage = (format = '') =>
-  tokenizeNumberFormatSection(splitNumberFormatSections(format)[0] ?? '').tokens.some(({ kind }) => kind === 'percent')
-
 /** The cell after its text was corrected. Its look stays, also that of parts of the text; a format of the text is taken where the cell has none. */
 export function cellFromText(cell: CellRecord, text: string, options: CellInputOptions): CellInput {
   const {
@@ -117,22 +110,6 @@ export function editableText(cell: CellRecord, locale: Partial<LocaleSettings> =
   if (cell.formula !== undefined) return regionalFormula(cell.formula, locale)
   const value = cell.richText?.length ? cell.richText.map(({ text }) => text).join('') : (cell.value ?? '')
   if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE'
-  if (typeof value === 'number') return typedNumber(value, cell.style?.numberFormat, locale)
+  if (typeof value === 'number') return numberWriter(cell.style?.numberFormat, locale)(value)
   return (cell.style?.quotePrefix ? "'" : '') + value
-}
-
-/** Dates and percentages as people type them, with the 15 digits that spreadsheets count as exact. */
-function typedNumber(value: number, format: string | undefined, locale: Partial<LocaleSettings>): string {
-  const digits = (number: number) =>
-    String(Number(number.toPrecision(15))).replace('.', regionOf(locale.locale).decimalSeparator)
-  if (!format || /^general$/i.test(format)) return digits(value)
-  const section = tokenizeNumberFormatSection(splitNumberFormatSections(format)[0] ?? '')
-  if (section.isDate && value >= 0) {
-    const hasTime = value % 1 !== 0
-    if (value < 1) return formatCellValue(value, 'h:mm:ss', locale)
-    return (
-      formatCellValue(value, 'm/d/yyyy', locale) + (hasTime ? ` ${formatCellValue(value % 1, 'h:mm:ss', locale)}` : '')
-    )
-  }
-  return isPercentage(format) ? `${digits(value * 100)}%` : digits(value)
 }

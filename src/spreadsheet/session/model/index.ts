@@ -68,7 +68,9 @@ export { columnPixels, columnPixelsOf, DEFAULT_COLUMN_PIXELS, DEFAULT_ROW_PIXELS
 export {
   type DateInput,
   type DateInputOptions,
+  isPercentage,
   type NumberInputOptions,
+  numberWriter,
   parseDateInput,
   parseTimeInput,
   recognizeDateTimeInput,

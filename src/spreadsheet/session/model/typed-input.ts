@@ -1,4 +1,14 @@
-import { type DateSystem, MONEY_SIGN, type Region, regionOf, serialFromDate } from '@/text/numbers'
+import {
+  type DateSystem,
+  formatCellValue,
+  type LocaleSettings,
+  MONEY_SIGN,
+  type Region,
+  regionOf,
+  serialFromDate,
+  splitNumberFormatSections,
+  tokenizeNumberFormatSection,
+} from '@/text/numbers'
 
 /** A text that was typed as a number, date or time: its value, and the format that shows it as it was typed. */
 export interface RecognizedInput {
@@ -197,4 +207,30 @@ export function parseTimeInput(text: string): TimeInput | undefined {
     fraction: (hour * 3600 + Number(minutes) * 60 + Number(seconds ?? 0)) / 86400,
     numberFormat: `h:mm${seconds === undefined ? '' : ':ss'}${marker ? ' AM/PM' : ''}`,
   }
+}
+
+const firstSection = (format = '') => tokenizeNumberFormatSection(splitNumberFormatSections(format)[0] ?? '')
+
+export const isPercentage = (format?: string) => firstSection(format).tokens.some(({ kind }) => kind === 'percent')
+
+/**
+ * Writes the numbers of a format as people type them: dates and percentages as such, all others with the 15 digits that
+ * spreadsheets count as exact.
+ */
+export function numberWriter(
+  format: string | undefined,
+  locale: Partial<LocaleSettings> = {},
+): (value: number) => string {
+  const { decimalSeparator } = regionOf(locale.locale)
+  const digits = (number: number) => String(Number(number.toPrecision(15))).replace('.', decimalSeparator)
+  if (!format || /^general$/i.test(format)) return digits
+  if (firstSection(format).isDate) {
+    const time = (value: number) => formatCellValue(value, 'h:mm:ss', locale)
+    return (value) => {
+      if (value < 0) return digits(value)
+      if (value < 1) return time(value)
+      return formatCellValue(value, 'm/d/yyyy', locale) + (value % 1 ? ` ${time(value % 1)}` : '')
+    }
+  }
+  return isPercentage(format) ? (value) => `${digits(value * 100)}%` : digits
 }
