@@ -2,11 +2,12 @@ import { KernelFailure, type Steps } from '@/kernels/frame'
 import { assertTextFits, writeFormulaOrText } from '../actions/cell-input'
 import type { ActionContext } from '../actions/context'
 import { formatColumns } from '../actions/row-column-formats'
-import { LAST_COLUMN, LAST_ROW } from '../store'
-import { normalizeLocaleSettings, regionalSettings, usesLetterPaper } from '@/text/numbers'
+import type { RecognizedInput } from '@/spreadsheet/session/model'
+import { LAST_COLUMN, LAST_ROW, type Sheet } from '../store'
+import { isDateFormat, normalizeLocaleSettings, regionalSettings, usesLetterPaper } from '@/text/numbers'
 import { dateSerialFromIso } from './iso-date'
 import { fileWidthFromCharacters } from './read/sheet-settings'
-import { MOST_DIGITS, regionalValue, writtenRegion } from './written-region'
+import { MOST_DIGITS, regionalValue, shortDate, writtenRegion } from './written-region'
 
 export interface DelimitedOptions {
   /** A character, or "auto". */
@@ -52,6 +53,7 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
   const codes = new Set<number>()
   /** Formats of columns in which groups of digits are parted: all plain numbers of theirs look alike. */
   const groupings = new Map<number, string>()
+  const withShortDates = new Set<number>()
   /** Columns with seconds, which are wider than usual. */
   const wide = new Set<number>()
   let row = 0
@@ -80,6 +82,7 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
         continue
       }
       if (inferTypes && /^0\d+$/.test(field)) codes.add(column)
+      if (written && shortDate(bare, written)) withShortDates.add(column)
       // Where commas part decimals, a point parts thousands or nothing.
       const isForeign = written?.region.decimalSeparator === ',' && field.includes('.')
       if (/[\r\n]/.test(field)) {
@@ -102,6 +105,9 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
     }
     yield
   }
+  for (const column of withShortDates) {
+    yield* readShortDates(context, sheet, column, row, (text) => shortDate(text.trim(), written!))
+  }
   for (const column of codes) {
     for (let at = 0; at < row; at++) {
       const value = sheet.cells.value(at, column)
@@ -111,6 +117,32 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
       sheet.cells.setStyle(at, column, styleOf('@'))
     }
     yield
+  }
+}
+
+/** "24.1.25" is a date where its column holds nothing else with digits below the heading, and not among versions. */
+function* readShortDates(
+  context: ActionContext,
+  { cells }: Sheet,
+  column: number,
+  rows: number,
+  read: (text: string) => RecognizedInput | undefined,
+): Steps<void> {
+  const { styles } = context.workbook
+  const found: { readonly row: number; readonly date: RecognizedInput }[] = []
+  for (let row = 0; row < rows; row++) {
+    const value = cells.value(row, column)
+    const date = typeof value === 'string' ? read(value) : undefined
+    if (date) found.push({ row, date })
+    else if (row && /\d/.test(String(value))) {
+      const style = cells.style(row, column)
+      if (!style || !isDateFormat(styles.get(style - 1).numberFormat)) return
+    }
+    if (row % ROWS_AT_ONCE === 0) yield
+  }
+  for (const { row, date } of found) {
+    cells.setValue(row, column, date.value)
+    cells.setStyle(row, column, context.styleIndex({ numberFormat: date.numberFormat! }, 0))
   }
 }
 

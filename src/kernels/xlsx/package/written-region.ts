@@ -1,5 +1,5 @@
 import { MONEY_SIGN, type Region, regionOf } from '@/text/numbers'
-import { recognizeDateTimeInput, recognizeNumberInput } from '@/spreadsheet/session/model'
+import { recognizeDateTimeInput, type RecognizedInput, recognizeNumberInput } from '@/spreadsheet/session/model'
 
 /** How a text file writes its numbers and dates, as far as that can be seen from them. */
 export interface WrittenRegion {
@@ -21,6 +21,9 @@ const BLANK_GROUPS = /^\D*\d{1,3}(?:\s\d{3})+,\d+\D*$/
 const SIGNS = new RegExp(String.raw`^([-+]?)${MONEY_SIGN}\s*|\s*(?:%|${MONEY_SIGN})$`, 'g')
 const HAS_SIGN = new RegExp(String.raw`^[-+]?${MONEY_SIGN}.*\d|\d\s*(?:%|${MONEY_SIGN})$`)
 const DATE = /^(\d{1,2})([./])(\d{1,2})\2\d{4}(?: \d{1,2}:\d{2}(?::\d{2})?)?$/
+
+/** As in "24.1.25", which may be a version, too. */
+const SHORT_DATE = /^(\d{1,2})([./])(\d{1,2})\2\d{2}$/
 
 /** With the name of the month, as in "07 Mar 2025" or "7-MAR-2025". */
 const NAMED_MONTH = /^(\d{1,2})([- ])(\p{L}{3,})\2\d{4}$/u
@@ -44,7 +47,8 @@ export function writtenRegion(
       const digits = field.replace(SIGNS, '$1')
       if (COMMA_DECIMALS.test(digits)) seen.comma = true
       else if (POINT_DECIMALS.test(digits)) seen.point = true
-      const date = DATE.exec(field)
+      const short = SHORT_DATE.exec(field)
+      const date = short?.[2] === '/' ? short : DATE.exec(field)
       if (!date) continue
       if (date[2] === '.') seen.dotted = true
       else if (Number(date[1]) > 12) seen.dayFirst = true
@@ -64,6 +68,12 @@ export function writtenRegion(
   // Where commas part the fields, points part decimals.
   const hasPoints = seen.point || delimiter === ','
   return { ...wants((region) => !hasPoints || region.decimalSeparator === '.', 'en-US'), isDateOpen: true }
+}
+
+/** The date that a field with a short year shows, if it is one: that depends on what else its column holds. */
+export function shortDate(field: string, { region, isDateOpen }: WrittenRegion): RecognizedInput | undefined {
+  const mark = SHORT_DATE.exec(field)?.[2]
+  return mark && (mark === '.' || !isDateOpen) ? recognizeDateTimeInput(field, { region }) : undefined
 }
 
 /** Longer whole numbers, such as those of cards, would lose their last digits; decimals may have more than a number keeps. */
