@@ -1,4 +1,4 @@
-import type { Snapshot } from './edit/block-list'
+import { Snapshot } from './edit/block-list'
 
 /** Committed states, one step for each transaction. They share all that didn't change. */
 export class NativeHistory {
@@ -37,4 +37,20 @@ export class NativeHistory {
     this.past = []
     this.future = []
   }
+}
+
+/** A state with what another says about how people may work on the document. */
+export function withSwitchesOf({ units }: Snapshot, state: Snapshot): Snapshot {
+  const { trackChanges, documentProtection } = units
+  const { doNotTrackMoves, doNotTrackFormatting } = units.settings
+  const { documentProtection: _, ...rest } = state.units
+  const settings = {
+    ...rest.settings,
+    ...(doNotTrackMoves !== undefined && { doNotTrackMoves }),
+    ...(doNotTrackFormatting !== undefined && { doNotTrackFormatting }),
+  }
+  return new Snapshot(
+    { ...rest, trackChanges, settings, ...(documentProtection && { documentProtection }) },
+    state.blocks,
+  )
 }

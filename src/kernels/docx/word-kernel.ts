@@ -1,6 +1,7 @@
 import { finish, KernelFailure, type Steps } from '@/kernels/frame'
 import { OpenXmlPackage } from '@/ooxml'
 import {
+  areSwitches,
   commandTypesWith,
   customXmlPartKey,
   type DocxCommand,
@@ -35,7 +36,7 @@ import { withoutLostNotes } from './edit/references'
 import { adoptIds, renamer } from './edit/rekey'
 import { type EditingState, runTransaction, type TransactionResult } from './edit/transaction'
 import { maintainZones } from './edit/zones'
-import { NativeHistory } from './history'
+import { NativeHistory, withSwitchesOf } from './history'
 import { labelBlocks } from './lists/labels'
 import { automaticListStarts, layoutStyleSource, reviewNumbering } from './lists/layout-facts'
 import { liveBaseResources, readLiveBase, writeLiveBase } from './live-base'
@@ -378,9 +379,15 @@ export class WordKernel {
     }
   }
 
-  private remember(before: EditingState, { remote, acceptedReplay, loadTime }: ExecuteMembers): void {
+  private remember(
+    { snapshot: before }: EditingState,
+    { commands, remote, acceptedReplay, loadTime }: ExecuteMembers,
+  ): void {
+    const { snapshot } = this.state
     const isOwn = !remote && !acceptedReplay && !loadTime && !this.isReplaying
-    if (isOwn && before.snapshot !== this.state.snapshot) this.history.add(before.snapshot)
+    if (!isOwn || before === snapshot) return
+    if (areSwitches(commands)) this.history.change((state) => withSwitchesOf(snapshot, state))
+    else this.history.add(before)
   }
 
   private commit(): void {

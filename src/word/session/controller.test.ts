@@ -53,6 +53,31 @@ test('setting what is set already is no step', async () => {
   expect(editor.getSnapshot().history.canUndo).toBe(false)
 })
 
+test('steps back leave tracking and protection as they are, and undo nothing that is protected by now', async () => {
+  const editor = await openTexts(['One'])
+  const protect = (enforcement: boolean) =>
+    editor.execute({ type: 'document.protection.set', protection: { mode: 'comments', enforcement } })
+  editor.execute(insert('p1', 3, ' two'))
+  editor.undo()
+  editor.execute({ type: 'tracking.set', enabled: true })
+  editor.redo()
+  expect(textsOf(editor)).toEqual(['One two'])
+  protect(true)
+  expect(() => editor.undo()).toThrow('Document protection (comments) blocks text.insert.')
+  editor.execute({ type: 'comment.add', range: { anchor: at('p1', 0), focus: at('p1', 3) }, text: 'Why?' })
+  editor.undo()
+  expect(editor.getDocument()).toMatchObject({
+    comments: [],
+    trackChanges: true,
+    documentProtection: { mode: 'comments' },
+  })
+  protect(false)
+  editor.undo()
+  expect(textsOf(editor)).toEqual(['One'])
+  expect(editor.getDocument()).toMatchObject({ trackChanges: true, documentProtection: { enforcement: false } })
+  expect(editor.getSnapshot().history.canUndo).toBe(false)
+})
+
 test('a document is as unsaved as it differs from its file', async () => {
   const editor = await openTexts(['One'])
   const isDirty = () => editor.getSnapshot().dirty

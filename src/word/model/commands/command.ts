@@ -43,6 +43,10 @@ export const commandRows = rows as unknown as Readonly<Record<DocxCommandType, R
 
 export const commandRow = ({ type }: Pick<DocxCommand, 'type'>): Row => commandRows[type]
 
+/** Whether commands set nothing but how people may work on the document. */
+export const areSwitches = (commands: readonly DocxCommand[]): boolean =>
+  commands.every((command) => commandRow(command).isSwitch)
+
 /** The types whose rows say so. */
 export const commandTypesWith = (test: (row: Row) => unknown): ReadonlySet<string> =>
   new Set(Object.entries(commandRows).flatMap(([type, row]) => (test(row) ? [type] : [])))

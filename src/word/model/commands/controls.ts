@@ -71,6 +71,7 @@ export const controlCommands = {
     protection: 'always',
     reach: 'named',
     markdown: false,
+    isSwitch: true,
   }),
   'contentControl.insert': command<
     ControlFields & {

@@ -1,5 +1,6 @@
 export * from './capability'
 export {
+  areSwitches,
   type CommandTargetDomain,
   commandRow,
   commandTypesWith,

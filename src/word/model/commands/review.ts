@@ -92,6 +92,7 @@ export const reviewCommands = {
     protection: 'tracked',
     reach: 'far',
     markdown: false,
+    isSwitch: true,
   }),
   'revision.accept': command<{ readonly revisionIds?: readonly string[] }>()({
     aims: 'word-revision',

@@ -65,6 +65,8 @@ export interface DocxCommandRow<Payload = never> {
   readonly names?: 'block' | 'object'
   /** What it brings may bear the tags of what it was copied from. */
   readonly copies?: true
+  /** It sets how people may work on the document, not what it says. Steps of the history leave that as it is. */
+  readonly isSwitch?: true
   /** It changes headers and footers, and nothing else. */
   readonly inHeaderFooter?: true
 }

@@ -16,6 +16,7 @@ export function shouldCoalesceTyping(
   const [old, now] = [previous.transaction, next.transaction]
   if (old.source !== 'user' || now.source !== 'user' || now.timestamp - old.timestamp > PAUSE_MS) return false
   const text = now.commands.length === 1 ? editedText(now.commands[0]!) : undefined
+  if (previous.after.trackChanges !== next.before.trackChanges) return false
   if (text) return text === editedText(old.commands.at(-1)!)
   const [last, first] = [typedText(old.commands), typedText(now.commands)]
   return (

@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import {
   commentLifecycle,
   type DocumentRestorePlan,
@@ -15,6 +16,7 @@ import type { HistoryEntry, TransactionOptions, WordEditorEventType, WordTransac
 import { enforceReviewPolicy } from '../review/enforce-review'
 import { type EditingState, nextIdToken, requireKernel } from '../state'
 import { survivingSelection } from '../transactions/surviving-selection'
+import { checkProtection } from '../transactions/transaction-policy'
 import { changedBlocks } from './changed-blocks'
 import { withOthersWork } from './others-work'
 import { removeFromLog, returnToLog, startOfStep } from './session-log'
@@ -110,6 +112,10 @@ export class WordHistory {
     assertHistoryAcknowledged(state, entry)
     const kernel = requireKernel(state, 'stepping through the history')
     const before = state.document
+    // What was allowed when the step was made may be protected by now.
+    if (!isEqual(entry.after.documentProtection, before.documentProtection)) {
+      checkProtection(entry.before, entry.transaction.commands, before.documentProtection)
+    }
     // Others learn of a step by its plan.
     const isShared = state.participantId !== undefined || Boolean(state.writeGuard ?? state.reviewPolicy)
     const isAmongOthers = place < from.length - 1

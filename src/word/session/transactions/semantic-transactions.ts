@@ -1,5 +1,6 @@
 import { isEqual } from '@/schema'
 import {
+  areSwitches,
   commentLifecycle,
   type DocxCommand,
   findBlock,
@@ -176,6 +177,7 @@ export class SemanticTransactions {
         return transaction
       }
       const isUndoable = options.undoable !== false && !this.remote && isOther
+      const isSwitch = areSwitches(intents.map((intent) => intent.command))
       const guard = isUndoable ? state.writeGuard : undefined
       const impact = guard && analyzeTransactionImpact(before, transaction)
       if (impact) guard.check(transaction, impact)
@@ -185,10 +187,12 @@ export class SemanticTransactions {
       state.selection = selection
       const entry = { before, after: document, beforeSelection, afterSelection: selection, transaction, kernelSteps: 1 }
       if (!this.remote?.isRecorded) {
-        appendTransaction(state, entry, isUndoable, options)
-        // What others do takes nobody's steps away.
-        if (!this.remote) state.redoStack = isBeside ? redoStepsBeside(state.redoStack, entry) : []
-        if (state.redoStack.length > 0) state.isHistoryScoped = true
+        appendTransaction(state, entry, isUndoable && !isSwitch, options)
+        if (!isSwitch) {
+          // What others do takes nobody's steps away.
+          if (!this.remote) state.redoStack = isBeside ? redoStepsBeside(state.redoStack, entry) : []
+          if (state.redoStack.length > 0) state.isHistoryScoped = true
+        }
       }
       if (impact) {
         state.unconfirmed = new Map(state.unconfirmed).set(id, { before, after: document, transaction })

@@ -1,4 +1,4 @@
-import { type DocxCommand, WordEditorError } from '@/word/model'
+import { commandRow, type DocxCommand, WordEditorError } from '@/word/model'
 import type { ExecuteMembers, RecordedOutcome, TransactionIntent, TransactionOptions } from '../model'
 import { validateCommandPayload } from './command-payload'
 import type { PreparedPolicy } from './transaction-policy'
@@ -76,8 +76,6 @@ export function revisionGroups(
   return groups
 }
 
-const UNTRACKABLE: ReadonlySet<string> = new Set(['tracking.set', 'document.protection.set'])
-
 export interface TrackingRules {
   readonly policy: PreparedPolicy
   readonly isRemote: boolean
@@ -107,7 +105,7 @@ export function executionIntents(
       ...(nativeParaIds && { nativeParaIds }),
       ...(transactionId !== undefined && { transactionId }),
     }
-    if (UNTRACKABLE.has(command.type)) return recorded
+    if (commandRow(command).isSwitch) return recorded
     const tracked: boolean = intent.tracked ?? (!policy.untracked && (isOn || isRequired || isPersonal))
     if (!tracked && policy.isTrackingLocked && !isRemote) {
       throw new WordEditorError('ReadOnly', 'Locked tracking records every edit.')

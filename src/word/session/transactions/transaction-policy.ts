@@ -53,9 +53,18 @@ export function checkAccess(
   if (mode === 'readonly' && commands.some(changesDocument)) {
     throw new WordEditorError('ReadOnly', 'The Word editor is read-only.')
   }
-  const refused = commands.find((command) => !commandAllowedByProtection(document, command))
+  checkProtection(document, commands)
+}
+
+/** Refuses what the protection of the document doesn't allow, or another one that came into force since. */
+export function checkProtection(
+  document: WordDocument,
+  commands: readonly DocxCommand[],
+  protection = document.documentProtection,
+): void {
+  const refused = commands.find((command) => !commandAllowedByProtection(document, command, protection))
   if (!refused) return
-  const message = `Document protection (${document.documentProtection?.mode}) blocks ${refused.type}.`
+  const message = `Document protection (${protection?.mode}) blocks ${refused.type}.`
   throw new WordEditorError('ReadOnly', message, { commandType: refused.type })
 }
 
@@ -99,8 +108,11 @@ function checkOptionText(value: unknown, name: string): void {
   throw new WordEditorError('InvalidArgument', `Transaction ${name} must be an XML 1.0-compatible string.`)
 }
 
-export function commandAllowedByProtection(document: WordDocument, command: DocxCommand): boolean {
-  const { documentProtection: protection } = document
+export function commandAllowedByProtection(
+  document: WordDocument,
+  command: DocxCommand,
+  protection = document.documentProtection,
+): boolean {
   const { type } = command
   const row = commandRow(command)
   if (!protection?.enforcement || protection.mode === 'none' || row.protection === 'always') return true
