@@ -298,6 +298,29 @@ test('replacing all leaves locked places out, and says so when there are no othe
   expect(() => replace('a')).toThrow('has locked contents')
 })
 
+test.each([false, true])('objects stay where a pattern replaces the letters around them, tracked: %s', (tracked) => {
+  const formula = '<m:oMath><m:r><m:t>x</m:t></m:r></m:oMath>'
+  const kernel = openDocument(
+    ['ab*cd', '*', '*ab', 'ab']
+      .map(
+        (text) =>
+          `<w:p>${text
+            .split('*')
+            .map((part) => `<w:r><w:t>${part}</w:t></w:r>`)
+            .join(formula)}</w:p>`,
+      )
+      .join(''),
+  )
+  const command = {
+    type: 'text.replaceAll',
+    query: '^(.*)$',
+    replacement: 'n$1',
+    options: { useRegExp: true },
+  } as const
+  run(kernel, command, { intents: [{ tracked }] })
+  expect(texts(kernel).map((text) => text.replaceAll('\uFFFC', '*'))).toEqual(['nabcd*', '*', '*nab', 'nab'])
+})
+
 test('whoever begins a line behind another writes on as there, however that one began', () => {
   const mark = '<w:pPr><w:rPr><w:b/></w:rPr></w:pPr>'
   const kernel = openDocument(

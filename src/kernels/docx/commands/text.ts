@@ -7,12 +7,15 @@ import {
   type InlineNode,
   inlineLength,
   isBoxSign,
+  OBJECT_CHARACTER,
   type ParagraphBlock,
   paragraphsOf,
   paragraphText,
+  pastObjects,
   type RichInsertParagraph,
   type TextFormat,
   type TextRange,
+  textRemoval,
   type TextSpan,
   type WordBlock,
   type WordPosition,
@@ -30,21 +33,24 @@ import { withFormat } from './paragraphs'
 
 /**
  * Puts other content in the place of a range, within whatever encloses it: so that anchors and bookmarks round the range
- * never stand empty, the new content goes in behind the first letter, before the old one goes.
+ * never stand empty, the new content goes in behind the first letter, before the old one goes. Objects beside the text
+ * stay.
  */
 export function replaceWithin(edit: DocumentEdit, range: TextRange, insert: (at: WordPosition) => void): void {
   edit.checkRange(range)
   const spans = edit.spans(range)
   const [first, last] = [spans[0]!, spans.at(-1)!]
-  const start = { blockId: first.paragraph.id, offset: first.from + Math.min(1, first.to - first.from) }
+  const from = Math.min(first.to, pastObjects(first.paragraph, first.from, 1))
+  const start = { blockId: first.paragraph.id, offset: from + Math.min(1, first.to - from) }
   insert(start)
   const place = edit.selection!.focus
   const isOneParagraph = first.paragraph === last.paragraph
   const end = isOneParagraph
     ? { ...place, offset: place.offset + first.to - start.offset }
     : { blockId: last.paragraph.id, offset: last.to }
-  deleteRange(edit, { anchor: place, focus: end })
-  if (first.to > first.from) edit.deleteInlines(start.blockId, first.from, start.offset)
+  const { commands } = textRemoval(edit.document, { anchor: place, focus: end })
+  for (const deletion of commands) deleteRange(edit, deletion.range)
+  if (first.to > from) edit.deleteInlines(start.blockId, from, start.offset)
 }
 
 /** Text put in at a place; each line break begins a paragraph. The comment's words, when they end there, go on. */
@@ -135,6 +141,8 @@ function formatRange(
   }
   edit.selection = selection
 }
+
+const withoutObjects = (text: string) => text.replaceAll(OBJECT_CHARACTER, '')
 
 type Transform = 'upper' | 'lower' | 'title' | 'toggle'
 
@@ -290,7 +298,7 @@ export const textCommands = {
     for (const { paragraph, from, to } of spans) {
       const text = paragraphText(paragraph)
       const matches = Array.from(text.matchAll(expression)).filter(
-        ({ 0: found, index }) => found !== '' && index >= from && index + found.length <= to,
+        ({ 0: found, index }) => withoutObjects(found) !== '' && index >= from && index + found.length <= to,
       )
       if (matches.length === 0) continue
       const isLocked = edit.lockTest(paragraph)
@@ -305,7 +313,7 @@ export const textCommands = {
           continue
         }
         // A pattern's replacement may refer to what it has found.
-        const text = options?.useRegExp ? found.replace(single, replacement) : replacement
+        const text = options?.useRegExp ? withoutObjects(found.replace(single, replacement)) : replacement
         places.push({ from: index, to: end, text })
       }
       if (places.length > 0) edit.replaceTexts(paragraph.id, places)

@@ -12,6 +12,7 @@ import {
   isFormOnly,
   isFormText,
   isTypedIn,
+  lettersIn,
   type InlineNode,
   type FieldNode,
   type GroupNode,
@@ -445,7 +446,7 @@ export class DocumentEdit {
     this.setContent(paragraph, withoutEmptyTexts(change(paragraph.children)))
   }
 
-  /** Other text in the place of a range; it takes the first replaced letter's format. */
+  /** Other text in the place of a range's letters; it takes the first one's format. Objects between them stay. */
   replaceText(blockId: string, from: number, to: number, text: string): void {
     const paragraph = this.paragraph(blockId)
     const span = collectTextSpans(paragraph.children, 0, [], true).find((one) => one.end > from && one.start < to)
@@ -460,8 +461,10 @@ export class DocumentEdit {
         isWithin && text ? replaceTracked(paragraph.children, from, to, nodes, this.changeAuthor) : undefined
       if (inPlace) this.setContent(paragraph, inPlace)
       else {
-        if (text) this.insertInlines({ blockId, offset: to }, nodes)
-        this.deleteInlines(blockId, from, to)
+        const [first, ...others] = lettersIn(paragraph, from, to)
+        for (const piece of others.toReversed()) this.deleteInlines(blockId, piece.from, piece.to)
+        if (text) this.insertInlines({ blockId, offset: first?.to ?? to }, nodes)
+        if (first) this.deleteInlines(blockId, first.from, first.to)
       }
     }
     this.select(blockId, from + text.length)

@@ -59,3 +59,16 @@ export const movedBy = <Node extends ObjectPlacement>(node: Node, dx: number, dy
 
 /** So far a copy lies from its original when nobody says where. Pixels. */
 export const COPY_OFFSET = 16
+
+/** What a stretch of a paragraph holds between its objects, whether these stand in line or beside the text. */
+export function lettersIn(paragraph: ParagraphBlock, from: number, to: number): { from: number; to: number }[] {
+  let end = from
+  return paragraphText(paragraph)
+    .slice(from, to)
+    .split(OBJECT_CHARACTER)
+    .flatMap(({ length }) => {
+      const start = end
+      end += length + 1
+      return length > 0 ? [{ from: start, to: start + length }] : []
+    })
+}
