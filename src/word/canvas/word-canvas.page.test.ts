@@ -580,6 +580,24 @@ test('what is copied comes back as it was, and as text where it is only text', a
   await expect.poll(texts).toEqual(['o', 'two', 'threenea', 'b'])
 })
 
+test('whole paragraphs stay apart from the one that they are pasted before', async () => {
+  const { controller, host, caret, texts } = await mountCanvas(paragraphs('one', 'two', 'three'))
+  const clipboardData = new DataTransfer()
+  const send = (type: string) =>
+    host.dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }))
+  const [anchor, focus] = [
+    { blockId: 'p1', offset: 0 },
+    { blockId: 'p2', offset: 5 },
+  ]
+  await caret('p1', 0)
+  controller.execute({ type: 'selection.set', selection: { kind: 'text', anchor, focus } })
+  await nextTick()
+  send('copy')
+  await caret('p0', 0)
+  send('paste')
+  await expect.poll(texts).toEqual(['two', 'three', 'one', 'two', 'three'])
+})
+
 test('text from the web keeps its look until only its letters are wanted', async () => {
   const { caret, controller, host, texts } = await mountCanvas(paragraphs('one', 'two'))
   await caret('p0', 1, 2)

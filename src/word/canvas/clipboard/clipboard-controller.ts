@@ -24,12 +24,14 @@ import {
 } from '@/ui/canvas'
 import {
   type ClipboardFragment,
+  createParagraph,
   type DocxCommand,
   type EquationNode,
   findInlineNode,
   findParagraph,
   holdsOnlyObjects,
   type InlineNode,
+  isEmptyInlines,
   objectsBeside,
   officeDrawingToFragment,
   type ParagraphBlock,
@@ -149,8 +151,16 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       : textRemoval(props.document!, range)
   }
 
+  /** Whole paragraphs that go in before another one don't become its beginning. */
+  function withLastEnd(fragment: ClipboardFragment, selection: WordSelection, at: WordPosition): ClipboardFragment {
+    const next = findParagraph(props.document!, at.blockId)
+    const isBefore = isCollapsed(selection) && at.offset === 0 && next && !isEmptyInlines(next.children)
+    if (!fragment.isWhole || !isBefore || fragment.blocks.at(-1)?.type !== 'paragraph') return fragment
+    return { ...fragment, blocks: [...fragment.blocks, createParagraph('pasted-end')] }
+  }
+
   function insertFragment(
-    fragment: ClipboardFragment,
+    copied: ClipboardFragment,
     selection: WordSelection,
     at: WordPosition,
     text = '',
@@ -162,6 +172,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       fragment: inserted,
       ...(mediaAssets.length > 0 && { mediaAssets }),
     })
+    const fragment = withLastEnd(copied, selection, at)
     const last = fragment.blocks.at(-1)
     const hasEnd = fragment.blocks.length > 1 && last?.type === 'paragraph' && last.children.length === 0
     const whole = hasEnd ? chosenParagraph.withEnd(props.document!, selection) : selection

@@ -21,6 +21,8 @@ export interface ClipboardFragment extends FragmentRecords {
   readonly part?: 'table' | 'rows' | 'columns' | 'cells'
   /** With section breaks among the blocks: the pages of the text before the first of them. */
   readonly section?: WordSection
+  /** Several paragraphs, from the start of the first to the last letter of the last one. */
+  readonly isWhole?: boolean
 }
 
 /**
@@ -40,7 +42,9 @@ export function captureClipboardFragment(
   const cut = cutParagraphs(selected)
   const blocks = withoutNodes(withWholeLists(document, captured, cut), left)
   const section = sectionBefore(document, blocks)
-  return { version: 1, blocks, ...(section && { section }), ...recordsOfBlocks(document, blocks, cut) }
+  const isWhole = blocks.length > 1 && cut.size === 0
+  const records = recordsOfBlocks(document, blocks, cut)
+  return { version: 1, blocks, ...(isWhole && { isWhole }), ...(section && { section }), ...records }
 }
 
 function withoutNodes(blocks: readonly WordBlock[], ids: ReadonlySet<string>): readonly WordBlock[] {

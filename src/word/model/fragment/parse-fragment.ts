@@ -35,6 +35,7 @@ export function parseClipboardFragment(json: string): ClipboardFragment | undefi
   return {
     version: 1,
     ...(part && { part }),
+    ...(fragment.isWhole === true && { isWhole: true }),
     ...readRecords(fragment),
     blocks: (fragment.blocks as WordBlock[]).filter(({ type }) => type !== 'sectionBreak').map(refreshBlock),
   }
