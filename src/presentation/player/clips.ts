@@ -5,8 +5,13 @@ type Point = readonly [x: number, y: number]
 /** Beyond the box, so that shadows and overhanging text aren't cut while an effect ends. */
 const OVER = 20
 
-const text = (points: readonly Point[]) =>
-  points.map(([x, y]) => `${Math.round(x * 100) / 100}% ${Math.round(y * 100) / 100}%`).join(', ')
+/** Pixels around the box that count as a part of it: a line has no height of its own, and only a share of it would be nothing. */
+const EDGE = 20
+const rounded = (value: number) => Math.round(value * 100) / 100
+/** A part of the way through the box with its edge, from the side that it is measured from. */
+const at = (percent: number) => `calc(${rounded(percent)}% + ${rounded((percent / 50 - 1) * EDGE)}px)`
+
+const text = (points: readonly Point[]) => points.map(([x, y]) => `${at(x)} ${at(y)}`).join(', ')
 const polygon = (points: readonly Point[]) => `polygon(${text(points)})`
 
 const frame: readonly Point[] = [
@@ -19,16 +24,19 @@ const frame: readonly Point[] = [
 /** Everything outside of the points. */
 const outside = (points: readonly Point[]) => `polygon(evenodd, ${text([...frame, ...points, points[0]!])})`
 
+/** What is left of the box when that much is cut off at each side. */
+export const inset = (...sides: readonly [top: number, right: number, bottom: number, left: number]): string =>
+  `inset(${sides.map(at).join(' ')})`
+
 /** Covers the box from one side. */
 export function wipeClips(direction: string): readonly [string, string] {
-  const all = -OVER
-  const sides = {
-    left: `0 100% 0 ${all}%`,
-    right: `0 ${all}% 0 100%`,
-    up: `${all}% 0 100% 0`,
-    down: `100% 0 ${all}% 0`,
+  const from = {
+    left: inset(0, 100, 0, -OVER),
+    right: inset(0, -OVER, 0, 100),
+    up: inset(-OVER, 0, 100, 0),
+    down: inset(100, 0, -OVER, 0),
   }
-  return [`inset(${sides[sideOf(direction)]})`, `inset(${all}% ${all}% ${all}% ${all}%)`]
+  return [from[sideOf(direction)], inset(-OVER, -OVER, -OVER, -OVER)]
 }
 
 export type Side = 'left' | 'right' | 'up' | 'down'

@@ -2,6 +2,7 @@ import type { AppearingEffect, EmphasisEffect, PptxAnimation, PptxTimingNode } f
 import {
   blindsClips,
   checkerboardClips,
+  inset,
   shapeClips,
   sideOf,
   splitClips,
@@ -54,12 +55,12 @@ const fade: Entrance = () => [{ opacity: 0 }, { opacity: 1 }]
 const peek: Entrance = (direction) => {
   const side = sideOf(direction)
   const from = {
-    left: { translate: '-100% 0%', clipPath: 'inset(0 0 0 100%)' },
-    right: { translate: '100% 0%', clipPath: 'inset(0 100% 0 0)' },
-    up: { translate: '0% -100%', clipPath: 'inset(100% 0 0 0)' },
-    down: { translate: '0% 100%', clipPath: 'inset(0 0 100% 0)' },
+    left: { translate: '-100% 0%', clipPath: inset(0, 0, 0, 100) },
+    right: { translate: '100% 0%', clipPath: inset(0, 100, 0, 0) },
+    up: { translate: '0% -100%', clipPath: inset(100, 0, 0, 0) },
+    down: { translate: '0% 100%', clipPath: inset(0, 0, 100, 0) },
   }[side]
-  return [from, { translate: '0% 0%', clipPath: 'inset(0 0 0 0)' }]
+  return [from, { translate: '0% 0%', clipPath: inset(0, 0, 0, 0) }]
 }
 
 const rise =

@@ -100,6 +100,29 @@ test('what comes with a click isn’t there before, and stays; what leaves is go
   expect(seen(other.node)).toEqual(['One', 'Two'])
 })
 
+test('a line wipes in, and stays with the next click', async () => {
+  const line: PptxElement = { type: 'shape', id: 'l', shapeType: 'line', x: 100, y: 50, width: 300, height: 0, line: { color: '#FF0000', width: 6 } } // prettier-ignore
+  const animations = ['l', 'b'].map((targetElementId) => ({ id: targetElementId, type: 'animEffect', presetClass: 'entr', effect: 'wipe(left)', targetElementId, nodeType: 'clickEffect', durationMs: 60 })) // prettier-ignore
+  const steps: PptxSlide = { id: 's', elements: [line, box('b', 'Two')], animations }
+  const { deck, rendered } = draw(steps)
+  const stage = new SlideStage(rendered, steps, deck.slideSize)
+  const { left, top } = rendered.node.getBoundingClientRect()
+  const isSeen = (x: number) => rendered.elementNode('l')!.contains(document.elementFromPoint(left + x, top + 50))
+  stage.showAfter(0)
+  expect(isSeen(150)).toBe(false)
+  stage.showAfter(1)
+  for (const played of rendered.node.getAnimations({ subtree: true })) {
+    played.pause()
+    played.currentTime = 30
+  }
+  expect([150, 350].map(isSeen)).toEqual([true, false])
+  for (const played of rendered.node.getAnimations({ subtree: true })) played.play()
+  await expect.poll(() => isSeen(350)).toBe(true)
+  await expect.poll(() => rendered.node.getAnimations({ subtree: true })).toEqual([])
+  stage.showAfter(2)
+  expect(getComputedStyle(rendered.elementNode('l')!).clipPath).toBe('none')
+})
+
 test('a diagram comes shape by shape', () => {
   const shapes = ['{1}', '{2}'].map((diagramShapeId) => ({ ...box(diagramShapeId, diagramShapeId), diagramShapeId }))
   const animations = shapes.map(({ diagramShapeId }, at) => ({

@@ -87,7 +87,8 @@ export class SlideStage {
   /** Effects that still run jump to their end. */
   finish(): void {
     for (const animation of this.running.splice(0)) {
-      if (animation.effect?.getTiming().iterations === Infinity) continue
+      // What has settled was cancelled, and would begin to hold its last frame again.
+      if (animation.playState === 'idle' || animation.effect?.getTiming().iterations === Infinity) continue
       animation.finish()
     }
   }
