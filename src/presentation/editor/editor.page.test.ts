@@ -498,3 +498,26 @@ test('a slide style is for all slides, also for one that had a style of its own,
   await expect.poll(grounds).toEqual(['#FAF3E7', '#FAF3E7'])
   expect(runs()[0]?.color).toBe('#4A3624')
 })
+
+test('a text box breaks its lines while one types in it', async () => {
+  const deck = Deck.create()
+  const box = { x: 600, y: 400, width: 120, height: 32 }
+  deck.run({ type: 'addTextBox', slideId: '256', text: 'Ferry', ...box })
+  await open({ source: deck.kernel.save() })
+  await page.getByRole('application').getByText('Ferry').last().click()
+  await userEvent.keyboard('{End} to the islands')
+  const typed = document.querySelector<HTMLElement>('[data-editor-editing]')!
+  expect(typed.textContent).toBe('Ferry to the islands')
+  expect(typed.scrollWidth).toBeLessThanOrEqual(box.width)
+})
+
+test('after a show the keys are at the slide that it ended with', async () => {
+  const { wrapper } = await open()
+  await page.getByRole('button', { name: /^Slide 1/ }).click()
+  await userEvent.keyboard('{F5}')
+  await expect.poll(() => document.activeElement?.getAttribute('role')).toBe('dialog')
+  await userEvent.keyboard('{ArrowRight}{Escape}')
+  await expect
+    .poll(() => document.activeElement?.getAttribute('data-slide-id'))
+    .toBe(wrapper.vm.getDocument()!.slides[1]!.id)
+})

@@ -117,6 +117,7 @@ export function useTextEditing(
   /** The copy of the element that is typed into, and its paragraphs' container. */
   let copy: HTMLElement | undefined
   let host: HTMLElement | undefined
+  let linesBreak = true
   /** Elements that are drawn over the copy instead of on the slide, with the opacity that they have there. */
   const covering = new Map<HTMLElement, string>()
   let isComposing = false
@@ -308,6 +309,20 @@ export function useTextEditing(
     for (const over of Array.from(stage?.layer.children ?? [])) if (over !== copy) over.remove()
   }
 
+  /**
+   * A box as high as one line is drawn without breaks, for fonts that are a hair wider here. What fits into the box is typed
+   * with them: it would run out of the box until it is in the deck.
+   */
+  function letLinesBreak(isNew: boolean) {
+    const target = element()
+    if (isNew) linesBreak = true
+    if (host?.style.whiteSpace !== 'pre' || (target?.type === 'text' && target.wrap === 'none')) return
+    const { offsetHeight } = host
+    host.style.whiteSpace = ''
+    if (isNew) linesBreak = host.offsetHeight <= offsetHeight
+    if (!linesBreak) host.style.whiteSpace = 'pre'
+  }
+
   function draw(isNew: boolean) {
     const node = place.value && stage?.elementNode(place.value.elementId)
     const made = node && copyOf(node)
@@ -325,6 +340,7 @@ export function useTextEditing(
       host.setAttribute('aria-multiline', 'true')
       host.setAttribute('aria-label', stage!.nameOf(place.value!))
       stage!.layer.replaceChildren(copy)
+      letLinesBreak(true)
       listen(host)
       const text = () => wholeText(readParagraphs(nextHost))
       live = {
@@ -359,6 +375,7 @@ export function useTextEditing(
     typed.noteShown(live!)
     wanted = undefined
     renewAround(copy, nextCopy, host, nextHost)
+    letLinesBreak(false)
     cover(node)
     return true
   }
