@@ -1,4 +1,5 @@
 /** How charts write numbers and dates: the part of the spreadsheet's format codes that axes and labels need. */
+import { regionOf } from '@/text/numbers'
 
 const DAY = 86_400_000
 const MONTHS = [
@@ -48,6 +49,18 @@ function sectionFor(value: number, sections: readonly Section[]): Section {
   return section ?? sections[0]!
 }
 
+/** The code for people of a region, who may write another sign before decimals. */
+export const regionalChartFormat = (code = 'General', locale = 'en-US'): string =>
+  locale === 'en-US' ? code : `[$-${locale}]${code}`
+
+/** A number with the signs of the region that the code names, if it names one by its tag. */
+function withRegionalSigns(text: string, code: string): string {
+  const tag = /^\[\$-([a-z]{2,3}-[\w-]+)\]/i.exec(code)?.[1]
+  if (!tag) return text
+  const { decimalSeparator, groupSeparator } = regionOf(tag)
+  return text.replaceAll(/[.,]/g, (sign) => (sign === '.' ? decimalSeparator : groupSeparator))
+}
+
 const roundedTo = (value: number, unit: number): number => Math.round(value * unit) / unit || 0
 const defaultForm = (value: number): string => String(Number.isInteger(value) ? value || 0 : roundedTo(value, 100))
 
@@ -55,7 +68,7 @@ function formatChartNumberCode(value: number, code: string, percentAlreadyScaled
   const sections = sectionsOf(code)
   const { text, signs } = sectionFor(value, sections)
   const run = /[#0,]+(?:\.[#0,]+)?%?/.exec(signs)
-  if (!run) return defaultForm(value)
+  if (!run) return withRegionalSigns(defaultForm(value), code)
   const prefix = text.slice(0, run.index).trim()
   const suffix = text.slice(run.index + run[0].length).trim()
   const isPercent = run[0].endsWith('%') || signs.includes('%', run.index)
@@ -71,7 +84,7 @@ function formatChartNumberCode(value: number, code: string, percentAlreadyScaled
 
   const isInParentheses = prefix.includes('(') && suffix.includes(')')
   const sign = value < 0 && sections.length === 1 && !isInParentheses ? '-' : ''
-  return `${sign}${prefix}${number}${run[0].endsWith('%') ? '%' : ''}${suffix}`
+  return `${sign}${prefix}${withRegionalSigns(number, code)}${run[0].endsWith('%') ? '%' : ''}${suffix}`
 }
 
 export function isChartDateFormat(code: string): boolean {

@@ -3,8 +3,10 @@ import {
   drawingmlChartLegendPositionToOoxml,
   isStackedChart,
   readRenderChart,
+  regionalChartFormat,
   type RenderAxis,
   type RenderChart,
+  type RenderDataLabels,
   type RenderSeries,
   withThemeFonts,
 } from '@/graphics/charts'
@@ -31,14 +33,38 @@ const accentsOf = ({ colors }: WorkbookTheme) => [
   colors.accent6,
 ]
 
-/** A sheet's chart as it is drawn, with the values of the cells as they are now. */
+/** A sheet's chart as it is drawn, with the values of the cells as they are now; `locale` says how people write numbers. */
 export function sheetChartDrawing(
   chart: ChartRecord,
   data: ChartData['series'],
   theme: WorkbookTheme = OFFICE_THEME,
+  locale?: string,
 ): RenderChart {
   const accents = accentsOf(theme)
-  return withValues(chart.look ?? newDrawing(chart, data, theme), chart, data, accents)
+  return inRegion(withValues(chart.look ?? newDrawing(chart, data, theme), chart, data, accents), locale)
+}
+
+function inRegion(drawing: RenderChart, locale = 'en-US'): RenderChart {
+  if (locale === 'en-US') return drawing
+  const { dataLabels, series, axes } = drawing
+  const written = <Part extends { readonly numberFormat?: string }>(part: Part, format = part.numberFormat): Part => ({
+    ...part,
+    numberFormat: regionalChartFormat(format, locale),
+  })
+  const labels = (own: RenderDataLabels): RenderDataLabels => ({
+    ...written(own, own.numberFormat ?? dataLabels?.numberFormat),
+    ...(own.overrides && { overrides: own.overrides.map((one) => (one.numberFormat ? written(one) : one)) }),
+  })
+  return {
+    ...drawing,
+    ...(dataLabels && { dataLabels: labels(dataLabels) }),
+    series: series.map((one) => (one.dataLabels ? { ...one, dataLabels: labels(one.dataLabels) } : one)),
+    axes: {
+      ...axes,
+      ...(axes?.value && { value: written(axes.value) }),
+      ...(axes?.secondaryValue && { secondaryValue: written(axes.secondaryValue) }),
+    },
+  }
 }
 
 /** A chart that was made here is drawn as it will be read from its file. */
