@@ -21,12 +21,14 @@ export interface DragPorts extends Pick<CanvasPorts, 'props' | 'emit'> {
   /** Whether somebody puts pictures into the document. */
   readonly takesPictures: () => boolean
   readonly positionAt: (x: number, y: number) => WordPosition | undefined
+  /** Marks where it would land; nothing when it wouldn't. */
+  readonly showPlace: (place?: WordPosition) => void
   readonly write: (commands: readonly DocxCommand[]) => void
 }
 
 /** Moves or copies what is selected by dragging it to another place of the document, and takes pictures from outside. */
 export function createDragController(ports: DragPorts) {
-  const { props, emit, chosenParagraph, ranges, positionAt, takesPictures, write } = ports
+  const { props, emit, chosenParagraph, ranges, positionAt, showPlace, takesPictures, write } = ports
   let dragged: { readonly range: TextRange; readonly fragment: ClipboardFragment } | undefined
   const isCopy = ({ altKey, ctrlKey }: DragEvent) => altKey || ctrlKey
 
@@ -56,17 +58,25 @@ export function createDragController(ports: DragPorts) {
       if (!dragged && takesPictures() && carriesPictures(event)) {
         event.preventDefault()
         event.dataTransfer!.dropEffect = 'copy'
+        showPlace(positionAt(event.clientX, event.clientY))
       }
       if (!dragged || props.mode === 'readonly' || !event.dataTransfer) return
       event.preventDefault()
       const position = positionAt(event.clientX, event.clientY)
       const isInside = position && !isCopy(event) && ranges.positionInsideRange(dragged.range, position)
       event.dataTransfer.dropEffect = !position || isInside ? 'none' : isCopy(event) ? 'copy' : 'move'
+      showPlace(isInside ? undefined : position)
+    },
+
+    onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
+      const isWithin = relatedTarget instanceof Node && (currentTarget as Element).contains(relatedTarget)
+      if (!isWithin) showPlace()
     },
 
     onDrop(event: DragEvent) {
       const drag = dragged
       dragged = undefined
+      showPlace()
       if (!drag && takesPictures() && carriesPictures(event)) {
         event.preventDefault()
         const at = positionAt(event.clientX, event.clientY)
@@ -81,6 +91,9 @@ export function createDragController(ports: DragPorts) {
       if (commands) write(commands)
     },
 
-    onDragEnd: () => void (dragged = undefined),
+    onDragEnd() {
+      dragged = undefined
+      showPlace()
+    },
   }
 }
