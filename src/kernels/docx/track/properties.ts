@@ -35,9 +35,12 @@ export function changeProperties(edit: DocumentEdit, next: ParagraphBlock): void
     const isBack = stableStringify(previousProperties(plain)) === stableStringify(old)
     return edit.replace(isBack ? plain : { ...next, propertyRevision: known })
   }
+  const previous = previousProperties(before)
+  // The style that it has already, chosen again.
+  if (stableStringify(previousProperties(plain)) === stableStringify(previous)) return edit.replace(plain)
   const { actor: author, date } = edit.settings
   const id = edit.revisionId('format', { blockId: next.id, paragraphFormat: true })
-  edit.replace({ ...plain, propertyRevision: { id, author, date, ...previousProperties(before) } })
+  edit.replace({ ...plain, propertyRevision: { id, author, date, ...previous } })
 }
 
 export type TablePart = TableBlock | TableRow | TableCell

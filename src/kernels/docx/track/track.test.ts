@@ -173,6 +173,14 @@ test('returning to the format of before ends the change', () => {
   expect(kernel.document).toMatchObject({ blocks, revisions: [] })
 })
 
+test('a paragraph that gets the format that it has is not changed', () => {
+  const kernel = openDocument(body('abc'))
+  const centre = { type: 'paragraph.format', blockIds: ids(kernel), format: { alignment: 'center' } } as const
+  run(kernel, centre)
+  run(kernel, centre, { intents: [{ tracked: true }] })
+  expect(kernel.document.revisions).toEqual([])
+})
+
 test('changes to one word by several commands are one change', () => {
   const kernel = openDocument(body('colour'))
   const revisionProvenance = { source: 'proofing', continuousWordId: 'a' }
