@@ -98,6 +98,14 @@ test('headings, links, changes and commented words are told apart without sight'
   ])
 })
 
+test('the line through large deleted letters follows their size, not the paragraph’s', () => {
+  const old = [{ id: 't', type: 'text' as const, text: 'old', format: { fontSizePt: 36 } }]
+  const children: InlineNode[] = [{ id: '1', type: 'revision', revisionId: 'r', changeType: 'delete', children: old }]
+  const { element } = mountBlocks([{ ...paragraph('a', ''), children }], { revisionsView: 'all' })
+  const { textDecorationLine, fontSize } = getComputedStyle(element.querySelector('[role="deletion"]')!)
+  expect([textDecorationLine, fontSize]).toEqual(['line-through', '48px'])
+})
+
 test.each([
   ['insert', '1'],
   ['delete', '0.4'],

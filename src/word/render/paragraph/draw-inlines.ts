@@ -22,6 +22,7 @@ import {
   type TabNode,
   type TextFormat,
   type TextNode,
+  walkNodes,
 } from '@/word/model'
 import { expandFontFamilyStack } from '@/text/fonts'
 import { fontRuns, isInline } from '../../layout'
@@ -260,9 +261,20 @@ function drawRevision(node: RevisionNode, offset: number, context: InlineContext
     'data-revision-kind': kind,
     role: REVISION_ROLES[node.changeType],
     'data-revision-sign': sign,
-    style: mark && color ? cssText(revisionMarkStyle(mark, color)) : undefined,
+    style:
+      mark && color
+        ? cssText({ ...revisionMarkStyle(mark, color), 'font-size': sizeOfAll(nodes, context) })
+        : undefined,
   }
   return h('span', props, children)
+}
+
+/** The size of letters that differ from the paragraph's, all alike: the line through them lies where theirs would. */
+function sizeOfAll(nodes: readonly InlineNode[], context: InlineContext): string | undefined {
+  const sizes = new Set<number | undefined>()
+  walkNodes(nodes, (node) => node.type === 'text' && sizes.add(runFormat(node.format, context).fontSizePt))
+  const [size] = sizes
+  return size && sizes.size === 1 ? pt(size) : undefined
 }
 
 const firstTextFormat = (nodes: readonly InlineNode[]): TextFormat =>
