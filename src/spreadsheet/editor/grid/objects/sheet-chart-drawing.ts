@@ -78,6 +78,12 @@ function newDrawing(chart: ChartRecord, data: ChartData['series'], theme: Workbo
 const mixed = <Part extends object>(shown: readonly Part[] = [], own: readonly Part[] = []): readonly Part[] =>
   own.length > 0 ? [{ ...shown[0], ...own[0]! }, ...shown.slice(1)] : shown.slice(1)
 
+/** Labels without a format of their own write values as the cells do. */
+const asCells = (labels: RenderDataLabels, cells: ChartData['series'][number] | undefined): RenderDataLabels =>
+  cells?.numberFormat && (!labels.numberFormat || labels.numberFormatSourceLinked)
+    ? { ...labels, numberFormat: cells.numberFormat }
+    : labels
+
 function withValues(
   drawing: RenderChart,
   chart: ChartRecord,
@@ -117,6 +123,7 @@ function withValues(
     }
     return {
       ...one,
+      ...(one.dataLabels && { dataLabels: asCells(one.dataLabels, now) }),
       ...(color && !variesByPoint && { color }),
       ...(color && !variesByPoint && one.line?.color !== 'none' && { line: { ...one.line, color } }),
       ...(color && color !== one.color && one.marker && { marker: { ...one.marker, color } }),
@@ -143,14 +150,17 @@ function withValues(
     return { ...axis, numberFormat: data[Math.max(0, own)]?.numberFormat }
   }
   const showsValues = drawing.dataLabels?.showValue === true
+  const labels =
+    showDataLabels === undefined || showDataLabels === showsValues
+      ? drawing.dataLabels
+      : { ...drawing.dataLabels, showValue: showDataLabels }
   return {
     ...drawing,
     ...(title && { title }),
     titleStyle: inColor(drawing.titleStyle),
     ...(background && background !== drawing.chartFill && { chartFill: background, chartGradient: undefined }),
     ...(plotBackground && { plotFill: plotBackground }),
-    ...(showDataLabels !== undefined &&
-      showDataLabels !== showsValues && { dataLabels: { ...drawing.dataLabels, showValue: showDataLabels } }),
+    ...(labels && { dataLabels: asCells(labels, data[0]) }),
     grouping: isStackedChart(drawing) === stacked ? drawing.grouping : stacked ? 'stacked' : undefined,
     axes: {
       ...axes,

@@ -38,7 +38,7 @@ test('a slicer without a selection lets everything through', () => {
   expect(isSlicerItemPressed(null, [])).toBe(true)
 })
 
-test('the axis of a chart writes its numbers as the cells do, also after these got another format', () => {
+test('the axis and the labels of a chart write numbers as the cells do, also after these got another format', () => {
   const money = { numberFormat: '"$"#,##0' }
   const session = sessionOf({
     A1: 'Rent',
@@ -48,13 +48,14 @@ test('the axis of a chart writes its numbers as the cells do, also after these g
   })
   const sheet = session.getSnapshot().workbook.worksheets[0]!.id
   const apply = (action: object) => session.apply({ actions: [action as never] }, {})
-  const axisFormat = () => {
+  const formats = () => {
     const [chart] = session.getSnapshot().workbook.worksheets[0]!.charts
     const { series } = session.view.getChartData(sheet, chart!.id)
-    return sheetChartDrawing(chart!, series).axes?.value?.numberFormat
+    const { axes, dataLabels } = sheetChartDrawing(chart!, series)
+    return [axes?.value?.numberFormat, dataLabels?.numberFormat]
   }
-  apply({ type: 'chart.create', sheet, range: 'A1:B2', options: { type: 'column' } })
-  expect(axisFormat()).toBe('"$"#,##0')
+  apply({ type: 'chart.create', sheet, range: 'A1:B2', options: { type: 'column', showDataLabels: true } })
+  expect(formats()).toEqual(['"$"#,##0', '"$"#,##0'])
   apply({ type: 'range.format', sheet, range: 'B1:B2', style: { numberFormat: '0.0%' } })
-  expect(axisFormat()).toBe('0.0%')
+  expect(formats()).toEqual(['0.0%', '0.0%'])
 })
