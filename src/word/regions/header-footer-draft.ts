@@ -92,19 +92,23 @@ export function writtenIn(sections: readonly WordSection[], key: RegionKey): str
   return writtenIn(sections, { ...key, sectionId: before.id })
 }
 
-/** What a region shows: its own content, or that of the nearest section before which it is linked to. */
+/** Whose content a region shows: its own, or that of the nearest section before which it is linked to. */
+export function shownRegion(sections: readonly WordSection[], draft: HeaderFooterDraft, key: RegionKey): RegionKey {
+  if (!isLinked(sections, draft, key)) return key
+  const before = sections[indexOf(sections, key.sectionId) - 1]!
+  return shownRegion(sections, draft, { ...key, sectionId: before.id })
+}
+
+/** What a region shows. */
 export function regionContentOf(
   sections: readonly WordSection[],
   draft: HeaderFooterDraft,
-  key: RegionKey,
+  region: RegionKey,
 ): readonly HeaderFooterMarkup[] {
-  const index = indexOf(sections, key.sectionId)
-  if (isLinked(sections, draft, key)) {
-    return regionContentOf(sections, draft, { ...key, sectionId: sections[index - 1]!.id })
-  }
+  const key = shownRegion(sections, draft, region)
   const changed = draft.contents[keyOf(key)]
   if (changed) return changed
-  const section = sections[index]
+  const section = sections[indexOf(sections, key.sectionId)]
   const own = section && runningContent([section], section, key.kind, key.variant)
   const base = own?.format
   const markups = own?.markups ?? [{ runs: [] }]

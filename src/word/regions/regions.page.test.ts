@@ -59,8 +59,8 @@ test('what holds for the whole document is said once', () => {
   ])
 })
 
-function mountDialog(header: HeaderFooter) {
-  const document: WordDocument = { ...createBlankDocument(''), sections: [{ id: 'a', header }] }
+function mountDialog(header: HeaderFooter, more: WordDocument['sections'] = []) {
+  const document: WordDocument = { ...createBlankDocument(''), sections: [{ id: 'a', header }, ...more] }
   const applied: (readonly DocxCommand[])[] = []
   const open = ref(true)
   const element = window.document.body.appendChild(window.document.createElement('div'))
@@ -68,6 +68,7 @@ function mountDialog(header: HeaderFooter) {
     h(DocxHeaderFooterToolbar, {
       modelValue: open.value,
       document,
+      sectionId: document.sections.at(-1)!.id,
       'onUpdate:modelValue': (next: boolean) => (open.value = next),
       onApply: (commands: readonly DocxCommand[]) => applied.push(commands),
     }),
@@ -104,4 +105,16 @@ test('text and a page number are typed into a header and applied', async () => {
     [{ type: 'headerFooter.set', kind: 'header', variant: 'default', content: [{ runs }] }],
   ])
   expect(open.value).toBe(false)
+})
+
+test('what is typed in a header that is the same as in the section before changes it there', async () => {
+  const { applied } = mountDialog({ text: 'Title' }, [{ id: 'b', header: { linkedToPrevious: true } }])
+  const text = page.getByRole('textbox', { name: 'Document text' })
+  await expect.element(text).toHaveAttribute('contenteditable', 'true')
+  await userEvent.click(text)
+  await userEvent.keyboard('{End}s')
+  await userEvent.click(page.getByRole('button', { name: 'Apply' }))
+  expect(applied).toMatchObject([
+    [{ type: 'headerFooter.set', sectionId: 'a', content: [{ runs: [{ text: 'Titles' }] }] }],
+  ])
 })
