@@ -50,6 +50,7 @@ import {
   replaceTracked,
   revisionNode,
 } from '../track/changes'
+import { sameLooksIn } from '../track/properties'
 import { Snapshot, type Units } from './block-list'
 import { type BlockPlaces, BlockStore } from './block-store'
 import type { IdSource } from './ids'
@@ -527,7 +528,7 @@ export class DocumentEdit {
       return next
     }
     const children = marksFormats
-      ? formatTracked(paragraph.children, start, end, touched, this.changeAuthor)
+      ? formatTracked(paragraph.children, start, end, touched, this.changeAuthor, sameLooksIn(this, paragraph))
       : changeRange(paragraph.children, start, end, (node) => [touched(node)])
     // Otherwise text would be cut into pieces for nothing.
     if (hasChanged) this.setContent(paragraph, children)

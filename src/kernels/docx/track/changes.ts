@@ -5,6 +5,7 @@ import {
   isDeletion,
   type RevisionNode,
   type RevisionProvenance,
+  type TextFormat,
   type WordRevision,
 } from '@/word/model'
 import { changeRange, formatOf, insertNodes, isSameFormat, removeRange, takesText, typeText } from '../edit/inline-edit'
@@ -177,6 +178,8 @@ export function formatTracked(
   to: number,
   change: (node: InlineNode) => InlineNode,
   by: ChangeAuthor,
+  /** Whether text of two formats looks the same here. */
+  looksSame: SameLook = isSameFormat,
 ): InlineNode[] {
   const changed = changeRange(nodes, from, to, (node, around) => {
     const next = change(node)
@@ -185,8 +188,10 @@ export function formatTracked(
     if (isKnown) return [next]
     return [{ ...revisionNode(by, 'format', [next]), previousChildren: [node] }]
   })
-  return dropUndoneFormats(changed)
+  return dropUndoneFormats(changed, (node) => (isOwn(node, by, 'format') ? looksSame : isSameFormat))
 }
+
+export type SameLook = (a: TextFormat | undefined, b: TextFormat | undefined) => boolean
 
 /** The content of a change of format as it looked before. Later changes may have cut it into smaller pieces. */
 export function withPreviousFormats({ children, previousChildren = [] }: RevisionNode): InlineNode[] {
@@ -209,16 +214,15 @@ export function withPreviousFormats({ children, previousChildren = [] }: Revisio
   return visit(children, 0)
 }
 
-function dropUndoneFormats(nodes: Nodes): InlineNode[] {
+function dropUndoneFormats(nodes: Nodes, comparison: (node: RevisionNode) => SameLook): InlineNode[] {
   return nodes.flatMap((node) => {
     if (!('children' in node)) return [node]
     if (node.type === 'revision' && node.changeType === 'format' && node.previousChildren?.length) {
       const before = withPreviousFormats(node)
-      if (node.children.every((child, index) => isSameFormat(formatOf(child), formatOf(before[index]!)))) {
-        return node.children
-      }
+      const isSame = comparison(node)
+      if (node.children.every((child, index) => isSame(formatOf(child), formatOf(before[index]!)))) return before
     }
-    const children = dropUndoneFormats(node.children)
+    const children = dropUndoneFormats(node.children, comparison)
     return [
       children.every((child, index) => child === node.children[index]) ? node : ({ ...node, children } as InlineNode),
     ]

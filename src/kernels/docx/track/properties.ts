@@ -1,15 +1,22 @@
+import { isEqual } from '@/schema'
 import {
   type ParagraphBlock,
   type ParagraphPropertyRevision,
+  resolveParagraphFormats,
+  resolveRunTextFormat,
+  resolveTableStyle,
   type SectionSetup,
   stableStringify,
   type TableBlock,
   type TableCell,
   type TableRow,
+  type TextFormat,
   type WordRevision,
   type WordSection,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
+import { isSameFormat } from '../edit/inline-edit'
+import type { SameLook } from './changes'
 
 /** The state that a tracked change of a paragraph's properties keeps. */
 export function previousProperties(paragraph: ParagraphBlock): Omit<ParagraphPropertyRevision, 'id'> {
@@ -41,6 +48,24 @@ export function changeProperties(edit: DocumentEdit, next: ParagraphBlock): void
   const { actor: author, date } = edit.settings
   const id = edit.revisionId('format', { blockId: next.id, paragraphFormat: true })
   edit.replace({ ...plain, propertyRevision: { id, author, date, ...previous } })
+}
+
+/**
+ * Compares formats of a paragraph's text by what is seen: "not bold" is the same as nothing where nothing around makes
+ * it bold.
+ */
+export function sameLooksIn(edit: DocumentEdit, paragraph: ParagraphBlock): SameLook {
+  const { table } = edit.cellAround(paragraph.id) ?? {}
+  const tableStyle = table && resolveTableStyle(edit.get('tableStyles') ?? [], table.styleId)
+  // Its regions give their looks where the table is drawn.
+  if (tableStyle?.textDefaults || tableStyle?.regions?.some(({ textCss }) => textCss)) return isSameFormat
+  const styles = edit.get('styles')
+  const { textFormat } = resolveParagraphFormats(styles, paragraph)
+  const seen = (format: TextFormat | undefined) =>
+    Object.entries(resolveRunTextFormat(styles, format, textFormat)).filter(
+      ([, value]) => value !== undefined && value !== false && value !== 'none',
+    )
+  return (a, b) => isEqual(Object.fromEntries(seen(a)), Object.fromEntries(seen(b)))
 }
 
 export type TablePart = TableBlock | TableRow | TableCell

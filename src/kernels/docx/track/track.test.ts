@@ -163,7 +163,7 @@ test('a row is decided together with the text that came or went with it, and wit
 test('returning to the format of before ends the change', () => {
   const kernel = openDocument(body('abc'))
   const { blocks } = kernel.document
-  for (const bold of [true, null]) {
+  for (const bold of [true, null, true, false]) {
     run(
       kernel,
       { type: 'text.format', range: range(kernel, 0, 1, 0, 2), format: { bold } },
