@@ -107,7 +107,8 @@ test('what has nothing to do with hidden text goes on working', async () => {
 test('only people lift the protection of a document', async () => {
   const { write, controller } = await openForAi(['One'])
   const protection = { mode: 'readOnly', enforcement: true }
-  controller.execute({ type: 'document.protection.set', protection } as never)
+  const title = { type: 'document.title.set', title: 'Final' }
+  controller.transact([title, { type: 'document.protection.set', protection }] as never)
   await expect(write({ type: 'history.undo' })).rejects.toThrow('people')
   expect(controller.getDocument().documentProtection).toMatchObject(protection)
 })
