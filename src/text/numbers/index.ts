@@ -17,6 +17,7 @@ export { neutralFormatCode } from './regional-code'
 export {
   isDateFormat,
   isMoneyFormat,
+  numberKind,
   type NumberFormatSection,
   type NumberFormatToken,
   splitNumberFormatSections,

@@ -265,3 +265,12 @@ export const isMoneyFormat = (code = ''): boolean => MONEY.test(code.replaceAll(
 
 /** Whether numbers with this format are shown as dates or times. */
 export const isDateFormat = (code = ''): boolean => tokenizeNumberFormatSection(code.split(';')[0]!).isDate
+
+/** What numbers with this format stand for. A date may have a time with it. */
+export function numberKind(code = ''): 'date' | 'time' | 'share' | 'number' {
+  const { isDate, tokens } = tokenizeNumberFormatSection(splitNumberFormatSections(code)[0] ?? '')
+  if (!isDate) return tokens.some(({ kind }) => kind === 'percent') ? 'share' : 'number'
+  const codes = tokens.flatMap((token) => (token.kind === 'date' ? token.code : []))
+  const isTime = codes.every((one) => /^(?:[[hs.]|mm?$)/.test(one)) && !codes.every((one) => one.startsWith('m'))
+  return isTime ? 'time' : 'date'
+}

@@ -465,6 +465,63 @@ test('sums take in rows and columns that come right before them', () => {
 })
 
 test.each([
+  ['right before their sum', 4, { A6: '=SUM(A2:A5)', B2: '=A2/SUM(A$2:A$5)', C4: '=SUM(A$2:A4)', E1: '=MAX(A2:A5)' }],
+  ['right below the headings', 1, { A6: '=SUM(A2:A5)', B3: '=A3/SUM(A$2:A$5)', C5: '=SUM(A$3:A5)', E1: '=MAX(A2:A5)' }],
+])('all formulas about a list take in rows that come %s', (_, index, expected) => {
+  const costs = { A1: 'Cost', A2: 1, A3: 2, A4: 3, A5: '=SUM(A2:A4)' }
+  const shares = { B2: '=A2/SUM(A$2:A$4)', B3: '=A3/SUM(A$2:A$4)' }
+  const workbook = workbookOf({ ...costs, ...shares, C4: '=SUM(A$2:A4)', E1: '=MAX(A2:A4)' })
+  change(workbook, { type: 'row.insert', sheet, index, count: 1 })
+  expect(cellsOf(workbook)).toMatchObject(expected)
+  change(workbook, { type: 'cell.set', sheet, address: `A${index + 1}`, cell: { value: 4 } })
+  expect(workbook.introduce().model.worksheets[0]!.cells.A6!.cachedValue).toBe(10)
+})
+
+test('rows that are inserted right below headings look like the list and have its rules', () => {
+  const workbook = workbookOf({ A1: 'Item', B1: 2027, A2: 'Rent', B2: 950, A3: 'Heat', B3: 310, D1: 'Note' })
+  const look = (range: string, style: object) => ({ type: 'range.format', sheet, range, style }) as const
+  change(
+    workbook,
+    look('A1:D1', { font: { bold: true } }),
+    look('B2:B3', { numberFormat: '0.00' }),
+    { type: 'dataValidation.set', sheet, ranges: ['B2:B3'], validation: { type: 'custom', formula1: '=B2>0' } },
+    { type: 'row.insert', sheet, index: 1, count: 1 },
+  )
+  const { cells, dataValidations } = workbook.introduce().model.worksheets[0]!
+  expect([cells.A2?.style?.font?.bold, cells.B2?.style?.numberFormat]).toEqual([undefined, '0.00'])
+  expect(dataValidations).toMatchObject([{ ranges: ['B2:B4'], formula1: 'B2>0' }])
+})
+
+test('rows between a date and a percentage show what is typed into them', () => {
+  const workbook = workbookOf({ A1: 46031, A2: 0.2, B1: 1.5, B2: 2 })
+  const look = (range: string, style: object) => ({ type: 'range.format', sheet, range, style }) as const
+  change(
+    workbook,
+    look('A1:B1', { font: { bold: true } }),
+    look('A1', { numberFormat: 'm/d/yyyy' }),
+    look('A2', { numberFormat: '0%' }),
+    look('B1', { numberFormat: '0.0' }),
+    { type: 'row.insert', sheet, index: 1, count: 1 },
+  )
+  const { cells } = workbook.introduce().model.worksheets[0]!
+  expect(cells.A2?.style).toEqual({ ...cells.A1!.style, numberFormat: 'General' })
+  expect(cells.B2?.style).toEqual(cells.B1!.style)
+})
+
+test('a closed group opens beside what is inserted before its summary', () => {
+  const workbook = workbookOf({ A2: 1, A3: 2, A4: '=SUM(A2:A3)' })
+  change(
+    workbook,
+    { type: 'row.outline.group', sheet, index: 1, count: 2 },
+    { type: 'row.outline.collapse', sheet, index: 3, collapsed: true },
+    { type: 'row.insert', sheet, index: 3, count: 2 },
+  )
+  expect(workbook.introduce().model.worksheets[0]!.collapsedRows).toEqual([3])
+  change(workbook, { type: 'row.outline.collapse', sheet, index: 3, collapsed: false })
+  expect(workbook.introduce().model.worksheets[0]).toMatchObject({ hiddenRows: [] })
+})
+
+test.each([
   ['inside', 2, [1, 1, 1, 1, 0]],
   ['right before its summary', 4, [1, 1, 1, 1, 0]],
   ['before it', 1, [0, 1, 1, 1, 0]],

@@ -142,6 +142,17 @@ function collapse(context: ActionContext, reference: string, axis: Axis, index: 
   return last - first + 1
 }
 
+/** What comes between a closed group and its summary is where the group is opened from then on. */
+export function keepClosedGroup(context: ActionContext, sheet: Sheet, axis: Axis, index: number, count: number): void {
+  const isAfter = (axis === 'row' ? sheet.settings.summaryBelow : sheet.settings.summaryRight) !== false
+  const [before, after] = [index - 1, index + count]
+  const [member, summary, next] = isAfter ? [before, after, index] : [after, before, after - 1]
+  if (before < 0 || !lineAt(context, sheet, axis, member).hidden) return
+  if (!lineAt(context, sheet, axis, summary).collapsed) return
+  changeLines(context, sheet, axis, summary, summary, () => ({ collapsed: false }))
+  changeLines(context, sheet, axis, next, next, () => ({ collapsed: true }))
+}
+
 function showLevel(context: ActionContext, reference: string, axis: Axis, level: number): number {
   const sheet = context.edit(reference)
   const isAfter = (axis === 'row' ? sheet.settings.summaryBelow : sheet.settings.summaryRight) !== false

@@ -100,16 +100,27 @@ export function inheritRules(
 ): void {
   const [first, last] = axis === 'row' ? (['top', 'bottom'] as const) : (['left', 'right'] as const)
   const isOne = list?.[first] === index - 1
-  const grown = (range: string) => {
-    const area = parseArea(range)
-    const isOfList = area && (isOne || area[first] < area[last]) && (!list || intersection(area, list))
-    return isOfList && area[last] === index - 1 ? areaName({ ...area, [last]: area[last] + count }) : range
-  }
+  growRules(context, sheet, (area) => {
+    const isOfList = (isOne || area[first] < area[last]) && (!list || intersection(area, list))
+    return isOfList && area[last] === index - 1 ? { ...area, [last]: area[last] + count } : area
+  })
+}
+
+/** New rows that a list begins with now have the rules of those below. */
+export function inheritRulesFromBelow(context: ActionContext, sheet: Sheet, index: number, count: number): void {
+  growRules(context, sheet, (area) =>
+    area.top === index + count && area.top < area.bottom ? { ...area, top: index } : area,
+  )
+}
+
+function growRules(context: ActionContext, sheet: Sheet, grown: (area: Area) => Area): void {
   for (const list of ['dataValidations', 'conditionalFormatting'] as const) {
     const rules: readonly (DataValidation | ConditionalFormat)[] = sheet.settings[list]
     const next = rules.map((rule) => {
-      const ranges = rule.ranges.map(grown)
-      return ranges.some((range, at) => range !== rule.ranges[at]) ? { ...rule, ranges } : rule
+      const areas = rule.ranges.flatMap((range) => parseArea(range) ?? [])
+      const after = areas.map(grown)
+      if (after.every((area, at) => area === areas[at])) return rule
+      return withRanges(context, rule, sheet.key, after.map(areaName))
     })
     if (next.some((rule, at) => rule !== rules[at])) context.set(sheet, { [list]: next })
   }

@@ -1,6 +1,7 @@
 import type { ReferenceChange } from '../calculation'
 import type { Steps } from '@/kernels/frame'
 import type { SpreadsheetAction, SpreadsheetActionOf } from '@/spreadsheet/session/model'
+import { numberKind } from '@/text/numbers'
 import {
   type Area,
   type ArrayArea,
@@ -21,7 +22,7 @@ import { type ActionContext, type ActionHandlers, areaOf, areaSize, cellOf } fro
 import { closedUp, type Interval, intervalsOf, spreadOut } from '../intervals'
 import { cellName, parseArea } from '../package/references'
 import { moved } from './copy'
-import { inheritRules, takeRules } from './rules'
+import { inheritRules, inheritRulesFromBelow, takeRules } from './rules'
 import { writeFormula, writeValue } from './cell-input'
 import {
   type AxisChange,
@@ -33,6 +34,7 @@ import {
   withFormulas,
 } from './follow-change'
 import { columnFormatAt, formatColumns, formatRows, joinColumns } from './row-column-formats'
+import { keepClosedGroup } from './rows-columns'
 
 type Axis = 'row' | 'column'
 type ShapeChange = Extract<AxisChange, { intervals: unknown }>
@@ -82,9 +84,10 @@ function* insert(context: ActionContext, reference: string, axis: Axis, index: n
   }
   const change: ShapeChange = { type: 'insert', sheet: key, axis, intervals: intervalsOf([{ index, count }]) }
   refuseCutArrays(sheet, change)
+  const list = axis === 'row' && index > 0 ? listFrom(sheet, index) : undefined
   if (axis === 'row') {
     yield* context.workbook.replaceCellsInSteps(key, (cells, owner) => mapRows(cells, owner, spreadRows(index, count)))
-    inheritRowLooks(context, key, index, count)
+    inheritRowLooks(context, key, index, count, list)
   } else {
     context.workbook.replaceCells(key, (cells, owner) =>
       mapColumns(
@@ -98,8 +101,10 @@ function* insert(context: ActionContext, reference: string, axis: Axis, index: n
     next.columns = moveColumnFormats(next.columns, change)
     inheritColumnLooks(context, key, index, count)
   }
+  keepClosedGroup(context, context.edit(reference), axis, index, count)
   yield* follow(context, key, change, (one) => closedUp(one, change.intervals))
-  inheritRules(context, context.edit(reference), axis, index, count)
+  if (list) inheritRulesFromBelow(context, context.edit(reference), index, count)
+  else inheritRules(context, context.edit(reference), axis, index, count)
   if (axis === 'row') calculateNewRows(context, key, index, count)
   const next = context.workbook.edit(key)
   if (axis === 'row') next.rowCount = Math.min(next.rowCount + count, LAST_ROW + 1)
@@ -386,14 +391,20 @@ function moveColumnFormats(columns: readonly ColumnFormat[], change: AxisChange)
   )
 }
 
-/** New rows look like the row above, those right below the headings of a table like its first row. */
-function inheritRowLooks(context: ActionContext, key: number, index: number, count: number): void {
+/** New rows look like the row above, those that a list begins with now like the row below. */
+function inheritRowLooks(
+  context: ActionContext,
+  key: number,
+  index: number,
+  count: number,
+  list: Columns | undefined,
+): void {
   if (index === 0) return
   const sheet = context.workbook.edit(key)
   const { cells, settings } = sheet
   const { rowFormats } = context.workbook
   const [above, below] = [index - 1, index + count].map((row) => rowFormats.get(cells.rowFormat(row)))
-  const { style } = above!
+  const { style } = list ? below! : above!
   const outline = inheritedOutline(above, below, settings.summaryBelow !== false)
   const looks = new Map<number, number>()
   const take = (from: number, left: number, right: number) =>
@@ -402,15 +413,59 @@ function inheritRowLooks(context: ActionContext, key: number, index: number, cou
       if (own) looks.set(column, own)
     })
   take(index - 1, 0, LAST_COLUMN)
-  for (const { area, headerRows } of sheet.tables) {
-    if (!headerRows || area.top + headerRows !== index) continue
-    for (let column = area.left; column <= area.right; column++) looks.delete(column)
-    take(index + count, area.left, area.right)
+  for (const column of looks.keys()) looks.set(column, lookFromAbove(context, sheet, column, index, count))
+  const tables = sheet.tables.flatMap(({ area, headerRows }) =>
+    headerRows && area.top + headerRows === index ? area : [],
+  )
+  for (const { left, right } of list ? [...tables, list] : tables) {
+    for (let column = left; column <= right; column++) looks.delete(column)
+    take(index + count, left, right)
   }
   if (style || outline) formatRows(context, sheet, index, index + count - 1, () => ({ style, outline }))
   for (let row = index; row < index + count; row++) {
     for (const [column, own] of looks) cells.setStyle(row, column, own)
   }
+}
+
+/**
+ * The look of the cell above new ones. Its number format stays away where it stands alone and the next number is another
+ * kind of thing, such as a share below a date.
+ */
+function lookFromAbove(context: ActionContext, { cells }: Sheet, column: number, index: number, count: number): number {
+  const look = cells.style(index - 1, column)
+  const kindAt = (row: number) => {
+    const style = typeof cells.value(row, column) === 'number' ? cells.style(row, column) : undefined
+    return style === undefined ? style : numberKind(context.workbook.styles.get(style ? style - 1 : 0).numberFormat)
+  }
+  const [kind, next] = [kindAt(index - 1), kindAt(index + count)]
+  if (!look || !kind || !next || kind === next || (index > 1 && kindAt(index - 2) === kind)) return look
+  return context.styleIndex({ ...context.looks.full(look - 1), numberFormat: 'General' }, look)
+}
+
+type Columns = Pick<Area, 'left' | 'right'>
+
+/**
+ * The columns of a list that begins at a row, below its headings or another list's sum: these are words over numbers, or a
+ * single row that looks different in each column, while the list goes on as it begins.
+ */
+function listFrom({ cells }: Sheet, first: number): Columns | undefined {
+  let [left, right] = [Infinity, -1]
+  let [isOther, isAlone, isPlain, isOverNumbers, goesOn, isFilled] = [true, true, false, false, true, false]
+  cells.forEachIn({ top: first - 1, bottom: first - 1, left: 0, right: LAST_COLUMN }, (row, column) => {
+    const head = cells.value(row, column)
+    if (head === null) return
+    left = Math.min(left, column)
+    right = column
+    const [own, look] = [cells.style(row, column), cells.style(first, column)]
+    isOther &&= own !== look
+    isAlone &&= row === 0 || cells.style(row - 1, column) !== own
+    isPlain ||= typeof head === 'number' && !cells.formula(row, column)
+    isOverNumbers ||= typeof head === 'string' && typeof cells.value(first, column) === 'number'
+    goesOn &&= cells.style(first + 1, column) === look
+    isFilled ||= cells.value(first, column) !== null && cells.value(first + 1, column) !== null
+  })
+  const isHead = isOther ? isAlone || !isPlain : isOverNumbers && !isPlain
+  return goesOn && isFilled && isHead ? { left, right } : undefined
 }
 
 /** The group of new rows or columns: the one around them, or the one that ends at the summary beside them. */

@@ -5,6 +5,7 @@ import { type Area, contains, LAST_COLUMN, LAST_ROW, type SheetArea } from '../s
 import type { WorkbookNames } from './compile/names'
 import { resolveTablePart } from './compile/resolve'
 import { cornersText } from './syntax/reference-text'
+import type { JoinedLists } from './joined-lists'
 import { prefixText, replaceTokens } from './syntax/rewrite'
 import { formatTablePart, parseTablePart } from './syntax/table-part'
 import { type Corner, scanFormula, type Token } from './syntax/token'
@@ -88,7 +89,25 @@ export interface Adjustment {
 }
 
 /** What stands before a range that is summed up. */
-const SUMMING = /(?:^|[^\w.])(?:SUM|AVERAGE|MEDIAN|COUNT(?:A|BLANK|IF)?|MAX|MIN|PRODUCT|SUBTOTAL|AGGREGATE)\([^()]*$/i
+const SUMMING =
+  /(?:^|[^\w.])(?:SUM(?:IFS?|PRODUCT)?|AVERAGE(?:IFS?)?|MEDIAN|COUNT(?:A|BLANK|IFS?)?|(?:MAX|MIN)(?:IFS)?|PRODUCT|SUBTOTAL|AGGREGATE)\([^()]*$/i
+
+/** One cell of several that are summed up stands for itself, as a subtotal does. */
+export function isSummedUp(text: string, { start, end, last }: ReferenceToken): boolean {
+  const isList = last !== undefined || (text[start - 1] === '(' && text[end] === ')')
+  return isList && SUMMING.test(text.slice(0, start))
+}
+
+/**
+ * Whether a reference is about a whole list, so that it takes in what joins the list. Among the list's own rows only fixed
+ * ones are: others say where a row stands, such as the sum up to there.
+ */
+function isAboutList(text: string, token: ReferenceToken, { top, bottom }: Area, { row }: CellPlace): boolean {
+  const { first, last, start } = token
+  if (row === bottom + 1) return isSummedUp(text, token)
+  if (!last) return false
+  return row >= top && row <= bottom ? first.isRowFixed && last.isRowFixed : text.slice(0, start).includes('(')
+}
 
 /**
  * Rows that come between some cells and their sum right below, or columns before a sum on the right. Whoever puts them there
@@ -110,13 +129,14 @@ export function addedBeforeSum(area: SheetArea, sum: CellPlace, change: Referenc
   return change.intervals.find(({ index }) => index === at)?.count ?? 0
 }
 
-/** The formula of the cell `before` after a change, written for the cell `after`. */
+/** The formula of the cell `before` after a change, written for the cell `after`. Lists that new rows `joined` grow. */
 export function adjustFormula(
   text: string,
   before: CellPlace,
   after: CellPlace,
   change: ReferenceChange,
   names: WorkbookNames,
+  joined?: JoinedLists,
 ): Adjustment {
   const sheetName = (key: number) => names.workbook.sheet(key)?.name ?? ''
   let isChanged = false
@@ -126,9 +146,9 @@ export function adjustFormula(
     const sheet = prefix ? names.sheetKey(prefix.sheet) : before.sheet
     if (sheet === undefined) return undefined
     const area = areaOf(token, sheet)
-    // One cell of several that are summed up stands for itself, as a subtotal does.
-    const isList = token.last !== undefined || (text[token.start - 1] === '(' && text[token.end] === ')')
-    const added = isList && SUMMING.test(text.slice(0, token.start)) ? addedBeforeSum(area, before, change) : 0
+    const list = joined?.addedTo(area, before)
+    const { above = 0, below = 0 } = list && isAboutList(text, token, area, before) ? list : {}
+    const added = below || (isSummedUp(text, token) ? addedBeforeSum(area, before, change) : 0)
     const moved = changedArea(area, change)
     const isRow = 'axis' in change && change.axis === 'row'
     const side = isRow ? 'bottom' : 'right'
@@ -140,8 +160,8 @@ export function adjustFormula(
       !contains(area, before.row, before.column)
     const next = isAmong
       ? { ...moved, [side]: (isRow ? after.row : after.column) - 1 }
-      : moved && added
-        ? { ...moved, [side]: moved[side] + added }
+      : moved && (added || above)
+        ? { ...moved, top: moved.top - above, [side]: moved[side] + added }
         : moved
     if (next === area && after.sheet === before.sheet) return undefined
     if (!next) {

@@ -20,6 +20,7 @@ import { WorkbookNames } from './compile/names'
 import { resolveArea, resolveTablePart } from './compile/resolve'
 import { FUNCTIONS } from './functions'
 import { settled } from './functions/definition'
+import { JoinedLists } from './joined-lists'
 import { type CellsExpression, resultFormatOf } from './result-format'
 import { type Expression, walkExpression } from './syntax/expression'
 import { parseFormula, plainFunctionName } from './syntax/parse'
@@ -72,6 +73,7 @@ export class Engine implements FormulaEngine {
   private readonly conditions = new Map<string, FormulaShape | null>()
   private readonly typed = new Map<number, Typed>()
   private lastTyped: Typed | undefined
+  private joined: JoinedLists | undefined
 
   constructor(private readonly workbook: Workbook) {}
 
@@ -221,12 +223,20 @@ export class Engine implements FormulaEngine {
     const asksPlace = shape.compiled.asksPlace
     if (this.staysRelative(shape, before, after, change)) return { formula: number, isChanged: asksPlace }
     const source = this.source(number, before.row, before.column)
-    const { text, isChanged } = adjustFormula(source, before, after, change, this.names)
+    const { text, isChanged } = adjustFormula(source, before, after, change, this.names, this.listsAfter(change))
     const { kind, ...formula } = this.workbook.formulas.get(number)
     const isOther =
       relativeText(text, after.row, after.column) !== relativeText(formula.source, formula.row, formula.column)
     const next = isOther ? this.numberOf(text, after, kind) : number
     return { formula: next, isChanged: isChanged || asksPlace }
+  }
+
+  private listsAfter(change: ReferenceChange): JoinedLists {
+    if (this.joined?.change !== change) {
+      const source = (formula: number, row: number, column: number) => this.source(formula, row, column)
+      this.joined = new JoinedLists(this.workbook, source, change)
+    }
+    return this.joined
   }
 
   /** Whether all references move exactly as their cell does, which is most common and needs no text. */
@@ -235,6 +245,7 @@ export class Engine implements FormulaEngine {
       return false
     }
     if (before.sheet !== after.sheet) return false
+    const joined = this.listsAfter(change)
     let stays = true
     walkExpression(shape.expression, (one) => {
       if (!stays || one.type !== 'area' || one.span?.book !== undefined || one.span?.lastSheet !== undefined) return
@@ -246,6 +257,7 @@ export class Engine implements FormulaEngine {
       stays =
         next !== undefined &&
         !addedBeforeSum(area, before, change) &&
+        !joined.addedTo(area, before) &&
         next.sheet === sheet &&
         next.top === expected.top &&
         next.left === expected.left &&

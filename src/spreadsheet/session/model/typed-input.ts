@@ -3,6 +3,7 @@ import {
   formatCellValue,
   type LocaleSettings,
   MONEY_SIGN,
+  numberKind,
   type Region,
   regionOf,
   serialFromDate,
@@ -211,7 +212,7 @@ export function parseTimeInput(text: string): TimeInput | undefined {
 
 const firstSection = (format = '') => tokenizeNumberFormatSection(splitNumberFormatSections(format)[0] ?? '')
 
-export const isPercentage = (format?: string) => firstSection(format).tokens.some(({ kind }) => kind === 'percent')
+export const isPercentage = (format?: string) => numberKind(format) === 'share'
 
 /**
  * Writes the numbers of a format as people type them: dates and percentages as such, all others with the 15 digits that
