@@ -1,4 +1,4 @@
-import { type LocaleSettings, regionOf } from '@/text/numbers'
+import { type LocaleSettings, numberKind, regionOf } from '@/text/numbers'
 import {
   type CellInput,
   type CellRecord,
@@ -77,7 +77,16 @@ export function pastedInputReader(
       : parseCellInput(text, options)
 }
 
-/** The cell after its text was corrected. Its look stays, also that of parts of the text; a format of the text is taken where the cell has none. */
+/** Whether a cell can't show what was typed as it was meant: a percentage as a date, a date as an amount, a time as a day. */
+function isForeign(typed: string | undefined, format: string): boolean {
+  const [kind, own] = [numberKind(typed), numberKind(format)]
+  return typed !== undefined && kind !== own && [kind, own].some((one) => one === 'date' || one === 'time')
+}
+
+/**
+ * The cell after its text was corrected. Its look stays, also that of parts of the text; a format of the text is taken where
+ * the cell has none, or one for something else.
+ */
 export function cellFromText(cell: CellRecord, text: string, options: CellInputOptions): CellInput {
   const {
     formula,
@@ -91,7 +100,8 @@ export function cellFromText(cell: CellRecord, text: string, options: CellInputO
   // Among percentages, 70 means 70 %.
   const isShare = typeof typed === 'number' && !text.includes('%') && isPercentage(cell.style?.numberFormat)
   const value = isShare ? Number((typed / 100).toPrecision(15)) : typed
-  const hasFormat = cell.style?.numberFormat && cell.style.numberFormat.toLowerCase() !== 'general'
+  const own = cell.style?.numberFormat ?? 'General'
+  const hasFormat = !/^general$/i.test(own) && !isForeign(numberFormat, own)
   const style: CellStyle = {
     ...(numberFormat && !hasFormat ? { numberFormat } : {}),
     ...(quotePrefix ? { quotePrefix } : cell.style?.quotePrefix ? { quotePrefix: false } : {}),

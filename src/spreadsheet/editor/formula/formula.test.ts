@@ -130,6 +130,17 @@ describe('typed text', () => {
   })
 
   test.each([
+    ['19%', 'm/d/yyyy', '0%'],
+    ['1,200', 'd-mmm', '#,##0'],
+    ['1/9/2027', '#,##0.00', 'm/d/yyyy'],
+    ['8:30', 'm/d/yyyy', 'h:mm'],
+    ['8:30', '[h]:mm', undefined],
+    ['1/9/2027', 'd. mmm yy h:mm', undefined],
+  ])('%s typed where %s stands is shown as it is', (text, numberFormat, expected) =>
+    expect(cellFromText({ style: { numberFormat } }, text, {}).style?.numberFormat).toBe(expected),
+  )
+
+  test.each([
     ['=1.5*ROUND(A1,2)', '=1,5*ROUND(A1;2)'],
     ['=SUM({1.5,2;3,4},"1.5, 2",T[[#All],[a.1]])', '=SUM({1.5,2;3,4};"1.5, 2";T[[#All],[a.1]])'],
   ])('%s is typed in German as %s', (formula, typed) => {
