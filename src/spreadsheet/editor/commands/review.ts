@@ -96,7 +96,7 @@ export const reviewCommands = {
         text: 'xlsx.review.protectWorkbook',
         icon: 'workbook-lock',
         isOn: ({ workbook }) => workbook.snapshot.value.workbook.protection?.enabled === true,
-        run: opens('protection'),
+        run: opens('protection', { kind: 'workbook' }),
       },
       'review.statistics': { text: 'xlsx.review.statistics', icon: 'info', can: [isLoaded], run: opens('statistics') },
     },

@@ -55,7 +55,7 @@ const READABLE: readonly DataPanelId[] = [
 export interface PanelSubject {
   /** The sheet, chart, drawing or pivot table that the panel is about; the selection says unless given. */
   readonly id?: string
-  /** What a new object begins as, such as a chart type. */
+  /** What a new object begins as, such as a chart type, or the part that the panel opens for. */
   readonly kind?: string
 }
 

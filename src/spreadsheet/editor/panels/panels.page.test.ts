@@ -79,7 +79,7 @@ test('cells get a number format by what it is for, and nothing else changes', as
   expect(formats).toEqual(['0.00%', '0.00%', 'General'])
 })
 
-test('Enter after a password protects the sheet, and the same way it ends', async () => {
+test('a password that is typed at once protects the sheet after Enter, and the same way it ends', async () => {
   // Wide enough for all buttons of the ribbon.
   await page.viewport(1900, 800)
   const { session } = await open('A2')
@@ -89,11 +89,8 @@ test('Enter after a password protects the sheet, and the same way it ends', asyn
     ['Unprotect sheet', false],
   ] as const) {
     await button(name).click()
-    await page
-      .getByLabelText(/^Password/)
-      .first()
-      .fill('oar')
-    await userEvent.keyboard('{Enter}')
+    await expect.element(page.getByLabelText(/^Password/).first()).toHaveFocus()
+    await userEvent.keyboard('oar{Enter}')
     await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
     expect(session.getSnapshot().workbook.worksheets[0]!.protection?.enabled ?? false).toBe(isProtected)
   }
