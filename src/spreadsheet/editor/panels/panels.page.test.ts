@@ -56,6 +56,18 @@ test('a column is filtered under its header by value and by rule, and what is ty
   expect(shown()).toEqual([3, 4])
 })
 
+test('in a filtered list whole rows go, unless somebody chooses cells', async () => {
+  const { session, wrapper } = await open('A1')
+  const action = { type: 'filter.apply', sheet: 'sheet-1', range: 'A1:B4', column: 0, criteria: { values: ['ink'] } }
+  session.apply({ actions: [action as never] }, {})
+  wrapper.vm.focusRange('A3')
+  await userEvent.keyboard('{Control>}-{/Control}')
+  await expect.element(page.getByRole('radio', { name: 'Whole rows' })).toBeChecked()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => session.view.getCellValue('sheet-1', 'B3')).toBe(30)
+  expect(session.view.getCellValue('sheet-1', 'A3')).toBe('Ink')
+})
+
 test('copied numbers are combined with those that are there', async () => {
   const { session, wrapper } = await open('D1')
   const textarea = wrapper.find('.qrn-kit-xlsx-cell-editor textarea').element
