@@ -150,12 +150,16 @@ test('on a phone a page that was moved is the one that is moved and turned next'
   // Taking it back leads back, too.
   await page.getByRole('button', { name: 'Undo' }).click()
   await page.getByText('Page 2 of 40').waitFor()
+  // Whoever taps on moves it on.
+  await page.getByRole('button', { name: 'Move page down' }).dblclick()
+  await page.getByText('Page 4 of 40').waitFor()
 })
 
 test('on a phone, what was typed into a form stays when a note is written and taken back', async ({ openPage }) => {
   const pdf = await PDFDocument.create()
   const sheet = pdf.addPage([400, 500])
   pdf.getForm().createTextField('name').addToPage(sheet, { x: 40, y: 400, width: 200, height: 24 })
+  pdf.getForm().createCheckBox('paid').addToPage(sheet, { x: 280, y: 400, width: 24, height: 24 })
   const buffer = Buffer.from(await pdf.save())
   const page = await openPage({
     ...phone,
@@ -170,6 +174,12 @@ test('on a phone, what was typed into a form stays when a note is written and ta
   const field = page.getByRole('textbox', { name: 'name', exact: true })
   await page.getByRole('button', { name: 'Fill in form' }).last().click()
   await field.fill('Ada')
+  // By keys the last step goes first, too, wherever they are pressed.
+  const tick = page.getByRole('checkbox', { name: 'paid' })
+  await tick.check()
+  await field.press('Control+z')
+  await expect.poll(() => tick.isChecked()).toBe(false)
+  expect(await field.inputValue()).toBe('Ada')
 
   // It stands on the page after the editing, too.
   await page.getByRole('button', { name: 'Done editing' }).click()
@@ -181,12 +191,13 @@ test('on a phone, what was typed into a form stays when a note is written and ta
   await page.getByRole('textbox', { name: 'Text of the note' }).fill('Checked')
   // It goes where the page was tapped.
   const sheetOnScreen = page.getByRole('region', { name: 'Page 1' })
-  await sheetOnScreen.click({ position: { x: 60, y: 250 } })
+  await sheetOnScreen.click({ position: { x: 280, y: 250 } })
   await page.getByRole('button', { name: 'Note', exact: true }).click()
   const note = page.getByRole('button', { name: 'Comment by Author' })
   await note.waitFor()
-  const [place, top] = [await note.boundingBox(), (await sheetOnScreen.boundingBox())!.y]
-  expect(Math.abs(place!.y - top - 250)).toBeLessThan(40)
+  const [place, corner] = [(await note.boundingBox())!, (await sheetOnScreen.boundingBox())!]
+  expect(Math.abs(place.x - corner.x - 280)).toBeLessThan(40)
+  expect(Math.abs(place.y - corner.y - 250)).toBeLessThan(40)
   await expect.poll(() => field.inputValue()).toBe('Ada')
 
   await page.getByRole('button', { name: 'Undo' }).click()

@@ -20,6 +20,9 @@ export interface PageViewOptions {
   readonly reserved?: (viewport: HTMLElement) => number
 }
 
+/** How far down the view they are. The list of found places covers a corner of the upper part. */
+const partsOfView = { top: 0, upper: 1 / 3, middle: 1 / 2 }
+
 /** How long a page that someone went to stays the active one, whatever else is in view. */
 const chosenPageTime = 700
 
@@ -111,8 +114,8 @@ export function usePageView(
     return { x, y, width: Math.max(0, right - x), height: Math.max(0, bottom - y) }
   }
 
-  /** The offset is a share of the page's height. What stands there comes a third down the view, or to its top. */
-  function goToPage(page: number, offset = 0, isAtTop = false) {
+  /** The offset is a share of the page's height. What stands there comes into that part of the view. */
+  function goToPage(page: number, offset = 0, part: keyof typeof partsOfView = 'upper') {
     const target = Math.min(sizes.value.length, Math.max(1, page))
     const element = frameOf(target)
     if (!viewport.value || !element) return
@@ -121,9 +124,11 @@ export function usePageView(
     const top = element.offsetTop + offset * element.offsetHeight
     const { clientWidth, clientHeight, scrollLeft } = viewport.value
     const { offsetLeft, offsetWidth } = element
-    const isAside = offsetLeft < scrollLeft || offsetLeft + offsetWidth > scrollLeft + clientWidth
+    // What is read beside the pages stays in view, too.
+    const isAside =
+      !reserved(viewport.value) && (offsetLeft < scrollLeft || offsetLeft + offsetWidth > scrollLeft + clientWidth)
     viewport.value.scrollTo({
-      top: Math.max(0, top - (offset && !isAtTop ? clientHeight / 3 : 12)),
+      top: Math.max(0, top - Math.max(12, offset && clientHeight * partsOfView[part])),
       ...(isAside && offsetWidth <= clientWidth && { left: offsetLeft - (clientWidth - offsetWidth) / 2 }),
     })
   }
