@@ -9,6 +9,7 @@ import {
   type GroupNode,
   type InlineNode,
   inlineText,
+  isBesideText,
   type ObjectPlacement,
   type RevisionNode,
   type TextFormat,
@@ -77,6 +78,20 @@ const raised = (node: InlineNode & ObjectPlacement): TextFormat | undefined =>
 /** A phonetic guide up to the text below it, and what comes after that text. */
 const RUBY = /^([\s\S]*?<(?:[\w.-]+:)?rubyBase\b[^>]*>)[\s\S]*(<\/(?:[\w.-]+:)?rubyBase>[\s\S]*)$/
 
+/**
+ * Some programs give the end of a page or column to the text of a shape that follows it, and the paragraph loses its style
+ * there. Where objects beside the text stand among its letters makes no difference, so they follow the first ones.
+ */
+function withTextFirst(nodes: readonly InlineNode[]): readonly InlineNode[] {
+  const isEnd = (node: InlineNode | undefined) => node?.type === 'break' && node.breakType !== 'line'
+  const first = nodes.findIndex((node, index) => isBesideText(node) && isEnd(nodes[index - 1]))
+  if (first < 0) return nodes
+  const text = nodes.findIndex((node, index) => index > first && !isBesideText(node))
+  const letters = nodes[text]
+  if (letters?.type !== 'text') return nodes
+  return [...nodes.slice(0, first), letters, ...nodes.slice(first, text), ...withTextFirst(nodes.slice(text + 1))]
+}
+
 /** Writes the content of a paragraph. What is as it was read is copied. */
 export class InlineWriter {
   private out = ''
@@ -90,7 +105,8 @@ export class InlineWriter {
   ) {}
 
   /** `isRightToLeft`: the way in which the paragraph runs. */
-  static write(part: PartWriter, nodes: readonly InlineNode[], isRightToLeft = () => false): string {
+  static write(part: PartWriter, content: readonly InlineNode[], isRightToLeft = () => false): string {
+    const nodes = withTextFirst(content)
     const writer = new InlineWriter(part, directionsOf(nodes, isRightToLeft))
     writer.nodes(nodes, {})
     return writer.finish()

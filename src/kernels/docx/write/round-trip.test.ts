@@ -6,6 +6,7 @@ import {
   type DrawingNode,
   type FieldNode,
   type ParagraphBlock,
+  paragraphsOf,
   type PictureNode,
   resolveParagraphFormats,
   resolveRunTextFormat,
@@ -208,6 +209,16 @@ test('what turns a paragraph round holds for its text, its sides and the tables 
   ])
   expect(table.style?.direction).toBe('rtl')
   expect(table.rows[0]!.cells[1]!.blocks[0]).toMatchObject({ format: { rightToLeft: true } })
+})
+
+test('text follows the end of a column at once, before objects beside it', () => {
+  const kernel = openDocument('<w:p><w:r><w:br w:type="column"/><w:t>One</w:t></w:r></w:p>')
+  kernel.registerMedia('a', { bytes: Uint8Array.of(1), mimeType: 'image/png', size: { width: 40, height: 20 } })
+  const at = { blockId: ids(kernel)[0]!, offset: 0 }
+  run(kernel, { type: 'picture.insert', at, assetId: 'a', format: { wrap: 'square' } })
+  const typesIn = ({ document }: WordKernel) => paragraphsOf(document)[0]!.children.map(({ type }) => type)
+  expect(typesIn(kernel)).toEqual(['break', 'inlinePicture', 'text'])
+  expect(typesIn(saved(kernel))).toEqual(['break', 'text', 'inlinePicture'])
 })
 
 test('files of other programs are saved with the picture that shows them, and leave in new versions', () => {
