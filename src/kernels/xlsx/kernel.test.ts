@@ -287,6 +287,25 @@ test('protected cells are refused where protection counts', () => {
   expect(clear('secret')).not.toThrow()
 })
 
+test('undoing leaves protection as it is, and what has been protected since', () => {
+  const run = (action: object) => ask('apply', { actions: [action] }).state
+  const steps = () => {
+    const { canUndo, canRedo } = ask('state').state
+    return [canUndo, canRedo]
+  }
+  run(set('A3', { value: 'typed' }))
+  run({ type: 'protection.sheet.set', sheet: 'sheet-1', options: { password: 'secret' } })
+  expect(steps()).toEqual([false, false])
+  run(set('A1', { value: 7 }))
+  expect(steps()).toEqual([true, false])
+  const [sheet] = ask('undo').changes.worksheets
+  expect(sheet).toMatchObject({ cells: { A1: { value: 2 }, A3: { value: 'typed' } }, protection: { enabled: true } })
+  expect(steps()).toEqual([false, true])
+  run({ type: 'protection.sheet.clear', sheet: 'sheet-1', password: 'secret' })
+  expect(ask('undo').changes.worksheets[0].cells.A3).toMatchObject({ value: 'text' })
+  expect(ask('redo').changes.worksheets[0].protection).toBeUndefined()
+})
+
 test('conditional formats change how cells look', () => {
   ask('apply', {
     actions: [

@@ -33,6 +33,7 @@ import { type WorkbookChanges, WorkbookRecords } from './records/workbook-record
 import { changedAreas, changedBytes, type Clock, isSameContent, Workbook, type WorkbookContent } from './store'
 import { DEFAULT_INDEXED_COLORS } from './styles/color'
 import { checkProtection } from './protection/check-action'
+import { areAboutProtection, isClosedBy, protectedAs } from './protection/past-steps'
 import { protectedWorkbook } from './protection/protected-workbook'
 import { ConditionalVisuals } from './query/conditional-visual'
 import type { WorkbookView } from './query/workbook-view'
@@ -83,8 +84,8 @@ export interface ApplyResult extends TransactionResult {
 
 export type ApplyReply = KernelReply & {
   readonly result: ApplyResult
-  /** Of the step, when it is undone after the one before it, or together with that. */
-  readonly place?: 'below' | 'joined' | undefined
+  /** Of the step, when it is undone after the one before it, together with that, or not at all. */
+  readonly place?: 'below' | 'joined' | 'outside' | undefined
 }
 
 /** The workbook at one moment: keeping it costs next to nothing. */
@@ -109,6 +110,8 @@ interface ExportedState {
 interface UndoStep {
   readonly before: Checkpoint
   readonly after: Checkpoint
+  /** The workbook when the step was made, with the protection of then. */
+  readonly made: WorkbookContent
   readonly bytes: number
   readonly isOthers?: boolean | undefined
 }
@@ -269,7 +272,7 @@ export class OpenWorkbook implements WorkbookView {
 
   get state(): KernelState {
     const { revision, selection, done, undone } = this
-    return { revision, selection, canUndo: done.length > 0, canRedo: undone.length > 0 }
+    return { revision, selection, canUndo: this.isOpen(done.at(-1)), canRedo: this.isOpen(undone.at(-1)) }
   }
 
   /** The state, and what changed since the last reply. */
@@ -343,7 +346,8 @@ export class OpenWorkbook implements WorkbookView {
       for (const { key } of content.sheets) this.lastSheet = Math.max(this.lastSheet, key)
       this.followSheets()
       this.lastActor = actor
-      if (idToken === undefined) place = this.remember(before, source)
+      if (areAboutProtection(actions)) place = this.rememberProtection()
+      else if (idToken === undefined) place = this.remember(before, source)
     }
     const result: ApplyResult = {
       revision: this.revision,
@@ -402,15 +406,15 @@ export class OpenWorkbook implements WorkbookView {
   }
 
   undo(): void {
-    const step = this.done.pop()
-    if (!step) return
+    if (!this.isOpen(this.done.at(-1))) return
+    const step = this.done.pop()!
     this.undone.push(step)
     this.returnTo(step.before)
   }
 
   redo(): void {
-    const step = this.undone.pop()
-    if (!step) return
+    if (!this.isOpen(this.undone.at(-1))) return
+    const step = this.undone.pop()!
     this.done.push(step)
     this.returnTo(step.after)
   }
@@ -533,6 +537,20 @@ export class OpenWorkbook implements WorkbookView {
     this.engine.follow(areas)
   }
 
+  /** Whether there is a step, and nobody has protected since what it changes. */
+  private isOpen(step: UndoStep | undefined): boolean {
+    return !!step && !isClosedBy(this.workbook.content, step.made, step.before.content, step.after.content)
+  }
+
+  private rememberProtection(): 'outside' {
+    const asNow = protectedAs(this.workbook.keep())
+    const moment = (checkpoint: Checkpoint) => ({ ...checkpoint, content: asNow(checkpoint.content) })
+    const step = (one: UndoStep) => ({ ...one, before: moment(one.before), after: moment(one.after) })
+    this.done = this.done.map(step)
+    this.undone = this.undone.map(step)
+    return 'outside'
+  }
+
   /** Answers where the step went, if it isn't the last one now. */
   private remember(
     before: Checkpoint,
@@ -546,7 +564,7 @@ export class OpenWorkbook implements WorkbookView {
     this.undone = isOthers ? this.undoneBeside(after) : []
     const typed = this.done.at(-1)
     if (continuesStep && !isOthers && typed && !typed.isOthers && typed.after.revision === before.revision) {
-      this.done[this.done.length - 1] = { ...typed, after, bytes: typed.bytes + bytes }
+      this.done[this.done.length - 1] = { ...typed, after, made: now.content, bytes: typed.bytes + bytes }
       return 'joined'
     }
     const middle =
@@ -555,10 +573,10 @@ export class OpenWorkbook implements WorkbookView {
       this.done.splice(
         -1,
         1,
-        { before: typed.before, after: middle, bytes, isOthers },
+        { before: typed.before, after: middle, made: now.content, bytes, isOthers },
         { ...typed, before: middle, after },
       )
-    } else this.done.push({ before, after, bytes, isOthers })
+    } else this.done.push({ before, after, made: now.content, bytes, isOthers })
     this.forgetOldest()
     return middle && 'below'
   }
