@@ -1072,6 +1072,22 @@ test('places of a layout that nobody moves still come from the master', () => {
   expect(places(markup()) - places(before)).toBeLessThanOrEqual(1)
 })
 
+test.each([
+  ['Box 12', 'Box 13'],
+  ['Box 11', 'Box 12'],
+  ['Box 7', 'Box 7'],
+])('%s is the twelfth thing on its slide, and its copy %s', (name, copy) => {
+  const deck = Deck.create()
+  const slideId = deck.model.slides[1]!.id
+  const elementId = `${slideId}.12`
+  deck.run(
+    { ...shape, slideId, id: elementId },
+    { type: 'updateElementMetadata', slideId, elementIds: [elementId], name },
+  )
+  deck.run({ type: 'duplicateElements', slideId, elementIds: [elementId] })
+  expect(deck.model.slides[1]!.elements.at(-1)!.name).toBe(copy)
+})
+
 test('the animation of a group goes with it', () => {
   const deck = Deck.create()
   const slideId = deck.model.slides[1]!.id
