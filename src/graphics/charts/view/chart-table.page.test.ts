@@ -3,17 +3,17 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import UiChartTable from './UiChartTable.vue'
 
-test('the numbers of a chart are typed row by row with Tab, past the buttons that remove something', async () => {
+test('the numbers of a chart are typed row by row with Tab, past the buttons that remove something, and on in a new row', async () => {
   const loans = { name: 'Loans', values: [1, 2] }
   const chart = { title: '', kind: 'column', categories: ['Q1', 'Q2'], series: [loans, { ...loans, name: 'Sales' }] }
   const view = mount(UiChartTable, { attachTo: document.body, props: { chart } })
   await page.getByRole('textbox', { name: 'Name of series 1' }).click()
-  await userEvent.keyboard('{Control>}a{/Control}Lent{Tab}Sold{Tab}{Tab}41{Tab}7{Tab}April{Tab}58')
+  await userEvent.keyboard('{Control>}a{/Control}Lent{Tab}Sold{Tab}{Tab}41{Tab}7{Tab}April{Tab}58{Tab}{Tab}{Enter}May')
   expect(view.emitted<[typeof chart]>('change')?.at(-1)?.[0]).toMatchObject({
-    categories: ['Q1', 'April'],
+    categories: ['Q1', 'April', 'May'],
     series: [
-      { name: 'Lent', values: [41, 58] },
-      { name: 'Sold', values: [7, 2] },
+      { name: 'Lent', values: [41, 58, null] },
+      { name: 'Sold', values: [7, 2, null] },
     ],
   })
   view.unmount()
