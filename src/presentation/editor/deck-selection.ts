@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import { computed, type ComputedRef, type ShallowRef, shallowRef, watch } from 'vue'
 import {
   type CellPlace,
@@ -203,6 +204,18 @@ export function useDeckSelection(deck: DeckBinding, onChange: (selection: PptxDe
       })
     },
     selectAll() {
+      const { value: grid } = table
+      const { value: chosen } = selection.cells
+      if (grid && chosen) {
+        const [endRow, endColumn] = [grid.rows.length - 1, grid.rows[0]!.cells.length - 1]
+        const all = { startRow: 0, startColumn: 0, endRow, endColumn }
+        // From cells to all of them, then to everything on the slide.
+        if (!isEqual(chosen, all)) {
+          selection.selectCells(grid.id, 0, 0)
+          selection.selectCells(grid.id, endRow, endColumn, { extends: true })
+          return
+        }
+      }
       const own = slide.value?.elements.filter((element) => !isInheritedProjection(element)) ?? []
       selection.select(
         own.map(({ id }) => id),
