@@ -569,6 +569,21 @@ test('a column that a formula fills shows money and dates all the way down, or k
   expect(formats).toEqual(['#,##0.00 "€"', '#,##0.00 "€"', '0'])
 })
 
+test('totals look like their columns, unless they count', () => {
+  const price = (value: number) => ({ value, style: { numberFormat: '0.00 "€"' } })
+  const workbook = workbookOf({ A1: 'Name', B1: 'Price', A2: 'a', B2: price(1), A3: 'b', B3: price(2) })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:B3' })
+  const total = (kind: 'average' | 'count') =>
+    change(workbook, { type: 'table.update', table: 'Table1', patch: { total: { column: 1, function: kind } } })
+  const format = () => workbook.introduce().model.worksheets[0]!.cells.B4!.style?.numberFormat
+  change(workbook, { type: 'table.update', table: 'Table1', patch: { totalsRow: true } })
+  expect(format()).toBe('0.00 "€"')
+  total('count')
+  expect(format()).toBe('General')
+  total('average')
+  expect(format()).toBe('0.00 "€"')
+})
+
 test('a table takes in what is typed beside it, and a formula fills its column', () => {
   const workbook = workbookOf({ A1: 'Name', B1: 'Count', A2: 'a', B2: 1, A3: 'b', B3: 2 })
   const type = (address: string, cell: object) =>
@@ -981,6 +996,8 @@ test.each([
   ['=YEAR(A1)', undefined],
   ['=SUM(A2:A3)', '"¥"#,##0'],
   ['=A2+A3*2', '"¥"#,##0'],
+  ['=SUBTOTAL(9,A2:A3)', '"¥"#,##0'],
+  ['=SUBTOTAL(103,A2:A3)', undefined],
   ['=A2/A3', undefined],
   ['=SUM(A1:A1)', undefined],
   ['=MAX(A1:A1)', 'yyyy-mm-dd'],

@@ -1,7 +1,7 @@
 import { TOTALS_FUNCTIONS, type TotalsFunction } from '@/spreadsheet/session/model'
 import { finish, type Steps } from '@/kernels/frame'
 import { type Area, intersection, type Sheet, type SheetTable, type TableColumnRecord } from '../store'
-import { writeFormula, writeValue } from './cell-input'
+import { ownNumberFormat, writeFormula, writeStyle, writeValue } from './cell-input'
 import { clearContents } from './cells'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 import { followChange } from './follow-change'
@@ -155,7 +155,7 @@ function writeTotals(context: ActionContext, sheet: Sheet, table: SheetTable): v
 function setTotal(
   context: ActionContext,
   sheet: Sheet,
-  { id, area, columns, totalsRows }: SheetTable,
+  { id, area, columns, headerRows, totalsRows }: SheetTable,
   offset: number,
   kind: TotalsFunction | 'none',
 ): void {
@@ -166,6 +166,13 @@ function setTotal(
   else {
     const name = column.name.replace(/['#[\]]/g, "'$&")
     writeFormula(context, sheet, area.bottom, at, `=SUBTOTAL(${TOTALS_FUNCTIONS[kind]},[${name}])`)
+    // What is counted is no money; all else looks like its column.
+    const ofColumn = ownNumberFormat(context, sheet, area.top + headerRows, at)
+    const own = ownNumberFormat(context, sheet, area.bottom, at)
+    const isCounted = kind === 'count' || kind === 'countNums'
+    if (ofColumn && own === (isCounted ? ofColumn : undefined)) {
+      writeStyle(context, sheet, area.bottom, at, { numberFormat: isCounted ? 'General' : ofColumn })
+    }
   }
   changeColumn(sheet, { id }, offset, (old) =>
     kind === 'none' ? withoutTotal(old) : { ...withoutTotal(old), totalsFunction: kind },

@@ -25,6 +25,9 @@ const isMeasure = (format: string | undefined) =>
 /** What they give of money is money. */
 const OF_MONEY = new Set(['SUM', 'SUMIF', 'SUMIFS', 'SUBTOTAL', 'AVERAGE', 'AVERAGEIF', 'MIN', 'MAX', 'MEDIAN'])
 
+/** Numbers by which SUBTOTAL counts. */
+const COUNTS = new Set<unknown>([2, 3, 102, 103])
+
 /** What they give of dates is a date. */
 const OF_DATES = new Set(['MIN', 'MAX', 'MINIFS', 'MAXIFS', 'SMALL', 'LARGE', 'MEDIAN'])
 /** They give one of the cells that an argument names. */
@@ -42,6 +45,7 @@ export function resultFormatOf(
   switch (expression.type) {
     case 'call':
       const { name, arguments: all } = expression
+      if (name === 'SUBTOTAL' && all[0]?.type === 'constant' && COUNTS.has(all[0].value)) return undefined
       const found = Object.hasOwn(LOOKUPS, name) ? all.slice(LOOKUPS[name], LOOKUPS[name]! + 1) : all
       const [isOfMoney, isOfDates] = [OF_MONEY.has(name) || found !== all, OF_DATES.has(name) || found !== all]
       if (isOfMoney || isOfDates) {
