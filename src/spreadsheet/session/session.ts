@@ -49,8 +49,8 @@ export interface WorkbookChange {
 
 interface AppliedBatch {
   readonly result: TransactionResult
-  /** Of the step, when it is undone after the one before it, or together with that. */
-  readonly place?: 'below' | 'joined'
+  /** Of the step, when it is undone after the one before it, together with that, or not at all. */
+  readonly place?: 'below' | 'joined' | 'outside'
 }
 
 interface FollowOptions {
@@ -406,7 +406,7 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
 
   private finishApplying({ result, place }: AppliedBatch): TransactionResult {
     if (!result.noop) {
-      const step = { joined: 'joined', below: 'changedBelow' } as const
+      const step = { joined: 'joined', below: 'changedBelow', outside: 'replaced' } as const
       this.trail[place ? step[place] : 'changed']()
       this.emit('document')
     }

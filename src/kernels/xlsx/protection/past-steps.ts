@@ -1,0 +1,51 @@
+import { isStructureLocked } from '@/spreadsheet/session/model'
+import type { Sheet, WorkbookContent } from '../store'
+
+/*
+ * Protection is no step of the history: going back leaves it as it is. What it has closed since stays as it is, too, until
+ * somebody ends it.
+ */
+
+const SETS_PROTECTION = /^protection\.(?:sheet|workbook)\.(?:set|clear)$/
+
+/** Whether a batch does nothing but protect sheets and the workbook, or end that. */
+export const areAboutProtection = (actions: readonly unknown[]): boolean =>
+  actions.every((action) => SETS_PROTECTION.test(String((action as { readonly type?: unknown } | null)?.type)))
+
+const sheetOf = ({ sheets }: WorkbookContent, key: number) => sheets.find((sheet) => sheet.key === key)
+
+/** Gives states of the workbook the protection that it has now. What they share stays shared. */
+export function protectedAs(now: WorkbookContent): (content: WorkbookContent) => WorkbookContent {
+  const contents = new Map<WorkbookContent, WorkbookContent>()
+  const known = new Map<Sheet, Sheet>()
+  const protectedSheet = (sheet: Sheet): Sheet => {
+    const protection = sheetOf(now, sheet.key)?.settings.protection
+    if (!sheetOf(now, sheet.key) || sheet.settings.protection === protection) return sheet
+    return { ...sheet, settings: { ...sheet.settings, protection } }
+  }
+  return (content) => {
+    for (const sheet of content.sheets) if (!known.has(sheet)) known.set(sheet, protectedSheet(sheet))
+    if (!contents.has(content)) {
+      const { protection: _, ...rest } = content
+      const sheets = content.sheets.map((sheet) => known.get(sheet)!)
+      contents.set(content, { ...rest, sheets, ...(now.protection && { protection: now.protection }) })
+    }
+    return contents.get(content)!
+  }
+}
+
+/** Whether a step between two states would change what has been protected since `made`, when the step was. */
+export function isClosedBy(
+  now: WorkbookContent,
+  made: WorkbookContent,
+  before: WorkbookContent,
+  after: WorkbookContent,
+): boolean {
+  const tabs = ({ sheets }: WorkbookContent) => JSON.stringify(sheets.map(({ key, name }) => [key, name]))
+  const isLocked = isStructureLocked(now.protection) && now.protection !== made.protection
+  if (isLocked && tabs(before) !== tabs(after)) return true
+  return now.sheets.some(({ key, settings: { protection } }) => {
+    const isNew = protection?.enabled && sheetOf(made, key)?.settings.protection !== protection
+    return isNew && sheetOf(before, key) !== sheetOf(after, key)
+  })
+}
