@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import { registerFileDelivery } from '@/core/host'
 import type { DocumentVersion, VersionAdapter } from '@/core/recovery'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
+import { OFFICE_DRAWING_MIME_TYPE } from '@/graphics/payloads'
 import { createEditorI18n } from '@/ui/base'
 import type { Command } from '@/ui/commands'
 import { paragraphText, type PptxElement } from '../model'
@@ -92,7 +93,10 @@ test('a new table is typed in cell by cell, and leaves as a whole', async () => 
   await page.elementLocator(line).click({ position: { x: line.getBoundingClientRect().width - 12, y: 1 } })
   await userEvent.keyboard('s')
   await expect.poll(texts).toEqual([['Ship', 'Crews', 'Ida', '']])
-  await userEvent.keyboard('{Escape}{Escape}{Delete}')
+  // From one cell to all, and with the next Escape to the table.
+  await userEvent.keyboard('{Escape}{Control>}a{/Control}{Control>}i{/Control}')
+  await expect.poll(() => slanted().flat()).toEqual([false, false, false, false])
+  await userEvent.keyboard('{Escape}{Delete}')
   await expect.poll(texts).toEqual([])
 })
 
@@ -520,4 +524,37 @@ test('after a show the keys are at the slide that it ended with', async () => {
   await expect
     .poll(() => document.activeElement?.getAttribute('data-slide-id'))
     .toBe(wrapper.vm.getDocument()!.slides[1]!.id)
+})
+
+test.each([
+  [
+    'table',
+    'text/html',
+    '<table><tr><td>Pier</td><td>12</td></tr><tr><td>Quay</td><td>7</td></tr></table>',
+    { type: 'table' },
+  ],
+  [
+    'shape',
+    OFFICE_DRAWING_MIME_TYPE,
+    JSON.stringify({
+      kind: 'office-drawing',
+      version: 1,
+      elements: [{ id: 'a', kind: 'shape', shapeType: 'rect', x: 0, y: 0, width: 90, height: 40, text: 'Pier' }],
+    }),
+    { type: 'text', width: 90 },
+  ],
+])('a %s that is pasted into an empty text takes its place', async (_, type, content, expected) => {
+  const { wrapper } = await open()
+  await button('New slide').first().click()
+  const elements = () => wrapper.vm.getDocument()!.slides[1]?.elements ?? []
+  await expect.poll(() => elements().length).toBe(2)
+  const { x, y } = elements()[1]!
+  await userEvent.keyboard('Piers{Control>}{Enter}{/Control}')
+  await expect.poll(() => document.querySelector('[data-editor-editing]')?.textContent.trim()).toBe('')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'Pier')
+  clipboardData.setData(type, content)
+  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  document.activeElement!.dispatchEvent(event)
+  await expect.poll(elements).toMatchObject([{}, { x, y, ...expected }])
 })

@@ -49,7 +49,8 @@ export function newBase(
   if (request.placeholderId !== undefined) return baseInPlace(edit, slideId, request, request.placeholderId, kind)
   const { width: slideWidth, height: slideHeight } = edit.deck.slideSize
   const [width, height] = [request.width ?? usualWidth, request.height ?? usualHeight]
-  let [x, y] = [request.x ?? (slideWidth - width) / 2, request.y ?? (slideHeight - height) / 2]
+  // What is higher than the slide begins at its top.
+  let [x, y] = [request.x ?? (slideWidth - width) / 2, request.y ?? Math.max(0, (slideHeight - height) / 2)]
   if (request.x === undefined && request.y === undefined) {
     // Boxes that have shrunk around their middle since are still in the way.
     const isTaken = () =>

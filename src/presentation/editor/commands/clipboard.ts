@@ -5,6 +5,7 @@ import {
   OFFICE_DRAWING_MIME_TYPE,
   OFFICE_IMAGES_MIME_TYPE,
   OFFICE_TABLE_MIME_TYPE,
+  type OfficeDrawingPayload,
   parseOfficeDrawingPayload,
   parseOfficeImagesPayload,
   parseOfficeTablePayload,
@@ -15,6 +16,7 @@ import {
   TEXT_OBJECTS_MIME_TYPE,
   wrapClipboardHtmlWithToken,
 } from '@/graphics/payloads'
+import type { Box } from '@/graphics/shapes'
 import { beginsRightToLeft } from '@/text/scripts'
 import {
   type ClipboardAdapter,
@@ -176,21 +178,26 @@ const widthsOfWords = (cells: CarriedCells): readonly number[] =>
 const isEmptyPlace = (element: PptxElement): boolean =>
   element.type === 'text' && element.placeholder !== undefined && !textOf(element).trim()
 
-/** Whether more than one cell was copied, here or in a spreadsheet. */
-function holdsCells({ plainText, html, custom }: ClipboardReadResult): boolean {
+/** Whether a table was copied and nothing else, here, in a spreadsheet or from a page, with at least so many columns. */
+function holdsTable({ html, custom }: ClipboardReadResult, columns = 1): boolean {
+  const isLarge = (rows: readonly (readonly unknown[])[]) =>
+    rows.flat().length > 1 && rows.some(({ length }) => length >= columns)
   const table = parseOfficeTablePayload(custom[OFFICE_TABLE_MIME_TYPE] ?? '')
-  if (table) return table.rows.flat().length > 1
-  if (/<table\b/i.test(html) && isReadable(html)) {
-    const { tables, around } = htmlTables(html.replaceAll(/<caption\b.*?<\/caption>/gis, ''))
-    return !around.text && tables.length === 1 && tables[0]!.flat().length > 1
-  }
-  return !html && plainText.trimEnd().includes('\t')
+  if (table) return isLarge(table.rows)
+  if (!/<table\b/i.test(html) || !isReadable(html)) return false
+  const { tables, around } = htmlTables(html.replaceAll(/<caption\b.*?<\/caption>/gis, ''))
+  return !around.text && tables.length === 1 && isLarge(tables[0]!)
 }
 
-/** Shapes, charts or pictures that can't stand in a line of text. Equations can. */
-function holdsObjects({ plainText, html, images, custom }: ClipboardReadResult): boolean {
-  if (custom[PPTX_ELEMENT_CLIPBOARD_MIME]) return custom[OFFICE_DRAWING_MIME_TYPE] !== undefined
-  return images.length > 0 && !plainText.trim() && !html
+/** Whether more than one cell was copied. */
+const holdsCells = (found: ClipboardReadResult): boolean =>
+  holdsTable(found) || (!found.html && found.plainText.trimEnd().includes('\t'))
+
+/** Shapes, charts, tables or pictures that can't stand in a line of text. Equations can, and a column gives lines. */
+function holdsObjects(found: ClipboardReadResult): boolean {
+  const { plainText, html, images, custom } = found
+  if (custom[OFFICE_DRAWING_MIME_TYPE] || holdsTable(found, 2)) return true
+  return !custom[PPTX_ELEMENT_CLIPBOARD_MIME] && images.length > 0 && !plainText.trim() && !html
 }
 
 const lettersHtml = (paragraphs: readonly PptxParagraph[]) => {
@@ -394,7 +401,28 @@ export function useDeckClipboard(
       const at = { rowIndex: range.startRow, columnIndex: range.startColumn }
       return deck.run([{ type: 'pasteTableCells', slideId, elementId: target.id, ...at, cells }]) !== undefined
     }
-    return insert.add(tableActions(slideId, cells, widths))
+    const place = insert.freePlace(['obj', 'tbl'])
+    if (!place) return insert.add(tableActions(slideId, cells, widths))
+    const { placeholderId, box } = place
+    const room = { x: box.x, y: box.y, width: box.width, height: ROW_HEIGHT * cells.length, placeholderId }
+    return insert.add(tableActions(slideId, cells, widths, room))
+  }
+
+  /** Charts and diagrams take the room of an empty placeholder, shapes only of the one where the caret was. */
+  function pasteDrawing(slideId: string, drawing: OfficeDrawingPayload): boolean {
+    const { slideSize } = deck.document.value!
+    const { elements, diagrams = [], charts = [] } = drawing
+    const place = insert.freePlace(['obj', 'chart', 'dgm'])
+    if (!place || (elements.length > 0 && !selection.elementIds.value.includes(place.placeholderId)))
+      return insert.add(pastedDrawing(drawing, slideId, slideSize))
+    const { box, placeholderId } = place
+    const [chart] = charts
+    const isOneChart = chart && charts.length + diagrams.length + elements.length === 1
+    const placed = drawingWithin(drawing, box)
+    return insert.add([
+      ...pastedDrawing(isOneChart ? { ...placed, charts: [{ ...chart, ...box }] } : placed, slideId, slideSize),
+      { type: 'deleteSelection', slideId, elementIds: [placeholderId] },
+    ])
   }
 
   /** Columns keep their proportions, and fit the slide. Where nobody tells their widths, they have those of their words. */
@@ -402,7 +430,7 @@ export function useDeckClipboard(
     slideId: string,
     cells: CarriedCells,
     given: readonly number[],
-    box: { readonly x?: number; readonly y?: number; readonly width?: number } = {},
+    box: Partial<Box> & { readonly placeholderId?: string } = {},
     before = 0,
   ) {
     const areGiven = given.length === cells[0]?.length && given.some((width) => width > 0)
@@ -598,8 +626,7 @@ export function useDeckClipboard(
     if (await registry.paste(found, context('paste', deck.document.value))) return true
     const images = parseOfficeImagesPayload(found.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
     const drawing = parseOfficeDrawingPayload(found.custom[OFFICE_DRAWING_MIME_TYPE] ?? '') ?? drawingOfImages(images)
-    if (drawing)
-      return insert.add(pastedDrawing(await withPicturedCharts(drawing), slideId, deck.document.value!.slideSize))
+    if (drawing) return pasteDrawing(slideId, await withPicturedCharts(drawing))
     const table = parseOfficeTablePayload(found.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
     if (table?.rows.length) return pasteCells(cellsOfOfficeTable(table), table.columnWidthsPx)
     const objects = textWithObjects(found)

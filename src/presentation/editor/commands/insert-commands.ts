@@ -33,6 +33,8 @@ export interface InsertCommands {
   add(actions: readonly EditorAction[]): boolean
   /** For an action that others of the same step refer to, after so many that have one already. */
   newElementId(before?: number): string
+  /** The empty placeholder of one of these kinds that something new fills, the selected one first. */
+  freePlace(kinds: readonly string[]): FreePlace | undefined
   /** What was drawn with a tool; without a box it gets its usual size at the place. */
   draw(tool: Exclude<StageTool, { kind: 'painter' }>, box: Box | undefined, at: Point): void
   drawLine(tool: Extract<StageTool, { kind: 'line' }>, start: ConnectorEnd, end: ConnectorEnd): void
@@ -199,6 +201,7 @@ export function useInsertCommands(
   const commands: InsertCommands = {
     add,
     newElementId: (before) => nextId(selection.slide.value!, before),
+    freePlace: (kinds) => placeFor(kinds),
     draw(tool, box, { x, y }) {
       const id = slideId()
       if (id === undefined || tool.kind === 'line') return
