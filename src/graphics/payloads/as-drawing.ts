@@ -54,6 +54,16 @@ export function drawingWithin(payload: OfficeDrawingPayload, box: Box): OfficeDr
 }
 
 const [COLUMN, ROW] = [96, 28]
+/** About so wide is a letter and so high a line, by the size of the font; and the room around a cell's words, in pixels. */
+const [LETTER, LINE, ROOM] = [0.5, 1.25, 10]
+
+/** How high a cell needs to be for its words, as far as can be told without drawing them. */
+function heightOfWords({ text, format }: OfficeTableCell, width: number): number {
+  const size = ((format?.fontSizePt ?? 11) * 4) / 3
+  const inLine = Math.max(1, Math.floor((width - ROOM) / (size * LETTER)))
+  const lines = text.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / inLine)), 0)
+  return lines * size * LINE + ROOM
+}
 
 function boxOf({ text, valueType, format = {} }: OfficeTableCell): Partial<DrawingElement> {
   const { fontFamily, fontSizePt, bold, italic, underline, color, fill, horizontalAlign, verticalAlign } = format
@@ -79,6 +89,7 @@ function boxOf({ text, valueType, format = {} }: OfficeTableCell): Partial<Drawi
 
 /** A table as a group of boxes, one for each cell. */
 export function drawingOfTable({
+  source,
   rows,
   columnWidthsPx = [],
   rowHeightsPx = [],
@@ -89,8 +100,19 @@ export function drawingOfTable({
     return edges
   }
   const across = starts(Math.max(...rows.map(({ length }) => length)), columnWidthsPx, COLUMN)
-  const down = starts(rows.length, rowHeightsPx, ROW)
   const edge = (edges: readonly number[], index: number) => edges[Math.min(index, edges.length - 1)]!
+  const heights = rows.map((cells, row) => {
+    const given = rowHeightsPx[row] || ROW
+    // Rows of slides are as high as they are drawn there.
+    if (source === 'pptx') return given
+    const needed = cells.map((cell, column) => {
+      if (cell.covered || (cell.rowSpan ?? 1) > 1) return 0
+      return heightOfWords(cell, edge(across, column + (cell.columnSpan ?? 1)) - across[column]!)
+    })
+    // A line by itself fits into a row that was made for it.
+    return Math.max(given, ...needed.filter((height) => height > given * 1.5))
+  })
+  const down = starts(rows.length, heights, ROW)
   const elements = rows.flatMap((cells, row) =>
     cells.flatMap((cell, column): DrawingElement[] => {
       if (cell.covered) return []

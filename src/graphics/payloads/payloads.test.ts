@@ -120,6 +120,14 @@ test('a table as boxes, one for each cell that is seen', () => {
   ])
 })
 
+test('the rows of a table as boxes have room for their words', () => {
+  const rows = [[{ text: 'a' }], [{ text: 'The first words of a longer text\nand a second line' }], [{ text: 'b' }]]
+  const { elements } = drawingOfTable({ kind: 'office-table', version: 1, rows, columnWidthsPx: [80] })
+  const [first, long, last] = elements
+  expect(long!.height).toBeGreaterThan(4 * first!.height)
+  expect([last!.y, last!.height]).toEqual([long!.y + long!.height, first!.height])
+})
+
 test('pictures as a drawing, where their sizes are known', () => {
   const picture = { src: 'data:image/png;base64,AA==', widthPx: 20, heightPx: 10 }
   const drawn = drawingOfImages(images(picture, picture))

@@ -7,6 +7,7 @@ export {
   isExtendedChart,
   portableChartMarkup,
   rowsOfChartMarkup,
+  withFormatOfCells,
   withOwnValues,
 } from './portable'
 export { addExtendedChart, CHART_CONTENT_TYPE, saveChartPart, withoutParts } from './save-part'

@@ -54,6 +54,22 @@ export function withOwnValues(markup: string, shown: readonly SeriesValues[]): s
   })
 }
 
+/** Away from their cells, values and the axes that write them as those do need the cells' format themselves. */
+export function withFormatOfCells(markup: string, format: string): string {
+  if (/<c:grouping\b[^>]*\bval="percentStacked"/.test(markup)) return markup
+  const code = escapeHtml(format)
+  return markup
+    .replaceAll(/<c:valAx>[\s\S]*?<\/c:valAx>/g, (axis) =>
+      axis.replace(
+        /<c:numFmt\b[^>]*\bsourceLinked="1"[^>]*>/,
+        () => `<c:numFmt formatCode="${code}" sourceLinked="1"/>`,
+      ),
+    )
+    .replaceAll(/<c:val>[\s\S]*?<\/c:val>/g, (values) =>
+      values.replace('<c:formatCode>General<', () => `<c:formatCode>${code}<`),
+    )
+}
+
 /** Whether a part holds a chart of the newer kinds, such as a waterfall, which only some documents can keep. */
 export const isExtendedChart = (markup: string): boolean => /<cx:chartSpace\b/.test(markup)
 

@@ -6,7 +6,7 @@ import { childrenOf, chartParts, findIn, localName, plotsOf } from '../model/cha
 import { changeDescribed, describedKind } from './described'
 import { ChartEdit } from './edit-chart'
 import { newChartMarkup } from './new-chart'
-import { rowsOfChartMarkup, withOwnValues } from './portable'
+import { rowsOfChartMarkup, withFormatOfCells, withOwnValues } from './portable'
 import { sampleChart } from './sample'
 
 const words = { category: (number: number) => `Category ${number}`, series: (number: number) => `Series ${number}` }
@@ -199,6 +199,12 @@ test('categories of several levels keep them when their cells have moved', () =>
   const sources = { categories: 'S!$B$2:$C$3', values: 'S!$D$2:$D$3' }
   edit.replaceData({ series: [{ categories: ['2027 Q1', '2027 Q2'], values: [1, 2], sources }] })
   expect(edit.markup).toContain(cat('S!$B$2:$C$3'))
+})
+
+test('away from its cells a chart writes numbers as they did', () => {
+  const markup = withFormatOfCells(made('column'), '"$"#,##0')
+  expect(read(markup).axes?.value?.numberFormat).toBe('"$"#,##0')
+  expect(markup.match(/<c:val>.*?<c:formatCode>([^<]*)/)?.[1]).toBe('&quot;$&quot;#,##0')
 })
 
 test('a chart of the newer kinds takes the values along that it only refers to', () => {

@@ -1,9 +1,9 @@
 import { onScopeDispose, shallowRef, type ShallowRef } from 'vue'
 import {
   chartRowsHtml,
-  isExtendedChart,
   portableChartMarkup,
   rowsOfChartMarkup,
+  withFormatOfCells,
   withOwnValues,
 } from '@/graphics/charts'
 import {
@@ -48,6 +48,7 @@ import {
   type CellPosition,
   type CellRange,
   type CellRecord,
+  type ChartData,
   type ChartRecord,
   formatCellAddress,
   formatRangeAddress,
@@ -298,13 +299,22 @@ export function useGridClipboard(
     )
   }
 
+  function drawnSeries(chartId: string): ChartData['series'] {
+    try {
+      return session.value!.view.getChartData(sheet.value.id, chartId).series
+    } catch {
+      return [] // Its cells lie in a workbook that isn't here; the markup has what is known of them.
+    }
+  }
+
   /** The chart as other editors take it. */
   function portableChart({ id, name, series, anchor }: ChartRecord): OfficeDrawingPayload | undefined {
     const { width, height } = anchor
     const { view } = session.value!
     const own = portableChartMarkup(view.getChartMarkup(sheet.value.id, id), undefined)
-    const isReferring = own !== undefined && isExtendedChart(own) && series.length > 0
-    const markup = isReferring ? withOwnValues(own, view.getChartData(sheet.value.id, id).series) : own
+    const shown = own !== undefined && series.length > 0 ? drawnSeries(id) : []
+    const format = shown.find(({ numberFormat }) => numberFormat)?.numberFormat
+    const markup = own && withOwnValues(format ? withFormatOfCells(own, format) : own, shown)
     return markup === undefined
       ? undefined
       : {

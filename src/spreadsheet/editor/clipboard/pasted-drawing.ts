@@ -40,7 +40,7 @@ function styleOf(element: PastedElement): DrawingStyle {
   const { opacity = 1, fillOpacity = 1, strokeOpacity = 1 } = element
   const lineColor = plainColor(stroke)
   // The heads of a line are filled, the line itself isn't.
-  const fillColor = element.kind === 'connector' ? lineColor : plainColor(fill)
+  const fillColor = element.kind === 'connector' ? lineColor : (fillGradient?.stops[0]?.color ?? plainColor(fill))
   const { color, fontSizePt, fontFamily, bold } = textFormat
   const { textAlignment, verticalAlignment } = element
   return {
