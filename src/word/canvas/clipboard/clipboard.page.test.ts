@@ -62,6 +62,12 @@ test.each<[string, string[]]>([
   ['<script>alert(1)</script><p>a</p>', ['a']],
 ])('%s', (html, expected) => expect(shown(html)).toEqual(expected))
 
+test('links have the colour of links, unless they have one of their own', () => {
+  const html =
+    '<p style="color:rgb(1,2,3)">a<a href="https://a.b">b</a><a href="https://a.b" style="color:red">c</a></p>'
+  expect(shown(html)).toEqual(['[010203:a]b[FF0000:c]'])
+})
+
 test('long texts come whole', () => {
   const html = Array.from({ length: 3000 }, (_, index) => `<p>${index}</p>`).join('')
   expect(shown(html).at(-1)).toBe('2999')

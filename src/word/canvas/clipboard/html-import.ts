@@ -87,6 +87,12 @@ function textFormatOf(element: Element, inherited: TextFormat): TextFormat {
   }
 }
 
+/** Links keep the colour of links, whatever the text around them has. */
+function linkFormat(element: Element, { color, ...format }: TextFormat): TextFormat {
+  const hasOwn = parseCssColorHex(inline(element)?.color || element.getAttribute('color') || '') !== undefined
+  return { characterStyleId: 'Hyperlink', ...format, ...(hasOwn && { color }) }
+}
+
 function headingLevel(element: Element): string | undefined {
   return (
     /^H([1-6])$/.exec(element.tagName)?.[1] ??
@@ -227,7 +233,7 @@ export function readParagraphs(root: HTMLElement, onTable?: OnTable): readonly P
     const format = textFormatOf(element, inherited)
     if (!BLOCKS.test(element.tagName)) {
       const link = element.tagName === 'A' ? safeLink(element.getAttribute('href')) : undefined
-      return walk(element, link ? { characterStyleId: 'Hyperlink', ...format } : format, look, link ?? url)
+      return walk(element, link ? linkFormat(element, format) : format, look, link ?? url)
     }
     finish(look, element.parentElement ?? element)
     if (element instanceof HTMLTableElement && onTable) return onTable(element, paragraphs)

@@ -4,6 +4,7 @@ import {
   createParagraph,
   type InlineNode,
   type ParagraphBlock,
+  presetBorders,
   type TableBlock,
   type TableCell,
   type WordBlock,
@@ -106,7 +107,7 @@ function tableBlock(table: HTMLTableElement): TableBlock {
     style: {},
     // Wider ones fit themselves to the page.
     ...(columns.length === width && whole <= WIDEST_TABLE && { width: `${whole}px` }),
-    borderPreset: 'all',
+    borders: presetBorders('all'),
   }
 }
 

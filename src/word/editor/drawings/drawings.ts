@@ -359,10 +359,10 @@ export function useDocxDrawings(
       else if (node.advancedObject) smartArtPaneOpen.value = true
       else {
         const element = elementUnder(node, event)
-        // Of several shapes, the one that was meant is taken first.
-        if (event && element && node.elements.length > 1 && !elements.openDrawing.value) {
-          elements.openDrawingElements([element.id])
-        } else if (element) {
+        // Of several shapes, one without words is taken first.
+        const isOneOfMany = event && element && node.elements.length > 1 && !elements.openDrawing.value
+        if (isOneOfMany) elements.openDrawingElements([element.id])
+        if (element && (!isOneOfMany || element.text?.trim())) {
           const pressed = event && pressedText(event)
           const { id: elementId, text = '' } = element
           editedShape.value = { nodeId: node.id, elementId, text, ...(pressed && { pressed }) }

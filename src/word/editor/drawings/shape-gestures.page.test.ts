@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import type { DrawingNode, ParagraphBlock } from '@/word/model'
+import { blockPlainText, type DrawingNode, type ParagraphBlock } from '@/word/model'
 import { openEditor } from '../editor.fixture'
 
 /** Text flows around it, and only its side is named. */
@@ -144,4 +144,30 @@ test('in an open text box steps go back by their time, whatever they changed', a
   }
   await userEvent.keyboard('c')
   await expect.poll(state).toBe('Hoursc none')
+})
+
+test('a double click on a word in a drawing of several shapes opens it, and keys stay there afterwards', async () => {
+  const box = (id: number, x: number, text: string) =>
+    `<wps:wsp><wps:cNvPr id="${id}" name="${text}"/><wps:cNvSpPr/><wps:spPr><a:xfrm><a:off x="${x}" y="0"/><a:ext cx="952500" cy="952500"/></a:xfrm>` +
+    `<a:prstGeom prst="rect"/></wps:spPr><wps:txbx><w:txbxContent><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp>`
+  const size =
+    '<a:off x="0" y="0"/><a:ext cx="1905000" cy="952500"/><a:chOff x="0" y="0"/><a:chExt cx="1905000" cy="952500"/>'
+  const group = `<wpg:wgp><wpg:cNvGrpSpPr/><wpg:grpSpPr><a:xfrm>${size}</a:xfrm></wpg:grpSpPr>${box(2, 0, 'Roast')}${box(3, 952500, 'Pack')}</wpg:wgp>`
+  const editor = await openEditor(
+    shape
+      .replace(/<wps:wsp>.*<\/wps:wsp>/, group)
+      .replace('wordprocessingShape', 'wordprocessingGroup')
+      .replace('<wp:extent cx="952500"', '<wp:extent cx="1905000"'),
+  )
+  const paragraph = () => editor.getDocument().blocks[0] as ParagraphBlock
+  const texts = () => (paragraph().children[0] as DrawingNode).elements.map(({ text }) => text)
+  await expect.poll(frame).not.toBeNull()
+  await page.elementLocator(frame()).dblClick({ position: { x: 150, y: 14 } })
+  await userEvent.keyboard('Ship')
+  await expect.poll(texts).toEqual(['Roast', 'Ship'])
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => document.activeElement?.hasAttribute('data-ui-drawing-canvas')).toBe(true)
+  await userEvent.keyboard('{Control>}a{/Control}{Delete}')
+  await expect.poll(texts).toEqual([])
+  expect(blockPlainText(paragraph())).toContain('Text beside it')
 })
