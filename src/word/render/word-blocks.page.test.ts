@@ -320,6 +320,17 @@ test.each([
   expect(page!.estimatedContentHeightPx > last.bottom).toBe(grows)
 })
 
+test('lines are met where they are seen, and what their box covers can be reached', () => {
+  const line = { id: 'line', kind: 'connector' as const, x: 0, y: 0, width: 200, height: 200 }
+  const size = { widthPx: 200, heightPx: 200 }
+  const drawing = { id: 'drawing', type: 'inlineDrawing' as const, ...size, elements: [line] }
+  const { element } = mountBlocks([{ ...paragraph('a', ''), children: [drawing] }])
+  const { left, top } = element.querySelector('[data-word-node-id]')!.getBoundingClientRect()
+  const isMet = (x: number, y: number) =>
+    document.elementFromPoint(left + x, top + y)?.closest('[data-word-node-id]') != null
+  expect([isMet(97, 100), isMet(150, 50)]).toEqual([true, false])
+})
+
 test.each([
   ['signs between its terms', 'x' + '+abcdefgh'.repeat(12)],
   ['none', 'abcdefgh'.repeat(12)],

@@ -48,6 +48,17 @@ test('a line that states a colour only is as thin as a pixel', () => {
   expect(drawing.elements[0]).toMatchObject({ stroke: '#FF0000', strokeWidth: 1 })
 })
 
+test('text that an empty shape is given later has the colour of its style', () => {
+  const style = '<wps:style><a:fontRef idx="minor"><a:srgbClr val="FFFFFF"/></a:fontRef></wps:style>'
+  const { document } = openDocument(
+    '<w:p><w:r><w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="1" name="Box"/><a:graphic>' +
+      '<a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr/>' +
+      `<wps:spPr/>${style}<wps:bodyPr/></wps:wsp></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`,
+  )
+  const [drawing] = (document.blocks[0] as ParagraphBlock).children as [DrawingNode]
+  expect(drawing.elements[0]!.textFormat).toEqual({ color: '#FFFFFF' })
+})
+
 test('older programs may leave out a shape, also after only its place has changed', () => {
   const kernel = openDocument(
     '<w:p><w:r><mc:AlternateContent><mc:Choice Requires="wps"><w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/>' +

@@ -399,16 +399,13 @@ export class ShapeReader {
   private text(element: XmlElement, path: string, style: XmlElement | undefined) {
     const box = element.children.findIndex((child) => child.name.endsWith(':txbx'))
     const content = element.children[box]?.children.findIndex((child) => child.name.endsWith(':txbxContent')) ?? -1
-    if (content < 0) return readDrawingText(this.context.theme, childNamed(element, 'txBody'), style)
+    // Texts without a colour of their own have that of the shape's style, also those that are written later.
+    const color = readDrawingColor(this.context.theme, childOf(style, 'a:fontRef'))
+    const look = color && { textFormat: { color: `#${color.hex}` } }
+    if (content < 0) return { ...look, ...readDrawingText(this.context.theme, childNamed(element, 'txBody'), style) }
     const at = pathOf(pathOf(path, box), content)
     const textBlocks = this.context.readBlocks(element.children[box]!.children[content]!.children, at, this.part)
-    const color = readDrawingColor(this.context.theme, childOf(style, 'a:fontRef'))
-    return {
-      textBlocks,
-      text: textBlocks.map(blockText).join('\n'),
-      // Texts without a colour of their own have that of the shape's style.
-      ...(color && { textFormat: { color: `#${color.hex}` } }),
-    }
+    return { textBlocks, text: textBlocks.map(blockText).join('\n'), ...look }
   }
 
   private picture(element: XmlElement, path: string, frame: Frame, groupId?: string): void {
