@@ -1,7 +1,6 @@
 import { finish, KernelFailure, type Steps } from '@/kernels/frame'
 import { OpenXmlPackage } from '@/ooxml'
 import {
-  areSwitches,
   commandTypesWith,
   customXmlPartKey,
   type DocxCommand,
@@ -381,12 +380,12 @@ export class WordKernel {
 
   private remember(
     { snapshot: before }: EditingState,
-    { commands, remote, acceptedReplay, loadTime }: ExecuteMembers,
+    { isSwitch, remote, acceptedReplay, loadTime }: ExecuteMembers,
   ): void {
     const { snapshot } = this.state
     const isOwn = !remote && !acceptedReplay && !loadTime && !this.isReplaying
     if (!isOwn || before === snapshot) return
-    if (areSwitches(commands)) this.history.change((state) => withSwitchesOf(snapshot, state))
+    if (isSwitch) this.history.change((state) => withSwitchesOf(snapshot, state))
     else this.history.add(before)
   }
 

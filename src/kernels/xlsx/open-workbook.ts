@@ -346,7 +346,8 @@ export class OpenWorkbook implements WorkbookView {
       for (const { key } of content.sheets) this.lastSheet = Math.max(this.lastSheet, key)
       this.followSheets()
       this.lastActor = actor
-      if (areAboutProtection(actions)) place = this.rememberProtection()
+      // What an application protects can be taken back like all that it does.
+      if (areAboutProtection(actions) && !source.isOthers) place = this.rememberProtection()
       else if (idToken === undefined) place = this.remember(before, source)
     }
     const result: ApplyResult = {

@@ -79,6 +79,8 @@ export interface ExecuteMembers {
   readonly keepRevision?: boolean
   /** Another participant's work: no locks apply and no native history step is made. */
   readonly remote?: boolean
+  /** Leaves no native history step: steps keep tracking and protection as they are. */
+  readonly isSwitch?: boolean
   readonly acceptedReplay?: boolean
   /** Restores a model over its source for an export. */
   readonly loadTime?: boolean

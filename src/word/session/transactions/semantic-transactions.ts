@@ -177,7 +177,7 @@ export class SemanticTransactions {
         return transaction
       }
       const isUndoable = options.undoable !== false && !this.remote && isOther
-      const isSwitch = areSwitches(intents.map((intent) => intent.command))
+      const isSwitch = isSwitching(policy, intents)
       const guard = isUndoable ? state.writeGuard : undefined
       const impact = guard && analyzeTransactionImpact(before, transaction)
       if (impact) guard.check(transaction, impact)
@@ -256,6 +256,7 @@ export class SemanticTransactions {
       ...(options.id !== undefined && { id: options.id }),
       baseRevision: document.revision,
       ...(remote && { remote: true }),
+      ...(isSwitching(policy, intents) && { isSwitch: true }),
     }
     return kernel.execute(commands, members, state.paraIdSource)
   }
@@ -280,6 +281,10 @@ export class SemanticTransactions {
 /** Whether an application writes while a person works elsewhere: the person's selection stays with its text. */
 const isBesidePerson = ({ source }: PreparedPolicy, intents: readonly TransactionIntent[]): boolean =>
   source === 'ai' && intents.every(({ command }) => command.type !== 'selection.set')
+
+/** What an application switches can be taken back like all else that it does. */
+const isSwitching = ({ source }: PreparedPolicy, intents: readonly TransactionIntent[]): boolean =>
+  source !== 'ai' && areSwitches(intents.map((intent) => intent.command))
 
 function checkMarks({ intents }: Execution): void {
   if (intents.every((one) => one.tracked !== false || one.derivedFromParagraphInsert)) return
