@@ -78,6 +78,21 @@ test('steps back leave tracking and protection as they are, and undo nothing tha
   expect(editor.getSnapshot().history.canUndo).toBe(false)
 })
 
+test.each([
+  ['p1', 'p4'],
+  ['p4', 'p1'],
+  ['p2', 'p3'],
+])('a moved paragraph goes back also after others have worked on the document: %s behind %s', async (from, to) => {
+  const editor = await openTexts(['a', 'b', 'c', 'd'])
+  editor.transact([insert('p3', 1, '!')], { undoable: false })
+  editor.execute({ type: 'document.blocks.move', blockIds: [from], afterBlockId: to })
+  const moved = textsOf(editor)
+  editor.undo()
+  expect(textsOf(editor)).toEqual(['a', 'b', 'c!', 'd'])
+  editor.redo()
+  expect(textsOf(editor)).toEqual(moved)
+})
+
 test('a document is as unsaved as it differs from its file', async () => {
   const editor = await openTexts(['One'])
   const isDirty = () => editor.getSnapshot().dirty
