@@ -61,12 +61,12 @@ interface Line {
   readonly collapsed?: boolean
 }
 
-function lineAt(context: ActionContext, sheet: Sheet, axis: Axis, index: number): Line {
+export function lineAt(context: ActionContext, sheet: Sheet, axis: Axis, index: number): Line {
   if (axis === 'column') return columnFormatAt(sheet, index) ?? {}
   return context.workbook.rowFormats.get(sheet.cells.rowFormat(index))
 }
 
-function changeLines(
+export function changeLines(
   context: ActionContext,
   sheet: Sheet,
   axis: Axis,

@@ -34,7 +34,7 @@ import {
   withFormulas,
 } from './follow-change'
 import { columnFormatAt, formatColumns, formatRows, joinColumns } from './row-column-formats'
-import { keepClosedGroup } from './rows-columns'
+import { changeLines, keepClosedGroup, lineAt } from './rows-columns'
 
 type Axis = 'row' | 'column'
 type ShapeChange = Extract<AxisChange, { intervals: unknown }>
@@ -247,6 +247,7 @@ function* reorder(
       ),
     )
   }
+  joinGroup(context, context.workbook.edit(key), change)
   const former = new Map<number, number>()
   for (let one = Math.min(index, destination); one < end; one++) former.set(reorderedIndex(one, change), one)
   yield* follow(context, key, change, (one) => former.get(one) ?? one)
@@ -474,6 +475,27 @@ function inheritedOutline(before: RowFormat = {}, after: RowFormat = {}, isSumma
   // What is inserted beside a closed group stays in sight.
   const level = member.hidden ? Math.min(before.outline ?? 0, after.outline ?? 0) : member.outline
   return level || undefined
+}
+
+/** Moved rows or columns leave the group that they were among, and join the one that they are in now. Whole groups stay. */
+function joinGroup(
+  context: ActionContext,
+  sheet: Sheet,
+  { axis, index, count, destination }: Extract<AxisChange, { type: 'reorder' }>,
+): void {
+  const at = (one: number) => (one < 0 ? {} : lineAt(context, sheet, axis, one))
+  const levelAt = (one: number) => at(one).outline ?? 0
+  const level = levelAt(destination)
+  const end = destination + count
+  for (let one = destination; one < end; one++) if (levelAt(one) !== level) return
+  const gap = destination < index ? index + count : index
+  const isWhole = level > 0 && Math.max(levelAt(gap - 1), levelAt(gap)) < level
+  const staysMember = level > 0 && Math.max(levelAt(destination - 1), levelAt(end)) >= level
+  if (isWhole || staysMember) return
+  const { summaryBelow, summaryRight } = sheet.settings
+  const isAfter = (axis === 'row' ? summaryBelow : summaryRight) !== false
+  const outline = inheritedOutline(at(destination - 1), at(end), isAfter)
+  if ((outline ?? 0) !== level) changeLines(context, sheet, axis, destination, end - 1, () => ({ outline }))
 }
 
 /** New columns look like the column to the left. */
