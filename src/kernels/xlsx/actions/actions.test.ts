@@ -508,6 +508,21 @@ test('rows between a date and a percentage show what is typed into them', () => 
   expect(cells.B2?.style).toEqual(cells.B1!.style)
 })
 
+test.each([
+  ['a row joins the group that it is put into', 0, 2, [1, 1, 1, 1, 0, 0, 0]],
+  ['a row leaves its group', 3, 5, [0, 1, 1, 0, 0, 0, 0]],
+  ['a row stays in its group', 3, 1, [0, 1, 1, 1, 0, 0, 0]],
+])('%s', (_, index, destination, levels) => {
+  const workbook = workbookOf({ A1: 'Item', A2: 1, A3: 2, A4: 3, A5: '=SUM(A2:A4)', A6: 7 })
+  change(
+    workbook,
+    { type: 'row.outline.group', sheet, index: 1, count: 3 },
+    { type: 'row.move', sheet, index, count: 1, destination },
+  )
+  const { rowOutlineLevels } = workbook.introduce().model.worksheets[0]!
+  expect([0, 1, 2, 3, 4, 5, 6].map((row) => rowOutlineLevels?.[row] ?? 0)).toEqual(levels)
+})
+
 test('a closed group opens beside what is inserted before its summary', () => {
   const workbook = workbookOf({ A2: 1, A3: 2, A4: '=SUM(A2:A3)' })
   change(
@@ -567,6 +582,30 @@ test('a column that a formula fills shows money and dates all the way down, or k
   const { cells } = workbook.introduce().model.worksheets[0]!
   const formats = [cells.B2, cells.B3, cells.B4].map((cell) => cell!.style?.numberFormat)
   expect(formats).toEqual(['#,##0.00 "€"', '#,##0.00 "€"', '0'])
+})
+
+test('rows that a table takes in by its range look and calculate like the others', () => {
+  const price = (value: number) => ({ value, style: { numberFormat: '0.00 "€"' } })
+  const workbook = workbookOf({
+    A1: 'Price',
+    B1: 'Twice',
+    A2: price(1),
+    B2: '=A2*2',
+    A3: price(2),
+    B3: '=A3*2',
+    A4: 3,
+    B5: 9,
+  })
+  change(
+    workbook,
+    { type: 'table.create', sheet, range: 'A1:B3' },
+    { type: 'dataValidation.set', sheet, ranges: ['A2:A3'], validation: { type: 'whole', formula1: '1' } },
+    { type: 'table.update', table: 'Table1', patch: { range: 'A1:B5' } },
+  )
+  expect(cellsOf(workbook)).toMatchObject({ A4: 3, B4: '=A4*2', B5: 9 })
+  const { cells, dataValidations, tables } = workbook.introduce().model.worksheets[0]!
+  expect(cells.A5!.style?.numberFormat).toBe('0.00 "€"')
+  expect([dataValidations[0]!.ranges, tables[0]!.range]).toEqual([['A2:A5'], 'A1:B5'])
 })
 
 test('totals look like their columns, unless they count', () => {

@@ -63,22 +63,29 @@ function addRow(context: ActionContext, sheet: Sheet, table: SheetTable, row: nu
     if (column !== typed && hasContent(sheet, row, column)) return
   }
   if (!mayGrow(sheet, table, area)) return
-  const first = area.top + table.headerRows
-  const isFirst = row === first
+  takeInRows(context, sheet, table, row)
+}
+
+/** A table without totals takes in the rows below it. They look and calculate like those above; what they hold stays. */
+export function takeInRows(context: ActionContext, sheet: Sheet, table: SheetTable, bottom: number): void {
+  const { area: before, headerRows } = table
+  const [first, top] = [before.top + headerRows, before.bottom + 1]
+  const isFirst = top === first
   const columns = table.columns.map((one, offset) => {
     if (isFirst || one.calculatedFormula === undefined) return one
     // Another formula may have been filled in or pasted since.
-    const now = formulaOfAll(context, sheet, area.left + offset, first, row - 1)
+    const now = formulaOfAll(context, sheet, before.left + offset, first, before.bottom)
     return now === undefined ? one : { ...one, calculatedFormula: now }
   })
-  replace(sheet, table, { ...table, area, columns })
-  if (!isFirst) inheritRules(context, sheet, 'row', row, 1, { ...table.area, top: first })
+  replace(sheet, table, { ...table, area: { ...before, bottom }, columns })
+  if (!isFirst) inheritRules(context, sheet, 'row', top, bottom - before.bottom, { ...before, top: first })
   columns.forEach(({ calculatedFormula }, offset) => {
-    const column = area.left + offset
-    if (!isFirst && !sheet.cells.style(row, column)) {
-      copyCell(context, sheet, row - 1, column, sheet, row, column, { style: true })
-    }
-    if (calculatedFormula !== undefined && column !== typed) {
+    const column = before.left + offset
+    for (let row = top; row <= bottom; row++) {
+      if (!isFirst && !sheet.cells.style(row, column)) {
+        copyCell(context, sheet, before.bottom, column, sheet, row, column, { style: true })
+      }
+      if (calculatedFormula === undefined || hasContent(sheet, row, column)) continue
       // The formula stands as the first row has it.
       const place = { sheet: sheet.key, row: first, column }
       const source = context.engine.translate(calculatedFormula, place, { ...place, row })

@@ -6,7 +6,7 @@ import { clearContents } from './cells'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 import { followChange } from './follow-change'
 import { changeCells } from './structure'
-import { formulaOfAll, withoutTotal } from './table-growth'
+import { formulaOfAll, takeInRows, withoutTotal } from './table-growth'
 
 const DEFAULT_STYLE = 'TableStyleMedium2'
 
@@ -69,7 +69,13 @@ export const tableHandlers: ActionHandlers = {
       columns: isMoved ? readHeaders(context, edited, area, headerRow, table.columns) : table.columns,
       hidesFilter: patch.filterButtons === undefined ? table.hidesFilter : !patch.filterButtons,
     }
-    edited.tables = edited.tables.map((one) => (one.id === table.id ? next : one))
+    const { top, left, bottom, right } = table.area
+    const isLonger = area.bottom > bottom && area.top === top && area.left === left && area.right === right
+    if (patch.range && isLonger && !totalsRow && headerRow === table.headerRows > 0) {
+      const grown = { ...next, area: table.area }
+      edited.tables = edited.tables.map((one) => (one.id === table.id ? grown : one))
+      takeInRows(context, edited, grown, area.bottom)
+    } else edited.tables = edited.tables.map((one) => (one.id === table.id ? next : one))
     if (isTotalsChanged && totalsRow) writeTotals(context, edited, next)
     if (patch.total) setTotal(context, edited, next, patch.total.column, patch.total.function)
     return 1

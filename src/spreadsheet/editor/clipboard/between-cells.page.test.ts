@@ -54,6 +54,29 @@ test('many copied cells stay what they were when their sheet changes, and are pa
   while (session.getSnapshot().history.canUndo) session.undo()
 })
 
+test.each([
+  ['takes in rows that are pasted right below it', null, [1, 2, '=J3*2', '=J4*2']],
+  ['leaves them where something stands beside them', 'note', [1, 2, null, 'note']],
+])('a table %s', async (_, beside, after) => {
+  const set = (address: string, cell: object) => ({ type: 'cell.set', sheet: 'sheet-1', address, cell }) as const
+  session.apply({
+    actions: [
+      set('J1', { value: 'Count' }),
+      set('K1', { value: 'Twice' }),
+      set('J2', { value: 7 }),
+      set('K2', { formula: '=J2*2' }),
+      set('K4', { value: beside }),
+      { type: 'table.create', sheet: 'sheet-1', range: 'J1:K2' },
+    ],
+  })
+  await select('A1:A2')
+  await userEvent.keyboard('{Control>}c{/Control}')
+  await select('J3')
+  await userEvent.keyboard('{Control>}v{/Control}')
+  await expect.poll(() => contents('J3', 'J4', 'K3', 'K4')).toEqual(after)
+  while (session.getSnapshot().history.canUndo) session.undo()
+})
+
 test('links show what was copied', async () => {
   await select('A2:B3')
   await userEvent.keyboard('{Control>}c{/Control}')

@@ -535,6 +535,32 @@ export function useGridClipboard(
     return stretches.length > 1 ? stretches : undefined
   }
 
+  /** A table takes in what is pasted right below it, as it does with what is typed there. */
+  function tableGrowth(target: CellRange): SpreadsheetAction[] {
+    const { tables, cells } = sheet.value
+    const areas = tables.map((table) => ({ table, area: parseRangeAddress(table.range) }))
+    const found = areas.find(
+      ({ table, area }) =>
+        !table.totalsRow &&
+        target.start.row === area.end.row + 1 &&
+        target.start.column >= area.start.column &&
+        target.end.column <= area.end.column,
+    )
+    if (!found) return []
+    const { start, end } = found.area
+    const added = { start: { ...start, row: target.start.row }, end: { ...end, row: target.end.row } }
+    if (areas.some(({ area }) => rangesIntersect(area, added))) return []
+    for (let { row } = added.start; row <= added.end.row; row++) {
+      for (let { column } = start; column <= end.column; column++) {
+        if (column >= target.start.column && column <= target.end.column) continue
+        const cell = cellAt(cells, row, column)
+        if (cell?.formula !== undefined || (cell?.value ?? null) !== null) return []
+      }
+    }
+    const range = formatRangeAddress({ start, end: added.end })
+    return [{ type: 'table.update', table: found.table.id, patch: { range } }]
+  }
+
   /** Writes cells into a filtered list. */
   async function pasteBetweenHidden(
     cells: readonly (readonly CellInput[])[],
@@ -588,6 +614,7 @@ export function useGridClipboard(
         const corner = { row: first.row + rowSpan - 1, column: first.column + columnSpan - 1 }
         return { type: 'range.merge', sheet: sheetId, range: formatRangeAddress({ start: first, end: corner }) }
       }),
+      ...(merges.length ? [] : tableGrowth(target)),
     ]
     if (!(await applyKeepingSource(actions))) return false
     if (isOne) selectBlock(start, target)
@@ -652,6 +679,10 @@ export function useGridClipboard(
       selectBlock(target.start, { start: target.start, end: { ...target.end, row: stretches.at(-1)![1] } })
       return true
     }
+    const hasContent = ['all', 'values', 'formulas'].includes(options.mode ?? 'all')
+    const hasMerges = sheetOf({ sheetId: sourceSheet }).merges.some((merge) =>
+      rangesIntersect(parseRangeAddress(merge), from),
+    )
     const done = await applyKeepingSource([
       {
         type: 'range.copy',
@@ -662,6 +693,7 @@ export function useGridClipboard(
         onlyShown: true,
         ...options,
       },
+      ...(hasContent && !hasMerges ? tableGrowth(target) : []),
     ])
     if (done && isOne) selectBlock(target.start, target)
     return done
