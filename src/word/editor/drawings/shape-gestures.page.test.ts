@@ -126,6 +126,14 @@ test('a text box is made lower by its handles while its text is open', async () 
   await expect.poll(() => Math.round(node().heightPx!)).toBe(40)
 })
 
+test('what is typed in a dark text box can be read', async () => {
+  const ground = '<a:prstGeom prst="rect"/><a:solidFill><a:srgbClr val="000000"/></a:solidFill>'
+  await openEditor(withText.replace('<a:prstGeom prst="rect"/>', ground))
+  await openText()
+  const text = page.getByRole('group', { name: 'Text of the shape' }).getByText('Hours')
+  await expect.element(text).toHaveStyle({ color: 'rgb(255, 255, 255)' })
+})
+
 test('in an open text box steps go back by their time, whatever they changed', async () => {
   const editor = await openEditor(withText)
   const node = () => (editor.getDocument().blocks[0] as ParagraphBlock).children[0] as DrawingNode
