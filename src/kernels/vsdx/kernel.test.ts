@@ -280,6 +280,26 @@ test('lines keep their sides of a shape that is moved a little, as long as they 
   expect(startOf(0, 740)).toEqual([x, 2 * before[1]! - top!])
 })
 
+test('a line that comes round to the side where another one leaves takes the next side', () => {
+  const drawing = open()
+  const { id: pageId } = drawing.page
+  const add = (element: object) => drawing.apply({ type: 'element.add', pageId, element })
+  const look = { kind: 'shape', shapeType: 'rect', width: 100, height: 60, zIndex: 0 }
+  const box = (number: number, x: number, y: number) =>
+    add({ ...look, id: `box-${number}`, sourceShapeId: -number, x, y })
+  const line = (id: string, number: number, toShapeId: number) =>
+    add({ ...LINK, id, sourceShapeId: -number, connectorType: 'elbow', path: '', fromShapeId: -1, toShapeId })
+  box(1, 100, 100)
+  box(2, 100, 300)
+  box(3, 400, 100)
+  line('yes', 4, -2)
+  line('no', 5, -3)
+  expect(lineOf(drawing.page, 'no')).toMatchObject({ x: 200, y: 130 })
+  drawing.apply({ type: 'elements.move', pageId, elementIds: ['box-3'], dx: -190, dy: 300 })
+  expect(lineOf(drawing.page, 'yes')).toMatchObject({ x: 150, y: 160 })
+  expect(lineOf(drawing.page, 'no')).toMatchObject({ x: 200, y: 130 })
+})
+
 test('connectors leave a wave downwards, not sideways through the shape', () => {
   const drawing = open(...TWO_BOXES)
   const wave = 'M 0 0 H 100 V 80 C 70 50 40 130 0 90 Z'

@@ -57,3 +57,25 @@ test.each([
     { changes: { fromConnectionPosition: SIDES[expected[0]!], toConnectionPosition: SIDES[expected[1]!] } },
   ])
 })
+
+test.each([
+  // Box 1 has a neighbour on each side, and changes places with the one to the left.
+  ['leave it together', [1, 2], [1, 3], { 'line-3': { fromConnectionPosition: SIDES[2] } }],
+  ['leave and reach it', [1, 2], [3, 1], { 'line-3': { toConnectionPosition: SIDES[0] } }],
+  ['reach it together', [2, 1], [3, 1], {}],
+])('of two lines that would %s on one side the longer one takes another', (_, near, far, expected) => {
+  const join = (id: string, [from, to]: readonly number[]) => {
+    const isToTheRight = to! === 3 || from === 2
+    const [start, end] = isToTheRight ? [SIDES[1]!, SIDES[3]!] : [SIDES[3]!, SIDES[1]!]
+    return { ...lineBetween(start, end), id, fromShapeId: from, toShapeId: to } as VsdxElement
+  }
+  const elements = [box(1, 200, 100), box(2, 0, 100), box(3, 400, 100), join('line-2', near), join('line-3', far)]
+  const ways = new Map([
+    ['box-1', { x: -200, y: 0 }],
+    ['box-2', { x: 200, y: 0 }],
+  ])
+  const actions = passedLines({ id: 0, elements }, (id) => ways.get(id))
+  const others = actions.flatMap((one) => (one.type === 'element.update' && one.elementId !== 'line-2' ? [one] : []))
+  expect(Object.fromEntries(others.map(({ elementId, changes }) => [elementId, changes]))).toMatchObject(expected)
+  expect(others).toHaveLength(Object.keys(expected).length)
+})

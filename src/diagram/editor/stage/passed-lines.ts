@@ -36,40 +36,94 @@ function sidesBetween(
   return gaps[widest]! < ROOM ? [start, start] : [widest, (widest + 2) % 4]
 }
 
+/** An end of a line at its `0` beginning or `1` arrowhead. */
+type End = 0 | 1
+
+/** A line that is fixed to sides of two shapes, which stand where they will be. */
+interface Join {
+  readonly line: VsdxConnector
+  readonly shapes: readonly [VsdxElement, VsdxElement]
+  readonly before: readonly [number, number]
+  readonly sides: [number, number]
+  /** Ends beside the middle of a side were put there by hand. */
+  readonly isInMiddle: readonly [boolean, boolean]
+}
+
+const lengthOf = ({ shapes: [from, to] }: Join) =>
+  Math.abs(from.x + from.width / 2 - to.x - to.width / 2) + Math.abs(from.y + from.height / 2 - to.y - to.height / 2)
+
 /**
- * Lines between the middles of two sides that faced each other take other sides once the shapes have passed each other,
- * instead of running around them. Lines that were led elsewhere, or bent by hand, keep their ends.
+ * Where a line has turned to a side that another one leaves, the longer of the two takes a free side: nobody could tell
+ * them apart on their common way. Lines may arrive together.
+ */
+function partLines(joins: readonly Join[]): void {
+  const placeOf = ({ shapes, sides }: Join, end: End) => `${sides[end]} ${shapes[end].id}`
+  const ends = joins.flatMap((join) => ([0, 1] as const).map((end) => ({ join, end })))
+  const rivalsOf = (join: Join, end: End, place = placeOf(join, end)) =>
+    ends.filter((one) => one.join !== join && placeOf(one.join, one.end) === place && !(end && one.end))
+  const freeSide = (join: Join, end: End) => {
+    const [shape, other] = [join.shapes[end], join.shapes[end ? 0 : 1]]
+    const gaps = gapsBetween(shape, other).map((gap) => Math.max(gap, 0))
+    // Lines run down and to the right where both ways are alike.
+    const [first, second] = join.sides[end] % 2 ? (end ? [0, 2] : [2, 0]) : end ? [3, 1] : [1, 3]
+    const order = gaps[first!]! >= gaps[second!]! ? [first!, second!] : [second!, first!]
+    const rivals = order.map((side) => rivalsOf(join, end, `${side} ${shape.id}`))
+    const free = rivals.findIndex((ones) => !ones.length)
+    // At least none leaves there.
+    return order[free < 0 ? rivals.findIndex((ones) => ones.every((one) => one.end)) : free]
+  }
+  const turned = ends.filter(({ join, end }) => join.sides[end] !== join.before[end])
+  for (const { join, end } of turned) {
+    const [rival] = rivalsOf(join, end)
+    const both = rival ? [{ join, end }, rival].toSorted((a, b) => lengthOf(b.join) - lengthOf(a.join)) : []
+    for (const one of both) {
+      const side = one.join.isInMiddle[one.end] ? freeSide(one.join, one.end) : undefined
+      if (side === undefined) continue
+      one.join.sides[one.end] = side
+      break
+    }
+  }
+}
+
+/**
+ * Lines between two sides that faced each other take other sides once the shapes have passed each other, instead of
+ * running around them. Lines that were led elsewhere, or bent by hand, keep their ends.
  */
 export function passedLines(
   { id: pageId, elements }: Pick<VsdxPage, 'id' | 'elements'>,
   /** How far an element is moved, by its id; nothing for one that stays. */
   wayOf: (id: string) => Point | undefined,
 ): VsdxAction[] {
-  const changesOf = (line: VsdxConnector): VsdxAction[] => {
+  const joinOf = (line: VsdxConnector): Join[] => {
     const { connectorType, fromConnectionPosition, toConnectionPosition, routePoints, routeMode } = line
-    if (connectorType !== 'elbow' || !fromConnectionPosition || !toConnectionPosition || wayOf(line.id)) return []
+    if (!fromConnectionPosition || !toConnectionPosition) return []
     const [from, to] = [line.fromShapeId, line.toShapeId].map((number) => gluedShape(elements, number))
-    const isByHand = routePoints && routeMode !== 'auto'
-    if (!from || !to || isByHand || from.rotation || to.rotation) return []
+    if (!from || !to || from.rotation || to.rotation) return []
+    const isByHand = connectorType !== 'elbow' || (routePoints && routeMode !== 'auto') || wayOf(line.id)
+    const positions = [fromConnectionPosition, toConnectionPosition] as const
+    const middles = isByHand ? [] : positions.map(sideOf)
+    const isInMiddle = [middles[0] !== undefined, middles[1] !== undefined] as const
+    const before = [middles[0] ?? nearestSide(positions[0]), middles[1] ?? nearestSide(positions[1])] as const
     const ways = [from, to].map(({ id }) => wayOf(id) ?? { x: 0, y: 0 })
-    if (ways[0]!.x === ways[1]!.x && ways[0]!.y === ways[1]!.y) return []
-    const sides = [sideOf(fromConnectionPosition), sideOf(toConnectionPosition)] as const
-    const [start, end] = sides
-    if (start === undefined || end === undefined) return []
+    const shapes = [shiftElement(from, ways[0]!.x, ways[0]!.y), shiftElement(to, ways[1]!.x, ways[1]!.y)] as const
     const isFacing = (one: VsdxElement, other: VsdxElement) =>
-      gapsBetween(one, other)[start]! > 0 && gapsBetween(other, one)[end]! > 0
-    const isBeside = start === end && Math.max(...gapsBetween(from, to)) < ROOM
-    const nextFrom = shiftElement(from, ways[0]!.x, ways[0]!.y)
-    const nextTo = shiftElement(to, ways[1]!.x, ways[1]!.y)
-    if (!(isFacing(from, to) || isBeside) || isFacing(nextFrom, nextTo)) return []
-    const next = sidesBetween(nextFrom, nextTo, [start, end])
-    if (next[0] === start && next[1] === end) return []
-    const glue = (name: 'from' | 'to', element: VsdxElement, side: number) => {
-      const { index, ...point } = nearestConnectionSite(element, side)
-      return glueChanges(name, { ...point, element, ...(index !== undefined && { site: index }) })
-    }
-    const changes = { ...glue('from', nextFrom, next[0]), ...glue('to', nextTo, next[1]) }
-    return [{ type: 'element.update', pageId, elementId: line.id, changes }]
+      gapsBetween(one, other)[before[0]]! > 0 && gapsBetween(other, one)[before[1]]! > 0
+    const isBeside = before[0] === before[1] && Math.max(...gapsBetween(from, to)) < ROOM
+    const isTogether = ways[0]!.x === ways[1]!.x && ways[0]!.y === ways[1]!.y
+    const hasPassed = !isTogether && (isFacing(from, to) || isBeside) && !isFacing(...shapes)
+    const sides = hasPassed ? sidesBetween(...shapes, before) : before
+    const isKept = sides.every((side, end) => side === before[end] || isInMiddle[end])
+    return [{ line, shapes, before, sides: isKept ? [...sides] : [...before], isInMiddle }]
   }
-  return elements.flatMap((element) => (element.kind === 'connector' ? changesOf(element) : []))
+  const joins = elements.flatMap((element) => (element.kind === 'connector' ? joinOf(element) : []))
+  if (joins.some(({ sides, before }) => sides.some((side, end) => side !== before[end]))) partLines(joins)
+  return joins.flatMap(({ line, shapes, sides, before, isInMiddle }): VsdxAction[] => {
+    if (sides.every((side, end) => side === before[end])) return []
+    const glue = (name: 'from' | 'to', end: End) => {
+      if (!isInMiddle[end]) return undefined
+      const { index, ...point } = nearestConnectionSite(shapes[end], sides[end])
+      return glueChanges(name, { ...point, element: shapes[end], ...(index !== undefined && { site: index }) })
+    }
+    return [{ type: 'element.update', pageId, elementId: line.id, changes: { ...glue('from', 0), ...glue('to', 1) } }]
+  })
 }

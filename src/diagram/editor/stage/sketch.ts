@@ -50,24 +50,28 @@ export function useSketch(drawing: () => VsdxKernelEditorSession | undefined): S
   }
 }
 
-/** The elements, the connectors that hang on them, and the shapes at the other ends of those. */
+/**
+ * The elements, the connectors that hang on them, and the shapes at the other ends of those with their connectors, which
+ * may have to give way.
+ */
 function withinReach({ elements }: VsdxPage, ids: ReadonlySet<string>): VsdxElement[] {
-  const numbers = new Set<number>()
-  for (const { id, sourceShapeId } of elements) if (ids.has(id)) numbers.add(sourceShapeId).add(-sourceShapeId)
-  const found = new Set<VsdxElement>()
-  const ends = new Set<number>()
-  for (const element of elements) {
-    const isNamed = ids.has(element.id)
-    if (isNamed) found.add(element)
-    if (element.kind !== 'connector') continue
-    const { fromShapeId = NaN, toShapeId = NaN } = element
-    if (!isNamed && !numbers.has(fromShapeId) && !numbers.has(toShapeId)) continue
-    found.add(element)
-    ends.add(fromShapeId).add(toShapeId)
-  }
-  for (const end of ends) {
-    const shape = Number.isNaN(end) ? undefined : gluedShape(elements, end)
-    if (shape) found.add(shape)
+  const found = new Set(elements.filter(({ id }) => ids.has(id)))
+  let numbers = new Set(Array.from(found, ({ sourceShapeId }) => [sourceShapeId, -sourceShapeId]).flat())
+  for (let step = 0; step < 2; step++) {
+    const ends = new Set<number>()
+    for (const element of elements) {
+      if (element.kind !== 'connector') continue
+      const { fromShapeId = NaN, toShapeId = NaN } = element
+      if (!ids.has(element.id) && !numbers.has(fromShapeId) && !numbers.has(toShapeId)) continue
+      found.add(element)
+      ends.add(fromShapeId).add(toShapeId)
+    }
+    ends.delete(NaN)
+    for (const end of ends) {
+      const shape = gluedShape(elements, end)
+      if (shape) found.add(shape)
+    }
+    numbers = new Set(Array.from(ends, (end) => [end, -end]).flat())
   }
   return elements.filter((element) => found.has(element))
 }

@@ -317,12 +317,20 @@ function addElement(
       ? masterLook(named.masterId)
       : undefined
   const fitted = look ? fittedLook(named as VsdxShape, look) : named
-  const textFormat = fitted.kind === 'image' || fitted.textFormat || fitted.textRuns ? undefined : plainText()
-  const worded = textFormat ? { ...fitted, textFormat } : fitted
+  const worded = withPlainText(fitted, plainText)
   const element =
     worded.kind === 'connector' && worded.textBackground === undefined ? withReadableLabel(worded) : worded
   draft.noteNumbers(element)
   page.add(element)
+}
+
+/** Letters of which at most the colour is known, for instance from the page's theme, look as the file has them else. */
+function withPlainText(element: VsdxElement, plainText: ApplyContext['plainText']): VsdxElement {
+  if (element.kind === 'image' || element.textRuns) return element
+  const { textFormat } = element
+  if (textFormat && Object.keys(textFormat).some((name) => name !== 'color')) return element
+  const plain = plainText()
+  return plain ? { ...element, textFormat: { ...plain, ...textFormat } } : element
 }
 
 function fittedLook(
@@ -415,6 +423,8 @@ function hasGlue(members: readonly VsdxElement[] | undefined): boolean {
 /** Where connectors find what they hold on to. */
 interface Surroundings {
   all(): readonly VsdxElement[]
+  /** Lines that have found their way already, or needn't look for one. */
+  settledLines(): readonly VsdxElement[]
   /** The element as it was. */
   before(shape: VsdxElement): VsdxElement | undefined
   shapeOf(id: number | undefined): VsdxElement | undefined
@@ -428,8 +438,14 @@ function surroundings(
 ): Surroundings {
   const moved = new Map<VsdxElement, boolean>()
   const byNumber = new Map(elements.map((element) => [element.sourceShapeId, element]))
-  return {
+  const around: Surroundings = {
     all: () => elements,
+    settledLines: () =>
+      elements.filter((element) => {
+        if (element.kind !== 'connector') return false
+        const ends = [element.fromShapeId, element.toShapeId].map((id) => around.shapeOf(id))
+        return known.get(element.id) !== element || !ends.some((shape) => shape && around.hasMoved(shape))
+      }),
     before: (shape) =>
       byNumber.get(shape.sourceShapeId) === shape
         ? known.get(shape.id)
@@ -447,6 +463,7 @@ function surroundings(
       return answer
     },
   }
+  return around
 }
 
 /** Brings connectors to where their shapes are now. */
@@ -485,7 +502,7 @@ function routed(
   const isUnmoved = before !== undefined && element.path === before.path
   const line = isUnmoved ? alongLines(element, before, [from, to], around) : element
   const [start, end] = [from, to].map((shape) => (shape?.kind === 'connector' ? undefined : shape))
-  return routeConnector(line, start, end, isUnmoved ? before : element, around.all)
+  return routeConnector(line, start, end, isUnmoved ? before : element, around.all, around.settledLines)
 }
 
 /** Ends that hold on to another line go as far as the nearer end of that line. */

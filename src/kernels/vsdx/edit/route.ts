@@ -70,14 +70,21 @@ function heldPart(shape: VsdxElement): VsdxElement {
   return { ...shape, x: left, y: top, width: right - left, height: bottom - top }
 }
 
-function attach(held: VsdxElement, { site, position, index }: Glue, towards: Point, known?: Point): End {
+function attach(
+  held: VsdxElement,
+  { site, position, index }: Glue,
+  towards: Point,
+  known: Point | undefined,
+  isTaken: (point: Point) => boolean,
+): End {
   const isFixed = (position ?? index ?? site) !== undefined
   const shape = isFixed || held.rotation ? held : heldPart(held)
   const middle = middleOf(shape)
   const rotation = shape.rotation ?? 0
   const indexed = index === undefined || shape.kind !== 'shape' ? undefined : shape.connectionPoints?.[index]
   const fixed = position ?? indexed ?? (site === undefined ? undefined : SIDES[site])
-  const place = fixed ?? (known && outlineAt(shape, known)) ?? facingSide(shape, turn(towards, middle, -rotation))
+  const place =
+    fixed ?? (known && outlineAt(shape, known)) ?? facingSide(shape, turn(towards, middle, -rotation), isTaken)
   const [dx, dy] = [place.x - 0.5, place.y - 0.5]
   const nearest = Math.abs(dx) >= Math.abs(dy) ? { x: Math.sign(dx), y: 0 } : { x: 0, y: Math.sign(dy) }
   const free = position && shape.kind === 'shape' ? freeWay(shape.geometry, place, nearest) : nearest
@@ -89,12 +96,28 @@ function attach(held: VsdxElement, { site, position, index }: Glue, towards: Poi
 
 const ORIGIN: Point = { x: 0, y: 0 }
 
-function facingSide(shape: VsdxElement, towards: Point): Point {
+/** The side that faces the place, or the next one if another line leaves there. */
+function facingSide(shape: VsdxElement, towards: Point, isTaken: (point: Point) => boolean): Point {
   const middle = middleOf(shape)
   const [dx, dy] = [towards.x - middle.x, towards.y - middle.y]
   const isBeside = Math.abs(dx) * Math.abs(shape.height || 1) >= Math.abs(dy) * Math.abs(shape.width || 1)
-  return outlineAt(shape, isBeside ? SIDES[dx < 0 ? 3 : 1]! : SIDES[dy < 0 ? 0 : 2]!)
+  const sides = [SIDES[dx < 0 ? 3 : 1]!, SIDES[dy < 0 ? 0 : 2]!].map((side) => outlineAt(shape, side))
+  const [first, second] = isBeside ? sides : sides.toReversed()
+  return isTaken(pointOn(shape, first!)) && !isTaken(pointOn(shape, second!)) ? second! : first!
 }
+
+/** Lines that hold on to the same point can't be told apart, unless they both arrive there. */
+const isSharedBy =
+  (line: VsdxConnector, end: 'from' | 'to', lines: () => readonly VsdxElement[]) =>
+  ({ x, y }: Point): boolean => {
+    const shapeId = line[`${end}ShapeId`]
+    return lines().some((one) => {
+      if (one.kind !== 'connector' || one.id === line.id) return false
+      const isAt = (dx: number, dy: number) => Math.abs(one.x + dx - x) < 1 && Math.abs(one.y + dy - y) < 1
+      const leaves = one.fromShapeId === shapeId && isAt(0, 0)
+      return leaves || (end === 'from' && one.toShapeId === shapeId && isAt(one.width, one.height))
+    })
+  }
 
 /** How far apart shapes stand at least, in pixels, for a line to run between them. */
 const LEEWAY = 16
@@ -145,6 +168,8 @@ export function routeConnector(
   before: VsdxConnector,
   /** The other shapes, which the line doesn't cross where it can pass them by. */
   others: () => readonly VsdxElement[] = () => [],
+  /** Those of them that are lines and stay as they are. */
+  settled: () => readonly VsdxElement[] = others,
 ): VsdxConnector {
   const oldStart = { x: connector.x, y: connector.y }
   const oldEnd = { x: connector.x + connector.width, y: connector.y + connector.height }
@@ -160,6 +185,7 @@ export function routeConnector(
         },
         to ? middleOf(to) : oldEnd,
         to && keptSide(from, to, way),
+        isSharedBy(connector, 'from', settled),
       )
     : { point: oldStart }
   const end = to
@@ -172,6 +198,7 @@ export function routeConnector(
         },
         from ? middleOf(from) : oldStart,
         from && keptSide(to, from, way.toReversed()),
+        isSharedBy(connector, 'to', settled),
       )
     : { point: oldEnd }
   const placed = withEnds(connector, start.point, end.point)
