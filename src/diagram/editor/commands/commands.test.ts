@@ -13,7 +13,7 @@ import { lineEndMaskImage, parseLineEnd } from './line-ends'
 import { moveAlongSide } from './pages'
 import { quickAddNode, quickAddPosition } from './quick-add'
 import { subprocessShapePosition } from './subprocess'
-import { recolour, variantColors } from './themes'
+import { recolour, repaint, variantColors } from './themes'
 
 let made = 0
 const shape = (x: number, y: number, width = 100, height = 60, more: Partial<VsdxShape> = {}): VsdxShape => {
@@ -57,6 +57,16 @@ test('a quickly added shape stays on the swimlane of its source', () => {
   expect(quickAddPosition(last, pageOf([...lanes, last]), 'right')).toEqual({ x: 880, y: 200 })
 })
 
+test('a quickly added shape that leaves its swimlane stands in the middle of the next one', () => {
+  const textMargins = { top: 0, bottom: 560, left: 0, right: 0 }
+  const lane = (x: number) => shape(x, 20, 150, 600, { shapeType: 'crossFunctionalSwimlane', textMargins })
+  const source = shape(45, 100)
+  expect(quickAddPosition(source, pageOf([lane(20), lane(170), lane(320), source]), 'right')).toEqual({
+    x: 195,
+    y: 100,
+  })
+})
+
 test('a quickly added shape is connected from side to side, by connection points where there are some', () => {
   const source = shape(100, 100, 100, 60, {
     connectionPoints: [
@@ -76,6 +86,10 @@ test('a quickly added shape is connected from side to side, by connection points
   expect(node).toMatchObject({ id: 'a', x: 280, y: 100, text: 'New', fill: '#123456' })
   expect(connector).toMatchObject({ x: 200, y: 124, fromConnectionSite: 1, fromConnectionPointIndex: 1, toShapeId: -1 })
   expect(connector.toConnectionSite).toBe(3)
+
+  const known = { ...connector, stroke: '#111111', strokeWidth: 2 }
+  const next = quickAddNode({ page: pageOf([source, known]), source, direction: 'down', text: '', ...identities })
+  expect(next.connector).toMatchObject({ stroke: '#111111', strokeWidth: 2 })
 })
 
 const PAINT = { fill: '#00aa00', stroke: '#123456' }
@@ -186,6 +200,16 @@ test('another variant changes the theme’s colours wherever they stand, and not
   const next = recolour(page, colors)
   expect(next.elements[0]).toMatchObject({ fill: '#A5A5A5', textFormat: { color: '#A5A5A5' } })
   expect(next.elements[1]).toBe(page.elements[1])
+})
+
+test('words on a filled shape can be read in another theme', () => {
+  const paint = (fill: string, color: string) => shape(0, 0, 9, 9, { fill, textFormat: { color } })
+  const colors = new Map([['#d9a441', '#8b3a52']])
+  expect(repaint(paint('#D9A441', '#1f1f1f'), colors)).toMatchObject({
+    fill: '#8b3a52',
+    textFormat: { color: '#FFFFFF' },
+  })
+  expect(repaint(paint('#D9A441', '#ff0000'), colors)).toMatchObject({ textFormat: { color: '#ff0000' } })
 })
 
 test('while a member of a group is typed into, colours are for it alone, and names for the group', () => {

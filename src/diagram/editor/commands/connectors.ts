@@ -90,10 +90,22 @@ function gluedEnd(page: VsdxPage, end: 'from' | 'to', drawn: DrawnConnector) {
   }
 }
 
-/** Lines have the colour of the shape that they begin at, if it has one that can be seen. */
-export function lineColourFrom(source: VsdxElement | undefined): string {
-  const stroke = source && asSeen(source).stroke
-  return stroke && stroke !== 'none' && stroke !== 'transparent' ? stroke : LINE.stroke
+/** Lines look like another one at the shape that they begin at; the first there has the shape's colour, if it shows one. */
+export function lineLookFrom(
+  elements: readonly VsdxElement[],
+  source: VsdxElement | undefined,
+): Pick<VsdxConnector, 'stroke' | 'strokeWidth'> {
+  if (!source) return LINE
+  const isShown = (stroke: string | undefined) => stroke !== undefined && stroke !== 'none' && stroke !== 'transparent'
+  const isAlike = (one: VsdxElement): one is VsdxConnector =>
+    one.kind === 'connector' &&
+    one.edgeKind !== 'line' &&
+    isShown(one.stroke) &&
+    [one.fromShapeId, one.toShapeId].includes(source.sourceShapeId)
+  const other = elements.findLast(isAlike)
+  if (other) return { stroke: other.stroke, strokeWidth: other.strokeWidth ?? LINE.strokeWidth }
+  const { stroke } = asSeen(source)
+  return isShown(stroke) ? { ...LINE, stroke } : LINE
 }
 
 /** The connector that a gesture draws; its line is made when it is added. */
@@ -110,8 +122,10 @@ export function connectorFromGesture(page: VsdxPage, drawn: DrawnConnector, iden
     path: '',
     ...gluedEnd(page, 'from', drawn),
     ...gluedEnd(page, 'to', drawn),
-    ...LINE,
-    stroke: lineColourFrom(page.elements.find(({ id }) => id === drawn.fromElementId)),
+    ...lineLookFrom(
+      page.elements,
+      page.elements.find(({ id }) => id === drawn.fromElementId),
+    ),
     ...(isLine ? { edgeKind: 'line' } : { endArrow: 'triangle' }),
     zIndex: page.elements.length,
   }

@@ -4,6 +4,7 @@ import {
   isBareGroup,
   isFloor,
   isInside,
+  laneBand,
   type Point,
   type VsdxAction,
   type VsdxConnector,
@@ -14,10 +15,11 @@ import {
 } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { laneBesideActions } from '../stage/lanes'
-import { lineColourFrom } from './connectors'
+import { lineLookFrom } from './connectors'
 import { asSeen } from './formats'
 import { type GrowDirection, nearestConnectionSite } from './glue'
 import type { ElementIdentity } from './shapes'
+import { dressed } from './themes'
 
 /** The side that the connector leaves, and the one of the new element at which it arrives. */
 const QUICK_ADD_SITES: Readonly<Record<GrowDirection, readonly [from: number, to: number]>> = {
@@ -70,8 +72,19 @@ export function quickAddPosition(
   )
   const free = lanes.filter(isFree)
   const floor = containerOf(page.elements, source)
-  const isOnFloor = (at: Point) => floor && isInside({ ...at, width, height }, boxOf(floor))
-  return free.find(isOnFloor) ?? free[0] ?? lanes[0]!
+  const boxAt = (at: Point) => ({ ...at, width, height })
+  const middleAt = (at: Point) => ({ x: at.x + width / 2, y: at.y + height / 2, width: 0, height: 0 })
+  const isOnFloor = (at: Point) => floor && isInside(boxAt(at), boxOf(floor))
+  const place = free.find(isOnFloor) ?? free[0] ?? lanes[0]!
+  // Across the border of another swimlane it would belong to both: it stands in the middle of the one that it reaches.
+  const lane = page.elements.find((one) => one !== floor && laneBand(one) && isInside(middleAt(place), boxOf(one)))
+  if (!lane) return place
+  const [axis, size, length] = isAcross ? (['x', 'width', width] as const) : (['y', 'height', height] as const)
+  const room = boxOf(lane)
+  const spare = room[size] - length
+  const isWithin = place[axis] >= room[axis] && place[axis] <= room[axis] + spare
+  const inLane = { ...place, [axis]: room[axis] + spare / 2 }
+  return isWithin || spare < 0 || !isFree(inLane) ? place : inLane
 }
 
 export interface QuickAdd {
@@ -112,8 +125,7 @@ export function quickAddNode({ page, source, direction, node, line, text }: Quic
     toConnectionPosition: end.position,
     ...(start.index !== undefined && { fromConnectionPointIndex: start.index }),
     ...(end.index !== undefined && { toConnectionPointIndex: end.index }),
-    stroke: lineColourFrom(source),
-    strokeWidth: 1.5,
+    ...lineLookFrom(page.elements, source),
     endArrow: 'triangle',
     zIndex: page.elements.length + 1,
   }
@@ -179,7 +191,7 @@ export function addConnectedProcess(
     const line = editor.nextIdentity('connector')
     const text = i18n.t('drawing.shape.newNode')
     const { node, connector } = quickAddNode({ page, source, direction, node: identity, line, text })
-    return [add(node), add(connector)]
+    return [add(node), add(dressed(editor, connector))]
   }
   const text = i18n.t('drawing.shape.newLane')
   const growsPage = editor.view.autoSizePage.value

@@ -2,7 +2,7 @@ import { type RibbonGalleryItem, tint } from '@/ui/ribbon'
 import type { DiagramEditor } from '../editor-context'
 import { formatSelection } from './formats'
 import { hexColor } from './themes'
-import { DARKER, SOFT } from './tints'
+import { DARKER, SOFT, textOn } from './tints'
 
 /** Paints that go together. */
 export interface ShapeStyle {
@@ -14,12 +14,6 @@ export interface ShapeStyle {
 
 const ACCENTS = ['accent1', 'accent2', 'accent3', 'accent4', 'accent5'] as const
 const USUAL = ['#4472C4', '#ED7D31', '#A5A5A5', '#FFC000', '#5B9BD5']
-
-/** Dark text on light colours, white text on dark ones. */
-function textOn(color: string): string {
-  const [red, green, blue] = [1, 3, 5].map((at) => parseInt(color.slice(at, at + 2), 16)) as [number, number, number]
-  return (red * 299 + green * 587 + blue * 114) / 1000 > 150 ? '#1F1F1F' : '#FFFFFF'
-}
 
 /** Plain, then soft and strong ones in the theme's colours. */
 export function shapeStyles(colors: ReadonlyMap<string, string>): readonly ShapeStyle[] {

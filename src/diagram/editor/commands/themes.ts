@@ -5,7 +5,7 @@ import type { VsdxAction, VsdxElement, VsdxPage, VsdxPageTheme, VsdxTheme } from
 import type { DiagramEditor } from '../editor-context'
 import { VSDX_BUILT_IN_THEMES } from './built-in-themes'
 import { perEditor } from './per-editor'
-import { DARKER, SOFT } from './tints'
+import { DARKER, SOFT, textOn } from './tints'
 
 const SLOTS = ['dk1', 'lt1', 'accent1', 'accent2', 'accent3', 'accent4', 'accent5', 'accent6', 'dk2', 'lt2']
 /** What things on a page without a theme are painted with. */
@@ -76,6 +76,19 @@ export function recolour<T>(record: T, colors: ReadonlyMap<string, string>): T {
   return Object.keys(changes).length ? { ...record, ...changes } : record
 }
 
+/** The element in other colours. Words that were chosen to be read on its fill can be read on the new one. */
+export function repaint<T extends VsdxElement>(element: T, colors: ReadonlyMap<string, string>): T {
+  const next = recolour(element, colors)
+  if (next.kind !== 'shape' || element.kind !== 'shape' || next.fill === element.fill) return next
+  const [before, now] = [element.fill, next.fill].map((fill) =>
+    /^#[\da-f]{6}$/i.test(fill ?? '') ? textOn(fill!) : '',
+  )
+  if (!before || !now || before === now) return next
+  const { textFormat, textRuns } = element
+  const words = recolour({ textFormat, textRuns }, new Map([[before.toLowerCase(), now]]))
+  return words.textFormat === textFormat && words.textRuns === textRuns ? next : { ...next, ...words }
+}
+
 /** Repaints elements that name no theme in the file, but wear the colours of one. */
 function recolouringActions(
   page: VsdxPage,
@@ -83,7 +96,7 @@ function recolouringActions(
   colors: ReadonlyMap<string, string>,
 ): VsdxAction[] {
   return elements.flatMap((element): VsdxAction[] => {
-    const next = recolour(element, colors)
+    const next = repaint(element, colors)
     if (next === element) return []
     const changed = (Object.keys(next) as (keyof VsdxElement)[]).filter((name) => next[name] !== element[name])
     const changes = Object.fromEntries(changed.map((name) => [name, next[name]]))
@@ -243,9 +256,12 @@ export const themeControls = perEditor((editor): ThemeControls => {
   }
 })
 
-/** A new element in the colours of the page that it is for. */
-export const dressed = <T extends VsdxElement>(editor: DiagramEditor, element: T): T =>
-  recolour(element, themeControls(editor).newColors.value)
+/** A new element in the colours of the page that it is for. Its words would be black in any theme by themselves. */
+export function dressed<T extends VsdxElement>(editor: DiagramEditor, element: T): T {
+  const { value: colors } = themeControls(editor).newColors
+  if (!colors.size || element.kind === 'image') return recolour(element, colors)
+  return recolour({ ...element, textFormat: { color: '#000000', ...element.textFormat } }, colors)
+}
 
 /** The page as it is shown: in the variant that is tried out, else as it is. */
 export function recoloured(editor: DiagramEditor, page: VsdxPage): VsdxPage {
