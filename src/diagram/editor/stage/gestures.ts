@@ -213,8 +213,7 @@ export function useStageGestures(
     }
   }
 
-  function move(event: PointerEvent, click: (event: PointerEvent) => void) {
-    const chosen = movable()
+  function move(event: PointerEvent, click: (event: PointerEvent) => void, chosen = movable()) {
     const bounds = selectionBounds(chosen.map(boxOf))
     const elements = withLaneContents(current(), chosen)
     const elementIds = elements.map(({ id }) => id)
@@ -235,6 +234,12 @@ export function useStageGestures(
     const start = begin(event, {
       move(point, now) {
         if (!canMove) return
+        if (!selection.elementIds.value.includes(chosen[0]!.id)) {
+          selection.select(
+            chosen.map(({ id }) => id),
+            { single: true },
+          )
+        }
         const raw = { x: point.x - start.x, y: point.y - start.y }
         const isAcross = Math.abs(raw.x) > Math.abs(raw.y)
         const straight = !now.shiftKey ? raw : isAcross ? { x: raw.x, y: 0 } : { x: 0, y: raw.y }
@@ -539,6 +544,12 @@ export function useStageGestures(
     if (carriedFormat(editor).value && !isReadOnly.value) return applyFormatPainter(editor, element.id)
     if (event.shiftKey || event.ctrlKey || event.metaKey) {
       const wasSelected = selection.elementIds.value.includes(element.id)
+      if (!wasSelected && !event.shiftKey) {
+        // Dragged with Ctrl it is copied, without what happens to be selected; a click adds it to that.
+        const isAlong = ({ groupId, hidden }: VsdxElement) => !hidden && groupId && groupId === element.groupId
+        const whole = current().elements.filter((one) => !one.locked && (one === element || isAlong(one)))
+        return move(event, () => selection.toggle(element.id), whole)
+      }
       if (!wasSelected) selection.toggle(element.id)
       // Something that is selected may be on its way to be copied.
       return move(event, () => wasSelected && selection.toggle(element.id))

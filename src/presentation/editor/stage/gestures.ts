@@ -637,6 +637,14 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     // Who is at work on a text means its words, not where they lead.
     const isFollowed = link && (hasControl || !deck.isEditable.value || (isToSlide(link) && !wasSelected))
     const follow = isFollowed && (() => followLink(link, deck, selection))
+    if (hasControl && !event.shiftKey && !wasSelected) {
+      // Dragged with Ctrl it is copied, without what happens to be selected; a click adds it to that.
+      const drag = () => {
+        selection.select([element.id])
+        move(event, () => {})
+      }
+      return void begin(event, { move: drag, end() {}, click: follow || (() => selection.toggle(element.id)) })
+    }
     if (event.shiftKey || hasControl) {
       if (!wasSelected) selection.toggle(element.id)
       return move(event, follow || (() => wasSelected && selection.toggle(element.id)))
