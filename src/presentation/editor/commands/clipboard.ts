@@ -197,7 +197,9 @@ const holdsCells = (found: ClipboardReadResult): boolean =>
 function holdsObjects(found: ClipboardReadResult): boolean {
   const { plainText, html, images, custom } = found
   if (custom[OFFICE_DRAWING_MIME_TYPE] || holdsTable(found, 2)) return true
-  return !custom[PPTX_ELEMENT_CLIPBOARD_MIME] && images.length > 0 && !plainText.trim() && !html
+  // Browsers tell the address of a picture along with it.
+  const hasWords = () => new DOMParser().parseFromString(html, 'text/html').body.textContent.trim() !== ''
+  return !custom[PPTX_ELEMENT_CLIPBOARD_MIME] && images.length > 0 && !plainText.trim() && !hasWords()
 }
 
 const lettersHtml = (paragraphs: readonly PptxParagraph[]) => {
