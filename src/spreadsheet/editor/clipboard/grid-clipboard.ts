@@ -780,8 +780,11 @@ export function useGridClipboard(
     )
   }
 
-  async function pasteImages(images: readonly Blob[], isCurrent: () => boolean): Promise<boolean> {
-    const { row, column } = selection.range.value.start
+  async function pasteImages(
+    images: readonly Blob[],
+    isCurrent: () => boolean,
+    { row, column }: CellPosition = selection.range.value.start,
+  ): Promise<boolean> {
     const names = new Set(sheet.value.drawings.map(({ name }) => name.toLowerCase()))
     const actions: SpreadsheetAction[] = []
     for (const [index, image] of (await convertMetafileImages(images)).entries()) {
@@ -855,7 +858,11 @@ export function useGridClipboard(
     const drawing = parseOfficeDrawingPayload(read.custom[OFFICE_DRAWING_MIME_TYPE] ?? '') ?? drawingOfImages(named)
     const clicked = objects?.clicked.value
     // The cells behind a chart aren't meant, but other objects find a place below it.
-    if (clicked) return drawing !== undefined && pasteDrawing(drawing, cellBelow(clicked.record.anchor))
+    if (clicked) {
+      const below = cellBelow(clicked.record.anchor)
+      if (drawing) return pasteDrawing(drawing, below)
+      return read.images.length > 0 && !read.plainText.trim() && pasteImages(read.images, isCurrent, below)
+    }
     // Large ranges travel as text alone, by which this grid knows them again.
     const payload =
       readSpreadsheetPayload(read.custom[SPREADSHEET_MIME_TYPE]) ?? (isOwnText(read) ? stored!.payload : undefined)
