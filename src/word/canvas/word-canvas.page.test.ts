@@ -10,6 +10,7 @@ import {
   paragraphsOf,
   type WordBlock,
 } from '@/word/model'
+import { createMathNode, createMathRoot } from '@/text/equations'
 import { WordEditorController } from '@/word/session'
 import { WordCanvas } from '.'
 import { caretAt } from './selection/document-ranges'
@@ -865,4 +866,20 @@ test('the end of a text is shown where it is a picture, too', async () => {
   await userEvent.keyboard('{Control>}{End}{/Control}')
   await expect.poll(focus).toEqual({ blockId: 'end', offset: 1 })
   await expect.poll(() => host.closest('.qrn-kit-docx-word-canvas')!.scrollTop).toBeGreaterThan(2000)
+})
+
+test('who selects into an equation from the text before it has all of it', async () => {
+  const ast = createMathRoot([createMathNode('run', [], { text: 'x+y' })], { display: true })
+  const equation = { id: 'math', type: 'math', ast, display: true, textFallback: 'x+y' } as const
+  const { controller, host, caret } = await mountCanvas([
+    createParagraph('a', 'text'),
+    { ...createParagraph('b'), children: [equation] },
+  ])
+  await caret('a', 1)
+  const [letters, inside] = [host.querySelector('[data-word-block-id=a] span')!, host.querySelector('math')!]
+  const text = document.createTreeWalker(letters, NodeFilter.SHOW_TEXT).nextNode()!
+  document.getSelection()!.setBaseAndExtent(text, 1, inside.parentElement!, 0)
+  await expect
+    .poll(() => controller.getSelection())
+    .toMatchObject({ anchor: { blockId: 'a', offset: 1 }, focus: { blockId: 'b', offset: 1 } })
 })

@@ -8,8 +8,9 @@ import {
   type WordPosition,
   type WordSelection,
 } from '@/word/model'
-import { wordAttributes as marks } from '@/word/render'
+import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import { applySelectionToDom, domPointToPosition } from '../mapping/dom-positions'
+import { elementOf, numberMark } from '../mapping/inline-places'
 import { positionBeside } from '../mapping/hit-mapping'
 import type { CanvasPorts } from '../canvas-props'
 import { isSamePosition, isTextSelection } from './document-ranges'
@@ -46,6 +47,23 @@ const pointsOf = ({ anchorNode, anchorOffset, focusNode, focusOffset }: Selectio
 const isAround = ({ target, removedNodes }: MutationRecord, node: Node | null) =>
   target === node || Array.from(removedNodes).some((removed) => removed.contains(node))
 const isSame = (a: Points | undefined, b: Points) => a !== undefined && a.every((one, index) => one === b[index])
+
+const EQUATION = `.${classes.math}[${marks.inlineOffsetStart}]`
+
+/** Whoever selects into an equation from outside means all of it. */
+function withWholeEquations({ anchorNode, focusNode }: Selection, range: TextRange): TextRange {
+  const outerEnd = (position: WordPosition, node: Node | null, other: Node | null): WordPosition => {
+    const equation = elementOf(node)?.closest(EQUATION)
+    if (!equation || !other || equation.contains(other)) return position
+    const isBehind = (equation.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_PRECEDING) !== 0
+    const offset = numberMark(equation, isBehind ? marks.inlineOffsetEnd : marks.inlineOffsetStart)
+    return offset === undefined ? position : { blockId: position.blockId, offset }
+  }
+  return {
+    anchor: outerEnd(range.anchor, anchorNode, focusNode),
+    focus: outerEnd(range.focus, focusNode, anchorNode),
+  }
+}
 
 /**
  * Keeps the browser's selection and the model's in step. Drawing pages moves the browser's selection as well; what counts
@@ -201,8 +219,9 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
         dragged = fromPressed(native, drawn)
         giveBack()
       }
-      const range = selected(native)
-      if (!range) return
+      const drawnRange = selected(native)
+      if (!drawnRange) return
+      const range = withWholeEquations(native, drawnRange)
       given = pointsOf(native)
       const cells = cellSelection(range)
       if (cells) return isShown(cells) || emit('selectionChange', cells)
