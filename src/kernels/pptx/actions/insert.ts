@@ -304,17 +304,27 @@ function copiedElements(
     if (group !== undefined && !groups.has(group)) groups.set(group, ids.groups.take() ?? `${slideId}.${++number}`)
   }
   const renaming = { elements, groups }
+  const there = new Set(edit.slide(slideId).elements.map(({ id }) => id))
   const copies = originals.map((element) => {
     const copy = renamedElement(withoutSource(element), renaming)
     const { groupPath } = copy
     const group = copy.tags?.editorGroupId
+    const name = there.has(element.id) ? nameBeside(element, copy.id) : element.name
     return {
       ...copy,
+      ...(name !== undefined && { name }),
       // Inner groups keep their numbers below the new outer one; saving makes them unique.
       ...(groupPath && group && { groupPath: [String(shapeNumberOf(group)), ...groupPath.slice(1)] }),
     }
   })
   return { copies, renaming }
+}
+
+/** "Rectangle 3" is the third thing on its slide, or the fourth in other programs' files; a copy beside it has its own number. */
+function nameBeside({ name, id }: PptxElement, copyId: string): string | undefined {
+  const [, kind, number] = /^(\D+ )(\d+)$/.exec(name ?? '') ?? []
+  const behind = shapeNumberOf(id) - Number(number)
+  return behind === 0 || behind === 1 ? `${kind}${shapeNumberOf(copyId) - behind}` : name
 }
 
 /** What stays the same for text that has none of its own. */

@@ -1,5 +1,5 @@
 import { isInheritedProjection, type PptxAnimation, type PptxElement, type PptxSlide } from '@/presentation/model'
-import { type GivenIds, shapeNumberOf } from './deck-edit'
+import type { GivenIds } from './deck-edit'
 
 /** Names of new things in the place of old ones, wherever records refer to them. */
 export interface Renaming {
@@ -7,21 +7,12 @@ export interface Renaming {
   readonly groups: ReadonlyMap<string, string>
 }
 
-/** "Rectangle 3" is the third thing on its slide, or the fourth in other programs' files; a copy has a number of its own. */
-function numberedName(name: string | undefined, from: string, to: string): string | undefined {
-  const [, kind, number] = /^(\D+ )(\d+)$/.exec(name ?? '') ?? []
-  const behind = shapeNumberOf(from) - Number(number)
-  return behind === 0 || behind === 1 ? `${kind}${shapeNumberOf(to) - behind}` : name
-}
-
 export function renamedElement(element: PptxElement, { elements, groups }: Renaming): PptxElement {
   const id = elements.get(element.id) ?? element.id
   const group = element.tags?.editorGroupId
-  const name = numberedName(element.name, element.id, id)
   const next = {
     ...element,
     id,
-    ...(name !== undefined && { name }),
     ...(group !== undefined && { tags: { ...element.tags, editorGroupId: groups.get(group) ?? group } }),
   }
   if (next.type !== 'shape' || !next.connector) return next
