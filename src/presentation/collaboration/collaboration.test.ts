@@ -244,19 +244,19 @@ test('slides that two people copy at once have comments with ids of their own', 
   expect(contentOf(ann.session.peekDocument())).toEqual(contentOf(bob.session.peekDocument()))
 })
 
-test('a box that grows with its text is as high for everybody, wherever the text stands in it', async () => {
+test('a box that grows with its text is as large for everybody, wherever the text stands in it', async () => {
   const service = new TestService({ format: 'pptx' })
   const source = bytes()
   const [ann, bob] = [join(service, source, 'ann'), join(service, source, 'bob')]
   const sizes = { requiredHeight: 90, shownHeight: 90, availableHeight: 40, requiredWidth: 50, availableWidth: 90 }
   ann.session.setTextMeasurer(() => ({ ...sizes, suggestedHeight: 100, overflowsY: true, suggestedFontScale: 50 }))
-  ann.run({ ...textBox('Long'), id: '256.70', y: 100, height: 50 } as EditorAction)
+  ann.run({ ...textBox('Long'), id: '256.70', x: 100, y: 100, width: 200, height: 50 } as EditorAction)
   const target = { slideId: '256', elementIds: ['256.70'] }
-  ann.run({ type: 'updateTextBoxFormat', ...target, verticalAlign: 'mid' })
+  ann.run({ type: 'updateTextBoxFormat', ...target, verticalAlign: 'mid', wrap: 'none', anchorCenter: true })
   const { done } = ann.run({ type: 'autoFitBoxToText', ...target })
   expect(await done).toMatchObject({ status: 'acknowledged' })
   await service.settle()
-  expect(slide(bob.session.peekDocument()).elements.at(-1)).toMatchObject({ y: 75, height: 100 })
+  expect(slide(bob.session.peekDocument()).elements.at(-1)).toMatchObject({ x: 120, y: 75, width: 160, height: 100 })
 })
 
 test('applications name what they make as they like', async () => {

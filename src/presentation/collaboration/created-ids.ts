@@ -15,6 +15,8 @@ const creates = (action: EditorAction): boolean => {
 
 const AUTOFIT: ReadonlySet<EditorAction['type']> = new Set(['autoFitTextToBox', 'autoFitBoxToText'])
 
+const PLACE: ReadonlySet<string> = new Set(['x', 'y', 'width', 'height'])
+
 /** Text is measured by its author alone: others get the sizes that came of it. */
 function measured(session: PptxKernelSession, document: PptxDocument, action: EditorAction): readonly EditorAction[] {
   const { operations } = session.planActionsOnDocument(document, [action]).transaction
@@ -28,7 +30,7 @@ function measured(session: PptxKernelSession, document: PptxDocument, action: Ed
         return { type: 'updateTextBoxFormat', slideId, elementIds: [elementId], autoFit } as EditorAction
       }
       // What is aligned to the middle or the bottom moves, too.
-      if (autoFit === undefined && Object.keys(rest).every((field) => field === 'y' || field === 'height')) {
+      if (autoFit === undefined && Object.keys(rest).every((field) => PLACE.has(field))) {
         return { type: 'updateElementGeometry', slideId, elements: [{ elementId, ...rest }] }
       }
     }

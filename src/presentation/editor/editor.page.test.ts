@@ -515,6 +515,23 @@ test('a text box breaks its lines while one types in it', async () => {
   expect(typed.scrollWidth).toBeLessThanOrEqual(box.width)
 })
 
+test('a box whose lines never break grows and shrinks with them, around their middle', async () => {
+  const deck = Deck.create()
+  const target = { slideId: '256', elementIds: ['256.9'] }
+  deck.run({ type: 'addTextBox', slideId: '256', id: '256.9', text: 'Ferry', x: 600, y: 400, width: 300, height: 32 })
+  deck.run({ type: 'updateTextBoxFormat', ...target, wrap: 'none' })
+  deck.run({ type: 'updateParagraphStyle', ...target, align: 'ctr' })
+  const { wrapper } = await open({ source: deck.kernel.save() })
+  const box = () => wrapper.vm.getDocument()!.slides[0]!.elements.at(-1)!
+  await page.getByRole('application').getByText('Ferry').last().click()
+  await userEvent.keyboard('{End}s')
+  await expect.poll(() => box().width).toBeLessThan(100)
+  const { width } = box()
+  await userEvent.keyboard(' to the islands')
+  await expect.poll(() => box().width).toBeGreaterThan(2 * width)
+  expect(box().x + box().width / 2).toBeCloseTo(750)
+})
+
 test('after a show the keys are at the slide that it ended with', async () => {
   const { wrapper } = await open()
   await page.getByRole('button', { name: /^Slide 1/ }).click()

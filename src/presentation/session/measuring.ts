@@ -94,8 +94,15 @@ function measureAction(
         if (!found) continue
         const fitsText = action.type === 'autoFitTextToBox'
         if (fitsText && takesSameRoom(element, before, slide!, found.shownHeight, measure!)) continue
-        const { suggestedHeight, overflowsY, suggestedFontScale } = found
-        elements[element.id] = { suggestedHeight, full: { overflowsY, suggestedFontScale } }
+        const { suggestedHeight, overflowsY, suggestedFontScale, requiredWidth, availableWidth } = found
+        // Text that never breaks has a box as wide as its longest line.
+        const isLine = element.wrap === 'none' && !element.textDirection
+        const suggestedWidth = Math.round((element.width + requiredWidth - availableWidth) * 100) / 100
+        elements[element.id] = {
+          suggestedHeight,
+          ...(isLine && { suggestedWidth }),
+          full: { overflowsY, suggestedFontScale },
+        }
       }
       return { elements }
     }

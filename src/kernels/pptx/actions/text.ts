@@ -480,17 +480,24 @@ export const textActions: ActionTable = {
 
   autoFitBoxToText(edit, { slideId, elementIds }) {
     const { elements = {} } = (edit.facts.measurement ?? {}) as {
-      elements?: Record<string, { suggestedHeight?: number }>
+      elements?: Record<string, { suggestedHeight?: number; suggestedWidth?: number }>
     }
     for (const element of edit.elements(slideId, elementIds)) {
-      const height = elements[element.id]?.suggestedHeight
-      if (element.type !== 'text' || height === undefined || height === element.height) continue
-      edit.run({ type: 'resizeElement', slideId, elementId: element.id, height })
-      const share = { b: 1, ctr: 0.5, mid: 0.5, t: 0 }[element.verticalAlign ?? 't']
-      if (share > 0) {
-        const y = element.y + (element.height - height) * share
-        edit.run({ type: 'updateElement', slideId, elementId: element.id, patch: { y } })
+      if (element.type !== 'text') continue
+      const { suggestedHeight: height = element.height, suggestedWidth: width = element.width } =
+        elements[element.id] ?? {}
+      if (height !== element.height) edit.run({ type: 'resizeElement', slideId, elementId: element.id, height })
+      // The words stay where they are.
+      const [{ align = 'l' } = {}] = element.paragraphs
+      const left = element.anchorCenter ? 0.5 : ({ ctr: 0.5, r: 1 }[align as string] ?? 0)
+      const above = { b: 1, ctr: 0.5, mid: 0.5, t: 0 }[element.verticalAlign ?? 't']
+      const [x, y] = [element.x + (element.width - width) * left, element.y + (element.height - height) * above]
+      const patch = {
+        ...(width !== element.width && { width }),
+        ...(x !== element.x && { x }),
+        ...(y !== element.y && { y }),
       }
+      if (Object.keys(patch).length > 0) edit.run({ type: 'updateElement', slideId, elementId: element.id, patch })
     }
   },
 }

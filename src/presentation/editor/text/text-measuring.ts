@@ -69,16 +69,19 @@ export function createTextMeasurer(parts: () => PartCache | undefined): TextMeas
   }
 }
 
-function roomOf(node: HTMLElement, { height }: PptxTextElement) {
+function roomOf(node: HTMLElement, { height, wrap }: PptxTextElement) {
   const body = node.querySelector<HTMLElement>('.qrn-kit-pptx-text-body')
   const flow = body?.querySelector<HTMLElement>('.qrn-kit-pptx-text')
   if (!body || !flow) return undefined
   const { paddingTop, paddingBottom, paddingLeft, paddingRight } = getComputedStyle(body)
+  const padding = parseFloat(paddingTop) + parseFloat(paddingBottom)
+  const text = flow.offsetHeight + padding
+  // Lines that never break may be shorter than the box.
+  if (wrap === 'none') Object.assign(flow.style, { inlineSize: 'max-content', minInlineSize: '0' })
   const written = document.createRange()
   written.selectNodeContents(flow)
-  const padding = parseFloat(paddingTop) + parseFloat(paddingBottom)
   return {
-    text: flow.offsetHeight + padding,
+    text,
     padding,
     // What the outline leaves free around the text belongs to the box.
     around: height - body.clientHeight,
