@@ -633,6 +633,35 @@ describe('while a person writes at the end of a paragraph', () => {
     expect(texts()).toEqual(['One and all!', 'Two words'])
   })
 
+  test.each([false, true])(
+    'their undo takes back their sentence from a text that an application changes, tracked: %s',
+    async (isTracked) => {
+      const { write, texts, controller } = await openForAi(['One', 'Two {day} of a long week'], {
+        personWrites: () => end(),
+      })
+      const end = () => at('p2', texts()[1]!.length)
+      const typed = (text: string) => {
+        controller.execute({ type: 'selection.set', selection: { kind: 'text', anchor: end(), focus: end() } })
+        controller.execute({ type: 'text.insert', at: end(), text })
+      }
+      controller.execute({ type: 'tracking.set', enabled: isTracked })
+      typed(' w')
+      await write({ type: 'text.replaceAll', query: '{day}', replacement: 'Monday' })
+      typed('or')
+      await write({ type: 'text.replaceAll', query: 'Two', replacement: 'Three' })
+      typed('ds')
+      controller.undo()
+      expect(texts()).toEqual(['One', 'Three Monday of a long week'])
+      controller.undo()
+      expect(texts()).toEqual(['One', 'Two Monday of a long week'])
+      controller.redo()
+      controller.redo()
+      expect(texts()).toEqual(['One', 'Three Monday of a long week words'])
+      while (controller.getSnapshot().history.canUndo) controller.undo()
+      expect(texts()).toEqual(['One', 'Two {day} of a long week'])
+    },
+  )
+
   test('what an application wrote and took back meanwhile doesn’t come again with their undo', async () => {
     const { write, texts, controller } = await openForAi(['One', 'Two'], { personWrites: () => at('p2', 3) })
     const typed = (text: string) => {

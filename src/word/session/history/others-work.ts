@@ -228,6 +228,25 @@ export function areApart(one: HistoryEntry, other: HistoryEntry): boolean {
   return [...changesOf(other)].every((name) => !changed.has(name))
 }
 
+/**
+ * Whether steps can be taken back before a later one, and that one afterwards. They may have written in the same
+ * paragraphs and tables.
+ */
+export function canGoFirst(steps: readonly HistoryEntry[], later: HistoryEntry): boolean {
+  const changed = new Set(steps.flatMap((step) => [...changesOf(step)]))
+  const newId = (of: string) => of
+  return [...changesOf(later)].every((name) => {
+    if (!changed.has(name)) return true
+    const find = ({ blocks }: WordDocument) => blocks.find(({ id }) => id === name)
+    const back = ({ before, after }: HistoryEntry, block: WordBlock | undefined) => {
+      const [target, opposite] = [find(before), find(after)]
+      return target && opposite && block && blockAfterStep(target, opposite, block, newId)
+    }
+    const rest = steps.reduceRight((block, step) => back(step, block), find(later.after))
+    return back(later, rest) !== undefined
+  })
+}
+
 /** The lists of a document that both a step and others have changed, as the step leaves them. */
 function listsAfterStep(target: WordDocument, opposite: WordDocument, current: WordDocument): Partial<WordDocument> {
   const lists: Partial<Record<DocumentUnit, readonly Named[]>> = {}

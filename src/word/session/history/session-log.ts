@@ -1,7 +1,7 @@
 import { getWriteCapability } from '@/word/model'
 import type { CommittedIntent, CommittedLogEntry, HistoryEntry, TransactionOptions, WordTransaction } from '../model'
 import type { EditingState } from '../state'
-import { areApart } from './others-work'
+import { areApart, canGoFirst } from './others-work'
 import { historyEntryKey, mergeEntries, shouldCoalesceTyping } from './typing-coalescing'
 
 /*
@@ -62,7 +62,8 @@ export function appendTransaction(
   } else {
     const below = isBesideTyping && previous ? startOfStep(undoStack, undoStack.length - 1) : undoStack.length
     const typed = undoStack.slice(below)
-    const isBelow = typed.length > 0 && typed.every((one) => one.transaction.source === 'user' && areApart(one, entry))
+    const isBelow =
+      typed.length > 0 && typed.every((one) => one.transaction.source === 'user') && canGoFirst(typed, entry)
     if (isBelow) {
       undoStack.splice(below, 0, entry)
       state.isHistoryScoped = true

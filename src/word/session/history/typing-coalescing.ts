@@ -1,5 +1,6 @@
-import type { DocxCommand, WordSelection } from '@/word/model'
+import type { DocxCommand, WordDocument, WordPosition, WordSelection } from '@/word/model'
 import type { HistoryEntry, WordTransaction } from '../model'
+import { survivingSelection } from '../transactions/surviving-selection'
 
 const PAUSE_MS = 750
 
@@ -25,11 +26,17 @@ export function shouldCoalesceTyping(
     last !== undefined &&
     !first.text.includes('\n') &&
     !last.text.includes('\n') &&
-    first.at.blockId === last.at.blockId &&
-    first.at.offset === last.at.offset + last.text.length &&
     isCollapsed(previous.afterSelection) &&
-    isCollapsed(next.beforeSelection)
+    isCollapsed(next.beforeSelection) &&
+    goesOnAt(first.at, { ...last.at, offset: last.at.offset + last.text.length }, previous.after, next.before)
   )
+}
+
+/** Whether a place is the end of what was typed before: others may have moved it. */
+function goesOnAt(place: WordPosition, end: WordPosition, before: WordDocument, after: WordDocument): boolean {
+  if (before === after) return place.blockId === end.blockId && place.offset === end.offset
+  const now = survivingSelection({ kind: 'text', anchor: end, focus: end }, before, after, { followsText: true })
+  return place.blockId === now?.focus.blockId && place.offset === now.focus.offset
 }
 
 /** What was typed last. Letters may bring their format along. */
