@@ -117,6 +117,29 @@ test('a press that closes a panel leaves no ink, and a shape stays chosen when i
   expect(await inkAt(page, 105, 305)).toBe(false)
 })
 
+test('a colour that is chosen while a text is typed is for that text, and typing goes on', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  await page.getByRole('button', { name: 'Handwritten notes' }).click()
+  await page.getByRole('button', { name: 'Text', exact: true }).click()
+  const { x, y } = (await page.locator('.vorn-notes__viewport').boundingBox())!
+  const field = page.locator('.vorn-notes__text-field')
+  const colorNow = () => field.evaluate((element) => element.style.color)
+  for (const [typed, swatch, color] of [
+    ['High', /#dc3658/, 'rgb(220, 54, 88)'],
+    [' water', /#2563eb/, 'rgb(37, 99, 235)'],
+  ] as const) {
+    await page.mouse.click(x + 215, y + 210)
+    await page.keyboard.type(typed)
+    await page.getByRole('button', { name: swatch }).click()
+    await page.keyboard.type('!')
+    expect(await colorNow()).toBe(color)
+    await page.keyboard.press('Escape')
+  }
+  await page.mouse.click(x + 215, y + 210)
+  expect(await field.inputValue()).toContain('!')
+  expect(await colorNow()).toBe('rgb(37, 99, 235)')
+})
+
 test('a single letter is moved by its middle', async ({ openPage }) => {
   const page = await openPage({ locale: 'en' })
   await takeMarker(page)

@@ -221,6 +221,45 @@ test('on a phone a tap on what asks for text begins to write, and a table is mov
   expect(Math.round((await middle()).height)).toBe(Math.round(height))
 })
 
+test('in a notebook two fingers scroll and leave everything else alone, and a selection moves by a drag between its strokes', async ({
+  openPage,
+}) => {
+  const page = await openPage({ hasTouch: true, locale: 'en' })
+  await page.getByRole('button', { name: 'Handwritten notes' }).tap()
+  const { x, y } = (await page.locator('.vorn-notes__viewport').boundingBox())!
+  const draw = (...way: readonly Point[]) =>
+    touch(
+      page,
+      way.map(([right, down]) => [[x + right, y + down]]),
+    )
+  const scroll = () =>
+    touch(
+      page,
+      between(400, 340).map((down): readonly Point[] => [
+        [x + 500, y + down],
+        [x + 600, y + down],
+      ]),
+    )
+  await draw([100, 200], [130, 200], [160, 200])
+  await draw([300, 240], [330, 240], [360, 240])
+  await page.getByRole('button', { name: 'Lasso' }).tap()
+  await draw([80, 180], [380, 180], [380, 260], [80, 260], [80, 180])
+  const corner = page.locator('.vorn-notes__handle[data-corner]').first()
+  const height = async () => Math.round((await corner.boundingBox())!.y)
+  const before = await height()
+  await scroll()
+  await expect.poll(height).toBe(before - 60)
+  await draw([230, 160], [230, 190], [230, 260])
+  await expect.poll(height).toBe(before + 40)
+
+  await page.getByRole('button', { name: 'Text', exact: true }).tap()
+  await scroll()
+  const field = page.locator('.vorn-notes__text-field')
+  expect(await field.count()).toBe(0)
+  await page.touchscreen.tap(x + 500, y + 100)
+  await field.waitFor()
+})
+
 test('a tap that follows a fast stroke of a finger isn’t swallowed', async ({ openPage }) => {
   const page = await openPage({ hasTouch: true, locale: 'en' })
   await page.getByRole('button', { name: 'Handwritten notes' }).tap()

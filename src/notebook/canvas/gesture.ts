@@ -41,6 +41,10 @@ export interface Gesture {
   simulated?: SimulatedPressure
   /** A move that has left the small area in which it counts as a press. */
   hasLeft?: boolean
+  /** A move that began beside the selected elements, within their frame. As a press it drops them. */
+  readonly isBetween?: boolean
+  /** What was selected before. */
+  readonly selected?: readonly string[]
   readonly corner?: Corner
   box?: Box
   readonly source?: { readonly id: string; readonly side: ConnectorSide }

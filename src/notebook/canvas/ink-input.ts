@@ -62,6 +62,8 @@ const NOTHING: ReadonlySet<string> = new Set()
 const HOLD_TIME = 650
 /** Pixels that a resting pointer may tremble. */
 const HOLD_REACH = 5
+/** Pixels that a finger may slip during a tap. */
+const TAP_REACH = 10
 const ERASER_BUTTON = 32
 
 const isDrawing = (kind: string): kind is DrawingKind =>
@@ -70,7 +72,8 @@ const isShape = (kind: string) => ['line', 'rectangle', 'ellipse'].includes(kind
 
 /**
  * Turns what pens, fingers and mice do on a page into gestures, one at a time, and reports each when it ends. A finger
- * pans unless it is allowed to draw; two fingers move and zoom the view; a pen on the screen silences all fingers.
+ * pans unless it is allowed to draw, and a text needs a tap of it; two fingers move and zoom the view; a pen on the
+ * screen silences all fingers.
  */
 export class InkInput {
   gesture: Gesture | undefined
@@ -85,6 +88,8 @@ export class InkInput {
   private isResting = false
   /** A press that closed a panel, until it goes anywhere. */
   private closing: PointerEvent | undefined
+  /** Where a finger pressed to write a text, until it moves the view instead. */
+  private textTap: (Point & { readonly pointer: number; readonly at: Point }) | undefined
 
   constructor(
     private readonly settings: Readonly<NoteCanvasSettings>,
@@ -120,15 +125,16 @@ export class InkInput {
     const isEraserEnd = event.button === 5 || (pointerType === 'pen' && (event.buttons & ERASER_BUTTON) !== 0)
     if (event.button !== 0 && !isEraserEnd && !(pointerType === 'mouse' && event.button === 1)) return
     if (pointerType === 'touch' && [...this.pointers.values()].some(({ type }) => type === 'pen')) return
-    if (pointerType === 'pen') this.dropTouches()
+    const selected = pointerType === 'pen' ? this.dropTouches() : settings.selected
     this.viewport()?.focus({ preventScroll: true })
     const surface = event.currentTarget as Element
     surface.setPointerCapture(pointerId)
     this.pointers.set(pointerId, { x: clientX, y: clientY, type: pointerType })
 
     if (pointerType === 'touch' && this.touches().length > 1) {
+      this.textTap = undefined
       if (!this.pinch) {
-        this.cancel()
+        this.takeBack()
         this.endPan()
         this.startPinch()
       }
@@ -139,38 +145,46 @@ export class InkInput {
       return
     }
     const tool: NoteTool = isEraserEnd ? 'eraser' : settings.tool
-    const isFingerPan = pointerType === 'touch' && !settings.fingerDraw
+    const isFingerText = pointerType === 'touch' && tool === 'text' && !settings.readonly
+    if (isFingerText) this.textTap = { x: clientX, y: clientY, pointer: pointerId, at: this.pointOf(event) }
+    const isFingerPan = isFingerText || (pointerType === 'touch' && !settings.fingerDraw)
     if (settings.readonly || tool === 'hand' || isFingerPan || event.button === 1) {
       this.pan = pointerId
       view.hold()
       return
     }
-    this.start(event, tool)
+    this.start(event, tool, selected)
   }
 
-  private start(event: PointerEvent, tool: NoteTool): void {
+  private openText(point: Point): void {
+    const text = visibleElements(this.settings.page).find(
+      (element): element is TextElement => element.kind === 'text' && pointInRect(point, elementBounds(element)),
+    )
+    this.emit('text', point, text)
+  }
+
+  private start(event: PointerEvent, tool: NoteTool, selected: readonly string[]): void {
     const { settings, emit } = this
     const { page, zoom, width } = settings
     const { pointerId: pointer, pointerType } = event
     let point = this.pointOf(event)
     if (isShape(tool) && settings.snapGrid && !event.altKey) point = { ...point, ...onGrid(point) }
     if (tool === 'text') {
-      const text = visibleElements(page).find(
-        (element): element is TextElement => element.kind === 'text' && pointInRect(point, elementBounds(element)),
-      )
       this.pointers.delete(pointer)
-      emit('text', point, text)
+      this.openText(point)
       return
     }
     let kind: Gesture['kind'] = tool as Gesture['kind']
+    let isBetween = false
     if (tool === 'lasso') {
       const found = elementAt(page, point, 5 / zoom)
-      if (found && !settings.selected.includes(found.id)) emit('select', [found.id])
+      if (found && !selected.includes(found.id)) emit('select', [found.id])
       if (found && isConnector(found)) return
-      const isInside = selectedElements(settings).some(
-        (element) => !isConnector(element) && pointInRect(point, elementBounds(element)),
-      )
-      if (found || isInside) kind = 'move'
+      const moving = selectedElements({ page, selected }).filter((element) => !isConnector(element))
+      const isOn = !!found || moving.some((element) => pointInRect(point, elementBounds(element)))
+      const box = elementsBounds(moving)
+      isBetween = !isOn && !!box && pointInRect(point, box)
+      if (isOn || isBetween) kind = 'move'
     }
     const gesture: Gesture = {
       pointer,
@@ -181,6 +195,8 @@ export class InkInput {
       points: [point],
       erased: new Set(),
       guides: [],
+      selected,
+      isBetween,
     }
     if (kind === 'eraser') {
       if (settings.eraserMode === 'path') {
@@ -257,6 +273,9 @@ export class InkInput {
       return
     }
     if (this.pan === pointerId) {
+      const { textTap } = this
+      if (textTap && Math.hypot(clientX - textTap.x, clientY - textTap.y) <= TAP_REACH) return
+      this.textTap = undefined
       const way = { x: before.x - clientX, y: before.y - clientY }
       if (view.isBoard.value) view.pan(way)
       else this.viewport()?.scrollBy(way.x, way.y)
@@ -364,7 +383,8 @@ export class InkInput {
     const { pointerId } = event
     this.hover = undefined
     if (!this.pointers.has(pointerId)) return
-    const { gesture } = this
+    const { gesture, textTap } = this
+    this.textTap = undefined
     const isTap = this.isResting || (this.closing && (gesture?.stroke || gesture?.kind === 'eraser'))
     if (gesture?.pointer === pointerId && isTap) this.cancel()
     else if (gesture?.pointer === pointerId) {
@@ -375,13 +395,23 @@ export class InkInput {
       this.end()
     }
     this.lift(pointerId)
+    if (textTap?.pointer === pointerId) this.openText(textTap.at)
   }
 
   /** The system took the pointer away: what it was doing doesn't count. */
   lose({ pointerId }: PointerEvent): void {
     if (!this.pointers.has(pointerId)) return
-    if (this.gesture?.pointer === pointerId) this.cancel()
+    this.textTap = undefined
+    if (this.gesture?.pointer === pointerId) this.takeBack()
     this.lift(pointerId)
+  }
+
+  /** Drops a gesture that was none, and gives back the selection that its press took away. Returns what is selected. */
+  private takeBack(): readonly string[] {
+    const selected = this.gesture?.selected
+    this.cancel()
+    if (selected) this.emit('select', selected)
+    return selected ?? this.settings.selected
   }
 
   /** Drops the gesture without reporting it. */
@@ -423,7 +453,8 @@ export class InkInput {
       const found = isTap ? elementAt(page, origin, 5 / zoom) : undefined
       if (isTap) emit('select', found ? [found.id] : [])
       else emit('select', lassoSelect(visibleElements(page), gesture.points))
-    } else if (kind === 'move') emit('move', last.x - origin.x, last.y - origin.y)
+    } else if (kind === 'move' && gesture.isBetween && !gesture.hasLeft) emit('select', [])
+    else if (kind === 'move') emit('move', last.x - origin.x, last.y - origin.y)
     else if (kind === 'resize') {
       if (gesture.box) emit('resize', gesture.box)
     } else if (kind === 'connect') {
@@ -467,11 +498,15 @@ export class InkInput {
     return [...this.pointers].filter(([, { type }]) => type === 'touch')
   }
 
-  private dropTouches(): void {
+  /** Returns what is selected without them. */
+  private dropTouches(): readonly string[] {
+    let { selected } = this.settings
+    this.textTap = undefined
     for (const [id] of this.touches()) {
-      if (this.gesture?.pointer === id) this.cancel()
+      if (this.gesture?.pointer === id) selected = this.takeBack()
       this.lift(id)
     }
+    return selected
   }
 
   private lift(pointerId: number): void {

@@ -126,13 +126,14 @@ export function createNotesEditor(firstName: string, settings: NotesEditorSettin
       tools.penStyle.value = id
       setTool('pen')
     },
-    /** The ink's colour from now on, and that of the selection. */
+    /** The ink's colour from now on, and that of the selection or the text that is being typed. */
     applyInkColor(color: string, opacity?: number) {
       const wanted = /^#[0-9a-f]{6}$/i.test(color) && normalizeNoteColor(color)
       if (!wanted) return
       canvas.value?.cancel()
       tools.setColor(wanted, opacity)
       selection.setColor(wanted, opacity)
+      texts.setColor(wanted)
     },
     startSampling() {
       canvas.value?.cancel()

@@ -38,9 +38,10 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
     const page = pageOf(typed)
     const hasText = fields.text.trim() !== ''
     if (!page || (isNew && !hasText)) return
-    const text = breakLines(fields, room)
     const written = writtenOn(page, typed)
-    if (written?.kind === 'text' && (written.text === fields.text || written.text === text)) return
+    const before = written?.kind === 'text' ? written : undefined
+    const text = before?.text === fields.text ? fields.text : breakLines(fields, room)
+    if (before?.text === text && before.color === fields.color) return
     if (isNew && !page.layers.some(({ visible }) => visible)) {
       refuseHidden()
       return
@@ -49,7 +50,7 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
       if (isNew) addToPage(draft, { ...fields, text, kind: 'text' })
       else {
         changeElements(draft, [fields.id], (element) =>
-          hasText && element.kind === 'text' ? { ...element, text } : undefined,
+          hasText && element.kind === 'text' ? { ...element, text, color: fields.color } : undefined,
         )
       }
     }, page)
@@ -69,6 +70,10 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
     edit.value = { ...typed, isNew: !writtenOn(pageOf(typed), typed) }
   }
 
+  function setColor(color: string) {
+    if (edit.value) edit.value = { ...edit.value, color }
+  }
+
   /** The page without the text that stands in the field above it. */
   const shownPage = computed((): NotebookPage | undefined => {
     const { value: page } = notebook.page
@@ -81,5 +86,5 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
     return { ...page, layers }
   })
 
-  return { edit, open, settle, keep, drop: () => (edit.value = undefined), shownPage }
+  return { edit, open, settle, keep, setColor, drop: () => (edit.value = undefined), shownPage }
 }
