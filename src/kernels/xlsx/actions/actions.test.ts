@@ -736,6 +736,12 @@ test.each<[string, Cells, SpreadsheetAction, string]>([
     { type: 'cell.set', sheet, address: 'A2', cell: { value: 1 } },
     'filled by the formula',
   ],
+  [
+    'a column beside the sorted range',
+    { A1: 2, A2: 1, B1: 2, B2: 1 },
+    { type: 'range.sort', sheet, range: 'A1:A2', keys: [{ column: 1, direction: 'ascending' }] },
+    'outside the range',
+  ],
 ])('%s is refused and nothing changes', (_, cells, action, message) => {
   const workbook = workbookOf(cells)
   const before = cellsOf(workbook)

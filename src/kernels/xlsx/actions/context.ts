@@ -128,6 +128,13 @@ export function areaOf(text: string): Area {
   return area
 }
 
+/** The column of an area that an action names by its offset from the first one. */
+export function columnOf({ left, right }: Area, offset: number): number {
+  const last = right - left
+  if (offset > last) throw new Error(`Column ${offset} is outside the range, whose columns are 0 to ${last}`)
+  return left + offset
+}
+
 export function cellOf(text: string): { readonly row: number; readonly column: number } {
   const { top, left, bottom, right } = areaOf(text)
   if (top !== bottom || left !== right) throw new Error(`Invalid cell address: ${text}`)

@@ -20,7 +20,7 @@ import {
   type Sheet,
   WHOLE_SHEET,
 } from '../store'
-import { type ActionContext, type ActionHandlers, areaOf } from './context'
+import { type ActionContext, type ActionHandlers, areaOf, columnOf } from './context'
 import { applyFileCriterion } from './file-criteria'
 import { formatRows } from './row-column-formats'
 
@@ -29,8 +29,7 @@ export const filterHandlers: ActionHandlers = {
     yield* context.calculateInSteps()
     const sheet = context.edit(reference)
     const area = areaOf(range)
-    const width = area.right - area.left + 1
-    if (column >= width) throw new Error(`The range has ${width} columns; ${column} is none of them`)
+    columnOf(area, column)
     const name = areaName(area)
     const known = filtersOf(sheet.settings)
     const columns = { ...known.find((filter) => filter.range === name)?.columns }

@@ -2,7 +2,7 @@ import type { Steps } from '@/kernels/frame'
 import { type Area, arrangeRows, CellError, EMPTIED, intersection, type Scalar, type Sheet } from '../store'
 import { withSortedRows } from '../cell-moves'
 import { followRows } from './automatic-heights'
-import { type ActionContext, type ActionHandlers, areaOf } from './context'
+import { type ActionContext, type ActionHandlers, areaOf, columnOf } from './context'
 import { changeCells } from './structure'
 
 export const sortingHandlers: ActionHandlers = {
@@ -17,7 +17,7 @@ export const sortingHandlers: ActionHandlers = {
     })
     const columns: SortKeys[] = []
     for (const { column, direction } of keys) {
-      columns.push(yield* sortKeysOf(sheet, rows, area.left + column, direction === 'descending', collator))
+      columns.push(yield* sortKeysOf(sheet, rows, columnOf(area, column), direction === 'descending', collator))
     }
     const order = yield* sortInSteps(rows.length, (one, other) => {
       for (const { ranks, values } of columns) {
@@ -77,9 +77,10 @@ export function* findDuplicates(
 ): Steps<{ readonly groups: { values: Scalar[]; rows: number[] }[]; readonly duplicates: number[] }> {
   const groups = new Map<string, { values: Scalar[]; rows: number[] }>()
   const duplicates: number[] = []
+  const places = columns.map((column) => columnOf(area, column))
   for (let row = area.top; row <= area.bottom; row++) {
     if (row % ROWS_AT_ONCE === 0) yield
-    const values = columns.map((column) => sheet.cells.value(row, area.left + column))
+    const values = places.map((column) => sheet.cells.value(row, column))
     const key = JSON.stringify(
       values.map((value) => {
         if (value instanceof CellError) return { error: value.text }
