@@ -1,5 +1,6 @@
 import { isEqual } from '@/schema'
 import {
+  isEmptyInlines,
   type ParagraphBlock,
   type ParagraphPropertyRevision,
   resolveParagraphFormats,
@@ -30,11 +31,16 @@ export function previousProperties(paragraph: ParagraphBlock): Omit<ParagraphPro
   }
 }
 
+/** Whether nothing stays of a paragraph when the changes that brought it are rejected. */
+const isNew = ({ markRevision: mark, children }: ParagraphBlock) =>
+  mark?.type === 'insert' &&
+  children.every((node) => (node.type === 'revision' ? node.changeType === 'insert' : isEmptyInlines([node])))
+
 /** Puts a paragraph with other properties in its place. Tracked, the earliest state is kept until it comes back. */
 export function changeProperties(edit: DocumentEdit, next: ParagraphBlock): void {
   const before = edit.paragraph(next.id)
   const known = before.propertyRevision
-  const tracks = edit.isTracked && !edit.get('settings').doNotTrackFormatting
+  const tracks = edit.isTracked && !edit.get('settings').doNotTrackFormatting && !isNew(before)
   if (!tracks && !known) return edit.replace(next)
   const { propertyRevision: _, ...plain } = next
   if (known) {

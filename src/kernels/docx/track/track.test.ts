@@ -181,6 +181,19 @@ test('a paragraph that gets the format that it has is not changed', () => {
   expect(kernel.document.revisions).toEqual([])
 })
 
+test('the look of a new paragraph is no change beside its insertion', () => {
+  const kernel = openDocument(body('One', 'Two'))
+  const commands: DocxCommand[] = [
+    { type: 'paragraph.insert', id: 'new', after: ids(kernel)[0]!, text: 'New' },
+    { type: 'paragraph.format', blockIds: ['new'], format: { alignment: 'center' } },
+  ]
+  run(kernel, commands, { intents: [{ tracked: true }, { tracked: true }] })
+  expect(kernel.document.revisions.map(({ type }) => type)).not.toContain('format')
+  run(kernel, { type: 'revision.reject' })
+  expect(kernel.document).toMatchObject({ blocks: [{ format: {} }, { format: {} }], revisions: [] })
+  expect(texts(kernel)).toEqual(['One', 'Two'])
+})
+
 test('changes to one word by several commands are one change', () => {
   const kernel = openDocument(body('colour'))
   const revisionProvenance = { source: 'proofing', continuousWordId: 'a' }
