@@ -221,6 +221,33 @@ test('on a phone a tap on what asks for text begins to write, and a table is mov
   expect(Math.round((await middle()).height)).toBe(Math.round(height))
 })
 
+test('while a picture is cropped one finger moves the crop, and two enlarge the picture', async ({ openPage }) => {
+  const page = await openPage({ hasTouch: true, locale: 'en' })
+  const buffer = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="800" height="400"><circle r="90"/></svg>')
+  await page.locator('input[type=file]').first().setInputFiles({ name: 'sun.svg', mimeType: 'image/svg+xml', buffer })
+  await page.getByRole('button', { name: 'Crop', exact: true }).tap()
+  const selection = page.locator('.vornix-crop-selection')
+  const corner = (await page.getByRole('button', { name: 'Resize crop from top left' }).boundingBox())!
+  const [x, y] = [corner.x + corner.width / 2, corner.y + corner.height / 2]
+  const whole = await selection.getAttribute('style')
+  await touch(
+    page,
+    between(0, 100).map((way) => [[x + way, y + way]]),
+  )
+  await expect.poll(() => selection.getAttribute('style')).not.toBe(whole)
+  const chosen = await selection.getAttribute('style')
+  const { width } = (await selection.boundingBox())!
+  await touch(page, [
+    [[x + 200, y + 150]],
+    ...between(0, 60).map((way): readonly Point[] => [
+      [x + 200 - way, y + 150],
+      [x + 300 + way, y + 150],
+    ]),
+  ])
+  await expect.poll(async () => (await selection.boundingBox())!.width).toBeGreaterThan(width * 1.5)
+  expect(await selection.getAttribute('style')).toBe(chosen)
+})
+
 test('in a notebook two fingers scroll and leave everything else alone, and a selection moves by a drag between its strokes', async ({
   openPage,
 }) => {

@@ -1,6 +1,7 @@
 import { nextTick, onBeforeUnmount, ref, shallowRef, type Ref } from 'vue'
 import { noCrop, type ImageCrop, type ImageEditState, type ImageSize } from '../model'
 import { cropForRatio } from '../pipeline'
+import { followCropDrag } from './crop-drag'
 import { isOnItsSide, moveCropHandle, wayInPicture, type CropHandle } from './crop-handles'
 
 export interface CropOptions {
@@ -65,28 +66,24 @@ export function useCrop({ isReadonly, working, showBefore, size, fitImage, commi
       draftCrop.value = cropForRatio(size.value, option === 'original' ? width / height : shown)
     },
     startCropDrag(handle: CropHandle, event: PointerEvent) {
-      if (isReadonly() || event.button !== 0) return
+      if (isReadonly() || event.button !== 0 || !event.isPrimary) return
       event.preventDefault()
-      event.stopPropagation()
       const control = event.currentTarget as HTMLElement
       // Its own sides, however it is turned.
       const frame = control.closest<HTMLElement>('.qrn-kit-image-editor__crop-frame')
       if (!frame) return
       control.focus({ preventScroll: true })
       const start = draftCrop.value
-      const move = ({ clientX, clientY }: PointerEvent) => {
-        const { x, y } = wayInPicture(working.value, clientX - event.clientX, clientY - event.clientY)
+      const ratio = cropRatio.value
+      const move = (across: number, down: number) => {
+        const { x, y } = wayInPicture(working.value, across, down)
         moveHandle(handle, start, x / frame.offsetWidth, y / frame.offsetHeight)
       }
       stopDrag?.()
-      stopDrag = () => {
-        removeEventListener('pointermove', move)
-        removeEventListener('pointerup', stopDrag!)
-        removeEventListener('pointercancel', stopDrag!)
-      }
-      addEventListener('pointermove', move)
-      addEventListener('pointerup', stopDrag)
-      addEventListener('pointercancel', stopDrag)
+      stopDrag = followCropDrag(event, move, () => {
+        draftCrop.value = start
+        cropRatio.value = ratio
+      })
     },
     nudgeCrop(handle: CropHandle, event: KeyboardEvent) {
       const steps: Readonly<Record<string, readonly [number, number]>> = {

@@ -97,9 +97,11 @@ export function useZoomPan(
 
   function startPan(event: PointerEvent) {
     const element = stage.value
-    if (!element || event.button !== 0 || (event.target as Element).closest('[data-crop-control]')) return
+    if (!element || event.button !== 0) return
     const at = { x: event.clientX, y: event.clientY }
     if (event.pointerType === 'touch') touches.set(event.pointerId, at)
+    // One finger moves the crop, two the picture under it.
+    if (touches.size < 2 && (event.target as Element).closest('[data-crop-control]')) return
     panning.value = true
     if (touches.size >= 2 && imageFrame.value) {
       const ids = [...touches.keys()].slice(0, 2) as [number, number]
