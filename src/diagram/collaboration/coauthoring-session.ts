@@ -364,11 +364,8 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
     if (!actions) return undefined
     const pages = pagesWith(actions)
     if (areSamePages(pages, wanted)) return actions
-    // Shapes that are added get what they lack, such as a font.
-    const added = new Set(actions.map((action) => action.type === 'element.add' && action.element.id))
-    const corrected = diffVsdxPages(pages, wanted)?.filter(
-      (action) => action.type === 'element.update' && added.has(action.elementId),
-    )
+    // Shapes that are added get what they lack, such as a font, and lines that they hold find a way of their own.
+    const corrected = diffVsdxPages(pages, wanted)?.filter(({ type }) => type === 'element.update')
     const all = [...actions, ...(corrected ?? [])]
     return areSamePages(pagesWith(all), wanted) ? all : undefined
   }

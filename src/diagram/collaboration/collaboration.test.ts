@@ -259,6 +259,28 @@ test('people take back their own steps, unless somebody else has changed the sam
   expect(ann.session.canUndo).toBe(false)
 })
 
+test('a deleted shape comes back with the line that it held, on the way that this had', async () => {
+  const service = new TestService({ format: 'vsdx' })
+  const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
+  const box = { width: 120, height: 72 }
+  const ends = { fromShapeId: -1, toShapeId: -2 }
+  // It keeps its way without the shape, and would find another one when it holds it again.
+  const way = { x: 170, y: 666, width: 230, height: -180, path: 'M 170 666 L 400 666 L 400 486' }
+  const line = { id: 'line', sourceShapeId: -3, kind: 'connector', connectorType: 'elbow', zIndex: 0, ...ends, ...way }
+  ann.session.transact([
+    { type: 'element.add', pageId: 1, element: shape(0, { ...box, id: 'a', sourceShapeId: -1, x: 50, y: 630 }) },
+    { type: 'element.add', pageId: 1, element: shape(0, { ...box, id: 'b', sourceShapeId: -2, x: 340, y: 414 }) },
+    { type: 'element.add', pageId: 1, element: line as VsdxElement },
+  ])
+  await service.settle()
+  const drawn = contentOf(bob.session)
+  const elementIds = drawn[1]!.elements.filter(({ x }) => x === 50).map(({ id }) => id)
+  ann.session.transact([{ type: 'elements.delete', pageId: 1, elementIds }])
+  ann.session.undo()
+  await service.settle()
+  expect(contentOf(bob.session)).toEqual(drawn)
+})
+
 test('taking back a page leaves those alone that somebody else has put upon it', async () => {
   const service = new TestService({ format: 'vsdx' })
   const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]

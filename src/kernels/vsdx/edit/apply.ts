@@ -135,7 +135,8 @@ const handlers: Handlers = {
     const page = draft.page(pageId)
     const before = page.get(elementId)
     const after = merged(before, changes, unset)
-    noteLine(page, before, after)
+    // Whoever names the way of a line wants this one, also where it had it before.
+    noteLine(page, before, after, 'path' in changes)
     const changed = new Set([...Object.keys(changes), ...unset])
     page.set(laidOut(pageId, before, followed(pageId, before, after, changed, context), changed, context))
     for (const comment of after.comments ?? []) draft.noteComment(comment.id)
@@ -294,9 +295,9 @@ function noteCopiedElements(draft: DrawingDraft, page: VsdxPage): void {
   }
 }
 
-function noteLine(page: PageDraft, before: VsdxElement, after: VsdxElement): void {
+function noteLine(page: PageDraft, before: VsdxElement, after: VsdxElement, isNamed = false): void {
   if (after.kind !== 'connector' || before.kind !== 'connector') return
-  if (after.path && after.path !== before.path) page.drawn.add(after.id)
+  if (after.path && (isNamed || after.path !== before.path)) page.drawn.add(after.id)
 }
 
 function addElement(
@@ -423,8 +424,8 @@ function hasGlue(members: readonly VsdxElement[] | undefined): boolean {
 /** Where connectors find what they hold on to. */
 interface Surroundings {
   all(): readonly VsdxElement[]
-  /** Lines that have found their way already, or needn't look for one. */
-  settledLines(): readonly VsdxElement[]
+  /** Whether a line has found its way already, or needn't look for one. */
+  isSettled(line: VsdxConnector): boolean
   /** The element as it was. */
   before(shape: VsdxElement): VsdxElement | undefined
   shapeOf(id: number | undefined): VsdxElement | undefined
@@ -440,12 +441,10 @@ function surroundings(
   const byNumber = new Map(elements.map((element) => [element.sourceShapeId, element]))
   const around: Surroundings = {
     all: () => elements,
-    settledLines: () =>
-      elements.filter((element) => {
-        if (element.kind !== 'connector') return false
-        const ends = [element.fromShapeId, element.toShapeId].map((id) => around.shapeOf(id))
-        return known.get(element.id) !== element || !ends.some((shape) => shape && around.hasMoved(shape))
-      }),
+    isSettled(line) {
+      const ends = [line.fromShapeId, line.toShapeId].map((id) => around.shapeOf(id))
+      return known.get(line.id) !== line || !ends.some((shape) => shape && around.hasMoved(shape))
+    },
     before: (shape) =>
       byNumber.get(shape.sourceShapeId) === shape
         ? known.get(shape.id)
@@ -472,10 +471,16 @@ function routeConnectors(page: PageDraft): void {
   const known = new Map(page.before?.elements.map((element) => [element.id, element]))
   const around = surroundings(page.elements, known)
   const moves = page.before && movesOf(page.before.elements, page.elements, known)
+  const lines: VsdxConnector[] = []
   for (const element of page.elements) {
     const next = routed(element, known.get(element.id), around, page.drawn, moves)
-    if (next !== element) page.set(next)
+    if (next === element) continue
+    page.set(next)
+    if (element.kind === 'connector') lines.push(element)
   }
+  // The first of them couldn't know yet where the others would end.
+  const settled = { ...around, isSettled: () => true }
+  if (lines.length > 1) for (const line of lines) page.set(routed(line, known.get(line.id), settled, page.drawn, moves))
 }
 
 function routed(
@@ -502,7 +507,7 @@ function routed(
   const isUnmoved = before !== undefined && element.path === before.path
   const line = isUnmoved ? alongLines(element, before, [from, to], around) : element
   const [start, end] = [from, to].map((shape) => (shape?.kind === 'connector' ? undefined : shape))
-  return routeConnector(line, start, end, isUnmoved ? before : element, around.all, around.settledLines)
+  return routeConnector(line, start, end, isUnmoved ? before : element, around.all, around.isSettled)
 }
 
 /** Ends that hold on to another line go as far as the nearer end of that line. */
