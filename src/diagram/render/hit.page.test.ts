@@ -26,6 +26,11 @@ test.for([
     group([box('frame', 0, 200, { masterId: 1 }), box('inner', 50, 100, { masterId: 2 })]),
     'inner',
   ],
+  [
+    'the box that covers the letters of another',
+    group([box('frame', 0, 200, { masterId: 1, text: 'Office' }), box('inner', 50, 100, { masterId: 2 })]),
+    'inner',
+  ],
   ['no part of a device', group([box('case', 0, 200), box('disk', 50, 100)], { masterId: 3 }), undefined],
   ['the letters of the group', group([box('inner', 50, 100, { masterId: 2 })], { text: 'Shop' }), undefined],
 ] as const)('a press on a group means %s', ([, element, meant]) => {

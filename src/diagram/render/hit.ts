@@ -9,7 +9,7 @@ import {
   type VsdxShape,
 } from '../model'
 import { vsdxPaintBounds } from './paint-bounds'
-import { shapeOutline } from './shape-outline'
+import { paints, shapeOutline } from './shape-outline'
 import { vsdxTextBounds } from './text-bounds'
 
 let shared: OffscreenCanvasRenderingContext2D | null | undefined
@@ -106,27 +106,42 @@ const isPlaced = (element: VsdxElement): boolean =>
   element.kind === 'shape' && (element.masterId ?? element.sourceMasterId ?? element.sourceStencilId) !== undefined
 
 /**
- * The member of a group whose text people mean at a point of the page: the one whose letters are there, else the topmost
- * that has a text, or was placed there and may get one. Nothing where the group's own text stands.
+ * The member of a group whose text people mean at a point of the page: the one whose letters are seen there, else the
+ * topmost that has a text, or was placed there and may get one. Nothing where the group's own text stands.
  */
 export function vsdxMemberWithText(group: VsdxElement, point: Point): VsdxElement | undefined {
   const hits = membersAt(group, point)
-  const lettersHit = hits.find(({ element, at }) => isOnText(element, at))
+  const lettersHit = hits.find(({ element, at, isCovered }) => !isCovered && isOnText(element, at))
   return lettersHit?.element ?? (isOnText(group, turnedBack(group, point)) ? undefined : hits[0]?.element)
 }
 
-/** Members with a text, or for one, the topmost first, and where the point is for them. */
-function membersAt(group: VsdxElement, point: Point): { readonly element: VsdxElement; readonly at: Point }[] {
+interface MemberHit {
+  readonly element: VsdxElement
+  /** Where the point is for it. */
+  readonly at: Point
+  /** Another one lies over it there that takes a text as well. */
+  readonly isCovered: boolean
+}
+
+/** Members with a text, or for one, the topmost first. */
+function membersAt(group: VsdxElement, point: Point, isGroupCovered = false): MemberHit[] {
   if (group.kind === 'image') return []
   const inGroup = turnedBack(group, point)
+  let isCovered = isGroupCovered
   return (group.children ?? []).toReversed().flatMap((child) => {
     const hit = child.hidden ? undefined : hitOf(child, inGroup, 0)
     if (!hit) return []
     const hasText = child.kind !== 'image' && Boolean(child.text)
     const takesText = hasText || (hit === 'paint' && isPlaced(child) && !isPlaced(group))
-    return [...membersAt(child, inGroup), ...(takesText ? [{ element: child, at: turnedBack(child, inGroup) }] : [])]
+    const own = takesText ? [{ element: child, at: turnedBack(child, inGroup), isCovered }] : []
+    const hits = [...membersAt(child, inGroup, isCovered), ...own]
+    isCovered ||= takesText && hit === 'paint' && isOpaque(child)
+    return hits
   })
 }
+
+const isOpaque = (element: VsdxElement): boolean =>
+  element.kind === 'shape' && paints(element.fill) && (element.fillOpacity ?? 1) === 1
 
 /**
  * The point of a shape's outline that is nearest to a point of the page, in fractions of the shape's box; nothing when
