@@ -60,5 +60,32 @@ export function connectorMiddle(connector: VsdxConnector): Point {
   return points[0] ?? { x: connector.x, y: connector.y }
 }
 
+/** Pixels. */
+export const WIDEST_LABEL = 240
+const NARROWEST_LABEL = 48
+const ARROW = 6
+
+/**
+ * How wide a label without a width of its own gets, with its margins, before its lines break. On a level piece between
+ * shapes it leaves them free, and the arrowheads.
+ */
+export function widestLabel(connector: VsdxConnector): number {
+  const { path, connectorType, textBox, fromShapeId, toShapeId, startArrow, endArrow } = connector
+  if (connectorType === 'curved' || textBox?.rotation) return WIDEST_LABEL
+  const corners = path ? cornersOf(path) : connectorRoutePoints(connector)
+  const { x, y } = textBox ?? connectorMiddle(connector)
+  const isUnder = ([a, b]: readonly Point[]) =>
+    Math.abs(a!.y - b!.y) < 1 && Math.abs(a!.y - y) < 8 && (a!.x - x) * (b!.x - x) <= 0
+  const ends = [
+    { shapeId: fromShapeId, arrow: startArrow, piece: corners.slice(0, 2) },
+    { shapeId: toShapeId, arrow: endArrow, piece: corners.slice(-2).toReversed() },
+  ]
+  const rooms = ends.flatMap(({ shapeId, arrow, piece }) => {
+    if (shapeId === undefined || piece.length < 2 || !isUnder(piece)) return []
+    return 2 * (Math.abs(piece[0]!.x - x) - (arrow && arrow !== 'none' ? ARROW : 0))
+  })
+  return Math.max(NARROWEST_LABEL, Math.min(WIDEST_LABEL, ...rooms))
+}
+
 const cornersOf = (path: string): Point[] =>
   parsePathData(path).flatMap(({ points }) => (points.length ? [{ x: points.at(-2)!, y: points.at(-1)! }] : []))

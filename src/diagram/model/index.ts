@@ -22,7 +22,14 @@ export {
 } from './action'
 export { validateVsdxAction, withUnsetFields } from './action-validation'
 export { applyVsdxChanges, type VsdxChanges, vsdxChangesBetween, type VsdxPageChange } from './changes'
-export { connectorBends, connectorLine, connectorMiddle, connectorRoutePoints } from './connector-route'
+export {
+  connectorBends,
+  connectorLine,
+  connectorMiddle,
+  connectorRoutePoints,
+  WIDEST_LABEL,
+  widestLabel,
+} from './connector-route'
 export {
   beneathShapes,
   boxOf,

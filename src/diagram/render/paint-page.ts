@@ -10,6 +10,7 @@ import {
   type VsdxPage,
   type VsdxShape,
   type VsdxTextContent,
+  widestLabel,
 } from '../model'
 import { connectorArrowheads } from './connector-line'
 import { lineStroke, paints, shapeOutline } from './shape-outline'
@@ -141,7 +142,7 @@ function paintLabel(surface: PageSurface, connector: VsdxConnector, options: Pai
   const { left, right, top, bottom } = { ...LABEL_MARGINS, ...connector.textMargins }
   const content = { ...connector, textBackground: undefined }
   const widthOfText = () => {
-    const most = { x: 0, y: 0, width: Math.max(1, 240 - left - right), height: 0 }
+    const most = { x: 0, y: 0, width: Math.max(1, widestLabel(connector) - left - right), height: 0 }
     return Math.ceil(layOutText(content, most, options.measurer, LABEL_SIZE).box.width) + left + right
   }
   const width = textBox?.width ?? widthOfText()

@@ -1,4 +1,4 @@
-import { connectorMiddle, VSDX_TEXT_MARGINS, type VsdxElement, type VsdxTextMargins } from '../model'
+import { connectorMiddle, VSDX_TEXT_MARGINS, type VsdxElement, type VsdxTextMargins, widestLabel } from '../model'
 import { layOutText, layOutVerticalText, type TextArea } from './text-layout'
 import { availableMeasurer } from './text-style'
 
@@ -46,6 +46,6 @@ export function vsdxTextBounds(element: VsdxElement): TextBounds | undefined {
 
 function labelBox(connector: Extract<VsdxElement, { kind: 'connector' }>): TextArea {
   const { x, y } = connector.textBox ?? connectorMiddle(connector)
-  const { width = 240, height = 0 } = connector.textBox ?? {}
+  const { width = widestLabel(connector), height = 0 } = connector.textBox ?? {}
   return { x: x - width / 2, y: y - height / 2, width, height }
 }

@@ -20,6 +20,7 @@ import {
   type VsdxShape,
   type VsdxTextMargins,
   shiftElement,
+  widestLabel,
 } from '@/diagram/model'
 import type { NotedField } from '../element-fields'
 import { cellColor } from '../sheet/palette'
@@ -308,19 +309,30 @@ function readConnector(
   return textBox ? { ...connector, textBox } : connector
 }
 
+/** Whether a label is as wide as its text only up to some inches: its lines break where its connector is short. */
+export const isLimitedWidth = (formula: string | undefined): boolean =>
+  /^TEXTWIDTH\(TheText,[\d.]+\)$/.test(formula ?? '')
+
 function readTextBox(shape: ShapeCells, placement: Placement, connector: VsdxConnector): VsdxConnector['textBox'] {
   const block = textBlock(shape, placement)
   const [x, y] = transformPoint(placement.toPage, block.centreX, block.centreY)
   const middle = connectorMiddle(connector)
   const rotation = roundLength((-block.angle * 180) / Math.PI + placement.box.rotation) % 360
-  if (Math.hypot(x - middle.x, y - middle.y) < 2 && !rotation) return undefined
   const scale = Math.abs(placement.inner.scaleX)
+  const width = block.hasOwnWidth && block.width > 0.05 ? roundLength(block.width * scale) : undefined
+  const place = { x: roundLength(x), y: roundLength(y), rotation: rotation || undefined }
+  // Boxes that the file fits to their text are measured here as well, except for lines that would break otherwise.
+  const formula = shape.formulaAt('', '', 'TxtWidth')
+  const isMeasured = width !== undefined && Boolean(formula?.includes('TEXTWIDTH('))
+  const isWide =
+    isMeasured && !isLimitedWidth(formula) && width > widestLabel({ ...connector, textBox: withoutGaps(place) })
+  const isInMiddle = Math.hypot(x - middle.x, y - middle.y) < 2 && !rotation
+  if (isInMiddle) return isWide ? withoutGaps({ ...place, width }) : undefined
+  const isCentred = (connector.textAlignment ?? 'center') === 'center'
   return withoutGaps({
-    x: roundLength(x),
-    y: roundLength(y),
-    width: block.hasOwnWidth && block.width > 0.05 ? roundLength(block.width * scale) : undefined,
+    ...place,
+    width: isMeasured && isCentred && !isWide ? undefined : width,
     height: block.hasOwnHeight && block.height > 0.05 ? roundLength(block.height * scale) : undefined,
-    rotation: rotation || undefined,
   })
 }
 

@@ -14,7 +14,8 @@ const OTHERS = 0.56
 const RESERVE = 1.06
 const LINE_HEIGHT = 1.2
 
-const widthOf = (text: string, size: number) =>
+/** Estimated without fonts, in the unit of the letters' size. */
+export const widthOf = (text: string, size: number): number =>
   Array.from(text).reduce(
     (sum, sign) => sum + size * RESERVE * (WIDTHS.find(([signs]) => signs.test(sign))?.[1] ?? OTHERS),
     0,

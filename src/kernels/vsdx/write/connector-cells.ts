@@ -3,10 +3,15 @@ import {
   connectorMiddle,
   type Matrix,
   multiply,
+  roundLength,
   type VsdxArrow,
   type VsdxConnector,
+  WIDEST_LABEL,
+  widestLabel,
 } from '@/diagram/model'
 import type { Frame } from '../read/frame'
+import { isLimitedWidth } from '../read/shape'
+import { widthOf } from '../read/text-size'
 import type { ShapeCells } from '../sheet/shape-cells'
 import { outlineSection } from './outline-rows'
 import { setCell, type SheetEditor } from './sheet-editor'
@@ -123,28 +128,46 @@ function writeLabelPlace(
 }
 
 const TEXT_WIDTH = 'TEXTWIDTH(TheText)'
+const LABEL_MARGINS = 10
 
 /**
  * A label whose box the file fits to its text is as wide as its longest line, up to what the screen gives it. Programs
- * with fonts measure that themselves; others break its lines by this estimate.
+ * with fonts measure that themselves; others break its lines by this estimate. Where only the line changed, the file's
+ * own measure stays unless the label has to break.
  */
 export function writeLabelWidth(
   editor: SheetEditor,
-  { text = '', textFormat, textBox }: VsdxConnector,
+  connector: VsdxConnector,
   frame: Frame,
   cells: ShapeCells | undefined,
+  isTyped: boolean,
 ): void {
+  const { text = '', textFormat, textBox } = connector
   if (textBox?.width !== undefined) return
   if (cells && !cells.formulaAt('', '', 'TxtWidth')?.includes('TEXTWIDTH(')) return
+  const scale = Math.abs(frame.scaleX)
   const letter = ((textFormat?.fontSizePt ?? 12) * 4) / 3
-  const widthOf = (line: string) =>
-    Array.from(line).reduce((width, sign) => width + letter * (sign < '\u2e80' ? 0.65 : 1), 10)
   const lines = text.split('\n')
-  const longest = Math.min(240, Math.max(80, ...lines.map(widthOf))) / Math.abs(frame.scaleX)
-  const height = (lines.length * letter * 1.2) / Math.abs(frame.scaleX)
+  const widest = (parts: readonly string[]) => Math.max(...parts.map((part) => widthOf(part, letter) + LABEL_MARGINS))
+  const room = Math.max(widestLabel(connector), widest(text.split(/\s+/)))
+  const known = cells?.sheet.cells.get('TxtWidth')?.formula
+  const wasLimited = isLimitedWidth(known)
+  if (room < WIDEST_LABEL && widest(lines) > room) {
+    const wide = room / scale
+    editor.set('TxtWidth', wide, { formula: `TEXTWIDTH(TheText,${roundLength(wide)})` })
+    editor.set('TxtLocPinX', wide / 2, { formula: 'TxtWidth*0.5' })
+    return
+  }
+  if (!isTyped && !wasLimited) return
+  const roomy = lines.map((line) =>
+    Array.from(line).reduce((width, sign) => width + letter * (sign < '\u2e80' ? 0.65 : 1), LABEL_MARGINS),
+  )
+  const longest = Math.min(WIDEST_LABEL, Math.max(80, ...roomy)) / scale
+  const height = (lines.length * letter * 1.2) / scale
   const fitted = cells?.withTextSize({ width: (most = Infinity) => Math.min(most, longest), height: () => height })
   const wide = fitted?.numberAt('', '', 'TxtWidth') ?? longest
-  const formula = cells ? (cells.sheet.cells.get('TxtWidth')?.formula ?? 'Inh') : TEXT_WIDTH
+  const inherited = cells?.master?.formulaAt('', '', 'TxtWidth') ? 'Inh' : TEXT_WIDTH
+  const formula = cells ? (wasLimited ? inherited : (known ?? 'Inh')) : TEXT_WIDTH
   editor.set('TxtWidth', wide, { formula })
   if (!cells || cells.formulaAt('', '', 'TxtLocPinX') === 'TxtWidth*0.5') {
     editor.set('TxtLocPinX', wide / 2, { formula: 'TxtWidth*0.5' })

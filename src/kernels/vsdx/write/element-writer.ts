@@ -202,8 +202,9 @@ function writeConnector(
   if (!before || differ(before, connector, ROUTING)) writeRouting(editor, connector)
   writeWords(editor, connector, before as VsdxConnector | undefined, origin?.cells)
   const isBoxed = hasLabelBox(origin?.cells)
-  if (isBoxed ? differ(before, connector, ['text', 'textFormat']) : hasRoute) {
-    writeLabelWidth(editor, connector, frame, isBoxed ? origin?.cells : undefined)
+  const isTyped = !isBoxed || differ(before, connector, ['text', 'textFormat'])
+  if (hasRoute || (isBoxed && isTyped)) {
+    writeLabelWidth(editor, connector, frame, isBoxed ? origin?.cells : undefined, isTyped)
   }
   if (!before) editor.set('FillPattern', 0)
   if (connector.children) writeBesideLine(editor, connector, frame, hasRoute, context, origin)
