@@ -9,6 +9,7 @@ import {
   shapeFromPreset,
   standingOn,
   withContents,
+  type VsdxConnector,
   type VsdxElement,
   type VsdxPage,
   type VsdxShape,
@@ -16,6 +17,7 @@ import {
   type VsdxTextMargins,
   transformPath,
   vsdxLooksEqual,
+  widestLabel,
   withListMembers,
 } from '@/diagram/model'
 import { assertOfficePackageIntegrity, createZipEntry, readZip, tag, writeZip } from '@/ooxml'
@@ -298,6 +300,28 @@ test('a line that comes round to the side where another one leaves takes the nex
   drawing.apply({ type: 'elements.move', pageId, elementIds: ['box-3'], dx: -190, dy: 300 })
   expect(lineOf(drawing.page, 'yes')).toMatchObject({ x: 150, y: 160 })
   expect(lineOf(drawing.page, 'no')).toMatchObject({ x: 200, y: 130 })
+})
+
+test('lines between other shapes run beside one another, those that lead to the same place may meet', () => {
+  const drawing = open()
+  const { id: pageId } = drawing.page
+  const add = (element: object) => drawing.apply({ type: 'element.add', pageId, element })
+  const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', width: 100, height: 60, zIndex: 0 }
+  const places = [
+    { x: 100, y: 100 },
+    { x: 100, y: 300 },
+    { x: 400, y: 300 },
+    { x: 400, y: 100 },
+    { x: 100, y: 0 },
+  ]
+  for (const [i, place] of places.entries()) add({ ...look, ...place, id: `box-${i + 1}`, sourceShapeId: -i - 1 })
+  const sides = { connectorType: 'elbow', fromConnectionSite: 1, toConnectionSite: 3 }
+  const turnOf = (number: number, fromShapeId: number, toShapeId: number) => {
+    add({ ...LINK, ...sides, id: `line-${number}`, sourceShapeId: -number, fromShapeId, toShapeId })
+    const { path } = lineOf(drawing.page, `line-${number}`) as VsdxConnector
+    return Number(/L ([\d.]+)/.exec(path)![1])
+  }
+  expect([turnOf(6, -1, -3), turnOf(7, -2, -4), turnOf(8, -5, -3)]).toEqual([300, 308, 300])
 })
 
 test('connectors leave a wave downwards, not sideways through the shape', () => {
@@ -937,6 +961,21 @@ test('other programs give a label the width of its longest line, also after it w
   const silent = open(shape({ id: 1, cells: ends, content }))
   silent.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-1'], dx: 10, dy: 20 })
   expect(widthIn(silent)).toBeCloseTo(80)
+})
+
+test('a label breaks where its line becomes short between two shapes, in the file too', () => {
+  const drawing = connected()
+  const update = { type: 'element.update', pageId: 0, elementId: 'link', changes: { text: 'as soon as it was paid' } }
+  const widthIn = () => /"TxtWidth" V="([^"]*)" F="([^"]*)"/.exec(pageText(drawing))!.slice(1)
+  drawing.apply(update)
+  expect(widthIn()[1]).toBe('TEXTWIDTH(TheText)')
+  drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-2'], dx: -188, dy: 0 })
+  expect(widestLabel(lineOf(drawing.page) as VsdxConnector)).toBeCloseTo(100)
+  expect(widthIn()).toEqual([expect.stringMatching(/^1\.04/), 'TEXTWIDTH(TheText,1.0417)'])
+  // Read again it is as wide as its line, not as it was then.
+  expect(drawing.reopened().page.elements.at(-1)).not.toHaveProperty('textBox')
+  drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-2'], dx: 188, dy: 0 })
+  expect(widthIn()[1]).toBe('TEXTWIDTH(TheText)')
 })
 
 test('names beneath devices keep to their side when they are typed anew, in groups and in the file too', () => {

@@ -45,6 +45,12 @@ interface End {
   readonly shape?: VsdxElement
 }
 
+/** What a line finds its way among. */
+interface Around {
+  others(): readonly VsdxElement[]
+  isSettled(line: VsdxConnector): boolean
+}
+
 interface Glue {
   readonly site?: number
   readonly position?: Point
@@ -96,26 +102,28 @@ function attach(
 
 const ORIGIN: Point = { x: 0, y: 0 }
 
-/** The side that faces the place, or the next one if another line leaves there. */
+/** The side that faces the place, or one beside it if another line leaves there. */
 function facingSide(shape: VsdxElement, towards: Point, isTaken: (point: Point) => boolean): Point {
   const middle = middleOf(shape)
   const [dx, dy] = [towards.x - middle.x, towards.y - middle.y]
   const isBeside = Math.abs(dx) * Math.abs(shape.height || 1) >= Math.abs(dy) * Math.abs(shape.width || 1)
-  const sides = [SIDES[dx < 0 ? 3 : 1]!, SIDES[dy < 0 ? 0 : 2]!].map((side) => outlineAt(shape, side))
-  const [first, second] = isBeside ? sides : sides.toReversed()
-  return isTaken(pointOn(shape, first!)) && !isTaken(pointOn(shape, second!)) ? second! : first!
+  const [across, along] = [dx < 0 ? 3 : 1, dy < 0 ? 0 : 2]
+  const [first, next] = isBeside ? [across, along] : [along, across]
+  const sides = [first, next, (next + 2) % 4].map((side) => outlineAt(shape, SIDES[side]!))
+  return sides.find((side) => !isTaken(pointOn(shape, side))) ?? sides[0]!
 }
 
 /** Lines that hold on to the same point can't be told apart, unless they both arrive there. */
 const isSharedBy =
-  (line: VsdxConnector, end: 'from' | 'to', lines: () => readonly VsdxElement[]) =>
+  (line: VsdxConnector, end: 'from' | 'to', { others, isSettled }: Around) =>
   ({ x, y }: Point): boolean => {
     const shapeId = line[`${end}ShapeId`]
-    return lines().some((one) => {
+    return others().some((one) => {
       if (one.kind !== 'connector' || one.id === line.id) return false
       const isAt = (dx: number, dy: number) => Math.abs(one.x + dx - x) < 1 && Math.abs(one.y + dy - y) < 1
       const leaves = one.fromShapeId === shapeId && isAt(0, 0)
-      return leaves || (end === 'from' && one.toShapeId === shapeId && isAt(one.width, one.height))
+      const arrives = end === 'from' && one.toShapeId === shapeId && isAt(one.width, one.height)
+      return (leaves || arrives) && isSettled(one)
     })
   }
 
@@ -123,11 +131,16 @@ const isSharedBy =
 const LEEWAY = 16
 
 /**
- * The side that a line without a place of its own left before, or the opposite one if the shapes have passed each other,
- * as long as the other shape lies beyond that and not much more elsewhere: lines that came from different sides would
- * share one after a move.
+ * The side that a line without a place of its own left before, or the opposite one if the shapes have passed each other
+ * and no other line is there, as long as the other shape lies beyond that and not much more elsewhere: lines that came
+ * from different sides would share one after a move.
  */
-function keptSide(shape: VsdxElement, other: VsdxElement, [end, next]: readonly Point[]): Point | undefined {
+function keptSide(
+  shape: VsdxElement,
+  other: VsdxElement,
+  [end, next]: readonly Point[],
+  isTaken: (point: Point) => boolean,
+): Point | undefined {
   if (!end || !next || shape.rotation || other.rotation) return undefined
   const [a, b] = [heldPart(shape), heldPart(other)]
   const gaps = [a.y - b.y - b.height, b.x - a.x - a.width, b.y - a.y - a.height, a.x - b.x - b.width]
@@ -135,7 +148,8 @@ function keptSide(shape: VsdxElement, other: VsdxElement, [end, next]: readonly 
   if (Math.min(Math.abs(dx), Math.abs(dy)) > 0.01) return undefined
   const side = Math.abs(dx) > Math.abs(dy) ? (dx > 0 ? 1 : 3) : dy > 0 ? 2 : 0
   const isFacing = (one: number) => gaps[one]! >= LEEWAY && gaps[one]! * 2 >= Math.max(...gaps)
-  const kept = [side, (side + 2) % 4].find(isFacing)
+  const isOpen = (one: number) => one === side || !isTaken(pointOn(a, outlineAt(a, SIDES[one]!)))
+  const kept = [side, (side + 2) % 4].find((one) => isFacing(one) && isOpen(one))
   return kept === undefined ? undefined : SIDES[kept]
 }
 
@@ -168,13 +182,15 @@ export function routeConnector(
   before: VsdxConnector,
   /** The other shapes, which the line doesn't cross where it can pass them by. */
   others: () => readonly VsdxElement[] = () => [],
-  /** Those of them that are lines and stay as they are. */
-  settled: () => readonly VsdxElement[] = others,
+  /** Which of them that are lines stay as they are. */
+  isSettled: (line: VsdxConnector) => boolean = () => true,
 ): VsdxConnector {
+  const around: Around = { others, isSettled }
   const oldStart = { x: connector.x, y: connector.y }
   const oldEnd = { x: connector.x + connector.width, y: connector.y + connector.height }
   const isHeldAlike = before.fromShapeId === connector.fromShapeId && before.toShapeId === connector.toShapeId
   const way = isHeldAlike && connector.connectorType === 'elbow' ? cornersOf(before.path) : []
+  const [isStartTaken, isEndTaken] = [isSharedBy(connector, 'from', around), isSharedBy(connector, 'to', around)]
   const start = from
     ? attach(
         from,
@@ -184,8 +200,8 @@ export function routeConnector(
           index: connector.fromConnectionPointIndex,
         },
         to ? middleOf(to) : oldEnd,
-        to && keptSide(from, to, way),
-        isSharedBy(connector, 'from', settled),
+        to && keptSide(from, to, way, isStartTaken),
+        isStartTaken,
       )
     : { point: oldStart }
   const end = to
@@ -197,8 +213,8 @@ export function routeConnector(
           index: connector.toConnectionPointIndex,
         },
         from ? middleOf(from) : oldStart,
-        from && keptSide(to, from, way.toReversed()),
-        isSharedBy(connector, 'to', settled),
+        from && keptSide(to, from, way.toReversed(), isEndTaken),
+        isEndTaken,
       )
     : { point: oldEnd }
   const placed = withEnds(connector, start.point, end.point)
@@ -210,7 +226,7 @@ export function routeConnector(
       return children ? followEnds({ ...travelled, children }, before) : travelled
     }
   }
-  const routed = followEnds(newRoute(placed, before, start, end, others), before)
+  const routed = followEnds(newRoute(placed, before, start, end, around), before)
   const { textBox } = routed
   if (!textBox || !before.path || textBox !== before.textBox) return routed
   const place = followLine(textBox, cornersOf(before.path), cornersOf(routed.path))
@@ -261,9 +277,11 @@ export function pastMovedShapes(
   const corners = cornersOf(line.path)
   const among = (elements: readonly VsdxElement[]) =>
     routeConnector({ ...line, path: '' }, from, to, line, () => elements)
-  const isSame = (other: VsdxConnector) => vsdxLooksEqual(cornersOf(other.path), corners, 0.5)
-  const isFree = !near.some((one) => runsThrough(corners, one.to)) && isSame(among([]))
-  if (isFree || !isSame(among(before))) return line
+  const isSame = (other: VsdxConnector, within = 0.5) => vsdxLooksEqual(cornersOf(other.path), corners, within)
+  // It may have been moved beside a line that went elsewhere since.
+  const isOwnWay = (other: VsdxConnector) => isSame(other, FARTHEST_BESIDE + 0.5)
+  const isFree = !near.some((one) => runsThrough(corners, one.to)) && isOwnWay(among([]))
+  if (isFree || !isOwnWay(among(before))) return line
   const next = among(after)
   return isSame(next) ? line : next
 }
@@ -340,8 +358,9 @@ function newRoute(
   before: VsdxConnector,
   start: End,
   end: End,
-  others: () => readonly VsdxElement[],
+  around: Around,
 ): VsdxConnector {
+  const { others } = around
   const { connectorType, routePoints, routeMode } = connector
   const isManual = connectorType === 'elbow' && routePoints?.length && routeMode !== 'auto'
   const slid = isManual ? slideBends(connector, before) : undefined
@@ -370,7 +389,9 @@ function newRoute(
   if (connectorType === 'curved') return { ...rest, path: formatPathData(parsePathData(connectorPath(element))) }
   const usual = connectorRoutePoints(element)
   const isAutomatic = connectorType === 'elbow' && !bends
-  const points = isAutomatic ? besideBorders(roundShapes(start, end, usual, others) ?? usual, others) : usual
+  const points = isAutomatic
+    ? besideLines(besideBorders(roundShapes(start, end, usual, others) ?? usual, others), connector, around)
+    : usual
   const path = points.map(({ x, y }, i) => `${i ? 'L' : 'M'} ${roundLength(x)} ${roundLength(y)}`).join(' ')
   return { ...rest, ...(bends && { routePoints: bends }), path }
 }
@@ -382,21 +403,21 @@ const isObstacle = (element: VsdxElement): boolean =>
   !isContainer(element) &&
   (element.kind === 'image' || isBareGroup(element) || !isNoPaint(element.fill))
 
-interface Around {
+interface Boxes {
   readonly obstacles: readonly Box[]
   readonly lanes: readonly Box[]
 }
-const known = new WeakMap<readonly VsdxElement[], Around>()
+const known = new WeakMap<readonly VsdxElement[], Boxes>()
 
 /** Only lines change while lines are routed, so that this is looked up once for all of them. */
-function boxesIn(elements: readonly VsdxElement[]): Around {
-  let around = known.get(elements)
-  if (!around) {
+function boxesIn(elements: readonly VsdxElement[]): Boxes {
+  let boxes = known.get(elements)
+  if (!boxes) {
     const lanes = elements.filter((element) => isFloor(element) && !element.hidden)
-    around = { obstacles: elements.filter(isObstacle).map(boxOf), lanes: lanes.map(boxOf) }
-    known.set(elements, around)
+    boxes = { obstacles: elements.filter(isObstacle).map(boxOf), lanes: lanes.map(boxOf) }
+    known.set(elements, boxes)
   }
-  return around
+  return boxes
 }
 
 const overlap = (a: Box, b: Box): boolean =>
@@ -439,16 +460,80 @@ function besideBorders(route: readonly Point[], others: () => readonly VsdxEleme
     const border = borders.find((place) => Math.abs(place - a[across]) < NEAR_BORDER)
     if (border === undefined) continue
     const side = a[across] > border ? BESIDE_BORDER : -BESIDE_BORDER
-    const moved = [border + side, border - side].map((place) =>
-      points.map((point, at) => (at === i || at === i + 1 ? { ...point, [across]: place } : point)),
-    )
-    // The pieces before and after it go the same way as before, and no further shape is met.
-    const isAlike = (next: readonly Point[]) =>
-      [i - 1, i + 1].every((at) => {
-        const [was, is] = [points, next].map((line) => line[at + 1]![across] - line[at]![across]) as [number, number]
-        return was * is > 0
-      }) && !obstacles.some((box) => runsThrough(next, box) && !runsThrough(points, box))
-    points = moved.find(isAlike) ?? points
+    points = withPieceAt(points, i, [border + side, border - side], obstacles) ?? points
+  }
+  return points
+}
+
+const isLevel = ([a, b]: readonly [Point, Point]) => Math.abs(a.y - b.y) < 0.01
+
+/**
+ * The line with the piece after a bend at the first of some places, where the pieces before and after it go the same way
+ * as before, and no further shape is met.
+ */
+function withPieceAt(
+  points: readonly Point[],
+  bend: number,
+  places: readonly number[],
+  obstacles: readonly Box[],
+  isFree: (piece: readonly [Point, Point]) => boolean = () => true,
+): readonly Point[] | undefined {
+  const across = isLevel([points[bend]!, points[bend + 1]!]) ? 'y' : 'x'
+  const moved = places.map((place) =>
+    points.map((point, at) => (at === bend || at === bend + 1 ? { ...point, [across]: place } : point)),
+  )
+  const isAlike = (next: readonly Point[]) =>
+    [bend - 1, bend + 1].every((at) => {
+      const [was, is] = [points, next].map((line) => line[at + 1]![across] - line[at]![across]) as [number, number]
+      return was * is > 0
+    }) && !obstacles.some((box) => runsThrough(next, box) && !runsThrough(points, box))
+  return moved.find((next) => isFree([next[bend]!, next[bend + 1]!]) && isAlike(next))
+}
+
+/** Nearer to one another, lines can't be told apart. */
+const NEAR_LINE = 4
+const BESIDE_LINE = 8
+const FARTHEST_BESIDE = 3 * BESIDE_LINE
+
+const knownCorners = new WeakMap<VsdxConnector, readonly Point[]>()
+function cornersOfLine(line: VsdxConnector): readonly Point[] {
+  let corners = knownCorners.get(line)
+  if (!corners) knownCorners.set(line, (corners = cornersOf(line.path)))
+  return corners
+}
+
+/** The line with its pieces between two bends beside those of others, unless both come from or lead to the same place. */
+function besideLines(route: readonly Point[], line: VsdxConnector, { others, isSettled }: Around): readonly Point[] {
+  if (route.length < 4) return route
+  const isNear = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y) < 1
+  const isStranger = (other: VsdxElement): other is VsdxConnector => {
+    if (other.kind !== 'connector' || other.id === line.id || other.connectorType !== 'elbow') return false
+    const way = cornersOfLine(other)
+    return way.length > 1 && !isNear(way[0]!, route[0]!) && !isNear(way.at(-1)!, route.at(-1)!)
+  }
+  const strangers = others().filter(isStranger)
+  const isFree = (piece: readonly [Point, Point]) => {
+    const [across, along] = isLevel(piece) ? (['y', 'x'] as const) : (['x', 'y'] as const)
+    const [from, to] = [Math.min(piece[0][along], piece[1][along]), Math.max(piece[0][along], piece[1][along])]
+    return !strangers.some((other) => {
+      const way = cornersOfLine(other)
+      const isShared = way.slice(1).some((b, i) => {
+        const a = way[i]!
+        const isBeside = Math.max(Math.abs(a[across] - piece[0][across]), Math.abs(b[across] - piece[0][across]))
+        const length = Math.min(to, Math.max(a[along], b[along])) - Math.max(from, Math.min(a[along], b[along]))
+        return isBeside < NEAR_LINE && length > NEAR_LINE
+      })
+      return isShared && isSettled(other)
+    })
+  }
+  const { obstacles } = boxesIn(others())
+  let points = route
+  for (let i = 1; i < route.length - 2; i++) {
+    const piece = [points[i]!, points[i + 1]!] as const
+    if (isFree(piece)) continue
+    const place = piece[0][isLevel(piece) ? 'y' : 'x']
+    const places = [1, -1, 2, -2, 3, -3].map((step) => place + step * BESIDE_LINE)
+    points = withPieceAt(points, i, places, obstacles, isFree) ?? points
   }
   return points
 }
