@@ -39,6 +39,9 @@ export function planMarkdownEdit(
     }
     case 'formatText': {
       const { text: marked, innerStart, innerEnd } = markText(text.slice(start, end), action.mark, action.href)
+      // Behind linked words one writes on; others may get a second mark.
+      if (action.mark === 'link' && end > start)
+        return wrapped({ start, end }, marked, marked.length, selection, marked.length)
       return wrapped({ start, end }, marked, innerStart, selection, innerEnd)
     }
     case 'insertBlock': {

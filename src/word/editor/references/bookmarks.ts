@@ -116,7 +116,7 @@ export function filterBookmarks(
 /** Links are made in the `target`, which is the note or text box that is typed in, or the document. */
 export function useDocxBookmarks(
   editor: DocxEditorController,
-  target: Pick<DocxEditorController, 'snapshot' | 'applyChange'>,
+  target: Pick<DocxEditorController, 'snapshot' | 'applyChanges'>,
 ): DocxBookmarks {
   const { tr, dialogs } = editor
   const selection = () => editor.snapshot.value.selection
@@ -177,7 +177,13 @@ export function useDocxBookmarks(
       if (!range || !canInsertLink.value || !linkUrlValid.value) return
       const url = fullAddress(linkUrl.value)
       const { linkId } = linkHere.value ?? {}
-      target.applyChange(linkId === undefined ? { type: 'link.add', range, url } : { type: 'link.edit', linkId, url })
+      const { blockId } = range.focus
+      const end = { blockId, offset: Math.max(range.anchor.offset, range.focus.offset) }
+      target.applyChanges([
+        linkId === undefined ? { type: 'link.add', range, url } : { type: 'link.edit', linkId, url },
+        // What is typed next comes behind the words, not in their place.
+        { type: 'selection.set', selection: { anchor: end, focus: end } },
+      ])
       linkDialogOpen.value = false
       linkUrl.value = ''
       editor.focusDocument()

@@ -15,7 +15,7 @@ export interface DocxReferences
 
 export function useDocxReferences(
   editor: DocxEditorController,
-  target: Pick<DocxEditorController, 'snapshot' | 'applyChange'>,
+  target: Pick<DocxEditorController, 'snapshot' | 'applyChanges'>,
 ): DocxReferences {
   // A host that switches references off finds none of their dialogs open.
   watch(

@@ -53,9 +53,12 @@ test('links are made, and taken away again, in the text box that is typed in', a
   await page.getByLabelText('Address').fill('https://example.org/')
   await userEvent.keyboard('{Enter}')
   await expect.poll(kinds).toEqual(['hyperlink'])
+  // Behind the link, not in its place.
+  await userEvent.keyboard('!')
+  await expect.poll(kinds).toEqual(['hyperlink', 'text'])
   await page.elementLocator(document.activeElement!).getByText('Inside').click({ button: 'right', force: true })
   await page.getByRole('menuitem', { name: 'Remove the link' }).click()
-  await expect.poll(kinds).toEqual(['text'])
+  await expect.poll(kinds).toEqual(['text', 'text'])
 })
 
 test('letters go into the note that is pressed after a text box, and a pressed word keeps its note when it is replaced', async () => {
