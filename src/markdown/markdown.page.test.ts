@@ -196,6 +196,15 @@ test('Ctrl+K makes a link of the words selected on the page', async () => {
   await expect.element(page.getByRole('dialog').getByRole('textbox')).toHaveFocus()
   await userEvent.keyboard('https://a.org{Enter}')
   await expect.poll(content).toBe('[two](https://a.org) words\n')
+  await userEvent.keyboard(' more')
+  await expect.poll(content).toBe('[two](https://a.org) more words\n')
+})
+
+test('what is typed while the page opens stands there', async () => {
+  const { content } = await open('')
+  await page.getByText('Page', { exact: true }).click()
+  await userEvent.keyboard('abc')
+  await expect.poll(content).toBe('abc')
 })
 
 test('code on the page is coloured over its text, also after typing', async () => {

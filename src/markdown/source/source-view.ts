@@ -100,20 +100,30 @@ function languageOf(language: SourceLanguage): Extension {
   ]
 }
 
+const quoteMarks = /^(?: {0,3}> ?)*/
+
 /** Enter behind the mark of an empty item ends the list. Right below the last item, the next words would belong to it. */
 function leaveList({ state, dispatch }: EditorView): boolean {
   const line = state.doc.lineAt(state.selection.main.head)
-  if (state.readOnly || !itemMark.test(line.text)) return false
+  if (state.readOnly || !itemMark.test(line.text.replace(quoteMarks, ''))) return false
   return insertNewlineContinueMarkup({
     state,
     dispatch(transaction) {
       const { newDoc, newSelection, changes } = transaction
-      const { from, text, number } = newDoc.lineAt(newSelection.main.head)
-      const isBelowWords = number > 1 && newDoc.line(number - 1).text.trim() !== ''
-      if (text || !isBelowWords) return dispatch(transaction)
+      const { head } = newSelection.main
+      const { from, text, number } = newDoc.lineAt(head)
+      const [quote] = quoteMarks.exec(text)!
+      const isBelowWords =
+        number > 1 &&
+        newDoc
+          .line(number - 1)
+          .text.replace(quoteMarks, '')
+          .trim() !== ''
+      if (text !== quote || !isBelowWords) return dispatch(transaction)
+      const blankLine = quote.trimEnd() + state.lineBreak
       dispatch({
-        changes: changes.compose(ChangeSet.of({ from, insert: state.lineBreak }, newDoc.length)),
-        selection: { anchor: from + 1 },
+        changes: changes.compose(ChangeSet.of({ from, insert: blankLine }, newDoc.length)),
+        selection: { anchor: head + blankLine.length },
         scrollIntoView: true,
         userEvent: 'input',
       })

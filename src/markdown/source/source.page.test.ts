@@ -101,6 +101,7 @@ describe('typing', () => {
     ['- a\n- b', '- a\n- b\n\nc'],
     ['1. a\n2. b\n3. [ ] d', '1. a\n2. b\n3. [ ] d\n\nc'],
     ['- a\n- b\n  - d\n  - e', '- a\n- b\n  - d\n  - e\n- c'],
+    ['> - a\n> - [ ] b', '> - a\n> - [ ] b\n>\n> c'],
   ])('Enter behind the mark of an empty item ends the list: %j', async (source, expected) => {
     const { select, type, text } = open(source)
     select(source.length)

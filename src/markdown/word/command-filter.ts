@@ -15,7 +15,7 @@ import {
   type WordBlock,
   type WordDocument,
 } from '@/word/model'
-import { codeFont, isMarkdownStyle, markdownStyleIds } from './styles'
+import { cellFormat, codeFont, headerShading, isMarkdownStyle, markdownStyleIds, tableLook } from './styles'
 
 const deepestLevel = 5
 
@@ -89,18 +89,24 @@ export function plainBlocks(blocks: readonly WordBlock[]): WordBlock[] {
     if (block.type === 'paragraph') return [plainParagraph(block)]
     if (block.type !== 'table') return []
     const isFrontMatter = block.sourceType === 'markdown:frontmatter'
-    const rows = block.rows.map((row, index) => ({
-      ...row,
-      isHeader: !isFrontMatter && index === 0,
-      cells: row.cells.map(({ id, blocks: inner }) => {
-        const own = plainBlocks(inner)
-        return { id, blocks: own.length ? own : inner.slice(-1), columnSpan: 1, rowSpan: 1, style: {} }
-      }),
-    }))
+    const rows = block.rows.map((row, index) => {
+      const isHeader = !isFrontMatter && index === 0
+      const look = { style: {}, ...(isHeader && { shading: headerShading }) }
+      return {
+        ...row,
+        isHeader,
+        cells: row.cells.map(({ id, blocks: inner }) => {
+          const own = plainBlocks(inner)
+          const blocks = (own.length ? own : inner.slice(-1)).map((one) =>
+            one.type === 'paragraph' ? { ...one, format: { ...one.format, ...cellFormat } } : one,
+          )
+          return { id, blocks, columnSpan: 1, rowSpan: 1, ...look }
+        }),
+      }
+    })
     const { id, columns, sourceType, sourcePath } = block
     const marks = { ...(sourceType && { sourceType }), ...(sourcePath !== undefined && { sourcePath }) }
-    const look = { style: {}, borderPreset: 'all', autoFit: 'window' } as const
-    return [{ id, type: 'table', rows, ...(columns && { columns }), ...marks, ...look }]
+    return [{ id, type: 'table', rows, ...(columns && { columns }), ...marks, ...tableLook }]
   })
 }
 

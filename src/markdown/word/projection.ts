@@ -34,7 +34,18 @@ import {
   textLines,
   withAttributes,
 } from './inline-nodes'
-import { headingStyleId, markdownStyleIds, markdownWordStyles } from './styles'
+import {
+  cellFormat,
+  headerShading,
+  headingStyleId,
+  itemFormat,
+  itemLevels,
+  levelIndent,
+  markdownStyleIds,
+  markdownWordStyles,
+  tableLook,
+  tightItem,
+} from './styles'
 
 export interface MarkdownWordOptions {
   readonly documentName?: string
@@ -89,12 +100,9 @@ interface OpenList {
   readonly id: string
 }
 
-const levelIndent = 24
-const hangingIndent = 18
 const widestPicture = 624
 /** Of a page of the usual size, in points. */
 const textWidth = 468
-const headerShading = 'F6F8FA'
 
 const deepestHtml = 8
 
@@ -355,9 +363,8 @@ class Projection {
     const format: ParagraphFormat = {
       listType: list.type,
       listLevel,
-      leftIndentPt: levelIndent * (listLevel + 1),
-      firstLineIndentPt: -hangingIndent,
-      ...(isTight && { spaceAfterPt: 3 }),
+      ...itemFormat(listLevel),
+      ...(isTight && tightItem),
     }
     return this.paragraph(nodes, { ...style, listId: list.id, listLevel, format })
   }
@@ -367,10 +374,7 @@ class Projection {
     const start = Number(token.attrGet('start') ?? 1)
     const id = String(200 + this.definitions.length)
     const definition = this.definitions[isBullet ? 0 : 1]!
-    const levels = definition.levels.map((level) => {
-      const leftIndentPt = levelIndent * (level.level + 1)
-      return { ...level, start, leftIndentPt, hangingIndentPt: hangingIndent, tabStopPt: leftIndentPt }
-    })
+    const levels = itemLevels(definition.levels).map((level) => ({ ...level, start }))
     this.definitions.push({ ...definition, id, abstractId: id, levels, modified: true })
     this.lists.push({ type: isBullet ? 'bullet' : 'decimal', id })
   }
@@ -489,7 +493,6 @@ class Projection {
   }
 }
 
-const cellFormat: ParagraphFormat = { spaceAfterPt: 0 }
 /** Tables of pages have no room of their own below. */
 export const belowTable = { spaceBeforePt: 10 } as const satisfies ParagraphFormat
 export const needsRoomAbove = (
@@ -501,4 +504,3 @@ export const needsRoomAbove = (
   block.type === 'paragraph' &&
   block.styleId === markdownStyleIds.normal &&
   block.format.spaceBeforePt === undefined
-const tableLook = { style: {}, borderPreset: 'all', autoFit: 'window' } as const

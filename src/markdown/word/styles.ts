@@ -1,4 +1,10 @@
-import type { WordStyle } from '@/word/model'
+import {
+  type NumberingDefinition,
+  type ParagraphFormat,
+  presetBorders,
+  type TableBlock,
+  type WordStyle,
+} from '@/word/model'
 
 /** What Markdown calls code, in a line or on lines of its own. */
 export const codeFont = 'Courier New'
@@ -17,6 +23,28 @@ export function headingLevel(styleId: string | undefined): number | undefined {
   const level = /^Heading([1-6])$/.exec(styleId ?? '')?.[1]
   return level ? Number(level) : undefined
 }
+
+/** On the screen as in files. */
+export const tableLook = {
+  style: {},
+  borderPreset: 'all',
+  borders: presetBorders('all'),
+  autoFit: 'window',
+} as const satisfies Partial<TableBlock>
+export const cellFormat = { spaceAfterPt: 0 } as const satisfies ParagraphFormat
+export const headerShading = 'F6F8FA'
+
+export const levelIndent = 24
+const hangingIndent = 18
+/** Items without blank lines between them stand closer together. */
+export const tightItem = { spaceAfterPt: 3 } as const satisfies ParagraphFormat
+export const itemFormat = (level: number) =>
+  ({ leftIndentPt: levelIndent * (level + 1), firstLineIndentPt: -hangingIndent }) as const satisfies ParagraphFormat
+export const itemLevels = (levels: NumberingDefinition['levels']): NumberingDefinition['levels'] =>
+  levels.map((level) => {
+    const { leftIndentPt } = itemFormat(level.level)
+    return { ...level, leftIndentPt, hangingIndentPt: hangingIndent, tabStopPt: leftIndentPt }
+  })
 
 const bodyFont = 'Calibri'
 const codeShading = 'F6F8FA'

@@ -9,6 +9,20 @@ function separator(written: string, width: number, hasBlanks: boolean): string {
   return hasBlanks ? ` ${line} ` : line
 }
 
+type Side = 'left' | 'right' | 'centre'
+
+/** On which side the words of a column stand, by the blanks around them. */
+function sideOf(cells: readonly string[]): Side {
+  if (cells.some((cell) => /^ {2,}\S(?:.*\S)? {2,}$/.test(cell))) return 'centre'
+  return cells.some((cell) => /^ {2,}\S.* $/.test(cell)) ? 'right' : 'left'
+}
+
+function padded(cell: string, width: number, side: Side): string {
+  const room = width - 2 - cell.length
+  const before = { left: 0, centre: Math.floor(room / 2), right: room }[side]
+  return ` ${' '.repeat(before)}${cell}${' '.repeat(room - before)} `
+}
+
 /**
  * A table that is written anew, laid out as it was: where the bars of its old lines stood below each other, they do so
  * again. Columns only become wider, so that lines which say the same stay as they are.
@@ -26,13 +40,12 @@ export function withColumnsOf(old: string, written: string): string {
   const columns = rows[0]!.map((_, at) => {
     const texts = rows.map((cells, index) => (index === 1 ? (hasBlanks ? '---' : '-') : cells[at]!))
     const width = Math.max(...texts.map(({ length }) => length + 2), (isSameCount && widths[at]) || 0)
-    return { width, isRight: isSameCount && before.some((cells) => /^ {2,}\S.* $/.test(cells[at]!)) }
+    return { width, side: isSameCount ? sideOf(before.map((cells) => cells[at]!)) : 'left' }
   })
   const lines = rows.map((cells, index) =>
     cells.map((cell, at) => {
-      const { width, isRight } = columns[at]!
-      if (index === 1) return separator(cell, width, hasBlanks)
-      return isRight ? `${cell.padStart(width - 1)} ` : ` ${cell.padEnd(width - 1)}`
+      const { width, side } = columns[at]!
+      return index === 1 ? separator(cell, width, hasBlanks) : padded(cell, width, side)
     }),
   )
   return lines.map((cells) => `|${cells.join('|')}|`).join('\n')

@@ -24,7 +24,16 @@ import type { ResourceResolver } from '../render/references'
 import { filterCanvasCommands, isClosed, isLines } from './command-filter'
 import { checkBoxes, type PictureSize } from './inline-nodes'
 import { belowTable, type MarkdownWordOptions, needsRoomAbove, projectMarkdownToWord } from './projection'
-import { codeFont, headingLevel, headingStyleId, markdownStyleIds } from './styles'
+import {
+  cellFormat,
+  codeFont,
+  headerShading,
+  headingLevel,
+  headingStyleId,
+  itemLevels,
+  markdownStyleIds,
+  tightItem,
+} from './styles'
 import { SourcePlaces } from './source-places'
 import { type SourceEdit, WrittenMarkdown, type WrittenState } from './written-markdown'
 
@@ -82,6 +91,10 @@ async function measurePictures(document: WordDocument, resolve: ResourceResolver
   }
   return sizes
 }
+
+/** How large the pictures of a text are shown, which Markdown doesn't say. */
+export const pictureSizesIn = (markdown: string, resolve: ResourceResolver | undefined) =>
+  measurePictures(projectMarkdownToWord(markdown).document, resolve)
 
 /** Below a table or code at the end, and between two tables, people write on. Empty lines aren't in the source. */
 const withLinesToWriteOn = (document: WordDocument): WordDocument => ({
@@ -153,6 +166,10 @@ export class MarkdownWordDocument {
       controller.dispose()
       throw error
     }
+    // The browser alone may find no place for its caret before the page is drawn, and letters would go nowhere.
+    const [first] = paragraphsOf(controller.getDocument())
+    const start = first && { blockId: first.id, offset: 0 }
+    if (start) controller.transact([{ type: 'selection.set', selection: { anchor: start, focus: start } }])
     const written = new WrittenMarkdown(source, projection, controller.getDocument().blocks)
     return new MarkdownWordDocument(controller, written, options)
   }
@@ -179,9 +196,10 @@ export class MarkdownWordDocument {
     if (task?.isEmpty) return this.endTasks(task.paragraph)
     if (admitted.length) {
       this.controller.transact(admitted)
-      if (split?.type === 'paragraph.split') this.closeUp()
+      const isEdit = admitted.some(({ type }) => type !== 'selection.set')
+      if (isEdit) this.closeUp(split?.type === 'paragraph.split')
       this.turnParagraph()
-      if (admitted.some(({ type }) => type !== 'selection.set')) this.keepLineBelow()
+      if (isEdit) this.keepLineBelow()
     }
     const at = this.controller.getSelection()?.focus
     if (!task || !at || at.blockId === task.paragraph.id) return
@@ -189,13 +207,14 @@ export class MarkdownWordDocument {
     this.controller.transact([box], { continuesStep: true })
   }
 
-  /** A new line doesn't take over the room that the one before it has below a table. */
-  private closeUp(): void {
+  /** A line doesn't take over the room that the one before it has below a table, or within a list that it has left. */
+  private closeUp(isNew: boolean): void {
     const { id, format } = findParagraph(this.document, this.controller.getSelection()?.focus.blockId ?? '') ?? {}
-    if (id === undefined || format?.spaceBeforePt !== belowTable.spaceBeforePt) return
-    this.controller.transact([{ type: 'paragraph.format', blockIds: [id], format: { spaceBeforePt: null } }], {
-      continuesStep: true,
-    })
+    const isBelowTable = isNew && format?.spaceBeforePt === belowTable.spaceBeforePt
+    const isOutOfList = !format?.listType && format?.spaceAfterPt === tightItem.spaceAfterPt
+    if (id === undefined || !(isBelowTable || isOutOfList)) return
+    const usual = { ...(isBelowTable && { spaceBeforePt: null }), ...(isOutOfList && { spaceAfterPt: null }) }
+    this.controller.transact([{ type: 'paragraph.format', blockIds: [id], format: usual }], { continuesStep: true })
   }
 
   /** The last line may have become code, or may be gone. */
@@ -282,7 +301,11 @@ export class MarkdownWordDocument {
     const { anchor, focus, isCollapsed } = selection
     const range = { anchor, focus }
     if (mark === 'link') {
-      if (!isCollapsed) return this.write([{ type: 'link.add', range, url: href }])
+      if (!isCollapsed) {
+        const { end } = orderSelection(this.document, selection)
+        const behind = { type: 'selection.set', selection: { anchor: end, focus: end } } as const
+        return this.write([{ type: 'link.add', range, url: href }, behind])
+      }
       // Without a text of its own, a link reads as its address.
       this.write([{ type: 'text.insert', at: focus, text: href }])
       const end = { ...focus, offset: focus.offset + href.length }
@@ -300,7 +323,23 @@ export class MarkdownWordDocument {
 
   toggleList(listType: 'bullet' | 'decimal'): void {
     const { listType: current, listLevel = 0 } = this.controller.getSelectionFormat()
-    this.format(current === listType ? { listType: null } : { listType, listLevel: current ? listLevel : 0 })
+    const isList = current !== listType
+    this.format(isList ? { listType, listLevel: current ? listLevel : 0 } : { listType: null })
+    if (!current !== !this.listType) this.dressList(isList)
+  }
+
+  /** Paragraphs that became a list, or are none any more, look as they will when the document is opened. */
+  private dressList(isList: boolean): void {
+    const selected = this.selected()
+    const blockIds = selected.map(({ id }) => id)
+    const format = isList ? tightItem : { spaceAfterPt: null }
+    const commands: DocxCommand[] = [{ type: 'paragraph.format', blockIds, format }]
+    const definition = this.document.numberingDefinitions.find(({ id }) => id === selected[0]?.listId)
+    if (definition) {
+      const indented = { ...definition, levels: itemLevels(definition.levels) }
+      commands.unshift({ type: 'paragraph.list', blockIds, action: 'updateDefinition', definition: indented })
+    }
+    this.controller.transact(commands, { continuesStep: true })
   }
 
   changeListLevel(action: 'promote' | 'demote'): void {
@@ -319,7 +358,7 @@ export class MarkdownWordDocument {
     }
     if (kind === 'table') {
       this.write([{ type: 'table.insert', at, rows: 3, columns: 3, trailingParagraph: true }])
-      return this.makeRoomBelowTables()
+      return this.dressTable()
     }
     if (kind === 'horizontal-rule') return this.insertRule(at.blockId)
     if (kind === 'bullet-list' || kind === 'ordered-list') {
@@ -341,14 +380,24 @@ export class MarkdownWordDocument {
           [lineBelow(tableId), { type: 'table.insert', at, rows: 3, columns: 3 }],
       { continuesStep: true },
     )
-    this.makeRoomBelowTables()
+    if (kind === 'table') this.dressTable()
   }
 
-  /** As when the document is opened. */
-  private makeRoomBelowTables(): void {
-    const blockIds = this.document.blocks.filter(needsRoomAbove).map(({ id }) => id)
-    if (!blockIds.length) return
-    this.controller.transact([{ type: 'paragraph.format', blockIds, format: belowTable }], { continuesStep: true })
+  /** A new table, in which the caret is, looks as it will when the document is opened. */
+  private dressTable(): void {
+    const table = findTopLevelBlock(this.document, this.controller.getSelection()?.focus.blockId ?? '')
+    if (table?.type !== 'table') return
+    const cellIds = table.rows[0]!.cells.map(({ id }) => id)
+    const blockIds = paragraphsOf({ blocks: [table] }).map(({ id }) => id)
+    const below = this.document.blocks.filter(needsRoomAbove).map(({ id }) => id)
+    this.controller.transact(
+      [
+        { type: 'table.cell.format', tableId: table.id, cellIds, format: { shading: headerShading } },
+        { type: 'paragraph.format', blockIds, format: cellFormat },
+        ...(below.length ? [{ type: 'paragraph.format', blockIds: below, format: belowTable } as const] : []),
+      ],
+      { continuesStep: true },
+    )
   }
 
   /** People write on below it. */
@@ -360,10 +409,10 @@ export class MarkdownWordDocument {
   }
 
   /** Markdown from the clipboard in the place of the selection. */
-  insertMarkdown(text: string): void {
+  insertMarkdown(text: string, pictureSizes: ReadonlyMap<string, PictureSize> = new Map()): void {
     const selection = this.controller.getSelection()
     if (!selection) return
-    const { blocks } = projectMarkdownToWord(text).document
+    const { blocks } = projectMarkdownToWord(text, { pictureSizes }).document
     const own = Date.now().toString(36)
     const renamed = JSON.parse(JSON.stringify(blocks).replaceAll('"id":"markdown-', `"id":"${own}-`)) as typeof blocks
     const listed = renamed.map((block) => {

@@ -263,6 +263,11 @@ it.each([
     '| ItemX    | Price |\n|:---------|------:|\n| Hive     |  90 € |\n| *Smoker* |     5 |',
     undefined,
   ],
+  [
+    '| Key    |  1   |\n| ------ | :--: |\n| Normal | `--` |\n| Long   | `-`  |',
+    '| KeyX   |  1   |\n| ------ | :--: |\n| Normal | `--` |\n| Long   | `-`  |',
+    undefined,
+  ],
   ['| a | b |\n|---|---|\n| 1 | 2 |', '| aX | b |\n|----|---|\n| 1  | 2 |', undefined],
 ])('keeps the attributes and columns of %j while it is typed into and split', async (source, typedInto, split) => {
   const edited = async (change: (paragraph: ParagraphBlock) => DocxCommand) => {
@@ -437,6 +442,34 @@ it.each<[string, (document: MarkdownWordDocument) => void, string]>([
   document.step('undo')
   document.step('undo')
   expect(source()).toBe('| a |\n|---|\n')
+  document.close()
+})
+
+it.each<[string, (document: MarkdownWordDocument) => void]>([
+  [
+    'a list',
+    (document) => {
+      document.toggleList('bullet')
+      document.changeListLevel('demote')
+      document.changeListLevel('promote')
+    },
+  ],
+  ['a list that is left', (document) => (document.toggleList('decimal'), document.toggleList('decimal'))],
+  ['a table', (document) => document.insertBlock('table')],
+])('%s looks at once as when it is opened', async (_, make) => {
+  const { document, blocks, type, source } = await openToType('')
+  make(document)
+  type('new')
+  const looksOf = (all: readonly WordBlock[]) =>
+    all.flatMap((block): unknown[] => {
+      if (block.type === 'table')
+        return [
+          block.borders,
+          ...block.rows.flatMap(({ cells }) => cells.map((cell) => [cell.shading, looksOf(cell.blocks)])),
+        ]
+      return block.type === 'paragraph' && (block.format.listType || block.children.length) ? [block.format] : []
+    })
+  expect(looksOf(blocks())).toEqual(looksOf(projectMarkdownToWord(source()).document.blocks))
   document.close()
 })
 
