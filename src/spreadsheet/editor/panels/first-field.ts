@@ -2,7 +2,8 @@ import { onMounted, type ShallowRef } from 'vue'
 
 /**
  * Lets people type or choose at once when a panel opens: in the field marked `data-first` if there is one, else at the
- * chosen option or in the first field. On phones that would bring up the keyboard.
+ * chosen option or in the first field. What stands there gives way to what is typed. On phones a focus would bring up
+ * the keyboard.
  */
 export function useFirstField(form: Readonly<ShallowRef<HTMLElement | null>>): void {
   onMounted(() => {
@@ -11,5 +12,6 @@ export function useFirstField(form: Readonly<ShallowRef<HTMLElement | null>>): v
     const field = find('[data-first]') ?? find('input:enabled, textarea:enabled, .qrn-kit-ui-select')
     const chosen = field?.matches('[type=radio]') ? find('[type=radio]:checked') : undefined
     ;(chosen ?? field)?.focus()
+    if (field instanceof HTMLInputElement) field.select()
   })
 }

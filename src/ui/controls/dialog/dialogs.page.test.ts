@@ -51,6 +51,21 @@ test('a prompt is answered by keyboard alone, once its text is acceptable', asyn
   opener.remove()
 })
 
+test.each([undefined, '.costs'])(
+  'a dialog begins with a field whose text is replaced by typing: %s',
+  async (initialFocus) => {
+    mount(UiDialog, {
+      attachTo: document.body,
+      props: { modelValue: true, title: 'Costs…', initialFocus },
+      slots: { default: '<input class="costs" value="12" />' },
+    })
+    await shown('Costs')
+    await focused(() => dialogs()[0]!.querySelector('input'))
+    await userEvent.keyboard('34')
+    expect(document.activeElement).toHaveProperty('value', '34')
+  },
+)
+
 test('what is typed while a dialog is still loading goes into its field, not into the text behind', async () => {
   const text = document.body.appendChild(document.createElement('textarea'))
   text.focus()
