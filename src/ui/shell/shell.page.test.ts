@@ -264,9 +264,10 @@ test('a select shows its placeholder for a value that no option has', () => {
 })
 
 test.each([
-  ['a factor', 1, 4, 0.9],
-  ['a percentage', 100, 200, 90],
-])('ctrl+wheel over the stage changes %s', (_, start, max, expected) => {
+  ['a factor', 1, 4, 10, 0.9],
+  ['a percentage', 100, 200, 10, 90],
+  ["a percentage by one notch of a mouse's wheel", 100, 200, -120, 135],
+])('ctrl+wheel over the stage changes %s', (_, start, max, deltaY, expected) => {
   const stage = document.createElement('div')
   stage.dataset.workspaceRegion = 'stage'
   const setZoom = vi.fn()
@@ -279,7 +280,7 @@ test.each([
     setZoom,
   })
   const wheel = () => {
-    const event = new WheelEvent('wheel', { deltaY: 10, ctrlKey: true, cancelable: true, bubbles: true })
+    const event = new WheelEvent('wheel', { deltaY, ctrlKey: true, cancelable: true, bubbles: true })
     stage.dispatchEvent(event)
     return event.defaultPrevented
   }

@@ -14,6 +14,9 @@ interface GestureEvent extends UIEvent {
 
 const stageRegion = '[data-workspace-region="stage"]'
 
+/** Pixels of one wheel event that count: a mouse tells 100 and more for a single notch, fingers on a pad a few. */
+const LARGEST_STEP = 30
+
 /** Where the browser may not scroll, or only that, the editor follows the fingers itself. */
 function hasOwnPinch(target: EventTarget | null, stage: HTMLElement): boolean {
   for (let element = target instanceof Element ? target : null; element; element = element.parentElement) {
@@ -72,7 +75,8 @@ export function attachStageZoomGestures(stage: HTMLElement, zoom: StageZoom): ()
         : event.deltaMode === WheelEvent.DOM_DELTA_PAGE
           ? stage.clientHeight
           : 1
-    apply(base * Math.exp(-0.01 * event.deltaY * unit))
+    const step = Math.min(LARGEST_STEP, Math.max(-LARGEST_STEP, event.deltaY * unit))
+    apply(base * Math.exp(-0.01 * step))
   }
 
   function pinchStart(event: Event) {
