@@ -582,7 +582,7 @@ test('animations know their paths and the parts of diagrams and charts that they
 test('animations of paragraphs go with them, and a new line comes as the one before it', () => {
   const { deck: made } = deckWith({ ...box, text: 'a\nb\nc\nd\ne' })
   const effect = (line: number) =>
-    `<p:par><p:cTn id="${10 + line}" presetID="1" presetClass="entr" nodeType="clickEffect"><p:childTnLst><p:set><p:cBhvr><p:cTn id="${20 + line}" dur="1"/><p:tgtEl><p:spTgt spid="2"><p:txEl><p:pRg st="${line}" end="${line}"/></p:txEl></p:spTgt></p:tgtEl></p:cBhvr></p:set></p:childTnLst></p:cTn></p:par>`
+    `<p:par><p:cTn id="${10 + line}" presetID="1" presetClass="entr" grpId="0" nodeType="clickEffect"><p:childTnLst><p:set><p:cBhvr><p:cTn id="${20 + line}" dur="1"/><p:tgtEl><p:spTgt spid="2"><p:txEl><p:pRg st="${line}" end="${line}"/></p:txEl></p:spTgt></p:tgtEl></p:cBhvr></p:set></p:childTnLst></p:cTn></p:par>`
   const deck = made.rewritten({
     'ppt/slides/slide2.xml': (slide) =>
       slide.replace(
@@ -603,6 +603,14 @@ test('animations of paragraphs go with them, and a new line comes as the one bef
     [...'ab', 'new', ...'de'],
     [...'ab', 'new', ...'de'],
   ])
+  deck.saved().rewritten({
+    'ppt/slides/slide2.xml': (slide) => {
+      expect(slide.match(/<p:cTn [^>]*presetID[^>]*>/g)?.map((one) => one.includes('grpId="0"'))).toEqual(
+        Array.from({ length: 5 }, () => true),
+      )
+      return slide
+    },
+  })
 })
 
 test('a title that is cut and pasted is one again, with its animations', () => {

@@ -2,7 +2,7 @@ import type { EditorAction } from './actions'
 import type { PptxDocument } from './deck'
 import type { PptxElement, PptxLockKind, PptxLockName, PptxTextElement } from './element'
 import type { PptxLayout, PptxSlide } from './slide'
-import type { PptxParagraph } from './text'
+import type { PptxParagraph, PptxTextBody } from './text'
 import type { PptxTheme } from './theme'
 
 /** Shapes of layout or master that show through: not part of the slide itself. */
@@ -14,6 +14,21 @@ export function fittingActions(slideId: string, { id, autoFit }: PptxTextElement
   const target = { slideId, elementIds: [id] }
   if (autoFit?.type === 'shape') return [{ type: 'autoFitBoxToText', ...target }]
   return autoFit?.type === 'normal' ? [{ type: 'autoFitTextToBox', ...target }] : []
+}
+
+/**
+ * By how many percent lines stand closer when letters shrink to `fontScale` percent. Lines of a fixed height shrink with
+ * their letters: smaller letters alone would gain no room.
+ */
+export function lineReductionAt(
+  { paragraphs, autoFit }: Pick<PptxTextBody, 'paragraphs' | 'autoFit'>,
+  fontScale: number,
+): number | undefined {
+  const own = autoFit?.type === 'normal' ? autoFit.lineSpacingReduction : undefined
+  const isFixed = ({ lineSpacing }: PptxParagraph) => lineSpacing?.unit === 'pt'
+  if (!paragraphs.some(isFixed)) return own
+  // Other lines among them would run into one another.
+  return Math.max(own ?? 0, Math.min(100 - fontScale, paragraphs.every(isFixed) ? 90 : 20))
 }
 
 /** Search, replacing and counts of ids leave these elements out. */

@@ -29,3 +29,18 @@ test.each([
   const { fontScale, lineSpacingReduction } = (shown() as PptxTextElement).autoFit!
   expect([fontScale === 85, lineSpacingReduction]).toEqual([isKept, 20])
 })
+
+test('lines of a fixed height shrink with their letters, which stay legible', () => {
+  const session = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), Deck.create().kernel.save(), 'deck')
+  session.setTextMeasurer((_deck, _slide, element) => measureText(element))
+  const { id: slideId } = session.peekDocument().slides[0]!
+  const elementId = `${slideId}.70`
+  const lineSpacing = { value: 30, unit: 'pt' } as const
+  applyEditorActions(session, [
+    { type: 'addTextBox', slideId, id: elementId, text: 'Ships\nand\nharbours', x: 0, y: 0, width: 300, height: 110 },
+    { type: 'updateParagraphStyle', slideId, elementIds: [elementId], lineSpacing },
+    { type: 'autoFitTextToBox', slideId, elementIds: [elementId] },
+  ])
+  const shown = session.peekDocument().slides[0]!.elements.find(({ id }) => id === elementId)
+  expect(shown).toMatchObject({ autoFit: { fontScale: 80, lineSpacingReduction: 20 } })
+})

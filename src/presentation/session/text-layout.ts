@@ -1,5 +1,12 @@
 import { findFontCatalogRow, type FontKind, normalizeFontFamilyKey } from '@/text/fonts'
-import type { PptxMeasure, PptxParagraph, PptxRun, PptxRunStyle, PptxTextElement } from '../model'
+import {
+  lineReductionAt,
+  type PptxMeasure,
+  type PptxParagraph,
+  type PptxRun,
+  type PptxRunStyle,
+  type PptxTextElement,
+} from '../model'
 import { outlineOf } from '../render/paint/outline'
 import { resolveTabStop } from '../render/text/tabs'
 import type { TextMeasurement } from './measuring'
@@ -136,8 +143,8 @@ export function measureText(element: PptxTextElement): TextMeasurement {
     around.top + around.bottom + padding.top + padding.bottom,
   ]
   const availableWidth = Math.max(1, (element.width - across - columnGap * (columns - 1)) / columns)
-  const reduction = autoFit?.type === 'normal' ? (autoFit.lineSpacingReduction ?? 0) : 0
-  const layOut = (scale: number) => {
+  const shownReduction = autoFit?.type === 'normal' ? autoFit.lineSpacingReduction : undefined
+  const layOut = (scale: number, reduction = 0) => {
     const column = { width: availableWidth, scale, isUnwrapped: wrap === 'none', reduction, defaultRunStyle }
     let [height, widest] = [0, 0]
     paragraphs.forEach((paragraph, index) => {
@@ -150,18 +157,18 @@ export function measureText(element: PptxTextElement): TextMeasurement {
     })
     return { height: height / columns, widest }
   }
-  const full = layOut(1)
+  const full = layOut(1, shownReduction)
   const room = element.height - down
   const overflowsY = full.height > room + 1
   let suggestedFontScale = 100
   for (let scale = 95; overflowsY && scale >= 25; scale -= 5) {
     suggestedFontScale = scale
-    if (layOut(scale / 100).height <= room + 1) break
+    if (layOut(scale / 100, lineReductionAt(element, scale)).height <= room + 1) break
   }
   return {
     suggestedHeight: Math.round((full.height + down) * 100) / 100,
     requiredHeight: Math.round(full.height * 100) / 100,
-    shownHeight: layOut(autoFit?.type === 'normal' ? (autoFit.fontScale ?? 100) / 100 : 1).height,
+    shownHeight: layOut(autoFit?.type === 'normal' ? (autoFit.fontScale ?? 100) / 100 : 1, shownReduction).height,
     availableHeight: Math.max(0, Math.round(room * 100) / 100),
     overflowsY,
     suggestedFontScale,

@@ -11,6 +11,7 @@ import {
   type PptxRunStyle,
   type PptxTextAlign,
   type PptxTextElement,
+  lineReductionAt,
   paragraphText,
 } from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
@@ -468,9 +469,8 @@ export const textActions: ActionTable = {
       const full = elements[element.id]?.full
       if (element.type !== 'text' || !full) return element
       if (!full.overflowsY) return { ...element, autoFit: { type: 'normal', fontScale: 100 } }
-      // Lines that stand closer stay so.
-      const closer = element.autoFit?.type === 'normal' ? element.autoFit.lineSpacingReduction : undefined
       const fontScale = full.suggestedFontScale ?? 100
+      const closer = lineReductionAt(element, fontScale)
       return {
         ...element,
         autoFit: { type: 'normal', fontScale, ...(closer !== undefined && { lineSpacingReduction: closer }) },

@@ -211,7 +211,12 @@ export function writeTiming(
       }
       if (shape === undefined) return []
       const fresh = newEffect(animation, shape)
-      if (animation.targetParagraphs) aim(fresh, animation.targetParagraphs)
+      if (animation.targetParagraphs) {
+        aim(fresh, animation.targetParagraphs)
+        // A paragraph among others that come one by one belongs to their group.
+        const twin = found.find((one) => one.targetParagraphs && KIND.every((field) => one[field] === animation[field]))
+        timeOf(fresh)!.set('grpId', twin && timeOf(known.get(twin.id)!)?.attributes.grpId)
+      }
       return [{ animation, node: fresh }]
     })
     const isMain = (one: EditableElement) => timeOf(one)?.attributes.nodeType === 'mainSeq'

@@ -1,4 +1,4 @@
-import type { PptxTextElement } from '../../model'
+import { lineReductionAt, type PptxTextElement } from '../../model'
 import { deckSlideOptions, type PartCache, RenderedSlide } from '../../render'
 import type { TextMeasurer } from '../../session'
 
@@ -59,7 +59,7 @@ export function createTextMeasurer(parts: () => PartCache | undefined): TextMeas
         let scale = 100
         while (overflowsY && scale > SMALLEST) {
           scale -= 5
-          if (heightAt(scale, lineSpacingReduction)!.text <= room + 1) break
+          if (heightAt(scale, lineReductionAt(element, scale))!.text <= room + 1) break
         }
         return scale
       },
