@@ -473,6 +473,28 @@ test('a double click on words just below the frame of another text means these w
   await expect.poll(words).toEqual([['Harbour'], ['Ferries']])
 })
 
+test('a double click on a merged cell means the word there, also where columns meet or a hair below the line', async () => {
+  const deck = Deck.create()
+  const table = { slideId: '256', elementId: '256.90' }
+  const word = 'harbour'.repeat(4)
+  const values = [
+    [`At ${word} again`, ''],
+    ['Ship', 'Crew'],
+  ]
+  deck.run({ type: 'addTable', slideId: '256', id: '256.90', values, x: 100, y: 100, width: 600, height: 200 })
+  const range = { startRow: 0, startColumn: 0, endRow: 0, endColumn: 1 }
+  deck.run({ type: 'mergeTableCells', ...table, range })
+  await open({ source: deck.kernel.save() })
+  await page.getByRole('application').getByText(`At ${word} again`).last().click()
+  const line = document.querySelector('.qrn-kit-pptx-track[data-axis="x"]')!.getBoundingClientRect()
+  const { top, height } = document.activeElement!.getBoundingClientRect()
+  for (const y of [top + height / 2, top + height + 4]) {
+    await userEvent.keyboard('{Escape}')
+    await page.elementLocator(document.body).dblClick({ position: { x: line.left + line.width / 2, y } })
+    await expect.poll(() => document.getSelection()!.toString().trim()).toBe(word)
+  }
+})
+
 test('what is inserted on a slide chosen in the list has the keyboard, so that Delete takes back it alone', async () => {
   const { wrapper } = await open()
   const kinds = () => wrapper.vm.getDocument()!.slides.map(({ elements }) => elements.map(({ type }) => type))

@@ -1,5 +1,6 @@
 import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
 import { caretAfter, changeAfter, changesBetween, mergeTexts, placeAfter, withChange } from '@/text/differences'
+import { textPlaceAt } from '@/ui/base'
 import type { LiveText } from '@/ui/document'
 import {
   type EditorAction,
@@ -27,6 +28,7 @@ import {
   wholeText,
 } from './text-dom'
 import { directionActions } from './first-letter'
+import { placeOnLine } from './near-line'
 import { type ListItem, markedRanges, type MarkedText } from './pasted-text'
 import { offsetOfPoint, pointAtOffset } from './text-offsets'
 import { type DeckTexts, paragraphsAt, type TextPlace } from './typed-texts'
@@ -73,8 +75,8 @@ export interface TextEditing {
   extendTo(place: { readonly clientX: number; readonly clientY: number }): void
   /** True while the caret stands in the first (-1) or last (1) line of the text. */
   isInEndLine(end: 1 | -1): boolean
-  /** The word at the caret, unless letters are selected already. */
-  selectWord(): void
+  /** The word that was pressed, or the one at the caret, unless letters are selected already. */
+  selectWord(pressed?: { readonly clientX: number; readonly clientY: number }): void
   /** The next letters get this style. */
   styleNext(fields: Readonly<Record<string, unknown>>): void
   readonly nextStyle: Readonly<ShallowRef<PptxRunStyle>>
@@ -507,7 +509,8 @@ export function useTextEditing(
     const texts = readParagraphs(host)
     const end = endOf(texts, texts.length - 1)
     if (typeof caret === 'object' && 'clientX' in caret) {
-      const [node, offset] = caretAt(caret.clientX, caret.clientY) ?? []
+      const { x, y } = placeOnLine(host, caret)
+      const [node, offset] = textPlaceAt(x, y) ?? []
       const inside = node && host.contains(node)
       if (inside) document.getSelection()?.collapse(node, offset)
       else selectInPage(host, { from: end, to: end })
@@ -621,7 +624,7 @@ export function useTextEditing(
       })
     },
     extendTo({ clientX, clientY }) {
-      const [node, offset = 0] = caretAt(clientX, clientY) ?? []
+      const [node, offset = 0] = textPlaceAt(clientX, clientY) ?? []
       if (!host || !node || !host.contains(node)) return
       document.getSelection()?.extend(node, offset)
       noteSelection()
@@ -639,7 +642,9 @@ export function useTextEditing(
       const height = Math.min(caret!.height, other!.height)
       return height > 0 && Math.abs(caret!.bottom - other!.bottom) < height / 2
     },
-    selectWord() {
+    selectWord(pressed) {
+      const near = host && pressed && placeOnLine(host, pressed)
+      if (near?.isMoved) setCaret(pressed!)
       noteSelection()
       const { value: now } = range
       if (!host || !now) return
@@ -705,15 +710,4 @@ function renewAround(live: HTMLElement, fresh: HTMLElement, host: HTMLElement, f
   kept.before(...before)
   kept.after(...after)
   renewAround(kept, freshKept, host, freshHost)
-}
-
-function caretAt(x: number, y: number): readonly [Node, number] | undefined {
-  const page = document as Document & {
-    caretPositionFromPoint?(x: number, y: number): { readonly offsetNode: Node; readonly offset: number } | null
-    caretRangeFromPoint?(x: number, y: number): Range | null
-  }
-  const position = page.caretPositionFromPoint?.(x, y)
-  if (position) return [position.offsetNode, position.offset]
-  const found = page.caretRangeFromPoint?.(x, y)
-  return found ? [found.startContainer, found.startOffset] : undefined
 }
