@@ -95,6 +95,23 @@ test.each([
   elsewhere.remove()
 })
 
+test('what a menu opened keeps the keyboard, also when the pointer then leaves the menu', async () => {
+  const opened = document.body.appendChild(document.createElement('button'))
+  opened.textContent = 'Portrait'
+  opened.style.cssText = 'position: fixed; right: 0; bottom: 0'
+  const onSelect = () => opened.focus()
+  const menu = mount(UiDropdown, { props: { items: sizes, label: '10', onSelect }, attachTo: document.body })
+  await userEvent.click(menu.get('button').element)
+  await menuShown()
+  await userEvent.click(open()!.querySelector(ITEM)!)
+  await userEvent.hover(opened)
+  await vi.waitFor(() => expect(document.querySelector('[role="menu"]')).toBeNull())
+  await new Promise((resolve) => setTimeout(resolve))
+  await new Promise(requestAnimationFrame)
+  expect(document.activeElement).toBe(opened)
+  opened.remove()
+})
+
 test('a second press on the trigger closes the menu; disabling does too', async () => {
   const menu = mount(UiDropdown, { props: { items: sizes, label: 'Size', disabled: false }, attachTo: document.body })
   await userEvent.click(menu.get('button').element)
