@@ -478,10 +478,14 @@ function routeConnectors(page: PageDraft): void {
     page.set(next)
     if (element.kind === 'connector') lines.push(element)
   }
+  if (lines.length < 2 || lines.length > MOST_LINES_AGAIN) return
   // The first of them couldn't know yet where the others would end.
   const settled = { ...around, isSettled: () => true }
-  if (lines.length > 1) for (const line of lines) page.set(routed(line, known.get(line.id), settled, page.drawn, moves))
+  for (const line of lines) page.set(routed(line, known.get(line.id), settled, page.drawn, moves))
 }
+
+/** More than people move by hand: finding all their ways twice would take too long. */
+const MOST_LINES_AGAIN = 200
 
 function routed(
   element: VsdxElement,

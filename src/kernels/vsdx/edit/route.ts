@@ -114,18 +114,20 @@ function facingSide(shape: VsdxElement, towards: Point, isTaken: (point: Point) 
 }
 
 /** Lines that hold on to the same point can't be told apart, unless they both arrive there. */
-const isSharedBy =
-  (line: VsdxConnector, end: 'from' | 'to', { others, isSettled }: Around) =>
-  ({ x, y }: Point): boolean => {
-    const shapeId = line[`${end}ShapeId`]
-    return others().some((one) => {
-      if (one.kind !== 'connector' || one.id === line.id) return false
+function isSharedBy(line: VsdxConnector, end: 'from' | 'to', { others, isSettled }: Around) {
+  const shapeId = line[`${end}ShapeId`]
+  let held: readonly VsdxConnector[] | undefined
+  const isHeld = (one: VsdxElement): one is VsdxConnector =>
+    one.kind === 'connector' && (one.fromShapeId === shapeId || one.toShapeId === shapeId)
+  return ({ x, y }: Point): boolean => {
+    held ??= others().filter((one) => isHeld(one) && one.id !== line.id && isSettled(one)) as VsdxConnector[]
+    return held.some((one) => {
       const isAt = (dx: number, dy: number) => Math.abs(one.x + dx - x) < 1 && Math.abs(one.y + dy - y) < 1
       const leaves = one.fromShapeId === shapeId && isAt(0, 0)
-      const arrives = end === 'from' && one.toShapeId === shapeId && isAt(one.width, one.height)
-      return (leaves || arrives) && isSettled(one)
+      return leaves || (end === 'from' && one.toShapeId === shapeId && isAt(one.width, one.height))
     })
   }
+}
 
 /** How far apart shapes stand at least, in pixels, for a line to run between them. */
 const LEEWAY = 16
@@ -406,6 +408,8 @@ const isObstacle = (element: VsdxElement): boolean =>
 interface Boxes {
   readonly obstacles: readonly Box[]
   readonly lanes: readonly Box[]
+  /** The places of lines among the elements. */
+  readonly lines: readonly number[]
 }
 const known = new WeakMap<readonly VsdxElement[], Boxes>()
 
@@ -414,7 +418,11 @@ function boxesIn(elements: readonly VsdxElement[]): Boxes {
   let boxes = known.get(elements)
   if (!boxes) {
     const lanes = elements.filter((element) => isFloor(element) && !element.hidden)
-    boxes = { obstacles: elements.filter(isObstacle).map(boxOf), lanes: lanes.map(boxOf) }
+    boxes = {
+      obstacles: elements.filter(isObstacle).map(boxOf),
+      lanes: lanes.map(boxOf),
+      lines: elements.flatMap(({ kind }, place) => (kind === 'connector' ? place : [])),
+    }
     known.set(elements, boxes)
   }
   return boxes
@@ -495,30 +503,54 @@ const NEAR_LINE = 4
 const BESIDE_LINE = 8
 const FARTHEST_BESIDE = 3 * BESIDE_LINE
 
-const knownCorners = new WeakMap<VsdxConnector, readonly Point[]>()
-function cornersOfLine(line: VsdxConnector): readonly Point[] {
-  let corners = knownCorners.get(line)
-  if (!corners) knownCorners.set(line, (corners = cornersOf(line.path)))
-  return corners
+function extentOf(corners: readonly Point[]) {
+  const [xs, ys] = [corners.map(({ x }) => x), corners.map(({ y }) => y)]
+  return { left: Math.min(...xs), top: Math.min(...ys), right: Math.max(...xs), bottom: Math.max(...ys) }
+}
+
+const ways = new WeakMap<
+  VsdxConnector,
+  { readonly corners: readonly Point[]; readonly extent: ReturnType<typeof extentOf> }
+>()
+function wayOf(line: VsdxConnector) {
+  let way = ways.get(line)
+  if (!way) {
+    const corners = cornersOf(line.path)
+    ways.set(line, (way = { corners, extent: extentOf(corners) }))
+  }
+  return way
 }
 
 /** The line with its pieces between two bends beside those of others, unless both come from or lead to the same place. */
 function besideLines(route: readonly Point[], line: VsdxConnector, { others, isSettled }: Around): readonly Point[] {
   if (route.length < 4) return route
-  const isNear = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y) < 1
-  const isStranger = (other: VsdxElement): other is VsdxConnector => {
-    if (other.kind !== 'connector' || other.id === line.id || other.connectorType !== 'elbow') return false
-    const way = cornersOfLine(other)
-    return way.length > 1 && !isNear(way[0]!, route[0]!) && !isNear(way.at(-1)!, route.at(-1)!)
+  const [start, end] = [route[0]!, route.at(-1)!]
+  const { left, top, right, bottom } = extentOf(route)
+  const isFar = ({ extent }: ReturnType<typeof wayOf>) =>
+    extent.left > right + FARTHEST_BESIDE ||
+    extent.right < left - FARTHEST_BESIDE ||
+    extent.top > bottom + FARTHEST_BESIDE ||
+    extent.bottom < top - FARTHEST_BESIDE
+  const isNear = (a: Point, b: Point) => Math.abs(a.x - b.x) < 1 && Math.abs(a.y - b.y) < 1
+  const strangers: VsdxConnector[] = []
+  const elements = others()
+  const { lines, obstacles } = boxesIn(elements)
+  for (const place of lines) {
+    const other = elements[place] as VsdxConnector
+    if (other.connectorType !== 'elbow' || other.id === line.id) continue
+    const way = wayOf(other)
+    if (isFar(way)) continue
+    const { corners } = way
+    if (corners.length > 1 && !isNear(corners[0]!, start) && !isNear(corners.at(-1)!, end)) strangers.push(other)
   }
-  const strangers = others().filter(isStranger)
+  if (!strangers.length) return route
   const isFree = (piece: readonly [Point, Point]) => {
     const [across, along] = isLevel(piece) ? (['y', 'x'] as const) : (['x', 'y'] as const)
     const [from, to] = [Math.min(piece[0][along], piece[1][along]), Math.max(piece[0][along], piece[1][along])]
     return !strangers.some((other) => {
-      const way = cornersOfLine(other)
-      const isShared = way.slice(1).some((b, i) => {
-        const a = way[i]!
+      const { corners } = wayOf(other)
+      const isShared = corners.slice(1).some((b, i) => {
+        const a = corners[i]!
         const isBeside = Math.max(Math.abs(a[across] - piece[0][across]), Math.abs(b[across] - piece[0][across]))
         const length = Math.min(to, Math.max(a[along], b[along])) - Math.max(from, Math.min(a[along], b[along]))
         return isBeside < NEAR_LINE && length > NEAR_LINE
@@ -526,7 +558,6 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
       return isShared && isSettled(other)
     })
   }
-  const { obstacles } = boxesIn(others())
   let points = route
   for (let i = 1; i < route.length - 2; i++) {
     const piece = [points[i]!, points[i + 1]!] as const
