@@ -91,6 +91,24 @@ test.each(Object.entries(FORMATS))(
   },
 )
 
+/** Whatever a wrong bit does to a packed part, the rest of the document is there. */
+test.each(Object.entries(FORMATS))('a %s file with a wrong bit in a part opens', async (extension, format) => {
+  const file = format.file()
+  const failures: string[] = []
+  for (const entry of readZip(file).values()) {
+    const [packed] = entry.pack().chunks
+    if (NEEDED.test(entry.name)) continue
+    for (const share of [0.3, 0.4, 0.5, 0.6, 0.7, 0.8]) {
+      const at = packed!.byteOffset - file.byteOffset + Math.floor(packed!.length * share)
+      const spoilt = file.with(at, file[at]! ^ 4)
+      await openWithMending(spoilt, format.edit).catch((error: Error) =>
+        failures.push(`${entry.name} at ${share}: ${error.message}`),
+      )
+    }
+  }
+  expect(failures, extension).toEqual([])
+})
+
 /** Without these there is no document. */
 const NEEDED =
   /^\[Content_Types\]|^(?:word\/document|ppt\/presentation|xl\/workbook|visio\/(?:document|pages\/pages))\.xml$|visio\/_rels/

@@ -95,3 +95,33 @@ test('a sound package has nothing to mend, and parts that can’t be unpacked ke
   expect(parts).toEqual(['word/media/a.png'])
   expect(new TextDecoder().decode(new OpenXmlPackage(bytes).get('word/media/a.png')!.bytes())).toBe('picturx')
 })
+
+test('of a packed part with a wrong bit stays what comes before it, in its place', () => {
+  const name = 'xl/worksheets/sheet1.xml'
+  const rows = Array.from(
+    { length: 5000 },
+    (_, i) => `<row r="${i + 1}"><c r="A${i + 1}"><v>${(i * 7919) % 10007}</v></c></row>`,
+  )
+  const file = writeZip([createZipEntry(name, new TextEncoder().encode(`<worksheet>${rows.join('')}</worksheet>`))])
+  const [packed] = new OpenXmlPackage(file).get(name)!.pack().chunks
+  const at = packed!.byteOffset - file.byteOffset + Math.floor(packed!.length * 0.9)
+  // A run of ones is no valid code for long.
+  const mended = mendPackage(new Uint8Array(file).fill(0xff, at, at + 12))!
+  const text = new OpenXmlPackage(mended.bytes).load(name)!
+  expect(text).toContain(rows.slice(0, 4400).join(''))
+  for (const [, place] of text.matchAll(/<c r="([^"]*)"/g)) expect(place).toMatch(/^[A-Z]{1,3}\d{1,7}$/)
+})
+
+test('a reader that leaves out damaged parts gets what can be read of them', async () => {
+  const whole = PARTS['word/document.xml']!
+  const read = (bytes: Uint8Array) => new OpenXmlPackage(bytes).load('word/document.xml')!
+  const closed: string[] = []
+  const options = {
+    lacksContent: (text: string) => !text.endsWith('</w:document>'),
+    close: (text: string) => closed.push(text),
+  }
+  const cutOff = whole.slice(0, -4)
+  const opening = openWithMending(packed({ 'word/document.xml': cutOff }), read, options)
+  expect(await opening).toEqual({ opened: whole, mendedParts: ['word/document.xml'] })
+  expect(closed).toEqual([cutOff])
+})

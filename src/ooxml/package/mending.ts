@@ -1,17 +1,18 @@
-import { joinChunks } from '../zip/deflate'
 import { createZipEntry } from '../zip/entry'
 import { ZipError } from '../zip/error'
 import { OpenXmlPackage, openPackageArchive } from './open-package'
 import { lostLinks } from './lost-links'
 import { PackageEditor } from './package-editor'
 import { sourcePartPathForRelationshipPart } from './part-paths'
-import { canUnpack, isSoundPart, mendPart, readablePieces } from './readable-part'
+import { canUnpack, isSoundPart, mendPart, readableBytes } from './readable-part'
 
 export interface MendedPackage {
   readonly bytes: Uint8Array<ArrayBuffer>
   /** Parts of which something was lost; "/" where the package itself was cut off. */
   readonly parts: readonly string[]
 }
+
+const ROOT_LINKS = '_rels/.rels'
 
 /**
  * Puts the readable content of damaged parts in their place, and leaves out those that hold none or are missing. Sound
@@ -27,7 +28,7 @@ export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
       if (canUnpack(entry)) continue
       // Of a picture or film that is cut off the beginning can be shown.
       parts.push(name)
-      entries.set(name, createZipEntry(name, joinChunks(readablePieces(entry)), { modified: entry.modified }))
+      entries.set(name, createZipEntry(name, readableBytes(entry), { modified: entry.modified }))
       continue
     }
     if (isSoundPart(entry)) continue
@@ -46,10 +47,13 @@ export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
     }
     editor.remove(name)
   }
-  if (file.mainPart === undefined) {
-    const main = mainPartByType(file)
-    if (main) editor.relate(null, ...main)
-    if (main) parts.push('_rels/.rels')
+  const main = parts.includes(ROOT_LINKS) || file.mainPart === undefined ? mainPartByType(file) : undefined
+  if (main && file.mainPart !== main[1]) {
+    // What a wrong letter leads to isn't where the document begins.
+    for (const { id, kind } of editor.relationships(null))
+      if (kind === main[0].split('/').pop()) editor.unrelate(null, id)
+    editor.relate(null, ...main)
+    parts.push(ROOT_LINKS)
   }
   const links = lostLinks(new OpenXmlPackage(editor.finish()))
   if (links) {
@@ -105,15 +109,21 @@ function mainPartByType(file: OpenXmlPackage): [kind: string, path: string] | un
 /**
  * Opens a package, and where a damaged part stands in the way, once more with what can be read of its parts. The first
  * failure counts when there is nothing to mend, or when mending doesn't help.
+ *
+ * `lacksContent` is for readers that leave out damaged parts themselves: more may be read of a mended file. What was
+ * opened in vain goes to `close`.
  */
 export async function openWithMending<T>(
   bytes: Uint8Array,
   open: (bytes: Uint8Array) => T | Promise<T>,
+  { lacksContent, close }: { lacksContent?(opened: T): boolean; close?(opened: T): void } = {},
 ): Promise<{ readonly opened: T; readonly mendedParts: readonly string[] }> {
+  let first: T
   try {
     const loss = lossOf(bytes)
     if (loss) throw loss
-    return { opened: await open(bytes), mendedParts: [] }
+    first = await open(bytes)
+    if (!lacksContent?.(first)) return { opened: first, mendedParts: [] }
   } catch (error) {
     const mended = mendAfter(error, bytes)
     try {
@@ -121,6 +131,17 @@ export async function openWithMending<T>(
     } catch {
       throw error
     }
+  }
+  const mended = tryMending(bytes)
+  if (!mended) return { opened: first, mendedParts: [] }
+  try {
+    const opened = await open(mended.bytes)
+    close?.(first)
+    return { opened, mendedParts: mended.parts }
+  } catch (error) {
+    if ((error as Error).name !== 'AbortError') return { opened: first, mendedParts: [] }
+    close?.(first)
+    throw error
   }
 }
 

@@ -3,7 +3,12 @@ import { mendXml } from '../xml/mend'
 import { XmlScanner } from '../xml/scanner'
 import type { ZipEntry } from '../zip/entry'
 import { ZipError } from '../zip/error'
-import { repairMissingNamespaceDeclarations, withKnownNamespaces } from '../xml/namespaces'
+import {
+  CONTENT_TYPES_NAMESPACE_URI,
+  RELATIONSHIPS_NAMESPACE_URI,
+  repairMissingNamespaceDeclarations,
+  withKnownNamespaces,
+} from '../xml/namespaces'
 
 /** Parts that hold what their authors like, and those whose namespaces have no customary prefix. */
 const isFree = (name: string): boolean => /^\/?customXml\/|\.rels$|^\/?\[Content_Types\]\.xml$/i.test(name)
@@ -18,18 +23,44 @@ const ENTRIES: Readonly<Record<string, readonly [key: string, ...others: readonl
   Default: ['Extension', 'ContentType'],
 }
 
-/** Leaves out entries of a list that have lost something, or say again what others say: no program takes such a list. */
-function withWholeEntries(list: string): string {
+/**
+ * A list of the entries that have lost nothing and don't say again what others say: no program takes them. Its own root
+ * has nothing that could be lost.
+ */
+function withWholeEntries(list: string, name: string): string {
   const known = new Set<string>()
-  return list.replaceAll(
-    /<(?:[\w.-]+:)?(Relationship|Override|Default)\b[^>]*?(?:\/>|>[^<]*<\/[^>]*>)/g,
-    (entry, kind: string) => {
-      const [key, ...others] = ENTRIES[kind]!.map(
-        (name) => new RegExp(`\\s${name}\\s*=\\s*["']([^"']+)["']`).exec(entry)?.[1],
+  const entries = Array.from(
+    list.matchAll(/<(?:[\w.-]+:)?(Relationship|Override|Default)\b([^>]*?)\/?>/g),
+    ([, kind, attributes]) => {
+      const [key, ...others] = ENTRIES[kind!]!.map(
+        (name) => new RegExp(`\\s${name}\\s*=\\s*["']([^"']+)["']`).exec(attributes!)?.[1],
       )
       if (key === undefined || others.includes(undefined) || known.has(`${kind} ${key}`)) return ''
       known.add(`${kind} ${key}`)
-      return entry
+      return `<${kind}${attributes}/>`
+    },
+  )
+  const [root, namespace] = /\.rels$/i.test(name)
+    ? ['Relationships', RELATIONSHIPS_NAMESPACE_URI]
+    : ['Types', CONTENT_TYPES_NAMESPACE_URI]
+  return `<?xml version="1.0" encoding="UTF-8" standalone="yes"?><${root} xmlns="${namespace}">${entries.join('')}</${root}>`
+}
+
+const isSheet = (name: string): boolean => /^\/?xl\/worksheets\/[^/]+$/i.test(name)
+
+const PLACES: Readonly<Record<string, RegExp>> = {
+  row: /^(\d{1,7})$/,
+  c: /^(?:[A-Z]{1,2}|[A-W][A-Z]{2}|X[A-E][A-Z]|XF[A-D])(\d{1,7})$/,
+}
+const LAST_ROW = 1_048_576
+
+/** Rows and cells of a sheet that have lost their place come after those before them. */
+function withValidPlaces(sheet: string): string {
+  return sheet.replaceAll(
+    /(<(?:\w+:)?(row|c)(?:\s[^\s=]+=(?:"[^"]*"|'[^']*'))*?)\sr=("[^"]*"|'[^']*')/g,
+    (whole, tag: string, kind: string, place: string) => {
+      const row = Number(PLACES[kind]!.exec(place.slice(1, -1))?.[1])
+      return row >= 1 && row <= LAST_ROW ? whole : tag
     },
   )
 }
@@ -72,25 +103,23 @@ export function canUnpack(entry: ZipEntry): boolean {
 }
 
 /** What can be unpacked of a part, up to where it is damaged. */
-export function readablePieces(entry: ZipEntry): readonly Uint8Array[] {
-  const pieces: Uint8Array[] = []
+export function readableBytes(entry: ZipEntry): Uint8Array {
   try {
-    for (const piece of entry.pieces()) pieces.push(piece)
+    return entry.readable()
   } catch (error) {
     if (!(error instanceof ZipError)) throw error
+    return new Uint8Array(0)
   }
-  return pieces
 }
 
 /** What can be read of a damaged part, as a well-formed text; nothing where that is nothing. */
 export function mendPart(entry: ZipEntry): string | undefined {
-  const pieces = readablePieces(entry)
-  const [first = new Uint8Array(0)] = pieces
-  const decoder = new TextDecoder(detectXmlEncoding(first).encoding)
-  const text = pieces.map((piece) => decoder.decode(piece, { stream: true })).join('') + decoder.decode()
-  const mended = mendXml(text)?.replace(/^(<\?xml[^>]*?\sencoding=)(?:"[^"]*"|'[^']*')/, '$1"UTF-8"')
+  const bytes = readableBytes(entry)
+  const text = new TextDecoder(detectXmlEncoding(bytes).encoding).decode(bytes)
+  let mended = mendXml(text)?.replace(/^(<\?xml[^>]*?\sencoding=)(?:"[^"]*"|'[^']*')/, '$1"UTF-8"')
   if (mended === undefined) return undefined
-  if (isList(entry.name)) return withWholeEntries(mended)
+  if (isList(entry.name)) return withWholeEntries(mended, entry.name)
+  if (isSheet(entry.name)) mended = withValidPlaces(mended)
   const known = isFree(entry.name) ? mended : mended.replace(/<[^\s/>!?][^>]*>/, withKnownNamespaces)
   // A tag that was cut off has lost declarations.
   return repairMissingNamespaceDeclarations(known, (prefix) => `urn:unknown:${prefix}`)

@@ -13,6 +13,7 @@ test.each<[what: string, damaged: string, mended: string | undefined]>([
   ['a broken attribute', '<a><b c=x1" d="2"/><e f="1" f="2"/></a>', '<a><b d="2"/><e f="1"/></a>'],
   ['a tag that is cut off', '<a><b/><c d="1', '<a><b/><c></c></a>'],
   ['characters that XML forbids', '<a>1\u00002 & 3 &lt; 4</a>', '<a>12 &amp; 3 &lt; 4</a>'],
+  ['names with a wrong letter', '<a><b$c d="1"/><b $d="1" e="2"/>f</b$c></a>', '<a><b e="2"/>f</a>'],
   ['a name that is cut off', '<a><b/><m:', '<a><b/></a>'],
   ['a document type', '<!DOCTYPE a [<!ENTITY b "c">]><a>&b;</a>', '<a>&amp;b;</a>'],
   ['nothing', 'text only', undefined],

@@ -39,8 +39,9 @@ export function mendXml(source: string): string | undefined {
       const [whole, ended, started, attributes = '', slash] = token
       at = tag + whole.length
       if (ended !== undefined) end(ended)
-      else if (started !== undefined) start(started, mendText(withoutRepeats(attributes)), slash === '/')
-      else if (open.length > 0 || whole.startsWith('<?')) out += whole.replace(FORBIDDEN, '')
+      else if (started !== undefined) {
+        if (NAME.test(started)) start(started, mendText(withoutRepeats(attributes)), slash === '/')
+      } else if (open.length > 0 || whole.startsWith('<?')) out += whole.replace(FORBIDDEN, '')
       continue
     }
     BROKEN_TAG.lastIndex = tag
@@ -56,11 +57,11 @@ export function mendXml(source: string): string | undefined {
 
 const mendText = (text: string) => text.replace(FORBIDDEN, '').replace(LOOSE_AMPERSAND, '&amp;')
 
-/** The attributes that are whole, each name once. */
+/** The attributes that are whole and have a name, each once. */
 function withoutRepeats(attributes: string): string {
   const names = new Set<string>()
   return Array.from(attributes.matchAll(ATTRIBUTE), ([, name, value]) => {
-    if (names.has(name!)) return ''
+    if (names.has(name!) || !NAME.test(name!)) return ''
     names.add(name!)
     return ` ${name}=${value}`
   }).join('')

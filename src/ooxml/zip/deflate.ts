@@ -111,6 +111,37 @@ export function* inflateInPieces(chunks: readonly Uint8Array[], size: number): G
   if (rest) throw new Error('The data ends too early')
 }
 
+/** So much compressed data before the damage is given up at most. */
+const SMALLEST_SLICE = 32
+
+/** What can be inflated of damaged data: up to the damage, and not beyond the stated length. */
+export function inflateReadable(chunks: readonly Uint8Array[], size: number): Uint8Array {
+  const packed = joinChunks(chunks)
+  const pieces: Uint8Array[] = []
+  let sound = 0
+  // What was in the slice that fails is lost: from the last sound one on, another inflater takes smaller steps.
+  for (const slice of [SLICE, SMALLEST_SLICE]) {
+    let length = 0
+    const inflater = new Inflate((piece) => {
+      pieces.push(piece)
+      length += piece.length
+    })
+    pieces.length = 0
+    try {
+      for (let start = 0; start < packed.length && length < size;) {
+        const end = start + (start < sound ? SLICE : slice)
+        inflater.push(packed.subarray(start, end))
+        start = end
+        sound = Math.max(sound, end)
+      }
+      break
+    } catch {
+      // The damage is known to a slice now.
+    }
+  }
+  return joinChunks(pieces).subarray(0, size)
+}
+
 export function joinChunks(chunks: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
   const joined = new Uint8Array(chunks.reduce((length, chunk) => length + chunk.length, 0))
   let position = 0

@@ -4,6 +4,7 @@ import {
   DEFLATED,
   inflate,
   inflateInPieces,
+  inflateReadable,
   joinChunks,
   joinDeflatedPieces,
   type PackedData,
@@ -93,6 +94,14 @@ export class ZipEntry {
       yield next.value
     }
     this.guard(() => checkContent(packed, length, checksum))
+  }
+
+  /** What can be unpacked: of damaged data what comes before the damage, or all of it where only the checksum differs. */
+  readable(): Uint8Array {
+    if (this.data instanceof Uint8Array) return this.data
+    const { method, chunks } = this.pack()
+    if (method === DEFLATED) return inflateReadable(chunks, this.size)
+    return method === STORED ? joinedOnce(chunks) : NOTHING
   }
 
   /** The data as an archive holds it. New content is packed once, and from then on kept packed only. */

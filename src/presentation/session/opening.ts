@@ -32,12 +32,18 @@ export async function openPptxEditing(
   await announceStage('parsing', onStage)
   const bytes = await withEditorTaskAbort(readSourceBytes(file), signal)
   if (isJson(bytes)) return openStoredSession(bytes, choice)
-  const { opened, mendedParts } = await openWithMending(bytes, async (readable) =>
-    PptxKernelSession.openInSteps(await openPptxKernel(choice), readable, id, {
-      ...(state && { state }),
-      ...(signal && { signal }),
-      onProgress: (share) => onStage?.('parsing', 100 * share),
-    }),
+  const { opened, mendedParts } = await openWithMending(
+    bytes,
+    async (readable) =>
+      PptxKernelSession.openInSteps(await openPptxKernel(choice), readable, id, {
+        ...(state && { state }),
+        ...(signal && { signal }),
+        onProgress: (share) => onStage?.('parsing', 100 * share),
+      }),
+    {
+      lacksContent: (session) => session.peekDocument().slides.some(({ loadError }) => loadError !== undefined),
+      close: (session) => session.dispose(),
+    },
   )
   opened.mendedParts = mendedParts
   await announceStage('preparing', onStage)
