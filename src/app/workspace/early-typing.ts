@@ -16,9 +16,10 @@ const LONGEST = 60_000
  * Whoever makes a new document writes at once, though its editor may still be on its way: keys wait until it has the
  * keyboard, whatever is pressed meanwhile. Only what was pressed and has keys of its own gets those that follow.
  *
- * `isOpening` says whether the document is on its way as long as it isn't in the page.
+ * `isOpening` says whether the document is on its way as long as it isn't in the page. What this gives is for one that
+ * couldn't be opened: nothing that was typed may land in the next.
  */
-export function keepEarlyTyping(isOpening: () => boolean): void {
+export function keepEarlyTyping(isOpening: () => boolean): () => void {
   const openBefore = new Set(document.querySelectorAll(SURFACE))
   const listening = new AbortController()
   let release: ReturnType<typeof holdKeys> | undefined = holdKeys(LONGEST)
@@ -58,6 +59,11 @@ export function keepEarlyTyping(isOpening: () => boolean): void {
   window.addEventListener('pointerdown', onPress, options)
   document.addEventListener('keydown', onKey, options)
   setTimeout(() => listening.abort(), LONGEST)
+  return () => {
+    if (listening.signal.aborted) return
+    listening.abort()
+    release?.(false)
+  }
 }
 
 const LOADING = '.qrn-kit-ui-loading-overlay, .vornix-text-stage:not(:has([role="textbox"], [role="alert"]))'
@@ -94,9 +100,10 @@ function meantFor(format: string | undefined, keys: readonly Early[]): readonly 
  * takes its place. A file may need a while, and has something to lose: only text and searches wait, not other commands or
  * ways through the document, which nobody expects any more after seconds.
  *
- * `isOpening` says whether the file is on its way as long as it isn't in the page.
+ * `isOpening` says whether the file is on its way as long as it isn't in the page. What this gives is for one that couldn't
+ * be opened.
  */
-export function keepEarlyText(isOpening: () => boolean): void {
+export function keepEarlyText(isOpening: () => boolean): () => void {
   const openBefore = new Set(document.querySelectorAll(SURFACE))
   const opened = () => [...document.querySelectorAll<HTMLElement>(SURFACE)].find((one) => !openBefore.has(one))
   const isUndecided = (surface = opened()) => !!surface?.checkVisibility() && surface.querySelector(UNDECIDED) !== null
@@ -182,4 +189,5 @@ export function keepEarlyText(isOpening: () => boolean): void {
   document.addEventListener('keydown', onKey, options)
   const end = () => (isUndecided() ? void setTimeout(end, LONGEST) : listening.abort())
   setTimeout(end, LONGEST)
+  return () => listening.abort()
 }

@@ -16,6 +16,8 @@ import { openNativeNotebook } from './native-notebooks'
 import { createAppI18n, formatRow, reportError, type Workspace, workOf } from './workspace'
 
 const current = new WeakMap<Workspace, Promise<void>>()
+/** They forget what was typed for the document that is being opened. */
+const forgetTyping = new WeakMap<Workspace, (() => void)[]>()
 
 /** Nothing else is opened meanwhile; what is asked for then is dropped, as a second press on a slow button. */
 export async function whileOpening(workspace: Workspace, work: () => Promise<void>): Promise<void> {
@@ -23,16 +25,22 @@ export async function whileOpening(workspace: Workspace, work: () => Promise<voi
   if (state.opening) return
   state.opening = true
   state.message = undefined
+  const { tabs } = state
   const opening = announceReading(workspace)
     .then(work)
     .catch((error: unknown) => reportError(workspace, error))
     .finally(() => {
       state.opening = false
       state.progress = undefined
+      if (state.tabs === tabs) for (const forget of forgetTyping.get(workspace) ?? []) forget()
+      forgetTyping.delete(workspace)
     })
   current.set(workspace, opening)
   await opening
 }
+
+const ifNothingOpens = (workspace: Workspace, forget: () => void) =>
+  void forgetTyping.set(workspace, [...(forgetTyping.get(workspace) ?? []), forget])
 
 /** Whether anybody has pressed anything since. */
 function watchHands() {
@@ -321,13 +329,23 @@ function openRecord(workspace: Workspace, record: DraftRecord, mobileMode: 'read
 const TYPED_FORMATS: ReadonlySet<AppFormat> = new Set(['docx', 'xlsx', 'pptx', 'vsdx', 'markdown'])
 
 /** What is typed from now on is meant for a document that is about to open without bytes. */
-export function awaitTyping({ state }: Workspace, format: AppFormat): void {
-  if (TYPED_FORMATS.has(format)) keepEarlyTyping(() => state.opening)
+export function awaitTyping(workspace: Workspace, format: AppFormat): void {
+  const { state } = workspace
+  if (TYPED_FORMATS.has(format))
+    ifNothingOpens(
+      workspace,
+      keepEarlyTyping(() => state.opening),
+    )
 }
 
 /** The same of one with bytes. On phones files open for reading. */
-function awaitText({ state }: Workspace): void {
-  if (!state.opening && !state.phone) keepEarlyText(() => state.opening)
+function awaitText(workspace: Workspace): void {
+  const { state } = workspace
+  if (!state.opening && !state.phone)
+    ifNothingOpens(
+      workspace,
+      keepEarlyText(() => state.opening),
+    )
 }
 
 /** Numbered where a document of that name is open, in the recent list or has unsaved work left: "Notes 2.md". */

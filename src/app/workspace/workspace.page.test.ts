@@ -1,5 +1,6 @@
 import { defineComponent, watch } from 'vue'
 import { afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { type ConversionInput, createEditorAdapter, type FormatContribution } from '@/core/artifacts'
 import { whileSaving } from '@/core/host'
 import { RecoveryStore } from '@/core/recovery'
@@ -477,6 +478,18 @@ test('new documents get names of their own', async () => {
     ['文本.txt', 'editing'],
     ['文本 3.txt', 'editing'],
   ])
+})
+
+test('a document that can’t be opened keeps no keys from others', async () => {
+  const { workspace } = setUp()
+  const field = document.body.appendChild(document.createElement('input'))
+  const creating = createNewDocument(workspace, 'docx')
+  await userEvent.keyboard('Coffee')
+  await creating
+  field.focus()
+  await userEvent.keyboard('Tea')
+  expect([workspace.state.tabs, field.value]).toEqual([[], 'Tea'])
+  field.remove()
 })
 
 test('files that come while others are being opened wait, and a bad one stops nobody', async () => {
