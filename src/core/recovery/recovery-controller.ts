@@ -136,6 +136,7 @@ export class RecoveryController {
     this.abort = abort
     const forward = () => abort.abort(signal!.reason)
     signal?.addEventListener('abort', forward, { once: true })
+    const { error: before } = this.state
     this.update({ pending: false, capturing: true, error: undefined })
     const { revision } = artifact
     const { discards } = this
@@ -154,7 +155,14 @@ export class RecoveryController {
       if (generation !== this.generation || artifact.revision !== revision) this.schedule()
       return record
     } catch (cause) {
-      throw this.report(cause, { capturing: false })
+      const error = normalizeRecoveryError(cause)
+      const isFull = error.code === 'quota-exceeded'
+      // Whoever makes room, as they were told, needn't change the document once more.
+      if (isFull && !this.isIdle && !this.state.pending)
+        this.timer = setTimeout(() => void this.flush().catch(() => {}), LONGEST_WAIT)
+      if (!isFull || before?.code !== error.code) throw this.report(error, { capturing: false })
+      this.update({ capturing: false, error })
+      throw error
     } finally {
       signal?.removeEventListener('abort', forward)
       if (this.abort === abort) this.abort = undefined

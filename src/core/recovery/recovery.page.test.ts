@@ -95,6 +95,21 @@ test('a full disk costs the oldest records, not the newest work', async () => {
   expect(await store.get('a', 'docx')).toBeDefined()
 })
 
+test('work that found no room is kept once there is some, and people are told once', async () => {
+  vi.useFakeTimers()
+  const full = Object.assign(new Error('full'), { name: 'QuotaExceededError' })
+  const put = vi.fn<RecoveryStore['put']>(async () => {})
+  for (let i = 0; i < 4; i++) put.mockRejectedValueOnce(full)
+  const onError = vi.fn()
+  const rest = { get: async () => undefined, delete: async () => {}, prune: async () => {} }
+  const controller = new RecoveryController({ artifact: editor(), store: { put, ...rest }, onError })
+  controller.schedule()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([put.mock.calls.length, onError.mock.calls.length]).toEqual([5, 1])
+  expect(controller.getState()).toMatchObject({ pending: false, lastCapturedAt: expect.any(String) })
+  controller.dispose()
+})
+
 test('old and surplus records go, the oldest first', async () => {
   for (const [index, id] of ['a', 'b', 'c'].entries()) await store.put(record(id, index, '12345'))
   const now = Date.parse('2026-01-01T03:00:00Z')
