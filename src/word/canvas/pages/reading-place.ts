@@ -1,7 +1,9 @@
 import { onScopeDispose } from 'vue'
+import type { WordPosition, WordSelection } from '@/word/model'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
-import { isCaretSeen, scrollCaretIntoView } from '../mapping/caret-geometry'
+import { caretRectInHost, isCaretSeen, scrollCaretIntoView } from '../mapping/caret-geometry'
+import { positionFromPoint } from '../mapping/hit-mapping'
 
 /** So much of an element, from 0 to 1, stands above the upper edge of the window. */
 interface Place {
@@ -9,23 +11,45 @@ interface Place {
   readonly share: number
 }
 
+/** A place in the text, and how far below the window's upper edge it stays. */
+interface HeldText {
+  readonly position: WordPosition
+  readonly top: number
+  /** Where the window was left: elsewhere, somebody has scrolled. */
+  readonly scrollTop: number
+}
+
+/** So far below the window's upper edge people read. */
+const READING_LINE = 80
+
 /** Lines wrap anew, and parts that were never seen get their true heights, for so many frames. */
 const SETTLING_FRAMES = 20
 
+export interface ReadingPages {
+  /** The page that shows a place, by index; -1 for none. */
+  pageOf(position: WordPosition): number
+  /** Whether all pages are those of the current document. */
+  isUpToDate(): boolean
+}
+
 /**
  * Keeps the text that is read, or the caret while somebody writes, in the window when this gets another size: a phone is
- * turned, or its keyboard comes up.
+ * turned, or its keyboard comes up. And keeps it where it is while others write above it.
  */
-export function useReadingPlace({ props, root, host }: CanvasPorts) {
+export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
+  const { props, root, host } = ports
   let place: Place | undefined
   /** Somebody has scrolled away from it, and reads elsewhere. */
   let lostCaret: CanvasPorts['props']['selection']
   let size = { width: 0, height: 0 }
   let frame = 0
   let noting = 0
+  let held: HeldText | undefined
+  let holding = 0
   onScopeDispose(() => {
     cancelAnimationFrame(frame)
     cancelAnimationFrame(noting)
+    cancelAnimationFrame(holding)
   })
 
   const isWriting = () => !!host()?.contains(document.activeElement)
@@ -69,7 +93,55 @@ export function useReadingPlace({ props, root, host }: CanvasPorts) {
     step()
   }
 
+  const topOf = (position: WordPosition) => {
+    const top = caretRectInHost(host()!, position)?.top
+    return top === undefined ? undefined : top - root()!.getBoundingClientRect().top
+  }
+
+  /** The line with the caret if it was seen, else the one that is read. */
+  function textInView(selection: WordSelection | null | undefined): HeldText | undefined {
+    const caret = props.mode !== 'readonly' && selection ? selection.focus : undefined
+    const isCaretThere = caret !== undefined && isCaretSeen(root()!, host()!, caret)
+    const { left, top, width } = root()!.getBoundingClientRect()
+    const place = isCaretThere ? caret : positionFromPoint(ports, left + width * 0.4, top + READING_LINE)
+    const line = place && topOf(place)
+    if (line === undefined) return undefined
+    // Others may have written before the caret, too.
+    const now = isCaretThere ? props.selection?.focus : undefined
+    return { position: now?.blockId === place!.blockId ? now : place!, top: line, scrollTop: root()!.scrollTop }
+  }
+
+  /** Brings the held text back to where it was, unless somebody has scrolled since. */
+  function holdText() {
+    const element = root()
+    if (!held || !element || !host()) return
+    if (element.scrollTop !== held.scrollTop) return void (held = undefined)
+    const top = topOf(held.position)
+    const page = host()!.children[pages.pageOf(held.position)]?.getBoundingClientRect()
+    const window = element.getBoundingClientRect()
+    if (top !== undefined) element.scrollTop += top - held.top
+    // Its page is drawn once it is in view.
+    else if (page && (page.top >= window.bottom || page.bottom <= window.top))
+      element.scrollTop += page.top - window.top
+    held = { ...held, scrollTop: element.scrollTop }
+  }
+
   return {
+    /** Others have changed the document, and its pages follow. `selection` is that of before. */
+    hold(selection: WordSelection | null | undefined) {
+      if (props.view === 'web' || !root()?.scrollTop || !host()) return
+      held ??= textInView(selection)
+      cancelAnimationFrame(holding)
+      let left = SETTLING_FRAMES
+      const step = () => {
+        holdText()
+        if (pages.isUpToDate()) left--
+        if (left === 0) held = undefined
+        if (held) holding = requestAnimationFrame(step)
+      }
+      if (held) holding = requestAnimationFrame(step)
+    },
+    holdText,
     /** People have scrolled. */
     note() {
       if (frame || noting) return

@@ -30,8 +30,8 @@ const holdsBlock = (blocks: readonly WordBlock[], id: string): boolean =>
       (block.type === 'table' && block.rows.some(({ cells }) => cells.some((cell) => holdsBlock(cell.blocks, id)))),
   )
 
-/** The pages that show some of a block, or only the one with a place in it. */
-function pagesOfBlock(
+/** The last page that shows some of a block, or the one with a place in it. */
+export function pageOfBlock(
   { document }: Pick<WordCanvasProps, 'document'>,
   pages: readonly LayoutPage[],
   { blockId, offset }: { readonly blockId: string; readonly offset?: number },
@@ -113,11 +113,11 @@ export function usePageRenderWindow(
     if (pages.value.length <= FEW_PAGES || !props.selection) return NONE
     const { anchor, focus } = props.selection
     const places: WordPosition[] = anchor.blockId === focus.blockId ? [focus] : [anchor, focus]
-    return new Set(places.flatMap((place) => pagesOfBlock(props, pages.value, place)?.index ?? []))
+    return new Set(places.flatMap((place) => pageOfBlock(props, pages.value, place)?.index ?? []))
   })
   const forced = computed((): ReadonlySet<number> => {
     const ids = props.forceRenderBlockIds ?? []
-    return new Set(ids.flatMap((blockId) => pagesOfBlock(props, pages.value, { blockId })?.index ?? []))
+    return new Set(ids.flatMap((blockId) => pageOfBlock(props, pages.value, { blockId })?.index ?? []))
   })
 
   const drawn = computed((): ReadonlySet<number> => {
