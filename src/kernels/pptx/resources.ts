@@ -3,6 +3,7 @@ import {
   CompoundFileReader,
   isCompoundFile,
   type OpenXmlPackage,
+  readableBytes,
   readZip,
   resolveInternalRelationshipTarget,
   type ZipEntry,
@@ -128,7 +129,7 @@ export function readResource(
   })
   const range = acceptSourceRange ? findRange(entry) : undefined
   if (range) return { info, sourceRange: range }
-  const bytes = entry.bytes()
+  const bytes = readableBytes(entry)
   const isMetafile = extension === 'emf' || extension === 'wmf'
   const metadata = objectMetadata(entry.name, info.contentType!, bytes)
   return {

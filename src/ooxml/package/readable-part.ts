@@ -102,14 +102,16 @@ export function canUnpack(entry: ZipEntry): boolean {
   }
 }
 
-/** What can be unpacked of a part, up to where it is damaged. */
+/** The content of a part: of a damaged one what can be unpacked, as the upper half of a picture. */
 export function readableBytes(entry: ZipEntry): Uint8Array {
-  try {
-    return entry.readable()
-  } catch (error) {
-    if (!(error instanceof ZipError)) throw error
-    return new Uint8Array(0)
+  for (const read of [() => entry.bytes(), () => entry.readable()]) {
+    try {
+      return read()
+    } catch (error) {
+      if (!(error instanceof ZipError)) throw error
+    }
   }
+  return new Uint8Array(0)
 }
 
 /** What can be read of a damaged part, as a well-formed text; nothing where that is nothing. */

@@ -1,4 +1,4 @@
-import { encodeBase64, type OpenXmlPackage } from '@/ooxml'
+import { encodeBase64, type OpenXmlPackage, readableBytes } from '@/ooxml'
 import { numberOf, type ShapeCells } from '../sheet/shape-cells'
 import type { Placement } from './frame'
 import type { PictureFields } from './shape'
@@ -58,13 +58,9 @@ export class Pictures {
     const mediaType = MEDIA_TYPES[part.split('.').at(-1)!.toLowerCase()]
     const entry = mediaType && this.file.get(part)
     if (!entry) return undefined
-    let address: string
-    try {
-      address = `data:${mediaType};base64,${encodeBase64(entry.bytes())}`
-    } catch {
-      // A damaged picture costs only itself.
-      return undefined
-    }
+    const bytes = readableBytes(entry)
+    if (bytes.length === 0) return undefined
+    const address = `data:${mediaType};base64,${encodeBase64(bytes)}`
     this.addresses.set(part, address)
     return address
   }

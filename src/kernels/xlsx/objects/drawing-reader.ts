@@ -1,4 +1,4 @@
-import { EMU_PER_PIXEL, EMU_PER_POINT, type OpenXmlPackage, toDataUrl } from '@/ooxml'
+import { EMU_PER_PIXEL, EMU_PER_POINT, type OpenXmlPackage, readableBytes, toDataUrl } from '@/ooxml'
 import { parseDrawingmlCustomGeometry } from '@/graphics/shapes'
 import type { ChartRecord, DrawingRecord, DrawingStyle, ObjectAnchor, WorkbookTheme } from '@/spreadsheet/session/model'
 import { attempt } from '../package/damaged-part'
@@ -198,7 +198,7 @@ function pictureFrom(
     // Made when somebody draws the picture: it may be large, and the sheet may never be shown.
     get data() {
       const entry = part ? context.file.get(part) : undefined
-      return (data ??= toDataUrl(entry?.bytes() ?? new Uint8Array(), contentType))
+      return (data ??= toDataUrl(entry ? readableBytes(entry) : new Uint8Array(), contentType))
     },
   }
 }

@@ -291,25 +291,36 @@ test('a form control moves with its cells everywhere in the file', () => {
   expect(partOf(readZip(workbook.save()), SHEET)).toContain('<xdr:row>4</xdr:row>')
 })
 
-test('the stand-in of a control is hidden unless the file has a picture of the control', () => {
+/** Two controls, the second with a picture of its own. */
+function fileWithControls(): Uint8Array {
   const own = workbookOf(cells)
   const options = { anchor: { row: 2, column: 1, width: 90, height: 30 } }
   change(own, { type: 'drawing.shape.add', sheet, options }, { type: 'drawing.shape.add', sheet, options })
   const image = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/image'
   const control = (id: number, picture: string) =>
     `<control shapeId="${id}"><controlPr xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"${picture}/></control>`
-  const bytes = fileOf(own, {
+  return fileOf(own, {
     'xl/drawings/drawing1.xml': (text) => text.replace(/<xdr:cNvPr /g, '$&hidden="1" '),
     'xl/worksheets/_rels/sheet1.xml.rels': relationship(image, '../media/image1.emf'),
     'xl/media/image1.emf': 'picture',
     [SHEET]: (text) =>
       text.replace('</worksheet>', `<controls>${control(2, '')}${control(3, ' r:id="own1"')}</controls></worksheet>`),
   })
-  const { drawings } = OpenWorkbook.open(bytes, CLOCK).introduce().model.worksheets[0]!
+}
+
+test('the stand-in of a control is hidden unless the file has a picture of the control', () => {
+  const { drawings } = OpenWorkbook.open(fileWithControls(), CLOCK).introduce().model.worksheets[0]!
   expect(drawings.map(({ type, hidden }) => [type, hidden])).toEqual([
     ['shape', true],
     ['image', undefined],
   ])
+})
+
+test('of a damaged picture is shown what can be read', () => {
+  const file = fileWithControls()
+  const at = new TextDecoder('latin1').decode(file).indexOf('picture')
+  const { drawings } = OpenWorkbook.open(file.with(at, 0x50), CLOCK).introduce().model.worksheets[0]!
+  expect(drawings[1]).toMatchObject({ data: expect.stringContaining(btoa('Picture')) })
 })
 
 test('the cells that were selected are selected again', () => {

@@ -1,5 +1,5 @@
 import { mayLoadPicture } from '@/core/host'
-import { type OpenXmlPackage, toDataUrl } from '@/ooxml'
+import { type OpenXmlPackage, readableBytes, toDataUrl } from '@/ooxml'
 import type { WordMediaAsset } from './media-asset'
 
 /** What a picture says about where its bytes are: an inline picture, or the image in a drawing. */
@@ -65,7 +65,7 @@ export class PictureSources {
     if (!entry || part === undefined) return undefined
     const known = this.urls.get(part)
     if (known !== undefined) return known ?? undefined
-    return this.show(part, new Uint8Array(entry.bytes()), pictureMimeType(file.contentType(part), part))
+    return this.show(part, new Uint8Array(readableBytes(entry)), pictureMimeType(file.contentType(part), part))
   }
 
   /** The bytes of a picture in an address, for documents that know neither this package nor the page. */
@@ -76,7 +76,8 @@ export class PictureSources {
     const file = asset ? undefined : this.ports.package()
     const relationship = file && relationshipOf(file, picture, partPath)
     const { partPath: part } = relationship ?? {}
-    const data = asset?.data ?? (part === undefined ? undefined : file!.get(part)?.bytes())
+    const entry = part === undefined ? undefined : file!.get(part)
+    const data = asset?.data ?? (entry && readableBytes(entry))
     const type = asset?.mimeType ?? (part === undefined ? '' : pictureMimeType(file!.contentType(part), part))
     if (data && SHOWN.test(type)) return toDataUrl(new Uint8Array(data), type)
     const made = this.previews.get(asset ? `asset ${assetId}` : (part ?? relationship?.target ?? ''))
