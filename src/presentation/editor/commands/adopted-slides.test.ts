@@ -127,6 +127,32 @@ test('slides that take the look here keep their texts where these had been moved
   expect(made[1]!.paragraphs.map(({ bullet }) => bullet === true)).toEqual([false, true])
 })
 
+test('texts stay as they are where the layout here has only a badge for them, and can be read', () => {
+  const source = session()
+  const slideId = source.peekDocument().slides[0]!.id
+  const layout = source.peekDocument().layouts!.find(({ type }) => type === 'obj')!.id
+  const badge = '<a:solidFill><a:srgbClr val="802060"/></a:solidFill></p:spPr>'
+  const badged = Deck.create().rewritten({
+    [layout]: (markup) => markup.replaceAll('<p:spPr/>', '<p:spPr></p:spPr>').replaceAll('</p:spPr>', badge),
+  })
+  const target = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), badged.kernel.save(), 'deck')
+  applyEditorActions(source, [{ type: 'applySlideLayout', slideId, layout }])
+  const body = source.peekDocument().slides[0]!.elements[1]!
+  applyEditorActions(source, [
+    { type: 'rewriteSlideText', slideId, elementId: body.id, text: 'All' },
+    { type: 'updateTextStyle', slideId, elementIds: [body.id], color: '#FFFFFF', fontSize: 17 },
+  ])
+  const found = source.peekDocument()
+  const foreign = foreignSlides(found, [found.slides[0]!])
+  applyEditorActions(target, adoptingActions(foreign, 'destination', target, 1).actions)
+  const text = target
+    .peekDocument()
+    .slides[1]!.elements.find((one) => one.type === 'text' && one.paragraphs[0]!.runs[0]?.text === 'All')
+  expect(text).toMatchObject({ x: body.x, width: body.width, paragraphs: [{ runs: [{ fontSize: 17 }] }] })
+  expect(text).not.toHaveProperty('fill')
+  expect(text).not.toHaveProperty('paragraphs[0].runs[0].color', '#FFFFFF')
+})
+
 test('a slide without some of the texts of its layout gets none of them elsewhere', () => {
   const [source, target] = [session(), session()]
   const { slides, layouts } = source.peekDocument()

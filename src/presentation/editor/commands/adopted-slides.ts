@@ -9,6 +9,7 @@ import {
 } from '../../model'
 import type { PptxKernelSession } from '../../session'
 import { fixedChart } from './fixed-chart'
+import { legibleTexts } from './legible-texts'
 
 /** Slides on their way into another presentation, with what they need to look the same there. */
 export interface ForeignSlides extends Pick<PptxDocument, 'slideSize' | 'theme'> {
@@ -98,6 +99,44 @@ function layoutFor(
 }
 
 const FOOTER = /^(?:dt|ftr|sldNum)$/
+const isPainted = (element: PptxElement): boolean =>
+  element.type === 'text' &&
+  (Boolean(element.fillGradient ?? element.fillImage) || !/^(?:none|transparent)?$/.test(element.fill ?? ''))
+
+/**
+ * The slide without places for its texts where the layout has only painted ones, such as a badge or a coloured strip for
+ * a few letters. Its texts stay where they were.
+ */
+function withoutBadges(slide: PptxForeignSlide, layout: PptxLayout | undefined): PptxForeignSlide {
+  const isContent = ({ placeholder }: PptxElement) =>
+    placeholder !== undefined && !FOOTER.test(placeholder.type) && !/title$/i.test(placeholder.type)
+  const places = layout?.elements.filter(isContent) ?? []
+  if (places.length === 0 || !places.every(isPainted)) return slide
+  const elements = slide.elements.map((element): PptxElement => {
+    if (element.type !== 'text' || isInheritedProjection(element) || !isContent(element) || isPainted(element)) {
+      return element
+    }
+    const { sourceTransform: _, placeholder: __, ...free } = element
+    return free
+  })
+  return { ...slide, elements }
+}
+
+/** The slide with texts that can be read on the ground that it gets. */
+function legibleOn(
+  slide: PptxForeignSlide,
+  layout: PptxLayout | undefined,
+  { masters = [] }: Pick<PptxDocument, 'masters'>,
+): PptxForeignSlide {
+  const master = masters.find(({ id }) => id === layout?.masterId)
+  const painted = [slide, layout, master].find((one) => one?.backgroundFill ?? one?.background)
+  if (!/^(?:none|solid)$/.test(painted?.backgroundFill?.type ?? 'none')) return slide
+  const shapes = [...(master?.elements ?? []), ...(layout?.elements ?? [])].filter(({ placeholder }) => !placeholder)
+  const own = slide.elements.filter((element) => !isInheritedProjection(element))
+  const elements = legibleTexts([...shapes, ...own], painted?.background).slice(shapes.length)
+  return { ...slide, elements }
+}
+
 const holdsSomething = (element: PptxElement) =>
   element.type !== 'text' || element.paragraphs.some(({ runs }) => runs.length > 0)
 
@@ -166,15 +205,17 @@ export function adoptingActions(
   const slideIds = slides.map((_, at) => String(highest + 1 + at))
   const layouts = slides.map((slide) => layoutFor(slide, deck, deck.slides[index - 1]))
   const adopted =
-    look === 'source' ? slides.map((slide, at) => selfContained(slide, layouts[at], foreign.theme)) : slides
+    look === 'source'
+      ? slides.map((slide, at) => selfContained(slide, layouts[at], foreign.theme))
+      : slides.map((slide, at) => legibleOn(withoutBadges(slide, layouts[at]), layouts[at], deck))
   const actions: EditorAction[] = [
     { type: 'pasteSlides', slides: adopted, index, newSlideIds: slideIds },
     ...(look === 'destination' ? layouts : []).flatMap((layout, at): EditorAction[] =>
       // Slides without texts of a layout would only get empty ones.
-      layout && slides[at]!.elements.some(({ placeholder }) => placeholder)
+      layout && adopted[at]!.elements.some(({ placeholder }) => placeholder)
         ? [
             { type: 'applyDeckLayout', slideId: slideIds[at]!, layoutId: layout.id, reconcile: true },
-            ...keptArrangement(slideIds[at]!, slides[at]!),
+            ...keptArrangement(slideIds[at]!, adopted[at]!),
           ]
         : [],
     ),

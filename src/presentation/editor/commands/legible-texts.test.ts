@@ -18,6 +18,7 @@ test('white letters take the usual colour where nothing dark comes along', () =>
   expect(colorsOf(legibleTexts([white]))).toEqual([undefined])
   expect(colorsOf(legibleTexts([white], '#102040'))).toEqual(['#FFFFFF'])
   expect(colorsOf(legibleTexts([ground, white]))).toEqual(['#FFFFFF'])
+  expect(colorsOf(legibleTexts([{ ...ground, fill: '#F4F4F4' } as PptxElement, white], '#102040'))).toEqual([undefined])
   expect(colorsOf(legibleTexts([{ ...white, fill: '#102040' } as PptxElement]))).toEqual(['#FFFFFF'])
   expect(elementHtml(white)).toBe('<p>Tea</p>')
 })

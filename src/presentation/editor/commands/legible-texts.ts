@@ -12,7 +12,7 @@ function lightness(color: string | undefined): number | undefined {
 /** Whether letters of a colour can't be told from the ground that they come to. */
 export function isLostOn(color: string | undefined, ground = '#FFFFFF'): boolean {
   const [letters, behind] = [lightness(color), lightness(ground)]
-  return letters !== undefined && behind !== undefined && Math.abs(letters - behind) < 0.15
+  return letters !== undefined && behind !== undefined && Math.abs(letters - behind) < 0.2
 }
 
 const hasGround = (element: PptxElement): boolean => {
@@ -26,21 +26,39 @@ const isUnder = (one: PptxElement, { x, y, width, height }: PptxElement): boolea
   return one.x <= middle && one.y <= centre && one.x + one.width >= middle && one.y + one.height >= centre
 }
 
+/** Some letters of a text with changing colours are as lost as all. */
+const isRunLostOn = ({ color, fillGradient }: PptxRun, ground?: string): boolean =>
+  isLostOn(color, ground) || Boolean(fillGradient?.stops.some((stop) => isLostOn(stop.color, ground)))
+
 function plainRun(run: PptxRun): PptxRun {
-  const { color: _, themeRefs, ...rest } = run as PptxRun & { readonly themeRefs?: { readonly color?: string } }
+  const {
+    color: _,
+    fillGradient: ___,
+    themeRefs,
+    ...rest
+  } = run as PptxRun & { readonly themeRefs?: { readonly color?: string } }
   const { color: __, ...refs } = themeRefs ?? {}
   return { ...rest, ...(Object.keys(refs).length > 0 && { themeRefs: refs }) } as PptxRun
 }
 
+/** The one colour that an element paints its place with. */
+function plainFill(element: PptxElement): string | undefined {
+  if (element.type !== 'text' && element.type !== 'shape') return undefined
+  const { fill, fillGradient, fillImage, fillPattern } = element
+  return fillGradient || fillImage || fillPattern ? undefined : fill
+}
+
 /** Texts that leave their slide without its ground: those that nobody could read on the new one take the usual colour. */
-export function legibleTexts(elements: readonly PptxElement[], ground?: string): readonly PptxElement[] {
+export function legibleTexts(elements: readonly PptxElement[], slideGround?: string): readonly PptxElement[] {
   return elements.map((element, index) => {
     if (element.type !== 'text' || hasGround(element)) return element
-    if (elements.slice(0, index).some((one) => hasGround(one) && isUnder(one, element))) return element
-    if (!element.paragraphs.some(({ runs }) => runs.some(({ color }) => isLostOn(color, ground)))) return element
+    const under = elements.slice(0, index).findLast((one) => hasGround(one) && isUnder(one, element))
+    const ground = under ? plainFill(under) : slideGround
+    if (under && !ground) return element
+    if (!element.paragraphs.some(({ runs }) => runs.some((run) => isRunLostOn(run, ground)))) return element
     const paragraphs = element.paragraphs.map((paragraph): PptxParagraph => ({
       ...paragraph,
-      runs: paragraph.runs.map((run) => (isLostOn(run.color, ground) ? plainRun(run) : run)),
+      runs: paragraph.runs.map((run) => (isRunLostOn(run, ground) ? plainRun(run) : run)),
     }))
     return { ...element, paragraphs }
   })
