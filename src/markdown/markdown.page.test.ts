@@ -200,6 +200,20 @@ test('Ctrl+K makes a link of the words selected on the page', async () => {
   await expect.poll(content).toBe('[two](https://a.org) more words\n')
 })
 
+test('what is pasted from the web becomes Markdown on the page, too', async () => {
+  const { content, find } = await open('a\n\nword', {}, { viewMode: 'word' })
+  await userEvent.click(page.getByText('word'))
+  await userEvent.keyboard('{Home}')
+  const clipboardData = new DataTransfer()
+  const table = '<table><tr><th>K</th><th align="right">V</th></tr><tr><td>x</td><td align="right">1</td></tr></table>'
+  clipboardData.setData('text/html', `<h2>T</h2><pre><code>let a\n  b</code></pre>${table}<p>end</p>`)
+  clipboardData.setData('text/plain', 'T')
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  find('.vornix-markdown-word [contenteditable="true"]').dispatchEvent(paste)
+  const pasted = '## T\n\n```\nlet a\n  b\n```\n\n| K | V |\n| --- | ---: |\n| x | 1 |\n\nend'
+  await expect.poll(content).toBe(`a\n\n${pasted}\n\nword`)
+})
+
 test('what is typed while the page opens stands there', async () => {
   const { content } = await open('')
   await page.getByText('Page', { exact: true }).click()

@@ -45,3 +45,8 @@ export function importRichText(html: string, plainText: string): string | undefi
   const markdown = htmlToMarkdown(body.innerHTML, { htmlTextColor: false })
   return markdown.trim() && markdown !== plainText ? markdown : undefined
 }
+
+/** The same for the page, where several lines of code are a block; in the source, they may already stand between fences. */
+export const importToPage = (html: string, plainText: string): string | undefined =>
+  importRichText(html, plainText) ??
+  (/<pre\b/i.test(html) && plainText.trim().includes('\n') ? htmlToMarkdown(html, { htmlTextColor: false }) : undefined)

@@ -1,10 +1,11 @@
 import { computed, nextTick } from 'vue'
 import { editorDialogs } from '@/ui/controls'
 import { type EditorI18nHolder } from '@/ui/base'
+import { readClipboardHtmlToken } from '@/graphics/payloads'
 import { type ClipboardReadResult, dataTransferImages, readSystemClipboard, writeSystemClipboard } from '@/ui/canvas'
 import { picturesToMarkdown } from '../html/pictures'
 import { splitFrontMatter, type BlockKind, type BlockOptions, type MarkdownSelection, type TextMark } from '../model'
-import { importRichText } from './clipboard'
+import { importRichText, importToPage } from './clipboard'
 import {
   addFrontMatterCommand,
   insertBlockCommand,
@@ -130,8 +131,17 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
     /** Rich text and pictures become Markdown; plain text is left to the source view. */
     async pasteRichText(event: ClipboardEvent) {
       const { clipboardData } = event
-      if (isReadonly() || !clipboardData || showsWord.value) return
+      if (isReadonly() || !clipboardData) return
       const [html, plainText] = [clipboardData.getData('text/html'), clipboardData.getData('text/plain')]
+      if (showsWord.value) {
+        // What comes from a document or a sheet says more than its text, and the page takes it as it is.
+        const isWebs = clipboardData.types.every((type) => type.startsWith('text/')) && !readClipboardHtmlToken(html)
+        const text = isWebs && wordView.value?.takesBlocks() ? importToPage(html, plainText) : undefined
+        if (text === undefined) return
+        event.preventDefault()
+        event.stopPropagation()
+        return wordView.value?.insertMarkdown(text)
+      }
       const images = dataTransferImages(clipboardData)
       const pictures = arePictures({ html, plainText, images }) ? picturesToMarkdown(images) : undefined
       const rich = pictures ? undefined : importRichText(html, plainText)

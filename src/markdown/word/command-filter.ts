@@ -11,11 +11,25 @@ import {
   isDeletion,
   type ParagraphBlock,
   type ParagraphFormat,
+  paragraphsOf,
+  paragraphText,
   type TextFormat,
   type WordBlock,
   type WordDocument,
+  type WordPosition,
 } from '@/word/model'
-import { cellFormat, codeFont, headerShading, isMarkdownStyle, markdownStyleIds, tableLook } from './styles'
+import {
+  cellFormat,
+  codeFont,
+  headerShading,
+  isLooseItem,
+  isMarkdownStyle,
+  itemFormat,
+  looseItem,
+  markdownStyleIds,
+  tableLook,
+  tightItem,
+} from './styles'
 
 const deepestLevel = 5
 
@@ -97,8 +111,10 @@ export function plainBlocks(blocks: readonly WordBlock[]): WordBlock[] {
         isHeader,
         cells: row.cells.map(({ id, blocks: inner }) => {
           const own = plainBlocks(inner)
+          const alignment = inner.find((one) => one.type === 'paragraph')?.format.alignment
+          const format = { ...cellFormat, ...(alignment && alignment !== 'justify' && { alignment }) }
           const blocks = (own.length ? own : inner.slice(-1)).map((one) =>
-            one.type === 'paragraph' ? { ...one, format: { ...one.format, ...cellFormat } } : one,
+            one.type === 'paragraph' ? { ...one, format: { ...one.format, ...format } } : one,
           )
           return { id, blocks, columnSpan: 1, rowSpan: 1, ...look }
         }),
@@ -114,7 +130,12 @@ function plainParagraph(block: ParagraphBlock): ParagraphBlock {
   const { listType, listLevel = block.listLevel, rightToLeft } = block.format
   const format: ParagraphFormat = {
     ...(rightToLeft && { rightToLeft }),
-    ...(isListType(listType) && { listType, listLevel: clampLevel(listLevel) }),
+    ...(isListType(listType) && {
+      listType,
+      listLevel: clampLevel(listLevel),
+      ...itemFormat(clampLevel(listLevel)),
+      ...(isLooseItem(block.format) ? looseItem : tightItem),
+    }),
     ...(block.sourceType === 'markdown:horizontal-rule' && { borderPreset: 'bottom' }),
   }
   const styleId = isMarkdownStyle(block.styleId) ? block.styleId : markdownStyleIds.normal
@@ -186,9 +207,45 @@ export function filterCanvasCommands(document: WordDocument, commands: readonly 
       // What stands after the settings can't become one of them.
       if (pair.some((paragraph) => paragraph?.sourceType === 'markdown:frontmatter')) return []
     }
-    const kept = filterMarkdownCanvasCommand(command)
-    return kept ? [kept] : []
+    const kept = linesInCode(document, command) ?? filterMarkdownCanvasCommand(command)
+    return Array.isArray(kept) ? kept : kept ? [kept] : []
   })
+}
+
+/** The text of several lines or paragraphs that a command puts into a place. */
+function insertedText(command: DocxCommand): { readonly at: WordPosition; readonly text: string } | undefined {
+  switch (command.type) {
+    case 'text.insert':
+      return command.text.includes('\n') ? command : undefined
+    case 'text.insertRich':
+      return {
+        at: command.at,
+        text: command.paragraphs.map(({ runs }) => runs.map(({ text }) => text).join('')).join('\n'),
+      }
+    case 'fragment.insert':
+      return { at: command.at, text: paragraphsOf(command.fragment).map(paragraphText).join('\n') }
+    default:
+      return undefined
+  }
+}
+
+/** Whatever is pasted into code becomes lines of it. */
+function linesInCode(document: WordDocument, command: DocxCommand): DocxCommand[] | undefined {
+  const inserted = insertedText(command)
+  if (!inserted || !isLines(findParagraph(document, inserted.at.blockId))) return undefined
+  const { blockId } = inserted.at
+  let { offset } = inserted.at
+  const commands = inserted.text
+    .replace(/\n$/, '')
+    .split(/(\n)/)
+    .filter(Boolean)
+    .map((part): DocxCommand => {
+      const at = { blockId, offset }
+      offset += part.length
+      return part === '\n' ? { type: 'break.insert', at, breakType: 'line' } : { type: 'text.insert', at, text: part }
+    })
+  const end = { blockId, offset }
+  return [...commands, { type: 'selection.set', selection: { anchor: end, focus: end } }]
 }
 
 /** Enter after two empty lines goes on below the code. One stands between its parts. */

@@ -41,6 +41,7 @@ import {
   itemFormat,
   itemLevels,
   levelIndent,
+  looseItem,
   markdownStyleIds,
   markdownWordStyles,
   tableLook,
@@ -364,7 +365,7 @@ class Projection {
       listType: list.type,
       listLevel,
       ...itemFormat(listLevel),
-      ...(isTight && tightItem),
+      ...(isTight ? tightItem : looseItem),
     }
     return this.paragraph(nodes, { ...style, listId: list.id, listLevel, format })
   }

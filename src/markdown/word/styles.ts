@@ -38,6 +38,9 @@ export const levelIndent = 24
 const hangingIndent = 18
 /** Items without blank lines between them stand closer together. */
 export const tightItem = { spaceAfterPt: 3 } as const satisfies ParagraphFormat
+/** As far apart as paragraphs, but known for what it is wherever the item goes. */
+export const looseItem = { spaceAfterPt: 8 } as const satisfies ParagraphFormat
+export const isLooseItem = (format: ParagraphFormat) => format.spaceAfterPt === looseItem.spaceAfterPt
 export const itemFormat = (level: number) =>
   ({ leftIndentPt: levelIndent * (level + 1), firstLineIndentPt: -hangingIndent }) as const satisfies ParagraphFormat
 export const itemLevels = (levels: NumberingDefinition['levels']): NumberingDefinition['levels'] =>
@@ -67,7 +70,7 @@ export function markdownWordStyles(): WordStyle[] {
       type: 'paragraph',
       builtIn: true,
       quickStyle: true,
-      paragraphFormat: { spaceAfterPt: 8, lineSpacing: 1.25 },
+      paragraphFormat: { ...looseItem, lineSpacing: 1.25 },
       textFormat: { fontFamily: bodyFont, fontSizePt: 12 },
     },
     ...[1, 2, 3, 4, 5, 6].map((level): WordStyle => ({

@@ -408,6 +408,12 @@ export class MarkdownWordDocument {
     this.controller.transact([lineBelow(rule)], { continuesStep: true })
   }
 
+  /** Whether lists, tables and code can stand where the caret is. */
+  get takesBlocks(): boolean {
+    const block = findTopLevelBlock(this.document, this.controller.getSelection()?.focus.blockId ?? '')
+    return block?.type === 'paragraph' && !isLines(block)
+  }
+
   /** Markdown from the clipboard in the place of the selection. */
   insertMarkdown(text: string, pictureSizes: ReadonlyMap<string, PictureSize> = new Map()): void {
     const selection = this.controller.getSelection()
@@ -422,7 +428,11 @@ export class MarkdownWordDocument {
       const list = { kind: isBullet ? 'bullet' : 'numbering', level, format: isBullet ? 'bullet' : 'decimal' }
       return { ...rest, __pastedList: list }
     })
-    const { start } = orderSelection(this.document, selection)
+    const { start, end } = orderSelection(this.document, selection)
+    const next = findParagraph(this.document, end.blockId)
+    const isBeforeWords = next && end.offset < inlineLength(next.children)
+    // Whole paragraphs don't become the beginning of another one.
+    if (isBeforeWords && blocks.length > 1) listed.push(createParagraph(`${own}-end`))
     const remove: DocxCommand = { type: 'text.delete', range: selection }
     this.write([
       ...(selection.isCollapsed ? [] : [remove]),

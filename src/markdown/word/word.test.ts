@@ -473,6 +473,42 @@ it.each<[string, (document: MarkdownWordDocument) => void]>([
   document.close()
 })
 
+it.each(['- a\n\n- b', '- a\n- b\n  - c'])('a list that is copied looks and is written as it was: %j', async (list) => {
+  const { document, blocks, source } = await openToType(`${list}\n\nend\n\nlast\n`)
+  const items = blocks().slice(0, -2)
+  const blockId = blocks().at(-1)!.id
+  const copies = items.map((item) => ({ ...item, id: `${item.id}-copy` }))
+  const fragment = { version: 1, blocks: [...copies, plain('rest', '')] } as const
+  document.write([{ type: 'fragment.insert', at: { blockId, offset: 0 }, fragment }])
+  expect(source()).toBe(`${list}\n\nend\n\n${list}\n\nlast\n`)
+  const formats = blocks().flatMap((block) =>
+    block.type === 'paragraph' && block.format.listType ? [block.format] : [],
+  )
+  expect(formats.slice(items.length)).toEqual(formats.slice(0, items.length))
+  document.close()
+})
+
+it.each<[string, (at: WordPosition) => DocxCommand]>([
+  ['text', (at) => ({ type: 'text.insert', at, text: 'x\n  y' })],
+  [
+    'text of a page',
+    (at) => ({ type: 'text.insertRich', at, paragraphs: ['x', '  y'].map((text) => ({ runs: [{ text }] })) }),
+  ],
+  [
+    'paragraphs',
+    (at) => ({ type: 'fragment.insert', at, fragment: { version: 1, blocks: [plain('x', 'x'), plain('y', '  y')] } }),
+  ],
+])('%s of several lines pasted into code stays in it', async (_, paste) => {
+  const { document, blocks, type, source } = await openToType('```js\na\nb\n```\n')
+  document.write([paste({ blockId: blocks()[0]!.id, offset: 1 })])
+  type('!')
+  expect(source()).toBe('```js\nax\n  y!\nb\n```\n')
+  document.step('undo')
+  document.step('undo')
+  expect(source()).toBe('```js\na\nb\n```\n')
+  document.close()
+})
+
 it('begins each paragraph on the side of its first letter, also while one types', async () => {
   const source = '# שלום (1)\n\nEnglish, שלום\n\n- [ ] משימה\n\n```\nשלום\n```\n'
   const document = await MarkdownWordDocument.open(source, {

@@ -1,7 +1,7 @@
 import type { ParagraphBlock, WordBlock } from '@/word/model'
 import { lineBreakOf, smallestChange, type SourceRange } from '../model'
 import type { MarkdownWordProjection } from './projection'
-import { markdownStyleIds } from './styles'
+import { isLooseItem, markdownStyleIds } from './styles'
 import { withColumnsOf } from './table-columns'
 import { blockToMarkdown, type LinkNames, linkNamesIn } from './to-markdown'
 
@@ -255,6 +255,7 @@ export class WrittenMarkdown {
       isListItem(previous.block) &&
       isListItem(next) &&
       !gaps.some(isBlankLine) &&
+      !(isLooseItem(previous.block.format) && isLooseItem(next.format)) &&
       !this.isLoose(previous, levelOf(next))
     const plain = isFirst ? '' : isTight ? '\n' : isQuote(previous.block) && isQuote(next) ? '\n>\n' : '\n\n'
     const gap = kept.length ? `${isFirst ? '' : '\n\n'}${kept.join('\n\n')}\n\n` : plain
