@@ -48,7 +48,13 @@ export const pageCommands = {
             isOn: () => page.margins.value === preset,
             run: () => page.setMargins(preset),
           })),
-          [{ ...entryCommands['format.page'], text: 'xlsx.page.margins.custom' }],
+          [
+            {
+              ...entryCommands['format.page'],
+              text: 'xlsx.page.margins.custom',
+              run: opens('pageLayout', { kind: 'margins' }),
+            },
+          ],
         ],
       },
       'format.orientation': {

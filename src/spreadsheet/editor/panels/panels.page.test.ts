@@ -108,6 +108,25 @@ test('a password that is typed at once protects the sheet after Enter, and the s
   }
 })
 
+test('who chooses other margins or more pages types them at once', async () => {
+  await page.viewport(1900, 800)
+  const { session } = await open('A2')
+  await page.getByRole('tab', { name: 'Page layout' }).click()
+  for (const [menu, item, typed] of [
+    ['Margins', 'Other margins…', '2'],
+    ['Width Automatic', 'More pages…', '12'],
+    ['Height Automatic', 'More pages…', '13'],
+  ] as const) {
+    await button(menu).click()
+    await page.getByText(item, { exact: true }).click()
+    await expect.poll(() => !!document.activeElement?.closest('[role="dialog"] label')).toBe(true)
+    await userEvent.keyboard(`${typed}{Enter}`)
+    await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  }
+  const { pageMargins, pageSetup } = session.getSnapshot().workbook.worksheets[0]!
+  expect([pageMargins?.top, pageSetup?.fitToWidth, pageSetup?.fitToHeight]).toEqual([2, 12, 13])
+})
+
 test('a host that keeps versions gets them, and gives them back as unsaved changes', async () => {
   const kept: { version: DocumentVersion; blob: Blob }[] = []
   const versionAdapter: VersionAdapter = {
