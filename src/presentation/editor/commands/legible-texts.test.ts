@@ -20,5 +20,8 @@ test('white letters take the usual colour where nothing dark comes along', () =>
   expect(colorsOf(legibleTexts([ground, white]))).toEqual(['#FFFFFF'])
   expect(colorsOf(legibleTexts([{ ...ground, fill: '#F4F4F4' } as PptxElement, white], '#102040'))).toEqual([undefined])
   expect(colorsOf(legibleTexts([{ ...white, fill: '#102040' } as PptxElement]))).toEqual(['#FFFFFF'])
+  // Letters without a colour have that of their text in the file.
+  const inherited = { ...white, defaultRunStyle: { color: '#FFFFFF', fontSize: 20 } } as PptxElement
+  expect(legibleTexts([inherited])[0]).toHaveProperty('defaultRunStyle', { fontSize: 20 })
   expect(elementHtml(white)).toBe('<p>Tea</p>')
 })

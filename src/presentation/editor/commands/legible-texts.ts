@@ -1,5 +1,5 @@
 import { normalizeHexColor } from '@/ui/base'
-import type { PptxElement, PptxParagraph, PptxRun } from '../../model'
+import type { PptxElement, PptxParagraph, PptxRunStyle } from '../../model'
 
 /** How light a colour is to the eye, from 0 to 1; nothing for names and patterns. */
 function lightness(color: string | undefined): number | undefined {
@@ -27,18 +27,20 @@ const isUnder = (one: PptxElement, { x, y, width, height }: PptxElement): boolea
 }
 
 /** Some letters of a text with changing colours are as lost as all. */
-const isRunLostOn = ({ color, fillGradient }: PptxRun, ground?: string): boolean =>
+const isRunLostOn = ({ color, fillGradient }: PptxRunStyle, ground?: string): boolean =>
   isLostOn(color, ground) || Boolean(fillGradient?.stops.some((stop) => isLostOn(stop.color, ground)))
 
-function plainRun(run: PptxRun): PptxRun {
+function plainStyle<Style extends PptxRunStyle>(style: Style): Style {
   const {
     color: _,
-    fillGradient: ___,
+    fillGradient: __,
     themeRefs,
     ...rest
-  } = run as PptxRun & { readonly themeRefs?: { readonly color?: string } }
-  const { color: __, ...refs } = themeRefs ?? {}
-  return { ...rest, ...(Object.keys(refs).length > 0 && { themeRefs: refs }) } as PptxRun
+  } = style as Style & {
+    readonly themeRefs?: { readonly color?: string }
+  }
+  const { color: ___, ...refs } = themeRefs ?? {}
+  return { ...rest, ...(Object.keys(refs).length > 0 && { themeRefs: refs }) } as Style
 }
 
 /** The one colour that an element paints its place with. */
@@ -56,10 +58,17 @@ export function legibleTexts(elements: readonly PptxElement[], slideGround?: str
     const ground = under ? plainFill(under) : slideGround
     if (under && !ground) return element
     if (!element.paragraphs.some(({ runs }) => runs.some((run) => isRunLostOn(run, ground)))) return element
-    const paragraphs = element.paragraphs.map((paragraph): PptxParagraph => ({
-      ...paragraph,
-      runs: paragraph.runs.map((run) => (isRunLostOn(run, ground) ? plainRun(run) : run)),
-    }))
-    return { ...element, paragraphs }
+    const legible = <Style extends PptxRunStyle>(style: Style) =>
+      isRunLostOn(style, ground) ? plainStyle(style) : style
+    const { defaultRunStyle } = element
+    return {
+      ...element,
+      ...(defaultRunStyle && { defaultRunStyle: legible(defaultRunStyle) }),
+      paragraphs: element.paragraphs.map(({ endRunStyle, ...paragraph }): PptxParagraph => ({
+        ...paragraph,
+        runs: paragraph.runs.map(legible),
+        ...(endRunStyle && { endRunStyle: legible(endRunStyle) }),
+      })),
+    }
   })
 }
