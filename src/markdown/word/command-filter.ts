@@ -25,6 +25,7 @@ import {
   isLooseItem,
   isMarkdownStyle,
   itemFormat,
+  linkLook,
   looseItem,
   markdownStyleIds,
   tableLook,
@@ -76,7 +77,7 @@ export function filterMarkdownCanvasCommand(command: DocxCommand): DocxCommand |
         paragraphs: command.paragraphs.map(({ runs, styleId, format, list }) => ({
           runs: runs.map(({ text, format: own, hyperlink }) => ({
             text,
-            format: textFormat(own),
+            format: { ...textFormat(own), ...(hyperlink && linkLook) },
             ...(hyperlink && { hyperlink }),
           })),
           ...(isMarkdownStyle(styleId) && { styleId }),
@@ -122,7 +123,17 @@ export function plainBlocks(blocks: readonly WordBlock[]): WordBlock[] {
     })
     const { id, columns, sourceType, sourcePath } = block
     const marks = { ...(sourceType && { sourceType }), ...(sourcePath !== undefined && { sourcePath }) }
-    return [{ id, type: 'table', rows, ...(columns && { columns }), ...marks, ...tableLook }]
+    return [
+      {
+        id,
+        type: 'table',
+        rows,
+        ...(columns && { columns }),
+        ...marks,
+        ...tableLook,
+        ...(!isFrontMatter && { width: '100%' }),
+      },
+    ]
   })
 }
 
@@ -159,7 +170,14 @@ function plainInlines(nodes: readonly InlineNode[]): InlineNode[] {
       case 'break':
         return node.breakType === 'line' ? [node] : []
       case 'hyperlink':
-        return [{ ...node, children: plainInlines(node.children) }]
+        return [
+          {
+            ...node,
+            children: plainInlines(node.children).map((child) =>
+              child.type === 'text' ? { ...child, format: { ...child.format, ...linkLook } } : child,
+            ),
+          },
+        ]
       case 'inlinePicture':
         return node.src ? [node] : []
       case 'math':

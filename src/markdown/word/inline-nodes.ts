@@ -3,7 +3,7 @@ import type { InlineNode, TextFormat } from '@/word/model'
 import { mathTokenType, type WrittenReference } from '../model/parser'
 import { convertFormula } from '../render/math'
 import { attributeOf, type HtmlTag, isForeignTag, linkAddress, lookOf, readOpeningTag, withinTag } from './html-tags'
-import { codeFont } from './styles'
+import { codeFont, linkLook } from './styles'
 
 /** Gives each node of a document an id of its own. */
 export type NodeIds = (kind: string) => string
@@ -63,7 +63,6 @@ export const withAttributes = (token: Token | undefined) => {
   return attributes ? { sourceAnchors: [attributes] } : {}
 }
 
-const linkLook: TextFormat = { color: '0563C1', underline: 'single' }
 const isLineBreakTag = (text: string) => /^<br\s*\/?>$/i.test(text)
 
 /** Inline Markdown as the nodes of a Word paragraph. */

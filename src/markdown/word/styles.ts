@@ -3,6 +3,7 @@ import {
   type ParagraphFormat,
   presetBorders,
   type TableBlock,
+  type TextFormat,
   type WordStyle,
 } from '@/word/model'
 
@@ -31,6 +32,7 @@ export const tableLook = {
   borders: presetBorders('all'),
   autoFit: 'window',
 } as const satisfies Partial<TableBlock>
+export const linkLook = { color: '0563C1', underline: 'single' } as const satisfies TextFormat
 export const cellFormat = { spaceAfterPt: 0 } as const satisfies ParagraphFormat
 export const headerShading = 'F6F8FA'
 

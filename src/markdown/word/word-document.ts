@@ -31,6 +31,7 @@ import {
   headingLevel,
   headingStyleId,
   itemLevels,
+  levelIndent,
   markdownStyleIds,
   tightItem,
 } from './styles'
@@ -200,6 +201,7 @@ export class MarkdownWordDocument {
       if (isEdit) this.closeUp(split?.type === 'paragraph.split')
       this.turnParagraph()
       if (isEdit) this.keepLineBelow()
+      if (admitted.some(({ type }) => type === 'fragment.insert' || type === 'text.insertRich')) this.dressInserted()
     }
     const at = this.controller.getSelection()?.focus
     if (!task || !at || at.blockId === task.paragraph.id) return
@@ -330,16 +332,27 @@ export class MarkdownWordDocument {
 
   /** Paragraphs that became a list, or are none any more, look as they will when the document is opened. */
   private dressList(isList: boolean): void {
-    const selected = this.selected()
-    const blockIds = selected.map(({ id }) => id)
+    const blockIds = this.selected().map(({ id }) => id)
     const format = isList ? tightItem : { spaceAfterPt: null }
-    const commands: DocxCommand[] = [{ type: 'paragraph.format', blockIds, format }]
-    const definition = this.document.numberingDefinitions.find(({ id }) => id === selected[0]?.listId)
-    if (definition) {
+    this.controller.transact([{ type: 'paragraph.format', blockIds, format }], { continuesStep: true })
+    this.dressInserted()
+  }
+
+  /** So do new lists and what stands below new tables. */
+  private dressInserted(): void {
+    const { blocks, numberingDefinitions } = this.document
+    const paragraphs = paragraphsOf(this.document)
+    const commands = numberingDefinitions.flatMap((definition): DocxCommand[] => {
+      const isIndented = definition.levels[0]?.leftIndentPt === levelIndent
+      const item = isIndented ? undefined : paragraphs.find(({ listId }) => listId === definition.id)
       const indented = { ...definition, levels: itemLevels(definition.levels) }
-      commands.unshift({ type: 'paragraph.list', blockIds, action: 'updateDefinition', definition: indented })
-    }
-    this.controller.transact(commands, { continuesStep: true })
+      return item
+        ? [{ type: 'paragraph.list', blockIds: [item.id], action: 'updateDefinition', definition: indented }]
+        : []
+    })
+    const below = blocks.filter(needsRoomAbove).map(({ id }) => id)
+    if (below.length) commands.push({ type: 'paragraph.format', blockIds: below, format: belowTable })
+    if (commands.length) this.controller.transact(commands, { continuesStep: true })
   }
 
   changeListLevel(action: 'promote' | 'demote'): void {
@@ -389,15 +402,14 @@ export class MarkdownWordDocument {
     if (table?.type !== 'table') return
     const cellIds = table.rows[0]!.cells.map(({ id }) => id)
     const blockIds = paragraphsOf({ blocks: [table] }).map(({ id }) => id)
-    const below = this.document.blocks.filter(needsRoomAbove).map(({ id }) => id)
     this.controller.transact(
       [
         { type: 'table.cell.format', tableId: table.id, cellIds, format: { shading: headerShading } },
         { type: 'paragraph.format', blockIds, format: cellFormat },
-        ...(below.length ? [{ type: 'paragraph.format', blockIds: below, format: belowTable } as const] : []),
       ],
       { continuesStep: true },
     )
+    this.dressInserted()
   }
 
   /** People write on below it. */

@@ -456,6 +456,10 @@ it.each<[string, (document: MarkdownWordDocument) => void]>([
   ],
   ['a list that is left', (document) => (document.toggleList('decimal'), document.toggleList('decimal'))],
   ['a table', (document) => document.insertBlock('table')],
+  [
+    'pasted text',
+    (document) => document.insertMarkdown('1. a\n   - [b](https://c.d)\n\n| e | f |\n| --- | ---: |\n| g | h |\n\ni'),
+  ],
 ])('%s looks at once as when it is opened', async (_, make) => {
   const { document, blocks, type, source } = await openToType('')
   make(document)
