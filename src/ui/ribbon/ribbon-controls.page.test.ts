@@ -3,6 +3,7 @@ import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { defineComponent, h, nextTick } from 'vue'
 import { useRibbonMode } from '@/ui/base'
+import { UiTextField } from '@/ui/controls'
 import FontSizePicker from './FontSizePicker.vue'
 import { provideEditorFileActions } from './file-actions'
 import './RibbonPopoverPanel.vue'
@@ -12,6 +13,7 @@ import UiFileButton from './UiFileButton.vue'
 import UiFontRibbonControls from './UiFontRibbonControls.vue'
 import UiMenuList from './UiMenuList.vue'
 import UiParagraphRibbonControls from './UiParagraphRibbonControls.vue'
+import UiRibbonPopover from './UiRibbonPopover.vue'
 import UiSelectionPane from './UiSelectionPane.vue'
 import type { SelectionPaneRow } from './UiSelectionPane.vue'
 import UiSmartArtPagedGallery from './UiSmartArtPagedGallery.vue'
@@ -181,6 +183,21 @@ test('keys pressed before a popover has the keyboard are for it, not for the tex
   await vi.waitFor(() => expect(picker.emitted('select')).toEqual([[{ columns: 2, rows: 3 }]]))
   expect(behind.value).toBe('')
   behind.remove()
+})
+
+test('a popover is done with Enter in its field', async () => {
+  const onChange = vi.fn<(text: string) => void>()
+  const field = () => h(UiTextField, { label: 'Width', onChange })
+  const wrapper = mount(UiRibbonPopover, {
+    attachTo: document.body,
+    props: { label: 'Exact size', modelValue: true },
+    slots: { default: field },
+  })
+  await popoverShown()
+  await vi.waitFor(() => expect(popover()!.querySelector('input')).toBe(document.activeElement))
+  await userEvent.keyboard('72{Enter}')
+  expect(onChange).toHaveBeenCalledExactlyOnceWith('72')
+  expect(wrapper.emitted('update:modelValue')).toEqual([[false]])
 })
 
 test('a popover that fades out leaves presses to what lies behind it', async () => {

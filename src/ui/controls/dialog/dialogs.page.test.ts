@@ -6,6 +6,8 @@ import './DialogPanel.vue'
 import { editorDialogs, useEditorDialogs } from './editor-dialogs'
 import { lazyDialog } from './lazy-dialog'
 import './render-question'
+import UiButton from '../UiButton.vue'
+import UiTextField from '../UiTextField.vue'
 import UiConfirmDialog from './UiConfirmDialog.vue'
 import UiDialog from './UiDialog.vue'
 
@@ -65,6 +67,25 @@ test.each([undefined, '.costs'])(
     expect(document.activeElement).toHaveProperty('value', '34')
   },
 )
+
+test('Enter in a text field confirms a dialog without a form, once that is possible', async () => {
+  const onConfirm = vi.fn<() => void>()
+  const footer = (disabled: boolean) => () => h(UiButton, { kind: 'primary', disabled, onClick: onConfirm }, () => 'OK')
+  for (const disabled of [true, false]) {
+    const dialog = mount(UiDialog, {
+      attachTo: document.body,
+      props: { modelValue: true, title: 'Shape' },
+      slots: { default: () => h(UiTextField, { label: 'Name' }), footer: footer(disabled) },
+    })
+    const field = () => dialogs()[0]?.querySelector('input')
+    await focused(field)
+    await userEvent.keyboard('Roof{Enter}')
+    expect(onConfirm).toHaveBeenCalledTimes(disabled ? 0 : 1)
+    if (disabled) expect(document.activeElement).toBe(field())
+    dialog.unmount()
+    await noneShown()
+  }
+})
 
 test('what is typed while a dialog is still loading goes into its field, not into the text behind', async () => {
   const text = document.body.appendChild(document.createElement('textarea'))
