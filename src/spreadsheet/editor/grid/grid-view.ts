@@ -1,6 +1,13 @@
 import { computed, nextTick, reactive, ref, shallowRef, watch, type ComputedRef, type Ref, type ShallowRef } from 'vue'
 import { FontArrivals } from '@/text/fonts'
-import { type CellPosition, type CellRange, parseRangeAddress, type WorksheetState } from '../../session'
+import {
+  type CellPosition,
+  type CellRange,
+  formatRangeAddress,
+  parseCellAddress,
+  parseRangeAddress,
+  type WorksheetState,
+} from '../../session'
 import {
   type AxisLayout,
   type Box,
@@ -93,7 +100,7 @@ interface PointerPlace {
 /** No hand holds a pointer quite still. */
 const SHAKING_PX = 3
 
-export function useGridView({ session, snapshot, sheet, fillWindow }: WorkbookBinding): GridView {
+export function useGridView({ session, snapshot, sheet, fillWindow, onCellsMoved }: WorkbookBinding): GridView {
   const scroller = shallowRef<HTMLElement>()
   const scroll = reactive<ScrollState>({ left: 0, top: 0, width: 0, height: 0 })
   const zoom = ref(100)
@@ -288,16 +295,61 @@ export function useGridView({ session, snapshot, sheet, fillWindow }: WorkbookBi
   /** To which `scroll` belongs. */
   let laidOut = layoutNow()
 
+  /** A row and a column that were in view, and where they are since others have inserted or deleted some. */
+  let moved: { readonly from: CellPosition; readonly to: CellPosition } | undefined
+
+  onCellsMoved((follow, isOwn) => {
+    const { id: sheetId } = laidOut.sheet
+    if (isOwn || sheetId !== sheet.value.id) return
+    const from = moved?.from ?? cellInView()
+    const { row, column } = moved?.to ?? from
+    const last = { row: laidOut.geometry.rows.count - 1, column: laidOut.geometry.columns.count - 1 }
+    const followed = (start: CellPosition, end: CellPosition) => {
+      const place = follow({ sheetId, range: formatRangeAddress({ start, end }) })
+      return place && parseRangeAddress(place.range).start
+    }
+    const rowNow = followed({ row, column: 0 }, { row, column: last.column })?.row
+    const columnNow = followed({ row: 0, column }, { row: last.row, column })?.column
+    moved = { from, to: { row: rowNow ?? row, column: columnNow ?? column } }
+    void nextTick(() => {
+      keepPlace()
+      scrollAwaited()
+    })
+  })
+
+  /** The active cell, or the first one behind what is frozen where that isn't in view. */
+  function cellInView(): CellPosition {
+    const { rows: rowsThen, columns: columnsThen, frozenHeight, frozenWidth } = laidOut.geometry
+    const { activeCell, range } = snapshot.value.selection
+    const active = activeCell === undefined ? parseRangeAddress(range).start : parseCellAddress(activeCell)
+    const inView = (layout: AxisLayout, index: number, from: number, length: number, frozen: number) => {
+      const place = startOf(layout, index) - from
+      return place >= frozen && place < length ? index : indexAt(layout, from + frozen)
+    }
+    return {
+      row: inView(rowsThen, active.row, scroll.top, scroll.height, frozenHeight),
+      column: inView(columnsThen, active.column, scroll.left, scroll.width, frozenWidth),
+    }
+  }
+
   /** People go on seeing the same rows and columns whatever happens to those before them. */
   function keepPlace() {
     const before = laidOut
+    const shift = moved
     laidOut = layoutNow()
-    if (before.geometry === laidOut.geometry || !scroller.value) return
+    moved = undefined
+    if ((before.geometry === laidOut.geometry && !shift) || !scroller.value) return
     const { rows: rowsNow, columns: columnsNow, frozenRows: frozenTop, frozenColumns: frozenLeft } = laidOut.geometry
     let { left, top } = scroll
     if (before.sheet.id === laidOut.sheet.id) {
-      left = keptOffset(before.geometry.columns, columnsNow, left, frozenLeft)
-      top = keptOffset(before.geometry.rows, rowsNow, top, frozenTop)
+      left = keptOffset(
+        before.geometry.columns,
+        columnsNow,
+        left,
+        frozenLeft,
+        shift && [shift.from.column, shift.to.column],
+      )
+      top = keptOffset(before.geometry.rows, rowsNow, top, frozenTop, shift && [shift.from.row, shift.to.row])
       if (top > 0) top = offsetWithRows(top, before)
     }
     left = Math.max(0, Math.min(left, totalOf(columnsNow) - scroll.width))

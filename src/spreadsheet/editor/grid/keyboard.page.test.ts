@@ -150,6 +150,23 @@ test('undoing shows the cell that it selects, and what is selected further begin
   expect(session.getSelection().range).toBe('C3:C4')
 })
 
+test('a cell that one types into stays where it is while others insert and delete rows above it', async () => {
+  await begin('C90')
+  await userEvent.keyboard('7')
+  const typedInto = () => {
+    const { top } = document.activeElement!.getBoundingClientRect()
+    return [document.activeElement!.getAttribute('aria-label'), Math.round(top)]
+  }
+  const [address, top] = typedInto()
+  expect(address).toBe('C90')
+  session.apply({ actions: [{ type: 'row.insert', sheet: sheet().id, index: 8, count: 40 }] })
+  await expect.poll(typedInto).toEqual(['C130', top])
+  session.apply({ actions: [{ type: 'row.delete', sheet: sheet().id, index: 8, count: 40 }] })
+  await expect.poll(typedInto).toEqual(['C90', top])
+  await userEvent.keyboard('{Enter}')
+  expect(content('C90')).toBe(7)
+})
+
 /** What a cell holds: its formula, else its value. */
 const content = (address: string) => {
   const { row, column } = parseCellAddress(address)

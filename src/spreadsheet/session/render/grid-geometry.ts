@@ -129,10 +129,18 @@ export function revealedOffset(
 
 /**
  * The scroll offset that leaves the first row or column behind the frozen ones where it is while sizes change, or others
- * are hidden or shown. Who sees the beginning goes on seeing it.
+ * are hidden or shown. Who sees the beginning goes on seeing it. `moved` names one in view that has another index now,
+ * and stays where it is instead.
  */
-export function keptOffset(before: AxisLayout, after: AxisLayout, scroll: number, frozen: number): number {
+export function keptOffset(
+  before: AxisLayout,
+  after: AxisLayout,
+  scroll: number,
+  frozen: number,
+  moved?: readonly [from: number, to: number],
+): number {
   if (scroll <= 0) return 0
+  if (moved && moved[0] !== moved[1]) return Math.max(0, scroll + startOf(after, moved[1]) - startOf(before, moved[0]))
   const edge = scroll + startOf(before, frozen)
   const first = indexAt(before, edge)
   const hidden = Math.min(edge - startOf(before, first), sizeOf(after, first))
