@@ -117,12 +117,14 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
     if (!held || !element || !host()) return
     if (element.scrollTop !== held.scrollTop) return void (held = undefined)
     const top = topOf(held.position)
-    const page = host()!.children[pages.pageOf(held.position)]?.getBoundingClientRect()
-    const window = element.getBoundingClientRect()
     if (top !== undefined) element.scrollTop += top - held.top
-    // Its page is drawn once it is in view.
-    else if (page && (page.top >= window.bottom || page.bottom <= window.top))
-      element.scrollTop += page.top - window.top
+    else {
+      // Its page is drawn once it is in view.
+      const page = host()!.children[pages.pageOf(held.position)]?.getBoundingClientRect()
+      const window = element.getBoundingClientRect()
+      const isOut = page && (page.top >= window.bottom || page.bottom <= window.top)
+      if (isOut) element.scrollTop += page.top - window.top
+    }
     held = { ...held, scrollTop: element.scrollTop }
   }
 
