@@ -104,7 +104,7 @@ test('texts of foreign slides take nothing from layouts that have no place for t
   expect(made).toEqual([...unplaced.map(() => undefined), ...elements.map(({ placeholder }) => placeholder)])
 })
 
-test('slides that take the look here keep their texts where these had been moved, and plain', () => {
+test('slides that take the look here keep their texts where these had been moved, as large, and plain', () => {
   const [source, target] = [session(), session()]
   const { slides, layouts } = source.peekDocument()
   const slideId = slides[0]!.id
@@ -117,7 +117,15 @@ test('slides that take the look here keep their texts where these had been moved
     { type: 'rewriteSlideText', slideId, elementId: title!.id, text: 'Ships' },
     { type: 'rewriteSlideText', slideId, elementId: body!.id, text: 'All\nOne' },
     { type: 'updateParagraphStyle', slideId, elementIds: [body!.id], bullet: false, ranges: [{ paragraphIndex: 0 }] },
-    { type: 'updateElementGeometry', slideId, elements: [{ elementId: title!.id, x: 11, y: 300 }] },
+    { type: 'updateTextStyle', slideId, elementIds: [title!.id, body!.id], fontSize: 13 },
+    {
+      type: 'updateElementGeometry',
+      slideId,
+      elements: [
+        { elementId: title!.id, x: 11, y: 300 },
+        { elementId: body!.id, x: 12 },
+      ],
+    },
   ])
   const found = source.peekDocument()
   const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', target, 1)
@@ -125,6 +133,11 @@ test('slides that take the look here keep their texts where these had been moved
   const made = target.peekDocument().slides[1]!.elements.filter((one) => one.type === 'text')
   expect(made[0]).toMatchObject({ x: 11, y: 300 })
   expect(made[1]!.paragraphs.map(({ bullet }) => bullet === true)).toEqual([false, true])
+  // Larger letters would need more room than there is.
+  expect(made.map(({ paragraphs }) => paragraphs.map(({ runs }) => runs[0]!.fontSize === 13))).toEqual([
+    [false],
+    [true, true],
+  ])
 })
 
 test('texts stay as they are where the layout here has only a badge for them, and can be read', () => {

@@ -6,6 +6,7 @@ import {
   type PptxForeignSlide,
   type PptxLayout,
   type PptxSlide,
+  type PptxTextElement,
 } from '../../model'
 import type { PptxKernelSession } from '../../session'
 import { fixedChart } from './fixed-chart'
@@ -140,6 +141,29 @@ function legibleOn(
 const holdsSomething = (element: PptxElement) =>
   element.type !== 'text' || element.paragraphs.some(({ runs }) => runs.length > 0)
 
+/** Letters as large as they are shown, wherever the place of their text stays as large as it was. */
+function keptSizes(slideId: string, elementId: string, { paragraphs, autoFit }: PptxTextElement): EditorAction[] {
+  const scale = autoFit?.type === 'normal' ? (autoFit.fontScale ?? 100) / 100 : 1
+  const ranges = new Map<number, { paragraphIndex: number; startOffset: number; endOffset: number }[]>()
+  paragraphs.forEach(({ runs }, paragraphIndex) => {
+    let endOffset = 0
+    for (const { text, fontSize } of runs) {
+      const startOffset = endOffset
+      endOffset += text.length
+      if (fontSize === undefined || text === '') continue
+      const size = Math.round(fontSize * scale * 10) / 10
+      ranges.set(size, [...(ranges.get(size) ?? []), { paragraphIndex, startOffset, endOffset }])
+    }
+  })
+  return Array.from(ranges, ([fontSize, own]) => ({
+    type: 'updateTextRangeStyle',
+    slideId,
+    elementId,
+    ranges: own,
+    fontSize,
+  }))
+}
+
 /**
  * A layout gives texts its places and bullets. Those that somebody had moved stay where they were, since other things
  * stand around them, and plain paragraphs stay plain.
@@ -151,16 +175,20 @@ function keptArrangement(slideId: string, { id: before, elements }: PptxSlide): 
     if (isInheritedProjection(element) || !id.startsWith(`${before}.`)) return []
     const elementId = slideId + id.slice(before.length)
     if (!placeholder || FOOTER.test(placeholder.type) || !holdsSomething(element)) return []
-    const plain = element.type === 'text' && !/title$/i.test(placeholder.type) ? element.paragraphs : []
+    const content = element.type === 'text' && !/title$/i.test(placeholder.type) ? element : undefined
+    const isMoved = !sourceTransform?.inherited && width > 0 && height > 0
     return [
-      ...(sourceTransform?.inherited || width <= 0 || height <= 0
-        ? []
-        : [{ type: 'updateElementGeometry', slideId, elements: [{ elementId, x, y, width, height }] } as const]),
-      ...plain.flatMap(({ bullet, autoNumber, marginLeft = 0, indent = 0 }, paragraphIndex): EditorAction[] => {
-        if (bullet || autoNumber) return []
-        const where = { slideId, elementIds: [elementId], ranges: [{ paragraphIndex }] }
-        return [{ type: 'updateParagraphStyle', ...where, bullet: false, marginLeft, indent }]
-      }),
+      ...(isMoved
+        ? [{ type: 'updateElementGeometry', slideId, elements: [{ elementId, x, y, width, height }] } as const]
+        : []),
+      ...(isMoved && content ? keptSizes(slideId, elementId, content) : []),
+      ...(content?.paragraphs ?? []).flatMap(
+        ({ bullet, autoNumber, marginLeft = 0, indent = 0 }, paragraphIndex): EditorAction[] => {
+          if (bullet || autoNumber) return []
+          const where = { slideId, elementIds: [elementId], ranges: [{ paragraphIndex }] }
+          return [{ type: 'updateParagraphStyle', ...where, bullet: false, marginLeft, indent }]
+        },
+      ),
     ]
   })
 }
