@@ -1,4 +1,4 @@
-import { computed, shallowRef } from 'vue'
+import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import { isInfiniteBoard, newNotebookId, type NotebookPage, type Point, type TextElement } from '../model'
 import { breakLines, letterAt } from '../render'
 import { addToPage, changeElements } from './page-commands'
@@ -13,7 +13,11 @@ interface TextEdit extends Pick<TextElement, 'id' | 'x' | 'y' | 'text' | 'size' 
   readonly caret: number
 }
 
-/** The text that is being typed on the page. It becomes part of the notebook when typing ends. */
+/** Until a typed text becomes part of the notebook, which is kept for a crash, in milliseconds. */
+const PAUSE = 1000
+const LONGEST_WAIT = 10_000
+
+/** The text that is being typed on the page. It becomes part of the notebook in each pause, and when typing ends. */
 export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
   const edit = shallowRef<TextEdit>()
 
@@ -69,6 +73,30 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
     write(typed)
     edit.value = { ...typed, isNew: !writtenOn(pageOf(typed), typed) }
   }
+
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let waitingSince: number | undefined
+  const stopWaiting = () => {
+    clearTimeout(timer)
+    waitingSince = undefined
+  }
+  watch(
+    () => edit.value?.text,
+    (text) => {
+      const now = performance.now()
+      clearTimeout(timer)
+      if (text === undefined) return stopWaiting()
+      waitingSince ??= now
+      timer = setTimeout(
+        () => {
+          stopWaiting()
+          keep()
+        },
+        Math.min(PAUSE, waitingSince + LONGEST_WAIT - now),
+      )
+    },
+  )
+  onScopeDispose(stopWaiting)
 
   function setColor(color: string) {
     if (edit.value) edit.value = { ...edit.value, color }

@@ -1,0 +1,44 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { effectScope, nextTick, shallowRef } from 'vue'
+import { createNotebook, type PageDraft } from '../model'
+import type { OpenNotebook } from './use-notebook'
+import { useTextEdit } from './use-text-edit'
+
+afterEach(() => void vi.useRealTimers())
+
+test('a text is part of the notebook soon, also while it is typed, and whole at the end', async () => {
+  vi.useFakeTimers()
+  const notebook = shallowRef(createNotebook('Meters'))
+  const page = shallowRef(notebook.value.pages[0])
+  const commitPage = (change: (draft: PageDraft) => void) => {
+    const draft = structuredClone(page.value) as unknown as PageDraft
+    change(draft)
+    page.value = draft
+    notebook.value = { ...notebook.value, pages: [draft] }
+    return true
+  }
+  const written = () =>
+    page.value!.layers.flatMap(({ elements }) => elements.map((element) => 'text' in element && element.text))
+  const scope = effectScope()
+  const { edit, open, settle } = scope.run(() =>
+    useTextEdit({ notebook, page, commitPage } as unknown as OpenNotebook, () => {}),
+  )!
+  open({ x: 20, y: 20 }, undefined, '#000000')
+  const type = async (text: string) => {
+    edit.value = { ...edit.value!, text }
+    await nextTick()
+  }
+  await type('Gas')
+  vi.advanceTimersByTime(1000)
+  expect([written(), edit.value?.text]).toEqual([['Gas'], 'Gas'])
+  // Somebody who never pauses.
+  for (let second = 0; second < 15; second++) {
+    await type(`${edit.value!.text} ${second}`)
+    vi.advanceTimersByTime(900)
+  }
+  expect(written()).toEqual([expect.stringContaining('Gas 0 1 2 3 4 5 6 7 8 9')])
+  await type('Gas 4711')
+  settle()
+  expect([written(), edit.value]).toEqual([['Gas 4711'], undefined])
+  scope.stop()
+})
