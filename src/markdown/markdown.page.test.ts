@@ -306,6 +306,29 @@ test('an application waits until nobody types on the page, and the caret stays a
   await vi.waitFor(async () => expect(await content()).toBe('New\n\n# Plan\n\none more words\n\ntwo'))
 })
 
+test('source and preview go on showing the same text when an application writes above it', async () => {
+  const texts = Array.from({ length: 9000 }, (_, index) => `Paragraph ${index}`)
+  const { registry, editor, find } = await open(texts.join('\n\n'))
+  /** The paragraph at the upper edge of a pane. */
+  const firstIn = (pane: Element, lines: string) => {
+    const { top } = pane.getBoundingClientRect()
+    const seen = [...pane.querySelectorAll(lines)].find(
+      (line) => line.textContent && line.getBoundingClientRect().bottom > top + 4,
+    )
+    return Number(seen?.textContent.replace('Paragraph ', ''))
+  }
+  const source = () => firstIn(find('.cm-scroller'), '.cm-line')
+  const shown = () => firstIn(find('.qrn-kit-ui-markdown-preview'), 'p')
+  find('.cm-scroller').scrollTop = 3000
+  await expect.poll(shown).toBeGreaterThan(20)
+  const before = source()
+  const commands = [{ type: 'insertText', offset: 0, text: 'New\n\n'.repeat(100) }]
+  const { revision } = editor.getState()
+  await registry.harness.execute('notes', { commands, baseRevision: revision } as never)
+  await expect.poll(() => Math.abs(source() - before)).toBeLessThan(2)
+  await expect.poll(() => Math.abs(shown() - before)).toBeLessThan(2)
+})
+
 test('a viewer shows the document and refuses to change it', async () => {
   const onReady = vi.fn()
   const wrapper = mount(MarkdownViewer, {

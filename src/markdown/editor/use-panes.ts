@@ -32,14 +32,6 @@ export function usePanes(firstMode: MarkdownViewMode) {
 
   /** The pane that was touched last takes the other along. */
   let leading: 'source' | 'preview' = 'source'
-  /** The preview has no such line yet, or ends before it. */
-  let isBehind = false
-  function followSource() {
-    if (mode.value !== 'split' || !sourceEditor.value || !preview.value) return
-    const line = sourceEditor.value.getTopLine()
-    preview.value.scrollToLine(line)
-    isBehind = preview.value.getTopLine() < line - 1
-  }
   return {
     sourceEditor,
     preview,
@@ -59,12 +51,15 @@ export function usePanes(firstMode: MarkdownViewMode) {
       if (mode.value !== 'split' || !sourceEditor.value || !preview.value) return
       const leader = leading === 'source' ? sourceEditor.value : preview.value
       if (!leader.$el.contains(target)) return
-      if (leading === 'source') followSource()
+      if (leading === 'source') preview.value.scrollToLine(sourceEditor.value.getTopLine())
       else sourceEditor.value.scrollToLine(preview.value.getTopLine())
     },
-    /** To be called when the preview shows another text. */
-    catchUp() {
-      if (isBehind && leading === 'source') void nextTick(followSource)
+    /** To be called when the preview shows another text: lines may have come or gone above. */
+    async catchUp() {
+      await nextTick()
+      if (mode.value !== 'split' || leading !== 'source' || !sourceEditor.value || !preview.value) return
+      const line = sourceEditor.value.getTopLine()
+      if (Math.abs(preview.value.getTopLine() - line) >= 1) preview.value.scrollToLine(line)
     },
   }
 }
