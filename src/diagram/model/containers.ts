@@ -1,5 +1,6 @@
 import { type Box, elementBounds, frameOf, outerBox, type Point } from '@/graphics/shapes'
 import type { VsdxElement } from './element'
+import { movingElements } from './element-sets'
 
 export const boxOf = (element: VsdxElement): Box =>
   element.kind === 'connector' ? elementBounds(element) : outerBox(frameOf(element))
@@ -160,13 +161,14 @@ export function withListMembers(
   return elements.filter((element) => taken.has(element))
 }
 
-/** The chosen elements with what stands on lanes and containers among them, which is copied with it; in the page's order. */
+/**
+ * The chosen elements with what stands on lanes and containers among them, which is copied with it, and the lines from one
+ * to another; in the page's order.
+ */
 export function withContents(elements: readonly VsdxElement[], chosen: readonly VsdxElement[]): readonly VsdxElement[] {
   const containers = chosen.filter(isContainer)
   if (!containers.length) return chosen
-  const taken = new Set([...chosen, ...standingOn(elements, containers).filter(({ hidden }) => !hidden)])
-  return withListMembers(
-    elements,
-    elements.filter((element) => taken.has(element)),
-  )
+  const standing = standingOn(elements, containers).filter(({ hidden }) => !hidden)
+  const ids = [...chosen, ...standing].map(({ id }) => id)
+  return withListMembers(elements, movingElements({ elements }, ids))
 }

@@ -34,9 +34,9 @@ export function gluedShape(elements: readonly VsdxElement[], shapeId: number | u
 }
 
 /** The named elements and every connector that runs between two of them, in the page's order. */
-export function movingElements(page: VsdxPage, elementIds: readonly string[]): VsdxElement[] {
+export function movingElements(page: Pick<VsdxPage, 'elements'>, elementIds: readonly string[]): VsdxElement[] {
   const named = new Set(elementIds)
-  const chosen = page.elements.filter((element) => named.has(element.id))
+  const chosen = withMembers(page.elements.filter((element) => named.has(element.id)))
   const isInside = (connector: VsdxConnector) =>
     connector.fromShapeId !== undefined &&
     connector.toShapeId !== undefined &&

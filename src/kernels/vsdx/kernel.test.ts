@@ -718,6 +718,21 @@ test('a line goes round a shape that is put upon it, and straight again when tha
   expect(move(-228).affectedIds).toEqual(['stone'])
 })
 
+test('a line is bent by hand as often as people like', () => {
+  const drawing = connected()
+  for (const x of [400, 340, 500]) {
+    const routePoints = [
+      { x, y: 192 },
+      { x, y: 240 },
+      { x: 560, y: 240 },
+      { x: 560, y: 192 },
+    ]
+    const changes = { routePoints, routeMode: 'manual' }
+    drawing.apply({ type: 'element.update', pageId: 0, elementId: 'link', changes })
+    expect(lineOf(drawing.page)).toMatchObject({ path: expect.stringContaining(`L ${x} 192 L ${x} 240`) })
+  }
+})
+
 test('bends that were laid by hand go when a shape is moved past them', () => {
   const drawing = connected()
   const routePoints = [
@@ -1277,6 +1292,30 @@ test('a copied container brings what stands on it, and takes nothing from its or
   const elementIds = withContents(drawing.page.elements, [drawing.page.elements[0]!]).map(({ id }) => id)
   drawing.apply({ type: 'elements.duplicate', pageId: 0, elementIds })
   expect(held()).toEqual([['shape-2'], ['shape-4']])
+})
+
+test('lanes that are copied together keep the lines from one to the other', () => {
+  const drawing = connected()
+  const [first, second] = drawing.page.elements
+  const around = ({ x, y, width, height }: VsdxElement) => ({
+    x: x - 9,
+    y: y - 9,
+    width: width + 18,
+    height: height + 18,
+  })
+  const lanes = [first!, second!].map((one, index) => {
+    return {
+      ...one,
+      ...around(one),
+      id: `lane-${index}`,
+      sourceShapeId: 50 + index,
+      shapeType: 'Swimlane',
+    } as VsdxElement
+  })
+  const copied = (...chosen: VsdxElement[]) =>
+    withContents([...lanes, ...drawing.page.elements], chosen).map(({ id }) => id)
+  expect(copied(...lanes)).toEqual(['lane-0', 'lane-1', 'shape-1', 'shape-2', 'link'])
+  expect(copied(lanes[0]!)).toEqual(['lane-0', 'shape-1'])
 })
 
 test('the paint of a group without an outline is that of its members', () => {

@@ -537,6 +537,13 @@ function alongLines(
   return { ...line, x: start.x, y: start.y, width: end.x - start.x, height: end.y - start.y }
 }
 
+/** Bends of a line that was only moved went along with it. */
+function isBentAnew(line: VsdxConnector, before: VsdxConnector, { dx, dy }: { dx: number; dy: number }): boolean {
+  if (line.routePoints === before.routePoints) return false
+  const moved = before.routePoints?.map(({ x, y }) => ({ x: x + dx, y: y + dy }))
+  return !vsdxLooksEqual(line.routePoints, moved, 0.05)
+}
+
 /** A line whose two shapes went the same way goes with them as it is, whatever way it would find now. */
 function travelledWith(
   line: VsdxConnector,
@@ -560,7 +567,9 @@ function travelledWith(
   ) {
     return undefined
   }
-  const [dx, dy] = [from.dx - (line.x - before.x), from.dy - (line.y - before.y)]
+  const way = { dx: line.x - before.x, dy: line.y - before.y }
+  if (isBentAnew(line, before, way)) return undefined
+  const [dx, dy] = [from.dx - way.dx, from.dy - way.dy]
   const isMovedAlready = Math.abs(dx) < 0.01 && Math.abs(dy) < 0.01
   if (isMovedAlready) return line.path === before.path && (from.dx || from.dy) ? undefined : line
   return line.path === before.path ? shiftElement(line, dx, dy) : undefined
