@@ -99,6 +99,15 @@ describe('routes', () => {
       ],
     ],
     [
+      'round a near corner without a spur',
+      line(0, 0, 200, -5, { connectorType: 'elbow', fromConnectionSite: 0 }),
+      [
+        [0, 0],
+        [0, -5],
+        [200, -5],
+      ],
+    ],
+    [
       'between near neighbours without a spur',
       line(0, 0, 100, 20, { connectorType: 'elbow', fromConnectionSite: 2, toConnectionSite: 0 }),
       [

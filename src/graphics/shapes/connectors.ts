@@ -212,7 +212,12 @@ export function connectorRoutePoints(connector: DrawingElement): Point[] {
     const y = turningPlace(a.y, b.y, directions.start.y, directions.end.y)
     bends.push({ x: a.x, y }, { x: b.x, y })
   } else {
-    bends.push(startsHorizontally ? { x: b.x, y: a.y } : { x: a.x, y: b.y })
+    const corner = startsHorizontally ? { x: b.x, y: a.y } : { x: a.x, y: b.y }
+    const isAhead = (from: Point, { x, y }: Point) => (corner.x - from.x) * x + (corner.y - from.y) * y > 0
+    // An end that is near the other's line has no room to leave straight: it would go too far and come back.
+    const leaving = isAhead(start, directions.start) ? [] : [a]
+    const arriving = isAhead(end, directions.end) ? [] : [b]
+    return simplify([start, ...leaving, corner, ...arriving, end])
   }
   return simplify([start, a, ...bends, b, end])
 }

@@ -1,5 +1,5 @@
 import { rotatePoint } from '@/graphics/shapes'
-import type { Point, VsdxElement, VsdxElementChanges } from '../../model'
+import { isOnLaneFloor, type Point, type VsdxElement, type VsdxElementChanges } from '../../model'
 import { vsdxElementAt, vsdxOutlinePoint } from '../../render'
 import { nearestSide, SIDE_MIDDLES } from '../commands/glue'
 
@@ -53,7 +53,8 @@ export function endNear(elements: readonly VsdxElement[], point: Point, zoom: nu
     if (position) return { ...placeOn(element, position), element, position }
   }
   const hit = vsdxElementAt(near, point, 0)
-  if (!hit?.isPainted) return point
+  // Whoever draws a line on a lane means the place there, not the lane.
+  if (!hit?.isPainted || isOnLaneFloor(hit.element, point, 0)) return point
   const { element } = hit
   return { x: element.x + element.width / 2, y: element.y + element.height / 2, element }
 }
