@@ -60,7 +60,8 @@ function holdPaste(event: ClipboardEvent): void {
   if (kept) held.push(kept)
 }
 
-function paste(target: Element | null, clipboardData: DataTransfer): void {
+/** Pastes letters into a field as the browser does it by keys: its editor hears of them before. */
+export function pasteInto(target: Element | null, clipboardData: DataTransfer): void {
   const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true })
   if (target?.dispatchEvent(event)) document.execCommand('insertText', false, clipboardData.getData('text/plain'))
 }
@@ -127,7 +128,7 @@ const insert = (target: Element | null, data: string): void => edit(target, 'ins
 async function repeat(event: Held): Promise<void> {
   if (event instanceof MouseEvent) return press(event)
   if (typeof event === 'string') return insert(document.activeElement, event)
-  if (event instanceof DataTransfer) return paste(document.activeElement, event)
+  if (event instanceof DataTransfer) return pasteInto(document.activeElement, event)
   if (!document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', event))) return
   // As after a true key, what this one has changed is known before its letter comes, such as where the caret is.
   await Promise.resolve()

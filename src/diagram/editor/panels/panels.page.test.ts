@@ -40,6 +40,17 @@ test('shapes come from the panel, take a style, and grow a subprocess that they 
   await expect.element(tab('Subprocess 2')).toHaveAttribute('aria-selected', 'true')
 })
 
+test('"Cut" takes the chosen letters of an open text, not its shape', async () => {
+  const { elements } = await open()
+  await button('Insert Decision').click()
+  await expect.poll(() => elements().length).toBe(1)
+  await userEvent.keyboard('{F2}Ship now{Control>}{Shift>}{ArrowLeft}{/Shift}{/Control}')
+  await tab('Home').click()
+  await button('Cut').click()
+  await userEvent.keyboard('later{Escape}')
+  await expect.poll(() => elements().map((one) => one.kind === 'shape' && one.text)).toEqual(['Ship later'])
+})
+
 test('pages are renamed in place, found again after a search for shapes, and keep their last one', async () => {
   const { pages } = await open()
   const [name] = pages().map((one) => one.name)

@@ -16,6 +16,7 @@ import {
   wrapClipboardHtml,
 } from '@/graphics/payloads'
 import { escapeHtml } from '@/ooxml'
+import { pasteInto } from '@/ui/base'
 import {
   type ClipboardContent,
   type ClipboardReadResult,
@@ -66,7 +67,10 @@ export interface DrawingClipboard {
   /** For the events of the page, which reach the clipboard without being asked for a right. False: nothing is selected. */
   copyTo(data: DataTransfer | null): boolean
   pasteFrom(data: DataTransfer | null): Promise<readonly string[]>
-  /** For menus and buttons. Shapes land with their middle at the point, if one is given. */
+  /**
+   * For menus and buttons. While a text is being typed, its letters are meant. Shapes land with their middle at the
+   * point, if one is given.
+   */
   run(command: 'copy' | 'cut' | 'paste', at?: Point): Promise<void>
   /** Deletes what is selected and not locked; after it was copied, with what stands on lanes and containers. */
   remove(isCopied?: boolean): void
@@ -132,6 +136,13 @@ function ownElements(payload: string | undefined): VsdxElement[] | undefined {
   }
 }
 
+function lettersOf({ plainText, html }: ClipboardReadResult): DataTransfer {
+  const data = new DataTransfer()
+  data.setData('text/plain', plainText)
+  data.setData('text/html', html)
+  return data
+}
+
 const STEP = 16
 const EDGE = 20
 
@@ -170,7 +181,12 @@ type Ports = Pick<
   | 'stage'
 >
 
-export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNotice) => void): DrawingClipboard {
+/** @param resumeText Gives the keyboard to the text that is being typed, if there is one. */
+export function useDrawingClipboard(
+  editor: Ports,
+  notify: (notice: ClipboardNotice) => void,
+  resumeText: () => boolean = () => false,
+): DrawingClipboard {
   /** What was copied here last. */
   let own: string | undefined
 
@@ -324,8 +340,11 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
     },
     pasteFrom: async (data) => paste(await withLostFormats(readDataTransfer(data, PASTED_FORMATS), PASTED_FORMATS)),
     async run(command, at) {
+      const isInText = resumeText()
+      if (isInText && command !== 'paste') return void document.execCommand(command)
       if (command === 'paste') {
         const found = await readSystemClipboard(PASTED_FORMATS)
+        if (isInText && found.plainText && resumeText()) return pasteInto(document.activeElement, lettersOf(found))
         if (hasPasteableContent(found)) {
           await paste(found, at)
           return
