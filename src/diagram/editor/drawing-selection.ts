@@ -6,6 +6,8 @@ import type { DrawingBinding } from './drawing-binding'
 export interface DrawingSelection {
   /** The page on the stage. */
   readonly page: ComputedRef<VsdxPage | undefined>
+  /** The page that was on the stage before this one. */
+  readonly pageBefore: ComputedRef<number | undefined>
   readonly elementIds: ComputedRef<readonly string[]>
   /** In the page's order. */
   readonly elements: ComputedRef<readonly VsdxElement[]>
@@ -28,10 +30,12 @@ export function useDrawingSelection(
   onChange: (selection: SelectionRecord, hasNewPage: boolean) => void,
 ): DrawingSelection {
   const record = shallowRef<SelectionRecord>({ elementIds: [] })
+  const pageBefore = shallowRef<number>()
   const page = computed(() => drawing.pages.value.find(({ id }) => id === record.value.pageId))
 
   function set(next: SelectionRecord) {
     const hasNewPage = next.pageId !== record.value.pageId
+    if (hasNewPage) pageBefore.value = record.value.pageId
     record.value = next
     onChange(next, hasNewPage)
   }
@@ -68,6 +72,7 @@ export function useDrawingSelection(
 
   const selection: DrawingSelection = {
     page,
+    pageBefore: computed(() => pageBefore.value),
     elementIds: computed(() => record.value.elementIds),
     elements: computed(() =>
       chosen.value.size ? (page.value?.elements.filter(({ id }) => chosen.value.has(id)) ?? []) : [],

@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
-import { ref } from 'vue'
+import { ref, shallowRef } from 'vue'
 import { shapeFromPreset, type VsdxElement, type VsdxElementChanges, type VsdxPage, type VsdxShape } from '../../model'
+import type { DrawingBinding } from '../drawing-binding'
+import { useDrawingSelection } from '../drawing-selection'
 import type { DiagramEditor } from '../editor-context'
 import { buildCommentSubmission } from '@/ui/canvas'
 import { VSDX_BUILT_IN_THEMES } from './built-in-themes'
@@ -12,6 +14,7 @@ import { typedMember } from './letters'
 import { lineEndMaskImage, parseLineEnd } from './line-ends'
 import { moveAlongSide } from './pages'
 import { quickAddNode, quickAddPosition } from './quick-add'
+import { takeStep } from './steps'
 import { subprocessShapePosition } from './subprocess'
 import { recolour, repaint, variantColors } from './themes'
 
@@ -265,3 +268,19 @@ test('a host hears of answers with their thread', () => {
   const reply = buildCommentSubmission('vsdx', { ...comment, parentId: 'c1' }, from)
   expect(reply).toMatchObject({ ...thread, kind: 'reply', threadId: 'c1' })
 })
+
+test.each([{ isBackground: false }, { isBackground: true }])(
+  'a new page that is undone leads back to where it was made, and redone it is shown again: %o',
+  (kind) => {
+    const [first, second, added] = [0, 1, 2].map((id) => ({ ...pageOf([]), id })) as [VsdxPage, VsdxPage, VsdxPage]
+    const pages = shallowRef<readonly VsdxPage[]>([first, second])
+    const selection = useDrawingSelection({ pages } as Partial<DrawingBinding> as DrawingBinding, () => {})
+    selection.openPage(first.id)
+    pages.value = [first, second, { ...added, ...kind }]
+    selection.openPage(added.id)
+    takeStep({ pages }, selection, () => (pages.value = [first, second]))
+    expect(selection.page.value?.id).toBe(first.id)
+    takeStep({ pages }, selection, () => (pages.value = [first, second, { ...added, ...kind }]))
+    expect(selection.page.value?.id).toBe(added.id)
+  },
+)

@@ -8,9 +8,15 @@ export function takeStep(
   step: () => void,
 ): void {
   const before = new Map(pages.value.map((page) => [page.id, page]))
+  const shown = selection.page.value?.id
+  const cameFrom = selection.pageBefore.value
   step()
-  const brought = pages.value.filter(({ id, isBackground }) => !isBackground && !before.has(id))
+  const added = pages.value.filter(({ id }) => !before.has(id))
+  const foreground = added.filter(({ isBackground }) => !isBackground)
+  const brought = foreground.length ? foreground : added
   const changed = pages.value.filter((page) => before.has(page.id) && before.get(page.id) !== page)
   const [target, another] = brought.length ? brought : changed
-  if (target && !another && target.id !== selection.page.value?.id) selection.openPage(target.id)
+  const isGone = !pages.value.some(({ id }) => id === shown)
+  if (isGone && !brought.length && cameFrom !== undefined) selection.openPage(cameFrom)
+  else if (target && !another && target.id !== selection.page.value?.id) selection.openPage(target.id)
 }
