@@ -118,7 +118,11 @@ export function readableBytes(entry: ZipEntry): Uint8Array {
 export function mendPart(entry: ZipEntry): string | undefined {
   const bytes = readableBytes(entry)
   const text = new TextDecoder(detectXmlEncoding(bytes).encoding).decode(bytes)
-  let mended = mendXml(text)?.replace(/^(<\?xml[^>]*?\sencoding=)(?:"[^"]*"|'[^']*')/, '$1"UTF-8"')
+  // Data that went astray ends in pieces of other texts.
+  let mended = mendXml(text, { untilBroken: bytes.length !== entry.size })?.replace(
+    /^(<\?xml[^>]*?\sencoding=)(?:"[^"]*"|'[^']*')/,
+    '$1"UTF-8"',
+  )
   if (mended === undefined) return undefined
   if (isList(entry.name)) return withWholeEntries(mended, entry.name)
   if (isSheet(entry.name)) mended = withValidPlaces(mended)

@@ -20,3 +20,8 @@ test.each<[what: string, damaged: string, mended: string | undefined]>([
 ])('of %s what can be read is kept', (_, damaged, mended) => {
   expect(mendXml(damaged)).toBe(mended)
 })
+
+test('what follows the first broken tag can be left out', () => {
+  for (const broken of ['<b$c/>', '</x>', '<c d=1"/>'])
+    expect(mendXml(`<a><b>text</b>${broken}<b>other</b></a>`, { untilBroken: true })).toBe('<a><b>text</b></a>')
+})

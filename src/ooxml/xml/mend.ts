@@ -12,8 +12,10 @@ const LOOSE_AMPERSAND = /&(?!(?:amp|lt|gt|quot|apos|#\d+|#x[\da-f]+);)/gi
 /**
  * Makes a damaged document well-formed with as much of it as can be read: tags that are broken lose what is broken of
  * them, elements that nothing closes end with those around them. Nothing when there isn't even a root.
+ *
+ * With `untilBroken` all that follows the first broken tag is left out: it only looks like a document.
  */
-export function mendXml(source: string): string | undefined {
+export function mendXml(source: string, { untilBroken = false } = {}): string | undefined {
   const open: string[] = []
   let hasRoot = false
   let out = ''
@@ -38,12 +40,15 @@ export function mendXml(source: string): string | undefined {
     if (token) {
       const [whole, ended, started, attributes = '', slash] = token
       at = tag + whole.length
+      const isBroken = ended === undefined ? started !== undefined && !NAME.test(started) : ended !== open.at(-1)
+      if (untilBroken && isBroken) break
       if (ended !== undefined) end(ended)
       else if (started !== undefined) {
         if (NAME.test(started)) start(started, mendText(withoutRepeats(attributes)), slash === '/')
       } else if (open.length > 0 || whole.startsWith('<?')) out += whole.replace(FORBIDDEN, '')
       continue
     }
+    if (untilBroken) break
     BROKEN_TAG.lastIndex = tag
     const [whole, slash, name, rest] = BROKEN_TAG.exec(source)!
     at = tag + whole.length

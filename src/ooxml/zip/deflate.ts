@@ -114,7 +114,10 @@ export function* inflateInPieces(chunks: readonly Uint8Array[], size: number): G
 /** So much compressed data before the damage is given up at most. */
 const SMALLEST_SLICE = 32
 
-/** What can be inflated of damaged data: up to the damage, and not beyond the stated length. */
+/**
+ * What can be inflated of damaged data, up to where nothing follows from it any more. More than the stated length is a
+ * sign that it went astray before; then it ends soon.
+ */
 export function inflateReadable(chunks: readonly Uint8Array[], size: number): Uint8Array {
   const packed = joinChunks(chunks)
   const pieces: Uint8Array[] = []
@@ -139,7 +142,7 @@ export function inflateReadable(chunks: readonly Uint8Array[], size: number): Ui
       // The damage is known to a slice now.
     }
   }
-  return joinChunks(pieces).subarray(0, size)
+  return joinChunks(pieces)
 }
 
 export function joinChunks(chunks: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {

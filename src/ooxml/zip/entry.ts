@@ -96,7 +96,7 @@ export class ZipEntry {
     this.guard(() => checkContent(packed, length, checksum))
   }
 
-  /** What can be unpacked: of damaged data what comes before the damage, or all of it where only the checksum differs. */
+  /** What can be unpacked, however damaged. Of another length than `size`, its end is none of the content. */
   readable(): Uint8Array {
     if (this.data instanceof Uint8Array) return this.data
     const { method, chunks } = this.pack()
