@@ -1,4 +1,5 @@
 import type { IconName } from '@/ui/base'
+import { readSystemClipboard } from '@/ui/canvas'
 import type { WorkbookEditor } from '../editor-context'
 import { hasCells, isLoaded, isWritable, opens, spans, workbookCommands, type WorkbookFacts } from './conditions'
 import type { FillDirection } from './data-commands'
@@ -75,17 +76,27 @@ const pasteOnly =
   async ({ clipboard }: WorkbookEditor) =>
     (await clipboard.pasteSpecial({ mode })) || clipboard.run('paste')
 
+/** While a cell is being typed in, its letters are meant. */
+const transfers =
+  (command: 'cut' | 'copy' | 'paste') =>
+  async ({ clipboard, editing }: WorkbookEditor) => {
+    if (!editing.cell.value) return clipboard.run(command)
+    if (command !== 'paste') return void document.execCommand(command)
+    const { plainText } = await readSystemClipboard()
+    if (editing.cell.value) editing.insertText(plainText.replaceAll('\r\n', '\n'))
+  }
+
 /** The keys for these are the browser's own. */
 export const clipboardCommands = workbookCommands(
   {
-    'edit.cut': { text: 'xlsx.grid.cut', icon: 'cut', run: ({ clipboard }) => clipboard.run('cut') },
+    'edit.cut': { text: 'xlsx.grid.cut', icon: 'cut', run: transfers('cut') },
     'edit.copy': {
       text: 'xlsx.grid.copy',
       icon: 'copy',
       can: [isLoaded],
-      run: ({ clipboard }) => clipboard.run('copy'),
+      run: transfers('copy'),
     },
-    'edit.paste': { text: 'xlsx.grid.paste', icon: 'paste', run: ({ clipboard }) => clipboard.run('paste') },
+    'edit.paste': { text: 'xlsx.grid.paste', icon: 'paste', run: transfers('paste') },
     'edit.pasteValues': { text: 'xlsx.ribbon.pasteValues', run: ({ clipboard }) => clipboard.pasteAs('values') },
     'edit.pasteFormulas': { text: 'xlsx.ribbon.pasteFormulas', run: pasteOnly('formulas') },
     'edit.pasteFormats': { text: 'xlsx.ribbon.pasteFormatting', run: pasteOnly('formats') },

@@ -68,6 +68,18 @@ test('in a filtered list whole rows go, unless somebody chooses cells', async ()
   expect(session.view.getCellValue('sheet-1', 'A3')).toBe('Ink')
 })
 
+test('"Paste" puts copied letters where the caret is in an open cell', async () => {
+  const copied = new ClipboardItem({ 'text/plain': 'blue ' })
+  const read = vi.spyOn(navigator.clipboard, 'read').mockResolvedValue([copied])
+  cleanups.push(() => read.mockRestore())
+  const { session } = await open('A2')
+  await userEvent.keyboard('{F2}{Home}')
+  await button('Paste').first().click()
+  await expect.poll(() => document.activeElement).toHaveProperty('value', 'blue Paper')
+  await userEvent.keyboard('{Enter}')
+  expect(session.view.getCellValue('sheet-1', 'A2')).toBe('blue Paper')
+})
+
 test('copied numbers are combined with those that are there', async () => {
   const { session, wrapper } = await open('D1')
   const textarea = wrapper.find('.qrn-kit-xlsx-cell-editor textarea').element
