@@ -718,6 +718,31 @@ test('a line goes round a shape that is put upon it, and straight again when tha
   expect(move(-228).affectedIds).toEqual(['stone'])
 })
 
+test('where one line turns, no other one turns as well, nor does it run on the edge of a shape', () => {
+  const place = (x: number, y: number, width = 1) =>
+    `PinX=${x} PinY=${y} Width=${width} Height=0.5 LocPinX=${width / 2} LocPinY=0.25 FillForegnd=#ffffff`
+  const at = (id: number, x: number, y: number, width?: number) =>
+    shape({ id, cells: place(x, y, width), content: RECTANGLE })
+  const turnsOf = (links: readonly (readonly [number, number])[], ...shapes: readonly string[]) => {
+    const drawing = open(...shapes)
+    for (const [index, [fromShapeId, toShapeId]] of links.entries()) {
+      const glue = { fromShapeId, toShapeId, fromConnectionSite: 1, toConnectionSite: 3 }
+      const element = { ...LINK, id: `link-${index}`, sourceShapeId: 90 + index, connectorType: 'elbow', ...glue }
+      drawing.apply({ type: 'element.add', pageId: 0, element })
+    }
+    return links.map((_, index) =>
+      Number(/L (\S+)/.exec((lineOf(drawing.page, `link-${index}`) as VsdxConnector).path)![1]),
+    )
+  }
+  const steps = [at(1, 2, 9), at(2, 2, 7), at(3, 5, 7), at(4, 5, 5)]
+  const links = [
+    [1, 3],
+    [2, 4],
+  ] as const
+  expect(turnsOf(links, ...steps)).toEqual([336, 328])
+  expect(turnsOf([[1, 4]], ...steps, at(5, 2.95, 7))).toEqual([343.2])
+})
+
 test('a line is bent by hand as often as people like', () => {
   const drawing = connected()
   for (const x of [400, 340, 500]) {

@@ -447,30 +447,40 @@ function roundShapes(
   return bends && [start.point, ...bends, end.point]
 }
 
-/** Nearer to the border of a lane a line can't be told from it. */
+/** Nearer to the border of a lane or to a shape, a line can't be told from its outline. */
 const NEAR_BORDER = 8
 const BESIDE_BORDER = 12
 
-/** The line with its pieces between two bends beside the borders of lanes, where they would run on them. */
+/** The line with its pieces between two bends beside the borders of lanes and shapes, where they would run on them. */
 function besideBorders(route: readonly Point[], others: () => readonly VsdxElement[]): readonly Point[] {
   if (route.length < 4) return route
   const { lanes, obstacles } = boxesIn(others())
   let points = route
   for (let i = 1; i < route.length - 2; i++) {
-    const [a, b] = [points[i]!, points[i + 1]!]
-    const [across, along] = Math.abs(a.y - b.y) < 0.01 ? (['y', 'x'] as const) : (['x', 'y'] as const)
-    const borders = lanes.flatMap((lane) => {
-      const [size, length] = across === 'y' ? [lane.height, lane.width] : [lane.width, lane.height]
-      const isBeyond =
-        Math.max(a[along], b[along]) <= lane[along] || Math.min(a[along], b[along]) >= lane[along] + length
-      return isBeyond ? [] : [lane[across], lane[across] + size]
-    })
-    const border = borders.find((place) => Math.abs(place - a[across]) < NEAR_BORDER)
-    if (border === undefined) continue
-    const side = a[across] > border ? BESIDE_BORDER : -BESIDE_BORDER
-    points = withPieceAt(points, i, [border + side, border - side], obstacles) ?? points
+    for (const boxes of [lanes, obstacles]) {
+      const piece = [points[i]!, points[i + 1]!] as const
+      const border = borderAt(piece, boxes)
+      if (border === undefined) continue
+      const side = piece[0][isLevel(piece) ? 'y' : 'x'] > border ? BESIDE_BORDER : -BESIDE_BORDER
+      points = withPieceAt(points, i, [border + side, border - side], obstacles) ?? points
+    }
   }
   return points
+}
+
+/** The place across a piece of a line of the first side of a box that it can't be told from. */
+function borderAt(piece: readonly [Point, Point], boxes: readonly Box[]): number | undefined {
+  const [a, b] = piece
+  const [across, along, size, length] = isLevel(piece)
+    ? (['y', 'x', 'height', 'width'] as const)
+    : (['x', 'y', 'width', 'height'] as const)
+  const [from, to] = [Math.min(a[along], b[along]), Math.max(a[along], b[along])]
+  for (const box of boxes) {
+    if (to <= box[along] || from >= box[along] + box[length]) continue
+    if (Math.abs(box[across] - a[across]) < NEAR_BORDER) return box[across]
+    if (Math.abs(box[across] + box[size] - a[across]) < NEAR_BORDER) return box[across] + box[size]
+  }
+  return undefined
 }
 
 const isLevel = ([a, b]: readonly [Point, Point]) => Math.abs(a.y - b.y) < 0.01
@@ -484,7 +494,7 @@ function withPieceAt(
   bend: number,
   places: readonly number[],
   obstacles: readonly Box[],
-  isFree: (piece: readonly [Point, Point]) => boolean = () => true,
+  isFree: (next: readonly Point[]) => boolean = () => true,
 ): readonly Point[] | undefined {
   const across = isLevel([points[bend]!, points[bend + 1]!]) ? 'y' : 'x'
   const moved = places.map((place) =>
@@ -495,7 +505,7 @@ function withPieceAt(
       const [was, is] = [points, next].map((line) => line[at + 1]![across] - line[at]![across]) as [number, number]
       return was * is > 0
     }) && !obstacles.some((box) => runsThrough(next, box) && !runsThrough(points, box))
-  return moved.find((next) => isFree([next[bend]!, next[bend + 1]!]) && isAlike(next))
+  return moved.find((next) => isFree(next) && isAlike(next))
 }
 
 /** Nearer to one another, lines can't be told apart. */
@@ -553,7 +563,8 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
         const a = corners[i]!
         const isBeside = Math.max(Math.abs(a[across] - piece[0][across]), Math.abs(b[across] - piece[0][across]))
         const length = Math.min(to, Math.max(a[along], b[along])) - Math.max(from, Math.min(a[along], b[along]))
-        return isBeside < NEAR_LINE && length > NEAR_LINE
+        // Where one ends and the other begins, they look like one line.
+        return isBeside < NEAR_LINE && length > -NEAR_LINE
       })
       return isShared && isSettled(other)
     })
@@ -564,7 +575,10 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
     if (isFree(piece)) continue
     const place = piece[0][isLevel(piece) ? 'y' : 'x']
     const places = [1, -1, 2, -2, 3, -3].map((step) => place + step * BESIDE_LINE)
-    points = withPieceAt(points, i, places, obstacles, isFree) ?? points
+    /** With the pieces before and after it, which became longer or shorter, apart from others as well. */
+    const freed = (...pieces: readonly number[]) =>
+      withPieceAt(points, i, places, obstacles, (next) => pieces.every((at) => isFree([next[at]!, next[at + 1]!])))
+    points = freed(i, i - 1, i + 1) ?? freed(i) ?? points
   }
   return points
 }
