@@ -153,6 +153,9 @@ test('on a phone a page that was moved is the one that is moved and turned next'
   // Whoever taps on moves it on.
   await page.getByRole('button', { name: 'Move page down' }).dblclick()
   await page.getByText('Page 4 of 40').waitFor()
+  // A new page is there to be seen.
+  await page.getByRole('button', { name: 'Insert empty page' }).click()
+  await page.getByText('Page 5 of 41').waitFor()
 })
 
 test('on a phone, what was typed into a form stays when a note is written and taken back', async ({ openPage }) => {
@@ -174,6 +177,10 @@ test('on a phone, what was typed into a form stays when a note is written and ta
   const field = page.getByRole('textbox', { name: 'name', exact: true })
   await page.getByRole('button', { name: 'Fill in form' }).last().click()
   await field.fill('Ada')
+  await field.press('Control+a')
+  await page.keyboard.type('Eva')
+  await field.press('Control+z')
+  await expect.poll(() => field.inputValue()).toBe('Ada')
   // By keys the last step goes first, too, wherever they are pressed.
   const tick = page.getByRole('checkbox', { name: 'paid' })
   await tick.check()

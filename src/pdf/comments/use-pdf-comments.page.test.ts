@@ -4,7 +4,7 @@ import { effectScope, nextTick, shallowRef } from 'vue'
 import type { SubmittedComment } from '@/ui/canvas'
 import { PdfViewerDocument } from '../document/open-document'
 import { createPdfEditingModel } from '../editing/model'
-import { usePdfComments } from './use-pdf-comments'
+import { type PdfCommentsPorts, type PdfMarkedText, usePdfComments } from './use-pdf-comments'
 
 test('the host hears of new comments and answers, and its failures undo nothing', async () => {
   const file = await PDFDocument.create()
@@ -33,6 +33,7 @@ test('the host hears of new comments and answers, and its failures undo nothing'
       onError,
       selection: () => undefined,
       page: () => 1,
+      top: () => 0,
       reveal: () => {},
       revision: () => revision,
       bytes: () => document.value!.getBytes(),
@@ -60,5 +61,29 @@ test('the host hears of new comments and answers, and its failures undo nothing'
     { ...shared, kind: 'reply', messageId: comments.activeId.value, text: 'I see', revision: 2 },
   ])
   expect([onError.mock.calls.length, comments.annotations.value.length]).toEqual([1, 2])
+  scope.stop()
+})
+
+test('a new comment stands in the margin until somebody selects what it is about', async () => {
+  let selection: PdfMarkedText | undefined
+  const ports: Partial<PdfCommentsPorts> = {
+    document: shallowRef({} as PdfViewerDocument),
+    model: () => undefined,
+    editable: () => true,
+    selection: () => selection,
+    page: () => 2,
+    top: () => 0.5,
+    reveal: () => {},
+  }
+  const scope = effectScope()
+  const comments = scope.run(() => usePdfComments(ports as PdfCommentsPorts))!
+  await comments.newComment()
+  expect(comments.anchor.value).toMatchObject({ pageNumber: 2, quote: '', rect: { x: 0.95, y: 0.525 } })
+  const bbox = { x: 0.2, y: 0.6, width: 0.3, height: 0.02 }
+  selection = { pageNumber: 2, text: 'Those words', bbox, rects: [bbox] }
+  await comments.newComment()
+  selection = undefined
+  await comments.newComment()
+  expect(comments.anchor.value).toMatchObject({ quote: 'Those words', rect: bbox })
   scope.stop()
 })

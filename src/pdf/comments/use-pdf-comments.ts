@@ -53,6 +53,8 @@ export interface PdfCommentsPorts {
   readonly onError: (error: unknown) => void
   readonly selection: () => PdfMarkedText | undefined
   readonly page: () => number
+  /** What of that page is in view starts there, as a part of its height. */
+  readonly top: () => number
   readonly reveal: (page: number, rects: readonly PdfBox[]) => void
   readonly revision: () => number
   /** The file with what was typed into its form. */
@@ -118,22 +120,25 @@ export function usePdfComments(ports: PdfCommentsPorts) {
     open.value = isOpen
   }
 
-  function placeOfNewComment(): PdfCommentAnchor {
-    const selection = ports.selection()
-    const { bbox } = selection ?? {}
-    if (selection && bbox && bbox.width > 0 && bbox.height > 0 && selection.text.trim()) {
-      const { pageNumber, rects, text } = selection
-      return { pageNumber, rect: bbox, rects, quote: text.slice(0, longestQuote) }
-    }
+  function selectedWords(): PdfCommentAnchor | undefined {
+    const { bbox, pageNumber, rects, text } = ports.selection() ?? {}
+    if (!pageNumber || !bbox?.width || !bbox.height || !text?.trim()) return undefined
+    return { pageNumber, rect: bbox, ...(rects && { rects }), quote: text.slice(0, longestQuote) }
+  }
+  /** Where somebody has clicked, or in the margin, so that the sign covers no words. */
+  function clickedPlace(): PdfCommentAnchor {
     if (lastPoint?.pageNumber === ports.page()) return lastPoint
-    return { pageNumber: ports.page(), rect: { x: 0.1, y: 0.1, width: pointSize, height: pointSize }, quote: '' }
+    const y = clamp(ports.top() + pointSize, 0, 1 - pointSize)
+    return { pageNumber: ports.page(), rect: { x: 0.95, y, width: pointSize, height: pointSize }, quote: '' }
   }
 
   async function newComment(): Promise<void> {
     const document = ports.document.value
     if (!ports.editable() || !document || busy.value) return
-    if (!anchor.value) {
-      const { pageNumber, rect, rects, quote } = placeOfNewComment()
+    // Whoever selects words only after beginning means those.
+    const words = selectedWords()
+    if (words || !anchor.value) {
+      const { pageNumber, rect, rects, quote } = words ?? clickedPlace()
       const [x, y] = [clamp(rect.x, 0, 0.999), clamp(rect.y, 0, 0.999)]
       const size = { width: clamp(rect.width, 0.001, 1 - x), height: clamp(rect.height, 0.001, 1 - y) }
       anchor.value = { pageNumber, rect: { x, y, ...size }, quote, ...(rects && { rects }) }

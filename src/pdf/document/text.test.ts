@@ -45,6 +45,14 @@ describe('text of a page', () => {
   })
 })
 
+it.each([
+  ['naïve', 'a na¨ıve way'],
+  ['Größe', 'die Gr ¨oße'],
+  ['garçon', 'un garc¸on'],
+])('finds %s where the mark is a sign of its own', (word, line) => {
+  expect(findInBlocks(groupPdfTextBlocks([item(line, 0, 80)], page), word)).toHaveLength(1)
+})
+
 it('reads letters once that are drawn again to make them bold', () => {
   const drawn = [item('Top', 20, 80), item('ten', 60, 80), item('Top', 20.4, 79.8), item('tens', 60.4, 79.8)]
   const again = [item('s', 90, 80, 10, true), item('Top', 20, 60), item('Top', 60, 60)]

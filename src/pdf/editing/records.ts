@@ -67,7 +67,7 @@ export interface PdfFieldEdit {
 
 /** What a field held until somebody entered something else. */
 export interface PdfFieldStep extends PdfFieldEdit {
-  /** The same for all that is typed until the field is left. */
+  /** The same for all that is typed in one go. */
   readonly typing?: number
 }
 

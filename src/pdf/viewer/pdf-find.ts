@@ -49,16 +49,42 @@ function boxesOfPart({ block, from, to }: PdfFoundPart, widths?: PdfLetterWidths
 const textOfSpans = ({ spans }: PdfTextBlock) => spans.map(({ text }) => text).join('')
 const isIdeograph = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u
 
+/** Many papers write a letter and the mark above or below it as two signs. */
+const loneMarks: Readonly<Record<string, string>> = {
+  '\u0300': '`',
+  '\u0301': '´',
+  '\u0302': 'ˆ',
+  '\u0303': '˜',
+  '\u0304': '¯',
+  '\u0306': '˘',
+  '\u0307': '˙',
+  '\u0308': '¨',
+  '\u030a': '˚',
+  '\u030b': '˝',
+  '\u030c': 'ˇ',
+  '\u0327': '¸',
+  '\u0328': '˛',
+}
+const dotless: Readonly<Record<string, string>> = { i: '[iı]', j: '[jȷ]' }
+
+function patternOfCharacter(character: string): string {
+  const [letter = '', mark = '', ...more] = character.normalize('NFD')
+  const lone = more.length ? undefined : loneMarks[mark]
+  if (!lone) return character.replace(/[\\^$.*+?()[\]{}|/]/, '\\$&')
+  const plain = dotless[letter] ?? letter
+  return `(?:${character}|${plain}${mark}|\\s?${lone}\\s?${plain}|${plain}\\s?${lone})`
+}
+
 /** Finds words where a line ends between them, too, or within one of them. */
 function patternOf(query: string): RegExp | undefined {
-  const words = query.trim().split(/\s+/).filter(Boolean)
+  const words = query.normalize('NFC').trim().split(/\s+/).filter(Boolean)
   if (!words.length) return undefined
   const patternOfWord = (word: string) =>
     [...word]
       .map((character, at, all) => {
-        const escaped = character.replace(/[\\^$.*+?()[\]{}|/]/, '\\$&')
-        if (at === all.length - 1) return escaped
-        return escaped + (character === '-' || isIdeograph.test(character) ? '\\n?' : '(?:[-\u00ad]\\n)?')
+        const pattern = patternOfCharacter(character)
+        if (at === all.length - 1) return pattern
+        return pattern + (character === '-' || isIdeograph.test(character) ? '\\n?' : '(?:[-\u00ad]\\n)?')
       })
       .join('')
   return new RegExp(words.map(patternOfWord).join('\\s+'), 'giu')
