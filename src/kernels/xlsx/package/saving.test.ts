@@ -313,14 +313,20 @@ test('an unchanged workbook is saved as it was opened', () => {
   expect(workbook.save()).toEqual(bytes)
 })
 
-test('rows of new sheets get the height that their texts need', () => {
+test('rows of new sheets get the height that their texts need, which the grid measures again after opening', () => {
   const wrapText = { wrapText: true }
   const title = { value: 'Title', style: { font: { size: 36 } } }
   const text = 'A text that takes several lines in its column'
   const workbook = workbookOf({ A1: title, A2: 'x', A3: { value: text, style: wrapText }, A4: title })
   change(workbook, { type: 'row.height.set', sheet, index: 3, count: 1, size: 10 })
-  const heights = () => reopen(workbook).introduce().model.worksheets[0]!.rowHeights
+  const heights = () => {
+    const part = new TextDecoder().decode(readZip(workbook.save()).get('xl/worksheets/sheet1.xml')!.bytes())
+    return Object.fromEntries(
+      Array.from(part.matchAll(/<row r="(\d+)" ht="([^"]+)/g), (row) => [+row[1]! - 1, +row[2]!]),
+    )
+  }
   expect(heights()).toEqual({ 0: 45.75, 2: expect.closeTo(62, -1), 3: 10 })
+  expect(reopen(workbook).introduce().model.worksheets[0]!.rowHeights).toEqual({ 3: 10 })
   change(workbook, { type: 'column.width.set', sheet, index: 0, count: 1, size: 80 })
   expect(heights()).toEqual({ 0: 45.75, 3: 10 })
 })

@@ -1,5 +1,6 @@
 import type { CellHyperlink, CellStyle } from '@/spreadsheet/session/model'
 import { decodeXmlBytes, type OpenXmlPackage, type PackageRelationship } from '@/ooxml'
+import { MEASURED_CELLS } from '../../actions/automatic-heights'
 import type { Sheet, Workbook } from '../../store'
 import type { Palette } from '../../styles/color'
 import { digitWidthOf } from '../../styles/digit-width'
@@ -8,6 +9,7 @@ import { ByteWindow } from '../bytes/byte-window'
 import { readConditionalFormats } from './conditional-formats'
 import { readDataValidations } from './data-validations'
 import { readPartInSteps, requirePart } from '../damaged-part'
+import { forgetNeededHeights, keepsUsualHeight } from '../needed-heights'
 import { parseArea } from '../references'
 import { readSheetData } from './sheet-data-reader'
 import { readColumns, readSheetSettings } from './sheet-settings'
@@ -88,6 +90,7 @@ function* readSheet(
     dataValidations: readDataValidations(root),
     conditionalFormatting: readConditionalFormats(root, options.patches, options.palette),
   }
+  if (data.count <= MEASURED_CELLS && keepsUsualHeight(text)) forgetNeededHeights(workbook, sheet)
   const filter = readAutoFilter(childOf(root, 'autoFilter'), options.patches)
   const hyperlinks = readHyperlinks(root, text, file.loadRelationships(path), sheet)
   return { root, text, prefix, count: data.count, filter, hyperlinks }

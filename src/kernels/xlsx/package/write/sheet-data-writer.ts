@@ -18,7 +18,7 @@ import {
 import { ByteWriter } from '../bytes/byte-writer'
 import { escapeCellText, textElement } from '../cell-text'
 import type { FileIndices } from '../bytes/file-indices'
-import { keepsUsualHeight, NeededHeights } from './needed-heights'
+import { keepsUsualHeight, NeededHeights } from '../needed-heights'
 import { areaName, columnName } from '../references'
 import { writeRowFormat } from '../row-attributes'
 import { writeRuns } from './shared-string-writer'

@@ -1,6 +1,6 @@
 import { type CellStyle, estimateCellTextHeight } from '@/spreadsheet/session/model'
-import { SheetGeometry } from '../../objects/sheet-geometry'
-import { contains, pageValue, type RowBlock, type Sheet, type Workbook } from '../../store'
+import { SheetGeometry } from '../objects/sheet-geometry'
+import { contains, PAGE_ROWS, pageValue, type RowBlock, type Sheet, type Workbook } from '../store'
 
 /**
  * The heights that rows need for wrapped texts and large fonts. Other programs find them by themselves, but not on
@@ -59,3 +59,19 @@ const lineHeight = ({ font }: CellStyle) => Math.ceil((((font?.size ?? 12) * 4) 
 /** Whether rows without a height keep the usual one, whatever they hold. `text` is that of the sheet's part. */
 export const keepsUsualHeight = (text: string): boolean =>
   /<(?:\w+:)?sheetFormatPr\s[^>]*customHeight\s*=\s*["'](?:1|true)/.test(text)
+
+/**
+ * After reading: rows whose height is exactly what this editor writes for their texts have none of their own. The grid
+ * measures them, so that they are as high as before saving.
+ */
+export function forgetNeededHeights(workbook: Workbook, sheet: Sheet): void {
+  const heights = new NeededHeights(workbook, sheet)
+  for (const [number, block] of sheet.cells.blocks.entries()) {
+    block?.rows?.forEach((rowFormat, index) => {
+      const { height, ...format } = workbook.rowFormats.get(rowFormat)
+      if (height === undefined || format.customHeight) return
+      const row = number * PAGE_ROWS + index
+      if (height === heights.height(block, index, row)) sheet.cells.setRowFormat(row, workbook.rowFormats.add(format))
+    })
+  }
+}
