@@ -43,3 +43,28 @@ test.each([
   sheet.remove()
   await pdf.destroy()
 })
+
+test('text whose size the file leaves open grows with the page and fits its field', async () => {
+  const file = await PDFDocument.create()
+  const page = file.addPage([200, 100])
+  for (const [index, text] of ['Ada', 'Ada Lovelace of Ockham'].entries()) {
+    const field = file.getForm().createTextField(text)
+    field.addToPage(page, { x: 20, y: 20 + index * 40, width: 100, height: 24, borderWidth: 0 })
+    field.setText(text)
+    field.setFontSize(0)
+  }
+  const pdf = await openPdfDocument(await file.save({ updateFieldAppearances: false }))
+  const model = createPdfEditingModel(pdf)
+  await model.ready()
+  const sheet = document.createElement('div')
+  sheet.style.cssText = 'position: absolute; left: 0; top: 0; width: 400px; height: 200px'
+  document.body.append(sheet)
+  const layer = mount(PdfFormLayer, { attachTo: sheet, props: { model, pageNumber: 1, scale: 2 } })
+  const [short, long] = ['Ada', 'Ada Lovelace of Ockham'].map((name) => layer.get(`[aria-label="${name}"]`).element)
+  expect(getComputedStyle(short!).fontSize).toBe('24px')
+  expect(parseFloat(getComputedStyle(long!).fontSize)).toBeLessThan(20)
+  expect(long!.scrollWidth).toBeLessThanOrEqual(long!.clientWidth)
+  layer.unmount()
+  sheet.remove()
+  await pdf.destroy()
+})
