@@ -26,10 +26,10 @@ export interface ReplayableDocument<Transaction, Result = unknown> {
   /** Whoever watches the document hears of all changes that are made within as one. */
   batch(change: () => void): void
   /**
-   * What a change that was made upon an earlier state is now, when parts of the document have moved; undefined when those
-   * that it is about are gone. Only for documents whose parts are named by their places.
+   * What a change that led from one earlier state to another is now, when parts of the document have moved; undefined when
+   * those that it is about are gone. Only for documents whose parts are named by their places.
    */
-  moved?(transaction: Transaction, madeUpon: number): Transaction | undefined
+  moved?(transaction: Transaction, madeUpon: number, madeTo: number): Transaction | undefined
   /** Ids of the submissions that the service has put together in one transaction, if it does so. */
   partsOf?(transaction: Transaction): readonly string[]
 }
@@ -81,8 +81,8 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
   private confirmed: number
   private readonly early = new Map<number, ServiceChange<Transaction>>()
   private isAdvancing = false
-  /** The states upon which local changes were made that are being made anew, and all that may be dropped afterwards. */
-  private readonly madeUpon = new Map<Local, number>()
+  /** The states before and after local changes that are being made anew, and all that may be dropped afterwards. */
+  private readonly made = new Map<Local, readonly [upon: number, to: number]>()
   private readonly former: number[] = []
 
   constructor(
@@ -221,7 +221,7 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
     this.document.restore(this.confirmed)
     let before = this.confirmed
     for (const change of applied) {
-      this.madeUpon.set(change, before)
+      this.made.set(change, [before, change.after!])
       before = change.after!
       this.former.push(before)
       change.after = undefined
@@ -251,16 +251,16 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
         this.events.onUnfit(change, error)
       }
     }
-    this.madeUpon.clear()
+    this.made.clear()
     for (const checkpoint of this.former.splice(0)) this.document.dropCheckpoint(checkpoint)
   }
 
   /** Has a local change be about the same parts of the document as before. */
   private follow(change: Local): void {
-    const madeUpon = this.madeUpon.get(change)
-    if (!this.document.moved || madeUpon === undefined) return
+    const made = this.made.get(change)
+    if (!this.document.moved || !made) return
     const { transaction } = change
-    const moved = this.document.moved(transaction, madeUpon)
+    const moved = this.document.moved(transaction, ...made)
     if (moved === transaction) return
     if (!moved || change.wasSent) return this.events.onLost?.(change)
     const { scopes, details } = this.document.plan(moved)

@@ -40,7 +40,7 @@ import {
 import { bindingOf, type DocxSessionBinding } from './binding'
 import { type BlockHold, blockHoldOf, scopesOfBlocks } from './block-scopes'
 import { InboundPump } from './inbound-pump'
-import { canFollow, MovedPlaces, paragraphsIn } from './moved-places'
+import { canFollow, isStep, MovedPlaces, paragraphsIn } from './moved-places'
 import {
   prepareInsertableDocuments,
   sharedAssetsOf,
@@ -208,7 +208,7 @@ export class DocxCollaboration {
           collaboration.batchChanges(change, (place) => this.moved?.caret(place, before, controller.getDocument()))
           this.moved = undefined
         },
-        moved: (transaction, madeUpon) => this.follow(transaction, madeUpon),
+        moved: (transaction, madeUpon, madeTo) => this.follow(transaction, madeUpon, madeTo),
         partsOf: ({ intents }) => intents.flatMap(({ transactionId }) => transactionId ?? []),
       },
       this.cursor.revision,
@@ -381,10 +381,15 @@ export class DocxCollaboration {
   }
 
   /** A local change as it is to be made after somebody else's; nothing when that isn't possible. */
-  private follow(transaction: RemoteTransaction, madeUpon: number): RemoteTransaction | undefined {
-    const [before, change] = [this.states.get(madeUpon), this.changeOf(transaction.id)]
-    if (!this.moved || !before || !change) return transaction
-    const next = this.moved.follow(transaction, before, this.controller.getDocument())
+  private follow(transaction: RemoteTransaction, madeUpon: number, madeTo: number): RemoteTransaction | undefined {
+    const [before, after] = [madeUpon, madeTo].map((checkpoint) => this.states.get(checkpoint))
+    const change = this.changeOf(transaction.id)
+    if (!before || !after || !change) return transaction
+    const next = isStep(transaction)
+      ? this.controller.collaboration.stepNow(transaction, before, after)
+      : this.moved
+        ? this.moved.follow(transaction, before, this.controller.getDocument())
+        : transaction
     if (!next || next === transaction) return next
     if (change.parcel) change.isUncertain = true
     const blockIds = this.gate.widen(transaction.id, paragraphsIn(next))
@@ -806,7 +811,13 @@ export class DocxCollaboration {
     }
     const held = await this.adapter.leases.held?.().catch(() => undefined)
     if (this.ended || generation !== this.generation) return
-    if (held) this.gate.reconcile(held.map(({ leaseId }) => leaseId))
+    if (held) {
+      this.gate.reconcile(held.map(({ leaseId }) => leaseId))
+      // The answer that granted them got lost: nobody would give them back, and others wait for them.
+      const unknown = held.filter(({ leaseId }) => !this.gate.knows(leaseId))
+      await Promise.allSettled(unknown.map(({ leaseId }) => this.release(leaseId)))
+      if (this.ended || generation !== this.generation) return
+    }
     this.gate.resubmit()
   }
 

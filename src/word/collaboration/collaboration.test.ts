@@ -189,6 +189,62 @@ test('tracked typing that went together can be undone', async () => {
   expect(contentOf(bob!.controller.getDocument())).toEqual(contentOf(controller.getDocument()))
 })
 
+test.each([false, true])(
+  'steps are made at once and go together with what others write, without a line: %s',
+  async (isAway) => {
+    const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+    const source = openDocument(body('One', 'Two')).save()
+    const told: unknown[] = []
+    const options = { leases: { onRollback: (rollback: LeaseRollback) => void told.push(rollback) } }
+    const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name, options)))
+    const [ann, bob] = people.map(({ controller }) => controller) as [WordEditorController, WordEditorController]
+    const textsOf = (one: WordEditorController) => paragraphsOf(one.getDocument()).map(paragraphText)
+    const [{ id: blockId }] = paragraphsOf(ann.getDocument()) as [ParagraphBlock]
+    ann.execute({ type: 'text.insert', at: { blockId, offset: 3 }, text: ' day' })
+    await service.settle(...people)
+    if (isAway) service.disconnect('ann')
+    ann.undo()
+    expect(textsOf(ann)).toEqual(['One', 'Two'])
+    bob.execute({ type: 'text.insert', at: { blockId, offset: 0 }, text: 'No ' })
+    ann.execute({ type: 'text.insert', at: { blockId, offset: 3 }, text: ' night' })
+    ann.execute({ type: 'paragraph.split', at: { blockId, offset: 9 } })
+    ann.undo()
+    ann.redo()
+    if (isAway) service.reconnect('ann')
+    await service.settle(...people)
+    expect([textsOf(ann), textsOf(bob), told]).toEqual([['No One night', '', 'Two'], ['No One night', '', 'Two'], []])
+  },
+)
+
+test.each([1, 2, 3, 4, 5])(
+  'a paragraph that is made again has its text again, in whatever order calls arrive (%i)',
+  async (seed) => {
+    const pick = random(seed)
+    const service = new TestService({
+      format: 'docx',
+      capabilities: ['docx-replay:8'],
+      random: () => pick(2 ** 30) / 2 ** 30,
+    })
+    const source = openDocument(body('One')).save()
+    const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
+    const { controller } = people[0]!
+    const paragraphs = () => paragraphsOf(controller.getDocument())
+    controller.execute({ type: 'paragraph.split', at: { blockId: paragraphs()[0]!.id, offset: 3 } })
+    controller.execute({ type: 'text.insert', at: { blockId: paragraphs()[1]!.id, offset: 0 }, text: 'Two' })
+    for (const direction of ['undo', 'undo', 'redo', 'redo'] as const) {
+      for (let moves = pick(12); moves > 0; moves--) {
+        service.step()
+        await Promise.resolve()
+      }
+      controller[direction]()
+    }
+    await service.settle(...people)
+    for (const one of people) {
+      expect(paragraphsOf(one.controller.getDocument()).map(paragraphText)).toEqual(['One', 'Two'])
+    }
+  },
+)
+
 test('while somebody writes, others answer comments on the same text and switch tracking on', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const source = openDocument(body('One', 'Two')).save()

@@ -40,9 +40,13 @@ const TEXTUAL: ReadonlySet<string> = new Set([
 
 const isTextual = ({ intents }: RemoteTransaction) => intents.every(({ command }) => TEXTUAL.has(command.type))
 
+/** A step back or forward. It restores what it is about, whatever that is called by now. */
+export const isStep = ({ intents }: RemoteTransaction) =>
+  intents.length === 1 && intents[0]!.command.type === 'document.restore'
+
 /** Whether a change can be made after somebody else's of the same paragraphs, unless that took away what it is about. */
 export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): boolean {
-  if (isTextual(mine)) return true
+  if (isTextual(mine) || isStep(mine)) return true
   // What restores paragraphs has to know all of them.
   const isNear = ({ command }: Intent) => command.type !== 'document.restore' && commandRow(command).reach === 'named'
   return isTextual(theirs) && mine.intents.every(isNear)

@@ -255,6 +255,7 @@ export class WordEditorController {
       hasOtherChanges: restoreAsDraft === true || loaded.repairs.length > 0,
       sequence: Math.max(state.sequence, loaded.kernel.sequence),
       unconfirmed: new Map(),
+      openSteps: new Map(),
       isHistoryUnreconciled: false,
     } satisfies Partial<EditingState>)
     this.events.emit('loaded')

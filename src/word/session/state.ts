@@ -59,6 +59,8 @@ export interface EditingState {
 
   writeGuard: WriteGuard | undefined
   unconfirmed: ReadonlyMap<string, UnconfirmedTransaction>
+  /** Steps back and forward that the service hasn't confirmed, by the ids of their transactions. */
+  readonly openSteps: Map<string, { readonly entry: HistoryEntry; readonly isUndo: boolean }>
   /** What the service recorded of a local change didn't fit into the history. */
   isHistoryUnreconciled: boolean
   /** Accepted transactions are being replayed, and no others may run. */
@@ -98,6 +100,7 @@ export function createEditingState(document: WordDocument): EditingState {
     reviewPolicy: undefined,
     writeGuard: undefined,
     unconfirmed: new Map(),
+    openSteps: new Map(),
     isHistoryUnreconciled: false,
     isReplaying: false,
     trackChangesScope: 'document',

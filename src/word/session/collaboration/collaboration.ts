@@ -1,15 +1,19 @@
+import { isEqual } from '@/schema'
 import {
   type ParaIdSource,
   paraIdOfBlockId,
   paragraphsOf,
+  resolveWriteCapabilities,
   selectionSnapshot,
   throwIfAborted,
+  type WordDocument,
   WordEditorError,
   type WordPosition,
 } from '@/word/model'
 import type { PendingEvent } from '../events'
 import { forgetTransactions, revertTransactions } from '../history/revert-transactions'
 import { markSaved } from '../history/session-log'
+import { planStep } from '../history/word-history'
 import { CompactWordSession } from '../kernel/compact-session'
 import { compileCompactWordKernel } from '../kernel/kernel-module'
 import { changedBlockIds, WordModelSession } from '../kernel/model-session'
@@ -118,6 +122,25 @@ export class WordCollaboration {
     return applyRemoteTransaction(this.state, this.ports.transactions, { ...own, intents }, { isRecorded: true })
   }
 
+  /**
+   * A step back or forward that led from one document to another, as it is to be made now that others have written beside
+   * it; nothing where they have changed the same.
+   */
+  stepNow(step: RemoteTransaction, from: WordDocument, to: WordDocument): RemoteTransaction | undefined {
+    const { state } = this
+    const kernel = requireKernel(state, 'stepping through the history')
+    try {
+      const plan = planStep(state, kernel, { to, from, current: state.document })
+      const command = this.ports.media.attachTo({ type: 'document.restore', plan })
+      const [intent] = step.intents
+      if (isEqual(intent!.command, command)) return step
+      return { ...step, intents: [{ ...intent, ...resolveWriteCapabilities(command) }] }
+    } catch (error) {
+      if (!(error instanceof WordEditorError)) throw error
+      return undefined
+    }
+  }
+
   /** The blocks of the body that another participant's change would touch. */
   blocksTouchedBy(remote: RemoteTransaction): readonly string[] {
     const { state } = this
@@ -212,7 +235,8 @@ export class WordCollaboration {
   }
 
   clearHistory(): void {
-    Object.assign(this.state, { undoStack: [], redoStack: [], isHistoryScoped: true } satisfies Partial<EditingState>)
+    const none = { undoStack: [], redoStack: [], openSteps: new Map(), isHistoryScoped: true }
+    Object.assign(this.state, none satisfies Partial<EditingState>)
   }
 
   /** The document as it stands, for others to start from. */

@@ -23,6 +23,7 @@ interface Stamp {
 export function confirmTransactions(state: EditingState, confirmed: readonly (string | Acknowledgement)[]): void {
   for (const one of confirmed) {
     const id = typeof one === 'string' ? one : one.transactionId
+    state.openSteps.delete(id)
     const record = state.unconfirmed.get(id)
     if (!record) continue
     state.unconfirmed = new Map([...state.unconfirmed].filter(([key]) => key !== id))

@@ -154,7 +154,8 @@ const isHistoryStep = ({ intents }: Pick<WordTransaction, 'intents'>) =>
 
 /**
  * Stands between an editor and the co-authoring service: a paragraph is changed at once, then leased, and only sent when
- * the lease is there. What the service refuses is taken back. Undoing waits for its leases instead.
+ * the lease is there. What the service refuses is taken back. Where blocks stay with whoever changed them last, undoing
+ * waits for its leases instead.
  */
 export class EditLeaseGate {
   readonly exclusiveSession: boolean
@@ -425,24 +426,13 @@ export class EditLeaseGate {
     }
     const held = exclusive || this.isBrief ? [] : blockIds.filter((id) => !this.leaseByBlock.has(id) && holders.has(id))
     if (held.length > 0) throw refuse('Another participant is editing this paragraph.', holders.get(held[0]!), held)
-    if (history && this.isBrief) this.stayFor(blockIds)
-    if (!history || this.covers(blockIds, exclusive)) return
+    if (!history || this.isBrief || this.covers(blockIds, exclusive)) return
     const { waitingStep: asked, commits } = this
     const isSame = asked?.history === history && asked.commits === commits
     this.waitingStep = { history, impact, exclusive, commits, times: isSame ? asked.times + 1 : 1 }
-    if (this.isBrief) this.requestNext()
-    else this.request(blockIds, exclusive)
+    this.request(blockIds, exclusive)
     const message = 'Undo waits for the lease on the paragraphs it restores.'
     throw new WordEditorError('PermissionDenied', message, { reason: 'leasePending', blockIds })
-  }
-
-  /** A step back or forward is made at once where the lease hasn't been given back yet. */
-  private stayFor(blockIds: readonly string[]): void {
-    for (const lease of this.leases.values()) {
-      if (!lease.isLeaving || lease.exclusive || !blockIds.some((id) => lease.blockIds.has(id))) continue
-      lease.isLeaving = false
-      for (const id of lease.blockIds) this.leaseByBlock.set(id, lease)
-    }
   }
 
   private covers(blockIds: readonly string[], exclusive: boolean): boolean {
@@ -455,7 +445,6 @@ export class EditLeaseGate {
     this.pending.push({ transaction, blockIds, exclusive, isSubmitted: false })
     this.options.onCommitted?.(transaction, impact)
     this.commits++
-    if (this.isBrief) this.waitingStep = undefined
     const now = this.clock.now()
     for (const lease of this.leases.values()) {
       if (lease.exclusive || blockIds.some((id) => lease.blockIds.has(id))) lease.lastEditAt = now
@@ -473,10 +462,7 @@ export class EditLeaseGate {
 
   /** Asks for all that the next change needs, and for nothing that others may need before it is its turn. */
   private requestNext(): void {
-    const { waitingStep: step } = this
-    const next =
-      this.pending.find((one) => !one.isSubmitted) ??
-      (step && { blockIds: step.impact.blockIds, exclusive: step.exclusive })
+    const next = this.pending.find((one) => !one.isSubmitted)
     if (!next || this.isOver || this.nextRequest !== undefined) return
     const isLeaving = [...this.leases.values()].some(
       (lease) =>

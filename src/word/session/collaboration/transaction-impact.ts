@@ -54,7 +54,12 @@ export function analyzeTransactionImpact(document: WordDocument, transaction: Wo
   const beside = placeBesideText(transaction)
   if (beside !== undefined) return { exclusive: false, blockIds: [beside], createdBlockIds: [] }
   const { intents, affectedNodeIds, replicatedIntents } = transaction
-  const createdBlockIds = [...new Set(intents.flatMap((intent) => intent.createdBlockIds ?? []))]
+  const createdBlockIds = [
+    ...new Set([
+      ...intents.flatMap((intent) => intent.createdBlockIds ?? []),
+      ...blocksBroughtBack(document, transaction),
+    ]),
+  ]
   const created = new Set(createdBlockIds)
   const affected = new Set(affectedNodeIds.filter((id) => !created.has(id)))
   if (staysInHeadersAndFooters(document, transaction, affected)) {
@@ -114,6 +119,16 @@ export function analyzeTransactionImpact(document: WordDocument, transaction: Wo
     // Whatever lies in no block belongs to the document.
     (touched.size > 0 && blockIds.length + createdBlockIds.length === 0)
   return { exclusive, blockIds, createdBlockIds }
+}
+
+/** Blocks that a step back or forward puts in again. Later changes in them have to wait for it. */
+function blocksBroughtBack({ blocks }: WordDocument, { replicatedIntents = [] }: WordTransaction): readonly string[] {
+  const inserted = replicatedIntents.flatMap(({ command }) =>
+    command.type === 'document.restore' ? command.plan.insert.map(({ block }) => block.id) : [],
+  )
+  if (inserted.length === 0) return inserted
+  const present = new Set(blocks.map(({ id }) => id))
+  return inserted.filter((id) => !present.has(id))
 }
 
 /** The block beside which, or in which, a command works. */

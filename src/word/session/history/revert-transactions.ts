@@ -10,6 +10,7 @@ import type { UnconfirmedTransaction } from '../collaboration/write-guard'
 import { DetachedReplay } from '../kernel/detached-replay'
 import type { HistoryEntry, WordEditorEventType, WordTransaction } from '../model'
 import { type EditingState, nextIdToken, requireKernel } from '../state'
+import { removeFromLog, returnToLog } from './session-log'
 
 /** Changes that follow one another without anything between them, taken back as one. */
 interface Run {
@@ -72,12 +73,32 @@ export function revertTransactions(
   return transaction
 }
 
-/** Leaves local changes out of the history that the document no longer contains. */
+/** Leaves local changes out of the history that the document no longer contains. Steps among them can be made again. */
 export function forgetTransactions(state: EditingState, transactionIds: readonly string[]): void {
+  returnSteps(state, new Set(transactionIds))
   const gone = unconfirmedOf(state, transactionIds)
   if (gone.length === 0) return
   const kernel = requireKernel(state, 'taking back changes')
   forget(state, gone, runsOf(gone), new DetachedReplay(kernel.session))
+}
+
+function returnSteps(state: EditingState, transactionIds: ReadonlySet<string>): void {
+  const { undoStack, redoStack, openSteps } = state
+  for (const [id, { entry, isUndo }] of [...openSteps].toReversed()) {
+    if (!transactionIds.has(id)) continue
+    openSteps.delete(id)
+    const from = isUndo ? redoStack : undoStack
+    const place = from.lastIndexOf(entry)
+    if (place >= 0) from.splice(place, 1)
+    if (isUndo) {
+      const isOlder = ({ transaction }: HistoryEntry) => transaction.revision < entry.transaction.revision
+      undoStack.splice(undoStack.findLastIndex(isOlder) + 1, 0, entry)
+      returnToLog(state, entry)
+    } else if (place >= 0) {
+      redoStack.push(entry)
+      removeFromLog(state, entry)
+    }
+  }
 }
 
 /** Those that the service hasn't confirmed, the newest first. */

@@ -160,7 +160,10 @@ export class WordHistory {
     state.selection = next
     if (isUndo) removeFromLog(state, entry)
     else returnToLog(state, entry)
-    if (impact) guard.committed(transaction, impact)
+    if (impact) {
+      state.openSteps.set(transaction.id, { entry, isUndo })
+      guard.committed(transaction, impact)
+    }
     if (state.reviewPolicy) {
       const { commands: undone } = entry.transaction
       state.reviewPolicy = rebaseReviewRanges(before, document, state.reviewPolicy, undone)
@@ -191,11 +194,8 @@ export class WordHistory {
     return { document, plan }
   }
 
-  /** Changes `current` as a step did that led from one document to another. */
   private plan(kernel: WordModelSession, to: WordDocument, from: WordDocument, current: WordDocument) {
-    const newId = (of: string) => `${of}-${nextIdToken(this.state)}`
-    const [target, opposite] = withOthersWork(to, from, current, newId)
-    return new DetachedReplay(kernel.session).plan(target, opposite, changedBlocks(opposite, target))
+    return planStep(this.state, kernel, { to, from, current })
   }
 
   /** What listeners and peers learn of a step. */
@@ -238,6 +238,17 @@ export class WordHistory {
       ...(lifecycle.length > 0 && { commentLifecycle: lifecycle }),
     }
   }
+}
+
+/** Changes `current` as a step did that led from one document to another. */
+export function planStep(
+  state: EditingState,
+  kernel: WordModelSession,
+  { to, from, current }: { readonly to: WordDocument; readonly from: WordDocument; readonly current: WordDocument },
+): DocumentRestorePlan {
+  const newId = (of: string) => `${of}-${nextIdToken(state)}`
+  const [target, opposite] = withOthersWork(to, from, current, newId)
+  return new DetachedReplay(kernel.session).plan(target, opposite, changedBlocks(opposite, target))
 }
 
 /** In a shared document under review, nothing is taken back that the service doesn't know as it stands. */
