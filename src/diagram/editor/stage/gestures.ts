@@ -482,13 +482,11 @@ export function useStageGestures(
         guides.value =
           coordinate === undefined ? {} : isHorizontal ? { horizontal: coordinate } : { vertical: coordinate }
         const { routePoints } = moveElbowSegment(line, segment, delta)
-        action = {
-          type: 'element.update',
-          pageId,
-          elementId: id,
-          changes: { routePoints, routeMode: 'manual' },
-        }
-        changes.value = plan([action])
+        const changed = { routePoints, routeMode: 'manual' } as const
+        // Dragged along itself, as if its label could be moved, the line goes on finding its way.
+        const isMoved = delta !== 0 && Math.abs(way) * stage.zoom.value > SLACK
+        action = isMoved ? { type: 'element.update', pageId, elementId: id, changes: changed } : undefined
+        changes.value = action && plan([action])
       },
       end: () => void (action && editor.run([action])),
       click,
