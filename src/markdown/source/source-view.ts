@@ -272,9 +272,17 @@ export class SourceView {
     if (start === end && !insert) return
     const { doc } = this.view.state
     const changes = { from: this.lineEnds.toView(start, doc), to: this.lineEnds.toView(end, doc), insert }
+    // Lines in view stay there unless a letter that is typed in them is drawn together with the change.
+    this.draw()
     this.view.dispatch({ changes, annotations: fromDocument.of(true) })
+    this.draw()
     this.lineEnds = LineEnds.of(document.content)
     this.lineBreak = lineBreakOf(document.content)
+  }
+
+  /** Draws and scrolls at once, not with the next frame. */
+  private draw(): void {
+    this.view.lineBlockAtHeight(0)
   }
 
   getSelection(): MarkdownSelection {

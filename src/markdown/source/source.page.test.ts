@@ -162,3 +162,24 @@ it.each([
     change.end - change.start + change.insert.length + 1,
   )
 })
+
+it('keeps the line in place in which somebody types while text comes above it', async () => {
+  const lines = Array.from({ length: 300 }, (_, index) => `Line ${index}`)
+  const { wrapper, text } = open(lines.join('\n'))
+  const element = wrapper.element as HTMLElement
+  element.style.cssText = 'position: fixed; inset: 0'
+  const offset = lines.slice(0, 150).join('\n').length
+  wrapper.vm.focus()
+  wrapper.vm.setSelection({ start: offset, end: offset, direction: 'none' }, true)
+  const scroller = element.querySelector('.cm-scroller')!
+  const place = () => getSelection()!.getRangeAt(0).getBoundingClientRect().top
+  await expect.poll(() => scroller.scrollTop).toBeGreaterThan(1000)
+  await new Promise(requestAnimationFrame)
+  const before = place()
+  // A busy page hears of all at once.
+  document.execCommand('insertText', false, 'x')
+  await Promise.resolve()
+  await wrapper.setProps({ modelValue: 'New\n'.repeat(100) + text() })
+  document.execCommand('insertText', false, 'y')
+  await expect.poll(place).toBeCloseTo(before, 0)
+})
