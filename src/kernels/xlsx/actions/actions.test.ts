@@ -270,6 +270,15 @@ describe('rows, columns and cells that come and go', () => {
       { C1: 1, D1: '=C1' },
     ],
     [
+      'formulas go on about the same cells of several sheets and of other workbooks',
+      { A2: '=SUM(Jan:Mar!A2)', B2: '=[1]Data!A2*2' },
+      [
+        { type: 'row.insert', sheet, index: 0, count: 1 },
+        { type: 'column.insert', sheet, index: 0, count: 1 },
+      ],
+      { B3: '=SUM(Jan:Mar!A2)', C3: '=[1]Data!A2*2' },
+    ],
+    [
       'rows change places',
       { A1: 'a', A2: 'b', A3: 'c', B1: '=A3' },
       [{ type: 'row.move', sheet, index: 2, count: 1, destination: 0 }],

@@ -248,17 +248,19 @@ export class Engine implements FormulaEngine {
     const joined = this.listsAfter(change)
     let stays = true
     walkExpression(shape.expression, (one) => {
-      if (!stays || one.type !== 'area' || one.span?.book !== undefined || one.span?.lastSheet !== undefined) return
-      const sheet = one.span ? this.names.sheetKey(one.span.sheet) : before.sheet
-      if (sheet === undefined) return
-      const area = { sheet, ...resolveArea(one.area, before.row, before.column) }
-      const next = changedArea(area, change)
+      if (!stays || one.type !== 'area') return
+      const { span } = one
+      // Cells of other workbooks and of several sheets at once stay where they are, wherever the formula goes.
+      const isElsewhere = span?.book !== undefined || span?.lastSheet !== undefined
+      const sheet = isElsewhere ? undefined : span ? this.names.sheetKey(span.sheet) : before.sheet
+      const area = { sheet: sheet ?? -1, ...resolveArea(one.area, before.row, before.column) }
+      const next = sheet === undefined ? area : changedArea(area, change)
       const expected = resolveArea(one.area, after.row, after.column)
       stays =
         next !== undefined &&
         !addedBeforeSum(area, before, change) &&
         !joined.addedTo(area, before) &&
-        next.sheet === sheet &&
+        next.sheet === area.sheet &&
         next.top === expected.top &&
         next.left === expected.left &&
         next.bottom === expected.bottom &&
