@@ -106,6 +106,19 @@ export function withoutOverprint<Item extends PdfTextItem>(items: readonly Item[
   })
 }
 
+/** Where the letters stand, by shares of the page's height, that are as high on the page as this place and nearest to it. */
+export function baselineAt(
+  { blocks, height }: { readonly blocks: readonly PdfTextBlock[]; readonly height: number },
+  place: { readonly x: number; readonly y: number },
+): number | undefined {
+  const distance = ({ bbox: { x, width } }: PdfTextSpan) => Math.max(x - place.x, place.x - x - width)
+  const beside = blocks
+    .flatMap(({ spans }) => spans)
+    .filter(({ bbox, baseline }) => baseline.dx > 0.99 && place.y >= bbox.y && place.y <= bbox.y + bbox.height)
+  const [nearest] = beside.toSorted((one, other) => distance(one) - distance(other))
+  return nearest && nearest.baseline.y / height
+}
+
 /** Lines and pieces of lines in the order of the file. */
 export function groupPdfTextBlocks(items: readonly PdfTextItem[], page: PageFrame): PdfTextBlock[] {
   const { pageNumber, width: pageWidth, height: pageHeight, fontFamilies } = page

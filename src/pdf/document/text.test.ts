@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { boxesOfFound, findInBlocks } from '../viewer/pdf-find'
 import { mergePdfRedactionRects, pdfClientRectsToBoundingBoxes } from './box'
-import { groupPdfTextBlocks, type PdfTextItem, withoutOverprint } from './text-blocks'
+import { baselineAt, groupPdfTextBlocks, type PdfTextItem, withoutOverprint } from './text-blocks'
 
 const page = { pageNumber: 2, width: 200, height: 100, transform: [1, 0, 0, -1, 0, 100], fontFamilies: {} }
 const item = (str: string, x: number, y: number, width = 10 * str.length, hasEOL = false): PdfTextItem => ({
@@ -51,6 +51,15 @@ it.each([
   ['garçon', 'un garc¸on'],
 ])('finds %s where the mark is a sign of its own', (word, line) => {
   expect(findInBlocks(groupPdfTextBlocks([item(line, 0, 80)], page), word)).toHaveLength(1)
+})
+
+it.each([
+  ['beside a word', 0.4, 0.24, 0.3],
+  ['beside the nearer of two', 0.7, 0.24, 0.28],
+  ['below them', 0.4, 0.4, undefined],
+])('tells where letters stand %s', (_name, x, y, expected) => {
+  const blocks = groupPdfTextBlocks([item('Name', 0, 70, 40, true), item('Town', 160, 72)], page)
+  expect(baselineAt({ blocks, height: page.height }, { x, y })).toBe(expected)
 })
 
 it('reads letters once that are drawn again to make them bold', () => {

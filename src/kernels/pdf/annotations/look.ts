@@ -103,6 +103,9 @@ Q
 `
 }
 
+/** From the top of a text to where its first letters stand, by their size: the same in all fonts. */
+const firstLine = 0.9
+
 function freeText(
   { contents }: AnnotationLook,
   frame: { width: number; height: number; rotation: Rotation },
@@ -113,11 +116,12 @@ function freeText(
   const padding = 2
   const inner = Math.max(1, frame.width - padding * 2)
   const step = font.ascent - font.descent
+  const heightOf = (lines: number) => firstLine - font.descent + (lines - 1) * step
   const fits = (size: number) =>
-    wrapText(font, contents, size, inner).length * step * size <= frame.height - padding * 2
+    heightOf(wrapText(font, contents, size, inner).length) * size <= frame.height - padding * 2
   let size = largestText
   while (size > smallestText && !fits(size)) size -= 0.5
-  let y = frame.height - padding - font.ascent * size
+  let y = frame.height - padding - firstLine * size
   let text = ''
   for (const line of wrapText(font, contents, size, inner)) {
     const signs = drawnCharacters(line, font.has)
