@@ -63,6 +63,7 @@ export function applySeriesLineStyle(element: Element, series: RenderSeries, ind
 
 const hasOwnLine = (point: RenderDataPoint | undefined): boolean => !!point?.line || !!point?.lineColor
 
+/** The outline of a point: its own one, or that of its series when somebody gave it a colour. */
 export function applyPointLineStyle(
   element: Element,
   series: RenderSeries,
@@ -72,8 +73,10 @@ export function applyPointLineStyle(
   force = false,
 ): void {
   const own = chartDataPoint(series, point)
-  if (force || hasOwnLine(own)) {
-    applyChartLineStyle(element, own?.line, own?.lineColor ?? defaultColor, defaultWidth)
+  const isOwn = hasOwnLine(own)
+  const shared = !isOwn && series.line?.color ? series.line : undefined
+  if (force || isOwn || (shared && shared.color !== 'none')) {
+    applyChartLineStyle(element, own?.line ?? shared, own?.lineColor ?? defaultColor, defaultWidth)
   }
 }
 

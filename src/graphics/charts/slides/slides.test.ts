@@ -51,6 +51,15 @@ test.each([
   expect(places.toSorted((a, b) => (barDirection === 'bar' ? b - a : a - b))).toEqual(places)
 })
 
+test.each(['barChart', 'pieChart', 'doughnutChart'])(
+  'the outline of a series in a %s is that of its points',
+  (type) => {
+    const one = series([1, 3], { line: { color: '#FF0000' }, dataPoints: [{ index: 1, line: { color: '#00FF00' } }] })
+    const points = withClass(draw({ type, series: [one] }), 'chart-series')
+    expect(points.map((point) => point.getAttribute('stroke'))).toEqual(['#FF0000', '#00FF00'])
+  },
+)
+
 test('stacks grow from each other, in percent up to the whole', () => {
   const stacked = [series([1, 3]), series([3, -3])]
   const ends = (grouping: string) =>
