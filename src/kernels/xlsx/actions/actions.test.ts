@@ -722,6 +722,19 @@ describe('sheets', () => {
     expect(workbook.introduce().model.worksheets.map(({ name }) => name)).toEqual(['Sheet1', 'New name'])
   })
 
+  test('several sheets that are read at once end at the next one when the first or last is deleted', () => {
+    const workbook = workbookOf({ A1: '=SUM(Jan:Mar!A1)' }, { Jan: { A1: 1 }, Feb: { A1: 2 }, Mar: { A1: 4 } })
+    const left = ['Mar', 'Jan', 'Feb'].map((name) => {
+      change(workbook, { type: 'sheet.delete', sheet: name })
+      return [cellsOf(workbook).A1, valuesOf(workbook).A1]
+    })
+    expect(left).toEqual([
+      ['=SUM(Jan:Feb!A1)', 3],
+      ['=SUM(Feb!A1)', 2],
+      ['=SUM(#REF!)', '#REF!'],
+    ])
+  })
+
   test('a copy stands behind its source', () => {
     const workbook = workbookOf({ A1: 1, A2: '=A1' }, { Last: {} })
     change(workbook, { type: 'sheet.duplicate', sheet }, { type: 'cell.set', sheet, address: 'A1', cell: { value: 2 } })

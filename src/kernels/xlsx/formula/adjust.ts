@@ -180,8 +180,8 @@ export function adjustFormula(
   }
   const replace = (token: Token): string | undefined => {
     if (change.type === 'renameSheet' || change.type === 'deleteSheet') {
-      const renamed = renamedPrefix(text, token, change)
-      if (renamed === null) isChanged = true
+      const renamed = renamedPrefix(text, token, change, names)
+      if (renamed !== undefined && change.type === 'deleteSheet') isChanged = true
       return renamed === null ? '#REF!' : renamed
     }
     if (change.type === 'deleteLink') {
@@ -234,17 +234,24 @@ export function adjustFormula(
   return { text: replaceTokens(text, replace, tokens), isChanged }
 }
 
-/** Null when the token refers to a sheet that is gone. */
+/** Null when the token refers to a sheet that is gone. Several sheets end at the next one when their first or last goes. */
 function renamedPrefix(
   text: string,
   token: Token,
   change: Extract<ReferenceChange, { type: 'renameSheet' | 'deleteSheet' }>,
+  names: WorkbookNames,
 ): string | undefined | null {
   const prefix = 'prefix' in token ? token.prefix : undefined
   if (!prefix || prefix.book !== undefined) return undefined
   const is = (name: string | undefined, other: string) => name?.toLowerCase() === other.toLowerCase()
   if (change.type === 'deleteSheet') {
-    return prefix.lastSheet === undefined && is(prefix.sheet, change.name) ? null : undefined
+    if (prefix.lastSheet === undefined) return is(prefix.sheet, change.name) ? null : undefined
+    const span = names.sheetSpan(prefix.sheet, prefix.lastSheet).map(({ name }) => name)
+    const left = span.filter((name) => !is(name, change.name))
+    if (left.length === span.length) return undefined
+    if (left.length === 0) return null
+    const [first, last] = [left[0]!, left.at(-1)!]
+    return sheetPrefixText(first, first === last ? undefined : last) + text.slice(prefix.end, token.end)
   }
   if (!is(prefix.sheet, change.from) && !is(prefix.lastSheet, change.from)) return undefined
   const renamed = (name: string) => (is(name, change.from) ? change.to : name)
