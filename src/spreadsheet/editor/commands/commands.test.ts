@@ -126,6 +126,8 @@ test.each([
   ['B2:C4', { B4: '=SUM(B2:B3)', C4: '=SUM(C2:C3)' }],
   ['B2:D3', { D2: '=SUM(B2:C2)', D3: '=SUM(B3:C3)' }],
   ['D2:D3', { D2: '=SUM(B2:C2)', D3: '=SUM(B3:C3)' }],
+  ['B2:C2', { D2: '=SUM(B2:C2)' }],
+  ['A2:B2', { D2: '=SUM(A2:B2)' }],
 ])('the sum over %s leaves out headings that are months', (range, sums) => {
   expect(sumsIn(ledger, range)).toEqual(sums)
 })

@@ -420,13 +420,16 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
           return true
         }
       }
-      // Empty cells at the end of the selection take the sums.
-      const takesColumn = columns.length > 1 && isEmptyColumn(last.column) && !isEmptyRow(last.row)
-      if (takesColumn) {
+      // Empty cells at the end of the selection take the sums. That of one full row goes to the next one beside it.
+      const hasSumsBeside =
+        columns.length > 1 && !isEmptyRow(last.row) && (isEmptyColumn(last.column) || start.row === last.row)
+      if (hasSumsBeside) {
+        let beside = last.column
+        while (!isEmptyColumn(beside)) beside++
         workbook.apply(
           span(start.row, last.row).map((row) => {
-            const cell = { row, column: last.column }
-            return set(cell, `=${name}(${addendsOf(name, cell, 'column', start.column)})`)
+            const summed = { row, column: Math.min(beside, last.column + 1) }
+            return set({ row, column: beside }, `=${name}(${addendsOf(name, summed, 'column', start.column)})`)
           }),
         )
         return true
