@@ -165,8 +165,12 @@ describe('typed text', () => {
   })
 })
 
-test('a formula for another cell moves with it, whole columns and rows too', () =>
-  expect(moveFormulaText('=SUM(B:B,$C:D,2:$3)+A$1', 1, 2)).toBe('=SUM(D:D,$C:F,3:$3)+C$1'))
+test.each([
+  ['=SUM(B:B,$C:D,2:$3)+A$1', '=SUM(D:D,$C:F,3:$3)+C$1'],
+  ['=SUM(Jan:Mar!B3)', '=SUM(Jan:Mar!D4)'],
+])('%s for a cell one row below and two columns beside is %s', (formula, expected) =>
+  expect(moveFormulaText(formula, 1, 2)).toBe(expected),
+)
 
 test.each([
   ['=SUM(D2:$D$7|', '=SUM(D4:$D$9|'],

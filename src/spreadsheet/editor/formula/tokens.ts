@@ -27,7 +27,8 @@ export interface FormulaToken {
 const CELL = String.raw`\$?[A-Za-z]{1,3}\$?[1-9]\d{0,6}`
 const COLUMNS = String.raw`\$?[A-Za-z]{1,3}:\$?[A-Za-z]{1,3}`
 const ROWS = String.raw`\$?[1-9]\d{0,6}:\$?[1-9]\d{0,6}`
-const SHEET = String.raw`(?:'(?:[^']|'')+'|[\p{L}\p{N}_.]+)!`
+/** One sheet, or several as in Jan:Mar!A1. */
+const SHEET = String.raw`(?:'(?:[^']|'')+'|[\p{L}\p{N}_.]+(?::[\p{L}\p{N}_.]+)?)!`
 
 /** The first that matches at a place is the token there. */
 const TOKENS: readonly (readonly [FormulaTokenKind, RegExp])[] = [
