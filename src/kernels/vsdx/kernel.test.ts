@@ -183,6 +183,22 @@ test('an edited text keeps formats that nobody knows, and its fields', () => {
   expect((drawing.reopened().page.elements[0] as VsdxShape).textRuns).toEqual(textRuns)
 })
 
+test.each([
+  { text: 'Plain' },
+  { text: 'Heading', textFormat: { bold: true, color: '#ffffff' } },
+  { textRuns: [{ text: 'Plain, then ' }, { text: 'bold', format: { bold: true, color: '#1a5fb4' } }] },
+])('letters of a new text look as the file has them, whatever they say themselves: %o', (words) => {
+  const drawing = open(box(1))
+  const place = { x: 10, y: 10, width: 200, height: 40, zIndex: 1 }
+  const textBox = { id: 'new', sourceShapeId: 9, kind: 'shape' as const, shapeType: 'rect', ...place, ...words }
+  drawing.apply({ type: 'text-box.insert', pageId: 0, textBox })
+  const letters = ({ elements }: VsdxPage) => {
+    const { textFormat, textRuns } = elements.at(-1) as VsdxShape
+    return (textRuns?.map(({ format }) => format) ?? [textFormat]).map((one) => [one?.fontSizePt, one?.color])
+  }
+  expect(letters(drawing.page)).toEqual(letters(drawing.reopened().page))
+})
+
 test('dashes that are chosen take the place of a pattern that only files name', () => {
   const drawing = open(...TWO_BOXES)
   const draw = (changes: object) =>

@@ -325,13 +325,16 @@ function addElement(
   page.add(element)
 }
 
-/** Letters of which at most the colour is known, for instance from the page's theme, look as the file has them else. */
+/** Letters without a size, for instance of a new shape or from a web page, look as the file has them where they say nothing. */
 function withPlainText(element: VsdxElement, plainText: ApplyContext['plainText']): VsdxElement {
-  if (element.kind === 'image' || element.textRuns) return element
-  const { textFormat } = element
-  if (textFormat && Object.keys(textFormat).some((name) => name !== 'color')) return element
-  const plain = plainText()
-  return plain ? { ...element, textFormat: { ...plain, ...textFormat } } : element
+  if (element.kind === 'image') return element
+  const { textFormat, textRuns } = element
+  const formats = textRuns ? textRuns.map(({ format }) => format) : [textFormat]
+  const plain = formats.every((format) => format?.fontSizePt === undefined) ? plainText() : undefined
+  if (!plain) return element
+  return textRuns
+    ? { ...element, textRuns: textRuns.map((run) => ({ ...run, format: { ...plain, ...run.format } })) }
+    : { ...element, textFormat: { ...plain, ...textFormat } }
 }
 
 function fittedLook(
