@@ -81,7 +81,8 @@ function textFormatOf(element: Element, inherited: TextFormat): TextFormat {
     ...((tag === 'SUP' || style?.verticalAlign === 'super') && { superscript: true }),
     ...((tag === 'SUB' || style?.verticalAlign === 'sub') && { subscript: true }),
     ...(family && { fontFamily: family.replace(/["']/g, '').split(',')[0]!.trim() }),
-    ...(size !== undefined && { fontSizePt: size }),
+    // Files know half points only: the text would change its size when it is opened again.
+    ...(size !== undefined && { fontSizePt: Math.round(size * 2) / 2 }),
     ...(color && { color }),
     ...(highlight && { highlight }),
   }
