@@ -306,6 +306,22 @@ test('undoing leaves protection as it is, and what has been protected since', ()
   expect(ask('redo').changes.worksheets[0].protection).toBeUndefined()
 })
 
+test.each([
+  [0, 0],
+  [0.5, 1],
+])('the data bar of %d among its like fills %d of the cell', (value, percent) => {
+  const rule = { type: 'dataBar', min: { type: 'min' }, max: { type: 'max' }, color: '#00FF00' }
+  ask('apply', {
+    actions: [
+      set('C1', { value }),
+      set('C2', { value }),
+      { type: 'conditionalFormatting.add', sheet: 'sheet-1', ranges: ['C1:C2'], rule },
+    ],
+  })
+  const { visual } = ask('conditionalCellVisual', { sheet: 'sheet-1', address: 'C2' })
+  expect(visual).toEqual({ dataBar: { percent, color: '#00FF00' } })
+})
+
 test('conditional formats change how cells look', () => {
   ask('apply', {
     actions: [

@@ -236,7 +236,9 @@ function testOf(view: Calculated, sheet: Sheet, rule: ConditionalFormat, areas: 
       return (value) => {
         if (typeof value !== 'number') return undefined
         const [min, max] = range()
-        const percent = max > min ? Math.min(Math.max((value - min) / (max - min), 0), 1) : value >= max ? 1 : 0
+        // Equal numbers fill their cells, but nothing has no bar.
+        const percent =
+          max > min ? Math.min(Math.max((value - min) / (max - min), 0), 1) : value >= max && value !== 0 ? 1 : 0
         const color = value < 0 && rule.negativeColor ? rule.negativeColor : (rule.color ?? '#638EC6')
         return { dataBar: { percent, color, ...(rule.showValue === false ? { showValue: false } : {}) } }
       }
