@@ -266,6 +266,11 @@ test("in a tablet's app PDFs are changed beside the ribbon, and fill the screen 
     locale: 'en',
     before: (opened) => opened.addInitScript('window.selkaHarmonyHost = { beginSave: () => "" }'),
   })
+  // A new one is an empty sheet.
+  await page.getByRole('button', { name: /^PDF/ }).first().click()
+  await page.getByText('Page 1 of 1').waitFor()
+  await page.getByRole('button', { name: 'Close Document' }).click()
+
   await page
     .locator('input[type=file]')
     .first()

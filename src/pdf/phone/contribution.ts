@@ -1,4 +1,5 @@
 import { createSurfaceAdapter, type FormatContribution } from '@/core/artifacts'
+import { emptyPdf } from '../editing/empty-document'
 import { createPdfFormatPlugin, PDF_FORMAT_MANIFEST } from '../plugin'
 import MobilePdf from './MobilePdf.vue'
 
@@ -10,7 +11,7 @@ const manifest = {
 /** PDFs that a phone or a tablet can change. */
 export const MOBILE_PDF_CONTRIBUTION: FormatContribution = {
   plugin: { ...createPdfFormatPlugin(), manifest },
-  createBinding({ source, fileName, readonly, ribbonMode, services }) {
+  createBinding({ source = emptyPdf, fileName, readonly, ribbonMode, services }) {
     const { aiResourceOptions: aiOptions, aiContentTransfer } = services
     return { component: MobilePdf, props: { source, fileName, readonly, ribbonMode, aiOptions, aiContentTransfer } }
   },
