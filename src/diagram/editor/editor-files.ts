@@ -16,7 +16,7 @@ export interface EditorFilesOptions {
   readonly pageId: () => number | undefined
   readonly fileName: () => string
   readonly fontResolver: () => FontResolver | undefined
-  readonly finishTyping: () => void
+  readonly finishTyping: (isCopy: boolean) => void
   /** Whether typed text still waits for others to pause. */
   readonly isTyping: () => boolean
   readonly onSaved: (file: Blob) => void

@@ -1,6 +1,7 @@
 import { commandKeys, runCommand, whyNot } from '@/ui/commands'
 import { DRAWING_COMMANDS } from './commands'
 import { carriedFormat, textCommands } from './commands/formats'
+import { cancelLayoutPreview } from './commands/layout'
 import type { DiagramEditor } from './editor-context'
 import { withLaneContents } from './stage/lanes'
 
@@ -88,7 +89,8 @@ export function createEditorKeys(ports: EditorKeyPorts): {
 
   function escape(): boolean {
     if (ports.cancelGesture()) return true
-    if (tool.value !== 'pointer') tool.value = 'pointer'
+    if (editor.layoutPreview.value) cancelLayoutPreview(editor)
+    else if (tool.value !== 'pointer') tool.value = 'pointer'
     else if (carriedFormat(editor).value) carriedFormat(editor).value = undefined
     else selection.clear()
     return true
@@ -142,7 +144,9 @@ export function createEditorKeys(ports: EditorKeyPorts): {
         if (isStep(command.id)) ports.finishTyping()
         const reason = whyNot(editor, command)
         if (reason !== undefined && !isStep(command.id)) editor.notify(reason)
-        void runCommand(editor, command)
+        // A layout that is only shown is the latest that people see.
+        if (command.id === 'edit.undo' && editor.layoutPreview.value) cancelLayoutPreview(editor)
+        else void runCommand(editor, command)
       } else if (isField(target)) return
       else if (event.key === 'ContextMenu' || (event.shiftKey && event.key === 'F10')) {
         isDone = isOnStage(target) && (ports.openMenu(), true)

@@ -56,13 +56,14 @@ export function previewLayout(editor: DiagramEditor, kind: VsdxLayoutKind): void
   editor.layoutPreview.value = { ...proposal, elements }
 }
 
+/** Nothing when no layout is shown. */
 export function applyLayoutPreview(editor: DiagramEditor): void {
   const { value: preview } = editor.layoutPreview
   if (!preview || editor.isReadOnly.value) return
   const { pageId, elements } = preview
   const page = editor.pages.value.find(({ id }) => id === pageId)
   const growth = page && editor.view.autoSizePage.value ? growthActions(page, elements) : []
-  const isDone = !elements.length || editor.run([{ type: 'elements.update', pageId, elements }, ...growth])
+  const isDone = !page || !elements.length || editor.run([{ type: 'elements.update', pageId, elements }, ...growth])
   if (isDone) editor.layoutPreview.value = undefined
 }
 

@@ -38,6 +38,7 @@ import {
 import { vsdxElementAt } from '../../render'
 import { addConnectorFromGesture, connectorFromGesture, type DrawnConnector } from '../commands/connectors'
 import { applyFormatPainter, carriedFormat } from '../commands/formats'
+import { applyLayoutPreview } from '../commands/layout'
 import { dressed } from '../commands/themes'
 import type { DiagramEditor } from '../editor-context'
 import { type ConnectorEnd, endNear, glueChanges } from './connector-ends'
@@ -590,6 +591,8 @@ export function useStageGestures(
       const pressed = event.target as Element
       const attribute = (name: string) => pressed.closest(`[${name}]`)?.getAttribute(name)
       if (event.button !== 0 || !page.value) return
+      // The page may get another size, so that nothing would stay under the pointer.
+      if (editor.layoutPreview.value) return applyLayoutPreview(editor)
       const handle = attribute('data-editor-resize-handle')
       const end = attribute('data-editor-connector-handle')
       if (handle) return resize(event, handle as HandleDirection)
