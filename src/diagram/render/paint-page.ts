@@ -10,11 +10,11 @@ import {
   type VsdxPage,
   type VsdxShape,
   type VsdxTextContent,
-  widestLabel,
 } from '../model'
 import { connectorArrowheads } from './connector-line'
 import { lineStroke, paints, shapeOutline } from './shape-outline'
 import type { PageSurface } from './surface'
+import { LABEL_MARGINS, LABEL_SIZE, labelRoom } from './text-bounds'
 import { type TextArea, layOutText, layOutVerticalText } from './text-layout'
 import { type TextMeasurer, textStyle } from './text-style'
 
@@ -132,9 +132,6 @@ function paintConnector(surface: PageSurface, connector: VsdxConnector, options:
   })
 }
 
-const LABEL_MARGINS = { left: 5, right: 5, top: 2, bottom: 2 }
-const LABEL_SIZE = 12
-
 /** A connector's text covers the line beneath it, so that it can be read. */
 function paintLabel(surface: PageSurface, connector: VsdxConnector, options: PaintOptions): void {
   const { textBox } = connector
@@ -142,7 +139,7 @@ function paintLabel(surface: PageSurface, connector: VsdxConnector, options: Pai
   const { left, right, top, bottom } = { ...LABEL_MARGINS, ...connector.textMargins }
   const content = { ...connector, textBackground: undefined }
   const widthOfText = () => {
-    const most = { x: 0, y: 0, width: Math.max(1, widestLabel(connector) - left - right), height: 0 }
+    const most = { x: 0, y: 0, width: Math.max(1, labelRoom(connector, options.measurer) - left - right), height: 0 }
     return Math.ceil(layOutText(content, most, options.measurer, LABEL_SIZE).box.width) + left + right
   }
   const width = textBox?.width ?? widthOfText()

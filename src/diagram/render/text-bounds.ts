@@ -1,6 +1,14 @@
-import { connectorMiddle, VSDX_TEXT_MARGINS, type VsdxElement, type VsdxTextMargins, widestLabel } from '../model'
+import {
+  connectorMiddle,
+  VSDX_TEXT_MARGINS,
+  type VsdxConnector,
+  type VsdxElement,
+  type VsdxTextMargins,
+  WIDEST_LABEL,
+  widestLabel,
+} from '../model'
 import { layOutText, layOutVerticalText, type TextArea } from './text-layout'
-import { availableMeasurer } from './text-style'
+import { availableMeasurer, type TextMeasurer } from './text-style'
 
 export interface TextBounds {
   /** Where the text may stand, with its margins. */
@@ -14,7 +22,20 @@ export interface TextBounds {
   readonly overflowY: number
 }
 
-const LABEL_MARGINS = { left: 5, right: 5, top: 2, bottom: 2 }
+export const LABEL_MARGINS = { left: 5, right: 5, top: 2, bottom: 2 }
+export const LABEL_SIZE = 12
+
+/** How wide a label without a width of its own gets before its lines break, with its margins. Words stay whole. */
+export function labelRoom(connector: VsdxConnector, measurer: TextMeasurer): number {
+  const room = widestLabel(connector)
+  if (room >= WIDEST_LABEL || !connector.text) return room
+  const { left, right } = { ...LABEL_MARGINS, ...connector.textMargins }
+  const most = { x: 0, y: 0, width: WIDEST_LABEL - left - right, height: 0 }
+  const words = connector.text.split(/\s+/).map((text) => {
+    return layOutText({ ...connector, text, textRuns: undefined }, most, measurer, LABEL_SIZE).box.width
+  })
+  return Math.max(room, Math.ceil(Math.max(...words)) + left + right)
+}
 
 /** The place that an element's text takes, as it is drawn; nothing without a text. */
 export function vsdxTextBounds(element: VsdxElement): TextBounds | undefined {
@@ -33,7 +54,7 @@ export function vsdxTextBounds(element: VsdxElement): TextBounds | undefined {
     height: Math.max(0, place.height - margins.top - margins.bottom),
   }
   const layOut = element.textDirection === 'vertical' ? layOutVerticalText : layOutText
-  const { box: content, pieces } = layOut(element, inner, availableMeasurer(), isLabel ? 12 : 13)
+  const { box: content, pieces } = layOut(element, inner, availableMeasurer(), isLabel ? LABEL_SIZE : 13)
   return {
     box: place,
     content,
@@ -44,8 +65,8 @@ export function vsdxTextBounds(element: VsdxElement): TextBounds | undefined {
   }
 }
 
-function labelBox(connector: Extract<VsdxElement, { kind: 'connector' }>): TextArea {
+function labelBox(connector: VsdxConnector): TextArea {
   const { x, y } = connector.textBox ?? connectorMiddle(connector)
-  const { width = widestLabel(connector), height = 0 } = connector.textBox ?? {}
+  const { width = labelRoom(connector, availableMeasurer()), height = 0 } = connector.textBox ?? {}
   return { x: x - width / 2, y: y - height / 2, width, height }
 }

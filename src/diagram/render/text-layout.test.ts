@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import type { VsdxConnector } from '../model'
+import { labelRoom } from './text-bounds'
 import { layOutText } from './text-layout'
 
 /** Each letter is as wide as it is high. */
@@ -13,4 +15,14 @@ test.each([
   const { pieces } = layOutText({ textAlignment: 'left', textRuns }, area, measurer)
   const shown = pieces.map(({ text, x, isRightToLeft }) => `${text} ${x}${isRightToLeft ? ' rtl' : ''}`)
   expect(shown).toEqual(expected)
+})
+
+test.each([
+  ['yes, please', 70],
+  ['warranty', 90],
+  ['not under warranty', 90],
+])('on a short line the label %j breaks between its words only', (text, expected) => {
+  const path = 'M 0 0 L 70 0'
+  const line = { kind: 'connector', x: 0, y: 0, width: 70, height: 0, path, fromShapeId: 1, toShapeId: 2, text }
+  expect(labelRoom(line as VsdxConnector, measurer)).toBe(expected)
 })
