@@ -415,6 +415,12 @@ test('a caret on a page far away is shown when somebody has put it there, and on
   await expect.poll(() => root.scrollTop).toBeGreaterThan(2000)
 })
 
+/** As somebody does who turns the wheel. */
+function scroll(root: Element, top: number) {
+  root.dispatchEvent(new WheelEvent('wheel', { bubbles: true }))
+  root.scrollTop = top
+}
+
 test('a caret that is seen before a change is seen behind it, wherever the text has gone', async () => {
   const texts = Array.from({ length: 60 }, (_, index) => `Paragraph ${index}`)
   const { caret, controller, host } = await mountCanvas(paragraphs(...texts))
@@ -435,7 +441,7 @@ test('a caret that is seen before a change is seen behind it, wherever the text 
   await expect.poll(pageIndex).toBe(0)
   await expect.poll(place).toBe('seen')
   // Who looks elsewhere goes on doing so.
-  root.scrollTop = 2000
+  scroll(root, 2000)
   await expect.poll(place).toBe('out of sight')
   breakBefore()
   await expect.poll(pageIndex).toBe(1)
@@ -449,9 +455,9 @@ test.each(['written', 'read'])('the line that is %s stays where it is while othe
   const line = () => host.querySelector('[data-word-block-id="p100"]')?.getBoundingClientRect().top ?? Number.NaN
   const pages = () => host.childElementCount
   await caret(way === 'written' ? 'p100' : 'p0', 3)
-  root.scrollTop = 2000
+  scroll(root, 2000)
   await expect.poll(line).not.toBeNaN()
-  root.scrollTop += line() - root.getBoundingClientRect().top - 60
+  scroll(root, root.scrollTop + line() - root.getBoundingClientRect().top - 60)
   await expect.poll(line).toBeCloseTo(root.getBoundingClientRect().top + 60, -1)
   const [before, count] = [line(), pages()]
   const text = 'New\n'.repeat(150)
