@@ -169,6 +169,27 @@ test('a single letter is moved by its middle', async ({ openPage }) => {
   expect(await size()).toEqual(before)
 })
 
+test('another page begins at its top, as near as the last one', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  await page.getByRole('button', { name: 'Handwritten notes' }).click()
+  const viewport = page.locator('.vorn-notes__viewport')
+  const scrollDown = () => viewport.evaluate((element) => (element.scrollTo(0, 1e6), element.scrollTop))
+  const top = () => viewport.evaluate((element) => element.scrollTop)
+  await page.getByRole('button', { name: 'Add page' }).click()
+  await page.getByRole('menuitem', { name: 'Add sheet' }).click()
+  await page.getByText('2 of 2').waitFor()
+  await page.getByRole('button', { name: 'View', exact: true }).click()
+  await page.getByRole('button', { name: 'Fit width' }).click()
+  await expect.poll(scrollDown).toBeGreaterThan(100)
+  await page.getByRole('button', { name: 'Add page' }).click()
+  await page.getByRole('menuitem', { name: 'Add sheet' }).click()
+  await page.getByText('3 of 3').waitFor()
+  await expect.poll(top).toBe(0)
+  expect(await scrollDown()).toBeGreaterThan(100)
+  await page.getByRole('button', { name: 'Previous page' }).click()
+  await expect.poll(top).toBe(0)
+})
+
 test('the page that is written on stays in view while others are added, deleted and moved', async ({ openPage }) => {
   const page = await openPage({ locale: 'en' })
   await page.getByRole('button', { name: 'Handwritten notes' }).click()

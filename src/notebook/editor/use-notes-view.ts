@@ -25,6 +25,7 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
   let fitted: { readonly page: boolean; readonly width: boolean } | undefined
   /** Width and height of the sheet in view. */
   let sheet = ''
+  let shownId: string | undefined
 
   /** A board's content in the middle, never larger than it is. */
   function fitBoard({ clientWidth, clientHeight }: HTMLElement) {
@@ -59,12 +60,13 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
     zoom.value = clamp(Math.min(across, down), 0.25, CLOSEST_ZOOM)
   }
 
-  /** For another page, or another size of it. Whoever came near a sheet goes on as near where the next one begins. */
+  /** For another page, or another size of it. Whoever came near a sheet goes on as near at the top of the next one. */
   function showPage() {
     const before = sheet
     sheet = isBoard.value || !page.value ? '' : `${page.value.width} ${page.value.height}`
     if (fitted || !sheet || sheet !== before) fitNotebookZoom()
-    else canvas.value?.toStart()
+    if (page.value?.id !== shownId) canvas.value?.toTop()
+    shownId = page.value?.id
   }
 
   function setZoom(next: number) {
