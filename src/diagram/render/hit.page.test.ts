@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { VsdxShape } from '../model'
+import type { VsdxConnector, VsdxElement, VsdxShape } from '../model'
 import { vsdxMemberWithText } from './hit'
 
 const box = (id: string, x: number, size: number, more: Partial<VsdxShape> = {}): VsdxShape => ({
@@ -16,7 +16,20 @@ const box = (id: string, x: number, size: number, more: Partial<VsdxShape> = {})
   stroke: '#000000',
   ...more,
 })
-const group = (children: readonly VsdxShape[], more?: Partial<VsdxShape>) =>
+/** Upright, a little beside the place that is pressed. */
+const line: VsdxConnector = {
+  id: 'line',
+  sourceShapeId: 1,
+  kind: 'connector',
+  connectorType: 'straight',
+  x: 103,
+  y: 60,
+  width: 0,
+  height: 80,
+  zIndex: 1,
+  path: 'M 103 60 L 103 140',
+}
+const group = (children: readonly VsdxElement[], more?: Partial<VsdxShape>) =>
   box('group', 0, 200, { fill: 'none', stroke: 'none', children, ...more })
 
 test.for([
@@ -31,8 +44,10 @@ test.for([
     group([box('frame', 0, 200, { masterId: 1, text: 'Office' }), box('inner', 50, 100, { masterId: 2 })]),
     'inner',
   ],
+  ['a connector without a label', group([box('decision', 0, 50, { text: 'Paid?' }), group([line])]), 'line'],
+  ['no line of a device', group([group([line])], { masterId: 3 }), undefined],
   ['no part of a device', group([box('case', 0, 200), box('disk', 50, 100)], { masterId: 3 }), undefined],
   ['the letters of the group', group([box('inner', 50, 100, { masterId: 2 })], { text: 'Shop' }), undefined],
 ] as const)('a press on a group means %s', ([, element, meant]) => {
-  expect(vsdxMemberWithText(element, { x: 100, y: 100 })?.id).toBe(meant)
+  expect(vsdxMemberWithText(element, { x: 100, y: 100 }, 4)?.id).toBe(meant)
 })

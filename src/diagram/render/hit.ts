@@ -102,15 +102,21 @@ function shapeHit(shape: VsdxShape, point: Point, reach: number): Hit {
 }
 
 /** Somebody placed it, and it isn't a part of something that is placed as a whole. */
-const isPlaced = (element: VsdxElement): boolean =>
-  element.kind === 'shape' && (element.masterId ?? element.sourceMasterId ?? element.sourceStencilId) !== undefined
+const isPlaced = (element: VsdxElement): boolean => {
+  // Plain lines are mostly strokes of a picture.
+  if (element.kind === 'connector') return element.edgeKind !== 'line'
+  return (
+    element.kind === 'shape' && (element.masterId ?? element.sourceMasterId ?? element.sourceStencilId) !== undefined
+  )
+}
 
 /**
  * The member of a group whose text people mean at a point of the page: the one whose letters are seen there, else the
- * topmost that has a text, or was placed there and may get one. Nothing where the group's own text stands.
+ * topmost that has a text, or was placed there and may get one. Nothing where the group's own text stands. `reach` is
+ * how far beside a connector people may press, in page units.
  */
-export function vsdxMemberWithText(group: VsdxElement, point: Point): VsdxElement | undefined {
-  const hits = membersAt(group, point)
+export function vsdxMemberWithText(group: VsdxElement, point: Point, reach: number): VsdxElement | undefined {
+  const hits = membersAt(group, point, reach)
   const lettersHit = hits.find(({ element, at, isCovered }) => !isCovered && isOnText(element, at))
   return lettersHit?.element ?? (isOnText(group, turnedBack(group, point)) ? undefined : hits[0]?.element)
 }
@@ -124,18 +130,25 @@ interface MemberHit {
 }
 
 /** Members with a text, or for one, the topmost first. */
-function membersAt(group: VsdxElement, point: Point, isGroupCovered = false): MemberHit[] {
+function membersAt(
+  group: VsdxElement,
+  point: Point,
+  reach: number,
+  { isGroupCovered = false, isPart = false } = {},
+): MemberHit[] {
   if (group.kind === 'image') return []
   const inGroup = turnedBack(group, point)
+  const arePart = isPart || isPlaced(group)
   let isCovered = isGroupCovered
   return (group.children ?? []).toReversed().flatMap((child) => {
-    const hit = child.hidden ? undefined : hitOf(child, inGroup, 0)
-    if (!hit) return []
+    if (child.hidden) return []
+    // Boxes often stand side by side, where a reach would find the neighbour.
+    const hit = hitOf(child, inGroup, child.kind === 'connector' ? reach : 0)
     const hasText = child.kind !== 'image' && Boolean(child.text)
-    const takesText = hasText || (hit === 'paint' && isPlaced(child) && !isPlaced(group))
+    const takesText = hit && (hasText || (hit === 'paint' && isPlaced(child) && !arePart))
     const own = takesText ? [{ element: child, at: turnedBack(child, inGroup), isCovered }] : []
-    const hits = [...membersAt(child, inGroup, isCovered), ...own]
-    isCovered ||= takesText && hit === 'paint' && isOpaque(child)
+    const hits = [...membersAt(child, inGroup, reach, { isGroupCovered: isCovered, isPart: arePart }), ...own]
+    isCovered ||= hit === 'paint' && own.length > 0 && isOpaque(child)
     return hits
   })
 }

@@ -35,7 +35,7 @@ import {
   type VsdxElementChanges,
   type VsdxPage,
 } from '../../model'
-import { vsdxElementAt } from '../../render'
+import { vsdxElementAt, vsdxMemberWithText } from '../../render'
 import { addConnectorFromGesture, connectorFromGesture, type DrawnConnector } from '../commands/connectors'
 import { applyFormatPainter, carriedFormat } from '../commands/formats'
 import { applyLayoutPreview } from '../commands/layout'
@@ -63,6 +63,11 @@ export interface StageGestures {
   /** Draws a connector that begins at a connection point. */
   connectFrom(event: PointerEvent, start: ConnectorEnd): void
   elementAt(place: { readonly clientX: number; readonly clientY: number }): VsdxElement | undefined
+  /** The member of a group whose text is meant there. */
+  memberAt(
+    group: VsdxElement,
+    place: { readonly clientX: number; readonly clientY: number; readonly pointerType?: string },
+  ): VsdxElement | undefined
   /** Where the middle of a new shape goes that is dropped here: it lines up with others as if it had been moved. */
   placeOf(shape: Pick<ShapePreset, 'shapeType' | 'width' | 'height'>, event: DragEvent): Point
   /** Gives up what is going on. */
@@ -578,6 +583,7 @@ export function useStageGestures(
     target,
     isUnderWay,
     elementAt: (place) => hitAt(place)?.element,
+    memberAt: (group, place) => vsdxMemberWithText(group, stage.toPage(place), reachOf(place)),
     connectFrom: drawConnector,
     placeOf({ shapeType, width, height }, event) {
       const at = stage.toPage(event)
