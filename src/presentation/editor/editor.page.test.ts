@@ -207,7 +207,7 @@ test('an effect is seen on a text that is typed in, which then stands there once
   await expect.poll(() => seen).toEqual(['typed', 'slide', 'typed'])
 })
 
-test('one types on behind letters that got a link, and what is typed at its end is in it at once', async () => {
+test('one types on behind letters that got a link, and nothing typed there is in it', async () => {
   const { text, runs } = await open()
   await text.click()
   await userEvent.keyboard('{Home}{ArrowRight}{ArrowRight}{Shift>}{End}{/Shift}{Control>}k{/Control}')
@@ -218,10 +218,32 @@ test('one types on behind letters that got a link, and what is typed at its end 
   const look = () => links.push(document.querySelector('[data-editor-editing] a')?.textContent)
   document.addEventListener('input', look)
   cleanups.push(() => document.removeEventListener('input', look))
-  await userEvent.keyboard('{ArrowRight}ing')
-  expect(links).toEqual(['rbouri', 'rbourin', 'rbouring'])
+  await userEvent.keyboard('ing')
+  expect(links).toEqual(['rbour', 'rbour', 'rbour'])
+  await expect.poll(() => runs().map((run) => run.text)).toEqual(['Ha', 'rbour', 'ing'])
   await userEvent.keyboard('{Control>}z{/Control}')
   await expect.poll(() => runs().map((run) => run.text)).toEqual(['Ha', 'rbour'])
+  await userEvent.keyboard('{End}{Backspace}{Backspace}or{Home}A ')
+  await expect.poll(() => runs().map((run) => run.text)).toEqual(['A Ha', 'rbo', 'or'])
+})
+
+test('before and behind a line that is a link one types plain text, in the next line too', async () => {
+  const { wrapper, text, runs } = await open()
+  const [slide] = wrapper.vm.getDocument()!.slides
+  const ranges = [{ paragraphIndex: 0, startOffset: 0, endOffset: 7 }]
+  const target = { slideId: slide!.id, elementId: slide!.elements[0]!.id }
+  const [plain] = runs()
+  wrapper.vm.run([{ type: 'updateTextRangeStyle', ...target, ranges, hyperlink: 'https://harbour.example/' }])
+  await text.click()
+  await userEvent.keyboard('{Home}My{End}s{Enter}next')
+  const shown = () => {
+    const [title] = wrapper.vm.getDocument()!.slides[0]!.elements
+    const lines = title!.type === 'text' ? title!.paragraphs : []
+    return lines.map((line) => line.runs.map((run) => (run.hyperlink ? `<${run.text}>` : run.text)).join('')).join('|')
+  }
+  await expect.poll(shown).toBe('My<Harbour>s|next')
+  expect(runs()[0]).toEqual({ ...plain, text: 'My' })
+  expect(runs()[2]).toEqual({ ...plain, text: 's' })
 })
 
 test('two quick corrections leave the letters between them alone', async () => {

@@ -16,7 +16,7 @@ import {
 } from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
 import { plainRunStyle } from '../edit/deck-styles'
-import { changeRuns, deleteRange, insertText, joinedRuns, rewriteText } from '../edit/text'
+import { changeRuns, deleteRange, insertText, joinedRuns, rewriteText, styleAt } from '../edit/text'
 import { withFields } from '../edit/themed'
 import { type ActionTable, styleFields } from './action'
 
@@ -450,7 +450,8 @@ export const textActions: ActionTable = {
       for (const { paragraphIndex: paragraph, start, end, replacement } of places) {
         checkedPosition(element, paragraph, end)
         // The style of the hit's first letter.
-        const marked = insertText(paragraphs, { paragraph, offset: start + 1 }, replacement, element.defaultRunStyle)
+        const style = styleAt(paragraphs[paragraph]!, start + 1, element.defaultRunStyle)
+        const marked = insertText(paragraphs, { paragraph, offset: start + 1 }, replacement, undefined, style)
         const added = marked.length - paragraphs.length
         const lines = replacement.split('\n')
         const last = { paragraph: paragraph + added, offset: (added ? 0 : start + 1) + lines.at(-1)!.length }

@@ -52,6 +52,27 @@ test.each([
   expect(shown(rewriteText(paragraphs(before), text, undefined, caret))).toBe(after)
 })
 
+test.each([
+  ['at its start', 4, '!', 'see !<harbour>'],
+  ['inside it', 6, '!', 'see <ha!rbour>'],
+  ['at its end', 11, '!', 'see <harbour>!'],
+  ['in the next paragraph', 11, '\n!', 'see <harbour>|!'],
+])('a link keeps its letters when one types %s', (_, offset, text, after) => {
+  const plain = { color: '#111111', themeRefs: { color: 'theme:tx1' } }
+  const look = { color: '#0000FF', underline: true, underlineStyle: 'solid', themeRefs: { color: 'theme:hlink' } }
+  const link = { ...look, hyperlink: 'https://harbour.example/' }
+  const runs = [
+    { text: 'see ', ...plain },
+    { text: 'harbour', ...link },
+  ]
+  const typed = insertText([{ runs }], at(0, offset), text)
+  const marked = typed.map((one) => one.runs.map((run) => (run.hyperlink ? `<${run.text}>` : run.text)).join(''))
+  expect(marked.join('|')).toBe(after)
+  for (const { text: _text, ...style } of typed.flatMap((one) => one.runs)) {
+    expect(style).toEqual(style.hyperlink ? link : plain)
+  }
+})
+
 test('fields and equations go whole or stay whole', () => {
   const number: PptxRun = { text: '12', fieldType: 'slidenum' }
   const [paragraph] = deleteRange([{ runs: [{ text: 'page ' }, number] }], at(0, 6), at(0, 7))

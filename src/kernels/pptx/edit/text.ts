@@ -1,6 +1,12 @@
 import { isEqual } from '@/schema'
 import { changesBetween, placeAfter, type TextChange } from '@/text/differences'
-import { type PptxParagraph, type PptxRun, type PptxRunStyle, paragraphText } from '@/presentation/model'
+import {
+  type PptxLinks,
+  type PptxParagraph,
+  type PptxRun,
+  type PptxRunStyle,
+  paragraphText,
+} from '@/presentation/model'
 
 /** A place in a text: UTF-16 positions in the joined runs of a paragraph. */
 export interface TextPosition {
@@ -69,7 +75,7 @@ function cutRuns(runs: readonly PptxRun[], start: number, end: number): PptxRun[
   return joinedRuns(before, after)
 }
 
-/** The style that new text takes: that of the letter before it. */
+/** The style of the letter before a place, or of the first one. */
 export function styleAt(paragraph: PptxParagraph, offset: number, fallback: PptxRunStyle = {}): PptxRunStyle {
   let at = 0
   let found: PptxRun | undefined
@@ -81,6 +87,38 @@ export function styleAt(paragraph: PptxParagraph, offset: number, fallback: Pptx
   if (!found) return paragraph.endRunStyle ?? fallback
   const { text: _, math: __, fieldType: ___, fieldId: ____, ...style } = found
   return style
+}
+
+const LINK = [
+  ...(['hyperlink', 'hyperlinkAction', 'hyperlinkTooltip'] as const),
+  ...(['hoverHyperlink', 'hoverHyperlinkAction', 'hoverHyperlinkTooltip'] as const),
+] satisfies readonly (keyof PptxLinks)[]
+const LINK_LOOK = ['color', 'underline', 'underlineStyle'] as const
+
+const isPlain = (style: PptxRunStyle) => LINK.every((name) => style[name] === undefined)
+
+/** The style without its link, in the colour and with the underline of a plain one. */
+function unlinked(style: PptxRunStyle, plain: PptxRunStyle): PptxRunStyle {
+  const next: Record<string, unknown> = { ...style }
+  for (const name of [...LINK, ...LINK_LOOK]) delete next[name]
+  for (const name of LINK_LOOK) if (plain[name] !== undefined) next[name] = plain[name]
+  const { color: _, ...refs } = style.themeRefs ?? {}
+  const color = plain.themeRefs?.color
+  const themeRefs = color === undefined ? refs : { ...refs, color }
+  if (Object.keys(themeRefs).length > 0) next.themeRefs = themeRefs
+  else delete next.themeRefs
+  return next
+}
+
+/** The style that new text takes: that of the letter before it. Only between two letters of a link it joins that. */
+function typedStyleAt(paragraph: PptxParagraph, offset: number, fallback: PptxRunStyle = {}): PptxRunStyle {
+  const style = styleAt(paragraph, offset, fallback)
+  if (isPlain(style)) return style
+  const [before, after] = [sliceRuns(paragraph.runs, 0, offset), sliceRuns(paragraph.runs, offset)]
+  const [last, next] = [before.at(-1), after[0]]
+  if (last && next && LINK.every((name) => last[name] === next[name])) return style
+  const around = [...before.toReversed(), ...after, paragraph.endRunStyle ?? fallback, fallback]
+  return unlinked(style, around.find(isPlain) ?? {})
 }
 
 /** Runs of plain text; tabs and breaks are runs of their own. */
@@ -126,7 +164,7 @@ export function insertText(
   { paragraph: index, offset: wanted }: TextPosition,
   text: string,
   fallback?: PptxRunStyle,
-  style: PptxRunStyle = styleAt(paragraphs[index]!, wanted, fallback),
+  style: PptxRunStyle = typedStyleAt(paragraphs[index]!, wanted, fallback),
 ): readonly PptxParagraph[] {
   const paragraph = paragraphs[index]!
   const offset = behindWhole(paragraph, wanted)

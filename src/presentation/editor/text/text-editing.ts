@@ -77,6 +77,8 @@ export interface TextEditing {
   isInEndLine(end: 1 | -1): boolean
   /** The word that was pressed, or the one at the caret, unless letters are selected already. */
   selectWord(pressed?: { readonly clientX: number; readonly clientY: number }): void
+  /** Takes the caret behind what is selected. */
+  leaveSelection(): void
   /** The next letters get this style. */
   styleNext(fields: Readonly<Record<string, unknown>>): void
   readonly nextStyle: Readonly<ShallowRef<PptxRunStyle>>
@@ -396,6 +398,13 @@ export function useTextEditing(
     return node instanceof Text && node.parentElement?.localName === 'p'
   }
 
+  /** Letters typed where a link lost its last ones would otherwise count as their replacement, and so join the link. */
+  function hasShortenedLink({ inputType }: InputEvent): boolean {
+    const at = host && selectedRange(host)
+    const runs = at && paragraphs()?.[at.from.paragraph]?.runs
+    return inputType.startsWith('delete') && !!runs?.some((run) => run.hyperlink ?? run.hyperlinkAction)
+  }
+
   function listen(target: HTMLElement) {
     listening.abort()
     listening = new AbortController()
@@ -403,13 +412,13 @@ export function useTextEditing(
     const on = <Name extends keyof HTMLElementEventMap>(name: Name, run: (event: HTMLElementEventMap[Name]) => void) =>
       target.addEventListener(name, run, { signal })
     on('beforeinput', beforeInput)
-    on('input', () => {
+    on('input', (event) => {
       onTyped()
       if (isComposing) return
       clearTimeout(pause)
       // A style that was chosen for the next letters shows with the first of them, and so does the look of a new line.
       const isFirst = Object.keys(nextStyle.value).length > 0 || isFirstOfLine()
-      if (isFirst || isBehindLink()) {
+      if (isFirst || isBehindLink() || hasShortenedLink(event as InputEvent)) {
         flush()
         begunAt = deck.revision.value
       }
@@ -661,6 +670,11 @@ export function useTextEditing(
       const end = offset + /^[\p{L}\p{M}\p{N}_'’-]*/u.exec(line.slice(offset))![0].length
       selectInPage(host, { from: { paragraph, offset: start }, to: { paragraph, offset: end } })
       noteSelection()
+    },
+    leaveSelection() {
+      const { value: now } = range
+      if (now) range.value = { from: now.to, to: now.to }
+      editing.focus()
     },
     styleNext(fields) {
       nextStyle.value = { ...nextStyle.value, ...fields }
