@@ -1013,6 +1013,20 @@ test('shapes of a diagram between two accents stay between them when one gets an
   for (const one of [deck, deck.saved()]) expect(fills(one).slice(0, 2)).toEqual(['#0000FF', '#00FFFF'])
 })
 
+test('behind a link that fills a cell, and in its place once it is gone, letters look as before it', () => {
+  const { deck, slideId, element } = deckWith(table)
+  const cell = { slideId, elementId: element.id, rowIndex: 0, columnIndex: 0 }
+  const last = () => deck.element('table', 1).rows[0]!.cells[0]!.text[0]!.runs.at(-1)
+  const before = last()
+  const range = { startRow: 0, startColumn: 0, endRow: 0, endColumn: 0 }
+  const textStyle = { hyperlink: 'https://example.com/' }
+  deck.run({ type: 'updateTableCellStyle', slideId, elementId: element.id, range, textStyle })
+  for (const steps of [['a!'], ['a', '', '!']]) {
+    for (const text of steps) deck.run({ type: 'updateTableCell', ...cell, text, caret: text.length })
+    expect(last()).toEqual({ ...before, text: '!' })
+  }
+})
+
 test('borders from a style of tables follow the theme, and stay out of the cells', () => {
   const made = Deck.create()
   const slideId = made.model.slides[1]!.id

@@ -351,7 +351,11 @@ export const tableActions: ActionTable = {
     checkedRange(table, { startRow: rowIndex, endRow: rowIndex, startColumn: columnIndex, endColumn: columnIndex })
     changeCells(edit, slideId, table, (cells) => {
       const cell = cells[rowIndex]![columnIndex]!
-      cells[rowIndex]![columnIndex] = { ...cell, text: rewriteText(cell.text, text, undefined, caret) }
+      const styles = cell.text.flatMap(({ runs, endRunStyle }) => [...runs, endRunStyle])
+      const isLinked = styles.some((style) => style?.hyperlink ?? style?.hyperlinkAction)
+      // Beside a link that fills the cell, letters look as the table's style has them.
+      const usual = isLinked ? tableLooks(table, edit.deck)(rowIndex, columnIndex).run : undefined
+      cells[rowIndex]![columnIndex] = { ...cell, text: rewriteText(cell.text, text, usual, caret) }
     })
   },
 
