@@ -221,6 +221,15 @@ test('what is typed while the page opens stands there', async () => {
   await expect.poll(content).toBe('abc')
 })
 
+test('a picture that is clicked on the page is what Delete removes', async () => {
+  const picture = Object.assign(document.createElement('canvas'), { width: 80, height: 60 }).toDataURL()
+  const { content, find } = await open(`one\n\n![](${picture})\n\ntwo\n`, {}, { viewMode: 'word' })
+  await expect.poll(() => find('.vornix-markdown-word img')).not.toBeNull()
+  await userEvent.click(find('.vornix-markdown-word img'))
+  await userEvent.keyboard('{Delete}')
+  await expect.poll(content).toMatch(/^one\n+two\n$/)
+})
+
 test('code on the page is coloured over its text, also after typing', async () => {
   await open('```js\nlet a = `x\ny` // b\n```\n\n```text\nlet a\n```\n\nlet a', {}, { viewMode: 'word' })
   const textOf = ({ startContainer, startOffset, endOffset }: AbstractRange) =>

@@ -41,6 +41,7 @@ import { beginsRightToLeft } from '@/text/scripts'
 import { unspacedWordKeys } from '@/text/scripts/view'
 import { lineBreakOf, smallestChange, type LineBreak, type MarkdownSelection, type SourceRange } from '../model'
 import { LineEnds } from './line-ends'
+import { shortData } from './long-data'
 
 export type SourceLanguage = 'markdown' | 'json' | 'html'
 export type SourceCommand = 'bold' | 'italic' | 'link' | 'undo' | 'redo'
@@ -233,6 +234,7 @@ export class SourceView {
         extensions: [
           this.writing.of(writingOf(options.readonly)),
           lineNumbers(),
+          shortData,
           languageOf(options.language),
           indentOnInput(),
           syntaxHighlighting(highlightStyle),

@@ -183,3 +183,15 @@ it('keeps the line in place in which somebody types while text comes above it', 
   document.execCommand('insertText', false, 'y')
   await expect.poll(place).toBeCloseTo(before, 0)
 })
+
+it('shows the data of a picture as one sign, so that what follows is written where it is clicked', async () => {
+  const picture = `![](data:image/png;base64,${'iVBORw0KGgo/'.repeat(8000)})`
+  const { wrapper, text } = open(`One\n\n${picture}\n\n## Next\n\nLast\n`)
+  const lines = () => Array.from((wrapper.element as HTMLElement).querySelectorAll('.cm-line'))
+  expect(lines()[2]!.textContent).toBe('![](data:image/png;base64,…)')
+  await userEvent.click(lines()[4]!)
+  await userEvent.keyboard('{End}!{ArrowUp}{ArrowUp}{End} Caption')
+  expect(text()).toBe(`One\n\n${picture} Caption\n\n## Next!\n\nLast\n`)
+  wrapper.vm.setDocument({ content: text().replace('One', `One ${picture}`) })
+  expect(lines()[0]!.textContent).toBe('One ![](data:image/png;base64,…)')
+})
