@@ -74,8 +74,9 @@ test.each([1, 2, 3, 4])(
 
 test.each<readonly [string, EditorAction, readonly string[]]>([
   ['another text', { type: 'rewriteSlideText', slideId: '256', elementId: 'B', text: 'Fair' }, ['|Fair', '|']],
+  ['the same text', { type: 'rewriteSlideText', slideId: '256', elementId: 'A', text: '3 Top' }, ['3 |', '|']],
   // That rests on what is being typed: the latest goes first.
-  ['the same text', { type: 'rewriteSlideText', slideId: '256', elementId: 'A', text: 'Top!' }, ['Top!|', 'Top|', '|']],
+  ['the same word', { type: 'rewriteSlideText', slideId: '256', elementId: 'A', text: 'Tip' }, ['Tip|', 'Top|', '|']],
 ])('a text goes back as a whole, before an application’s change of %s', (_, action, expected) => {
   const deck = Deck.create()
   const [a, b] = deck.model.slides[0]!.elements.filter(({ type }) => type === 'text')
@@ -93,7 +94,7 @@ test.each<readonly [string, EditorAction, readonly string[]]>([
     apply({ type: 'rewriteSlideText', slideId: '256', elementId: 'A', text }, { continuesStep })
   type('Top')
   apply(action, { origin: 'ai', isBesideTyping: true })
-  type('Top tips', true)
+  type(`${texts().split('|')[0]} tips`, true)
   const whole = texts()
   expect(expected.map(() => (deck.undo(), texts()))).toEqual(expected)
   for (const _step of expected) deck.kernel.request({ op: 'redo' })

@@ -374,6 +374,23 @@ test('a line between two rows runs beside the border of their lanes, where it ca
   expect(lineOf(drawing.page)).toHaveProperty('path', 'M 400 50 L 424 50 L 424 88 L 276 88 L 276 150 L 300 150')
 })
 
+test.each([
+  ['on', 250, 'M 250 50 L 250 85.5 L 324 85.5 L 324 214.5 L 250 214.5 L 250 250'],
+  ['well beside', 240, 'M 250 50 L 250 250'],
+])('a line that would run %s the border of a shape keeps a distance to it', (_, right, path) => {
+  const drawing = open()
+  const { id: pageId } = drawing.page
+  const add = (number: number, x: number, y: number) => {
+    const element = { id: `n${number}`, sourceShapeId: -number, kind: 'shape', shapeType: 'rect', x, y }
+    return { type: 'element.add', pageId, element: { ...element, width: 100, height: 50, fill: '#FFFFFF', zIndex: 0 } }
+  }
+  const line = { ...LINK, connectorType: 'elbow', fromShapeId: -1, toShapeId: -2 }
+  drawing.apply(add(1, 200, 0), add(2, 200, 250), add(4, 0, 125), { type: 'element.add', pageId, element: line })
+  expect(lineOf(drawing.page)).toHaveProperty('path', 'M 250 50 L 250 250')
+  drawing.apply({ type: 'elements.move', pageId, elementIds: ['n4'], dx: right - 100, dy: 0 })
+  expect(lineOf(drawing.page)).toHaveProperty('path', path)
+})
+
 test('copies keep their connections among themselves', () => {
   const drawing = connected()
   const { createdIds } = drawing.apply({
@@ -415,8 +432,9 @@ const write = (elementId: string, text: string, more = {}) =>
 test.each([
   ['another text', [write('shape-2', 'Tent')], ['|Tent', '|']],
   ['the number of shapes', [{ type: 'elements.duplicate', pageId: 0, elementIds: ['shape-2'] }], ['||', '|']],
-  // These rest on what is being typed: the latest goes first.
-  ['the same shape', [write('shape-1', 'Put up!')], ['Put up!|', 'Put|', '|']],
+  ['the same text', [write('shape-1', '3. Put')], ['3. |', '|']],
+  // That rests on what is being typed: the latest goes first.
+  ['the same word', [write('shape-1', 'Pat')], ['Pat|', 'Put|', '|']],
 ])('a text goes back as a whole, before an application’s change of %s', (_, actions, expected) => {
   const drawing = open(...TWO_BOXES)
   const texts = () =>
@@ -424,7 +442,7 @@ test.each([
   const apply = (list: readonly object[], facts: object) => drawing.request({ op: 'apply', actions: list, ...facts })
   apply([write('shape-1', 'Put')], { source: 'user' })
   apply(actions, beside)
-  apply([write('shape-1', 'Put up')], { source: 'user', continuesStep: true })
+  apply([write('shape-1', `${texts().split('|')[0]} up`)], { source: 'user', continuesStep: true })
   const whole = texts()
   const states = (op: 'undo' | 'redo') => {
     const seen = []

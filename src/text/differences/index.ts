@@ -1,3 +1,4 @@
+export { lettersBeside, type StyledLetter, styledLetterKeys } from './beside'
 export { type EditStep, shortestEditScript } from './edit-script'
 export {
   caretAfter,

@@ -13,13 +13,14 @@ import type {
 import { changesBetween, wholeDeck } from './changes'
 import { applyOperations } from './operations'
 import { areApart } from './apart'
+import { exchanged } from './beside'
 
 export interface ApplyOptions {
   readonly origin?: 'local' | 'remote' | 'ai'
   readonly trackUndo?: boolean
   /** Belongs to the step before, if that is a person's too: one undo takes back both. */
   readonly continuesStep?: boolean
-  /** A person is typing meanwhile: undoing takes that back first, if this changes other things. */
+  /** A person is typing meanwhile: undoing takes that back first, unless this changes the same words. */
   readonly isBesideTyping?: boolean
   readonly semanticGestures?: readonly SemanticGesture[]
   readonly semanticEffect?: SemanticEffect
@@ -97,7 +98,7 @@ export class EditSession {
       gestures: semanticGestures,
       isOthers: options.origin === 'ai',
     }
-    const { place, done, undone }: Stacks = trackUndo ? withStep(before, step, options) : before
+    const { place, done, undone }: Stacks = trackUndo ? withStep(before, step, deck, options) : before
     this.state = {
       deck,
       transactions: [...before.transactions, transaction],
@@ -187,17 +188,21 @@ interface Stacks extends Pick<State, 'done' | 'undone'> {
   readonly place?: PptxApplied['place']
 }
 
-/** The steps with a new one. */
-function withStep({ done, undone }: Stacks, step: Step, { continuesStep, isBesideTyping }: ApplyOptions): Stacks {
+/** The steps with a new one, which led to `deck`. */
+function withStep(
+  { done, undone }: Stacks,
+  step: Step,
+  deck: PptxDocument,
+  { continuesStep, isBesideTyping }: ApplyOptions,
+): Stacks {
   const last = done.at(-1)
   const typed = last?.isOthers ? undefined : last
   if (step.isOthers) {
     // What an application left alone can still be done again.
     const kept = undone.slice(undone.findLastIndex((one) => !areApart(one.transaction, step.transaction)) + 1)
-    if (!isBesideTyping || !typed || !areApart(typed.transaction, step.transaction)) {
-      return { done: [...done, step], undone: kept }
-    }
-    return { done: [...done.slice(0, -1), step, typed], undone: kept, place: 'below' }
+    const both = isBesideTyping && typed && exchanged(typed, step, deck)
+    if (!both) return { done: [...done, step], undone: kept }
+    return { done: [...done.slice(0, -1), ...both], undone: kept, place: 'below' }
   }
   if (!continuesStep || !typed || undone.length > 0) return { done: [...done, step], undone: [] }
   return { done: done.with(-1, joined(typed, step)), undone: [], place: 'joined' }

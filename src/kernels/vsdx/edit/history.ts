@@ -12,7 +12,7 @@ export interface StepFacts {
   readonly source?: string
   /** Belongs to the step before, if that is a person's too: one undo takes back both. */
   readonly continuesStep?: boolean
-  /** A person is typing meanwhile: undoing takes that back first, if this changes other things. */
+  /** A person is typing meanwhile: undoing takes that back first, unless this changes the same words. */
   readonly isBesideTyping?: boolean
 }
 

@@ -1,4 +1,4 @@
-import { changeAfter, changesBetween, type TextChange } from '@/text/differences'
+import { lettersBeside } from '@/text/differences'
 import {
   type DocumentUnit,
   documentUnits,
@@ -40,43 +40,18 @@ const piecesOf = (nodes: readonly InlineNode[]): readonly Piece[] =>
     node.type === 'text' && !node.__wordSymbolSource ? [...node.text].map((letter) => ({ letter, node })) : [{ node }],
   )
 
-/** Each kind of piece gets a sign of its own, so that paragraphs can be compared as texts. */
-class Signs {
-  private readonly known = new Map<string, string>()
-  private readonly pieces = new Map<string, Piece>()
-  private readonly looks = new WeakMap<InlineNode, string>()
-
-  /** Nothing when there are too many kinds. */
-  write(pieces: readonly Piece[]): string | undefined {
-    const text = pieces.map((piece) => this.signOf(piece)).join('')
-    return this.known.size < LAST_SIGN - FIRST_SIGN ? text : undefined
-  }
-  read(text: string): readonly Piece[] {
-    return [...text].map((sign) => this.pieces.get(sign)!)
-  }
-
-  private signOf(piece: Piece): string {
-    const { letter = '', node } = piece
-    let look = this.looks.get(node)
+/** Tells apart what reads or looks different. */
+function pieceKeys(): (piece: Piece) => string {
+  const looks = new WeakMap<InlineNode, string>()
+  return ({ letter = '', node }) => {
+    let look = looks.get(node)
     if (look === undefined) {
       look = stableModelJson(node.type === 'text' && letter ? { format: node.format } : node)
-      this.looks.set(node, look)
+      looks.set(node, look)
     }
-    let sign = this.known.get(letter + look)
-    if (!sign) this.known.set(letter + look, (sign = String.fromCharCode(FIRST_SIGN + this.known.size)))
-    this.pieces.set(sign, piece)
-    return sign
+    return letter + look
   }
 }
-/** Signs that no text has. */
-const [FIRST_SIGN, LAST_SIGN] = [0xe000, 0xf8ff]
-
-/** Others may write within or beside what a step changes, but not replace it. */
-const collide = (mine: TextChange, theirs: TextChange) =>
-  theirs.end > theirs.start &&
-  (mine.end > mine.start
-    ? mine.start < theirs.end && theirs.start < mine.end
-    : theirs.start < mine.start && mine.start < theirs.end)
 
 /** Letters that stood in one node stand in one again. */
 function joined(pieces: readonly Piece[], newId: NewId): readonly InlineNode[] {
@@ -105,17 +80,9 @@ function paragraphAfterStep(
   const frame = (paragraph: Paragraph): Paragraph => ({ ...paragraph, children: [] })
   const outer = stepped(frame(target), frame(opposite), frame(current))
   if (!outer) return undefined
-  const signs = new Signs()
-  const [to, from, now] = [target, opposite, current].map(({ children }) => signs.write(piecesOf(children)))
-  if (to === undefined || from === undefined || now === undefined) return undefined
-  const mine = changesBetween(from, to)
-  const theirs = changesBetween(from, now)
-  if (mine.some((one) => theirs.some((other) => collide(one, other)))) return undefined
-  const pieces = [...piecesOf(current.children)]
-  for (const change of mine.toReversed()) {
-    const { start, end, text } = changeAfter(change, theirs)
-    pieces.splice(start, end - start, ...signs.read(text))
-  }
+  const [to, from, now] = [target, opposite, current].map(({ children }) => piecesOf(children))
+  const pieces = lettersBeside(from!, to!, now!, pieceKeys())
+  if (!pieces) return undefined
   return { ...outer, children: pieces.length > 0 ? joined(pieces, newId) : target.children }
 }
 
