@@ -271,7 +271,7 @@ export function pastMovedShapes(
   const bounds = pathBounds(parsePathData(line.path))
   if (!bounds) return line
   const { left, top, right, bottom } = bounds
-  const way = { x: left - 1, y: top - 1, width: right - left + 2, height: bottom - top + 2 }
+  const way = withBorder({ x: left, y: top, width: right - left, height: bottom - top })
   // What an end stands on can't be passed.
   const isInTheWay = (box: Box) => overlap(box, way) && !held.some((one) => overlap(box, one))
   const near = moved.filter((one) => isInTheWay(one.from) || isInTheWay(one.to))
@@ -282,7 +282,8 @@ export function pastMovedShapes(
   const isSame = (other: VsdxConnector, within = 0.5) => vsdxLooksEqual(cornersOf(other.path), corners, within)
   // It may have been moved beside a line that went elsewhere since.
   const isOwnWay = (other: VsdxConnector) => isSame(other, FARTHEST_BESIDE + 0.5)
-  const isFree = !near.some((one) => runsThrough(corners, one.to)) && isOwnWay(among([]))
+  const isMet = ({ to }: Moves['moved'][number]) => runsThrough(corners, to) || endsRunThrough(corners, withBorder(to))
+  const isFree = !near.some(isMet) && isOwnWay(among([]))
   if (isFree || !isOwnWay(among(before))) return line
   const next = among(after)
   return isSame(next) ? line : next
@@ -431,6 +432,12 @@ function boxesIn(elements: readonly VsdxElement[]): Boxes {
 const overlap = (a: Box, b: Box): boolean =>
   a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height
 
+/** Lines that hold on to a shape's middle leave it the way they usually do. */
+const directionTo = (from: Point, to: Point): Point =>
+  Math.abs(to.x - from.x) > Math.abs(to.y - from.y)
+    ? { x: Math.sign(to.x - from.x), y: 0 }
+    : { x: 0, y: Math.sign(to.y - from.y) }
+
 /** The way past the shapes, when the usual one runs through them. */
 function roundShapes(
   start: End,
@@ -438,14 +445,42 @@ function roundShapes(
   usual: readonly Point[],
   others: () => readonly VsdxElement[],
 ): Point[] | undefined {
-  const leaving = ({ point, direction, shape }: End) => direction && { point, direction, box: shape && boxOf(shape) }
-  const [from, to] = [leaving(start), leaving(end)]
-  if (!from?.box || !to?.box) return undefined
-  const [a, b] = [from.box, to.box]
-  const obstacles = boxesIn(others()).obstacles.filter((box) => !overlap(box, a) && !overlap(box, b))
-  const bends = detour(from, to, usual, obstacles)
-  return bends && [start.point, ...bends, end.point]
+  if (!start.shape || !end.shape) return undefined
+  const [a, b] = [boxOf(start.shape), boxOf(end.shape)]
+  const leaving = ({ point, direction }: End, box: Box, next: Point) => ({
+    point,
+    direction: direction ?? directionTo(point, next),
+    box,
+  })
+  const [from, to] = [leaving(start, a, usual[1]!), leaving(end, b, usual.at(-2)!)]
+  const isHeld = (box: Box) => overlap(box, a) || overlap(box, b)
+  const obstacles = boxesIn(others()).obstacles.filter((box) => !isHeld(box))
+  const past = (way: readonly Point[], boxes: readonly Box[]) => {
+    const bends = detour(from, to, way, boxes)
+    return bends && [start.point, ...bends, end.point]
+  }
+  const way = past(usual, obstacles)
+  // Its first and last piece lie where the shapes are held and can't be moved aside, so that the line takes another way.
+  const wide = obstacles.map((box) => {
+    const grown = withBorder(box)
+    return !isHeld(grown) && endsRunThrough(way ?? usual, grown) ? grown : box
+  })
+  if (wide.every((box, i) => box === obstacles[i])) return way
+  const beside = past(way ?? usual, wide)
+  const isWorse = beside && obstacles.some((box) => runsThrough(beside, box) && !runsThrough(way ?? usual, box))
+  return isWorse ? way : (beside ?? way)
 }
+
+/** On the border of a shape, or this near to it, a line looks like a part of its outline. */
+const ON_BORDER = 4
+const withBorder = ({ x, y, width, height }: Box): Box => ({
+  x: x - ON_BORDER,
+  y: y - ON_BORDER,
+  width: width + 2 * ON_BORDER,
+  height: height + 2 * ON_BORDER,
+})
+const endsRunThrough = (way: readonly Point[], box: Box): boolean =>
+  runsThrough(way.slice(0, 2), box) || runsThrough(way.slice(-2), box)
 
 /** Nearer to the border of a lane or to a shape, a line can't be told from its outline. */
 const NEAR_BORDER = 8
