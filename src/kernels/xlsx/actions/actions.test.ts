@@ -546,19 +546,20 @@ test('a closed group opens beside what is inserted before its summary', () => {
 })
 
 test.each([
-  ['inside', 2, [1, 1, 1, 1, 0]],
-  ['right before its summary', 4, [1, 1, 1, 1, 0]],
-  ['before it', 1, [0, 1, 1, 1, 0]],
-])('what is inserted into a group belongs to it: %s', (_, index, levels) => {
+  ['inside', 2, [1, 1, 1, 1, 0], [1, 1, 1, 1, 0]],
+  ['right before its summary', 4, [1, 1, 1, 1, 0], [1, 1, 1, 1, 0]],
+  ['a row right below the headings, but no column before it', 1, [1, 1, 1, 1, 0], [0, 1, 1, 1, 0]],
+])('what is inserted into a group belongs to it: %s', (_, index, ...levels) => {
   const workbook = workbookOf({ A1: 'Item', A2: 1, A3: 2, A4: 3, A5: '=SUM(A2:A4)' })
   for (const axis of ['row', 'column'] as const) {
     change(workbook, { type: `${axis}.outline.group`, sheet, index: 1, count: 3 })
     change(workbook, { type: `${axis}.insert`, sheet, index, count: 1 })
   }
   const { rowOutlineLevels, columnOutlineLevels } = workbook.introduce().model.worksheets[0]!
-  for (const found of [rowOutlineLevels, columnOutlineLevels]) {
-    expect([1, 2, 3, 4, 5].map((line) => found?.[line] ?? 0)).toEqual(levels)
-  }
+  const found = [rowOutlineLevels, columnOutlineLevels].map((known) =>
+    [1, 2, 3, 4, 5].map((line) => known?.[line] ?? 0),
+  )
+  expect(found).toEqual(levels)
 })
 
 test('formulas that are copied out of a table read the copied row', () => {
@@ -733,6 +734,49 @@ describe('sheets', () => {
       ['=SUM(Feb!A1)', 2],
       ['=SUM(#REF!)', '#REF!'],
     ])
+  })
+
+  test.each<[string, (sheet: string) => SpreadsheetAction, string, readonly string[]]>([
+    [
+      'a row inserted on one sheet after another',
+      (one) => ({ type: 'row.insert', sheet: one, index: 0, count: 1 }),
+      '=SUM(Jan:Mar!A2,10)',
+      ['=SUM(Jan!A3,Feb:Mar!A2,10)', '=SUM(Jan:Feb!A3,Mar!A2,10)', '=SUM(Jan:Mar!A3,10)'],
+    ],
+    [
+      'a row inserted within a range',
+      (one) => ({ type: 'row.insert', sheet: one, index: 1, count: 2 }),
+      '=MAX(0,Jan:Mar!A$1:A$2)',
+      ['=MAX(0,Jan!A$1:A$4,Feb:Mar!A$1:A$2)', '=MAX(0,Jan:Feb!A$1:A$4,Mar!A$1:A$2)', '=MAX(0,Jan:Mar!A$1:A$4)'],
+    ],
+    [
+      'the row itself deleted',
+      (one) => ({ type: 'row.delete', sheet: one, index: 1, count: 1 }),
+      '=SUM(Jan:Mar!A2)',
+      ['=SUM(Feb:Mar!A2)', '=SUM(Mar!A2)', '=SUM(Mar!#REF!)'],
+    ],
+    [
+      'sheets that are named one by one',
+      (one) => ({ type: 'row.insert', sheet: one, index: 0, count: 1 }),
+      '=SUM(Jan!A2,Feb!A2,Mar!A2)',
+      ['=SUM(Jan!A3,Feb!A2,Mar!A2)', '=SUM(Jan!A3,Feb!A3,Mar!A2)', '=SUM(Jan!A3,Feb!A3,Mar!A3)'],
+    ],
+    [
+      'two lists that mean different things',
+      (one) => ({ type: 'row.insert', sheet: one, index: 0, count: 1 }),
+      '=LARGE(Jan:Feb!A2,Mar!A2)',
+      ['=LARGE(Jan:Feb!A2,Mar!A2)', '=LARGE(Jan:Feb!A2,Mar!A2)', '=LARGE(Jan:Feb!A2,Mar!A3)'],
+    ],
+  ])('cells of several sheets that are read at once: %s', (_, action, formula, expected) => {
+    const month = { A1: 1, A2: 2, A3: 4 }
+    const workbook = workbookOf({ B1: formula }, { Jan: month, Feb: month, Mar: month })
+    const seen = ['Jan', 'Feb', 'Mar'].map((one) => {
+      change(workbook, action(one))
+      return cellsOf(workbook).B1
+    })
+    expect(seen).toEqual(expected)
+    for (const _step of seen) workbook.undo()
+    expect(cellsOf(workbook).B1).toBe(formula)
   })
 
   test('a copy stands behind its source', () => {

@@ -406,7 +406,7 @@ function inheritRowLooks(
   const { rowFormats } = context.workbook
   const [above, below] = [index - 1, index + count].map((row) => rowFormats.get(cells.rowFormat(row)))
   const { style } = list ? below! : above!
-  const outline = inheritedOutline(above, below, settings.summaryBelow !== false)
+  const outline = inheritedOutline(above, below, !list && settings.summaryBelow !== false)
   const looks = new Map<number, number>()
   const take = (from: number, left: number, right: number) =>
     cells.forEachIn({ top: from, bottom: from, left, right }, (row, column) => {

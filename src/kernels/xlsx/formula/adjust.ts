@@ -6,6 +6,7 @@ import type { WorkbookNames } from './compile/names'
 import { resolveTablePart } from './compile/resolve'
 import { cornersText } from './syntax/reference-text'
 import type { JoinedLists } from './joined-lists'
+import { isOneOfLists, joinSpans } from './sheet-spans'
 import { prefixText, replaceTokens } from './syntax/rewrite'
 import { formatTablePart, parseTablePart } from './syntax/table-part'
 import { type Corner, scanFormula, type Token } from './syntax/token'
@@ -31,6 +32,11 @@ export function changedArea(area: SheetArea, change: ReferenceChange): SheetArea
   if (!side) return undefined
   if (side[0] === from && side[1] === to) return area
   return isRow ? { ...area, top: side[0], bottom: side[1] } : { ...area, left: side[0], right: side[1] }
+}
+
+/** The same for cells of a sheet that are read with those of others. They only follow rows and columns, not single cells. */
+export function changedOnSheets(area: SheetArea, change: ReferenceChange): SheetArea | undefined {
+  return 'axis' in change ? changedArea(area, change) : area
 }
 
 function changedSide(
@@ -140,6 +146,22 @@ export function adjustFormula(
 ): Adjustment {
   const sheetName = (key: number) => names.workbook.sheet(key)?.name ?? ''
   let isChanged = false
+  /** What the sheets of a span make of it, each for itself. */
+  const span = (token: ReferenceToken, index: number): string | undefined => {
+    const { prefix } = token
+    if (!prefix?.lastSheet || prefix.book !== undefined || !isOneOfLists(tokens, index)) return undefined
+    const areas = names.sheetSpan(prefix.sheet, prefix.lastSheet).map(({ key }) => areaOf(token, key))
+    const next = areas.map((area) => changedOnSheets(area, change))
+    if (next.every((area, at) => area === areas[at])) return undefined
+    isChanged = true
+    const left = next.filter((area) => area !== undefined)
+    if (left.length === 0) return '#REF!'
+    const written = left.map((area) => {
+      const name = sheetName(area.sheet)
+      return sheetPrefixText(name, name) + cornersText(...movedCorners(token, area))
+    })
+    return written.join(',')
+  }
   const reference = (token: ReferenceToken): string | undefined => {
     const { prefix } = token
     if (prefix?.book !== undefined || prefix?.lastSheet !== undefined) return undefined
@@ -178,7 +200,7 @@ export function adjustFormula(
         : sheetPrefixText(sheetName(next.sheet))
     return written + cornersText(...movedCorners(token, next))
   }
-  const replace = (token: Token): string | undefined => {
+  const replace = (token: Token, index: number): string | undefined => {
     if (change.type === 'renameSheet' || change.type === 'deleteSheet') {
       const renamed = renamedPrefix(text, token, change, names)
       if (renamed !== undefined && change.type === 'deleteSheet') isChanged = true
@@ -194,7 +216,7 @@ export function adjustFormula(
       isChanged = true
       return '#REF!'
     }
-    if (token.kind === 'reference') return reference(token)
+    if (token.kind === 'reference') return span(token, index) ?? reference(token)
     if (token.kind === 'name' && change.type === 'renameName') {
       if (token.prefix?.book !== undefined || token.name.toLowerCase() !== change.from.toLowerCase()) return undefined
       const seenFrom = token.prefix ? names.sheetKey(token.prefix.sheet) : before.sheet
@@ -231,7 +253,8 @@ export function adjustFormula(
     return prefix + cornersText(corner(area.top, area.left), isOne ? undefined : corner(area.bottom, area.right))
   }
   const tokens = scanFormula(text)
-  return { text: replaceTokens(text, replace, tokens), isChanged }
+  const changed = replaceTokens(text, replace, tokens)
+  return { text: changed !== text && 'axis' in change ? joinSpans(changed, names) : changed, isChanged }
 }
 
 /** Null when the token refers to a sheet that is gone. Several sheets end at the next one when their first or last goes. */

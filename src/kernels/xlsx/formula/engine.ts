@@ -10,7 +10,7 @@ import {
   type ReferenceChange,
 } from '../calculation'
 import { finish, type Steps } from '@/kernels/frame'
-import { addedBeforeSum, adjustFormula, areaOf, changedArea } from './adjust'
+import { addedBeforeSum, adjustFormula, areaOf, changedArea, changedOnSheets } from './adjust'
 import { Calculation } from './calculation/calculation'
 import { DependencyIndex } from './calculation/dependency-index'
 import { type FormulaShape, FormulaShapes, relativeText } from './calculation/shapes'
@@ -250,6 +250,12 @@ export class Engine implements FormulaEngine {
     walkExpression(shape.expression, (one) => {
       if (!stays || one.type !== 'area') return
       const { span } = one
+      if (span?.lastSheet !== undefined && span.book === undefined) {
+        const cells = resolveArea(one.area, before.row, before.column)
+        const areas = this.names.sheetSpan(span.sheet, span.lastSheet).map(({ key }) => ({ sheet: key, ...cells }))
+        stays = areas.every((area) => changedOnSheets(area, change) === area)
+        if (!stays) return
+      }
       // Cells of other workbooks and of several sheets at once stay where they are, wherever the formula goes.
       const isElsewhere = span?.book !== undefined || span?.lastSheet !== undefined
       const sheet = isElsewhere ? undefined : span ? this.names.sheetKey(span.sheet) : before.sheet

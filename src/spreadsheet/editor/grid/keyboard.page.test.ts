@@ -405,6 +405,15 @@ test('who saves while typing types on in the cell', async () => {
   expect([content('E3'), session.getSelection().range]).toEqual(['=B3+1', 'E4'])
 })
 
+test('a name of the workbook stays as it is typed, also where a function is called the same', async () => {
+  await begin('H1')
+  session.apply({ actions: [{ type: 'name.define', name: 'Rate', formula: '=Sheet1!$B$5' }] })
+  await userEvent.keyboard('=Rate{Tab}=RAND{Tab}')
+  expect(content('H1')).toBe('=Rate')
+  await userEvent.keyboard('){Enter}')
+  expect(content('I1')).toBe('=RAND()')
+})
+
 test('a formula points at cells of other sheets, and everything typed is entered in its own sheet', async () => {
   await begin('H1')
   session.apply({ actions: [{ type: 'sheet.add' }] })

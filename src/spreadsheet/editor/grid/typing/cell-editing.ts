@@ -197,6 +197,8 @@ export function useCellEditing(
   const suggestions = computed(() => {
     const { query = '' } = functionQuery.value ?? {}
     if (!query) return isBarEmpty.value ? FAVOURITES.slice(0, 8).map((name) => functionCatalog().get(name)!) : []
+    // Who types a whole name of the workbook, such as "Rate", means that, and Tab goes on to the next cell.
+    if (snapshot.value.workbook.definedNames.some(({ name }) => name.toUpperCase() === query)) return []
     const found: FunctionEntry[] = []
     for (const entry of functionCatalog().values()) if (entry.name.startsWith(query)) found.push(entry)
     const rank = ({ name }: FunctionEntry) => (name === query ? -1 : FAVOURITES.indexOf(name) >>> 0)
