@@ -953,6 +953,31 @@ test('charts, and diagrams that another program drew, can be read on dark slides
   }
 })
 
+test('texts of a diagram beside its shapes and on its panels can be read on light and on dark slides', () => {
+  const looks = {
+    light: { colors: { dk1: '0F3D56', lt1: 'EAF4F8', bg1: 'EAF4F8' } },
+    dark: { colors: { dk1: '12372A', lt1: 'F3F7F0', bg1: '12372A' } },
+  }
+  const colorOf = (deck: Deck) => {
+    const text = deck.element('diagram', 1).diagramDrawingElements!.find(({ type }) => type === 'text')
+    return (text as PptxTextElement).paragraphs[0]!.runs[0]!.color
+  }
+  for (const [layout, onDark] of [
+    ['hProcess11', '#F3F7F0'],
+    ['lProcess2', '#12372A'],
+  ] as const) {
+    const made = Deck.create()
+    made.run({ type: 'restyleDeck', theme: looks.light }, { type: 'addSmartArt', slideId: '257', layout })
+    for (const start of [made, made.saved()]) {
+      start.run({ type: 'restyleDeck', theme: looks.dark })
+      const deck = start.saved()
+      expect([start, deck].map(colorOf)).toEqual([onDark, onDark])
+      deck.run({ type: 'restyleDeck', theme: looks.light })
+      expect(colorOf(deck)).toBe('#0F3D56')
+    }
+  }
+})
+
 test('on a dark ground letters are light, but those on light cells stay dark, also in the file and with other colours', () => {
   const made = Deck.create()
   made.run({ ...table, slideId: '256' })

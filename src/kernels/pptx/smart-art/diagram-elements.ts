@@ -17,6 +17,7 @@ import type {
 } from '@/presentation/model'
 import { cssGradient } from '../drawing/fill'
 import { channelsOf } from '../theme/color'
+import { groundUnder } from './kept-shapes'
 
 const round = (value: number) => Math.round(value * 100) / 100
 /** Sizes are found for narrow letters; those of other fonts would break their words. */
@@ -71,7 +72,24 @@ export function diagramElements(diagram: Diagram, colors: DrawingmlColorOptions,
     // The text stands on the picture.
     return shape.text ? [image, withoutFill(shapeElement(shape, next(), colors))] : [image]
   }
-  return smartArtInDrawingOrder(scene, drawShape, (line) => lineElement(line, next()))
+  const shapes = smartArtInDrawingOrder(scene, drawShape, (line) => lineElement(line, next()))
+  return withDarkLettersOnPanels(shapes, colors)
+}
+
+/** On dark slides, letters without a shape of their own are light, but may stand on a light panel that lies under them. */
+function withDarkLettersOnPanels(
+  shapes: readonly PptxElement[],
+  { schemeColors = {} }: DrawingmlColorOptions,
+): PptxElement[] {
+  const [letters, dark, page] = [schemeColors.tx1, schemeColors.dk1, schemeColors.bg1].map(paint)
+  if (!letters || !dark || !page || letters === dark) return [...shapes]
+  const color = { color: dark }
+  return shapes.map((shape, index) => {
+    if (shape.type !== 'text' || shape.fill || shape.defaultRunStyle?.color !== letters) return shape
+    if ((groundUnder(shapes, index, page) ?? 0) < 0.7) return shape
+    const paragraphs = shape.paragraphs.map((one) => ({ ...one, runs: one.runs.map((run) => ({ ...run, ...color })) }))
+    return { ...shape, defaultRunStyle: { ...shape.defaultRunStyle, ...color }, paragraphs }
+  })
 }
 
 function isLight({ stops }: PptxGradient): boolean {

@@ -7,13 +7,14 @@ import {
   shrunkBy,
   type WrittenText,
 } from '@/graphics/smartart'
-import type {
-  PptxElement,
-  PptxParagraph,
-  PptxRun,
-  PptxRunStyle,
-  PptxTextElement,
-  PptxTheme,
+import {
+  type PptxElement,
+  type PptxParagraph,
+  type PptxRun,
+  type PptxRunStyle,
+  type PptxTextElement,
+  type PptxTheme,
+  themeColorDigits,
 } from '@/presentation/model'
 import { groundLightness, legibleParagraphs, legibleStyle } from '../edit/legible'
 import { retheme } from '../edit/themed'
@@ -220,8 +221,29 @@ export function inNewColours(
   return shapes.map((shape, index) => {
     const [own, old, next] = [shape, before[index]!, drawn[index]!].map((one) => only(one, LOOK))
     const changed = LOOK.filter((field) => !isEqual(old![field], next![field]) && isEqual(own![field], old![field]))
-    return changed.length ? ({ ...shape, ...only(next!, changed) } as PptxElement) : shape
+    const painted = changed.length ? ({ ...shape, ...only(next!, changed) } as PptxElement) : shape
+    const [from, to] = [before[index]!, drawn[index]!].map(lettersOf)
+    return painted.type === 'text' && from && to && from !== to ? withLetters(painted, from, to) : painted
   })
+}
+
+const lettersOf = (shape: PptxElement) =>
+  shape.type === 'text' ? (shape.paragraphs[0]?.runs[0]?.color ?? shape.defaultRunStyle?.color) : undefined
+
+/** The text with letters of one colour in another one. Those that name a colour of the theme follow it by themselves. */
+function withLetters(shape: PptxTextElement, from: string, to: string): PptxTextElement {
+  const painted = <Style extends PptxRunStyle>(style: Style): Style =>
+    style.color === from && !style.themeRefs?.color ? { ...style, color: to } : style
+  const { defaultRunStyle, paragraphs } = shape
+  return {
+    ...shape,
+    ...(defaultRunStyle && { defaultRunStyle: painted(defaultRunStyle) }),
+    paragraphs: paragraphs.map((paragraph) => ({
+      ...paragraph,
+      runs: paragraph.runs.map(painted),
+      ...(paragraph.endRunStyle && { endRunStyle: painted(paragraph.endRunStyle) }),
+    })),
+  }
 }
 
 const groundOf = (shape: PptxElement) =>
@@ -233,16 +255,23 @@ const isOver = ({ x, y, width, height }: PptxElement, under: PptxElement) =>
   under.x + under.width >= x + width / 2 &&
   under.y + under.height >= y + height / 2
 
+/** How light the ground under a shape's letters is; nothing on pictures. Letters on no shape stand on the page. */
+export function groundUnder(shapes: readonly PptxElement[], index: number, page: string): number | undefined {
+  const isGround = (one: PptxElement, at: number) =>
+    (groundOf(one) !== undefined || one.type === 'image') && isOver(shapes[index]!, one) && at <= index
+  const under = shapes.findLast(isGround)
+  return under ? groundOf(under) : groundLightness({ fill: page })
+}
+
 /**
  * The shapes with letters that can be read on them: dark and light change places in the colours of some themes for letters,
  * not for shapes. Colours that aren't the theme's stay.
  */
 export function withLegibleTexts(shapes: readonly PptxElement[], theme: PptxTheme): readonly PptxElement[] {
-  const grounds = shapes.map(groundOf)
+  const page = `#${themeColorDigits(theme, 'bg1')}`
   return shapes.map((shape, index) => {
     if (shape.type !== 'text') return shape
-    const under = shapes.findLastIndex((one, at) => at <= index && grounds[at] !== undefined && isOver(shape, one))
-    const ground = grounds[under]
+    const ground = groundUnder(shapes, index, page)
     if (ground === undefined) return shape
     const { defaultRunStyle, paragraphs } = shape
     return {

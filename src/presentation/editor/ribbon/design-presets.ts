@@ -23,3 +23,9 @@ export const DESIGN_PRESETS: readonly {
   fontFamily: fontFamily as string,
   isDark: id === 'night' || id === 'forest',
 }))
+
+/** Colours of links, and of those that were followed, that can be read on light and on dark slides. */
+export const LINK_COLORS = {
+  light: { hlink: '1A5FB4', folHlink: '7A4B94' },
+  dark: { hlink: '8AB8F5', folHlink: 'CDB0E0' },
+} as const
