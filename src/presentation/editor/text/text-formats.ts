@@ -41,6 +41,8 @@ export interface TextFormats {
   stepLevel(step: number): void
   /** Fields of the text's frame, such as `verticalAlign` and `columns`. */
   styleBox(fields: Fields): void
+  /** Where texts stand between the upper and lower edge of their frames and cells. */
+  alignVertically(to: 't' | 'ctr' | 'b'): void
 }
 
 const SWITCHED = ['bold', 'italic', 'underline', 'strike'] as const
@@ -137,6 +139,13 @@ export function useTextFormats(deck: DeckBinding, selection: DeckSelection, edit
   const fitting = () =>
     targets.value.flatMap((one) => (one.type === 'text' ? fittingActions(selection.slide.value!.id, one) : []))
 
+  /** The cell that is typed into, else those that are selected. */
+  function chosenCells() {
+    const { cell } = editing.place.value ?? {}
+    if (!cell) return selection.cells.value
+    return { startRow: cell.row, endRow: cell.row, startColumn: cell.column, endColumn: cell.column }
+  }
+
   /** In cells: of what is selected in the text, else of whole cells. */
   function cellAction(fields: {
     readonly textStyle?: Fields
@@ -144,13 +153,10 @@ export function useTextFormats(deck: DeckBinding, selection: DeckSelection, edit
   }): EditorAction | undefined {
     const { value: table } = selection.table
     if (!table) return undefined
-    const { cell } = editing.place.value ?? {}
-    const chosen = cell
-      ? { startRow: cell.row, endRow: cell.row, startColumn: cell.column, endColumn: cell.column }
-      : selection.cells.value
+    const chosen = chosenCells()
     const { slideId } = target()
     const { value: letters } = editing.range
-    const ranges = cell && letters && rangesByParagraph(texts(), letters)
+    const ranges = editing.place.value?.cell && letters && rangesByParagraph(texts(), letters)
     return {
       type: 'updateTableCellStyle',
       slideId,
@@ -271,6 +277,23 @@ export function useTextFormats(deck: DeckBinding, selection: DeckSelection, edit
       const { value: first } = box
       if (!deck.isEditable.value || !first) return
       runAndReturn([{ type: 'updateTextBoxFormat', ...target(), ...fields } as EditorAction])
+    },
+    alignVertically(verticalAlign) {
+      if (!formats.isPossible.value) return
+      const { slideId } = target()
+      const range = chosenCells()
+      const elementIds = targets.value.filter(({ type }) => type === 'text').map(({ id }) => id)
+      const inTables = targets.value
+        .filter(({ type }) => type === 'table')
+        .map(({ id: elementId }): EditorAction => ({
+          type: 'updateTableCellStyle',
+          slideId,
+          elementId,
+          verticalAlign,
+          ...(range && { range }),
+        }))
+      const inFrames: EditorAction = { type: 'updateTextBoxFormat', slideId, elementIds, verticalAlign }
+      runAndReturn(elementIds.length > 0 ? [inFrames, ...inTables] : inTables)
     },
   }
   return formats
