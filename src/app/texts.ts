@@ -114,6 +114,13 @@ export const appTexts = {
   'recent.deleteTitle': ['Delete document', '删除文档'],
   'recent.delete': ['Delete', '删除'],
   'recent.unreadable': ['This document can’t be read. Open its file again.', '文件记录无法读取，请重新打开。'],
+  'close.commentTitle': ['Discard your comment?', '放弃批注？'],
+  'close.comment': [
+    'You wrote this in “{name}” and didn’t send it: “{text}”. It is lost when the document is closed.',
+    '您在“{name}”中写的批注尚未发送：“{text}”。关闭文档后，它将会丢失。',
+  ],
+  'close.discardComment': ['Discard comment', '放弃批注'],
+  'close.unsentComment': ['This document has a comment that you haven’t sent yet.', '文档中有一条尚未发送的批注。'],
   'close.unsafeWork': [
     'This document has changes that are not saved. Save its draft or a copy first.',
     '文档仍有未保存的更改，请先保存草稿或另存到文件。',

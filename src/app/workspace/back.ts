@@ -1,6 +1,6 @@
 import { handleBackInside } from '@/core/host'
 import { requestPresentationLandscape } from '../host/landscape'
-import { hasUnsafeChanges } from './closing'
+import { hasUnsafeChanges, hasUnsentComments } from './closing'
 import { flushDrafts } from './kept/draft-keeping'
 import { activeTab, HOME, type Panel, showPanel, type Workspace, workOf } from './workspace'
 
@@ -49,10 +49,13 @@ function hideKeyboard(): boolean {
 
 /** The app must not go away with work that isn't even in a draft. */
 function keepOpenForUnsafeWork(workspace: Workspace): boolean {
-  const tab = workspace.platform.mobile && workspace.state.tabs.find((one) => hasUnsafeChanges(workspace, one))
+  if (!workspace.platform.mobile) return false
+  const { tabs } = workspace.state
+  const changed = tabs.find((one) => hasUnsafeChanges(workspace, one))
+  const tab = changed ?? tabs.find((one) => hasUnsentComments(workspace, one))
   if (!tab) return false
   workspace.state.activeId = tab.id
-  workspace.state.message = { key: 'close.unsafeWork' }
+  workspace.state.message = { key: changed ? 'close.unsafeWork' : 'close.unsentComment' }
   void flushDrafts(workspace)
   return true
 }

@@ -1,5 +1,7 @@
+import { nextTick } from 'vue'
 import { runningSaves } from '@/core/host'
 import { until } from '@/ui/base'
+import type { UnsentComment } from '@/ui/canvas'
 import { saveActiveDocument } from './delivery'
 import type { DocumentTab } from './document-tab'
 import { keepsEveryChange, stopFollowing } from './kept/draft-keeping'
@@ -10,6 +12,38 @@ export function hasUnsafeChanges(workspace: Workspace, tab: DocumentTab): boolea
   if (!tab.editor?.getState().dirty) return false
   const revision = revisionOf(tab.editor)
   return revision !== tab.savedRevision && !(keepsEveryChange(workspace, tab) && revision === tab.autosaveRevision)
+}
+
+/** What somebody has written in comments and not sent: neither file nor draft holds it. */
+function unsentComments(workspace: Workspace, tab: DocumentTab): readonly UnsentComment[] {
+  const editor = workOf(workspace, tab).exposed as { unsentComments?(): readonly UnsentComment[] } | undefined
+  return editor?.unsentComments?.() ?? []
+}
+
+export const hasUnsentComments = (workspace: Workspace, tab: DocumentTab): boolean =>
+  unsentComments(workspace, tab).length > 0
+
+/** In characters: enough to know it again. */
+const LONGEST_QUOTE = 120
+
+/** Whether the document may go with the comments that nobody has sent. */
+export async function settleComments(workspace: Workspace, tab: DocumentTab): Promise<boolean> {
+  const comments = unsentComments(workspace, tab)
+  if (comments.length === 0) return true
+  const text = comments
+    .map(({ text: one }) => (one.length > LONGEST_QUOTE ? `${one.slice(0, LONGEST_QUOTE).trimEnd()}…` : one))
+    .join('” · “')
+  const isGivenUp = await workspace.dialogs.confirm(textOf(workspace, 'close.comment', { name: tab.fileName, text }), {
+    title: textOf(workspace, 'close.commentTitle'),
+    confirmLabel: textOf(workspace, 'close.discardComment'),
+    destructive: true,
+  })
+  if (isGivenUp) return true
+  workspace.state.activeId = tab.id
+  await nextTick()
+  // Who types on goes on with the comment.
+  comments[0]!.resume?.()
+  return false
 }
 
 /** A file that takes longer to write, in milliseconds, lets nobody wait who only wants to close. */
@@ -48,12 +82,13 @@ export async function closeTab(workspace: Workspace, id: string, force = false):
   const { state } = workspace
   const asked = findTab(workspace, id)
   if (!asked) return
-  if (!force && hasUnsafeChanges(workspace, asked)) {
+  if (!force && (hasUnsafeChanges(workspace, asked) || hasUnsentComments(workspace, asked))) {
     const work = workOf(workspace, asked)
     if (work.isClosing) return
     work.isClosing = true
     try {
-      if (!(await settleChanges(workspace, asked))) return
+      if (!(await settleComments(workspace, asked))) return
+      if (hasUnsafeChanges(workspace, asked) && !(await settleChanges(workspace, asked))) return
     } finally {
       work.isClosing = false
     }

@@ -1,7 +1,7 @@
 import { nativeHost, type NativeTabState } from '@/core/host'
 import { AppFailure } from '../failure'
 import { forgetWindowRequest, readWindowRequest } from '../host/document-window'
-import { settleChanges } from './closing'
+import { hasUnsentComments, settleChanges, settleComments } from './closing'
 import type { AppFormat } from './formats/format-table'
 import { createNewDocument, openDocument, whileOpening } from './opening'
 import { reportError, showPanel, type Workspace } from './workspace'
@@ -65,12 +65,14 @@ async function openWindowDocument(workspace: Workspace): Promise<void> {
 }
 
 /** Tells the strip the title and whether there is unsaved work, when either has changed. */
-function createTabStatePublisher({ platform, state }: Workspace): () => void {
+function createTabStatePublisher(workspace: Workspace): () => void {
+  const { platform, state } = workspace
   let published = ''
   return () => {
     const [tab] = state.tabs
     const title = tab?.fileName ?? (platform.session.startsWith('home-') ? 'Home' : '')
-    const tabState: NativeTabState = { title, dirty: !!tab?.editor?.getState().dirty, ready: true }
+    const dirty = !!tab && (!!tab.editor?.getState().dirty || hasUnsentComments(workspace, tab))
+    const tabState: NativeTabState = { title, dirty, ready: true }
     const text = JSON.stringify(tabState)
     if (text === published) return
     published = text
@@ -109,5 +111,7 @@ async function mayClose(workspace: Workspace): Promise<boolean> {
   const { opening, operation, tabs } = workspace.state
   if (opening || operation) return false
   const [tab] = tabs
-  return !tab?.editor?.getState().dirty || settleChanges(workspace, tab)
+  if (!tab) return true
+  if (!(await settleComments(workspace, tab))) return false
+  return !tab.editor?.getState().dirty || settleChanges(workspace, tab)
 }

@@ -7,8 +7,9 @@ import { receiveOpenDocument } from '../host/opened-document'
 import { followOperations } from './activity-log'
 import { keepFinishedWrites } from './kept/kept-operations'
 import { runAssistantIntent } from './assistant-intents'
-import { hasUnsafeChanges } from './closing'
+import { hasUnsafeChanges, hasUnsentComments } from './closing'
 import { handleEditorDelivery, printActiveDocument, saveActiveDocument } from './delivery'
+import type { DocumentTab } from './document-tab'
 import { flushDrafts, watchRevisions, stopFollowing } from './kept/draft-keeping'
 import { startNativeTabSession } from './native-window'
 import { openFiles } from './opening'
@@ -63,7 +64,8 @@ export function usePageEvents(workspace: Workspace, handleBack: () => boolean, c
     listen(document, 'visibilitychange', () => document.visibilityState === 'hidden' && void flush())
     listen(window, 'pagehide', () => void flush())
     listen(window, 'beforeunload', (event: BeforeUnloadEvent) => {
-      if (!platform.mobile && state.tabs.some((tab) => hasUnsafeChanges(workspace, tab))) event.preventDefault()
+      const isLost = (tab: DocumentTab) => hasUnsafeChanges(workspace, tab) || hasUnsentComments(workspace, tab)
+      if (!platform.mobile && state.tabs.some(isLost)) event.preventDefault()
     })
     listen(
       window,

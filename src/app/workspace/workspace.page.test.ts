@@ -346,6 +346,20 @@ test('restored work counts as unsaved, although it has the revision of the file 
   expect([questions.length, activeTab(workspace)?.fileName]).toEqual([1, 'a.txt'])
 })
 
+test.each([
+  ['keeps', false, 'two'],
+  ['gives up', true, 'one'],
+])('who closes a document with a begun comment %s it', async (_, isGivenUp, active) => {
+  const { workspace, openText, questions } = setUp({ answers: [isGivenUp] })
+  const { tab, editor } = await openText('two', 'saved')
+  const resume = vi.fn()
+  Object.assign(editor.exposed, { unsentComments: () => [{ text: 'Why?', resume }] })
+  await openText('one', 'saved')
+  await closeTab(workspace, tab.id)
+  expect(questions).toEqual([expect.stringContaining('Why?')])
+  expect([activeTab(workspace)?.fileName, resume.mock.calls.length]).toEqual([active, isGivenUp ? 0 : 1])
+})
+
 test('a document that still loads is not saved', async () => {
   const { workspace, openText, host } = setUp({ host: {} })
   const { editor } = await openText('a.txt', 'one')

@@ -17,6 +17,7 @@ import {
 import { canOpenBeside, type FileDeliveryIntent, requestFileDelivery } from '@/core/host'
 import { loadSavedPackageCheck } from '@/core/kernels'
 import { type EditorI18nHolder, failureText, useEditorI18n, type TextIn } from '@/ui/base'
+import type { UnsentComment } from '@/ui/canvas'
 import { type DialogTheme, type SegmentedControlItem, useEditorDialogs } from '@/ui/controls'
 import { claimKeys, type QuickAccessItem, type StatusBarItem } from '@/ui/shell'
 import {
@@ -125,6 +126,8 @@ export interface DocumentFrameState extends DocumentFramePorts, ApplicationReads
   /** The service by which people share it has all that it holds. */
   stored(): void
   readonly isPhone: ComputedRef<boolean>
+  /** Gives what people have written in comments and not sent. */
+  readonly unsentComments: ShallowRef<() => readonly UnsentComment[]>
   /** Whether the document is saved, in words. */
   readonly saving: ComputedRef<SaveStatus | undefined>
   /** A short notice for the person; empty when there is nothing to say. */
@@ -237,6 +240,8 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
 
   const isReadOnly = () => !document.isEditable.value
   const exposed = shallowRef<object>({})
+  const unsentComments = shallowRef((): readonly UnsentComment[] => [])
+  const losesWork = () => files.isDirty.value || unsentComments.value().length > 0
   const frame: DocumentFrameState = {
     ...ports,
     kept,
@@ -270,6 +275,7 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
       kept.saved()
       notifyHost()
     },
+    unsentComments,
     isPhone: computed(() => props.ribbonMode === 'mobile'),
     saving: computed((): SaveStatus | undefined => {
       const given = ports.saveStatus?.()
@@ -329,7 +335,7 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     async openBeside(file) {
       try {
         if (canOpenBeside()) await requestFileDelivery({ blob: file, fileName: file.name, intent: 'open' })
-        else if (!files.isDirty.value || (await dialogs.discardChanges())) {
+        else if (!losesWork() || (await dialogs.discardChanges())) {
           await (exposed.value as { open(source: File): Promise<void> }).open(file)
         }
       } catch (error) {
@@ -384,6 +390,7 @@ export function exposeDocument<Source, Options extends ExportOptions, Opening ex
     getLoadError: () => frame.document.openError.value,
     getRevision: frame.revision,
     isDirty: () => state.isDirty.value,
+    unsentComments: () => frame.unsentComments.value(),
     subscribe: frame.subscribe,
     open,
     openFile: open,

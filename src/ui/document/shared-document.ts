@@ -150,7 +150,8 @@ export function useSharedDocument<
     })
   }
   onMounted(() => {
-    const { document, kept, revision } = ports.frame()
+    const { document, kept, revision, unsentComments } = ports.frame()
+    unsentComments.value = comments.unsent
     watch(document.loading, comments.forget)
     const noteOpened = () => (common = kept.isOpeningSnapshot() ? undefined : revision())
     watch(document.loading, (isLoading) => isLoading || noteOpened(), { flush: 'sync', immediate: true })

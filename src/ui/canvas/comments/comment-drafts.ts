@@ -21,6 +21,13 @@ export interface WrittenDraft {
   readonly fields?: Readonly<Record<string, string>>
 }
 
+/** Something written about a document that is lost when that is closed now. */
+export interface UnsentComment {
+  readonly text: string
+  /** Puts the caret back into its field, if there is one. */
+  resume?(): void
+}
+
 interface Sharing {
   /** Names the latest edit that was made here. */
   readonly latestEdit?: string
@@ -42,6 +49,9 @@ export interface CommentDrafts {
   readonly waiting: Readonly<ShallowRef<readonly WrittenDraft[]>>
   /** The draft is in its field. */
   claim(draft: WrittenDraft): void
+  /** For fields: `read` gives what stands in them. Ends by the function that it answers. */
+  follow(read: () => readonly UnsentComment[]): () => void
+  unsent(): readonly UnsentComment[]
   /** Another document has come. */
   forget(): void
 }
@@ -64,6 +74,7 @@ function createCommentDrafts(sharing: () => Sharing | undefined): CommentDrafts 
   const waiting = shallowRef<readonly WrittenDraft[]>([])
   /** Edits that were taken out again before it was known what they had written. */
   const early = new Set<string>()
+  const fields = new Set<() => readonly UnsentComment[]>()
   /** On their way, and whether their field has gone meanwhile. */
   const leaving = new Map<WrittenDraft, boolean>()
   let isRefused = false
@@ -125,6 +136,11 @@ function createCommentDrafts(sharing: () => Sharing | undefined): CommentDrafts 
     },
     waiting,
     claim: (draft) => void (waiting.value = waiting.value.filter((one) => one !== draft)),
+    follow(read) {
+      fields.add(read)
+      return () => void fields.delete(read)
+    },
+    unsent: () => [...[...fields].flatMap((read) => read()), ...waiting.value.map(({ content }) => content)],
     forget() {
       sent.clear()
       if (waiting.value.length > 0) waiting.value = []

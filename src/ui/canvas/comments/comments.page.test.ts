@@ -233,8 +233,10 @@ test('a new comment comes back with its category, also when it had to wait for e
 test('what was written outlives its panel, and the start of another answer', async () => {
   const isShown = ref(true)
   const threads: CommentItem[] = [...items, { id: 'c', text: 'second thread' }]
+  let drafts: CommentDrafts
+  const unsent = () => drafts.unsent().map(({ text }) => text)
   const editor = defineComponent(() => {
-    provideCommentDrafts()
+    drafts = provideCommentDrafts()
     return () => isShown.value && h(UiCommentsEditor, { items: threads })
   })
   view = mount(editor, { attachTo: document.body })
@@ -249,8 +251,10 @@ test('what was written outlives its panel, and the start of another answer', asy
   find('[data-comment-id="c"] button', 'Reply').click()
   await write('two')
   expect(fieldsIn()).toEqual(['new', 'one', 'two'])
+  expect(unsent()).toEqual(['new', 'one', 'two'])
   isShown.value = false
   await expect.poll(() => fieldsIn()).toEqual([])
+  expect(unsent().toSorted()).toEqual(['new', 'one', 'two'])
   isShown.value = true
   await expect.poll(() => fieldsIn()).toEqual(['new', 'one', 'two'])
   // What is given up or sent doesn't come again.
@@ -259,6 +263,7 @@ test('what was written outlives its panel, and the start of another answer', asy
   find('[data-comment-id="c"] textarea').focus()
   await userEvent.keyboard('{Control>}{Enter}{/Control}')
   await expect.poll(() => fieldsIn()).toEqual(['new'])
+  expect(unsent()).toEqual(['new'])
   isShown.value = false
   await expect.poll(() => fieldsIn()).toEqual([])
   isShown.value = true
