@@ -106,6 +106,8 @@ export interface FormulaEngine {
   adjust(formula: number, before: CellPlace, after: CellPlace, change: ReferenceChange): AdjustedFormula<number>
   /** The same for a source written for the cell `place`, which stands at `after` then. */
   adjustSource(source: string, place: CellPlace, change: ReferenceChange, after?: CellPlace): AdjustedFormula<string>
+  /** Once the formulas are adjusted: whether new rows have become the first ones of a list with a sum right below. */
+  hasListFrom(change: ReferenceChange): boolean
   /** A source for another cell: relative references move along. */
   translate(source: string, from: CellPlace, to: CellPlace): string
   /** The same where rows become columns. */

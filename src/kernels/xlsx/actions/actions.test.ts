@@ -562,6 +562,17 @@ test.each([
   expect(found).toEqual(levels)
 })
 
+test('a row that begins the next list below a sum counts there and is in its group', () => {
+  const workbook = workbookOf({ A1: 1, A2: '=SUM(A1:A1)', A3: 3, A4: 4, A5: '=SUM(A3:A4)' })
+  change(
+    workbook,
+    { type: 'row.outline.group', sheet, index: 2, count: 2 },
+    { type: 'row.insert', sheet, index: 2, count: 1 },
+  )
+  expect(cellsOf(workbook).A6).toBe('=SUM(A3:A5)')
+  expect(workbook.introduce().model.worksheets[0]!.rowOutlineLevels).toEqual({ 2: 1, 3: 1, 4: 1 })
+})
+
 test('formulas that are copied out of a table read the copied row', () => {
   const workbook = workbookOf({ A1: 'Name', B1: 'Count', A2: 'a', B2: 1, A3: 'b', B3: 2 })
   change(workbook, { type: 'table.create', sheet, range: 'A1:B3' })

@@ -105,7 +105,10 @@ function* insert(context: ActionContext, reference: string, axis: Axis, index: n
   yield* follow(context, key, change, (one) => closedUp(one, change.intervals))
   if (list) inheritRulesFromBelow(context, context.edit(reference), index, count)
   else inheritRules(context, context.edit(reference), axis, index, count)
-  if (axis === 'row') calculateNewRows(context, key, index, count)
+  if (axis === 'row') {
+    if (list || context.engine.hasListFrom(change)) joinGroupBelow(context, context.edit(reference), index, count)
+    calculateNewRows(context, key, index, count)
+  }
   const next = context.workbook.edit(key)
   if (axis === 'row') next.rowCount = Math.min(next.rowCount + count, LAST_ROW + 1)
   else next.columnCount = Math.min(next.columnCount + count, LAST_COLUMN + 1)
@@ -406,7 +409,7 @@ function inheritRowLooks(
   const { rowFormats } = context.workbook
   const [above, below] = [index - 1, index + count].map((row) => rowFormats.get(cells.rowFormat(row)))
   const { style } = list ? below! : above!
-  const outline = inheritedOutline(above, below, !list && settings.summaryBelow !== false)
+  const outline = inheritedOutline(above, below, settings.summaryBelow !== false)
   const looks = new Map<number, number>()
   const take = (from: number, left: number, right: number) =>
     cells.forEachIn({ top: from, bottom: from, left, right }, (row, column) => {
@@ -475,6 +478,13 @@ function inheritedOutline(before: RowFormat = {}, after: RowFormat = {}, isSumma
   // What is inserted beside a closed group stays in sight.
   const level = member.hidden ? Math.min(before.outline ?? 0, after.outline ?? 0) : member.outline
   return level || undefined
+}
+
+/** New rows that a list begins with now are in its group, unless that is closed. */
+function joinGroupBelow(context: ActionContext, sheet: Sheet, index: number, count: number): void {
+  const { outline = 0, hidden } = lineAt(context, sheet, 'row', index + count)
+  if (hidden || outline <= (lineAt(context, sheet, 'row', index).outline ?? 0)) return
+  changeLines(context, sheet, 'row', index, index + count - 1, () => ({ outline }))
 }
 
 /** Moved rows or columns leave the group that they were among, and join the one that they are in now. Whole groups stay. */

@@ -231,6 +231,10 @@ export class Engine implements FormulaEngine {
     return { formula: next, isChanged: isChanged || asksPlace }
   }
 
+  hasListFrom(change: ReferenceChange): boolean {
+    return this.joined?.change === change && this.joined.hasNewFirstRow
+  }
+
   private listsAfter(change: ReferenceChange): JoinedLists {
     if (this.joined?.change !== change) {
       const source = (formula: number, row: number, column: number) => this.source(formula, row, column)

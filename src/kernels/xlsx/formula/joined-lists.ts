@@ -10,6 +10,8 @@ import { scanFormula, SyntaxFault } from './syntax/token'
  */
 export class JoinedLists {
   private readonly known = new Map<string, boolean>()
+  /** A list has got new rows above its first one, as far as formulas asked. */
+  hasNewFirstRow = false
   /** By formula: thousands of cells may share one. */
   private readonly sums = new Map<number, boolean>()
 
@@ -27,7 +29,9 @@ export class JoinedLists {
     if (area.sheet !== change.sheet || place.sheet !== change.sheet || change.intervals.length !== 1) return undefined
     const { index, count } = change.intervals[0]!
     if ((area.top !== index && area.bottom !== index - 1) || !this.isSummedUp(area, index, count)) return undefined
-    return area.top === index ? { above: count, below: 0 } : { above: 0, below: count }
+    if (area.top !== index) return { above: 0, below: count }
+    this.hasNewFirstRow = true
+    return { above: count, below: 0 }
   }
 
   private isSummedUp({ sheet, top, bottom }: SheetArea, index: number, count: number): boolean {
