@@ -115,7 +115,9 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
   function holdText() {
     const element = root()
     if (!held || !element || !host()) return
-    if (element.scrollTop !== held.scrollTop) return void (held = undefined)
+    // A shorter document ends above where the window was: that isn't somebody's scrolling.
+    const left = Math.min(held.scrollTop, element.scrollHeight - element.clientHeight)
+    if (Math.abs(element.scrollTop - left) >= 1) return void (held = undefined)
     const top = topOf(held.position)
     if (top !== undefined) element.scrollTop += top - held.top
     else {
