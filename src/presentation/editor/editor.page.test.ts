@@ -530,6 +530,26 @@ test('what is inserted on a slide chosen in the list has the keyboard, so that D
   expect(kinds()).toHaveLength(2)
 })
 
+test('taking a step back leads to where one was: the slide before a new one, and the object that was moved', async () => {
+  const { wrapper, text } = await open()
+  const ids = () => wrapper.vm.getDocument()!.slides.map(({ elements }) => elements.map(({ id }) => id))
+  const [[title, other] = [], second] = ids()
+  await page.getByRole('button', { name: /^Slide 1/ }).click()
+  await userEvent.keyboard('{Control>}d{/Control}')
+  await expect.poll(ids).toHaveLength(3)
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.element(page.getByRole('button', { name: /^Slide 1/ })).toHaveAttribute('aria-current', 'true')
+  await text.click()
+  await userEvent.keyboard('{Escape}')
+  await button('Arrange').click()
+  await page.getByRole('menuitem', { name: 'Bring to front', exact: true }).click()
+  await expect.poll(ids).toEqual([[other, title], second])
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(ids).toEqual([[title, other], second])
+  await userEvent.keyboard('{Delete}')
+  await expect.poll(ids).toEqual([[other], second])
+})
+
 test('a slide style is for all slides, also for one that had a style of its own, or for the selected ones', async () => {
   const { wrapper, runs } = await open()
   const grounds = () =>

@@ -124,10 +124,14 @@ function roomFor(units: readonly Unit[], across: number, down: number, edit: Dec
 const overlaps = (one: Area, other: Area) =>
   one.x < right(other) && other.x < right(one) && one.y < bottom(other) && other.y < bottom(one)
 
-/** Puts the slide's own elements into another order with as few moves as it takes. */
-function reorder(edit: DeckEdit, slideId: string, order: readonly PptxElement[]): void {
-  for (const [index, { id }] of order.entries()) {
-    if (edit.slide(slideId).elements[index]?.id !== id) edit.run({ type: 'moveElement', slideId, elementId: id, index })
+/** Puts chosen elements of a slide where they stand in `order`; the others follow one another there as before. */
+function reorder(edit: DeckEdit, slideId: string, order: readonly PptxElement[], chosen: ReadonlySet<string>): void {
+  for (const [place, { id }] of order.entries()) {
+    if (!chosen.has(id)) continue
+    const { elements } = edit.slide(slideId)
+    const others = elements.filter((one) => one.id !== id)
+    const index = place === 0 ? 0 : others.findIndex((one) => one.id === order[place - 1]!.id) + 1
+    if (elements[index]?.id !== id) edit.run({ type: 'moveElement', slideId, elementId: id, index })
   }
 }
 
@@ -347,7 +351,7 @@ export const arrangeActions: ActionTable = {
 
   arrangeElements(edit, { slideId, elementIds, mode }) {
     const chosen = new Set(edit.elements(slideId, elementIds).map(({ id }) => id))
-    reorder(edit, slideId, arranged(edit.slide(slideId).elements, chosen, mode))
+    reorder(edit, slideId, arranged(edit.slide(slideId).elements, chosen, mode), chosen)
   },
 
   reorderElement(edit, { slideId, elementId, index }) {
@@ -378,7 +382,7 @@ export const arrangeActions: ActionTable = {
       ...members,
       ...elements.slice(front + 1),
     ]
-    reorder(edit, slideId, order)
+    reorder(edit, slideId, order, ids)
     edit.updateElements(slideId, [...ids], (element) => ({
       ...element,
       tags: { ...element.tags, editorGroupId: groupId },

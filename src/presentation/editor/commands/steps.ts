@@ -6,16 +6,22 @@ import type { TextEditing } from '../text/text-editing'
 
 /** Undoing and doing again, which take people to what changed. */
 export function useSteps(deck: DeckBinding, selection: DeckSelection, text: Pick<TextEditing, 'place'>) {
-  function step(change: () => PptxSessionChange | undefined) {
+  function step(change: () => PptxSessionChange | undefined, isUndo: boolean) {
     const ids = () => deck.document.value?.slides.map(({ id }) => id) ?? []
-    const before = new Set(ids())
+    const order = ids()
+    const before = new Set(order)
+    const { value: slideBefore } = selection.slide
     const selectedBefore = selection.elementIds.value
     const done = change()
     if (!done) return
     const brought = ids().filter((id) => !before.has(id))
     const touched = new Set(done.transaction.operations.flatMap((one) => ('slideId' in one ? [one.slideId] : [])))
+    // New slides came behind the one where people were.
+    const left = new Set(ids())
+    const isGone = isUndo && slideBefore && !left.has(slideBefore.id)
+    const origin = isGone ? order.slice(0, order.indexOf(slideBefore.id)).findLast((id) => left.has(id)) : undefined
     // What happened to several slides at once is undone from anywhere.
-    const slideId = brought[0] ?? (touched.size === 1 ? [...touched][0] : selection.slide.value?.id)
+    const slideId = brought[0] ?? origin ?? (touched.size === 1 ? [...touched][0] : selection.slide.value?.id)
     const next = reconcileUiSlideSelectionHistory(ids(), {
       selectedSlideIds: brought,
       ...(slideId && { primarySlideId: slideId }),
@@ -34,5 +40,5 @@ export function useSteps(deck: DeckBinding, selection: DeckSelection, text: Pick
     const isSeen = selectedBefore.some((id) => changed.includes(id))
     if (changed.length && !isSeen && !text.place.value) selection.select(changed)
   }
-  return { undo: () => step(deck.undo), redo: () => step(deck.redo) }
+  return { undo: () => step(deck.undo, true), redo: () => step(deck.redo, false) }
 }
