@@ -1187,6 +1187,20 @@ test('new slides show the footer of the slide before them', () => {
   expect(footers.toSorted()).toEqual(['Harbour office', 'slidenum'])
 })
 
+test('new slides have the background that all others were given', () => {
+  const made = Deck.create()
+  const paint = (slideId: string) =>
+    ({ type: 'updateSlideBackgroundFill', slideId, fill: { type: 'solid', color: '#0E2841' } }) as const
+  const last = (deck: Deck) => deck.model.slides.at(-1)!.background
+  made.run(paint('256'), { type: 'createSlide' })
+  expect(last(made)).toBeUndefined()
+  made.run({ type: 'deleteSlide', slideId: made.model.slides.at(-1)!.id }, paint('257'))
+  for (const deck of [made, made.saved()]) {
+    deck.run({ type: 'createSlide' })
+    expect([deck, deck.saved()].map(last)).toEqual(['#0E2841', '#0E2841'])
+  }
+})
+
 test('texts go to the places of another layout with the look that they were given, until they are reset', () => {
   const deck = Deck.create().saved()
   const layoutOf = (wanted: string) => deck.model.layouts!.find(({ type }) => type === wanted)!.id

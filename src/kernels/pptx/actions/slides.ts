@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import { KernelFailure } from '@/kernels/frame'
 import {
   type PptxBackground,
@@ -69,7 +70,8 @@ function newSlide(
   // Without a layout it is saved with the one that has nothing, and looks like that from the start.
   const { layouts = [] } = edit.deck
   const bound = layout ?? layouts.find(({ type }) => type === 'blank') ?? layouts[0]
-  if (!bound) return { id, elements: [] }
+  const background = commonBackground(edit.deck)
+  if (!bound) return { ...background, id, elements: [] }
   const { fields, behind } = layoutFields(edit.deck, bound, { id })
   // Date, footer and number come along only where the slide before shows them.
   const footer = ({ type }: PptxPlaceholder) => (FOOTERS.has(type) && before ? footerOf(before, type) : undefined)
@@ -82,7 +84,16 @@ function newSlide(
     const made = emptyPlaceholder(source, given.take() ?? `${id}.${++number}`, edit.deck)
     return [made.type === 'text' && shown?.type === 'text' ? { ...made, paragraphs: shown.paragraphs } : made]
   })
-  return withFields({ id, elements: [...behind, ...placeholders] } as PptxSlide, fields, undefined)
+  const slide = { ...background, id, elements: [...behind, ...placeholders] }
+  return withFields(slide as PptxSlide, fields, undefined)
+}
+
+/** The background that all slides of a deck have of their own; pictures belong to their slide. */
+function commonBackground({ slides: [first, ...others] }: PptxDocument): PptxBackground {
+  const { background, backgroundFill } = first ?? {}
+  const isCommon = others.length > 0 && others.every((one) => isEqual(one.backgroundFill, backgroundFill))
+  const isPainted = backgroundFill?.type === 'solid' || backgroundFill?.type === 'gradient'
+  return isCommon && isPainted && background !== undefined ? { background, backgroundFill } : {}
 }
 
 /** The background of a slide from a whole fill. */
