@@ -38,6 +38,18 @@ test('combined charts keep the kind and the axis of each series', () => {
   ])
 })
 
+test.each([
+  ['FFFFFF', '#D9D9D9'],
+  ['000000', '#262626'],
+])('gridlines that let the ground %s through look like %s', (bg1, color) => {
+  const tx1 = bg1 === '000000' ? 'FFFFFF' : '000000'
+  const paint = '<a:solidFill><a:schemeClr val="tx1"><a:alpha val="15000"/></a:schemeClr></a:solidFill>'
+  const lines = `<c:majorGridlines><c:spPr><a:ln>${paint}</a:ln></c:spPr></c:majorGridlines>`
+  const plots = `<c:barChart>${series(0, [1])}<c:axId val="2"/></c:barChart><c:valAx><c:axId val="2"/>${lines}</c:valAx>`
+  const { axes } = readRenderChart(classic(plots), (name) => ({ bg1, tx1 })[name])
+  expect(axes?.value?.majorGridline?.color).toBe(color)
+})
+
 test('texts look as the chart says, unless they say it themselves', () => {
   const text = (properties: string) => `<c:txPr><a:p><a:pPr><a:defRPr ${properties}/></a:pPr></a:p></c:txPr>`
   const axes = `<c:catAx>${text('b="1"')}</c:catAx><c:valAx><c:axId val="2"/>${text('sz="900"')}</c:valAx>`

@@ -13,7 +13,7 @@ import {
 } from './chart-xml'
 import { hexOfChannels, opaque } from '@/graphics/colour'
 import { chartFamily, is3DChart, readPlotFacts } from '../kinds'
-import { accentsOf, drawingColor, drawingGradient, type SchemeColors } from './drawing-colors'
+import { accentsOf, drawingColor, drawingGradient, lineColorOn, type SchemeColors } from './drawing-colors'
 import { cachedNumbers, cachedTexts, chartText, chartTitle, present } from './cached-values'
 import { readExtendedRenderChart } from './read-extended-chart'
 import type {
@@ -53,7 +53,8 @@ export function readRenderChart(
   // Combined charts take the settings of their bars.
   const main = plots.find((one) => localName(one).startsWith('bar')) ?? first
   const type = main && kindOf(main)
-  const read = reader(schemeColors, childOf(space, 'txPr'), namesThemeFonts)
+  const ground = drawingColor(childOf(space, 'spPr'), schemeColors)?.slice(1) ?? schemeColors('bg1') ?? 'FFFFFF'
+  const read = reader(schemeColors, childOf(space, 'txPr'), namesThemeFonts, ground)
   const axes = readAxes(plotArea, first, read, findIn(findIn(first, 'cat'), 'formatCode')?.text)
   const valueAxisOf = (plot: XmlElement) => {
     const ids = childrenOf(plot, 'axId').map((axis) => attributeOf(axis, 'val'))
@@ -189,7 +190,7 @@ function isLight(digits: string): boolean {
 }
 
 /** Looks of shapes, lines and texts. */
-function reader(schemeColors: SchemeColors, common: XmlElement | undefined, namesThemeFonts: boolean) {
+function reader(schemeColors: SchemeColors, common: XmlElement | undefined, namesThemeFonts: boolean, ground: string) {
   const color = (shape: XmlElement | undefined) => drawingColor(shape, schemeColors)
   const line = (shape: XmlElement | undefined): RenderLine | undefined => {
     const node = childOf(shape, 'a:ln')
@@ -210,7 +211,9 @@ function reader(schemeColors: SchemeColors, common: XmlElement | undefined, name
     const text = parseInt(schemeColors('tx1') ?? '0', 16) || 0
     const rgb = [text >> 16, (text >> 8) & 255, text & 255].map((one) => one + (255 - one) * lightness)
     const color = `#${hexOfChannels({ rgb: rgb as [number, number, number], alpha: 1 })}`
-    return { color, width: 0.75 / 4, ...line(shape) }
+    const own = line(shape)
+    const shining = own?.color && own.color !== 'none' && lineColorOn(ground, childOf(shape, 'a:ln'), schemeColors)
+    return { color, width: 0.75 / 4, ...own, ...(shining && { color: shining }) }
   }
   const ownTextStyle = (text: XmlElement | undefined): RenderTextStyle => {
     const properties = findIn(text, 'a:defRPr') ?? findIn(text, 'a:rPr')
