@@ -130,6 +130,25 @@ test('the look that a file’s extension gives data bars goes with them, and whe
   expect(written()).not.toContain(id)
 })
 
+test('bars of positive numbers begin at 0, in files, too, and so does one that is added later', () => {
+  const bars = (ranges: string[]) => {
+    const rule = { type: 'dataBar', min: { type: 'autoMin' }, max: { type: 'autoMax' } }
+    return { type: 'conditionalFormatting.add', sheet, ranges, rule } as const
+  }
+  const lengths = (workbook: OpenWorkbook) =>
+    ['B2', 'C2'].map((address) => workbook.conditionalVisual(sheet, address).dataBar?.percent)
+  const made = workbookOf({ B2: 3, B3: 5, C2: 1, C3: 4 })
+  change(made, bars(['B2:B3']))
+  const opened = OpenWorkbook.open(new Uint8Array(made.save()), CLOCK)
+  change(opened, bars(['C2:C3']))
+  const again = OpenWorkbook.open(new Uint8Array(opened.save()), CLOCK)
+  expect([made, opened, again].map(lengths)).toEqual([
+    [0.6, undefined],
+    [0.6, 0.25],
+    [0.6, 0.25],
+  ])
+})
+
 test('a new colour takes the place of one from the theme', () => {
   const bytes = fileOf(workbookOf({ A1: { value: 1, style: { font: { color: '#123456' } } } }), {
     'xl/styles.xml': (text) => text.replace('<color rgb="FF123456"/>', '<color theme="4" tint="0.4"/>'),

@@ -12,6 +12,9 @@ export function readConditionalFormats(
   palette: Palette,
 ): ConditionalFormat[] {
   const rules: ConditionalFormat[] = []
+  const completions = new Map(
+    [...descendantsOf(childOf(root, 'extLst'), 'x14:cfRule')].map((node) => [node.attributes.id, node]),
+  )
   childrenOf(root, 'conditionalFormatting').forEach((block, blockIndex) => {
     const ranges = parseAreas(block.attributes.sqref ?? '').map(areaName)
     childrenOf(block, 'cfRule').forEach((node, index) => {
@@ -21,6 +24,7 @@ export function readConditionalFormats(
         id: `cf-${blockIndex + 1}-${index + 1}`,
         ranges,
         ...readRule(node, formulas, palette, ''),
+        ...readCompletion(node, completions, palette),
         ...(patch ? { style: patch } : {}),
       })
     })
@@ -128,6 +132,19 @@ function readDataBar(node: XmlNode | undefined, prefix: string, palette: Palette
     ...(negative ? { negativeColor: negative.color } : {}),
     showValue: isOn(node?.attributes.showValue, true),
   }
+}
+
+/** Where the bars of a sheet's own rule begin and end, when only the extension can say it. */
+function readCompletion(
+  node: XmlNode,
+  completions: ReadonlyMap<string | undefined, XmlNode>,
+  palette: Palette,
+): Partial<ConditionalFormat> {
+  const [id] = node.attributes.type === 'dataBar' ? descendantsOf(node, 'x14:id') : []
+  const completion = id && childOf(completions.get(id.text), 'x14:dataBar')
+  if (!completion) return {}
+  const { min, max, negativeColor } = readDataBar(completion, 'x14:', palette)
+  return { ...(min && { min }), ...(max && { max }), ...(negativeColor && { negativeColor }) }
 }
 
 function readIconSet(node: XmlNode | undefined, prefix: string): Partial<ConditionalFormat> {

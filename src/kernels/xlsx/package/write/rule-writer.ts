@@ -10,7 +10,8 @@ import { childOf, childrenOf, descendantsOf, type XmlNode } from '../xml-tree'
 
 const X14 = officeNamespace('x14')
 const XM = officeNamespace('xm')
-/** Extension entries for rules that the format once didn't know. */
+/** Extension entries for rules that the format once didn't know, and for what completes a rule. */
+const COMPLETION_EXTENSION = '{B025F937-C7B1-47D3-B67F-A62EFF666E3E}'
 const FORMATS_EXTENSION = '{78C0D931-6437-407d-A8EE-F0AAD7539E65}'
 const VALIDATIONS_EXTENSION = '{CCE6A557-97BC-4b89-ADB6-D9C93CAAB3DF}'
 
@@ -24,16 +25,41 @@ export function writeConditionalFormats(context: SheetElementContext, patchIndex
   if (rules === before.settings.conditionalFormatting) return undefined
   const tag = prefix && `${prefix}:`
   const sources = sourceRules(root)
-  const old = new Map(before.settings.conditionalFormatting.map((rule) => [rule.id, rule]))
+  const completions = newCompletions(context)
   return rules
     .filter(({ x14 }) => !x14)
     .map((rule) => {
       const source = sources.get(rule.id)
-      const isSameKind = source !== undefined && old.get(rule.id)?.type === rule.type
-      const content = isSameKind ? patchRule(text, source, rule, prefix) : writeRule(rule, tag, patchIndex)
+      const content =
+        source && isKept(rule, source, before)
+          ? patchRule(text, source, rule, prefix)
+          : writeRule(rule, tag, patchIndex, completions.get(rule))
       return `<${tag}conditionalFormatting sqref="${rule.ranges.join(' ')}">${content}</${tag}conditionalFormatting>`
     })
     .join('')
+}
+
+/** Whether a rule of the file is still of its kind, and so keeps what we don't know of it. */
+const isKept = ({ id, type }: ConditionalFormat, source: XmlNode | undefined, before: SheetElementContext['before']) =>
+  source !== undefined && before.settings.conditionalFormatting.find((one) => one.id === id)?.type === type
+
+const isAutomatic = ({ type, min, max }: ConditionalFormat) =>
+  type === 'dataBar' && (min?.type === 'autoMin' || max?.type === 'autoMax')
+
+/** New data bars with automatic ends, which only the extension can say, and their ids there. */
+function newCompletions({ sheet, before, root }: SheetElementContext): Map<ConditionalFormat, string> {
+  const sources = sourceRules(root)
+  const taken = new Set([...descendantsOf(root, 'x14:id')].map(({ text }) => text.toUpperCase()))
+  const completions = new Map<ConditionalFormat, string>()
+  let number = 0
+  for (const rule of sheet.settings.conditionalFormatting) {
+    if (rule.x14 || !isAutomatic(rule) || isKept(rule, sources.get(rule.id), before)) continue
+    let id: string
+    do id = `{00000000-0000-0000-0003-${(++number).toString(16).toUpperCase().padStart(12, '0')}}`
+    while (taken.has(id))
+    completions.set(rule, id)
+  }
+  return completions
 }
 
 /** The file's rules by the ids that they got when they were read. */
@@ -69,7 +95,7 @@ function patchRule(text: string, source: XmlNode, rule: ConditionalFormat, prefi
   return String(element)
 }
 
-function writeRule(rule: ConditionalFormat, tag: string, patchIndex: PatchIndex): string {
+function writeRule(rule: ConditionalFormat, tag: string, patchIndex: PatchIndex, completion?: string): string {
   const attribute = (name: string, value: string | number | boolean | undefined) => {
     if (value === undefined || value === false) return ''
     return ` ${name}="${value === true ? 1 : attributeText(String(value))}"`
@@ -91,7 +117,10 @@ function writeRule(rule: ConditionalFormat, tag: string, patchIndex: PatchIndex)
   const content = formulasOf(rule)
     .map((formula) => `<${tag}formula>${escapeXml10Text(formula)}</${tag}formula>`)
     .join('')
-  return `<${tag}cfRule${attributes}>${content}${writeScale(rule, tag)}</${tag}cfRule>`
+  const extension = completion
+    ? `<${tag}extLst><${tag}ext xmlns:x14="${X14}" uri="${COMPLETION_EXTENSION}"><x14:id>${completion}</x14:id></${tag}ext></${tag}extLst>`
+    : ''
+  return `<${tag}cfRule${attributes}>${content}${writeScale(rule, tag)}${extension}</${tag}cfRule>`
 }
 
 const TEXT_OPERATORS: Readonly<Record<string, string>> = {
@@ -148,11 +177,12 @@ export function writeExtensionRules(context: SheetElementContext): string | unde
   const list = childOf(root, 'extLst')
   const known = new Set([...descendantsOf(list, 'x14:cfRule')].map(({ attributes }) => attributes.id))
   const added = hasFormats ? formats(sheet).filter(({ id }) => !known.has(id)) : []
+  const completions = hasFormats ? [...newCompletions(context)].map(newCompletion) : []
   const holdsFormats = childrenOf(list, 'ext').some((one) => isExtension(one, FORMATS_EXTENSION))
   const tag = prefix && `${prefix}:`
   const newFormats =
-    added.length > 0 && !holdsFormats
-      ? `<${tag}ext xmlns:x14="${X14}" uri="${FORMATS_EXTENSION}">${extensionFormats('', undefined, added)}</${tag}ext>`
+    added.length + completions.length > 0 && !holdsFormats
+      ? `<${tag}ext xmlns:x14="${X14}" uri="${FORMATS_EXTENSION}">${extensionFormats('', undefined, added, completions)}</${tag}ext>`
       : ''
   if (!list) {
     const sparklines = groups.length
@@ -165,7 +195,7 @@ export function writeExtensionRules(context: SheetElementContext): string | unde
     const extension = sourceElement(text, node, 'ext', prefix)
     if (hasFormats && isExtension(node, FORMATS_EXTENSION)) {
       const completed = completedRanges(root, sheet.settings.conditionalFormatting)
-      const content = extensionFormats(text, node, formats(sheet), completed)
+      const content = extensionFormats(text, node, formats(sheet), completions, completed)
       return content && String(extension.setMarkup('x14:conditionalFormattings', content))
     }
     if (hasValidations && isExtension(node, VALIDATIONS_EXTENSION)) {
@@ -190,6 +220,7 @@ function extensionFormats(
   text: string,
   node: XmlNode | undefined,
   rules: readonly ConditionalFormat[],
+  completions: readonly string[],
   completed: ReadonlyMap<string, readonly string[]> = new Map(),
 ): string {
   const sources = new Set<string | undefined>()
@@ -213,9 +244,23 @@ function extensionFormats(
     }
   }
   for (const rule of rules) if (!sources.has(rule.id)) blocks.push(newExtensionRule(rule))
+  blocks.push(...completions)
   return blocks.length
     ? `<x14:conditionalFormattings xmlns:x14="${X14}">${blocks.join('')}</x14:conditionalFormattings>`
     : ''
+}
+
+/** Bars as they are drawn here: in one colour, all from the cell's left side. */
+function newCompletion([{ ranges, min = { type: 'min' }, max = { type: 'max' } }, id]: [ConditionalFormat, string]) {
+  const point = ({ type, value }: ScalePoint) =>
+    value === undefined
+      ? `<x14:cfvo type="${attributeText(type)}"/>`
+      : `<x14:cfvo type="${attributeText(type)}"><xm:f>${escapeXml10Text(String(value))}</xm:f></x14:cfvo>`
+  return (
+    `<x14:conditionalFormatting xmlns:xm="${XM}"><x14:cfRule type="dataBar" id="${id}">` +
+    `<x14:dataBar minLength="0" maxLength="100" gradient="0" negativeBarColorSameAsPositive="1" axisPosition="none">` +
+    `${point(min)}${point(max)}</x14:dataBar></x14:cfRule><xm:sqref>${ranges.join(' ')}</xm:sqref></x14:conditionalFormatting>`
+  )
 }
 
 /** Only icons of the newer sets are made as rules of the extension. */

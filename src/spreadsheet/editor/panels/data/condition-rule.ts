@@ -53,6 +53,9 @@ export const ICON_SETS = [
   '5Rating',
 ] as const
 
+/** Bars of positive numbers begin at 0, so that the lowest one has a bar, too. */
+const AUTOMATIC_ENDS = { min: { type: 'autoMin' }, max: { type: 'autoMax' } } as const
+
 export interface RuleFields {
   kind: RuleKind
   operator: ComparisonOperator
@@ -71,6 +74,7 @@ export interface RuleFields {
   /** Lowest, middle and highest; without a middle it is "none". */
   colors: [string, string, string]
   barColor: string
+  barEnds: Pick<ConditionalFormat, 'min' | 'max'>
   iconSet: string
   isReversed: boolean
   hidesValue: boolean
@@ -96,6 +100,7 @@ export const createRuleFields = (): RuleFields => ({
   formula: '=',
   colors: ['#F8696B', '#FFEB84', '#63BE7B'],
   barColor: '#63C384',
+  barEnds: AUTOMATIC_ENDS,
   iconSet: '3Arrows',
   isReversed: false,
   hidesValue: false,
@@ -155,7 +160,7 @@ function conditionOf(fields: RuleFields, locale: Partial<LocaleSettings> | undef
       return { type: 'colorScale', stops }
     }
     case 'dataBar':
-      return { type: 'dataBar', color: fields.barColor, min: { type: 'min' }, max: { type: 'max' }, ...value }
+      return { type: 'dataBar', color: fields.barColor, ...fields.barEnds, ...value }
     case 'iconSet': {
       const count = Number(fields.iconSet[0])
       const thresholds = Array.from({ length: count }, (_, index) => ({
@@ -189,10 +194,11 @@ export const comparesNumbers = ({ type, formula1 = '', formula2 = formula1 }: Ru
 const isOneOf = <Value extends string>(values: readonly Value[], value: string): value is Value =>
   (values as readonly string[]).includes(value)
 
-/** What a rule says, without its place and what follows from it. */
+/** What a rule says, without its place, what follows from it and what holds anyway. */
 function contentOf(rule: Rule | ConditionalFormat) {
   const left = ['id', 'ranges', 'priority', 'formulas']
-  const parts = Object.entries(rule).filter(([name, value]) => value !== undefined && !left.includes(name))
+  const isUsual = (name: string, value: unknown) => value === undefined || value === (name === 'showValue')
+  const parts = Object.entries(rule).filter(([name, value]) => !isUsual(name, value) && !left.includes(name))
   const plain = (value: unknown) => (typeof value === 'string' ? value.replace(/^=/, '') : value)
   return Object.fromEntries(parts.map(([name, value]) => [name, plain(value)]))
 }
@@ -218,6 +224,7 @@ export function fieldsOfRule(rule: ConditionalFormat, locale?: Partial<LocaleSet
     formula: regionalFormula((rule.formula ?? '').replace(/^=?/, '='), locale),
     colors: stops.length < 3 ? [stops[0]?.color, 'none', stops[1]?.color] : stops.map(({ color }) => color),
     barColor: rule.color ?? fields.barColor,
+    barEnds: type === 'dataBar' ? { min: rule.min, max: rule.max } : fields.barEnds,
     iconSet: rule.name ?? fields.iconSet,
     isReversed: rule.reverse === true,
     hidesValue: rule.showValue === false,

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { sessionOf } from '../../../session/session.fixture'
+import { XlsxKernelSession } from '../../../session/session'
+import { newKernel, sessionOf } from '../../../session/session.fixture'
 import { createRuleFields, describeRule, fieldsOfRule, type RuleFields, ruleOf } from './condition-rule'
 import { listSource, operandSource, operandText } from './rule-operand'
 import { belowHeadings, rangesText, readRanges, wholeRanges } from './rule-ranges'
@@ -86,7 +87,7 @@ test('rules say in words what they do', () => {
   expect(describeRule(rule as never, (key) => key)).toBe('comparison.between 1 – 5')
 })
 
-test('existing rules are changed in the fields that made them', () => {
+test('existing rules are changed in the fields that made them, also in a file', async () => {
   const german = { locale: 'de-DE' }
   const made: Partial<RuleFields>[] = [
     { kind: 'cellIs', operator: 'between', first: '0,5', second: '=B1' },
@@ -102,7 +103,10 @@ test('existing rules are changed in the fields that made them', () => {
   for (const rule of rules) {
     session.apply({ actions: [{ type: 'conditionalFormatting.add', sheet: 'sheet-1', ranges: ['A1:A3'], rule }] })
   }
-  const [sheet] = session.getSnapshot().workbook.worksheets
-  const kept = sheet!.conditionalFormatting.toSorted((one, other) => other.priority - one.priority)
-  expect(kept.map((rule) => fieldsOfRule(rule, german))).toMatchObject(made)
+  const opened = XlsxKernelSession.open(newKernel(), new Uint8Array(await session.exportXlsx()))
+  for (const one of [session, opened]) {
+    const [sheet] = one.getSnapshot().workbook.worksheets
+    const kept = sheet!.conditionalFormatting.toSorted((first, second) => second.priority - first.priority)
+    expect(kept.map((rule) => fieldsOfRule(rule, german))).toMatchObject(made)
+  }
 })
