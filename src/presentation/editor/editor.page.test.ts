@@ -93,6 +93,10 @@ test('a new table is typed in cell by cell, and leaves as a whole', async () => 
   await page.elementLocator(line).click({ position: { x: line.getBoundingClientRect().width - 12, y: 1 } })
   await userEvent.keyboard('s')
   await expect.poll(texts).toEqual([['Ship', 'Crews', 'Ida', '']])
+  // Also while another cell is typed in.
+  await page.elementLocator(line).click({ position: { x: line.getBoundingClientRect().width / 2 - 12, y: 1 } })
+  await userEvent.keyboard('s')
+  await expect.poll(texts).toEqual([['Ships', 'Crews', 'Ida', '']])
   // From one cell to all, and with the next Escape to the table.
   await userEvent.keyboard('{Escape}{Control>}a{/Control}{Control>}i{/Control}')
   await expect.poll(() => slanted().flat()).toEqual([false, false, false, false])
