@@ -102,8 +102,8 @@ describe('calculation', () => {
   })
 
   it('fills as many cells as a result has, unless something stands there', () => {
-    const { set, get, engine } = sheetOf({ A1: '=SEQUENCE(3)', B1: '=SUM(A1#)', C1: '=A1:A3*2' })
-    expect(['A3', 'B1', 'C3'].map(get)).toEqual([3, 6, 6])
+    const { set, get, engine } = sheetOf({ A1: '=SEQUENCE(3)', B1: '=SUM(A1#)', C1: '=A1:A3*2', D1: '=A1:A3' })
+    expect(['A3', 'B1', 'C3', 'D3'].map(get)).toEqual([3, 6, 6, 3])
     set('A2', 'x')
     engine.calculate()
     expect(['A1', 'A3', 'B1'].map(get)).toEqual(['#SPILL!', null, '#SPILL!'])

@@ -77,7 +77,9 @@ export class Compiler {
           return typeof result === 'number' ? withoutRounding(result, one, other) : result
         })
     }
-    return this.arrays ? this.any(expression) : this.value(expression)
+    if (!this.arrays) return this.value(expression)
+    if (expression.type !== 'range') this.noteSingle(expression)
+    return this.any(expression)
   }
 
   /** Code that gives the value itself, or several where arrays are allowed: never a reference. */
