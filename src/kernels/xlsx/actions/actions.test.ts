@@ -588,6 +588,21 @@ test('formulas that are copied out of a table read the copied row', () => {
   })
 })
 
+test("a table's name alone stands for its data, whatever becomes of the table", () => {
+  const workbook = workbookOf({ A1: 'Count', A2: 1, A3: 2 })
+  const totalIs = (formula: string) => {
+    const { C1 } = workbook.introduce().model.worksheets[0]!.cells
+    expect([C1!.formula, C1!.cachedValue]).toEqual([formula, 3])
+  }
+  change(workbook, { type: 'table.create', sheet, range: 'A1:A3' })
+  change(workbook, { type: 'cell.set', sheet, address: 'C1', cell: { formula: '=SUM(Table1)' } })
+  totalIs('=SUM(Table1)')
+  change(workbook, { type: 'table.update', table: 'Table1', patch: { name: 'Sales' } })
+  totalIs('=SUM(Sales)')
+  change(workbook, { type: 'table.delete', table: 'Sales' })
+  totalIs('=SUM($A$2:$A$3)')
+})
+
 test('a column that a formula fills shows money and dates all the way down, or keeps its own formats', () => {
   const euros = (value: number) => ({ value, style: { numberFormat: '#,##0.00 "€"' } })
   const workbook = workbookOf({

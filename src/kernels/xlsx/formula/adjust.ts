@@ -4,6 +4,7 @@ import { closedUp, type Interval, spreadOut } from '../intervals'
 import { type Area, contains, LAST_COLUMN, LAST_ROW, type SheetArea } from '../store'
 import type { WorkbookNames } from './compile/names'
 import { resolveTablePart } from './compile/resolve'
+import type { TablePart } from './syntax/expression'
 import { cornersText } from './syntax/reference-text'
 import type { JoinedLists } from './joined-lists'
 import { isOneOfLists, joinSpans } from './sheet-spans'
@@ -223,9 +224,11 @@ export function adjustFormula(
       const isIt = names.name(token.name, seenFrom ?? -1)?.sheet === change.sheet
       return isIt ? prefixText(text, token) + change.to : undefined
     }
-    if (token.kind !== 'table') return undefined
+    if (token.kind !== 'table' && (token.kind !== 'name' || token.prefix)) return undefined
     if (change.type !== 'renameTable' && change.type !== 'deleteTable' && change.type !== 'leaveTable') return undefined
-    const part = parseTablePart(token.table, token.inner, token.start)
+    // Some programs write a table's name alone for its data.
+    const part: TablePart =
+      token.kind === 'table' ? parseTablePart(token.table, token.inner, token.start) : { table: token.name, rows: [] }
     const around = names.tableAt(before.sheet, before.row, before.column)
     const own = part.table || around?.table.name
     if (change.type === 'leaveTable') {

@@ -159,11 +159,12 @@ export class Engine implements FormulaEngine {
       const { names } = this
       const table = names.tableAt(place.sheet, place.row, place.column)?.table.name
       const { externalLinks: links, names: defined } = this.workbook.content
+      const isDefined = (name: string) => defined.some((one) => one.name.toLowerCase() === name.toLowerCase())
       const isFunction = (name: string) =>
-        !/^(?:TRUE|FALSE)$/i.test(name) &&
-        Object.hasOwn(FUNCTIONS, name.toUpperCase()) &&
-        !defined.some((one) => one.name.toLowerCase() === name.toLowerCase())
-      const written = (takesSingles: boolean) => formulaForFile(typed, { links, table, takesSingles, isFunction })
+        !/^(?:TRUE|FALSE)$/i.test(name) && Object.hasOwn(FUNCTIONS, name.toUpperCase()) && !isDefined(name)
+      const isTable = (name: string) => names.table(name) !== undefined && !isDefined(name)
+      const written = (takesSingles: boolean) =>
+        formulaForFile(typed, { links, table, takesSingles, isFunction, isTable })
       if (isSingle) return { source: written(true), kind: 'plain' }
       // Where several values are asked for on the way, the formula keeps them, and "@" must be written.
       const arrays = written(false)

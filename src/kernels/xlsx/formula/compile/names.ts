@@ -31,9 +31,11 @@ export class WorkbookNames {
     return from! < 0 || to! < 0 ? [] : sheets.slice(Math.min(from!, to!), Math.max(from!, to!) + 1)
   }
 
-  /** A name as formulas on a sheet see it: that of the sheet before that of the workbook. */
+  /** A name as formulas on a sheet see it: that of the sheet, of the workbook, or a table's for its data. */
   name(name: string, sheet: number): NameRecord | undefined {
-    return this.names.get(nameKey(name, sheet)) ?? this.names.get(nameKey(name))
+    const defined = this.names.get(nameKey(name, sheet)) ?? this.names.get(nameKey(name))
+    const table = defined ? undefined : this.table(name)?.table.name
+    return table === undefined ? defined : { name: table, source: `${table}[]` }
   }
 
   table(name: string): PlacedTable | undefined {

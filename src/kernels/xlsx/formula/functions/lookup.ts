@@ -208,7 +208,8 @@ function indirect(e: Evaluation, text: string, isLettered = true): Value {
       const name = expression.name.toLowerCase()
       const own = names.filter((one) => one.name.toLowerCase() === name)
       const record = own.find((one) => one.sheet === e.sheet) ?? own.find((one) => one.sheet === undefined)
-      const target = record && record.source !== address ? record.source : undefined
+      if (!record) return tableArea(e, name, undefined)
+      const target = record.source === address ? undefined : record.source
       return target ? e.nest(() => indirect(e, target)) : REFERENCE_ERROR
     }
     if (expression.type === 'table') return tableArea(e, expression.part.table, expression.part.firstColumn)

@@ -148,10 +148,12 @@ export interface FileText {
   readonly takesSingles: boolean
   /** Whether a name that stands for a value is that of a function. */
   readonly isFunction?: (name: string) => boolean
+  /** Whether a name is that of a table, which stands for its data. */
+  readonly isTable?: (name: string) => boolean
 }
 
 /** A typed formula, without "=", as files write it. */
-export function formulaForFile(text: string, { links, table, takesSingles, isFunction }: FileText): string {
+export function formulaForFile(text: string, { links, table, takesSingles, isFunction, isTable }: FileText): string {
   const tokens = scanFormula(text)
   const parameters = parameterNames(tokens)
   const after = new Map<number, string>()
@@ -188,6 +190,7 @@ export function formulaForFile(text: string, { links, table, takesSingles, isFun
       case 'name': {
         const isParameter = !token.prefix && parameters.has(token.name.toUpperCase())
         if (isParameter) return `_xlpm.${token.name}`
+        if (!token.prefix && isTable?.(token.name)) return `${token.name}[]`
         if (!token.prefix && isFunction?.(token.name)) return `_xleta.${token.name.toUpperCase()}`
         return filePrefix(text, token, links) + token.name
       }

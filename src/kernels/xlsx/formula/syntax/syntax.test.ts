@@ -96,8 +96,10 @@ describe('texts', () => {
     ['SUM(A1#)+@B:B', 'SUM(_xlfn.ANCHORARRAY(A1))+_xlfn.SINGLE(B:B)'],
     ["'[Old prices.xlsx]A'!B1", '[1]A!B1'],
     ['SORT(A1:A3)', '_xlfn._xlws.SORT(A1:A3)'],
+    ['ROWS(Sales)', 'ROWS(Sales[])'],
   ])('%s is stored as %s and shown as typed', (typed, stored) => {
-    const file = formulaForFile(typed, { links, table: 'Sales', takesSingles: false })
+    const isTable = (name: string) => name === 'Sales'
+    const file = formulaForFile(typed, { links, table: 'Sales', takesSingles: false, isTable })
     expect(file).toBe(stored)
     const shown = formulaForPeople(file, { separator: typed.includes('A1;') ? ';' : ',', links })
     expect(shown.toLowerCase()).toBe(typed.toLowerCase().replace('[@', 'sales[@'))

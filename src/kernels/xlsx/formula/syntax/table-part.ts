@@ -57,7 +57,7 @@ export function formatTablePart(part: TablePart, forPeople: boolean): string {
     return `${table}[@${isPlain ? firstColumn : columns}]`
   }
   const items = [...rows.map((row) => `[${ROW_TEXTS[row]}]`), ...(columns ? [columns] : [])]
-  if (items.length === 0) return `${table}[]`
+  if (items.length === 0) return forPeople && table ? table : `${table}[]`
   const isOne = items.length === 1 && lastColumn === undefined
   return isOne ? table + items[0] : `${table}[${items.join(',')}]`
 }
