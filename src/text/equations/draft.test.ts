@@ -19,6 +19,7 @@ test.each<[MathEquationDraft, MathDraftOptions, object]>([
   [{ text: 'x^3' }, { mode: 'edit', initial }, { dirty: true, canSubmit: true }],
   [{ text: '' }, { mode: 'edit', initial: { text: '' } }, { dirty: false, canSubmit: true }],
   [{ text: 'a\r\nb' }, { mode: 'insert' }, { text: 'a\nb' }],
+  [{ text: 'x^2\n' }, { mode: 'edit', initial }, { text: 'x^2', dirty: false }],
 ])('%j in %j is %j', (draft, options, expected) => {
   expect({ parseError: undefined, ...evaluateMathEquationDraft(draft, options) }).toMatchObject(expected)
 })

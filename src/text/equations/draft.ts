@@ -18,7 +18,7 @@ export interface MathDraftOptions {
 }
 
 export interface MathDraftEvaluation {
-  /** With single line feeds. */
+  /** With single line feeds, and none at its end. */
   readonly text: string
   readonly syntax: MathSyntax
   readonly display: boolean
@@ -36,13 +36,13 @@ export interface MathDraftEvaluation {
 export function evaluateMathEquationDraft(draft: MathEquationDraft, options: MathDraftOptions): MathDraftEvaluation {
   const { syntax = 'unicodeMath', display = false } = draft
   const { mode, initial } = options
-  const text = draft.text.replace(/\r\n?/g, '\n')
+  const text = writtenText(draft)
   const { root, errors } = parseDraft({ text, syntax })
   const isUnchanged =
     mode === 'edit' &&
     initial !== undefined &&
     (initial.display ?? false) === display &&
-    !mathLinearDraftChanged(asInput(initial), asInput({ text, syntax }))
+    !mathLinearDraftChanged(asInput({ ...initial, text: writtenText(initial) }), asInput({ text, syntax }))
   return {
     text,
     syntax,
@@ -54,6 +54,9 @@ export function evaluateMathEquationDraft(draft: MathEquationDraft, options: Mat
     canSubmit: isUnchanged || text.trim() !== '',
   }
 }
+
+/** Enter at the end of the text begins no line yet. */
+const writtenText = ({ text }: MathEquationDraft) => text.replace(/\r\n?/g, '\n').replace(/\n\s*$/, '')
 
 function asInput({ text, syntax = 'unicodeMath' }: MathEquationDraft): MathLinearInput {
   return { text, syntax, multiline: 'equationArray' }

@@ -132,6 +132,9 @@ test('what is typed in a dark text box can be read', async () => {
   await openText()
   const text = page.getByRole('group', { name: 'Text of the shape' }).getByText('Hours')
   await expect.element(text).toHaveStyle({ color: 'rgb(255, 255, 255)' })
+  // Also what stands lower than the box, over the page.
+  const { backgroundImage, backgroundPosition } = getComputedStyle(document.querySelector('.qrn-kit-docx-shape-text')!)
+  expect([backgroundImage, backgroundPosition]).toEqual([expect.stringContaining('srgb 0 0 0'), '0px 100px'])
 })
 
 test('in an open text box steps go back by their time, whatever they changed', async () => {

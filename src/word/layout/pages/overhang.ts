@@ -56,10 +56,10 @@ export function overhangBelow(
 ): readonly Overhang[] {
   const own = exclusions.map((one) => {
     const from = left + (one.side === 'right' ? width - one.width : (one.left ?? 0))
-    return { left: from, right: from + one.width, top: 0, bottom: one.bottom }
+    return { left: from, right: from + one.width, top: one.top, bottom: one.bottom }
   })
   return [...overhang, ...own].flatMap((one) =>
-    one.bottom > height ? [{ ...one, top: 0, bottom: one.bottom - height }] : [],
+    one.bottom > height ? [{ ...one, top: Math.max(0, one.top - height), bottom: one.bottom - height }] : [],
   )
 }
 

@@ -208,6 +208,11 @@ describe('sections', () => {
     expect(frames.map(roomOf)).toEqual([undefined, [{ side: 'right', top: 0, bottom: 50, width: 100 }]])
     const [withTable] = pagesOf([beside, begins({ sectionType: 'continuous' }), rows('t', [1])])
     expect((withTable!.blocks.at(-1) as LayoutPiece).__layoutPageExclusions).toHaveLength(1)
+    const lower = { ...logo, verticalPosition: { relativeTo: 'paragraph', offsetPx: 60 } }
+    const above = { ...title, children: [lower as InlineNode, ...title.children] }
+    const [withLower] = pagesOf([above, begins({ sectionType: 'continuous' }), lines('b', 6)])
+    const reach = (withLower!.blocks.at(-1) as LayoutPiece<ParagraphBlock>).__layoutPageExclusions
+    expect(reach).toMatchObject([{ side: 'right', top: 40, bottom: 110 }])
   })
 
   test('text of all columns, and that above its own paragraph, flows around a picture', () => {
