@@ -12,7 +12,8 @@ export const isInside = (box: Box, area: Box): boolean =>
   box.x + box.width <= area.x + area.width &&
   box.y + box.height <= area.y + area.height
 
-const isTouching = (a: Box, b: Box): boolean =>
+/** Whether they share more than an edge. */
+export const isTouching = (a: Box, b: Box): boolean =>
   a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height
 
 /** The lanes of the built-in stencil, and those of opened files by their master's name. */

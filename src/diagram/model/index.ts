@@ -36,6 +36,7 @@ export {
   containerOf,
   isContainer,
   isFloor,
+  isTouching,
   isInside,
   isList,
   isOccupied,

@@ -374,6 +374,35 @@ test('a line between two rows runs beside the border of their lanes, where it ca
   expect(lineOf(drawing.page)).toHaveProperty('path', 'M 400 50 L 424 50 L 424 88 L 276 88 L 276 150 L 300 150')
 })
 
+test('lines leave the names of lanes free, and steps on lanes don’t vanish behind them', () => {
+  const drawing = open()
+  const { id: pageId } = drawing.page
+  const add = (number: number, place: readonly number[], more: object = {}) => {
+    const [x, y, width, height] = place
+    const element = { id: `n${number}`, sourceShapeId: -number, kind: 'shape', shapeType: 'rect', x, y, width, height }
+    return { type: 'element.add', pageId, element: { ...element, fill: '#FFFFFF', zIndex: number, ...more } }
+  }
+  const lane = { shapeType: 'crossFunctionalSwimlane', textMargins: { left: 0, right: 570, top: 0, bottom: 0 } }
+  const lanes = [0, 100, 200].map((y, i) => add(i + 4, [0, y, 600, 100], lane))
+  const line = { ...LINK, connectorType: 'elbow', fromConnectionSite: 3, toConnectionSite: 3 }
+  const element = { ...line, fromShapeId: -7, toShapeId: -8 }
+  drawing.apply(...lanes, add(7, [40, 25, 100, 50]), add(8, [40, 225, 100, 50]), {
+    type: 'element.add',
+    pageId,
+    element,
+  })
+  expect(lineOf(drawing.page)).toHaveProperty('path', 'M 40 50 L 35 50 L 35 250 L 40 250')
+  const order = () => drawing.page.elements.map(({ id }) => id)
+  const arrange = (mode: string, ...elementIds: readonly string[]) =>
+    drawing.apply({ type: 'elements.arrange', pageId, elementIds, mode })
+  arrange('sendToBack', 'n8')
+  expect(order()).toEqual(['n4', 'n5', 'n6', 'n8', 'n7', 'link'])
+  arrange('sendBackward', 'n8')
+  expect(order()).toEqual(['n4', 'n5', 'n6', 'n8', 'n7', 'link'])
+  arrange('sendToBack', 'n6')
+  expect(order()).toEqual(['n6', 'n4', 'n5', 'n8', 'n7', 'link'])
+})
+
 test.each([
   ['on', 250, 'M 250 50 L 250 85.5 L 324 85.5 L 324 214.5 L 250 214.5 L 250 250'],
   ['well beside', 240, 'M 250 50 L 250 250'],

@@ -24,6 +24,7 @@ import { REPLACED_FIELDS } from '../element-fields'
 import { followChanges, merged, PAINTS, withReadableLabel } from './changes'
 import { duplicateElements, moveToPage, removeElements } from './copies'
 import { type Counters, DrawingDraft, type PageDraft } from './draft'
+import { beneathLabels, withFreeLabel } from './labels'
 import { type Moves, movesOf, pastMovedShapes, routeConnector } from './route'
 
 /** What the drawing's own masters give to shapes that name one. */
@@ -481,10 +482,31 @@ function routeConnectors(page: PageDraft): void {
     page.set(next)
     if (element.kind === 'connector') lines.push(element)
   }
-  if (lines.length < 2 || lines.length > MOST_LINES_AGAIN) return
+  if (lines.length > MOST_LINES_AGAIN) return
   // The first of them couldn't know yet where the others would end.
   const settled = { ...around, isSettled: () => true }
-  for (const line of lines) page.set(routed(line, known.get(line.id), settled, page.drawn, moves))
+  if (lines.length > 1) for (const line of lines) page.set(routed(line, known.get(line.id), settled, page.drawn, moves))
+  placeLabels(page, known, lines)
+}
+
+/** Labels make way for lines that were drawn or went elsewhere, and for others when they are typed. */
+function placeLabels(page: PageDraft, known: ReadonlyMap<string, VsdxElement>, lines: readonly VsdxConnector[]): void {
+  const before = page.before?.elements
+  if (!before) return
+  const changed = page.elements.filter((element) => element !== known.get(element.id))
+  for (const element of lines.length ? page.elements : changed) {
+    const old = known.get(element.id)
+    if (element.kind !== 'connector' || old?.kind !== 'connector') continue
+    if (!lines.length && element.text === old.text) continue
+    const next = withFreeLabel(element, page.elements, { line: old, elements: before }, changed)
+    if (next !== element) page.set(next)
+  }
+  for (const { id } of lines) {
+    const line = page.get(id)
+    if (known.has(id) || line.kind !== 'connector') continue
+    const next = beneathLabels(line, page.elements)
+    if (next !== line) page.set(next)
+  }
 }
 
 /** More than people move by hand: finding all their ways twice would take too long. */

@@ -1,6 +1,9 @@
 import { withoutHeldLines } from '@/graphics/shapes'
 import {
+  boxOf,
   isContainer,
+  isFloor,
+  isTouching,
   standingOn,
   type VsdxActionOf,
   type VsdxArrangement,
@@ -119,14 +122,22 @@ export function arrangeElements(page: PageDraft, elementIds: readonly string[], 
   const order = page.elements.toSorted((a, b) => a.zIndex - b.zIndex)
   const named = order.filter(({ id }) => ids.has(id))
   const others = order.filter(({ id }) => !ids.has(id))
+  /** Lanes and frames on which the element lies: it would vanish behind them. */
+  const liesOn = (element: VsdxElement, other: VsdxElement) =>
+    isFloor(other) && !isFloor(element) && other.zIndex < element.zIndex && isTouching(boxOf(element), boxOf(other))
   let next = order
   if (mode === 'bringToFront') next = [...others, ...named]
-  else if (mode === 'sendToBack') next = [...named, ...others]
-  else {
+  else if (mode === 'sendToBack') {
+    const [floors, rest] = [named.filter(isFloor), named.filter((one) => !isFloor(one))]
+    const ground = others.findLastIndex((other) => rest.some((one) => liesOn(one, other))) + 1
+    next = [...floors, ...others.slice(0, ground), ...rest, ...others.slice(ground)]
+  } else {
     // Each passes the next one that isn't named.
     const way = mode === 'bringForward' ? order.toReversed() : [...order]
     for (let i = 1; i < way.length; i++) {
-      if (ids.has(way[i]!.id) && !ids.has(way[i - 1]!.id)) [way[i - 1], way[i]] = [way[i]!, way[i - 1]!]
+      const [passed, element] = [way[i - 1]!, way[i]!]
+      const isStuck = mode === 'sendBackward' && liesOn(element, passed)
+      if (ids.has(element.id) && !ids.has(passed.id) && !isStuck) [way[i - 1], way[i]] = [element, passed]
     }
     next = mode === 'bringForward' ? way.toReversed() : way
   }

@@ -12,6 +12,9 @@ import {
   isBareGroup,
   isContainer,
   isFloor,
+  isTouching,
+  laneBand,
+  type LaneBand,
   type Matrix,
   parsePathData,
   pathBounds,
@@ -273,7 +276,7 @@ export function pastMovedShapes(
   const { left, top, right, bottom } = bounds
   const way = withBorder({ x: left, y: top, width: right - left, height: bottom - top })
   // What an end stands on can't be passed.
-  const isInTheWay = (box: Box) => overlap(box, way) && !held.some((one) => overlap(box, one))
+  const isInTheWay = (box: Box) => isTouching(box, way) && !held.some((one) => isTouching(box, one))
   const near = moved.filter((one) => isInTheWay(one.from) || isInTheWay(one.to))
   if (!near.length) return line
   const corners = cornersOf(line.path)
@@ -289,7 +292,7 @@ export function pastMovedShapes(
   return isSame(next) ? line : next
 }
 
-const cornersOf = (path: string): Point[] =>
+export const cornersOf = (path: string): Point[] =>
   parsePathData(path).flatMap(({ points }) => (points.length ? [{ x: points.at(-2)!, y: points.at(-1)! }] : []))
 
 /** A label keeps its share of the way along the line, and its distance from it. */
@@ -400,7 +403,7 @@ function newRoute(
 }
 
 /** Shapes with something to see; lines run on lanes and under labels that stand alone. */
-const isObstacle = (element: VsdxElement): boolean =>
+export const isObstacle = (element: VsdxElement): boolean =>
   !element.hidden &&
   element.kind !== 'connector' &&
   !isContainer(element) &&
@@ -409,6 +412,10 @@ const isObstacle = (element: VsdxElement): boolean =>
 interface Boxes {
   readonly obstacles: readonly Box[]
   readonly lanes: readonly Box[]
+  /** Where lanes have their names, at their left or top. */
+  readonly names: readonly (LaneBand & { readonly box: Box })[]
+  /** Obstacles and names: no piece of a line is moved onto them. */
+  readonly kept: readonly Box[]
   /** The places of lines among the elements. */
   readonly lines: readonly number[]
 }
@@ -419,18 +426,22 @@ function boxesIn(elements: readonly VsdxElement[]): Boxes {
   let boxes = known.get(elements)
   if (!boxes) {
     const lanes = elements.filter((element) => isFloor(element) && !element.hidden)
+    const obstacles = elements.filter(isObstacle).map(boxOf)
+    const names = lanes.flatMap((lane) => {
+      const band = laneBand(lane)
+      return band ? { ...band, box: { ...boxOf(lane), [band.axis === 'x' ? 'width' : 'height']: band.depth } } : []
+    })
     boxes = {
-      obstacles: elements.filter(isObstacle).map(boxOf),
+      obstacles,
       lanes: lanes.map(boxOf),
+      names,
+      kept: [...obstacles, ...names.map(({ box }) => box)],
       lines: elements.flatMap(({ kind }, place) => (kind === 'connector' ? place : [])),
     }
     known.set(elements, boxes)
   }
   return boxes
 }
-
-const overlap = (a: Box, b: Box): boolean =>
-  a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height
 
 /** Lines that hold on to a shape's middle leave it the way they usually do. */
 const directionTo = (from: Point, to: Point): Point =>
@@ -453,8 +464,12 @@ function roundShapes(
     box,
   })
   const [from, to] = [leaving(start, a, usual[1]!), leaving(end, b, usual.at(-2)!)]
-  const isHeld = (box: Box) => overlap(box, a) || overlap(box, b)
-  const obstacles = boxesIn(others()).obstacles.filter((box) => !isHeld(box))
+  const isHeld = (box: Box) => isTouching(box, a) || isTouching(box, b)
+  const { obstacles: shapes, names } = boxesIn(others())
+  // Between a shape on a lane and one beyond its name, the line has to cross that.
+  const isBesideBoth = ({ axis, depth, box }: (typeof names)[number]) =>
+    a[axis] >= box[axis] + depth && b[axis] >= box[axis] + depth
+  const obstacles = [...shapes, ...names.filter(isBesideBoth).map(({ box }) => box)].filter((box) => !isHeld(box))
   const past = (way: readonly Point[], boxes: readonly Box[]) => {
     const bends = detour(from, to, way, boxes)
     return bends && [start.point, ...bends, end.point]
@@ -489,7 +504,7 @@ const BESIDE_BORDER = 12
 /** The line with its pieces between two bends beside the borders of lanes and shapes, where they would run on them. */
 function besideBorders(route: readonly Point[], others: () => readonly VsdxElement[]): readonly Point[] {
   if (route.length < 4) return route
-  const { lanes, obstacles } = boxesIn(others())
+  const { lanes, obstacles, kept } = boxesIn(others())
   let points = route
   for (let i = 1; i < route.length - 2; i++) {
     for (const boxes of [lanes, obstacles]) {
@@ -497,7 +512,7 @@ function besideBorders(route: readonly Point[], others: () => readonly VsdxEleme
       const border = borderAt(piece, boxes)
       if (border === undefined) continue
       const side = piece[0][isLevel(piece) ? 'y' : 'x'] > border ? BESIDE_BORDER : -BESIDE_BORDER
-      points = withPieceAt(points, i, [border + side, border - side], obstacles) ?? points
+      points = withPieceAt(points, i, [border + side, border - side], kept) ?? points
     }
   }
   return points
@@ -579,7 +594,7 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
   const isNear = (a: Point, b: Point) => Math.abs(a.x - b.x) < 1 && Math.abs(a.y - b.y) < 1
   const strangers: VsdxConnector[] = []
   const elements = others()
-  const { lines, obstacles } = boxesIn(elements)
+  const { lines, kept } = boxesIn(elements)
   for (const place of lines) {
     const other = elements[place] as VsdxConnector
     if (other.connectorType !== 'elbow' || other.id === line.id) continue
@@ -612,7 +627,7 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
     const places = [1, -1, 2, -2, 3, -3].map((step) => place + step * BESIDE_LINE)
     /** With the pieces before and after it, which became longer or shorter, apart from others as well. */
     const freed = (...pieces: readonly number[]) =>
-      withPieceAt(points, i, places, obstacles, (next) => pieces.every((at) => isFree([next[at]!, next[at + 1]!])))
+      withPieceAt(points, i, places, kept, (next) => pieces.every((at) => isFree([next[at]!, next[at + 1]!])))
     points = freed(i, i - 1, i + 1) ?? freed(i) ?? points
   }
   return points

@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest'
+import type { VsdxConnector, VsdxElement, VsdxPage } from '@/diagram/model'
+import { drawingFile, TestDrawing } from '../drawing.fixture'
+
+const open = () => new TestDrawing(drawingFile({ shapes: [] }))
+
+const shape = (number: number, place: readonly number[], more: Partial<VsdxElement> = {}) => {
+  const [x, y, width = 100, height = 50] = place
+  const element = { id: `n${number}`, sourceShapeId: -number, kind: 'shape', shapeType: 'rect', fill: '#FFFFFF' }
+  return { type: 'element.add', pageId: 0, element: { ...element, x, y, width, height, zIndex: number, ...more } }
+}
+const line = (number: number, from: readonly [number, number], to: readonly [number, number]) => {
+  const ends = { fromShapeId: -from[0], fromConnectionSite: from[1], toShapeId: -to[0], toConnectionSite: to[1] }
+  const place = { x: 0, y: 0, width: 0, height: 0, path: '', zIndex: number }
+  const element = { id: `n${number}`, sourceShapeId: -number, kind: 'connector', connectorType: 'elbow' }
+  return { type: 'element.add', pageId: 0, element: { ...element, ...place, ...ends, endArrow: 'triangle' } }
+}
+const write = (number: number, text: string) => ({
+  type: 'element.update',
+  pageId: 0,
+  elementId: `n${number}`,
+  changes: { text },
+})
+const find = ({ elements }: VsdxPage, number: number) => elements.find(({ id }) => id === `n${number}`) as VsdxConnector
+
+/** Where labels stand that left the middle of their line. */
+const movedLabels = ({ elements }: VsdxPage) =>
+  elements.flatMap((one) => (one.kind === 'connector' && one.textBox ? one.textBox : []))
+
+const BOTTOM = 2
+
+test('labels of lines that lead to one shape stand where the other line doesn’t run', () => {
+  const drawing = open()
+  drawing.apply(shape(1, [0, 0]), shape(2, [150, 0]), shape(3, [450, 0]), line(4, [2, BOTTOM], [3, BOTTOM]))
+  drawing.apply(write(4, 'yes'))
+  expect(find(drawing.page, 4).textBox).toBeUndefined()
+  drawing.apply(line(5, [1, BOTTOM], [3, BOTTOM]))
+  // It would strike through the first one's label.
+  expect(find(drawing.page, 5).zIndex).toBeLessThan(find(drawing.page, 4).zIndex)
+  drawing.apply(write(5, 'yes'))
+  const [label, ...others] = movedLabels(drawing.page)
+  expect([label!.x < 190, label!.y, others]).toEqual([true, 78, []])
+  expect(movedLabels(drawing.reopened().page)).toMatchObject([label!])
+  drawing.request({ op: 'undo' })
+  expect(movedLabels(drawing.page)).toEqual([])
+})
+
+test('a label makes way for a line that is drawn across its own, and stays when both are copied or moved', () => {
+  const drawing = open()
+  drawing.apply(shape(1, [0, 0]), shape(2, [400, 0]), shape(3, [200, 0]), shape(4, [200, 200]))
+  drawing.apply(line(5, [1, BOTTOM], [2, BOTTOM]))
+  drawing.apply(write(5, 'later'))
+  drawing.apply(line(6, [4, 0], [3, BOTTOM]))
+  const [{ x, y }] = movedLabels(drawing.page) as [{ x: number; y: number }]
+  expect([Math.abs(x - 250) > 20, y]).toEqual([true, 78])
+  const elementIds = drawing.page.elements.map(({ id }) => id)
+  drawing.apply({ type: 'elements.duplicate', pageId: 0, elementIds, offsetX: 10, offsetY: 10 })
+  drawing.apply({ type: 'elements.move', pageId: 0, elementIds, dx: 0, dy: 5 })
+  expect(movedLabels(drawing.page)).toEqual([
+    { x, y: y + 5 },
+    { x: x + 10, y: y + 10 },
+  ])
+})
+
+test('a new label leaves the bend of its line free', () => {
+  const drawing = open()
+  drawing.apply(shape(1, [0, 0]), shape(2, [200, 190]), line(3, [1, BOTTOM], [2, 3]))
+  expect(find(drawing.page, 3).path).toBe('M 50 50 L 50 215 L 200 215')
+  drawing.apply(write(3, 'no'))
+  const [{ x, y }] = movedLabels(drawing.page) as [{ x: number; y: number }]
+  expect([x, y > 190 && y < 204]).toEqual([50, true])
+})

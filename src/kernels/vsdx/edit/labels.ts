@@ -1,0 +1,175 @@
+import type { Box } from '@/graphics/shapes'
+import {
+  boxOf,
+  connectorMiddle,
+  isInside,
+  isTouching,
+  type Point,
+  roundLength,
+  type VsdxConnector,
+  type VsdxElement,
+  widestLabel,
+} from '@/diagram/model'
+import { widthOf } from '../read/text-size'
+import { cornersOf, isObstacle } from './route'
+
+/** Where the labels of lines can be read: beside shapes, other lines with their arrows, and other labels. */
+
+/** In pixels, how near to one another the places are that are tried along a line. */
+const STEP = 8
+const ARROW = 8
+const [BESIDE, ABOVE] = [10, 4]
+
+/** What is worse about a place: hidden words or arrows, a line through the label, or a bend of its own line under it. */
+const HIDDEN = 3
+const STRUCK = 2
+const BENT = 1
+
+const isLabelled = (element: VsdxElement): element is VsdxConnector =>
+  element.kind === 'connector' &&
+  !element.hidden &&
+  Boolean(element.text && element.path) &&
+  element.connectorType !== 'curved' &&
+  !element.textBox?.rotation
+
+const placeOf = (line: VsdxConnector): Point => line.textBox ?? connectorMiddle(line)
+
+/** The room that a label takes there, by estimated widths. */
+function labelBox(line: VsdxConnector, { x, y }: Point): Box {
+  const { text = '', textFormat, textBox } = line
+  const letter = ((textFormat?.fontSizePt ?? 12) * 4) / 3
+  const most = textBox?.width ?? widestLabel({ ...line, textBox: { ...textBox, x, y } })
+  const widths = text.split('\n').map((one) => widthOf(one, letter) + BESIDE)
+  const width = Math.min(most, Math.max(...widths))
+  const rows = widths.reduce((sum, one) => sum + Math.max(1, Math.ceil(one / most)), 0)
+  const height = textBox?.height ?? rows * letter * 1.2 + ABOVE
+  return { x: x - width / 2, y: y - height / 2, width, height }
+}
+
+const spanned = (a: Point, b: Point, by = 0): Box => ({
+  x: Math.min(a.x, b.x) - by,
+  y: Math.min(a.y, b.y) - by,
+  width: Math.abs(a.x - b.x) + 2 * by,
+  height: Math.abs(a.y - b.y) + 2 * by,
+})
+
+/** Slanted pieces aren't looked at. */
+const isRunThrough = (box: Box, corners: readonly Point[]): boolean =>
+  corners.slice(1).some((end, i) => {
+    const span = spanned(corners[i]!, end)
+    return Math.min(span.width, span.height) < 0.01 && isTouching(box, span)
+  })
+
+function arrowsOf({ startArrow, endArrow }: VsdxConnector, corners: readonly Point[]): Box[] {
+  const isDrawn = (arrow: typeof endArrow) => arrow !== undefined && arrow !== 'none'
+  const ends = [...(isDrawn(startArrow) ? [corners[0]!] : []), ...(isDrawn(endArrow) ? [corners.at(-1)!] : [])]
+  return ends.map((end) => spanned(end, end, ARROW))
+}
+
+interface Trace {
+  readonly corners: readonly Point[]
+  readonly arrows: readonly Box[]
+  readonly label: Box | undefined
+}
+
+const traces = new WeakMap<VsdxConnector, Trace>()
+
+/** What a line covers; nothing where its way isn't known in pieces. */
+function traceOf(line: VsdxConnector): Trace {
+  let trace = traces.get(line)
+  if (!trace) {
+    const corners = line.connectorType === 'curved' ? [] : cornersOf(line.path)
+    const label = isLabelled(line) ? labelBox(line, placeOf(line)) : undefined
+    trace =
+      corners.length < 2 ? { corners: [], arrows: [], label } : { corners, arrows: arrowsOf(line, corners), label }
+    traces.set(line, trace)
+  }
+  return trace
+}
+
+/** How badly a label would stand in a place; 0 when nothing is in its way. */
+function troubleAt(line: VsdxConnector, place: Point, elements: readonly VsdxElement[]): number {
+  const box = labelBox(line, place)
+  const own = traceOf(line)
+  /** Frames around a shape that the line joins, and what is behind them all. */
+  const isBackground = (area: Box) =>
+    [own.corners[0]!, own.corners.at(-1)!].some((end) => isInside(spanned(end, end, 1), area))
+  let trouble = own.arrows.some((arrow) => isTouching(box, arrow)) ? HIDDEN : 0
+  if (own.corners.slice(1, -1).some((bend) => isTouching(box, spanned(bend, bend)))) trouble += BENT
+  for (const other of elements) {
+    if (other.id === line.id || other.hidden) continue
+    if (other.kind !== 'connector') {
+      const area = boxOf(other)
+      if (isTouching(box, area) && isObstacle(other) && !isBackground(area)) trouble += HIDDEN
+      continue
+    }
+    const { corners, arrows, label } = traceOf(other)
+    if (arrows.some((arrow) => isTouching(box, arrow))) trouble += HIDDEN
+    else if (isRunThrough(box, corners)) trouble += STRUCK
+    if (label && isTouching(box, label)) trouble += HIDDEN
+  }
+  return trouble
+}
+
+/** Places along the line, those next to `from` first. */
+function placesAlong(corners: readonly Point[], from: Point): Point[] {
+  const places = corners.slice(1).flatMap((end, i) => {
+    const start = corners[i]!
+    const steps = Math.ceil(Math.hypot(end.x - start.x, end.y - start.y) / STEP)
+    return Array.from({ length: steps }, (_, step) => {
+      const share = (step + 0.5) / steps
+      return { x: start.x + (end.x - start.x) * share, y: start.y + (end.y - start.y) * share }
+    })
+  })
+  const distance = ({ x, y }: Point) => Math.hypot(x - from.x, y - from.y)
+  return places.toSorted((a, b) => distance(a) - distance(b))
+}
+
+/**
+ * The line with its label in the nearest place along it where it stands better, if a change brought something into its
+ * way. `before` is how the line and its page were, `changed` what isn't as it was.
+ */
+export function withFreeLabel(
+  line: VsdxConnector,
+  elements: readonly VsdxElement[],
+  before: { readonly line: VsdxConnector; readonly elements: readonly VsdxElement[] },
+  changed: readonly VsdxElement[],
+): VsdxConnector {
+  if (!isLabelled(line) || !traceOf(line).corners.length) return line
+  const place = placeOf(line)
+  if (line === before.line && !troubleAt(line, place, changed)) return line
+  const trouble = troubleAt(line, place, elements)
+  if (!trouble) return line
+  const known = isLabelled(before.line) ? troubleAt(before.line, placeOf(before.line), before.elements) : 0
+  if (known >= trouble) return line
+  const { corners } = traceOf(line)
+  const { width, height } = labelBox(line, place)
+  const way = spanned(
+    { x: Math.min(...corners.map(({ x }) => x)), y: Math.min(...corners.map(({ y }) => y)) },
+    { x: Math.max(...corners.map(({ x }) => x)), y: Math.max(...corners.map(({ y }) => y)) },
+    Math.max(width, height),
+  )
+  const near = elements.filter((one) => one.kind === 'connector' || isTouching(way, boxOf(one)))
+  let [best, least] = [place, trouble]
+  for (const next of placesAlong(corners, place)) {
+    const there = troubleAt(line, next, near)
+    if (there < least) [best, least] = [next, there]
+    if (!least) break
+  }
+  if (best === place) return line
+  return { ...line, textBox: { ...line.textBox, x: roundLength(best.x), y: roundLength(best.y) } }
+}
+
+/** A new line beneath those whose labels it would strike through, unless it has one of its own. */
+export function beneathLabels(line: VsdxConnector, elements: readonly VsdxElement[]): VsdxConnector {
+  if (line.text) return line
+  const { corners } = traceOf(line)
+  const struck = elements.filter(
+    (one) =>
+      isLabelled(one) &&
+      one.id !== line.id &&
+      one.zIndex < line.zIndex &&
+      isRunThrough(labelBox(one, placeOf(one)), corners),
+  )
+  return struck.length ? { ...line, zIndex: Math.min(...struck.map(({ zIndex }) => zIndex)) - 0.5 } : line
+}
