@@ -1,6 +1,7 @@
 import { beneathShapes, type Point, shapeFromPreset, type ShapePreset, type VsdxShape } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { shapeEditing } from '../geometry/shape-editing'
+import { laneBeneath, laneBesideActions } from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'
 import { drawingCommands, isUnlocked, isWritable } from './conditions'
 import { dressed } from './themes'
@@ -10,14 +11,21 @@ export interface ElementIdentity {
   readonly sourceShapeId: number
 }
 
-/** Adds the shape and selects it. The page makes room for one that is dropped past its edge. */
+/**
+ * Adds the shape and selects it. The page makes room for one that is dropped past its edge, and lanes for one that is
+ * dropped among them.
+ */
 export function insertShapePreset(editor: DiagramEditor, preset: ShapePreset, at?: Partial<Point>): void {
   const { value: page } = editor.page
   if (!page || editor.isReadOnly.value) return
-  const shape = dressed(editor, shapeFromPreset(preset, page, editor.nextIdentity('shape'), at))
+  const identity = editor.nextIdentity('shape')
+  const shape = dressed(editor, shapeFromPreset(preset, page, identity, at))
+  const growsPage = editor.view.autoSizePage.value
+  const beneath = laneBeneath(page, shape)
+  const lane = beneath && laneBesideActions({ page, ...beneath, identity, text: preset.defaultText ?? '', growsPage })
   const element = beneathShapes(page.elements, shape)
-  const growth = editor.view.autoSizePage.value ? growthActions(page, [element]) : []
-  const result = editor.run([{ type: 'element.add', pageId: page.id, element }, ...growth])
+  const growth = growsPage ? growthActions(page, [element]) : []
+  const result = editor.run(lane ?? [{ type: 'element.add', pageId: page.id, element }, ...growth])
   if (result && !result.noop) editor.selection.select(result.createdIds)
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { beneathShapes, isOnLaneFloor, type VsdxElement } from '../../model'
-import { laneBesideActions, laneOrderActions, roomAround, withLaneContents } from './lanes'
+import { laneBeneath, laneBesideActions, laneOrderActions, roomAround, withLaneContents } from './lanes'
 
 const shape = (id: string, shapeType: string, x: number, y: number, width: number, height: number) =>
   ({ id, kind: 'shape', shapeType, x, y, width, height, zIndex: 0 }) as VsdxElement
@@ -78,6 +78,8 @@ test('a lane that is dropped among its neighbours takes its place in their order
   }
   expect(drop('a', 5, 100)).toEqual(['b+on b -100', 'a 50'])
   expect(drop('c', 0, -60)).toEqual(['c -51', 'b+on b 101'])
+  // Past the first one, but still on it.
+  expect(drop('b', 0, -130)).toEqual(['b+on b -100', 'a 50'])
   expect(drop('b', 0, 40)).toBeUndefined()
   expect(drop('a', 0, 300)).toBeUndefined()
   expect(drop('a', 400, 100)).toBeUndefined()
@@ -105,6 +107,9 @@ test.each([
     })
     expect(steps.join(', ')).toBe(expected)
     expect(laneBesideActions({ ...added, lane: elements[3]! })).toBeUndefined()
+    const dropped = lane('new', direction === 'down' ? 140 : 70)
+    expect(laneBeneath(page, dropped)).toEqual({ lane: elements[1], direction })
+    expect(laneBeneath(page, { ...dropped, y: 300 })).toBeUndefined()
   },
 )
 

@@ -1,8 +1,10 @@
 import type { GrowDirection } from '../commands/glue'
 import {
+  boxOf,
   isContainer,
   isFloor,
   isList,
+  isTouching,
   laneBand,
   membersOfList,
   type Point,
@@ -86,14 +88,14 @@ export function laneOrderActions(page: VsdxPage, lane: VsdxElement, way: Point):
   const from = slots.findIndex((slot) => slot.lane === lane)
   const [along, across] = isBelow ? [way.y, way.x] : [way.x, way.y]
   const [start, end] = [slots[from]!.start + along, slots[from]!.end + along]
-  const middle = (start + end) / 2
-  const isAmongThem = middle > slots[0]!.start && middle < slots.at(-1)!.end
+  const others = slots.toSpliced(from, 1)
+  const isAmongThem = others.length > 0 && end > others[0]!.start && start < others.at(-1)!.end
   if (!isAmongThem || Math.abs(across) > (isBelow ? lane.width : lane.height) / 2) return undefined
   const middleOf = (slot: Slot) => (slot.start + slot.end) / 2
   const to =
     along > 0 ? slots.findLastIndex((slot) => middleOf(slot) < end) : slots.findIndex((slot) => middleOf(slot) > start)
   if (to === from) return undefined
-  const order = slots.toSpliced(from, 1).toSpliced(to, 0, slots[from]!)
+  const order = others.toSpliced(to, 0, slots[from]!)
   let place = slots[0]!.start
   return order.flatMap((slot, index): VsdxAction[] => {
     const shift = place - slot.start
@@ -200,6 +202,36 @@ export interface NewLane {
   readonly identity: { readonly id: string; readonly sourceShapeId: number }
   readonly text: string
   readonly growsPage: boolean
+}
+
+/** Beside which lane of a page a new one goes that is put upon others, and on which side. */
+export function laneBeneath(
+  { elements }: Pick<VsdxPage, 'elements'>,
+  added: VsdxElement,
+): Pick<NewLane, 'lane' | 'direction'> | undefined {
+  const band = laneBand(added)
+  if (!band) return undefined
+  const middleOf = ({ x, y, width, height }: VsdxElement) => ({ x: x + width / 2, y: y + height / 2 })
+  const middle = middleOf(added)
+  const isAcross = (lane: VsdxElement) =>
+    band.axis === 'x'
+      ? middle.x > lane.x && middle.x < lane.x + lane.width
+      : middle.y > lane.y && middle.y < lane.y + lane.height
+  const way = (lane: VsdxElement) => (band.axis === 'x' ? middle.y - middleOf(lane).y : middle.x - middleOf(lane).x)
+  const [lane] = elements
+    .filter(
+      (one) =>
+        isLane(one) &&
+        !one.hidden &&
+        !one.locked &&
+        laneBand(one)?.axis === band.axis &&
+        isAcross(one) &&
+        isTouching(boxOf(one), boxOf(added)),
+    )
+    .toSorted((a, b) => Math.abs(way(a)) - Math.abs(way(b)))
+  if (!lane) return undefined
+  const [before, after] = band.axis === 'x' ? (['up', 'down'] as const) : (['left', 'right'] as const)
+  return { lane, direction: way(lane) < 0 ? before : after }
 }
 
 /** One more lane right beside another: those beyond make room. Nothing for what has no band with its name. */
