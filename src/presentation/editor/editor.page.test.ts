@@ -505,7 +505,7 @@ test('a double click on a merged cell means the word there, also where columns m
   const word = 'harbour'.repeat(4)
   const values = [
     [`At ${word} again`, ''],
-    ['Ship', 'Crew'],
+    ['合规管理流程', 'Crew'],
   ]
   deck.run({ type: 'addTable', slideId: '256', id: '256.90', values, x: 100, y: 100, width: 600, height: 200 })
   const range = { startRow: 0, startColumn: 0, endRow: 0, endColumn: 1 }
@@ -519,6 +519,10 @@ test('a double click on a merged cell means the word there, also where columns m
     await page.elementLocator(document.body).dblClick({ position: { x: line.left + line.width / 2, y } })
     await expect.poll(() => document.getSelection()!.toString().trim()).toBe(word)
   }
+  // No spaces tell its words.
+  const { left, width, bottom } = page.getByText('合规管理流程').last().element().getBoundingClientRect()
+  await page.elementLocator(document.body).dblClick({ position: { x: left + width * 0.62, y: bottom + 1 } })
+  await expect.poll(() => document.getSelection()!.toString()).toBe('管理')
 })
 
 test('what is inserted on a slide chosen in the list has the keyboard, so that Delete takes back it alone', async () => {

@@ -1,5 +1,6 @@
 import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
 import { caretAfter, changeAfter, changesBetween, mergeTexts, placeAfter, withChange } from '@/text/differences'
+import { unspacedWordAt } from '@/text/scripts'
 import { textPlaceAt } from '@/ui/base'
 import type { LiveText } from '@/ui/document'
 import {
@@ -668,7 +669,12 @@ export function useTextEditing(
       if (!isCollapsed(now)) return
       const start = offset - /[\p{L}\p{M}\p{N}_'’-]*$/u.exec(line.slice(0, offset))![0].length
       const end = offset + /^[\p{L}\p{M}\p{N}_'’-]*/u.exec(line.slice(offset))![0].length
-      selectInPage(host, { from: { paragraph, offset: start }, to: { paragraph, offset: end } })
+      // The caret stands behind a letter whose far half was pressed.
+      const { left } = document.getSelection()!.getRangeAt(0).getBoundingClientRect()
+      const letter = pressed && pressed.clientX < left ? offset - 1 : offset
+      const word = unspacedWordAt(line.slice(start, end), Math.max(0, Math.min(letter, end - 1) - start))
+      const [from, to] = [start + word.start, start + word.end]
+      selectInPage(host, { from: { paragraph, offset: from }, to: { paragraph, offset: to } })
       noteSelection()
     },
     leaveSelection() {
