@@ -76,3 +76,25 @@ test.for(editors)('one types on after every button of the Home tab: $kind', asyn
     await expect.poll(() => surface.textContent(), { message: `after ${name}` }).toContain(typed)
   }
 })
+
+test('one types on in a document whose tab was tapped', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en', viewport: { width: 1100, height: 800 }, hasTouch: true, isMobile: true })
+  const tab = (name: string) => page.getByRole('tab', { name })
+  for (const [kind, name] of [
+    ['Document', 'Document'],
+    ['Markdown', 'Notes'],
+  ] as const) {
+    await page.getByRole('button', { name: 'New' }).first().tap()
+    await page.getByRole('menuitem', { name: kind }).tap()
+    await tab(name).waitFor()
+  }
+  const surface = page.locator('.qrn-kit-docx-word-page').first()
+  // A finger's press reaches the tab only after it ended.
+  for (const word of ['one', 'two']) {
+    await tab('Notes').tap()
+    await tab('Document').tap()
+    await expect.poll(() => page.evaluate(() => document.activeElement?.closest('[role="tab"]') === null)).toBe(true)
+    await page.keyboard.type(word)
+    await surface.getByText(word).waitFor()
+  }
+})

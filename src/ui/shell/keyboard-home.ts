@@ -174,7 +174,9 @@ function onPointerUp(): void {
   settleSoon()
 }
 
-function onClick({ target }: Event): void {
+function onClick({ target, detail }: MouseEvent): void {
+  // A finger's press focuses the control only after it ended. Clicks by keyboard have no count.
+  isOwed ||= detail > 0
   if (!(target instanceof Element && target.matches(OPENING))) settleSoon()
 }
 
