@@ -64,9 +64,9 @@ test('a label makes way for a line that is drawn across its own, and stays when 
 
 test('a new label leaves the bend of its line free', () => {
   const drawing = open()
-  drawing.apply(shape(1, [0, 0]), shape(2, [200, 190]), line(3, [1, BOTTOM], [2, 3]))
-  expect(find(drawing.page, 3).path).toBe('M 50 50 L 50 215 L 200 215')
+  drawing.apply(shape(1, [0, 0]), shape(2, [200, 200]), line(3, [1, BOTTOM], [2, 3]))
+  expect(find(drawing.page, 3).path).toBe('M 50 50 L 50 225 L 200 225')
   drawing.apply(write(3, 'no'))
   const [{ x, y }] = movedLabels(drawing.page) as [{ x: number; y: number }]
-  expect([x, y > 190 && y < 204]).toEqual([50, true])
+  expect([x, y > 195 && y < 209]).toEqual([50, true])
 })

@@ -17,7 +17,8 @@ import { cornersOf, isObstacle } from './route'
 
 /** In pixels, how near to one another the places are that are tried along a line. */
 const STEP = 8
-const ARROW = 8
+/** How far arrows and bends reach. */
+const [ARROW, BEND] = [8, 5]
 const [BESIDE, ABOVE] = [10, 4]
 
 /** What is worse about a place: hidden words or arrows, a line through the label, or a bend of its own line under it. */
@@ -95,7 +96,7 @@ function troubleAt(line: VsdxConnector, place: Point, elements: readonly VsdxEle
   const isBackground = (area: Box) =>
     [own.corners[0]!, own.corners.at(-1)!].some((end) => isInside(spanned(end, end, 1), area))
   let trouble = own.arrows.some((arrow) => isTouching(box, arrow)) ? HIDDEN : 0
-  if (own.corners.slice(1, -1).some((bend) => isTouching(box, spanned(bend, bend)))) trouble += BENT
+  if (own.corners.slice(1, -1).some((bend) => isTouching(box, spanned(bend, bend, BEND)))) trouble += BENT
   for (const other of elements) {
     if (other.id === line.id || other.hidden) continue
     if (other.kind !== 'connector') {

@@ -559,7 +559,7 @@ function withPieceAt(
 }
 
 /** Nearer to one another, lines can't be told apart. */
-const NEAR_LINE = 4
+const NEAR_LINE = 6
 const BESIDE_LINE = 8
 const FARTHEST_BESIDE = 3 * BESIDE_LINE
 
