@@ -216,6 +216,7 @@ test.each([
     'B2:C5',
     true,
   ],
+  ['a filter that is wider than its list', 'C4', { autoFilter: { range: 'B2:H6', columns: {} } }, 'B2:C6', true],
   ['a column beside those of a filter', 'B4', { autoFilter: { range: 'B2:B6', columns: {} } }, 'B2:C6', true],
 ])('%s means whole rows of its list', (_, selected, settings, range, hasHeader) => {
   const list = findList({ ...sheet, ...settings }, parseRangeAddress(selected))

@@ -60,7 +60,7 @@ export function findDataRegion(sheet: WorksheetState, range: CellRange): CellRan
   const filter = filtersOf(sheet)
     .map((one) => parseRangeAddress(one.range))
     .find((area) => isInRange(area, cell))
-  if (filter) return filter
+  if (filter) return withoutBlankEnd(sheet, filter)
   let [top, left, bottom, right] = [cell.row, cell.column, cell.row, cell.column]
   const last = lastUsedCell(sheet)
   const hasRow = (row: number) => {
@@ -95,6 +95,17 @@ export function findDataRegion(sheet: WorksheetState, range: CellRange): CellRan
   return { start: { row: top, column: left }, end: { row: bottom, column: right } }
 }
 
+/** A filter's area without its last columns that hold nothing: some programs draw it wider than the list. */
+function withoutBlankEnd(sheet: WorksheetState, { start, end }: CellRange): CellRange {
+  const isBlank = (column: number) => {
+    for (let { row } = start; row <= end.row; row++) if (isFilled(sheet, row, column)) return false
+    return true
+  }
+  let { column } = end
+  while (column > start.column && isBlank(column)) column--
+  return { start, end: { ...end, column } }
+}
+
 /** What is sorted or cleaned as a whole: rows with all that belongs to them. */
 export interface DataList {
   readonly range: CellRange
@@ -124,8 +135,9 @@ export function findList(sheet: WorksheetState, selected: CellRange, isFiltering
     const range = { start: { ...body.start, row: rows.from }, end: { ...body.end, row: rows.to } }
     return { range, hasHeader: table.headerRow && rows.from === first.row }
   }
-  const found = findDataRegion(sheet, { start: cell, end: cell })
-  const filter = filtersOf(sheet).find(({ range }) => range === formatRangeAddress(found))
+  const filter = filtersOf(sheet).find(({ range }) => isInRange(parseRangeAddress(range), cell))
+  const isOwn = filter && isFiltering
+  const found = isOwn ? parseRangeAddress(filter.range) : findDataRegion(sheet, { start: cell, end: cell })
   const connected = withoutTitle(sheet, filter && !isFiltering ? withColumnsBeside(sheet, found) : found)
   const isWhole = selected.start.column <= connected.start.column && selected.end.column >= connected.end.column
   const region = isWholeColumn && isWhole && !filter ? withRowsBelow(sheet, connected) : connected
