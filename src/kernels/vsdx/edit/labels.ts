@@ -141,7 +141,9 @@ export function withFreeLabel(
   if (line === before.line && !troubleAt(line, place, changed)) return line
   const trouble = troubleAt(line, place, elements)
   if (!trouble) return line
-  const known = isLabelled(before.line) ? troubleAt(before.line, placeOf(before.line), before.elements) : 0
+  // In the middle of a line that goes elsewhere it moves in any case.
+  const isKept = isLabelled(before.line) && (line.textBox !== undefined || line.path === before.line.path)
+  const known = isKept ? troubleAt(before.line, placeOf(before.line), before.elements) : 0
   if (known >= trouble) return line
   const { corners } = traceOf(line)
   const { width, height } = labelBox(line, place)
