@@ -61,6 +61,7 @@ export function useCanvasRendering(
   follow('revisionsView', () =>
     revisionsViewFor(props.revisionDisplayMode ?? 'simple', props.revisionMarkup ?? defaultReviewDisplay.preferences),
   )
+  follow('marksChangedLines', () => props.revisionDisplayMode === 'simple')
   const revisions = computed(() => props.document?.revisions ?? [])
   const comments = computed(() => props.document?.comments ?? [])
   const authorColors = computed<ReadonlyMap<string, string>>((before) => {

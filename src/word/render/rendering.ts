@@ -42,6 +42,8 @@ export interface WordRendering {
   /** Pages that leave the editor, on paper or in a file: without frames, paints and marks of the screen. */
   exporting: boolean
   revisionsView: RevisionsView
+  /** Bars tell which lines have changed, though their changes aren't marked. */
+  marksChangedLines: boolean
   review: ReviewDisplayContext
   nonPrinting: NonPrintingCharacters
   fontLineMetrics: FontLineMetrics | undefined
@@ -86,6 +88,7 @@ export function createWordRendering(document: RenderedDocument, options: Partial
     readonly: false,
     exporting: false,
     revisionsView: 'final',
+    marksChangedLines: false,
     review: defaultReviewDisplay,
     nonPrinting: noNonPrintingCharacters,
     fontLineMetrics: undefined,

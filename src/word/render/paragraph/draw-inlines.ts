@@ -242,17 +242,22 @@ function drawRevision(node: RevisionNode, offset: number, context: InlineContext
     rendering.revisionsView,
     rendering.review,
   )
+  const isMarked = isMarkedView(rendering.revisionsView)
+  const anchor = {
+    key: node.id,
+    class: `${INLINE} ${classes.revisionAnchor}`,
+    [marks.revisionAnchorId]: node.revisionId,
+  }
   if (!visible) {
-    // A balloon beside the page points to where the text was.
-    const isBeside = node.changeType === 'delete' && isMarkedView(rendering.revisionsView)
-    const anchor = { class: `${INLINE} ${classes.revisionAnchor}`, [marks.revisionAnchorId]: node.revisionId }
-    return isBeside ? h('span', { key: node.id, ...anchor }) : undefined
+    // A balloon or a bar beside the page points to where the text was.
+    const isBeside = node.changeType === 'delete' && (isMarked || rendering.marksChangedLines)
+    return isBeside ? h('span', anchor) : undefined
   }
   const nodes = previous && node.previousChildren?.length ? node.previousChildren : node.children
   const isDeleted = node.changeType === 'delete'
   const sign = isDeleted && mark ? DELETION_SIGNS[mark] : undefined
   const children = sign ? [] : drawInlines(nodes, offset, isDeleted ? { ...context, length: 0 } : context)
-  if (!isMarkedView(rendering.revisionsView)) return children
+  if (!isMarked) return rendering.marksChangedLines ? h('span', anchor, children) : children
   const props = {
     key: node.id,
     class: `${INLINE} ${classes.revision} ${classes.revision}-${node.changeType}`,

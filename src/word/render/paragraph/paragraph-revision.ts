@@ -9,10 +9,11 @@ const hasRevision = (nodes: readonly InlineNode[]): boolean =>
 /** The bar beside lines with tracked changes, and the change of the paragraph's mark. */
 export function paragraphRevision(
   { markRevision, propertyRevision, children }: ParagraphBlock,
-  { revisionsView, review, exporting }: WordRendering,
+  { revisionsView, marksChangedLines, review, exporting }: WordRendering,
 ): Record<string, unknown> {
   const { changedLines, changedLinesColor, printMarkup } = review.preferences
-  if (!isMarkedView(revisionsView) || (exporting && !printMarkup)) return {}
+  const isMarked = isMarkedView(revisionsView)
+  if ((!isMarked && !marksChangedLines) || (exporting && !printMarkup)) return {}
   const isMarkShown = markRevision && isRevisionAuthorShown(review.preferences, markRevision.author, 'insertDelete')
   const isWhole =
     isMarkShown || (propertyRevision && isRevisionAuthorShown(review.preferences, propertyRevision.author, 'format'))
@@ -21,8 +22,8 @@ export function paragraphRevision(
   return {
     [marks.revisionBar]: changedLines,
     [marks.revisionBarScope]: isWhole ? 'paragraph' : undefined,
-    [marks.revisionMark]: isMarkShown ? markRevision.type : undefined,
-    [marks.revisionId]: isWhole ? (markRevision ?? propertyRevision)?.id : undefined,
+    [marks.revisionMark]: isMarked && isMarkShown ? markRevision.type : undefined,
+    [marks.revisionId]: isMarked && isWhole ? (markRevision ?? propertyRevision)?.id : undefined,
     style: { [wordProperties.revisionBarColor]: reviewColor(changedLinesColor, author, review) },
   }
 }
