@@ -1,5 +1,5 @@
 import type { TextRange, WordPosition, WordSelection } from '@/word/model'
-import { wordAttributes as marks } from '@/word/render'
+import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import {
   atomicInlines,
   caretAnchorAround,
@@ -216,14 +216,43 @@ export function domPointOf(host: ParentNode, position: WordPosition, isCaret = t
   return fragment && positionToDomPoint(fragment, position.offset, isCaret)
 }
 
-/** A range from the earlier to the later end, whichever is the anchor. */
-export function positionToDomRange(host: ParentNode, { anchor, focus }: TextRange): Range | undefined {
+const DELETED = `.${classes.revisionDelete}`
+
+/** Deleted text takes no place. What begins where some stands begins behind it. */
+function behindDeletions(host: ParentNode, position: WordPosition, point: DomPoint): DomPoint {
+  const fragment = fragmentOf(host, position)
+  if (!fragment?.querySelector(DELETED)) return point
+  const texts = [...countedTexts(fragment)].filter(({ length }) => length > 0)
+  const index = texts.findIndex((text) => text === point.node)
+  const isDeleted = (text: Text | undefined) => !!text?.parentElement?.closest(DELETED)
+  const isAtEnd = index >= 0 && !isDeleted(texts[index]) && point.offset === texts[index]!.length
+  const following = texts.slice(isAtEnd ? index + 1 : Math.max(0, index))
+  if (!isDeleted(following[0])) return point
+  const next = following.find((text) => !isDeleted(text))
+  return next && domOffsetInBlock(fragment, next, 0) === position.offset ? { node: next, offset: 0 } : point
+}
+
+/** The two ends of selected text, and whether the anchor comes first. */
+function endPoints(host: ParentNode, { anchor, focus }: TextRange) {
   const [a, b] = [domPointOf(host, anchor, false), domPointOf(host, focus, false)]
   if (!a || !b) return undefined
   const range = document.createRange()
   range.setStart(a.node, a.offset)
   const isForwards = range.comparePoint(b.node, b.offset) >= 0
-  const [start, end] = isForwards ? [a, b] : [b, a]
+  return {
+    anchor: isForwards ? behindDeletions(host, anchor, a) : a,
+    focus: isForwards ? b : behindDeletions(host, focus, b),
+    isForwards,
+  }
+}
+
+/** A range from the earlier to the later end, whichever is the anchor. */
+export function positionToDomRange(host: ParentNode, ends: TextRange): Range | undefined {
+  const points = endPoints(host, ends)
+  if (!points) return undefined
+  const { anchor, focus, isForwards } = points
+  const [start, end] = isForwards ? [anchor, focus] : [focus, anchor]
+  const range = document.createRange()
   range.setStart(start.node, start.offset)
   range.setEnd(end.node, end.offset)
   return range
@@ -239,9 +268,10 @@ export function applySelectionToDom(host: Element, selection: WordSelection | nu
   }
   const isCaret =
     selection.anchor.blockId === selection.focus.blockId && selection.anchor.offset === selection.focus.offset
-  const anchor = domPointOf(host, selection.anchor, isCaret)
-  const focus = isCaret ? anchor : domPointOf(host, selection.focus, false)
-  if (!anchor || !focus) return false
+  const caret = isCaret ? domPointOf(host, selection.anchor) : undefined
+  const points = isCaret ? caret && { anchor: caret, focus: caret } : endPoints(host, selection)
+  if (!points) return false
+  const { anchor, focus } = points
   const isThere =
     native.anchorNode === anchor.node &&
     native.anchorOffset === anchor.offset &&

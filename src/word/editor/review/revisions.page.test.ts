@@ -43,6 +43,37 @@ test('the change at the caret or in the selection is decided, not one that ends 
   await expect.element(page.getByText('steamers')).not.toBeInTheDocument()
 })
 
+test('from the caret one comes to the next change, and sees it alone selected', async () => {
+  const lines = ['harbour quayside', 'Between them', 'ships steamers'].map((text) => {
+    const [old, now] = text.split(' ') as [string, string]
+    return text.startsWith('B') ? `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>` : `<w:p>${replaced(old, now)}</w:p>`
+  })
+  await openEditor(lines.join(''))
+  const next = page.getByRole('button', { name: 'Next change' })
+  const isMarked = (text: string) => expect.poll(() => getSelection()!.toString()).toBe(text)
+  await next.click()
+  await next.click()
+  await isMarked('quayside')
+  await page.getByText('Between them').click()
+  await next.click()
+  await next.click()
+  await isMarked('steamers')
+})
+
+test('simple markup shows where something changed, and not what', async () => {
+  await openEditor(`<w:p>${replaced('harbour', 'quayside')}</w:p><w:p><w:r><w:t>as it was</w:t></w:r></w:p>`)
+  const bars = () => document.querySelectorAll('.qrn-kit-docx-word-page__revision-bar').length
+  for (const [mode, count] of [
+    ['Simple markup', 1],
+    ['No markup', 0],
+  ] as const) {
+    await page.getByRole('button', { name: 'How changes are shown' }).click()
+    await page.getByText(mode).click()
+    await expect.poll(bars).toBe(count)
+    await expect.element(page.getByText('harbour')).not.toBeInTheDocument()
+  }
+})
+
 test('changes are printed as they are shown', async () => {
   const editor = await openEditor(`<w:p>${replaced('harbour', 'quayside')}</w:p>`)
   const printed = vi.fn<(text: string | null | undefined) => void>()

@@ -17,6 +17,7 @@ import {
   useRevisionMarkupOptions,
 } from '@/word/render'
 import type { DocxEditorController } from '../editor-context'
+import { paragraphOrder, positionOrder } from './positions'
 import { type DocxReviewPermissions, useDocxReviewPermissions } from './review-permissions'
 import { inTextOrder, revisionPlaces, revisionsAt } from './revision-places'
 import { describeRevisions, revisionSummary, revisionTextRange } from './revision-texts'
@@ -40,7 +41,7 @@ export interface DocxRevisions extends DocxReviewPermissions {
   reviewerName(author: string | undefined): string
   selectRevision(revision: WordRevision): void
   activateRevision(id: string): void
-  /** One further, or one back, round the ends. */
+  /** One further, or one back, from the shown change or from the caret, round the ends. */
   navigateRevision(step: 1 | -1): void
   decideRevisions(decision: Decision, revisionIds: readonly string[]): Promise<boolean>
   /** Asks first, with what it is about, and leaves out what this person may not decide. */
@@ -52,7 +53,7 @@ export interface DocxRevisions extends DocxReviewPermissions {
   ): Promise<boolean>
   /** Why nothing can be decided, where people may wonder. */
   readonly decisionDenial: ComputedRef<string | undefined>
-  /** Settles the change at the caret and goes on to the next one; without one at the caret it goes to the first. */
+  /** Settles the change at the caret and goes on to the next one; without one at the caret it only goes there. */
   decideAndMoveNext(decision: Decision): Promise<void>
 }
 
@@ -170,6 +171,22 @@ export function useDocxRevisions(
     announce(editor.tr('docx.revisions.said', { what, number: index + 1, count: list.length }))
   }
   const shownInOrder = () => inTextOrder(editor.snapshot.value.document, shownPendingRevisions.value)
+  /** The first change that begins at the caret or behind it, as an index of `list`; its length when there is none. */
+  function firstFromCaret(list: readonly WordRevision[]): number {
+    const { document, selection } = editor.snapshot.value
+    if (!selection) return 0
+    const places = revisionPlaces(document)
+    const compare = positionOrder(paragraphOrder(document))
+    const startOf = ({ id }: WordRevision): WordPosition | undefined => {
+      const { blockId = '', referenceId, isRunning } = places.get(id) ?? {}
+      const paragraph = findParagraph(document, blockId)
+      if (!paragraph) return undefined
+      const mark = referenceId === undefined ? undefined : inlineOffsetOf(paragraph.children, referenceId)
+      return { blockId, offset: mark ?? (isRunning ? 0 : (revisionTextRange(paragraph, id)?.start ?? 0)) }
+    }
+    const index = list.findIndex((revision) => compare(startOf(revision), selection.focus) >= 0)
+    return index < 0 ? list.length : index
+  }
 
   async function decideRevisions(
     decision: Decision,
@@ -255,9 +272,11 @@ export function useDocxRevisions(
     navigateRevision(step) {
       const list = shownInOrder()
       if (list.length === 0) return
-      const index = nearest(list, revisionAtSelection.value?.id ?? activeRevisionId.value)
-      const next = index < 0 ? (step > 0 ? 0 : list.length - 1) : (index + step + list.length) % list.length
-      goTo(list, next)
+      // A change without a place in the text is shown without a selection.
+      const isShown = isActiveShown.value || !shownSelection.value
+      const index = isShown ? list.findIndex(({ id }) => id === activeRevisionId.value) : -1
+      const next = index < 0 ? firstFromCaret(list) - (step > 0 ? 0 : 1) : index + step
+      goTo(list, (next + list.length) % list.length)
     },
     decideRevisions,
     async decideAndMoveNext(decision) {
@@ -265,7 +284,7 @@ export function useDocxRevisions(
       const before = shownInOrder()
       const index = before.findIndex(({ id }) => id === current?.id)
       if (!current || index < 0) {
-        if (before.length > 0) goTo(before, 0)
+        if (before.length > 0) goTo(before, firstFromCaret(before) % before.length)
         return
       }
       if (!(await decideRevisions(decision, [current.id]))) return
@@ -275,5 +294,3 @@ export function useDocxRevisions(
     },
   }
 }
-
-const nearest = (list: readonly WordRevision[], id: string) => list.findIndex((revision) => revision.id === id)
