@@ -72,6 +72,12 @@ describe('what differs is marked', () => {
       ['a blue dog ran home'],
       ['a {-red cat-}{+blue dog+} ran home'],
     ],
+    [
+      'prices and times as a whole',
+      ['Tickets for 2.90 EUR from 6:30.'],
+      ['Tickets for 1.40 EUR from 6:45.'],
+      ['Tickets for {-2.90-}{+1.40+} EUR from {-6:30-}{+6:45+}.'],
+    ],
     ['characters of Chinese', ['我们今天开会'], ['我们明天开会'], ['我们{-今-}{+明+}天开会']],
     ['letters, when asked for', ['colour'], ['color'], ['colo{-u-}r'], { granularity: 'character' }],
     [

@@ -17,8 +17,9 @@ export interface Token {
   readonly isSpace: boolean
 }
 
-/** Chinese and Japanese have no spaces between words: there each character counts. */
-const WORDS = /\s+|[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{M}\p{N}_]+|[^\s\p{L}\p{M}\p{N}_]/gu
+/** Numbers, dates and times are whole. Chinese and Japanese have no spaces between words: there each character counts. */
+const WORDS =
+  /\s+|\p{Nd}+(?:[.,:/]\p{Nd}+)+|[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{M}\p{N}_]+|[^\s\p{L}\p{M}\p{N}_]/gu
 const CHARACTERS = /[^]/gu
 /** Fields whose result says where they stand, not what they say. */
 const PAGE_NUMBERS: ReadonlySet<string> = new Set(['PAGE', 'NUMPAGES', 'SECTIONPAGES'])
