@@ -103,6 +103,7 @@ export function useDocxGeneratedLists(
     | 'analyzedDocument'
     | 'tr'
     | 'applyChange'
+    | 'dispatchConfirmingUnmarked'
     | 'applyChanges'
     | 'revealBlock'
     | 'isDisposed'
@@ -339,7 +340,8 @@ export function useDocxGeneratedLists(
     },
     removeGeneratedList(listId) {
       const list = currentLists().find(({ id }) => id === listId)
-      if (list) editor.applyChange({ type: list.kind === 'index' ? 'index.delete' : 'toc.delete', listId })
+      if (!list) return
+      void editor.dispatchConfirmingUnmarked({ type: list.kind === 'index' ? 'index.delete' : 'toc.delete', listId })
     },
 
     contentsDialogOpen,
