@@ -124,18 +124,24 @@ test('keeps the width of the table while columns come, go and are dragged', () =
 test.each([
   ['300pt', '400pt'],
   ['60%', '80%'],
-])('a table with a width of %s grows with its last column', (width, expected) => {
-  const kernel = open()
-  const tableId = tableOf(kernel).id
-  run(kernel, { type: 'table.format', tableId, format: { width } })
-  const widths = [0, 1, 2].map(
-    (columnIndex) => ({ type: 'table.column.resize', tableId, columnIndex, widthPt: 100 }) as const,
-  )
-  for (const command of widths) run(kernel, command)
-  run(kernel, { type: 'table.format', tableId, format: { width } })
-  run(kernel, { type: 'table.column.resize', tableId, columnIndex: 2, widthPt: 200 })
-  expect(tableOf(kernel).width).toBe(expected)
-})
+])(
+  'a table with a width of %s grows with its last column, and with others for which there is no room',
+  (width, expected) => {
+    const kernel = open()
+    const tableId = tableOf(kernel).id
+    run(kernel, { type: 'table.format', tableId, format: { width } })
+    const widths = [0, 1, 2].map(
+      (columnIndex) => ({ type: 'table.column.resize', tableId, columnIndex, widthPt: 100 }) as const,
+    )
+    for (const command of widths) run(kernel, command)
+    run(kernel, { type: 'table.format', tableId, format: { width } })
+    run(kernel, { type: 'table.column.resize', tableId, columnIndex: 2, widthPt: 200 })
+    expect(tableOf(kernel).width).toBe(expected)
+    run(kernel, { type: 'table.column.resize', tableId, columnIndex: 0, widthPt: 290 })
+    expect(tableOf(kernel).columns!.map((column) => column.width)).toEqual(['290pt', '10pt', '200pt'])
+    expect(parseFloat(String(tableOf(kernel).width))).toBeCloseTo(parseFloat(expected) * 1.25)
+  },
+)
 
 test('tracks rows and columns, and takes them out or leaves them when they are decided', () => {
   const kernel = open()

@@ -497,7 +497,7 @@ export function completeTable(edit: DocumentEdit, tableId: string): void {
   for (const place of draft.places) {
     place.cell = { ...place.cell, width: place.cell.width ?? pointsText(draft.widthOf(place)) }
   }
-  const total = draft.widths.reduce((sum, each) => sum + each, 0)
+  const total = sumOf(draft.widths)
   edit.replace({
     ...draft.toTable(),
     width: width ?? pointsText(total),
@@ -525,12 +525,14 @@ function applyValues(edit: DocumentEdit, { tableKey, values }: DocxCommand<'form
   close(edit, table.id, draft)
 }
 
-/** The width of a table whose last column was `before` wide: a share of the page stays one, and grows alike. */
+const sumOf = (widths: readonly number[]): number => widths.reduce((sum, each) => sum + each, 0)
+
+/** The width of a table that was `before` wide: a share of the page stays one, and grows alike. */
 function widthAfter(stated: TableBlock['width'], widths: readonly number[], before: number): TableBlock['width'] {
-  const total = widths.reduce((sum, each) => sum + each, 0)
+  const total = sumOf(widths)
   if (twipsOf(stated) !== undefined) return pointsText(total)
   if (!String(stated).endsWith('%')) return stated
-  const share = (parseFloat(String(stated)) * total) / (total - widths.at(-1)! + before)
+  const share = (parseFloat(String(stated)) * total) / before
   return `${Math.round(share * 50) / 50}%`
 }
 
@@ -561,13 +563,13 @@ export const tableCommands = {
     const width = draft.widths[columnIndex]
     if (width === undefined || !(widthPt > 0)) return notFound('Column', columnIndex)
     const next = draft.widths[columnIndex + 1]
-    const wanted = Math.round(widthPt * 20)
-    // The neighbour gives way, down to the least that a cell needs.
-    const given = next === undefined ? wanted : Math.min(wanted, width + next - 200)
-    draft.widths[columnIndex] = Math.max(200, given)
-    if (next !== undefined) draft.widths[columnIndex + 1] = width + next - draft.widths[columnIndex]!
+    const before = sumOf(draft.widths)
+    draft.widths[columnIndex] = Math.max(200, Math.round(widthPt * 20))
+    // The neighbour gives way, down to the least that a cell needs. Then the table grows.
+    if (next !== undefined) draft.widths[columnIndex + 1] = Math.max(200, width + next - draft.widths[columnIndex]!)
     const table = draft.toTable()
-    edit.replace(next === undefined ? { ...table, width: widthAfter(table.width, draft.widths, width) } : table)
+    const isSameWidth = sumOf(draft.widths) === before
+    edit.replace(isSameWidth ? table : { ...table, width: widthAfter(table.width, draft.widths, before) })
   },
 
   'table.row.resize'(edit, { tableId, rowId, heightPt }) {

@@ -61,6 +61,9 @@ export interface DocxTables {
   selectTablePart(part: 'table' | 'row' | 'column' | 'cell'): void
 }
 
+/** Of a column, in points. */
+const ROOM_FOR_WORDS = 28
+
 /** Of a row that is as high as its text, in points. */
 const USUAL_ROW_HEIGHT = 20
 
@@ -226,6 +229,19 @@ export function useDocxTables(
     ]
   }
   const span = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => from + index)
+  /** The column behind them gives way. One that would have no room for words keeps its width, and the table grows. */
+  function resizeColumns(table: TableBlock, left: number, right: number, widthPt: number): DocxCommand[] {
+    const count = Math.max(right + 1, table.columns?.length ?? 0)
+    const widths = span(0, count - 1).map((index) => columnWidth(table, index))
+    const next = right + 1
+    const growth = span(left, right).reduce((sum, index) => sum + widthPt - widths[index]!, 0)
+    const isRoomBehind = next < count && (growth <= 0 || widths[next]! - growth >= ROOM_FOR_WORDS)
+    if (isRoomBehind) widths[next]! -= growth
+    return span(left, count - 1).map((columnIndex) => {
+      const width = columnIndex > right ? widths[columnIndex]! : widthPt
+      return { type: 'table.column.resize', tableId: table.id, columnIndex, widthPt: width }
+    })
+  }
   const columnWidth = (table: TableBlock, index: number) => pointsOf(table.columns?.[index]?.width) ?? 72
   const rowHeight = ({ rows }: TableBlock, index: number) => pointsOf(rows[index]?.height) ?? USUAL_ROW_HEIGHT
   const optionsOf = (table: TableBlock) => ({ ...DEFAULT_OPTIONS, ...table.styleOptions })
@@ -376,9 +392,9 @@ export function useDocxTables(
       }, true),
     distributeColumns: () =>
       write((table) => {
-        const indexes = span(bounds.value.left, bounds.value.right)
-        const widthPt = indexes.reduce((sum, index) => sum + columnWidth(table, index), 0) / indexes.length
-        return indexes.map((columnIndex) => ({ type: 'table.column.resize', tableId: table.id, columnIndex, widthPt }))
+        const { left, right } = bounds.value
+        const total = span(left, right).reduce((sum, index) => sum + columnWidth(table, index), 0)
+        return resizeColumns(table, left, right, total / (right - left + 1))
       }, true),
     canDistribute: computed(() => {
       const { top, bottom, left, right } = bounds.value
@@ -411,14 +427,7 @@ export function useDocxTables(
         const { top, bottom, left, right } = bounds.value
         if (cellMargins !== undefined)
           return [{ type: 'table.format', tableId, format: { cellPaddingPt: cellMargins } }]
-        if (widthPt !== undefined) {
-          return span(left, right).map((columnIndex) => ({
-            type: 'table.column.resize',
-            tableId,
-            columnIndex,
-            widthPt,
-          }))
-        }
+        if (widthPt !== undefined) return resizeColumns(table, left, right, widthPt)
         if (heightPt === undefined) return []
         return table.rows
           .slice(top, bottom + 1)
