@@ -190,6 +190,16 @@ describe('filling', () => {
     ['a number is counted on', { A1: 5 }, fill('A1', 'A1:A3', 'series'), { A1: 5, A2: 6, A3: 7 }],
     ['two numbers go on in their line', { A1: 1, A2: 3 }, fill('A1:A2', 'A1:A4'), { A1: 1, A2: 3, A3: 5, A4: 7 }],
     ['a line runs backwards', { A3: 10, A4: 12 }, fill('A3:A4', 'A1:A4'), { A1: 6, A2: 8, A3: 10, A4: 12 }],
+    [
+      'numbers in the rows of a filter go on in theirs',
+      { A1: 'Shown', A2: 1, A3: 0, A4: 1, A5: 0, A6: 1, B2: 1, B3: 9, B4: 2, B5: 9 },
+      [
+        { type: 'filter.apply', sheet, range: 'A1:B6', column: 0, criteria: { values: [1] } },
+        ...fill('B2:B4', 'B2:B6'),
+        ...fill('B2:B6', 'B2:C6'),
+      ],
+      { A1: 'Shown', A2: 1, A3: 0, A4: 1, A5: 0, A6: 1, B2: 1, B3: 9, B4: 2, B5: 9, B6: 3, C2: 1, C4: 2, C6: 3 },
+    ],
     ['formulas shift', { A1: 1, B1: '=A1*2' }, fill('B1', 'B1:B2'), { A1: 1, B1: '=A1*2', B2: '=A2*2' }],
     [
       'texts count their number',
@@ -289,6 +299,24 @@ describe('rows, columns and cells that come and go', () => {
       { A1: 1, A2: 2, A3: '=SUM(A1:A2)', A4: 3, A5: 4, A6: '=SUM(A4:A5)' },
       [{ type: 'row.move', sheet, index, count: 1, destination: 4 }],
       { A1: 1, A2: '=SUM(A1:A1)', A3: 3, A4: 4, A5: 2, A6: '=SUM(A3:A5)' },
+    ],
+    [
+      'a row counts in the list that begins with it now',
+      { A1: 1, A2: 2, A3: '=SUM(A1:A2)', A4: 3, A5: 4, A6: '=SUM(A4:A5)' },
+      [{ type: 'row.move', sheet, index, count: 1, destination: 2 }],
+      { A1: 1, A2: '=SUM(A1:A1)', A3: 2, A4: 3, A5: 4, A6: '=SUM(A3:A5)' },
+    ],
+    [
+      'a row from below counts there, too, and only there',
+      { A1: 'Cost', A2: 1, A3: '=SUM(A2:A2)', A4: 3, A5: 4, A6: '=SUM(A4:A5)' },
+      [{ type: 'row.move', sheet, index: 4, count: 1, destination: 1 }],
+      { A1: 'Cost', A2: 4, A3: 1, A4: '=SUM(A2:A3)', A5: 3, A6: '=SUM(A5:A5)' },
+    ],
+    [
+      'lists with totals of their own change places',
+      { A1: 'Cost', A2: 1, A3: 2, A4: '=SUM(A2:A3)', A5: 3, A6: 4, A7: '=SUM(A5:A6)' },
+      [{ type: 'row.move', sheet, index: 4, count: 3, destination: 1 }],
+      { A1: 'Cost', A2: 3, A3: 4, A4: '=SUM(A2:A3)', A5: 1, A6: 2, A7: '=SUM(A5:A6)' },
     ],
     [
       'a total that goes up never counts itself',

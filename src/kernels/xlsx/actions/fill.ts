@@ -48,7 +48,7 @@ function partsAround(source: Area, target: Area): Area[] {
 
 const CELLS_AT_ONCE = 4096
 
-/** Fills one side of the source, line by line away from it. */
+/** Fills one side of the source, line by line away from it. Rows that a filter hides take no part. */
 function* fillPart(
   context: ActionContext,
   from: Sheet,
@@ -62,8 +62,10 @@ function* fillPart(
   const length = isVertical ? source.bottom - source.top + 1 : source.right - source.left + 1
   const reach = isVertical ? part.bottom - part.top + 1 : part.right - part.left + 1
   const lines = isVertical ? [source.left, source.right] : [source.top, source.bottom]
+  const isShown = (row: number) => !isFiltered(context, from, row)
   let count = 0
   for (let line = lines[0]!; line <= lines[1]!; line++) {
+    if (!isVertical && !isShown(line)) continue
     const placeOf = (index: number): [number, number] => {
       // Index 0 is the source's cell that lies farthest from the filled side.
       const along = isBackwards
@@ -71,14 +73,16 @@ function* fillPart(
         : (isVertical ? source.top : source.left) + index
       return isVertical ? [along, line] : [line, along]
     }
-    const places = Array.from({ length }, (_, index) => placeOf(index))
+    const all = Array.from({ length }, (_, index) => placeOf(index))
+    const shown = all.filter(([row]) => isShown(row))
+    const places = shown.length > 0 ? shown : all
     const series = mode === 'copy' ? undefined : seriesOf(context, from, places, mode, isBackwards)
     let step = 0
     for (let offset = 0; offset < reach; offset++) {
       if (offset % CELLS_AT_ONCE === 0) yield offset / reach
       const [row, column] = placeOf(length + offset)
-      if (isVertical && isFiltered(context, from, row)) continue
-      const [sourceRow, sourceColumn] = places[step % length]!
+      if (!isShown(row)) continue
+      const [sourceRow, sourceColumn] = places[step % places.length]!
       copyCell(context, from, sourceRow, sourceColumn, to, row, column, {
         content: 'formulas',
         style: true,

@@ -2,7 +2,13 @@ import { expect, test } from 'vitest'
 import { shallowRef } from 'vue'
 import { parseTabSeparatedText, tabSeparatedField } from '@/graphics/payloads'
 import { fillTarget, lastRowBeside } from '../grid/fill-handle'
-import { cellStyleAt, createDefaultWorkbookState, formatRangeAddress, parseRangeAddress } from '../../session'
+import {
+  cellStyleAt,
+  createDefaultWorkbookState,
+  formatRangeAddress,
+  parseRangeAddress,
+  plainCellValue,
+} from '../../session'
 import { sessionOf } from '../../session/session.fixture'
 import { adjacentAnnotation, annotationAddresses } from './annotations'
 import { applyCellStyleActions, BUILTIN_CELL_STYLES, offeredCellStyles } from './cell-styles'
@@ -181,6 +187,26 @@ test.each([
   ['SUM', 'B5', { B2: 1, B3: 2, B4: '=AVERAGE(B2:B3)' }, { B5: '=SUM(B2:B3)' }],
 ])('%s in %s finds its numbers beyond blank cells and other results', (name, range, cells, sums) => {
   expect(sumsIn(cells as never, range, name)).toEqual(sums)
+})
+
+test.each([
+  [['A1:A4'], { A1: 1 }, [1, 2, 3, 4]],
+  [['A1:A4'], { A1: 5, A2: 3 }, [5, 3, 1, -1]],
+  [['A1:A4'], { A1: 'May' }, ['May', 'June', 'July', 'August']],
+  [['A1:B4'], { A1: 1, B1: 2, B2: 4 }, [1, 2, 3, 4, 2, 4, 6, 8]],
+  [['A1:A4', 'B1:B4'], { A1: 1, B1: 7 }, [1, 2, 3, 4, 7, 8, 9, 10]],
+])('series in %j go on with their first cells', (areas, cells, expected) => {
+  const session = sessionOf(cells)
+  const workbook = {
+    sheet: shallowRef(session.getSnapshot().workbook.worksheets[0]!),
+    session: shallowRef(session),
+    run: (actions: never) => session.apply({ actions }),
+  }
+  const selection = { ranges: shallowRef(areas.map(parseRangeAddress)) }
+  useDataCommands(workbook as never, selection as never).fillSeries()
+  const [sheet] = session.getSnapshot().workbook.worksheets
+  const filled = ['A1', 'A2', 'A3', 'A4', 'B1', 'B2', 'B3', 'B4'].map((at) => plainCellValue(sheet!.cells[at]))
+  expect(filled.slice(0, expected.length)).toEqual(expected)
 })
 
 test('the data around a cell ends at empty rows and columns', () => {

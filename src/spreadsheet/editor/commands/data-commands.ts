@@ -26,7 +26,9 @@ export interface DataCommands {
    * Writes nothing, and says so, where there are none.
    */
   aggregate(name: string): boolean
-  fill(direction: FillDirection, mode?: 'copy' | 'series'): void
+  fill(direction: FillDirection): void
+  /** Goes on with what the selected columns begin with, or the rows where there are more columns. */
+  fillSeries(): void
   sort(direction: 'ascending' | 'descending'): void
   /** Turns the filter buttons on or off. */
   toggleFilter(): void
@@ -382,16 +384,49 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     validateInput: true,
   })
 
+  /** The next row up or down that a filter shows. */
+  function shownRow(row: number, step: 1 | -1): number {
+    const filteredOut = workbook.session.value?.view.getFilteredOutRows(sheet.value.id)
+    let next = row + step
+    while (filteredOut?.includes(next)) next += step
+    return next
+  }
+
   /** One row alone is filled from the next one that its filter shows, one column from the one beside it. */
   function withSourceBefore(direction: FillDirection, { start, end }: CellRange): CellRange {
     const axis = direction === 'down' || direction === 'up' ? 'row' : 'column'
     if (end[axis] > start[axis]) return { start, end }
-    const filteredOut = axis === 'row' ? workbook.session.value?.view.getFilteredOutRows(sheet.value.id) : undefined
     const isBefore = direction === 'down' || direction === 'right'
     const step = isBefore ? -1 : 1
-    let index = start[axis] + step
-    while (filteredOut?.includes(index)) index += step
+    const index = axis === 'row' ? shownRow(start.row, step) : start.column + step
     return isBefore ? { start: { ...start, [axis]: index }, end } : { start, end: { ...end, [axis]: index } }
+  }
+
+  const fillFrom = (source: CellRange, target: CellRange, mode: 'auto' | 'copy' | 'series'): SpreadsheetAction => ({
+    type: 'range.fill',
+    sheet: sheet.value.id,
+    sourceRange: formatRangeAddress(source),
+    targetRange: formatRangeAddress(target),
+    options: { mode },
+  })
+
+  /** Each line counts on from its first cell, or goes on by what lies between its first two. */
+  function seriesIn({ start, end }: CellRange): SpreadsheetAction[] {
+    const [along, across] =
+      end.row - start.row >= end.column - start.column ? (['row', 'column'] as const) : (['column', 'row'] as const)
+    const second = along === 'row' ? shownRow(start.row, 1) : start.column + 1
+    const last = Math.min(end[across], lastUsedCell(sheet.value)[across])
+    const actions: SpreadsheetAction[] = []
+    for (let line = start[across]; line <= last; line++) {
+      const first = { ...start, [across]: line }
+      const next = { ...first, [along]: second }
+      if (!isFilled(sheet.value, first.row, first.column)) continue
+      const isPair = second <= end[along] && isFilled(sheet.value, next.row, next.column)
+      const isText = typeof plainCellValue(cellAt(sheet.value.cells, first.row, first.column)) === 'string'
+      const target = { start: first, end: { ...end, [across]: line } }
+      actions.push(fillFrom({ start: first, end: isPair ? next : first }, target, isText ? 'auto' : 'series'))
+    }
+    return actions
   }
 
   return {
@@ -465,25 +500,22 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
       )
       return true
     },
-    fill(direction, mode = 'copy') {
-      const range = mode === 'copy' ? withSourceBefore(direction, selection.range.value) : selection.range.value
-      const { start, end } = range
-      const more = mode === 'series' ? 1 : 0
-      const source = {
-        down: { start, end: { ...end, row: Math.min(end.row, start.row + more) } },
-        up: { start: { ...start, row: Math.max(start.row, end.row - more) }, end },
-        right: { start, end: { ...end, column: Math.min(end.column, start.column + more) } },
-        left: { start: { ...start, column: Math.max(start.column, end.column - more) }, end },
-      }[direction]
-      void workbook.run([
-        {
-          type: 'range.fill',
-          sheet: sheet.value.id,
-          sourceRange: formatRangeAddress(source),
-          targetRange: formatRangeAddress(range),
-          options: { mode },
-        },
-      ])
+    fill(direction) {
+      const filled = selection.ranges.value.map((area) => {
+        const { start, end } = withSourceBefore(direction, area)
+        const source = {
+          down: { start, end: { ...end, row: start.row } },
+          up: { start: { ...start, row: end.row }, end },
+          right: { start, end: { ...end, column: start.column } },
+          left: { start: { ...start, column: end.column }, end },
+        }[direction]
+        return fillFrom(source, { start, end }, 'copy')
+      })
+      void workbook.run(filled)
+    },
+    fillSeries() {
+      const filled = selection.ranges.value.flatMap(seriesIn)
+      if (filled.length > 0) void workbook.run(filled)
     },
     sort(direction) {
       const { range, hasHeader } = findList(sheet.value, selection.range.value)

@@ -160,10 +160,7 @@ export const contentCommands = workbookCommands(
       text: 'xlsx.fill.series',
       icon: 'fill-series',
       can: [hasCells, (editor) => spans('row')(editor) === true || spans('column')(editor)],
-      run({ data, selection }) {
-        const { start, end } = selection.range.value
-        data.fill(end.row - start.row >= end.column - start.column ? 'down' : 'right', 'series')
-      },
+      run: ({ data }) => data.fillSeries(),
     },
     'edit.chooseEntry': { text: 'xlsx.grid.chooseEntry', icon: 'bullet-list', run: ({ choices }) => choices.open() },
   },
