@@ -4,9 +4,9 @@ import { areaOf, isSummedUp } from './adjust'
 import { scanFormula, SyntaxFault } from './syntax/token'
 
 /**
- * New rows that belong to a list with a sum right below: those right before the sum, and those between the headings and the
- * list's first row. Whoever puts them there means to add something that counts, so all formulas of the sheet that are about
- * the whole list take them in.
+ * Rows that join a list with a sum right below: new ones right before the sum, and those that come between the headings, or
+ * the sum of another list, and the list's first row. Whoever puts them there means to add something that counts, so all
+ * formulas of the sheet that are about the whole list take them in.
  */
 export class JoinedLists {
   private readonly known = new Map<string, boolean>()
@@ -25,29 +25,43 @@ export class JoinedLists {
   /** How many rows the list in a range has got above its first row and below its last one. */
   addedTo(area: SheetArea, place: CellPlace): { readonly above: number; readonly below: number } | undefined {
     const { change } = this
-    if (change.type !== 'insert' || change.axis !== 'row' || change.from !== undefined) return undefined
-    if (area.sheet !== change.sheet || place.sheet !== change.sheet || change.intervals.length !== 1) return undefined
+    if (change.type !== 'insert' && change.type !== 'reorder') return undefined
+    if (change.axis !== 'row' || area.sheet !== change.sheet || place.sheet !== change.sheet) return undefined
+    if (change.type === 'reorder') {
+      const { index, count, destination } = change
+      const isFromAbove = index < destination
+      const comes = isFromAbove ? destination + count === area.top : destination === area.top && index > area.bottom
+      return comes && this.isSummedUp(area, count, isFromAbove ? 0 : count) ? { above: count, below: 0 } : undefined
+    }
+    if (change.from !== undefined || change.intervals.length !== 1) return undefined
     const { index, count } = change.intervals[0]!
-    if ((area.top !== index && area.bottom !== index - 1) || !this.isSummedUp(area, index, count)) return undefined
+    if ((area.top !== index && area.bottom !== index - 1) || !this.isSummedUp(area, count, count)) return undefined
     if (area.top !== index) return { above: 0, below: count }
     this.hasNewFirstRow = true
     return { above: count, below: 0 }
   }
 
-  private isSummedUp({ sheet, top, bottom }: SheetArea, index: number, count: number): boolean {
+  /** Whether a sum right below is about the list, which gets `added` rows. The sum has moved down by `shift`. */
+  private isSummedUp({ sheet, top, bottom }: SheetArea, added: number, shift: number): boolean {
     const key = `${top}:${bottom}`
     let isSummed = this.known.get(key)
     if (isSummed === undefined) {
+      const { change } = this
       const { cells } = this.workbook.sheet(sheet)!
-      const [before, after] = [bottom + 1, bottom + 1 + count]
+      const [before, after, first] = [bottom + 1, bottom + 1 + shift, top + shift - added]
+      const isAbove = change.type === 'reorder' || (change.type === 'insert' && change.intervals[0]!.index === top)
       isSummed = false
       cells.forEachIn({ top: after, bottom: after, left: 0, right: Infinity }, (_, column) => {
         const formula = isSummed ? 0 : cells.formula(after, column)
         if (formula <= 0 || !this.maySumAbove(formula, after, column)) return
-        if (top === index && (index === 0 || cells.value(index - 1, column) === null)) return
+        if (isAbove && (first === 0 || cells.value(first - 1, column) === null)) return
+        // A list that comes with its own sum stays one.
+        const last = cells.formula(first + added - 1, column)
+        if (isAbove && last > 0 && this.maySumAbove(last, first + added - 1, column)) return
         // The sum itself may have followed already.
         isSummed =
-          this.sumsUp(formula, before, column, top, bottom) || this.sumsUp(formula, after, column, top, bottom + count)
+          this.sumsUp(formula, before, column, top, bottom) ||
+          this.sumsUp(formula, after, column, first, bottom + shift)
       })
       this.known.set(key, isSummed)
     }
