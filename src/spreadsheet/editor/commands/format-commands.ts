@@ -128,6 +128,7 @@ export type MergeKind = 'center' | 'across' | 'merge' | 'unmerge'
 export interface FormatCommands {
   readonly style: ComputedRef<CellStyle>
   readonly font: ComputedRef<CellFont>
+  /** With whatever decimals. */
   readonly numberPreset: ComputedRef<NumberPreset | undefined>
   readonly isMerged: ComputedRef<boolean>
   readonly lastBorder: Ref<BorderPreset>
@@ -247,8 +248,9 @@ export function useFormatCommands(
     style,
     font,
     numberPreset: computed(() => {
-      const code = style.value.numberFormat ?? 'General'
-      return NUMBER_PRESETS.find((preset) => numberPresetCode(preset, locale()) === code)
+      const kindOf = (code: string) => code.replace(/\.0+/g, '')
+      const kind = kindOf(style.value.numberFormat ?? 'General')
+      return NUMBER_PRESETS.find((preset) => kindOf(numberPresetCode(preset, locale())) === kind)
     }),
     isMerged,
     lastBorder,
