@@ -280,6 +280,17 @@ test("in a tablet's app PDFs are changed beside the ribbon, and fill the screen 
   await page.getByRole('button', { name: 'Delete page' }).click()
   await page.getByText('Page 1 of 39').waitFor()
 
+  // A note that isn't on the page yet is asked for before the document goes.
+  await page.getByRole('button', { name: 'Marks and notes' }).click()
+  const note = page.getByRole('textbox', { name: 'Text of the note' })
+  await note.fill('Why?')
+  await page.getByRole('button', { name: 'Close report' }).click()
+  await page.getByRole('dialog').getByText('Why?').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await note.fill('')
+  await page.getByRole('button', { name: 'Marks and notes' }).click()
+
   await page.getByRole('button', { name: 'Fit width' }).last().click()
   const sheet = page.getByRole('region', { name: 'Page 1', exact: true })
   const margin = () =>
