@@ -54,6 +54,10 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
     'Cells of a filtered list can only be moved to a place beside it.',
     '筛选列表中的单元格只能移动到列表以外的位置。',
   ],
+  'xlsx.grid.clipboardOneArea': [
+    'Only one area is copied at a time. It is the one that you selected last.',
+    '一次只能复制一个区域。已复制最后选定的区域。',
+  ],
   'xlsx.grid.clipboardResults': [
     'Formulas that read other sheets or names of their workbook were pasted as their results.',
     '读取原工作簿中其他工作表或名称的公式已粘贴为结果。',

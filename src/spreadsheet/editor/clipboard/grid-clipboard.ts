@@ -112,6 +112,7 @@ export type ClipboardNotice =
   | 'clipboardUnavailable'
   | 'clipboardEmpty'
   | 'clipboardFiltered'
+  | 'clipboardOneArea'
   | 'clipboardResults'
 
 export interface GridClipboard {
@@ -217,6 +218,11 @@ export function useGridClipboard(
   onScopeDispose(() => {
     if (largeCopy?.workbook === workbook) largeCopy = undefined
   })
+
+  /** Of several areas the last one travels, and alone. */
+  function sayWhatIsLeft() {
+    if (selection.ranges.value.length > 1) notify('clipboardOneArea')
+  }
 
   /** The selected area; whole rows and columns, and very large areas, only as far as the sheet is used. */
   function copiedRange(): CellRange {
@@ -408,6 +414,7 @@ export function useGridClipboard(
       if (isCut) objects?.deleteClicked()
       return
     }
+    sayWhatIsLeft()
     const range = copiedRange()
     if (shownSize(range) > MOST_CELLS) {
       void copyLargeRange(range, isCut)
@@ -957,6 +964,7 @@ export function useGridClipboard(
           else if (isCut) objects?.deleteClicked()
           return
         }
+        sayWhatIsLeft()
         const range = copiedRange()
         if (shownSize(range) > MOST_CELLS) {
           await copyLargeRange(range, isCut)
