@@ -1,4 +1,4 @@
-import { beneathShapes, type Point, shapeFromPreset, type ShapePreset, type VsdxShape } from '../../model'
+import { beneathShapes, isBareGroup, type Point, shapeFromPreset, type ShapePreset, type VsdxShape } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { shapeEditing } from '../geometry/shape-editing'
 import { laneBeneath, laneBesideActions } from '../stage/lanes'
@@ -55,10 +55,12 @@ export function droppedShape({ dataTransfer }: DragEvent): ShapePreset | undefin
   }
 }
 
+/** The selected shape, if it has an outline of its own. */
 const onlyShape = ({ selection }: DiagramEditor): VsdxShape | undefined => {
   const [only, another] = selection.elements.value
-  return only?.kind === 'shape' && !another ? only : undefined
+  return only?.kind === 'shape' && !another && !isBareGroup(only) ? only : undefined
 }
+
 export const shapeCommands = drawingCommands(
   {
     'edit.outline': {

@@ -9,6 +9,8 @@ export interface Follows {
   readonly sheet: number
   readonly width: number
   readonly height: number
+  /** Whether the group itself has one. */
+  readonly hasText?: boolean
 }
 
 const toInches = (frame: Frame, x: number, y: number): [number, number] => [

@@ -47,7 +47,7 @@ import { outlineSection } from './outline-rows'
 import { writeFill, writeLine, writeShadow } from './paint-cells'
 import { resizeCells } from './resize'
 import { SheetEditor, shapesIn } from './sheet-editor'
-import { changeText, writeText, writeTextFormat } from './text-cells'
+import { changeText, writeNoText, writeText, writeTextFormat } from './text-cells'
 import { fieldsWrittenWith } from '../element-fields'
 import { isNoPaint, parseCssColor } from '../sheet/palette'
 
@@ -362,7 +362,9 @@ function writeShape(
     writeConnectionPoints(editor, shape, size, master?.rows('Connection').length ?? 0)
   }
   if (shape.shapeData !== before?.shapeData) writeShapeData(editor, shape, before)
-  writeWords(editor, shape, before, origin?.cells)
+  // Some programs write a group's text in the look that a member has for its own.
+  if (!before && !shape.text && follows?.hasText) writeNoText(editor)
+  else writeWords(editor, shape, before, origin?.cells)
   const isBlockKnown = layout
     ? vsdxLooksEqual(layout.textMargins, shape.textMargins) && before?.textRotation === shape.textRotation
     : before && !differ(before, shape, BLOCK)
@@ -546,7 +548,7 @@ function writeFoldedMembers(
       dashPattern,
       linePatternCode,
     }
-    return writeElement(member, frame, context.newNumber(0), context, undefined, follows)
+    return writeElement(member, frame, context.newNumber(0), context, undefined, { ...follows, hasText: true })
   })
   for (const slot of geometry?.textSlots ?? []) {
     const [scaleX, scaleY] = [shape.width / geometry!.width, shape.height / geometry!.height]
@@ -587,7 +589,8 @@ function writeMembers(
   const isStale = shape.children?.some((member) => opensOneOf(member, context.renamed))
   if (isSame && !isStale && before && sameFrame(before, inner)) return
   const scale = Math.abs(frame.scaleX)
-  const follows: Follows = { sheet: number, width: shape.width / scale, height: shape.height / scale }
+  const size = { width: shape.width / scale, height: shape.height / scale }
+  const follows: Follows = { sheet: number, ...size, hasText: Boolean(shape.text) }
   const holder = piece.child('Shapes')
   const marks = holder?.all('Shape').filter((one) => !shapesIn(holder).includes(one)) ?? []
   const old = origin?.element

@@ -16,3 +16,18 @@ test('paragraphs that begin with an Arabic letter run from right to left in the 
   expect(written('نعم!\nYes')).toMatch(/<rtl\/>نعم!\n<pp IX="0"\/>Yes/)
   expect(written('Yes')).not.toContain('<rtl/>')
 })
+
+test('members without a text of their own say nothing of the look that the text of their new group has', () => {
+  const look = '<Section N="Character"><Row IX="0"><Cell N="Size" V="0.5"/></Row></Section>'
+  const member = (id: number, text = '') => shape({ id, cells: 'Width=1 Height=1', content: look + text })
+  const content = `${look}<Text>Server\n</Text><Shapes>${member(2)}${member(3, '<Text>Port\n</Text>')}</Shapes>`
+  const drawing = new TestDrawing(
+    drawingFile({ shapes: [shape({ id: 1, attributes: { Type: 'Group' }, cells: 'Width=1 Height=1', content })] }),
+  )
+  const { children, ...group } = drawing.page.elements[0] as VsdxShape
+  const members = children!.map((child, index) => ({ ...child, id: `copy${index}`, sourceShapeId: -10 - index }))
+  const element = { ...group, id: 'copy', sourceShapeId: -9, children: members }
+  drawing.apply({ type: 'element.add', pageId: 0, element })
+  const page = new TextDecoder().decode(readZip(drawing.kernel.save()).get('visio/pages/page1.xml')!.bytes())
+  expect(page.match(/<Section N="Character">/g)).toHaveLength(3 + 2)
+})

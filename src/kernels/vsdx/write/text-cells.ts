@@ -107,6 +107,9 @@ export function writeText(editor: SheetEditor, content: VsdxTextContent): void {
   putText(editor, content.text || content.textRuns?.length ? text : undefined)
 }
 
+/** No text, also where the master has one. */
+export const writeNoText = (editor: SheetEditor): void => putText(editor, undefined)
+
 function putText({ piece }: SheetEditor, markup: string | undefined): void {
   piece.drop(piece.child('Text'))
   piece.insert(markup === undefined ? '<Text></Text>' : tag('Text', {}, `${markup}\n`))
