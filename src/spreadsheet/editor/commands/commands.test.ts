@@ -8,6 +8,7 @@ import {
   formatRangeAddress,
   parseRangeAddress,
   plainCellValue,
+  type SpreadsheetAction,
 } from '../../session'
 import { sessionOf } from '../../session/session.fixture'
 import { adjacentAnnotation, annotationAddresses } from './annotations'
@@ -108,12 +109,19 @@ const sheet = sessionOf({
   E9: 1,
 }).getSnapshot().workbook.worksheets[0]!
 
-function sumsIn(cells: Parameters<typeof sessionOf>[0], range: string, name = 'SUM'): Record<string, string> {
+function sumsIn(
+  cells: Parameters<typeof sessionOf>[0],
+  range: string,
+  name = 'SUM',
+  filter?: SpreadsheetAction,
+): Record<string, string> {
   const session = sessionOf(cells)
+  if (filter) session.apply({ actions: [filter] })
   const written: Record<string, string> = {}
   const workbook = {
     sheet: shallowRef(session.getSnapshot().workbook.worksheets[0]!),
     snapshot: shallowRef(session.getSnapshot()),
+    session: shallowRef(session),
     apply: (actions: readonly any[]) => actions.forEach(({ address, cell }) => (written[address] = cell.formula)),
   }
   const selection = { range: shallowRef(parseRangeAddress(range)), selection: shallowRef({ range }) }
@@ -144,6 +152,20 @@ test.each([
 ])('blank cells in a list shorten none of the sums in %s', (range, sums) => {
   const list = { A1: 'Item', B1: 'Jan', C1: 'Feb', D1: 'Mar', A2: 'a', A3: 'b', A4: 'c' }
   expect(sumsIn({ ...list, B2: 1, C2: 2, D2: 3, B3: 4, D3: 5, C4: 6 }, range)).toEqual(sums)
+})
+
+test('below a filtered list, functions take what one sees', () => {
+  const filter = {
+    type: 'filter.apply',
+    sheet: 'sheet-1',
+    range: 'A1:B4',
+    column: 0,
+    criteria: { values: ['a'] },
+  } as const
+  const list = { A1: 'Item', B1: 'Sum', A2: 'a', B2: 1, A3: 'b', B3: 2, A4: 'a', B4: 3, C2: 4, D2: 5 }
+  expect(sumsIn(list, 'B5', 'SUM', filter)).toEqual({ B5: '=SUBTOTAL(9,B2:B4)' })
+  expect(sumsIn(list, 'B5', 'AVERAGE', filter)).toEqual({ B5: '=SUBTOTAL(1,B2:B4)' })
+  expect(sumsIn(list, 'E2', 'SUM', filter)).toEqual({ E2: '=SUM(B2:D2)' })
 })
 
 const years = { B1: 2027, C1: 2026, B2: 2000, C2: 1999, B3: 5, C3: 6 }

@@ -47,6 +47,8 @@ interface Summary {
   readonly first: number
 }
 const SUMMARY = /^=(SUM|AVERAGE|COUNT|MAX|MIN|SUBTOTAL(?=\((\d+),))\((?:\d+,)?([^()!]+)\)$/i
+/** The functions of SUBTOTAL, which leaves out rows that a filter hides. */
+const SUBTOTALS: Readonly<Record<string, number>> = { AVERAGE: 1, COUNT: 2, MAX: 4, MIN: 5, SUM: 9 }
 /** So many blank rows or columns may part a total from its numbers. */
 const MOST_BLANK = 2
 
@@ -375,20 +377,32 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     })
   }
 
-  const set = (position: CellPosition, formula: string): SpreadsheetAction => ({
+  const filteredOut = () => workbook.session.value?.view.getFilteredOutRows(sheet.value.id) ?? []
+
+  /** Below a filtered list, what one sees is added up. */
+  function isFiltered(addends: string): boolean {
+    if (!/^[A-Z]+\d+:[A-Z]+\d+$/.test(addends)) return false
+    const { start, end } = parseRangeAddress(addends)
+    return filteredOut().some((row) => row >= start.row && row <= end.row)
+  }
+
+  const set = (position: CellPosition, name: string, addends: string): SpreadsheetAction => ({
     type: 'cell.set',
     sheet: sheet.value.id,
     address: formatCellAddress(position),
-    cell: { formula },
+    cell: {
+      formula:
+        name in SUBTOTALS && isFiltered(addends) ? `=SUBTOTAL(${SUBTOTALS[name]},${addends})` : `=${name}(${addends})`,
+    },
     // As if it were typed: the sum of money looks like money.
     validateInput: true,
   })
 
   /** The next row up or down that a filter shows. */
   function shownRow(row: number, step: 1 | -1): number {
-    const filteredOut = workbook.session.value?.view.getFilteredOutRows(sheet.value.id)
+    const hidden = filteredOut()
     let next = row + step
-    while (filteredOut?.includes(next)) next += step
+    while (hidden.includes(next)) next += step
     return next
   }
 
@@ -437,7 +451,7 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
         const found = [0, MOST_BLANK]
           .flatMap((blanks) => [addendsIn(name, [start], 'row', blanks), addendsIn(name, [start], 'column', blanks)])
           .find(({ length }) => length)
-        if (found) workbook.apply([set(start, `=${name}(${found[0]![1]})`)])
+        if (found) workbook.apply([set(start, name, found[0]![1])])
         return found !== undefined
       }
       const used = lastUsedCell(sheet.value)
@@ -463,7 +477,7 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
           ])
           .find(({ length }) => length)
         if (found) {
-          workbook.apply(found.map(([cell, addends]) => set(cell, `=${name}(${addends})`)))
+          workbook.apply(found.map(([cell, addends]) => set(cell, name, addends)))
           return true
         }
       }
@@ -476,7 +490,7 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
         workbook.apply(
           span(start.row, last.row).map((row) => {
             const summed = { row, column: Math.min(beside, last.column + 1) }
-            return set({ row, column: beside }, `=${name}(${addendsOf(name, summed, 'column', start.column)})`)
+            return set({ row, column: beside }, name, addendsOf(name, summed, 'column', start.column))
           }),
         )
         return true
@@ -495,7 +509,7 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
           let top = start.row
           // Headings may be dates or years.
           while (kind && top < bottom && addendAt({ row: top, column }, 'row') !== kind) top++
-          return set({ row, column }, `=${name}(${addendsOf(name, { row: bottom + 1, column }, 'row', top)})`)
+          return set({ row, column }, name, addendsOf(name, { row: bottom + 1, column }, 'row', top))
         }),
       )
       return true
