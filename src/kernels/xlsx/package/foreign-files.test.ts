@@ -130,6 +130,31 @@ test('the look that a file’s extension gives data bars goes with them, and whe
   expect(written()).not.toContain(id)
 })
 
+test('a table’s name alone stands for its data, in formulas of other programs, too', () => {
+  const made = workbookOf({ A1: 'Herb', B1: 'Pots', A2: 'Dill', B2: 3, A3: 'Mint', B3: 5 })
+  const formulas = ['=VLOOKUP("mint",Herbs,2,FALSE)', '=ROWS(INDIRECT("Herbs"))', '=SUM(Herbs)']
+  change(
+    made,
+    { type: 'table.create', sheet, range: 'A1:B3', options: { name: 'Herbs' } },
+    ...formulas.map(
+      (formula, row) => ({ type: 'cell.set', sheet, address: `D${row + 1}`, cell: { formula } }) as const,
+    ),
+  )
+  const bytes = fileOf(made, {
+    [SHEET]: (text) => {
+      expect(text).toContain('<f>SUM(Herbs[])</f>')
+      return text.replace('<f>SUM(Herbs[])</f>', '<f>SUM(Herbs)</f>')
+    },
+  })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  change(workbook, { type: 'cell.set', sheet, address: 'B3', cell: { value: 6 } })
+  expect(valuesOf(workbook)).toMatchObject({ D1: 6, D2: 2, D3: 9 })
+  change(workbook, { type: 'table.update', table: 'Herbs', patch: { name: 'Plants' } })
+  const { D1, D3 } = workbook.introduce().model.worksheets[0]!.cells
+  expect([D1, D3]).toMatchObject([{ formula: '=VLOOKUP("mint",Plants,2,FALSE)' }, { formula: '=SUM(Plants)' }])
+  expect(valuesOf(workbook)).toMatchObject({ D1: 6, D3: 9 })
+})
+
 test('bars of positive numbers begin at 0, in files, too, and so does one that is added later', () => {
   const bars = (ranges: string[]) => {
     const rule = { type: 'dataBar', min: { type: 'autoMin' }, max: { type: 'autoMax' } }
