@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
-import { createApp, defineComponent, h, nextTick, shallowRef } from 'vue'
+import { createApp, defineComponent, h, nextTick, reactive, shallowRef } from 'vue'
 import {
   contentControlText,
   createBlankDocument,
@@ -448,26 +448,36 @@ test('a caret that is seen before a change is seen behind it, wherever the text 
   expect(place()).toBe('out of sight')
 })
 
-test.each(['written', 'read'])('the line that is %s stays where it is while others write above it', async (way) => {
-  const texts = Array.from({ length: 150 }, (_, index) => `Paragraph ${index}`)
-  const { caret, controller, host } = await mountCanvas(paragraphs(...texts))
-  const root = host.closest('.qrn-kit-docx-word-canvas')!
-  const line = () => host.querySelector('[data-word-block-id="p100"]')?.getBoundingClientRect().top ?? Number.NaN
-  const pages = () => host.childElementCount
-  await caret(way === 'written' ? 'p100' : 'p0', 3)
-  scroll(root, 2000)
-  await expect.poll(line).not.toBeNaN()
-  scroll(root, root.scrollTop + line() - root.getBoundingClientRect().top - 60)
-  await expect.poll(line).toBeCloseTo(root.getBoundingClientRect().top + 60, -1)
-  const [before, count] = [line(), pages()]
-  const text = 'New\n'.repeat(150)
-  controller.transact([{ type: 'text.insert', at: { blockId: 'p1', offset: 0 }, text }], { source: 'ai' })
-  await expect.poll(pages).toBeGreaterThan(count)
-  await expect.poll(line).toBeCloseTo(before, 0)
-  controller.undo()
-  await expect.poll(pages).toBe(count)
-  await expect.poll(line).toBeCloseTo(before, 0)
-})
+test.each(['written', 'read'])(
+  'the line that is %s stays where it is while others write above it, or that is hidden',
+  async (way) => {
+    const texts = Array.from({ length: 150 }, (_, index) => `Paragraph ${index}`)
+    const view = reactive({ revisionDisplayMode: 'all' })
+    const { caret, controller, host } = await mountCanvas(paragraphs(...texts), view)
+    controller.execute({ type: 'tracking.set', enabled: true })
+    const root = host.closest('.qrn-kit-docx-word-canvas')!
+    const line = () => host.querySelector('[data-word-block-id="p100"]')?.getBoundingClientRect().top ?? Number.NaN
+    const pages = () => host.childElementCount
+    await caret(way === 'written' ? 'p100' : 'p0', 3)
+    scroll(root, 2000)
+    await expect.poll(line).not.toBeNaN()
+    scroll(root, root.scrollTop + line() - root.getBoundingClientRect().top - 60)
+    await expect.poll(line).toBeCloseTo(root.getBoundingClientRect().top + 60, -1)
+    const [before, count] = [line(), pages()]
+    const text = 'New\n'.repeat(150)
+    controller.transact([{ type: 'text.insert', at: { blockId: 'p1', offset: 0 }, text }], { source: 'ai' })
+    await expect.poll(pages).toBeGreaterThan(count)
+    await expect.poll(line).toBeCloseTo(before, 0)
+    for (const mode of ['original', 'all']) {
+      view.revisionDisplayMode = mode
+      await expect.poll(() => pages() > count).toBe(mode === 'all')
+      await expect.poll(line).toBeCloseTo(before, 0)
+    }
+    controller.undo()
+    await expect.poll(pages).toBe(count)
+    await expect.poll(line).toBeCloseTo(before, 0)
+  },
+)
 
 test('the caret stays where it was when its text is drawn anew', async () => {
   const { caret, texts } = await mountCanvas(paragraphs('Page 12'))

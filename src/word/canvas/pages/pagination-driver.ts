@@ -10,9 +10,9 @@ export interface Pagination {
   readonly isComplete: Readonly<ShallowRef<boolean>>
   /** Whose pages they are: the document may have gone on since. */
   shownDocument(): WordDocument | undefined
-  /** Whether all pages are those of the current document. */
+  /** Whether all pages are those of the current document, as it is shown now. */
   isUpToDate(): boolean
-  /** The same, with nothing left to do. Fails when layout did. */
+  /** The same. Fails when layout did. */
   isSettled(): boolean
 }
 
@@ -117,7 +117,7 @@ export function usePagination(
     paginator.dispose()
   })
 
-  const isUpToDate = () => isComplete.value && settled === props.document
+  const isUpToDate = () => isComplete.value && !running && settled === props.document
   return {
     bodyPages,
     isComplete,
@@ -125,7 +125,7 @@ export function usePagination(
     isUpToDate,
     isSettled() {
       if (failure !== undefined) throw failure
-      return isUpToDate() && !running
+      return isUpToDate()
     },
   }
 }

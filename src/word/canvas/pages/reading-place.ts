@@ -131,7 +131,7 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
   }
 
   return {
-    /** Others have changed the document, and its pages follow. `selection` is that of before. */
+    /** Others have changed the document, or its changes are shown in another way. `selection` is that of before. */
     hold(selection: WordSelection | null | undefined) {
       if (props.view === 'web' || !root()?.scrollTop || !host()) return
       held ??= textInView(selection)
