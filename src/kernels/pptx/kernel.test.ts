@@ -380,6 +380,19 @@ test('shapes are spaced evenly among themselves, with the connectors between the
 })
 
 test.each([
+  [{ type: 'stackElements', direction: 'vertical' }, [0, 0, 0], [0, 116, 232]],
+  [{ type: 'distributeInGrid', columns: 2 }, [0, 350, 0], [0, 0, 108]],
+] as const)('shapes in a row get room below one another by %j', (action, across, down) => {
+  const { deck, slideId, element } = deckWith({ ...shape, width: 200, height: 100 })
+  for (const x of [250, 500]) deck.run({ ...shape, slideId, x: element.x + x, width: 200, height: 100 })
+  const own = () => deck.model.slides[1]!.elements.slice(-3)
+  deck.run({ ...action, slideId, elementIds: own().map(({ id }) => id) })
+  const [first] = own()
+  expect(own().map(({ x }) => Math.round(x - first!.x))).toEqual(across)
+  expect(own().map(({ y }) => Math.round(y - first!.y))).toEqual(down)
+})
+
+test.each([
   ['height', '200x100'],
   ['width', '60x30'],
   ['both', '60x30'],

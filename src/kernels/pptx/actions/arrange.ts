@@ -107,18 +107,27 @@ const safeArea = ({ deck: { slideSize } }: DeckEdit): Area => ({
   height: slideSize.height * 0.9,
 })
 
-/** Where the units stand, but no narrower than they need side by side, as far as the slide has room. */
-function roomFor(units: readonly Unit[], across: number, down: number, edit: DeckEdit): Area {
+/** Between objects that are put side by side, in pixels. */
+const GAP = 16
+
+type Axis = readonly ['x', 'width'] | readonly ['y', 'height']
+
+/** Where units stand along an axis, as long as they need with gaps between them, if the slide has room. */
+function roomAlong([place, size]: Axis, units: readonly Unit[], needed: number, count: number, edit: DeckEdit) {
   const [present, safe] = [around(units), safeArea(edit)]
-  const along = (place: 'x' | 'y', size: 'width' | 'height', count: number) => {
-    const needed = Math.max(...units.map((one) => one[size])) * count
-    const length = Math.min(Math.max(present[size], needed), Math.max(safe[size], needed))
-    const middle = present[place] + present[size] / 2 - length / 2
-    const last = safe[place] + safe[size] - length
-    return [Math.max(safe[place], Math.min(middle, last)), length] as const
-  }
-  const [[x, width], [y, height]] = [along('x', 'width', across), along('y', 'height', down)]
-  return { x, y, width, height }
+  const loose = needed + GAP * (count - 1)
+  const length = Math.min(Math.max(present[size], loose), Math.max(safe[size], needed))
+  const middle = present[place] + present[size] / 2 - length / 2
+  const last = safe[place] + safe[size] - length
+  return { start: Math.max(safe[place], Math.min(middle, last)), length }
+}
+
+/** Where the units stand, with a cell of a grid for each. */
+function roomFor(units: readonly Unit[], across: number, down: number, edit: DeckEdit): Area {
+  const along = (axis: Axis, count: number) =>
+    roomAlong(axis, units, Math.max(...units.map((one) => one[axis[1]])) * count, count, edit)
+  const [x, y] = [along(['x', 'width'], across), along(['y', 'height'], down)]
+  return { x: x.start, y: y.start, width: x.length, height: y.length }
 }
 
 const overlaps = (one: Area, other: Area) =>
@@ -288,10 +297,16 @@ export const arrangeActions: ActionTable = {
     edit.checkLocks(elements, 'noMove')
     const units = placesOf(elements)
     const isAcross = direction === 'horizontal'
-    const [place, size] = isAcross ? (['x', 'width'] as const) : (['y', 'height'] as const)
+    const axis: Axis = isAcross ? ['x', 'width'] : ['y', 'height']
+    const [place, size] = axis
+    const needed = units.reduce((sum, one) => sum + one[size], 0)
     const whole = area ?? around(units)
-    const gap = (whole[size] - units.reduce((sum, one) => sum + one[size], 0)) / Math.max(1, units.length - 1)
-    let at = whole[place]
+    const isTight = !area && whole[size] < needed
+    const { start, length } = isTight
+      ? roomAlong(axis, units, needed, units.length, edit)
+      : { start: whole[place], length: whole[size] }
+    const gap = (length - needed) / Math.max(1, units.length - 1)
+    let at = start
     const moves = units.map((unit) => {
       const along = at - unit[place]
       at += unit[size] + gap
@@ -306,16 +321,15 @@ export const arrangeActions: ActionTable = {
     const element = edit.element(slideId, elementId)
     edit.checkLocks([element], 'noMove')
     const [own, other] = [outline(element), outline(edit.element(slideId, relativeTo))]
-    const gap = 16
     const middle = {
       x: other.x + (other.width - own.width) / 2,
       y: other.y + (other.height - own.height) / 2,
     }
     const place = {
-      right: { x: right(other) + gap, y: middle.y },
-      left: { x: other.x - gap - own.width, y: middle.y },
-      bottom: { x: middle.x, y: bottom(other) + gap },
-      top: { x: middle.x, y: other.y - gap - own.height },
+      right: { x: right(other) + GAP, y: middle.y },
+      left: { x: other.x - GAP - own.width, y: middle.y },
+      bottom: { x: middle.x, y: bottom(other) + GAP },
+      top: { x: middle.x, y: other.y - GAP - own.height },
     }[edge]
     updateWithConnectors(edit, slideId, new Map([[element, shifted(element, place.x - own.x, place.y - own.y)]]))
   },
