@@ -1,4 +1,9 @@
-import { type DrawingmlDiagramData, type DrawingmlDiagramNode, nodesOfShape } from '@/graphics/smartart'
+import {
+  type DrawingmlDiagramData,
+  type DrawingmlDiagramNode,
+  drawingmlDiagramSemanticTree,
+  nodesOfShape,
+} from '@/graphics/smartart'
 
 /** A line of words on a drawn diagram, with the node whose words they are. */
 export interface DiagramLine {
@@ -24,7 +29,8 @@ export function diagramLines(diagram: DrawingmlDiagramData, drawn: HTMLElement):
     if (node) taken.add(node)
     return node
   }
-  return Array.from(drawn.querySelectorAll<HTMLElement>(SHAPE)).flatMap((shape) => {
+  const shapes = Array.from(drawn.querySelectorAll<HTMLElement>(SHAPE))
+  const found = shapes.flatMap((shape): readonly DiagramLine[] => {
     const nodes = nodesOfShape(diagram, shape.dataset.diagramShapeId)
     const lines = Array.from(shape.querySelectorAll('p'))
     const pairs = lines.length
@@ -32,7 +38,32 @@ export function diagramLines(diagram: DrawingmlDiagramData, drawn: HTMLElement):
       : nodes.slice(0, 1).map((node) => ({ node }))
     return pairs.flatMap(({ node, ...rest }) => (node?.id ? [{ node: { ...node, id: node.id }, shape, ...rest }] : []))
   })
+  const known = new Set(found.map(({ node }) => node.id))
+  const silent = drawingmlDiagramSemanticTree(diagram).nodes.filter(({ id, text }) => !letters(text) && !known.has(id))
+  return silent.length ? [...found, ...silentLines(silent, shapes, found)] : found
 }
+
+/** Nodes without words in the shapes that look like those around the words of others, in the same order. */
+function silentLines(
+  nodes: readonly DiagramLine['node'][],
+  shapes: readonly HTMLElement[],
+  found: readonly DiagramLine[],
+): DiagramLine[] {
+  const boxes = new Map(shapes.map((shape) => [shape, shape.getBoundingClientRect()]))
+  const boxOf = (shape: HTMLElement) => boxes.get(shape)!
+  const written = shapes.filter((shape) =>
+    found.some((one) => one.shape === shape || isWithin(boxOf(one.shape), boxOf(shape))),
+  )
+  const isAsLarge = (one: DOMRect, other: DOMRect) =>
+    Math.abs(one.width - other.width) < 1 && Math.abs(one.height - other.height) < 1
+  const free = shapes.filter(
+    (shape) => !written.includes(shape) && written.some((one) => isAsLarge(boxOf(one), boxOf(shape))),
+  )
+  return free.length === nodes.length ? nodes.map((node, index) => ({ node, shape: free[index]! })) : []
+}
+
+const isWithin = (inner: DOMRect, outer: DOMRect) =>
+  inner.left >= outer.left && inner.right <= outer.right && inner.top >= outer.top && inner.bottom <= outer.bottom
 
 /**
  * The line under the pointer, or the first one of the shape there. The words of round shapes stand in a smaller one of
@@ -50,9 +81,7 @@ export function diagramLineAt(
   const own = all.filter((one) => one.shape === shape)
   if (own.length || !shape) return own.find((one) => one.line === line) ?? own[0]
   const around = shape.getBoundingClientRect()
-  const isInside = ({ left, right, top, bottom }: DOMRect) =>
-    left >= around.left && right <= around.right && top >= around.top && bottom <= around.bottom
-  const inside = all.filter((one) => isInside(one.shape.getBoundingClientRect()))
+  const inside = all.filter((one) => isWithin(one.shape.getBoundingClientRect(), around))
   // Behind the words of several shapes lies what belongs to none of them.
   return inside.every((one) => one.shape === inside[0]!.shape) ? inside[0] : undefined
 }

@@ -125,6 +125,37 @@ test('on a selected diagram a click on words puts the caret there, and one besid
   await expect.poll(() => lines().map(({ textContent }) => textContent)).toEqual(['Ask people!', 'Swim'])
 })
 
+test('a shape of a diagram whose words were deleted is found by a click, and is filled in or removed alone', async () => {
+  const deck = Deck.create()
+  const box = { x: 40, y: 40, width: 500, height: 300 }
+  const items = ['Ask', 'Test', 'Swim'].map((text) => ({ text }))
+  deck.run({ type: 'addSmartArt', slideId: '256', layout: 'cycle2', items, ...box })
+  const stage = await openDeck(deck)
+  const parts = () => Array.from(stage.element().querySelectorAll('.qrn-kit-pptx-part'))
+  const texts = () => parts().flatMap(({ textContent }) => textContent || [])
+  /** In the second circle, behind the first, its words and an arrow. */
+  const inSecond = () => {
+    const [circle, around] = [parts()[3]!, stage.element()].map((one) => one.getBoundingClientRect())
+    const [x, y] = [circle!.left - around!.left, circle!.top - around!.top]
+    return { position: { x: x + circle!.width / 2, y: y + circle!.height / 2 } }
+  }
+  await expect.poll(texts).toEqual(['Ask', 'Test', 'Swim'])
+  await stage.dblClick(inSecond())
+  await userEvent.keyboard('{Control>}a{/Control}{Delete}{Escape}')
+  await expect.poll(texts).toEqual(['Ask', 'Swim'])
+  await stage.click(inSecond())
+  await userEvent.keyboard('Rest{Escape}')
+  await expect.poll(texts).toEqual(['Ask', 'Rest', 'Swim'])
+  await stage.dblClick(inSecond())
+  await userEvent.keyboard('{Control>}a{/Control}{Delete}{Escape}')
+  await expect.poll(texts).toEqual(['Ask', 'Swim'])
+  await stage.click(inSecond())
+  await userEvent.keyboard('{Delete}')
+  // Two circles with their words, and the arrows between them.
+  await expect.poll(() => parts().length).toBe(6)
+  expect(texts()).toEqual(['Ask', 'Swim'])
+})
+
 test('on a diagram whose shapes all say the same, each takes what is typed where it was pressed', async () => {
   const deck = Deck.create()
   const box = { x: 40, y: 40, width: 500, height: 200 }
