@@ -67,6 +67,8 @@ const footers = (size: Size | undefined): Placeholder[] => {
       : '<a:lstStyle/>'
   const frame = size ? '<a:bodyPr anchor="ctr"/>' : '<a:bodyPr/>'
   const end = '<a:endParaRPr lang="en-US"/>'
+  // Some programs give date and footer the look of the first letter here, and one of their own where there is none.
+  const blank = `<a:p><a:r><a:rPr lang="en-US"/><a:t> </a:t></a:r>${end}</a:p>`
   return [
     {
       name: 'Date Placeholder',
@@ -75,7 +77,7 @@ const footers = (size: Size | undefined): Placeholder[] => {
       place: place([0.07, 0.92, 0.22, 0.06]),
       frame,
       style: style('l'),
-      text: `<a:p>${end}</a:p>`,
+      text: blank,
     },
     {
       name: 'Footer Placeholder',
@@ -84,7 +86,7 @@ const footers = (size: Size | undefined): Placeholder[] => {
       place: place([0.33, 0.92, 0.34, 0.06]),
       frame,
       style: style('ctr'),
-      text: `<a:p>${end}</a:p>`,
+      text: blank,
     },
     {
       name: 'Slide Number Placeholder',
