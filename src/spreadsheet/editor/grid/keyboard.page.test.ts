@@ -2,7 +2,7 @@ import { mount } from '@vue/test-utils'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { nextTick } from 'vue'
-import { cellAt, parseCellAddress, type WorksheetState } from '../../session'
+import { cellAt, cellStyleAt, parseCellAddress, type WorksheetState } from '../../session'
 import { sessionOf } from '../../session/session.fixture'
 import XlsxEditor from '../XlsxEditor.vue'
 
@@ -464,6 +464,24 @@ test('typing is entered before the selection moves on or a command changes the s
   await userEvent.keyboard('Salt')
   wrapper.vm.undo()
   expect(content('H3')).toBe('Rice')
+})
+
+test('a copied format goes to the cells, columns and rows that are pressed next', async () => {
+  await begin('B2')
+  await userEvent.keyboard('{Control>}b{/Control}')
+  const isBold = (address: string) => {
+    const { row, column } = parseCellAddress(address)
+    return cellStyleAt(session.getSnapshot().workbook, sheet(), row, column)?.font?.bold === true
+  }
+  const copy = page.getByRole('button', { name: 'Copy formatting' })
+  for (const pressed of [
+    page.getByRole('columnheader', { name: 'D', exact: true }),
+    page.getByRole('rowheader', { name: '5', exact: true }),
+  ]) {
+    await userEvent.click(copy)
+    await userEvent.click(pressed)
+  }
+  expect(['D3', 'B5', 'F5', 'C3'].map(isBold)).toEqual([true, true, true, false])
 })
 
 test('an amount has its currency at the left edge of the cell and its digits at the right one', async () => {
