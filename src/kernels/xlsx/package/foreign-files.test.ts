@@ -188,12 +188,14 @@ test('a new colour takes the place of one from the theme', () => {
   }
 })
 
-test('a changed theme is saved in the part that the file has', () => {
+test('a changed theme is saved in the part that the file has, and cells name its fonts', () => {
   const workbook = OpenWorkbook.open(new Uint8Array(workbookOf(cells).save()), CLOCK)
-  const theme = { name: 'Own "one"', majorFont: 'Georgia' }
+  const theme = { name: 'Own "one"', majorFont: 'Georgia', minorFont: 'Verdana' }
   change(workbook, { type: 'workbook.theme.set', theme })
-  const saved = OpenWorkbook.open(new Uint8Array(workbook.save()), CLOCK).introduce().model
-  expect(saved.theme).toMatchObject(theme)
+  const bytes = new Uint8Array(workbook.save())
+  expect(OpenWorkbook.open(bytes, CLOCK).introduce().model.theme).toMatchObject(theme)
+  const styles = partOf(readZip(bytes), 'xl/styles.xml')
+  expect(new Set(styles.match(/<name val="[^"]*"/g))).toEqual(new Set(['<name val="Verdana"']))
 })
 
 test('charts and rules follow a changed theme at once, as they do when the file is opened again', () => {

@@ -1,9 +1,9 @@
 import { attributeText } from '@/ooxml'
-import type { CellStyle, NamedCellStyle } from '@/spreadsheet/session/model'
+import type { CellStyle, NamedCellStyle, WorkbookTheme } from '@/spreadsheet/session/model'
 import type { FileIndices } from '../package/bytes/file-indices'
 import { withPrefix } from '../package/write/shared-string-writer'
 import { sourceElement } from '../package/write/source-element'
-import { childOf, childrenOf, parseXmlTree, type XmlNode } from '../package/xml-tree'
+import { childOf, childrenOf, parseXmlTree, valueOf, type XmlNode } from '../package/xml-tree'
 import { type StyleTable, styleKey } from '../store'
 import { writeBorders } from './border'
 import { writeFill } from './fill'
@@ -177,6 +177,17 @@ export function appendStyles(
     if (changed.isChanged) element.setMarkup(name, String(changed), ORDER)
   }
   return source.slice(0, root.start) + String(element) + source.slice(root.end)
+}
+
+/** The styles part with the names that the theme's fonts have now: some programs go by them alone. */
+export function renameThemeFonts(source: string, { majorFont, minorFont }: WorkbookTheme): string {
+  const fonts = childrenOf(childOf(parseXmlTree(source), 'fonts'), 'font')
+  return fonts.reduceRight((text, font) => {
+    const [name, scheme] = [childOf(font, 'name'), valueOf(font, 'scheme')]
+    if (!name || (scheme !== 'major' && scheme !== 'minor')) return text
+    const renamed = sourceElement(source, name, 'name').set('val', scheme === 'major' ? majorFont : minorFont)
+    return text.slice(0, name.start) + String(renamed) + text.slice(name.end)
+  }, source)
 }
 
 function writeFormat(

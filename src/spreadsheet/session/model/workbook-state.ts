@@ -417,7 +417,10 @@ export function createDefaultWorkbookState(name: string): WorkbookState {
       {
         name: 'Normal',
         builtinId: 0,
-        style: { font: { family: 'Aptos Narrow', size: 12, color: '#000000' }, numberFormat: 'General' },
+        style: {
+          font: { family: 'Aptos Narrow', scheme: 'minor', size: 12, color: '#000000' },
+          numberFormat: 'General',
+        },
       },
     ],
     theme: OFFICE_THEME,

@@ -12,7 +12,7 @@ import {
   removedTexts,
 } from '../../store'
 import { digitWidthOf, toFileWidth } from '../../styles/digit-width'
-import { appendStyles } from '../../styles/style-writer'
+import { appendStyles, renameThemeFonts } from '../../styles/style-writer'
 import { writePivots } from '../../pivots/write-pivots'
 import { withSlicerCaches, writeSheetSlicers, writeSlicerCaches } from '../../pivots/write-slicers'
 import { readChartData } from '../../objects/chart-data'
@@ -333,10 +333,14 @@ export class WorkbookWriter {
   private writeStyles(editor: PackageEditor, content: WorkbookContent, patches: readonly CellStyle[]): void {
     const { styles, path, file } = this.source
     const part = file.relatedPart(path, 'styles')
-    const isChanged =
-      this.styles.added().length || patches.length || content.cellStyles !== this.source.content.cellStyles
-    if (!styles || !part || !isChanged) return
-    editor.write(part, appendStyles(styles, this.workbook.styles, this.styles, content.cellStyles, patches))
+    const { cellStyles, theme } = this.source.content
+    const isChanged = this.styles.added().length || patches.length || content.cellStyles !== cellStyles
+    const hasOtherFonts = content.theme.majorFont !== theme.majorFont || content.theme.minorFont !== theme.minorFont
+    if (!styles || !part || !(isChanged || hasOtherFonts)) return
+    const text = isChanged
+      ? appendStyles(styles, this.workbook.styles, this.styles, content.cellStyles, patches)
+      : styles.source
+    editor.write(part, hasOtherFonts ? renameThemeFonts(text, content.theme) : text)
   }
 }
 
