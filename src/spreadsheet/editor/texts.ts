@@ -55,8 +55,8 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
     '筛选列表中的单元格只能移动到列表以外的位置。',
   ],
   'xlsx.grid.clipboardOneArea': [
-    'Only one area is copied at a time. It is the one that you selected last.',
-    '一次只能复制一个区域。已复制最后选定的区域。',
+    'These areas don’t go together. Only the one that you selected last was taken.',
+    '这些区域无法一起复制。仅复制了最后选定的区域。',
   ],
   'xlsx.grid.clipboardResults': [
     'Formulas that read other sheets or names of their workbook were pasted as their results.',

@@ -81,6 +81,8 @@ import {
   cellsForOtherSheet,
   cellsForOtherWorkbook,
   createSpreadsheetPayload,
+  joinedPart,
+  type JoinedPart,
   readSpreadsheetPayload,
   shownPart,
   SPREADSHEET_MIME_TYPE,
@@ -219,14 +221,8 @@ export function useGridClipboard(
     if (largeCopy?.workbook === workbook) largeCopy = undefined
   })
 
-  /** Of several areas the last one travels, and alone. */
-  function sayWhatIsLeft() {
-    if (selection.ranges.value.length > 1) notify('clipboardOneArea')
-  }
-
   /** The selected area; whole rows and columns, and very large areas, only as far as the sheet is used. */
-  function copiedRange(): CellRange {
-    const { start, end } = selection.range.value
+  function copiedRange({ start, end }: CellRange = selection.range.value): CellRange {
     const { rowCount, columnCount } = sheet.value
     const isLarge = (end.row - start.row + 1) * (end.column - start.column + 1) > MOST_CELLS
     const hasAllRows = start.row === 0 && end.row >= rowCount - 1
@@ -247,6 +243,17 @@ export function useGridClipboard(
     const hidden = session.value!.view.getFilteredOutRows(sheet.value.id)
     const rows = end.row - start.row + 1 - hidden.filter((row) => row >= start.row && row <= end.row).length
     return rows * (end.column - start.column + 1)
+  }
+
+  /** Several areas that can be copied as one. Of others the last one travels, and alone. */
+  function joinedAreas(isCut = false): JoinedPart | undefined {
+    if (selection.ranges.value.length < 2) return undefined
+    const areas = selection.ranges.value.map((area) => copiedRange(area))
+    const isSmall = areas.reduce((sum, area) => sum + shownSize(area), 0) <= MOST_CELLS
+    const hidden = session.value!.view.getFilteredOutRows(sheet.value.id)
+    const joined = isCut || !isSmall ? undefined : joinedPart(sheet.value, areas, hidden)
+    if (!joined) notify('clipboardOneArea')
+    return joined
   }
 
   function shownTexts(range: CellRange, sheetId = sheet.value.id): readonly (readonly string[])[] {
@@ -280,12 +287,20 @@ export function useGridClipboard(
     return createSpreadsheetPayload(snapshot.value, workbookId(), part, range, formatRangeAddress(range), withCells)
   }
 
+  function textsOfJoined({ rows, columns }: JoinedPart): readonly (readonly string[])[] {
+    const [first, last] = [rows[0]!, rows.at(-1)!]
+    const texts = columns.map((column) =>
+      textsOfRows({ start: { row: first, column }, end: { row: last, column } }, rows),
+    )
+    return rows.map((_, index) => texts.map((column) => column[index]![0]!))
+  }
+
   /** Of a filtered list, the rows that one sees. */
-  function content(): ClipboardContent {
+  function content(joined?: JoinedPart): ClipboardContent {
     const whole = copiedRange()
     const hidden = session.value!.view.getFilteredOutRows(sheet.value.id)
-    const { sheet: part, range, rows } = shownPart(sheet.value, whole, hidden)
-    const texts = textsOfRows(whole, rows)
+    const { sheet: part, range, rows } = joined ?? shownPart(sheet.value, whole, hidden)
+    const texts = joined ? textsOfJoined(joined) : textsOfRows(whole, rows)
     const payload = payloadOf(part, range, true)
     const plainText = tabSeparated(texts)
     stored = { text: plainText, payload }
@@ -369,10 +384,11 @@ export function useGridClipboard(
     return true
   }
 
-  const mark = (isCut: boolean) => {
+  /** Areas that were joined are no range that can be copied anew. */
+  const mark = (isCut: boolean, joined?: JoinedPart) => {
     const { range } = selection.selection.value
     const at = { sheetId: sheet.value.id }
-    source.value = { ...at, range, isCut, sheet: sheetOf(at) }
+    source.value = joined ? undefined : { ...at, range, isCut, sheet: sheetOf(at) }
   }
 
   function copyLargeRange(range: CellRange, isCut: boolean): Promise<void> {
@@ -414,15 +430,15 @@ export function useGridClipboard(
       if (isCut) objects?.deleteClicked()
       return
     }
-    sayWhatIsLeft()
+    const joined = joinedAreas(isCut)
     const range = copiedRange()
-    if (shownSize(range) > MOST_CELLS) {
+    if (!joined && shownSize(range) > MOST_CELLS) {
       void copyLargeRange(range, isCut)
       return
     }
     operation++
-    writeClipboardContentToTransfer(event.clipboardData, content())
-    mark(isCut)
+    writeClipboardContentToTransfer(event.clipboardData, content(joined))
+    mark(isCut, joined)
   }
 
   // What others change meanwhile leaves the marked cells marked, wherever they go.
@@ -964,14 +980,14 @@ export function useGridClipboard(
           else if (isCut) objects?.deleteClicked()
           return
         }
-        sayWhatIsLeft()
+        const joined = joinedAreas(isCut)
         const range = copiedRange()
-        if (shownSize(range) > MOST_CELLS) {
+        if (!joined && shownSize(range) > MOST_CELLS) {
           await copyLargeRange(range, isCut)
           return
         }
-        const copied = content()
-        mark(isCut)
+        const copied = content(joined)
+        mark(isCut, joined)
         if (!(await writeSystemClipboard(copied))) notify('clipboardWriteFailed')
         return
       }

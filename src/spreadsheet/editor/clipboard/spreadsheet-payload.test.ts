@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { createWorksheetState } from '../../session'
-import { cellMatrix, cellsForOtherSheet, shownPart } from './spreadsheet-payload'
+import { createWorksheetState, parseRangeAddress, plainCellValue } from '../../session'
+import { cellMatrix, cellsForOtherSheet, joinedPart, shownPart } from './spreadsheet-payload'
 
 test('of a filtered list only the rows that one sees are copied, and their formulas stay with their rows', () => {
   const sheet = {
@@ -12,6 +12,43 @@ test('of a filtered list only the rows that one sees are copied, and their formu
     [{ value: 1 }, {}],
     [{ value: 3 }, { formula: '=A2*$A$1' }],
   ])
+})
+
+test.each([
+  [
+    ['C1:C3', 'A1:A3'],
+    [],
+    [
+      ['a', 3],
+      ['b', 5],
+      ['c', 7],
+    ],
+  ],
+  [
+    ['A1:A3', 'C1:C3'],
+    [1],
+    [
+      ['a', 3],
+      ['c', 7],
+    ],
+  ],
+  [
+    ['A1:C1', 'A3:C3'],
+    [],
+    [
+      ['a', 1, 3],
+      ['c', 3, 7],
+    ],
+  ],
+  [['A1:A2', 'C2:C3'], [], undefined],
+])('the areas %j are copied together, if they fit', (areas, hidden, expected) => {
+  const texts = { A1: { value: 'a' }, A2: { value: 'b' }, A3: { value: 'c' } }
+  const numbers = { B1: { value: 1 }, B2: { value: 2 }, B3: { value: 3 } }
+  const results = { C1: { formula: '=B1*2+1', cachedValue: 3 }, C2: { value: 5 }, C3: { value: 7 } }
+  const sheet = { ...createWorksheetState('Sheet'), cells: { ...texts, ...numbers, ...results } }
+  const part = joinedPart(sheet, areas.map(parseRangeAddress), hidden)
+  expect(part && cellMatrix(part.sheet, part.range).map((row) => row.map(plainCellValue))).toEqual(expected)
+  expect(part?.sheet.cells.B1?.formula).toBeUndefined()
 })
 
 test('on another sheet, formulas that read their row of a table become their results', () => {

@@ -1,4 +1,5 @@
 import {
+  type Axis,
   type CellRange,
   type CellRecord,
   cellAt,
@@ -89,6 +90,49 @@ export function shownPart(
   })
   const last = { row: start.row + rows.length - 1, column: end.column }
   return { sheet: { ...sheet, cells, merges: [] }, range: { start, end: last }, rows }
+}
+
+/** Cells of a sheet that were moved together, with the rows and columns where they stand. */
+export interface JoinedPart {
+  readonly sheet: WorksheetState
+  readonly range: CellRange
+  readonly rows: readonly number[]
+  readonly columns: readonly number[]
+}
+
+/**
+ * Areas of the same rows, or of the same columns, as if nothing lay between them; others fit into no rectangle. Formulas
+ * would read other cells there, so that their results go along.
+ */
+export function joinedPart(
+  sheet: WorksheetState,
+  areas: readonly CellRange[],
+  hidden: readonly number[],
+): JoinedPart | undefined {
+  const isSame = (axis: Axis) =>
+    areas.every(({ start, end }) => start[axis] === areas[0]!.start[axis] && end[axis] === areas[0]!.end[axis])
+  if (!isSame('row') && !isSame('column')) return undefined
+  const indexes = (axis: Axis) => {
+    const all = areas.flatMap(({ start, end }) =>
+      Array.from({ length: end[axis] - start[axis] + 1 }, (_, index) => start[axis] + index),
+    )
+    return [...new Set(all)].toSorted((one, other) => one - other)
+  }
+  const skipped = new Set(hidden)
+  const rows = indexes('row').filter((row) => !skipped.has(row))
+  const columns = indexes('column')
+  if (!rows.length) return undefined
+  const start = { row: rows[0]!, column: columns[0]! }
+  const cells: Record<string, CellRecord> = {}
+  rows.forEach((row, down) =>
+    columns.forEach((column, right) => {
+      const cell = cellAt(sheet.cells, row, column)
+      const address = formatCellAddress({ row: start.row + down, column: start.column + right })
+      if (cell) cells[address] = cell.formula === undefined ? cell : withResult(cell)
+    }),
+  )
+  const end = { row: start.row + rows.length - 1, column: start.column + columns.length - 1 }
+  return { sheet: { ...sheet, cells, merges: [] }, range: { start, end }, rows, columns }
 }
 
 export function createSpreadsheetPayload(
