@@ -19,6 +19,10 @@ export const isTouching = (a: Box, b: Box): boolean =>
 /** The lanes of the built-in stencil, and those of opened files by their master's name. */
 const LANE = /^(crossFunctionalSwimlane|Swimlane\b|CFF Container)/
 
+/** A lane among others, not a frame in which others may stand. */
+export const isSwimlane = (element: VsdxElement): boolean =>
+  element.kind === 'shape' && LANE.test(element.shapeType) && !element.shapeType.startsWith('CFF')
+
 /** Classes with their attributes, legends and the like: one thing with its members, as the file has it. */
 export const isList = (element: VsdxElement): boolean => element.kind === 'shape' && element.semanticRole === 'list'
 

@@ -40,6 +40,7 @@ export {
   isInside,
   isList,
   isOccupied,
+  isSwimlane,
   isOnLaneFloor,
   type LaneBand,
   laneBand,

@@ -1,12 +1,19 @@
 import { withContents } from '../../model'
 import type { DiagramEditor } from '../editor-context'
+import { laneCopyActions } from '../stage/lanes'
 
-/** Copies land beside what was selected, and are selected in its place. False: there is nothing to copy. */
-export function duplicateSelection({ page, selection, isReadOnly, run }: DiagramEditor): boolean {
+/**
+ * Copies land beside what was selected, that of a lane right after it, and are selected in its place. False: there is
+ * nothing to copy.
+ */
+export function duplicateSelection({ page, selection, isReadOnly, run, view }: DiagramEditor): boolean {
   const { value: chosen } = selection.elements
   if (!page.value || !chosen.length || isReadOnly.value) return false
   const copied = withContents(page.value.elements, chosen)
-  const done = run([{ type: 'elements.duplicate', pageId: page.value.id, elementIds: copied.map(({ id }) => id) }])
+  const [lane, another] = chosen
+  const beside = another ? undefined : laneCopyActions(page.value, lane!, view.autoSizePage.value)
+  const elementIds = copied.map(({ id }) => id)
+  const done = run(beside ?? [{ type: 'elements.duplicate', pageId: page.value.id, elementIds }])
   // What goes along stays unselected, as in what was copied.
   const isChosen = new Set(chosen)
   const created = done?.createdIds.filter((_, index) => copied[index] && isChosen.has(copied[index])) ?? []

@@ -42,7 +42,14 @@ import { applyLayoutPreview } from '../commands/layout'
 import { dressed } from '../commands/themes'
 import type { DiagramEditor } from '../editor-context'
 import { type ConnectorEnd, endNear, glueChanges } from './connector-ends'
-import { laneOrderActions, roomAround, snapPartners, withLaneContents } from './lanes'
+import {
+  laneJoinActions,
+  laneOrderActions,
+  laneWithContents,
+  roomAround,
+  snapPartners,
+  withLaneContents,
+} from './lanes'
 import { growthActions } from './page-growth'
 import { passedLines } from './passed-lines'
 import { type Plan, useSketch } from './sketch'
@@ -266,8 +273,10 @@ export function useStageGestures(
           if (copies) selection.select(copies.createdIds, { single: true })
           return
         }
-        const [lane, another] = chosen
-        const order = another ? undefined : laneOrderActions(current(), lane!, way)
+        const lane = laneWithContents(current(), chosen)
+        const order =
+          lane &&
+          (laneOrderActions(current(), lane, way) ?? laneJoinActions(current(), lane, way, view.autoSizePage.value))
         if (order) {
           const ways = new Map(
             order.flatMap((one) =>

@@ -1,6 +1,15 @@
 import { expect, test } from 'vitest'
 import { beneathShapes, isOnLaneFloor, type VsdxElement } from '../../model'
-import { laneBeneath, laneBesideActions, laneOrderActions, roomAround, withLaneContents } from './lanes'
+import {
+  laneBeneath,
+  laneBesideActions,
+  laneCopyActions,
+  laneJoinActions,
+  laneOrderActions,
+  laneWithContents,
+  roomAround,
+  withLaneContents,
+} from './lanes'
 
 const shape = (id: string, shapeType: string, x: number, y: number, width: number, height: number) =>
   ({ id, kind: 'shape', shapeType, x, y, width, height, zIndex: 0 }) as VsdxElement
@@ -23,6 +32,12 @@ test('lanes take along what stands on them', () => {
   expect(moved('lower')).toEqual(['lower', 'below', 'line'])
   expect(moved('pool')).toEqual(['pool', 'upper', 'lower', 'tall', 'below', 'line'])
   expect(moved('tall')).toEqual(['tall'])
+  const laneOf = (...ids: readonly string[]) =>
+    laneWithContents(
+      { elements },
+      elements.filter(({ id }) => ids.includes(id)),
+    )?.id
+  expect([laneOf('lower', 'below'), laneOf('lower', 'tall'), laneOf('below')]).toEqual(['lower', undefined, undefined])
 })
 
 test('a copy that lies on its original takes nothing from it', () => {
@@ -108,6 +123,22 @@ test.each([
     expect(steps.join(', ')).toBe(expected)
     expect(laneBesideActions({ ...added, lane: elements[3]! })).toBeUndefined()
     const dropped = lane('new', direction === 'down' ? 140 : 70)
+    const apart = { ...dropped, x: 26, y: 16 } as VsdxElement
+    const joined = laneJoinActions(
+      { ...page, elements: [...elements, apart] },
+      apart,
+      { x: 0, y: dropped.y - 16 },
+      false,
+    )
+    expect(joined).toMatchObject([
+      { elementIds: ['new'], dx: -16, dy: direction === 'down' ? 184 : 84 },
+      { elementIds: direction === 'down' ? ['c', 'on c'] : ['b', 'c', 'on b', 'on c'], dy: 100 },
+    ])
+    expect(laneJoinActions(page, elements[1]!, { x: 0, y: 30 }, false)).toBeUndefined()
+    expect(laneCopyActions(page, elements[1]!, false)).toMatchObject([
+      { elementIds: ['b', 'on b'], offsetX: 0, offsetY: 100 },
+      { elementIds: ['c', 'on c'], dy: 100 },
+    ])
     expect(laneBeneath(page, dropped)).toEqual({ lane: elements[1], direction })
     expect(laneBeneath(page, { ...dropped, y: 300 })).toBeUndefined()
   },

@@ -4,6 +4,7 @@ import {
   isContainer,
   isFloor,
   isList,
+  isSwimlane,
   isTouching,
   laneBand,
   membersOfList,
@@ -12,6 +13,7 @@ import {
   type VsdxAction,
   type VsdxElement,
   type VsdxPage,
+  withContents,
   withListMembers,
 } from '../../model'
 import { growthActions } from './page-growth'
@@ -32,6 +34,17 @@ export function withLaneContents(
 }
 
 const isLane = (element: VsdxElement) => isFloor(element) && !element.rotation
+
+/** The one lane among the elements, if the others stand on it. */
+export function laneWithContents(
+  { elements }: Pick<VsdxPage, 'elements'>,
+  moved: readonly VsdxElement[],
+): VsdxElement | undefined {
+  const [lane, another] = moved.filter(isLane)
+  if (!lane || another) return undefined
+  const contents = new Set(withContents(elements, [lane]))
+  return moved.every((one) => contents.has(one)) ? lane : undefined
+}
 
 /** What moved elements are lined up with: lanes with each other, not with the many shapes that stand on them. */
 export function snapPartners(elements: readonly VsdxElement[], moved: readonly VsdxElement[]): readonly VsdxElement[] {
@@ -210,7 +223,7 @@ export function laneBeneath(
   added: VsdxElement,
 ): Pick<NewLane, 'lane' | 'direction'> | undefined {
   const band = laneBand(added)
-  if (!band) return undefined
+  if (!band || !isSwimlane(added)) return undefined
   const middleOf = ({ x, y, width, height }: VsdxElement) => ({ x: x + width / 2, y: y + height / 2 })
   const middle = middleOf(added)
   const isAcross = (lane: VsdxElement) =>
@@ -221,7 +234,8 @@ export function laneBeneath(
   const [lane] = elements
     .filter(
       (one) =>
-        isLane(one) &&
+        isSwimlane(one) &&
+        !one.rotation &&
         !one.hidden &&
         !one.locked &&
         laneBand(one)?.axis === band.axis &&
@@ -234,27 +248,76 @@ export function laneBeneath(
   return { lane, direction: way(lane) < 0 ? before : after }
 }
 
+/** Room of this size right beside a lane, for which those beyond are moved with all that stands on them. */
+function roomBeside(
+  { id: pageId, elements }: Pick<VsdxPage, 'id' | 'elements'>,
+  lane: VsdxElement,
+  direction: GrowDirection,
+  size: Pick<VsdxElement, 'width' | 'height'>,
+) {
+  const isBelow = direction === 'up' || direction === 'down'
+  const isBefore = direction === 'up' || direction === 'left'
+  const slots = neighboursOf(elements, lane, isBelow)
+  const beyond = slots.slice(slots.findIndex((slot) => slot.lane === lane) + (isBefore ? 0 : 1))
+  const step = isBelow ? { dx: 0, dy: size.height } : { dx: size.width, dy: 0 }
+  const elementIds = withLaneContents(
+    { elements },
+    beyond.map((slot) => slot.lane),
+  ).map(({ id }) => id)
+  const { lane: last } = slots.at(-1)!
+  return {
+    x: lane.x + (isBefore || isBelow ? 0 : lane.width),
+    y: lane.y + (isBefore || !isBelow ? 0 : lane.height),
+    moves: elementIds.length ? [{ type: 'elements.move', pageId, elementIds, ...step } as const] : [],
+    farthest: { ...last, x: last.x + step.dx, y: last.y + step.dy },
+  }
+}
+
 /** One more lane right beside another: those beyond make room. Nothing for what has no band with its name. */
 export function laneBesideActions(added: NewLane): VsdxAction[] | undefined {
   const { page, lane, direction, identity, text } = added
   if (!isLane(lane) || !laneBand(lane)) return undefined
-  const isBelow = direction === 'up' || direction === 'down'
-  const isBefore = direction === 'up' || direction === 'left'
-  const slots = neighboursOf(page.elements, lane, isBelow)
-  const beyond = slots.slice(slots.findIndex((slot) => slot.lane === lane) + (isBefore ? 0 : 1))
-  const step = isBelow ? { dx: 0, dy: lane.height } : { dx: lane.width, dy: 0 }
   const { id: pageId } = page
-  const moved = withLaneContents(
-    page,
-    beyond.map((slot) => slot.lane),
-  ).map(({ id }) => id)
-  const [offsetX, offsetY] = isBefore ? [0, 0] : [step.dx, step.dy]
-  const { lane: last } = slots.at(-1)!
-  const farthest = { ...last, x: last.x + step.dx, y: last.y + step.dy }
+  const { x, y, moves, farthest } = roomBeside(page, lane, direction, lane)
+  const offset = { offsetX: x - lane.x, offsetY: y - lane.y }
   return [
-    { type: 'elements.duplicate', pageId, elementIds: [lane.id], offsetX, offsetY, identities: [identity] },
+    { type: 'elements.duplicate', pageId, elementIds: [lane.id], ...offset, identities: [identity] },
     { type: 'element.update', pageId, elementId: identity.id, changes: { text, textRuns: undefined } },
-    ...(moved.length ? [{ type: 'elements.move', pageId, elementIds: moved, ...step } as const] : []),
+    ...moves,
     ...(added.growsPage ? growthActions(page, [farthest]) : []),
+  ]
+}
+
+/** The copy of a swimlane right after it, with all that stands on it. Nothing for anything else. */
+export function laneCopyActions(page: VsdxPage, lane: VsdxElement, growsPage: boolean): VsdxAction[] | undefined {
+  const band = laneBand(lane)
+  if (!isSwimlane(lane) || lane.rotation || !band) return undefined
+  const { x, y, moves, farthest } = roomBeside(page, lane, band.axis === 'x' ? 'down' : 'right', lane)
+  const elementIds = withContents(page.elements, [lane]).map(({ id }) => id)
+  return [
+    { type: 'elements.duplicate', pageId: page.id, elementIds, offsetX: x - lane.x, offsetY: y - lane.y },
+    ...moves,
+    ...(growsPage ? growthActions(page, [farthest]) : []),
+  ]
+}
+
+/** A swimlane that lay apart and is dropped on others gets its place beside the nearest one; those beyond make room. */
+export function laneJoinActions(
+  page: VsdxPage,
+  lane: VsdxElement,
+  way: Point,
+  growsPage: boolean,
+): VsdxAction[] | undefined {
+  if (laneRow(page, lane)[1].length > 1) return undefined
+  const own = new Set(withLaneContents(page, [lane]))
+  const elements = page.elements.filter((one) => !own.has(one))
+  const beneath = laneBeneath({ elements }, { ...lane, x: lane.x + way.x, y: lane.y + way.y })
+  if (!beneath) return undefined
+  const { x, y, moves, farthest } = roomBeside({ id: page.id, elements }, beneath.lane, beneath.direction, lane)
+  const elementIds = [...own].map(({ id }) => id)
+  return [
+    { type: 'elements.move', pageId: page.id, elementIds, dx: x - lane.x, dy: y - lane.y },
+    ...moves,
+    ...(growsPage ? growthActions(page, [farthest]) : []),
   ]
 }
