@@ -178,7 +178,9 @@ export function useSheetCommands(
     targets,
     async insert(axis, side = 'before') {
       const { start, end } = selection.range.value
-      const count = end[axis] - start[axis] + 1
+      // As many as one sees selected.
+      const hidden = axis === 'row' ? filteredOut().filter((row) => row >= start.row && row <= end.row).length : 0
+      const count = Math.max(1, end[axis] - start[axis] + 1 - hidden)
       const index = side === 'before' ? start[axis] : end[axis] + 1
       const action = { type: `${axis}.insert`, sheet: sheet.value.id, index, count } as SpreadsheetAction
       const isWhole = hasWhole(axis)

@@ -466,6 +466,16 @@ test('typing is entered before the selection moves on or a command changes the s
   expect(content('H3')).toBe('Rice')
 })
 
+test('a filtered list gets as many rows as one sees selected', async () => {
+  await begin('A3:Z5')
+  const criteria = { values: [2, 5, 11] }
+  session.apply({
+    actions: [{ type: 'filter.apply', sheet: 'sheet-1', range: 'B2:D5', column: 1, criteria, hasHeader: false }],
+  })
+  await userEvent.keyboard('{Control>}{Shift>}+{/Shift}{/Control}')
+  expect(['B3', 'B4', 'B5', 'B7'].map(content)).toEqual([null, null, 4, 10])
+})
+
 test('a copied format goes to the cells, columns and rows that are pressed next', async () => {
   await begin('B2')
   await userEvent.keyboard('{Control>}b{/Control}')
