@@ -200,6 +200,19 @@ test('a popover is done with Enter in its field', async () => {
   expect(wrapper.emitted('update:modelValue')).toEqual([[false]])
 })
 
+test('a popover in which nothing can be used is closed by Escape', async () => {
+  const wrapper = mount(UiRibbonPopover, {
+    attachTo: document.body,
+    props: { label: 'Font' },
+    slots: { default: () => h('button', { disabled: true }, 'Bold') },
+  })
+  named('Font').click()
+  await wrapper.setProps({ modelValue: true })
+  await vi.waitFor(() => expect(popover()).toBe(document.activeElement))
+  await userEvent.keyboard('{Escape}')
+  expect(wrapper.emitted('update:modelValue')).toEqual([[true], [false]])
+})
+
 test('a popover that fades out leaves presses to what lies behind it', async () => {
   mount(UiTableSizePicker, { attachTo: document.body })
   named('Insert a table').click()
