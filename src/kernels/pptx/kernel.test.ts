@@ -1214,6 +1214,22 @@ test('new slides have the background that all others were given', () => {
   }
 })
 
+test('new texts and charts can be read on a slide that was made dark, charts also when it gets dark later', () => {
+  const series = [{ name: 'Bees', values: [1, 2] }]
+  const chart = { type: 'addChart', slideId: '256', categories: ['May', 'June'], series } as const
+  const dark = { type: 'restyleDeck', slideIds: ['256'], background: '#111827', color: '#F9FAFB' } as const
+  const after = Deck.create()
+  after.run(dark, { type: 'addTextBox', slideId: '256', text: 'Bees' }, chart)
+  const before = Deck.create()
+  before.run(chart, dark)
+  const [text, drawn] = after.saved().model.slides[0]!.elements.slice(-2)
+  expect(text).toMatchObject({ paragraphs: [{ runs: [{ color: '#FFFFFF' }] }] })
+  expect(drawn).toMatchObject({ chart: { legend: { textStyle: { color: '#FFFFFF' } } } })
+  expect(before.saved().model.slides[0]!.elements.at(-1)).toMatchObject({
+    chart: { legend: { textStyle: { color: '#F9FAFB' } } },
+  })
+})
+
 test('texts go to the places of another layout with the look that they were given, until they are reset', () => {
   const deck = Deck.create().saved()
   const layoutOf = (wanted: string) => deck.model.layouts!.find(({ type }) => type === wanted)!.id

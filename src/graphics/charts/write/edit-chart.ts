@@ -448,6 +448,17 @@ export class ChartEdit {
       .insert(fragment(solidFill(color)))
   }
 
+  setGridlineColor(color: string): void {
+    const axes = this.plotArea.children.filter(({ name }) => name.endsWith('Ax'))
+    for (const lines of axes.flatMap((axis) => axis.child('c:majorGridlines') ?? [])) {
+      lines
+        .ensure('c:spPr')
+        .ensure('a:ln')
+        .remove('a:noFill', 'a:solidFill', 'a:gradFill')
+        .insert(fragment(solidFill(color)))
+    }
+  }
+
   /** The font of all texts that have none of their own; one that the chart has stays. */
   setTextFont(family: string): void {
     const latin = this.letters().ensure('a:latin')

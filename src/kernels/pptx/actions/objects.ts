@@ -1,4 +1,4 @@
-import { ChartEdit, ChartRefusal, newChartMarkup } from '@/graphics/charts'
+import { ChartEdit, ChartRefusal, isExtendedChart, newChartMarkup } from '@/graphics/charts'
 import { KernelFailure } from '@/kernels/frame'
 import {
   applyDrawingmlSmartArtOperation,
@@ -7,14 +7,17 @@ import {
   type SmartArtOperation,
   type SmartArtRequest,
 } from '@/graphics/smartart'
+import { cssOfChannels } from '@/graphics/colour'
 import type { PptxChartElement, PptxDiagramElement, PptxElement, PptxRect } from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
-import { scopeOfDeck } from '../edit/deck-styles'
+import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
+import { styleOnGround } from '../edit/legible'
 import { inTheme, withFields } from '../edit/themed'
 import { readChartMarkup } from '../read/chart'
 import { diagramColors, themePaint } from '../read/diagram'
 import type { Scope } from '../read/scope'
 import { diagramElements } from '../smart-art/diagram-elements'
+import { channelsOf } from '../theme/color'
 import { withBlendedColours } from '../smart-art/blended-colours'
 import { inNewColours, inNewFonts, withLegibleTexts, withNewTexts, withOldLooks } from '../smart-art/kept-shapes'
 import { CHART_TEXT_SIZE } from '../write/chart'
@@ -55,6 +58,29 @@ function withChartMarkup(element: PptxChartElement, chartXml: string, edit: Deck
   const { externalData } = element.chart ?? {}
   const chart = readChartMarkup(chartXml, scopeOfDeck(edit.deck), edit.deck.theme)
   return { ...element, chart: externalData ? { ...chart, externalData } : chart, chartXml }
+}
+
+/** A chart in letters that can be read on the ground that its slide has of its own, with faint lines behind it. */
+export function withChartLetters(
+  element: PptxChartElement,
+  color: string,
+  ground: string | undefined,
+  edit: DeckEdit,
+): PptxChartElement {
+  const source = element.chartXml ?? (element.chartPath && edit.loadPart?.(element.chartPath))
+  if (!source || isExtendedChart(source)) return element
+  const chart = new ChartEdit(source)
+  const letters = inTheme(color, edit.deck.theme)
+  chart.setTextColor(letters)
+  if (ground?.startsWith('#')) chart.setGridlineColor(mixed(letters, ground, 0.15))
+  return withChartMarkup(element, chart.markup, edit)
+}
+
+/** So much of one colour in another. */
+function mixed(color: string, other: string, share: number): string {
+  const [one, under] = [channelsOf(color).rgb, channelsOf(other).rgb]
+  const [red, green, blue] = one.map((value, index) => value * share + under[index]! * (1 - share))
+  return cssOfChannels({ rgb: [red!, green!, blue!], alpha: 1 })
 }
 
 function diagramOf(edit: DeckEdit, slideId: string, elementId: string): PptxDiagramElement {
@@ -113,7 +139,13 @@ export const objectActions: ActionTable = {
       })),
     }
     const chartXml = attemptChart(() => newChartMarkup(plan, CHART_TEXT_SIZE))
-    edit.run({ type: 'addElement', slideId, element: withChartMarkup({ ...base, type: 'chart' }, chartXml, edit) })
+    const chart = withChartMarkup({ ...base, type: 'chart' }, chartXml, edit)
+    const usual = plainRunStyle(edit.deck)
+    const { background } = edit.slide(slideId)
+    const { color } = styleOnGround(usual, background, edit.deck.theme)
+    const isUsual = color === undefined || color === usual.color
+    const element = isUsual ? chart : withChartLetters(chart, color, background, edit)
+    edit.run({ type: 'addElement', slideId, element })
   },
 
   replaceChartData(edit, action) {

@@ -9,7 +9,6 @@ import {
   type PptxForeignSlide,
   type PptxMaster,
   type PptxPlaceholder,
-  type PptxRunStyle,
   type PptxSlide,
   type PptxTextElement,
   type PptxTheme,
@@ -23,7 +22,7 @@ import { type DeckEdit, GivenIds, highestShapeNumber } from '../edit/deck-edit'
 import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
 import { readChartMarkup } from '../read/chart'
 import { movedText } from '../edit/layout-change'
-import { withLegibleCells } from '../edit/legible'
+import { styleOnGround, withLegibleCells } from '../edit/legible'
 import { noSlide } from '../edit/operations'
 import {
   emptyPlaceholder,
@@ -43,7 +42,7 @@ import { builtInLayouts } from './built-in-layouts'
 import { copiedComments } from './comments'
 import { foreign, plainParagraphs } from './insert'
 import { withFill } from './look'
-import { rethemedDiagram } from './objects'
+import { rethemedDiagram, withChartLetters } from './objects'
 import { rewrittenText, styledRun } from './text'
 
 function deckLayout(edit: DeckEdit, layoutId: string): PptxLayout {
@@ -281,18 +280,6 @@ function applyBuiltIn(edit: DeckEdit, slideId: string, name: string, given: Give
 const footerOf = (slide: PptxSlide, type: string) =>
   ownElements(slide).find(({ placeholder }) => placeholder?.type === type)
 
-/** From 0 for black to 1 for white, of plain colours. */
-function lightOf(color: string | undefined): number | undefined {
-  const digits = /^#([\da-f]{6})$/i.exec(color ?? '')?.[1]
-  if (digits === undefined) return undefined
-  const [red, green, blue] = [0, 2, 4].map((at) => parseInt(digits.slice(at, at + 2), 16) / 255) as [
-    number,
-    number,
-    number,
-  ]
-  return 0.3 * red + 0.59 * green + 0.11 * blue
-}
-
 /** A footer element where the layout has it, else along the bottom edge. */
 function newFooter(edit: DeckEdit, slide: PptxSlide, type: string, id: string): PptxTextElement {
   const source = layoutOf(edit.deck, slide)?.elements.find(({ placeholder }) => placeholder?.type === type)
@@ -301,11 +288,7 @@ function newFooter(edit: DeckEdit, slide: PptxSlide, type: string, id: string): 
   const column = { dt: 0.05, ftr: 0.35, sldNum: 0.65 }[type] ?? 0.35
   const usual = styledRun(plainRunStyle(edit.deck), { fontSize: 12 }, edit.deck)
   // The usual colour may be made for a band of the master that this layout doesn't have.
-  const ground = lightOf(slide.background ?? slide.inheritedBackground)
-  const distance = ({ color }: PptxRunStyle) => Math.abs((lightOf(color) ?? 0) - (ground ?? 0))
-  const isLost = ground !== undefined && lightOf(usual.color) !== undefined && distance(usual) < 0.25
-  const others = ['theme:tx1', 'theme:bg1'].map((color) => styledRun(usual, { color }, edit.deck))
-  const style = isLost ? others.reduce((one, other) => (distance(other) > distance(one) ? other : one)) : usual
+  const style = styleOnGround(usual, slide.background ?? slide.inheritedBackground, edit.deck.theme)
   return {
     id,
     type: 'text',
@@ -593,6 +576,9 @@ export const slideActions: ActionTable = {
               ...(paragraph.endRunStyle && { endRunStyle: styledRun(paragraph.endRunStyle, text, edit.deck) }),
             })),
           }
+        }
+        if (next.type === 'chart' && color !== undefined) {
+          next = withChartLetters(next, color, edit.slide(slide.id).background, edit)
         }
         edit.updateElement(slide.id, element, next)
       }

@@ -40,6 +40,23 @@ export function legibleStyle<Style extends PptxRunStyle>(style: Style, ground: n
   return distance(dark!) > distance(light!) ? dark! : light!
 }
 
+/**
+ * The usual style for letters that stand on a slide's ground itself, if that is one colour: dark or light, whichever is
+ * farther from it, where the usual colour would be lost.
+ */
+export function styleOnGround<Style extends PptxRunStyle>(
+  usual: Style,
+  ground: string | undefined,
+  theme: PptxTheme | undefined,
+): Style {
+  const isPlain = (color: string | undefined) => color !== undefined && /^#[\da-f]{6}$/i.test(color)
+  const under = isPlain(ground) ? lightness(ground!)! : undefined
+  const distance = ({ color }: PptxRunStyle) => Math.abs((isPlain(color) ? lightness(color!)! : 0) - (under ?? 0))
+  if (under === undefined || !isPlain(usual.color) || distance(usual) >= 0.25) return usual
+  const others = ['theme:tx1', 'theme:bg1'].map((color) => withFields(usual, { color, fillGradient: null }, theme))
+  return others.reduce((one, other) => (distance(other) > distance(one) ? other : one))
+}
+
 /** Paragraphs whose letters can be read on their ground. */
 export const legibleParagraphs = (
   paragraphs: readonly PptxParagraph[],
