@@ -68,6 +68,11 @@ test('a quickly added shape that leaves its swimlane stands in the middle of the
     x: 195,
     y: 100,
   })
+  // Right behind the border.
+  expect(quickAddPosition(shape(5, 100), pageOf([lane(0), lane(182), shape(5, 100)]), 'right')).toEqual({
+    x: 207,
+    y: 100,
+  })
 })
 
 test('a quickly added shape is connected from side to side, by connection points where there are some', () => {

@@ -76,13 +76,14 @@ export function quickAddPosition(
   const middleAt = (at: Point) => ({ x: at.x + width / 2, y: at.y + height / 2, width: 0, height: 0 })
   const isOnFloor = (at: Point) => floor && isInside(boxAt(at), boxOf(floor))
   const place = free.find(isOnFloor) ?? free[0] ?? lanes[0]!
-  // Across the border of another swimlane it would belong to both: it stands in the middle of the one that it reaches.
+  // Across the border of another swimlane it would belong to both, and close to it nobody would leave it: it stands in the
+  // middle of the one that it reaches.
   const lane = page.elements.find((one) => one !== floor && laneBand(one) && isInside(middleAt(place), boxOf(one)))
   if (!lane) return place
   const [axis, size, length] = isAcross ? (['x', 'width', width] as const) : (['y', 'height', height] as const)
   const room = boxOf(lane)
   const spare = room[size] - length
-  const isWithin = place[axis] >= room[axis] && place[axis] <= room[axis] + spare
+  const isWithin = place[axis] >= room[axis] + MARGIN && place[axis] <= room[axis] + spare - MARGIN
   const inLane = { ...place, [axis]: room[axis] + spare / 2 }
   return isWithin || spare < 0 || !isFree(inLane) ? place : inLane
 }
