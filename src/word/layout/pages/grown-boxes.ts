@@ -118,7 +118,11 @@ export function textFitAfter(
   after: WordDrawingElement,
 ): string | undefined {
   const { textFit, shapeType = '', textDirection, rotation } = before
-  const isBox = /^rect(angle)?$/.test(shapeType) && !textDirection && !rotation && textFit !== 'shrink'
+  const isBox =
+    /^(?:rect(?:angle)?|round(?:Rect|edRectangle))$/.test(shapeType) &&
+    !textDirection &&
+    !rotation &&
+    textFit !== 'shrink'
   if (!isBox || !after.textBlocks?.length) return textFit
   return withLayoutSettings(settings, () => {
     const context: FlowContext = { styles, view: 'markup' }

@@ -110,7 +110,10 @@ test.each([
   ['with room left', 'resize', 90, 1, undefined],
   ['whose text no longer fits', undefined, 40, 3, 'resize'],
   ['whose text still fits', undefined, 90, 3, undefined],
-] as const)('other programs fit a text box to its text: one %s', (_, textFit, height, count, expected) => {
+  ['with round corners', undefined, 40, 3, 'resize', 'roundedRectangle'],
+  ['that is no box', undefined, 40, 3, undefined, 'ellipse'],
+] as const)('other programs fit a text box to its text: one %s', (...row) => {
+  const [, textFit, height, count, expected, shapeType = 'rectangle'] = row
   const textBlocks = (lines: number) =>
     Array.from({ length: lines }, (__, index) => ({
       ...createParagraph(`p${index}`, 'Text'),
@@ -118,7 +121,7 @@ test.each([
       lineHeightRule: { rule: 'exact', pt: 15 } as const,
     }))
   const margins = { left: 0, right: 0, top: 10, bottom: 10 }
-  const shape = { id: 'box', kind: 'shape', shapeType: 'rectangle', x: 0, y: 0, width: 100 } as const
+  const shape = { id: 'box', kind: 'shape', shapeType, x: 0, y: 0, width: 100 } as const
   const before = { ...shape, height, textMargins: margins, textBlocks: textBlocks(1), textFit }
   const after = { ...before, textBlocks: textBlocks(count) }
   expect(textFitAfter(createBlankDocument('test'), before, after)).toBe(expected)
