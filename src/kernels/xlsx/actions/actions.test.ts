@@ -631,6 +631,22 @@ test("a table's name alone stands for its data, whatever becomes of the table", 
   totalIs('=SUM($A$2:$A$3)')
 })
 
+test('links into the workbook lead to the same cells after a change', () => {
+  const workbook = workbookOf({ A1: 'See', A2: 'there' }, { 'My plan': { B2: 1 } })
+  const link = (address: string, location: string) =>
+    change(workbook, { type: 'hyperlink.set', sheet, address, hyperlink: { location } })
+  link('A1', "'My plan'!B2")
+  link('A2', '#My plan!B2')
+  change(
+    workbook,
+    { type: 'sheet.rename', sheet: 'sheet-2', name: "Year's plan" },
+    { type: 'row.insert', sheet: 'sheet-2', index: 0, count: 1 },
+    { type: 'row.insert', sheet, index: 0, count: 1 },
+  )
+  const { A2, A3 } = workbook.introduce().model.worksheets[0]!.cells
+  expect([A2, A3].map((cell) => cell!.hyperlink?.location)).toEqual(["'Year''s plan'!B3", "'Year''s plan'!B3"])
+})
+
 test('a column that a formula fills shows money and dates all the way down, or keeps its own formats', () => {
   const euros = (value: number) => ({ value, style: { numberFormat: '#,##0.00 "€"' } })
   const workbook = workbookOf({

@@ -36,6 +36,7 @@ export function* followChange(
   if (rearranged) workbook.dirty.addArea(changedSheet, rearranged)
   for (const { key } of workbook.content.sheets) {
     yield* followFormulas(context, key, change, key === changedSheet ? former : undefined)
+    followLinks(context, key, change)
     yield* followSettings(context, key, change)
   }
   context.engine.follow(workbook.content.sheets.map(({ key }) => ({ sheet: key, ...WHOLE_SHEET })))
@@ -192,6 +193,25 @@ function* followFormulas(
       }
     }
   }
+}
+
+/** Links to places in the workbook. Those whose place is gone stay as they are. */
+function followLinks({ workbook, engine }: ActionContext, key: number, change: ReferenceChange): void {
+  const { blocks } = workbook.sheet(key)!.cells
+  blocks.forEach((block, index) =>
+    block?.pages.forEach((page, column) =>
+      page?.extras?.forEach((extras, offset) => {
+        const { hyperlink } = extras
+        if (!hyperlink?.location) return
+        // Files write sheet names with blanks also without quotes.
+        const source = hyperlink.location.replace(/^#/, '').replace(/^([^'!]+)!/, "'$1'!")
+        const { formula } = engine.adjustSource(source, { sheet: key, row: 0, column: 0 }, change)
+        if (formula === source || formula.includes('#REF!')) return
+        const next = { ...extras, hyperlink: { ...hyperlink, location: formula } }
+        workbook.edit(key).cells.setExtras(index * PAGE_ROWS + offset, column, next)
+      }),
+    ),
+  )
 }
 
 /** What a change makes of an area; undefined when nothing is left of it on its sheet. */
