@@ -97,9 +97,15 @@ test('a new table is typed in cell by cell, and leaves as a whole', async () => 
   await page.elementLocator(line).click({ position: { x: line.getBoundingClientRect().width / 2 - 12, y: 1 } })
   await userEvent.keyboard('s')
   await expect.poll(texts).toEqual([['Ships', 'Crews', 'Ida', '']])
+  // A new row is chosen, so that typing replaces nothing.
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('tab', { name: 'Table' }).click()
+  await button('Insert below').click()
+  await userEvent.keyboard('Jib')
+  await expect.poll(texts).toEqual([['Ships', 'Crews', 'Jib', '', 'Ida', '']])
   // From one cell to all, and with the next Escape to the table.
   await userEvent.keyboard('{Escape}{Control>}a{/Control}{Control>}i{/Control}')
-  await expect.poll(() => slanted().flat()).toEqual([false, false, false, false])
+  await expect.poll(() => slanted().flat()).toEqual(Array(6).fill(false))
   await userEvent.keyboard('{Escape}{Delete}')
   await expect.poll(texts).toEqual([])
 })
@@ -523,6 +529,14 @@ test('a double click on a merged cell means the word there, also where columns m
   const { left, width, bottom } = page.getByText('合规管理流程').last().element().getBoundingClientRect()
   await page.elementLocator(document.body).dblClick({ position: { x: left + width * 0.62, y: bottom + 1 } })
   await expect.poll(() => document.getSelection()!.toString()).toBe('管理')
+  // Before its line one types in front of it.
+  const crew = page.getByText('Crew').last().element()
+  const cell = crew.closest('td')!.getBoundingClientRect()
+  await page.elementLocator(document.body).click({
+    position: { x: cell.left + 3, y: crew.getBoundingClientRect().top + 4 },
+  })
+  await userEvent.keyboard('Our ')
+  await expect.element(page.getByText('Our Crew').last()).toBeVisible()
 })
 
 test('what is inserted on a slide chosen in the list has the keyboard, so that Delete takes back it alone', async () => {

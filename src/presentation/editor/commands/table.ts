@@ -26,10 +26,22 @@ const change = (
   icon,
   can: [isWritable, ({ selection }) => selection.table.value !== undefined || 'pptx.cannot.noTable', ...can],
   run(editor) {
-    const { slide, table } = editor.selection
-    editor.run([make({ slideId: slide.value!.id, elementId: table.value!.id }, rangeOf(editor))])
+    const { slide, table, cells } = editor.selection
+    const { value: before } = cells
+    const elementId = table.value!.id
+    const action = make({ slideId: slide.value!.id, elementId }, rangeOf(editor))
+    if (editor.run([action]) && before && !editor.text.place.value) chooseNew(editor, elementId, before, action)
   },
 })
+
+/** What is typed next is for the new cells: it would replace the words of those that were selected. */
+function chooseNew({ selection }: PresentationEditor, elementId: string, before: CellRange, action: EditorAction) {
+  const down = action.type === 'insertTableRows' ? action.index - before.startRow : 0
+  const across = action.type === 'insertTableColumns' ? action.index - before.startColumn : 0
+  if (!down && !across) return
+  selection.selectCells(elementId, before.startRow + down, before.startColumn + across)
+  selection.selectCells(elementId, before.endRow + down, before.endColumn + across, { extends: true })
+}
 
 /** Rows, columns and cells of the selected table. */
 export const tableCommands = deckCommands(

@@ -5,16 +5,19 @@ const SURE = 0.4
 
 /**
  * Where a press on a text has to be so that it means the letter beside it. Browsers take one that is a hair above or
- * below a line for the text's start or end.
+ * below a line for the text's start or end, and in the margin beside a line they find no text at all.
  */
 export function placeOnLine(
   host: HTMLElement,
-  { clientX: x, clientY: y }: { readonly clientX: number; readonly clientY: number },
+  { clientX, clientY: y }: { readonly clientX: number; readonly clientY: number },
 ): { readonly x: number; readonly y: number; readonly isMoved: boolean } {
-  const own = { x, y, isMoved: false }
-  const { width, height } = host.getBoundingClientRect()
+  const { left, right, top, bottom, width, height } = host.getBoundingClientRect()
   const isLevel = Math.abs(width / host.offsetWidth - height / host.offsetHeight) < 0.02
-  if (!isLevel || !getComputedStyle(host).writingMode.startsWith('horizontal')) return own
+  const isOfLines = isLevel && getComputedStyle(host).writingMode.startsWith('horizontal')
+  if (!isOfLines) return { x: clientX, y, isMoved: false }
+  const isBeside = y > top && y < bottom
+  const x = isBeside ? Math.max(left + 1, Math.min(clientX, right - 1)) : clientX
+  const own = { x, y, isMoved: false }
   let [away, middle] = [REACH, y]
   const letters = document.createTreeWalker(host, NodeFilter.SHOW_TEXT)
   const range = document.createRange()
