@@ -14,7 +14,8 @@ export function createCellPointer(
   selection: GridSelection,
   editing: CellEditing,
   formats: FormatCommands,
-  follow: (cell: CellPosition) => void,
+  /** Says whether the cell has a link. */
+  follow: (cell: CellPosition) => boolean,
 ): (event: PointerEvent) => void {
   const isSame = (one: CellPosition, other: CellPosition) => one.row === other.row && one.column === other.column
 
@@ -103,7 +104,10 @@ export function createCellPointer(
       return
     }
     event.preventDefault()
-    if ((event.ctrlKey || event.metaKey) && !event.shiftKey) follow(cell)
+    if ((event.ctrlKey || event.metaKey) && !event.shiftKey && follow(cell)) {
+      editing.focus()
+      return
+    }
     drag(cell, event)
   }
 }
