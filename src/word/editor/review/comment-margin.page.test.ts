@@ -65,6 +65,36 @@ test('a comment is written, answered and found beside its page', async () => {
   expect(comments()).toMatchObject([{ resolved: true, replies: [{ text: 'The old one.' }] }])
 })
 
+test('selected cells are commented as far as they follow one another', async () => {
+  await page.viewport(1900, 900)
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '860px'
+  const cell = (text: string) => `<w:tc>${body(text)}</w:tc>`
+  const rows = ['Boat Price', 'Skiff Twelve'].map((row) => `<w:tr>${row.split(' ').map(cell).join('')}</w:tr>`)
+  const source = openDocument(`<w:tbl>${rows.join('')}</w:tbl>${body('')}`).save()
+  const editor = mount(DocxEditor, { attachTo: host, props: { source, comments: true } })
+  cleanups.push(
+    () => editor.unmount(),
+    () => host.remove(),
+  )
+  await vi.waitFor(() => expect(editor.vm.ready()).toBe(true))
+  for (const part of ['Row', 'Column']) {
+    await page.getByText('Skiff').click()
+    await page.getByRole('tab', { name: 'Table' }).click()
+    await page.getByRole('tabpanel').getByRole('button', { name: 'Select' }).click()
+    await page.getByText(part, { exact: true }).click()
+    await page.getByRole('tab', { name: 'Review' }).click()
+    await page.getByRole('button', { name: 'New comment' }).first().click()
+    await expect.poll(() => document.activeElement?.closest('[data-composer]')).toBeTruthy()
+    await userEvent.keyboard(`${part}{Control>}{Enter}{/Control}`)
+    await expect.element(page.getByRole('complementary', { name: 'Comments' }).getByText(part)).toBeVisible()
+  }
+  const ranges = editor.vm.getDocument().comments.map(({ text, range }) => {
+    return [text, range?.anchor.blockId === range?.focus.blockId]
+  })
+  expect(Object.fromEntries(ranges)).toEqual({ Row: false, Column: true })
+})
+
 test('whoever answers a comment writes on in it while others change the text, and while its own is out of sight', async () => {
   await page.viewport(1440, 900)
   const host = document.body.appendChild(document.createElement('div'))

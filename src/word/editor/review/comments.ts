@@ -9,18 +9,22 @@ import {
   type CommentReply,
   type DocxCommand,
   findParagraph,
+  findTable,
+  inlineLength,
   paragraphsOf,
   paragraphText,
   reviewAccessForRange,
   type TextRange,
   type WordComment,
   type WordPosition,
+  type WordSelection,
 } from '@/word/model'
 import { authorColorsOf } from '@/word/render'
 import { survivingSelection } from '@/word/session'
 import { isCollapsed, isSamePosition, isTextSelection } from '../../canvas/selection/document-ranges'
 import type { DocxEditorController } from '../editor-context'
 import type { DocxEditorEmit, DocxUser } from '../editor-props'
+import { tableSelectionParagraphs } from '../formatting/paragraph-formatting'
 import {
   type CommentAnchorStatus,
   type CommentPerson,
@@ -256,13 +260,28 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
     ]
   }
 
-  /** The selected text, else the word at the caret, else the caret's place. */
+  /** The selected text or object, else the word at the caret, else the caret's place. */
   const targetOf = ({ anchor, focus }: TextRange): TextRange => {
     if (anchor.blockId !== focus.blockId || anchor.offset !== focus.offset) return { anchor, focus }
     const paragraph = findParagraph(editor.snapshot.value.document, anchor.blockId)
     const word = paragraph && wordAtOffset(paragraphText(paragraph), anchor.offset)
     if (!word) return { anchor, focus }
     return { anchor: { ...anchor, offset: word[0] }, focus: { ...focus, offset: word[1] } }
+  }
+  /** The text of cells that follow one another; of columns, that of their first row. */
+  function textOfCells(selection: WordSelection): TextRange | undefined {
+    const { document } = editor.snapshot.value
+    const table = findTable(document, selection.anchor.blockId)
+    const selected = tableSelectionParagraphs(document, selection)
+    const [first] = selected
+    if (!table || !first) return undefined
+    const all = paragraphsOf({ blocks: [table] })
+    const start = all.findIndex(({ id }) => id === first.id)
+    const last = selected.findLast(({ id }, index) => all[start + index]?.id === id) ?? first
+    return {
+      anchor: { blockId: first.id, offset: 0 },
+      focus: { blockId: last.id, offset: inlineLength(last.children) },
+    }
   }
   function canCommentRange(range: TextRange): boolean {
     if (editor.readonlySurface.value) return false
@@ -275,9 +294,9 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
   })
   const commentTarget = computed((): TextRange | undefined => {
     const { selection } = editor.snapshot.value
-    if (!commentsAvailable.value || !selection || (selection.kind ?? 'text') !== 'text') return undefined
-    const range = targetOf(selection)
-    return canCommentRange(range) ? range : undefined
+    if (!commentsAvailable.value || !selection) return undefined
+    const range = selection.kind === 'table' ? textOfCells(selection) : targetOf(selection)
+    return range && canCommentRange(range) ? range : undefined
   })
 
   /** Keeps a place in the text at its letters, whatever others write before it, until `stop` is called. */
