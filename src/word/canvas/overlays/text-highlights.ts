@@ -11,6 +11,7 @@ import {
 import { wordAttributes as marks } from '@/word/render'
 import type { CanvasPorts, TextHighlight } from '../canvas-props'
 import { positionToDomRange } from '../mapping/dom-positions'
+import { atomicInlines } from '../mapping/inline-places'
 import { isCollapsed, isTextSelection } from '../selection/document-ranges'
 
 /** How each kind is painted, and the one that the person is at. Other kinds are plain marks. */
@@ -48,6 +49,21 @@ function contentRanges(pages: HTMLElement, selector: string): Range[] {
   })
 }
 
+/** The browser cuts marked letters of charts in half, so that charts are left out. */
+function besideCharts(range: Range): Range[] {
+  const { commonAncestorContainer: root } = range
+  const charts = root instanceof Element ? atomicInlines(root).filter((one) => one.querySelector('svg text')) : []
+  const [parts, rest] = [[] as Range[], range.cloneRange()]
+  for (const chart of charts) {
+    if (!rest.intersectsNode(chart)) continue
+    const before = rest.cloneRange()
+    before.setEndBefore(chart)
+    parts.push(before)
+    rest.setStartAfter(chart)
+  }
+  return [...parts, rest].filter(({ collapsed }) => !collapsed)
+}
+
 /**
  * Paints ranges of the text, and the selection while the keyboard is elsewhere, which the browser would hide. `drawn`
  * tells by any change that other elements are there to be painted.
@@ -63,7 +79,7 @@ export function useTextHighlights({ props, host }: Pick<CanvasPorts, 'props' | '
         positionToDomRange(pages!, { anchor: { blockId, offset: start }, focus: { blockId, offset: end } })
       if (!range) continue
       const name = highlightName(highlight)
-      ranges.set(name, [...(ranges.get(name) ?? []), range])
+      ranges.set(name, [...(ranges.get(name) ?? []), ...besideCharts(range)])
     }
     return ranges
   })
@@ -74,7 +90,7 @@ export function useTextHighlights({ props, host }: Pick<CanvasPorts, 'props' | '
     const isRange = isTextSelection(props.selection) && !isCollapsed(props.selection)
     const range = isHidden && isRange ? positionToDomRange(pages, props.selection!) : undefined
     const ranges = [
-      ...(range ? [range] : []),
+      ...(range ? besideCharts(range) : []),
       ...blockRanges(pages, props.styleSelectedBlockIds ?? []),
       ...revisionRanges(pages, props.activeRevisionId),
     ]
