@@ -88,6 +88,30 @@ function traceOf(line: VsdxConnector): Trace {
   return trace
 }
 
+/** The box around some boxes. */
+function around(boxes: readonly Box[]): Box {
+  const [left, top] = [Math.min(...boxes.map(({ x }) => x)), Math.min(...boxes.map(({ y }) => y))]
+  const right = Math.max(...boxes.map(({ x, width }) => x + width))
+  const bottom = Math.max(...boxes.map(({ y, height }) => y + height))
+  return { x: left, y: top, width: right - left, height: bottom - top }
+}
+const wayOf = (corners: readonly Point[]) => corners.map((corner) => spanned(corner, corner))
+
+const covers = new WeakMap<VsdxElement, Box>()
+
+/** Beyond it nothing of the element is in anybody's way. */
+function coverOf(element: VsdxElement): Box {
+  let cover = covers.get(element)
+  if (!cover) {
+    if (element.kind === 'connector') {
+      const { corners, arrows, label } = traceOf(element)
+      cover = around([...wayOf(corners), ...arrows, ...(label ? [label] : [])])
+    } else cover = boxOf(element)
+    covers.set(element, cover)
+  }
+  return cover
+}
+
 /** How badly a label would stand in a place; 0 when nothing is in its way. */
 function troubleAt(line: VsdxConnector, place: Point, elements: readonly VsdxElement[]): number {
   const box = labelBox(line, place)
@@ -98,10 +122,9 @@ function troubleAt(line: VsdxConnector, place: Point, elements: readonly VsdxEle
   let trouble = own.arrows.some((arrow) => isTouching(box, arrow)) ? HIDDEN : 0
   if (own.corners.slice(1, -1).some((bend) => isTouching(box, spanned(bend, bend, BEND)))) trouble += BENT
   for (const other of elements) {
-    if (other.id === line.id || other.hidden) continue
+    if (!isTouching(box, coverOf(other)) || other.id === line.id || other.hidden) continue
     if (other.kind !== 'connector') {
-      const area = boxOf(other)
-      if (isTouching(box, area) && isObstacle(other) && !isBackground(area)) trouble += HIDDEN
+      if (isObstacle(other) && !isBackground(coverOf(other))) trouble += HIDDEN
       continue
     }
     const { corners, arrows, label } = traceOf(other)
@@ -147,12 +170,10 @@ export function withFreeLabel(
   if (known >= trouble) return line
   const { corners } = traceOf(line)
   const { width, height } = labelBox(line, place)
-  const way = spanned(
-    { x: Math.min(...corners.map(({ x }) => x)), y: Math.min(...corners.map(({ y }) => y)) },
-    { x: Math.max(...corners.map(({ x }) => x)), y: Math.max(...corners.map(({ y }) => y)) },
-    Math.max(width, height),
-  )
-  const near = elements.filter((one) => one.kind === 'connector' || isTouching(way, boxOf(one)))
+  const { x, y, ...way } = around(wayOf(corners))
+  const reach = Math.max(width, height)
+  const area = { x: x - reach, y: y - reach, width: way.width + 2 * reach, height: way.height + 2 * reach }
+  const near = elements.filter((one) => isTouching(area, coverOf(one)))
   let [best, least] = [place, trouble]
   for (const next of placesAlong(corners, place)) {
     const there = troubleAt(line, next, near)
