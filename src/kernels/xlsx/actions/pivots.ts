@@ -70,7 +70,12 @@ export const pivotHandlers: ActionHandlers = {
     if (table.unsupported) {
       return { count: 0, result: { skipped: `${table.name} wasn’t refreshed: ${table.unsupported}` } }
     }
-    return build(context, table, table)
+    const lastColumn = () => parseArea(findPivot(context, pivotTable).table.outputRange ?? '')?.right
+    const before = lastColumn()
+    const count = build(context, table, table)
+    // Headings have moved on to other columns.
+    if (lastColumn() !== before) fitOutput(context, table.id)
+    return count
   },
 
   'pivot.delete'({ pivotTable, clearOutput = false }, context) {

@@ -126,6 +126,21 @@ test('a new pivot table is as wide as its texts', () => {
   expect(columnWidths[0]).toBeUndefined()
 })
 
+test('columns that are new in a refreshed pivot table are as wide as their texts, and others stay', () => {
+  const workbook = workbookOf(cellsFrom(rows))
+  const values = [{ sourceColumn: 'Amount', aggregation: 'sum' }] as const
+  change(workbook, create({ rowFields: ['Region'], columnFields: ['Kind'], valueFields: values }))
+  const { id } = workbook.introduce().model.worksheets[0]!.pivotTables[0]!
+  const widthAfter = (kind: string) => {
+    change(workbook, { type: 'column.width.set', sheet, index: 7, count: 1, size: 5 })
+    change(workbook, { type: 'cell.set', sheet, address: 'B4', cell: { value: kind } })
+    change(workbook, { type: 'pivot.refresh', pivotTable: id })
+    return workbook.introduce().model.worksheets[0]!.columnWidths[7]
+  }
+  expect(widthAfter('a')).toBe(5)
+  expect(widthAfter('a long kind of honey and jam')).toBeGreaterThan(20)
+})
+
 test.each<[string, PivotInput, CellValue[][]]>([
   [
     'rows with one value',
