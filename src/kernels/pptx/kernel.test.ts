@@ -1230,6 +1230,23 @@ test('new texts and charts can be read on a slide that was made dark, charts als
   })
 })
 
+test('words beside the shapes of a diagram can be read on a slide that was made dark, before or after', () => {
+  const items = [{ text: 'Bees' }, { text: 'Honey' }]
+  const art = { type: 'addSmartArt', slideId: '256', layout: 'LinedList', items } as const
+  const dark = { type: 'restyleDeck', slideIds: ['256'], background: '#12372A', color: '#F3F7F0' } as const
+  const decks = [[art], [dark, art], [art, dark]].map((actions) => {
+    const deck = Deck.create()
+    deck.run(...actions)
+    return deck.saved()
+  })
+  const letters = decks.map((deck) => {
+    const { diagramDrawingElements: shapes = [] } = deck.element('diagram', 0)
+    const texts = shapes.flatMap((one) => (one.type === 'text' ? one.paragraphs : []))
+    return new Set(texts.flatMap(({ runs }) => runs.map(({ color }) => color)))
+  })
+  expect(letters).toEqual(['#000000', '#FFFFFF', '#FFFFFF'].map((color) => new Set([color])))
+})
+
 test('texts go to the places of another layout with the look that they were given, until they are reset', () => {
   const deck = Deck.create().saved()
   const layoutOf = (wanted: string) => deck.model.layouts!.find(({ type }) => type === wanted)!.id

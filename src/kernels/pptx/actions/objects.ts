@@ -8,7 +8,7 @@ import {
   type SmartArtRequest,
 } from '@/graphics/smartart'
 import { cssOfChannels } from '@/graphics/colour'
-import type { PptxChartElement, PptxDiagramElement, PptxElement, PptxRect } from '@/presentation/model'
+import type { PptxChartElement, PptxDiagramElement, PptxDocument, PptxElement, PptxRect } from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
 import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
 import { styleOnGround } from '../edit/legible'
@@ -94,10 +94,15 @@ function diagramOf(edit: DeckEdit, slideId: string, elementId: string): PptxDiag
 const draw = (element: PptxDiagramElement, scope: Scope) =>
   diagramElements(element, diagramColors(scope), themePaint(scope))
 
-const withDrawing = (element: PptxDiagramElement, edit: DeckEdit): PptxDiagramElement => ({
-  ...element,
-  diagramDrawingElements: draw(element, scopeOfDeck(edit.deck)),
-})
+/** The theme as diagrams take it on a ground that a slide has of its own: with other letters where the usual would be lost. */
+export function scopeOnGround(deck: PptxDocument, ground: string | undefined): Scope {
+  const { theme = { colors: {} } } = deck
+  const usual = plainRunStyle(deck)
+  const { color } = styleOnGround(usual, ground, theme)
+  if (!ground || !color || color === usual.color) return scopeOfDeck(deck)
+  const colors = { ...theme.colors, tx1: color.slice(1), bg1: ground.slice(1) }
+  return scopeOfDeck({ ...deck, theme: { ...theme, colors } })
+}
 
 /** A diagram after the theme changed, whose colours its drawing doesn't name. */
 export function rethemedDiagram(element: PptxElement, before: Scope, now: Scope): PptxElement {
@@ -173,14 +178,19 @@ export const objectActions: ActionTable = {
     const { slideId, layout, items, appearance } = action
     const base = newBase(edit, slideId, action, [640, 400], 'Diagram')
     const request: SmartArtRequest = { layout, ...(items && { items }), ...(appearance && { appearance }) }
+    const scope = scopeOnGround(edit.deck, edit.slide(slideId).background)
     try {
       const {
         data,
         layout: definition,
         appearance: look,
-      } = createDrawingmlSmartArt(base.id, request, diagramColors(scopeOfDeck(edit.deck)))
+      } = createDrawingmlSmartArt(base.id, request, diagramColors(scope))
       const element = { ...base, type: 'diagram' as const, diagram: data, diagramLayout: definition, appearance: look }
-      edit.run({ type: 'addElement', slideId, element: withDrawing(element, edit) })
+      edit.run({
+        type: 'addElement',
+        slideId,
+        element: { ...element, diagramDrawingElements: draw(element, scope) },
+      })
     } catch (cause) {
       throw refused(cause)
     }
@@ -189,8 +199,9 @@ export const objectActions: ActionTable = {
   updateSmartArt(edit, { slideId, elementId, operation }) {
     const element = diagramOf(edit, slideId, elementId)
     const art = { data: element.diagram!, layout: element.diagramLayout ?? {}, appearance: element.appearance ?? {} }
+    const scope = scopeOnGround(edit.deck, edit.slide(slideId).background)
     try {
-      const colors = diagramColors(scopeOfDeck(edit.deck))
+      const colors = diagramColors(scope)
       const { data, layout, appearance, structureChanged } = applyDrawingmlSmartArtOperation(
         elementId,
         art,
@@ -201,9 +212,9 @@ export const objectActions: ActionTable = {
       const next = { ...element, diagram: data, diagramLayout: layout, appearance }
       const kept = operation.type === 'node.update' ? withNewTexts(shapes, art.data, data) : undefined
       const redraw = () => {
-        const drawn = draw(next, scopeOfDeck(edit.deck))
+        const drawn = draw(next, scope)
         if (!structureChanged || layout !== art.layout) return drawn
-        return withOldLooks(drawn, shapes, draw(element, scopeOfDeck(edit.deck)))
+        return withOldLooks(drawn, shapes, draw(element, scope))
       }
       edit.updateElement(slideId, element, { ...next, diagramDrawingElements: kept ?? redraw() })
     } catch (cause) {

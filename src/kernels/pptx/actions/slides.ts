@@ -42,7 +42,7 @@ import { builtInLayouts } from './built-in-layouts'
 import { copiedComments } from './comments'
 import { foreign, plainParagraphs } from './insert'
 import { withFill } from './look'
-import { rethemedDiagram, withChartLetters } from './objects'
+import { rethemedDiagram, scopeOnGround, withChartLetters } from './objects'
 import { rewrittenText, styledRun } from './text'
 
 function deckLayout(edit: DeckEdit, layoutId: string): PptxLayout {
@@ -576,6 +576,11 @@ export const slideActions: ActionTable = {
               ...(paragraph.endRunStyle && { endRunStyle: styledRun(paragraph.endRunStyle, text, edit.deck) }),
             })),
           }
+        }
+        if (next.type === 'diagram' && background !== undefined) {
+          const grounds = [slide.background, edit.slide(slide.id).background]
+          const [before, now] = grounds.map((ground) => scopeOnGround(edit.deck, ground))
+          next = rethemedDiagram(next, before!, now!)
         }
         if (next.type === 'chart' && color !== undefined) {
           next = withChartLetters(next, color, edit.slide(slide.id).background, edit)
