@@ -53,6 +53,13 @@ export function* followChange(
   dropLooseSlicers(context)
 }
 
+/** Lets what one sheet says follow a change of names alone. */
+export function* followOnSheet(context: ActionContext, key: number, change: ReferenceChange): Steps<void> {
+  yield* followFormulas(context, key, change, undefined)
+  yield* followSettings(context, key, change)
+  context.engine.follow([{ sheet: key, ...WHOLE_SHEET }])
+}
+
 /**
  * Cells that other ones stand in after rows or columns came, went or changed places: formulas that read them along with
  * others have new results, though their ranges may be called as before. Of deleted ones it is where the gap closed.

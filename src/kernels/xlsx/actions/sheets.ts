@@ -2,7 +2,7 @@ import type { ChartRecord } from '@/spreadsheet/session/model'
 import { finish } from '@/kernels/frame'
 import type { Sheet } from '../store'
 import { type ActionContext, type ActionHandlers } from './context'
-import { dropLooseSlicers, followChange } from './follow-change'
+import { dropLooseSlicers, followChange, followOnSheet } from './follow-change'
 import { copyPivots } from './pivots'
 
 const MOST_SHEETS = 4294967295
@@ -73,9 +73,19 @@ export const sheetHandlers: ActionHandlers = {
     }
     const { sheets, names } = context.workbook.content
     const position = sheets.findIndex((sheet) => sheet.key === source.key) + 1
+    const isCopied = { type: 'renameSheet', from: source.name, to: copy.name } as const
+    const ownNames = names.flatMap((name) => {
+      if (name.sheet !== source.key) return []
+      const { formula } = context.engine.adjustSource(name.source, { sheet: key, row: 0, column: 0 }, isCopied)
+      return { ...name, sheet: key, source: formula }
+    })
     context.workbook.change({
       sheets: [...sheets.slice(0, position), copy, ...sheets.slice(position)],
-      names: [...names, ...names.filter((name) => name.sheet === source.key).map((name) => ({ ...name, sheet: key }))],
+      names: [...names, ...ownNames],
+    })
+    // What the sheet says about its own tables, the copy says about its own.
+    source.tables.forEach(({ name }, index) => {
+      finish(followOnSheet(context, key, { type: 'renameTable', from: name, to: copy.tables[index]!.name }))
     })
     context.created.add(`sheet-${key}`)
     return 1
