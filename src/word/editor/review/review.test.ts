@@ -60,12 +60,19 @@ test('tracked changes say their text and where they stand', () => {
   expect(describeRevisions(documentOf({ ...paragraph, children: [struck] }), (key) => key).get('i')).toBe('510')
 })
 
-test('what a picture shows is set apart from the text beside it', () => {
+test('what a picture shows or a note says is set apart from the text beside it', () => {
   const picture = { id: 'picture', type: 'inlinePicture', assetId: 'a', altText: 'A harbour' } as unknown as InlineNode
-  const children = [change('i', 'insert', picture, text('General')), change('j', 'insert', picture)]
-  expect([...describeRevisions(documentOf({ ...paragraph, children }), (key) => key).values()]).toEqual([
+  const note: InlineNode = { id: 'note', type: 'footnoteReference', footnoteId: 'n' }
+  const children = [
+    change('i', 'insert', picture, text('General')),
+    change('j', 'insert', picture),
+    change('k', 'insert', text('Paid'), note),
+  ]
+  const document = { ...documentOf({ ...paragraph, children }), footnotes: [{ id: 'n', text: 'Not in July' }] }
+  expect([...describeRevisions(document, (key) => key).values()]).toEqual([
     'A harbour | General',
     'A harbour',
+    'Paid | docx.references.footnote: Not in July',
   ])
 })
 

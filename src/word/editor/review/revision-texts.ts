@@ -72,6 +72,8 @@ export function describeRevisions(document: WordDocument, translate: Translate):
     if (key) names.set(id, (names.get(id) ?? new Set()).add(translate(key)))
   }
   const notes = new Map([...document.footnotes, ...document.endnotes].map(({ id, text }) => [id, text]))
+  const noteWords = (name: TextKey, id: string) =>
+    `${OBJECT}${[translate(name), notes.get(id)].filter(Boolean).join(': ')}${OBJECT}`
   /** Objects say what they say themselves. */
   const wordsOf = (nodes: readonly InlineNode[], withDeleted = false): string =>
     nodes
@@ -82,8 +84,8 @@ export function describeRevisions(document: WordDocument, translate: Translate):
           const said = node.altText || (node.type === 'inlineDrawing' && drawingWords(node).join(SEPARATOR))
           return said ? `${OBJECT}${said}${OBJECT}` : ''
         }
-        if (node.type === 'footnoteReference') return notes.get(node.footnoteId) ?? ''
-        if (node.type === 'endnoteReference') return notes.get(node.endnoteId) ?? ''
+        if (node.type === 'footnoteReference') return noteWords('docx.references.footnote', node.footnoteId)
+        if (node.type === 'endnoteReference') return noteWords('docx.references.endnote', node.endnoteId)
         const children = childrenOf(node)
         if (!children) return inlineText([node], 'text')
         return isDeletion(node) && !withDeleted ? '' : wordsOf(children, withDeleted)
