@@ -110,6 +110,17 @@ test('a new table is typed in cell by cell, and leaves as a whole', async () => 
   await expect.poll(texts).toEqual([])
 })
 
+test('Tab before a title moves its words, and makes no small point of it', async () => {
+  const { wrapper, text } = await open()
+  await text.click()
+  await userEvent.keyboard('{Home}{Tab}')
+  const words = () => {
+    const [now] = wrapper.vm.getDocument()!.slides[0]!.elements
+    return now?.type === 'text' && now.paragraphs.map((one) => [paragraphText(one), one.level, one.bullet])
+  }
+  await expect.poll(words).toEqual([['\tHarbour', undefined, undefined]])
+})
+
 test('letters of several sizes each grow by a step, and go back together', async () => {
   const { wrapper, text, runs } = await open()
   const [slide] = wrapper.vm.getDocument()!.slides

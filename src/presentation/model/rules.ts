@@ -87,7 +87,8 @@ export const canChangeShapeType = (element: PptxElement): boolean =>
 
 export const paragraphText = ({ runs }: Pick<PptxParagraph, 'runs'>): string => runs.map(({ text }) => text).join('')
 
-const isTitle = ({ placeholder }: PptxElement) => placeholder?.type === 'title' || placeholder?.type === 'ctrTitle'
+export const isTitle = ({ placeholder }: PptxElement): boolean =>
+  placeholder?.type === 'title' || placeholder?.type === 'ctrTitle'
 
 /** What stands in the slide's title; empty without one. */
 export function slideTitle({ elements }: Pick<PptxSlide, 'elements'>): string {

@@ -142,7 +142,8 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
     if (place?.cell && table) return typeInNextCell(event.shiftKey ? -1 : 1)
     // At the beginning of a line the level changes; elsewhere a tab is a letter.
     const { value: range } = text.range
-    if (range && range.from.offset === 0) formats.stepLevel(event.shiftKey ? -1 : 1)
+    const canStep = event.shiftKey || formats.hasLevels.value
+    if (range && range.from.offset === 0 && canStep) formats.stepLevel(event.shiftKey ? -1 : 1)
     else if (!event.shiftKey) text.insert('\t')
     return true
   }

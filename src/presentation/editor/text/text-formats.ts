@@ -4,6 +4,7 @@ import {
   type EditorActions,
   fittingActions,
   isElementHidden,
+  isTitle,
   type PptxElement,
   type PptxParagraph,
   type PptxParagraphStyle,
@@ -38,6 +39,8 @@ export interface TextFormats {
   /** One step along the usual sizes, for each letter from its own. */
   stepSize(step: 1 | -1): void
   styleParagraphs(fields: Fields): void
+  /** Titles have a single level: further ones would look like nothing else on the slide. */
+  readonly hasLevels: ComputedRef<boolean>
   stepLevel(step: number): void
   /** Fields of the text's frame, such as `verticalAlign` and `columns`. */
   styleBox(fields: Fields): void
@@ -201,6 +204,7 @@ export function useTextFormats(deck: DeckBinding, selection: DeckSelection, edit
     run,
     paragraph,
     box,
+    hasLevels: computed(() => !targets.value.some(isTitle)),
     style(fields) {
       if (!formats.isPossible.value) return
       editing.flush()
@@ -266,6 +270,7 @@ export function useTextFormats(deck: DeckBinding, selection: DeckSelection, edit
       ])
     },
     stepLevel(step) {
+      if (step > 0 && !formats.hasLevels.value) return
       const { level: old = 0, bullet, autoNumber } = paragraph.value ?? {}
       const level = Math.min(8, Math.max(0, old + step))
       // What goes below something else is a point of a list.
