@@ -24,6 +24,19 @@ test.each([
   page.remove()
 })
 
+test('keys in a sheet that lies over a new document are for the sheet', async () => {
+  const page = document.body.appendChild(document.createElement('div'))
+  const giveUp = keepEarlyTyping(() => true)
+  page.innerHTML = '<div data-document-id="new"></div><dialog><button>Share</button></dialog>'
+  const sheet = page.querySelector('dialog')!
+  sheet.showModal()
+  await userEvent.click(sheet.querySelector('button')!)
+  await userEvent.keyboard('{Escape}')
+  await vi.waitFor(() => expect(sheet.open).toBe(false))
+  giveUp()
+  page.remove()
+})
+
 test('the first letter after a press comes into it, however busy the page is', async () => {
   const page = document.body.appendChild(document.createElement('div'))
   keepEarlyTyping(() => true)

@@ -6,7 +6,7 @@ const SURFACE = '[data-document-id]'
 const TEXT_TARGET = 'textarea, [contenteditable]:not([contenteditable="false"]), [role="application"]'
 const FAILED = '.qrn-kit-ui-document-open-error'
 /** What has keys of its own. */
-const TAKING = `${TEXT_TARGET}, input, select, [data-ui-overlay] *`
+const TAKING = `${TEXT_TARGET}, input, select, :is(dialog, [data-ui-overlay]) *`
 /** Has keys of its own, or opens something that has, once it is pressed. */
 const CONTROL = 'button:not([role="tab"]), input, select, a[href]'
 /** Over a slow line an editor takes its time. */
