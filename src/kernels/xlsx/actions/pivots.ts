@@ -5,6 +5,7 @@ import type {
   PivotColumn,
   PivotFieldSettings,
   PivotInput,
+  PivotPageField,
   PivotTableRecord,
   PivotValueField,
   SlicerRecord,
@@ -15,7 +16,7 @@ import { deriveSeries, sourceRangeText, sourceText } from '../objects/chart-seri
 import { areaName, cellName, parseArea } from '../package/references'
 import { buildPivot, occupiedAreas } from '../pivots/built-pivot'
 import type { PivotCell, PivotLayout } from '../pivots/pivot-layout'
-import { itemKey, type PivotSource, readPivotSource } from '../pivots/pivot-source'
+import { itemKey, itemValue, type PivotSource, readPivotSource } from '../pivots/pivot-source'
 import { type Area, contains, intersection, LAST_COLUMN, LAST_ROW, type Sheet, type WorkbookContent } from '../store'
 import { fitColumns } from './autofit'
 import { type ActionContext, type ActionHandlers, areaOf, cellOf } from './context'
@@ -72,7 +73,8 @@ export const pivotHandlers: ActionHandlers = {
     }
     const lastColumn = () => parseArea(findPivot(context, pivotTable).table.outputRange ?? '')?.right
     const before = lastColumn()
-    const count = build(context, table, table)
+    const source = readPivotSource(context.workbook, table.source)
+    const count = build(context, withoutGoneItems(table, source), table, false, source)
     // Headings have moved on to other columns.
     if (lastColumn() !== before) fitOutput(context, table.id)
     return count
@@ -591,16 +593,41 @@ function followCharts(context: ActionContext, table: PivotTableRecord): void {
   }
 }
 
+/** A report filter lets everything through when none of its items is left in the source. */
+function withoutGoneItems(table: PivotTableRecord, source: PivotSource): PivotTableRecord {
+  if (!table.pageFields) return table
+  const pageFields = table.pageFields.map((page) => {
+    const values = source.columns[source.position(page.sourceColumn) ?? -1]
+    const isGrouped = table.fields?.some(
+      ({ sourceColumn, group }) => group && isSameColumn(source, sourceColumn, page.sourceColumn),
+    )
+    if (!values || isGrouped) return page
+    const chosen = new Set(page.items.map(itemKey))
+    return values.some((value) => chosen.has(itemKey(itemValue(value)))) ? page : { ...page, items: [] }
+  })
+  return { ...table, pageFields }
+}
+
 /** Lets a pivot table show what a slicer lets through. */
 function choose(context: ActionContext, table: PivotTableRecord, { sourceColumn, selectedItems }: SlicerRecord): void {
   const source = readPivotSource(context.workbook, table.source)
   const fields = table.fields ?? []
   const at = fields.findIndex((field) => isSameColumn(source, field.sourceColumn, sourceColumn))
   const { shownItems: _, ...field } = fields[at] ?? { sourceColumn }
-  const next = selectedItems.length ? { ...field, shownItems: selectedItems } : field
+  // A report filter and its slicer are one choice.
+  const isPage = (page: PivotPageField) => isSameColumn(source, page.sourceColumn, sourceColumn)
+  const { pageFields = [] } = table
+  const next = selectedItems.length && !pageFields.some(isPage) ? { ...field, shownItems: selectedItems } : field
   const isNeeded = Object.keys(next).length > 1
   const list = at < 0 ? [...fields, next] : fields.map((one, index) => (index === at ? next : one))
-  build(context, { ...table, fields: isNeeded ? list : list.filter((one) => one !== next) }, table)
+  const chosen = {
+    ...table,
+    ...(pageFields.length && {
+      pageFields: pageFields.map((page) => (isPage(page) ? { ...page, items: selectedItems } : page)),
+    }),
+    fields: isNeeded ? list : list.filter((one) => one !== next),
+  }
+  build(context, chosen, table)
 }
 
 const isSameColumn = (source: PivotSource, one: PivotColumn, other: PivotColumn) =>

@@ -293,6 +293,25 @@ describe('a pivot table', () => {
     expect(output(workbook)).toHaveLength(5)
   })
 
+  test('lets all through when what its report filter chose is gone, and its slicer is the same choice', () => {
+    const workbook = opened()
+    const pageFields = [{ sourceColumn: 'Kind', items: ['c'] }]
+    change(workbook, { type: 'pivot.update', pivotTable: 'PivotTable1', patch: { pageFields } })
+    const total = () => output(workbook).at(-1)
+    expect(total()).not.toContain(65)
+    change(workbook, refresh)
+    expect(total()).toEqual(['Grand Total', 65])
+    change(workbook, { type: 'slicer.create', pivotTable: 'PivotTable1', sourceColumn: 'Kind' })
+    const slicer = workbook.introduce().model.worksheets[0]!.slicers[0]!.id
+    for (const [item, sum] of [
+      ['b', 50],
+      ['a', 15],
+    ] as const) {
+      change(workbook, { type: 'slicer.update', slicer, patch: { selectedItems: [item] } })
+      expect([total(), valuesOf(workbook).G1]).toEqual([['Grand Total', sum], item])
+    }
+  })
+
   test('is saved with its slicers, and can be refreshed from the file', () => {
     const before = opened()
     change(before, { type: 'slicer.create', pivotTable: 'PivotTable1', sourceColumn: 'Kind' })

@@ -3,6 +3,7 @@ import {
   type ChartRecord,
   type DrawingRecord,
   formatCellAddress,
+  formatRangeAddress,
   type ObjectAnchor,
   parseRangeAddress,
   type PivotTableRecord,
@@ -44,6 +45,15 @@ export interface SelectedObjects {
   nudge(dx: number, dy: number): void
   /** Goes on to the next object of the sheet, or the one before; from the last one back to the cells. */
   selectNext(step: 1 | -1): void
+}
+
+/** The cells of a pivot table's report filters, which end one row above it. */
+function reportFilters({ outputRange, pageFields = [] }: PivotTableRecord): string | undefined {
+  const start = outputRange && parseRangeAddress(outputRange).start
+  const last = start ? start.row - 2 : -1
+  if (!start || !pageFields.length || last < 0) return undefined
+  const first = { row: Math.max(0, last - pageFields.length + 1), column: start.column }
+  return formatRangeAddress({ start: first, end: { row: last, column: start.column + 1 } })
 }
 
 export function useSelectedObjects(
@@ -146,7 +156,9 @@ export function useSelectedObjects(
     chart,
     drawing,
     table: computed(() => sheet.value.tables.find(({ range }) => holdsActive(range))),
-    pivotTable: computed(() => sheet.value.pivotTables.find(({ outputRange }) => holdsActive(outputRange))),
+    pivotTable: computed(() =>
+      sheet.value.pivotTables.find((pivot) => holdsActive(pivot.outputRange) || holdsActive(reportFilters(pivot))),
+    ),
     selectChart,
     selectDrawing,
     select,

@@ -130,7 +130,11 @@ export function groupedFields(
   return { rows: along(rows), columns: along(columns), fields }
 }
 
-export function readPivotFields(pivot: PivotTableRecord, destination = pivot.destination.address): PivotFields {
+export function readPivotFields(
+  pivot: PivotTableRecord,
+  destination = pivot.destination.address,
+  source = pivot.source.range ?? pivot.source.name ?? '',
+): PivotFields {
   const groups: PivotFields['groups'] = {}
   const read = (axis: PivotTableRecord['rowFields']) => {
     const all = axis.map(({ sourceColumn }) => sourceColumn)
@@ -140,7 +144,7 @@ export function readPivotFields(pivot: PivotTableRecord, destination = pivot.des
   }
   return {
     name: pivot.name,
-    source: pivot.source.range ?? pivot.source.name ?? '',
+    source,
     destination,
     rows: read(pivot.rowFields),
     columns: read(pivot.columnFields),
