@@ -116,7 +116,7 @@ function prepare(page: Document, title: string, given?: HTMLElement): HTMLElemen
   root.setAttribute('aria-label', title)
   root.style.cssText = 'position: fixed; inset: 0; background: #000'
   if (!given) page.body.replaceChildren(root)
-  void installOpenFonts(page.fonts)
+  void installOpenFonts(page.fonts, page.defaultView?.FontFace)
   page.defaultView?.addEventListener('pagehide', lendDocumentFonts(page.fonts), { once: true })
   return root
 }

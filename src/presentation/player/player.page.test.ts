@@ -247,3 +247,16 @@ test('the audience’s window has the lines of a text below each other', async (
   expect(first!.height).toBeGreaterThan(10)
   expect(second!.top).toBeGreaterThanOrEqual(first!.bottom)
 })
+
+test('the audience’s window draws its texts again when their font arrives', async () => {
+  const frame = document.body.appendChild(document.createElement('iframe'))
+  const page = frame.contentDocument!
+  const audience = (await openAudience('Show', { openAudienceWindow: () => ({ document: page }) }, () => {}))!
+  await expect.poll(() => Array.from(page.fonts, ({ family }) => family)).toContain('Gelasio')
+  const line = page.createElement('span')
+  line.style.fontFamily = 'Gelasio, monospace'
+  line.textContent = 'immillimetre'
+  audience.root.append(line)
+  const before = line.getBoundingClientRect().width
+  await expect.poll(() => line.getBoundingClientRect().width).not.toBe(before)
+})

@@ -50,32 +50,36 @@ const installed = new WeakMap<FontFaceSet, Map<FontFiles, Promise<void>>>()
  * Makes the open fonts known to the page: Arimo, Tinos, Cousine, Carlito and others, which are as wide as the common
  * office fonts, and the Noto fonts for everything else, Chinese, symbols and equations among it. The browser loads each
  * file when a text first needs one of its characters. Japanese, Korean and Traditional Chinese come with the resolver.
+ * Another window needs its own kind of `Face`: when one of ours arrives, it doesn't draw its texts again.
  */
-export async function installOpenFonts(fontSet: FontFaceSet = document.fonts): Promise<void> {
-  await Promise.all([installFiles(fontSet, commonFiles), installFurtherLetters(fontSet)])
+export async function installOpenFonts(
+  fontSet: FontFaceSet = document.fonts,
+  Face: typeof FontFace = FontFace,
+): Promise<void> {
+  await Promise.all([installFiles(fontSet, commonFiles, Face), installFurtherLetters(fontSet, Face)])
 }
 
 const withLetters = new WeakSet<FontFaceSet>()
 
-async function installFurtherLetters(fontSet: FontFaceSet): Promise<void> {
+async function installFurtherLetters(fontSet: FontFaceSet, Face: typeof FontFace): Promise<void> {
   if (withLetters.has(fontSet)) return
   withLetters.add(fontSet)
   const lists = [FURTHER_FILES.arabic!, FURTHER_FILES.asian!, FURTHER_FILES.emoji!]
   for (const { openFontSlices } of await Promise.all(lists.map((files) => files()))) {
     for (const slice of openFontSlices)
-      if (slice.family !== 'Noto Naskh Arabic') fontSet.add(faceOf(slice, FURTHER_LETTERS))
+      if (slice.family !== 'Noto Naskh Arabic') fontSet.add(faceOf(slice, FURTHER_LETTERS, Face))
   }
   // Texts with serifs name an Arabic font of their own.
-  await installFiles(fontSet, FURTHER_FILES.arabic!)
+  await installFiles(fontSet, FURTHER_FILES.arabic!, Face)
 }
 
-function installFiles(fontSet: FontFaceSet, files: FontFiles): Promise<void> {
+function installFiles(fontSet: FontFaceSet, files: FontFiles, Face?: typeof FontFace): Promise<void> {
   let known = installed.get(fontSet)
   if (!known) installed.set(fontSet, (known = new Map()))
   let done = known.get(files)
   if (!done) {
     done = files().then(({ openFontSlices }) => {
-      for (const slice of openFontSlices) fontSet.add(faceOf(slice))
+      for (const slice of openFontSlices) fontSet.add(faceOf(slice, slice.family, Face))
     })
     known.set(files, done)
     done.catch(() => known.delete(files))
@@ -108,8 +112,12 @@ const OWN_EMOJI = ['Apple Color Emoji', 'Segoe UI Emoji', 'Noto Color Emoji']
   .map((name) => `local("${name}"), `)
   .join('')
 
-const faceOf = ({ family, weight, style, unicodeRange, url }: OpenFontSlice, name = family): FontFace =>
-  new FontFace(name, `${family === 'Noto Color Emoji' ? OWN_EMOJI : ''}url(${JSON.stringify(url)})`, {
+const faceOf = (
+  { family, weight, style, unicodeRange, url }: OpenFontSlice,
+  name = family,
+  Face: typeof FontFace = FontFace,
+): FontFace =>
+  new Face(name, `${family === 'Noto Color Emoji' ? OWN_EMOJI : ''}url(${JSON.stringify(url)})`, {
     weight: String(weight),
     style,
     unicodeRange,
