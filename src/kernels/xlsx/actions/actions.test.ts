@@ -633,19 +633,26 @@ test("a table's name alone stands for its data, whatever becomes of the table", 
 
 test('a copied sheet calculates with tables and names of its own', () => {
   const workbook = workbookOf({ A1: 'Count', A2: 1, A3: 2 })
-  const first = { name: 'First', formula: '=Sheet1!$A$2', scopeSheetId: sheet }
-  change(workbook, { type: 'table.create', sheet, range: 'A1:A3' }, { type: 'name.define', ...first })
-  const formula = (address: string, text: string) =>
-    change(workbook, { type: 'cell.set', sheet, address, cell: { formula: text }, validateInput: true })
-  formula('B2', '=[@Count]*10')
-  formula('D1', '=SUM(Table1[Count])')
-  formula('D2', '=First')
+  const formula = '=Sheet1!$A$2'
+  change(
+    workbook,
+    { type: 'table.create', sheet, range: 'A1:A3' },
+    { type: 'name.define', name: 'First', formula, scopeSheetId: sheet },
+    { type: 'name.define', name: 'Any', formula },
+  )
+  for (const [address, text] of [
+    ['B2', '=[@Count]*10'],
+    ['D1', '=SUM(Table1[Count])'],
+    ['D2', '=First+Any'],
+  ]) {
+    change(workbook, { type: 'cell.set', sheet, address: address!, cell: { formula: text! }, validateInput: true })
+  }
   change(workbook, { type: 'sheet.duplicate', sheet })
   const copy = workbook.introduce().model.worksheets[1]!
   change(workbook, { type: 'cell.set', sheet: copy.id, address: 'A2', cell: { value: 5 } })
   expect([valuesOf(workbook, 0), valuesOf(workbook, 1)]).toMatchObject([
-    { B2: 10, B3: 20, D1: 3, D2: 1 },
-    { B2: 50, B3: 20, D1: 7, D2: 5 },
+    { B2: 10, B3: 20, D1: 3, D2: 2 },
+    { B2: 50, B3: 20, D1: 7, D2: 10 },
   ])
 })
 

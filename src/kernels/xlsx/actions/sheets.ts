@@ -74,10 +74,15 @@ export const sheetHandlers: ActionHandlers = {
     const { sheets, names } = context.workbook.content
     const position = sheets.findIndex((sheet) => sheet.key === source.key) + 1
     const isCopied = { type: 'renameSheet', from: source.name, to: copy.name } as const
+    // Names of cells on the sheet mean those of the copy there, also names of the whole workbook.
     const ownNames = names.flatMap((name) => {
-      if (name.sheet !== source.key) return []
+      const isOwn = name.sheet === source.key
       const { formula } = context.engine.adjustSource(name.source, { sheet: key, row: 0, column: 0 }, isCopied)
-      return { ...name, sheet: key, source: formula }
+      const isHidden = names.some(
+        (one) => one.sheet === source.key && one.name.toLowerCase() === name.name.toLowerCase(),
+      )
+      const isMeant = isOwn || (name.sheet === undefined && formula !== name.source && !isHidden)
+      return isMeant ? { ...name, sheet: key, source: formula } : []
     })
     context.workbook.change({
       sheets: [...sheets.slice(0, position), copy, ...sheets.slice(position)],

@@ -2,6 +2,7 @@ import type { IconName } from '@/ui/base'
 import type { Command } from '@/ui/commands'
 import { functionCatalog, type FunctionCategory } from '../../session'
 import type { WorkbookEditor } from '../editor-context'
+import { visibleNames } from '../formula/visible-names'
 import { hasCells, isLoaded, opens, workbookCommands, type WorkbookFacts } from './conditions'
 
 const auditing = (kind: 'cell' | 'errors' | 'watch', icon: IconName): WorkbookFacts => ({
@@ -44,9 +45,7 @@ export const functionMenus = FUNCTIONS.map(([category, icon]): Command<WorkbookE
 }))
 
 const namesFor = ({ workbook }: WorkbookEditor) =>
-  workbook.snapshot.value.workbook.definedNames.filter(
-    ({ scopeSheetId }) => !scopeSheetId || scopeSheetId === workbook.sheet.value.id,
-  )
+  visibleNames(workbook.snapshot.value.workbook, workbook.sheet.value.id)
 
 export const formulaCommands = {
   ...workbookCommands({
