@@ -12,6 +12,7 @@ import {
 import { WordPaginator } from '../layout'
 import { planParagraph } from '../layout/lines/line-planner'
 import { createWordRendering, provideWordRendering, WordBlocks, type WordRendering } from '.'
+import { defaultReviewDisplay } from './review/review-display'
 
 /** Blocks in a column as wide as that of a page. */
 function mountBlocks(blocks: readonly WordBlock[], options: Partial<WordRendering> = {}) {
@@ -74,13 +75,19 @@ test('headings, links, changes and commented words are told apart without sight'
     { id: '2', type: 'revision', revisionId: 'r', changeType: 'insert', children: text('new') },
     { id: '3', type: 'revision', revisionId: 's', changeType: 'delete', children: text('old') },
     { id: '4', type: 'commentAnchor', commentId: 'c', children: text('word') },
+    { id: '5', type: 'commentAnchor', commentId: 'answer', children: text('hidden') },
   ]
+  const { preferences } = defaultReviewDisplay
   const heading = { ...paragraph('a', 'Title'), styleId: 'Heading2' }
   const { element } = mountBlocks(
     [heading, { ...heading, id: 'b', children: [] }, { ...paragraph('c', ''), children }],
     {
       revisionsView: 'markup',
-      comments: [{ id: 'c', author: 'Ann', text: 'Really?' }],
+      comments: [
+        { id: 'c', author: 'Ann', text: 'Really?' },
+        { id: 'd', author: 'Bob', text: 'No.', replies: [{ id: 'answer', author: 'Ann', text: 'Yes.' }] },
+      ],
+      review: { ...defaultReviewDisplay, preferences: { ...preferences, hiddenReviewers: ['Bob'] } },
       commentLabel: 'Comment',
     },
   )

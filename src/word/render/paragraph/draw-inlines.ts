@@ -98,13 +98,15 @@ function drawInline(node: InlineNode, offset: number, context: InlineContext): V
     case 'revision':
       return drawRevision(node, offset, context)
     case 'commentAnchor': {
-      const isShown = context.rendering.review.preferences.showComments && !context.rendering.exporting
+      const { comments, commentLabel, exporting, review } = context.rendering
+      const { showComments, hiddenReviewers } = review.preferences
+      // Answers stand at the same words as their thread, and in files have a mark of their own.
+      const isMeant = ({ id }: { readonly id: string }) => id === node.commentId
+      const thread = comments.find((one) => isMeant(one) || one.replies?.some(isMeant))
+      const { author = '', text = '' } = thread ?? {}
+      const isShown = showComments && !exporting && !hiddenReviewers.includes(author)
       const className = isShown ? `${INLINE} ${classes.comment}` : INLINE
-      const { comments, commentLabel } = context.rendering
-      const said = isShown && {
-        role: 'mark',
-        'aria-description': `${commentLabel}: ${comments.find(({ id }) => id === node.commentId)?.text ?? ''}`,
-      }
+      const said = isShown && { role: 'mark', 'aria-description': `${commentLabel}: ${text}` }
       const props = { key: node.id, class: className, [marks.commentId]: node.commentId, ...said }
       return h('span', props, drawInlines(node.children, offset, context))
     }
