@@ -463,6 +463,11 @@ test('a double click selects a word also in a group, and no end of a line', asyn
   await text.dblClick({ force: true })
   await userEvent.keyboard('Quay')
   await expect.poll(words).toBe('Quay\nPier')
+  // The first click chooses the group, the second one of its texts.
+  await userEvent.keyboard('{Escape}{Escape}{Escape}')
+  await page.getByRole('application').getByText('Quay').last().dblClick({ force: true })
+  await userEvent.keyboard('Dock')
+  await expect.poll(words).toBe('Dock\nPier')
 })
 
 test('a click below the words of a text goes on there', async () => {
@@ -581,6 +586,10 @@ test('taking a step back leads to where one was: the slide before a new one, and
   await expect.poll(ids).toEqual([[title, other], second])
   await userEvent.keyboard('{Delete}')
   await expect.poll(ids).toEqual([[other], second])
+  // Also from a slide that one went to by its number.
+  await page.getByRole('textbox', { name: /^Slide number/ }).click()
+  await userEvent.keyboard('2{Enter}{Control>}z{/Control}')
+  await expect.poll(ids).toEqual([[title, other], second])
 })
 
 test('a slide style is for all slides, also for one that had a style of its own, or for the selected ones', async () => {
