@@ -213,6 +213,17 @@ test('a popover in which nothing can be used is closed by Escape', async () => {
   expect(wrapper.emitted('update:modelValue')).toEqual([[true], [false]])
 })
 
+test('a popover that is higher than the window is scrolled within it', async () => {
+  mount(UiRibbonPopover, {
+    attachTo: document.body,
+    props: { label: 'Shapes', modelValue: true },
+    slots: { default: () => h('div', { style: 'height: 3000px' }) },
+  })
+  await popoverShown()
+  await vi.waitFor(() => expect(popover()!.getBoundingClientRect().bottom).toBeLessThanOrEqual(innerHeight))
+  expect(popover()!.getBoundingClientRect().top).toBeGreaterThanOrEqual(0)
+})
+
 test('a popover that fades out leaves presses to what lies behind it', async () => {
   mount(UiTableSizePicker, { attachTo: document.body })
   named('Insert a table').click()
