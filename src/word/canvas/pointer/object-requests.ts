@@ -20,17 +20,17 @@ import type { ObjectMoveRequest, ObjectResizeRequest, WordRequests } from '@/wor
 import { scaledBox, wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 
-/** The new size of a drawing, with its elements grown alike. */
+/** The new size of a drawing, with its elements grown alike. One that is only made wider stays as high as its text needs. */
 export function drawingResizeCommands(document: WordDocument, request: ObjectResizeRequest): DocxCommand[] {
   const { nodeId: drawingId, widthPx, heightPx, fromWidthPx, fromHeightPx } = request
   const node = findInlineNode(document, drawingId)?.node
   const [byX, byY] = [widthPx / Math.max(1, fromWidthPx), heightPx / Math.max(1, fromHeightPx)]
-  const elements =
-    node?.type === 'inlineDrawing' && node.advancedObject?.kind !== 'chart'
-      ? drawingAsShown(document, node).elements
-      : []
+  const drawing = node?.type === 'inlineDrawing' ? node : undefined
+  const ownHeight = Math.abs(heightPx - fromHeightPx) < 0.5 ? drawing?.heightPx : undefined
+  const shown = drawing && ownHeight === undefined ? drawingAsShown(document, drawing) : drawing
+  const elements = shown?.advancedObject?.kind === 'chart' ? [] : (shown?.elements ?? [])
   return [
-    { type: 'drawing.format', drawingId, format: { widthPx, heightPx } },
+    { type: 'drawing.format', drawingId, format: { widthPx, heightPx: ownHeight ?? heightPx } },
     ...elements.map((element): DocxCommand => {
       const { id: elementId } = element
       const box = scaledBox(element, byX, byY)

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { createBlankDocument, createParagraph, type DrawingNode } from '@/word/model'
+import { drawingResizeCommands } from './object-requests'
+
+test.each([
+  ['wider', 200, 80, 40],
+  ['lower', 100, 60, 60],
+])('a text box that is higher than in the file because of its text is made %s', (_, widthPx, heightPx, expected) => {
+  const lineHeightRule = { rule: 'exact', pt: 45 } as const
+  const textBlocks = [{ ...createParagraph('line', 'Text'), format: { spaceAfterPt: 0 }, lineHeightRule }]
+  const textMargins = { left: 0, right: 0, top: 10, bottom: 10 }
+  const place = { id: 'box', kind: 'shape', shapeType: 'rectangle', x: 0, y: 0, width: 100, height: 40 } as const
+  const elements = [{ ...place, textFit: 'resize', textMargins, textBlocks }]
+  const drawing = { id: 'drawing', type: 'inlineDrawing', widthPx: 100, heightPx: 40, elements } as DrawingNode
+  const blocks = [{ ...createParagraph('anchor', ''), children: [drawing] }]
+  const request = { nodeId: 'drawing', widthPx, heightPx, fromWidthPx: 100, fromHeightPx: 80 }
+  const commands = drawingResizeCommands({ ...createBlankDocument('test'), blocks }, request as never)
+  expect(commands).toMatchObject([
+    { format: { widthPx, heightPx: expected } },
+    { changes: { width: widthPx, height: expected } },
+  ])
+})
