@@ -4,6 +4,7 @@ import {
   addFrontMatterCommand,
   insertBlockCommand,
   lineOffset,
+  markCommand,
   paragraphStyleAt,
   paragraphStyleCommand,
   pasteCommand,
@@ -42,6 +43,33 @@ it.each([
 ])('marks the task in %j, line %i', (text, line, expected) => {
   const action = toggleTaskAction(text, line)
   expect(action && after(text, { action })).toBe(expected)
+})
+
+it.each([
+  ['a [b]', 'bold', undefined],
+  ['a **[b]** c', 'bold', 'a [b] c'],
+  ['a [**b**] c', 'bold', 'a [b] c'],
+  ['***[b]***', 'bold', '*[b]*'],
+  ['***[b]***', 'italic', '**[b]**'],
+  ['**[b]**', 'italic', undefined],
+  ['[**a** b **c**]', 'bold', undefined],
+  ['~~[a~~\n\n~~b]~~', 'strikethrough', '[a\n\nb]'],
+  ['a **b[]** c', 'bold', 'a **b**[] c'],
+  ['***b[]***', 'italic', '***b*[]**'],
+  ['* a *b[]*', 'italic', '* a *b*[]'],
+  ['`[]`', 'code', '[]'],
+  ['a [] **b**', 'bold', undefined],
+  ['a []**b**', 'bold', undefined],
+] as const)('takes a mark away that is there: %j, %s', (marked, mark, expected) => {
+  const text = marked.replaceAll(/[[\]]/g, '')
+  const [start, end] = [marked.indexOf('['), marked.indexOf(']') - 1]
+  const { action, selection } = markCommand(text, { start, end }, mark)
+  if (action?.type === 'formatText') return expect(expected).toBeUndefined()
+  const range = action && 'range' in action ? action.range : { start, end: start }
+  const written = action?.type === 'replaceText' ? action.text : ''
+  const next = text.slice(0, range.start) + written + text.slice(range.end)
+  const { start: from, end: to } = selection ?? { start: range.start, end: range.start }
+  expect(`${next.slice(0, from)}[${next.slice(from, to)}]${next.slice(to)}`).toBe(expected)
 })
 
 describe('pasting several lines', () => {

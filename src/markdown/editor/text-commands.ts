@@ -7,6 +7,7 @@ import {
   type MarkdownAction,
   type MarkdownSelection,
   type SourceRange,
+  type TextMark,
 } from '../model'
 
 /** An edit, and what is selected after it; nothing selected means wherever the edit leaves the caret. */
@@ -58,6 +59,67 @@ function writeSelectedBlock(
     default:
       return undefined
   }
+}
+
+/** What stands on both sides of marked text, and how to find it: three stars are bold and italic. */
+const signs = {
+  bold: { length: 2, runs: /(?<![\\*])\*{2,3}(?!\*)/g },
+  // A single star before a blank may begin an item of a list.
+  italic: { length: 1, runs: /(?<![\\*])(?:\*{3}|\*)(?!\*|(?<=^[ \t>]*\*)[ \t])/gm },
+  strikethrough: { length: 2, runs: /(?<![\\~])~~(?!~)/g },
+  code: { length: 1, runs: /(?<![\\`])`(?!`)/g },
+} as const satisfies Partial<Record<TextMark, unknown>>
+
+const blankLines = /((?:\r?\n[ \t]*){2,})/
+
+/** Text without a mark that each of its paragraphs has from end to end; nothing when one hasn't. */
+function withoutMark(text: string, { length, runs }: (typeof signs)[keyof typeof signs]): string | undefined {
+  const plain = text.split(blankLines).map((piece) => {
+    if (!piece.trim()) return piece
+    const [first, last, ...others] = piece.matchAll(runs)
+    if (!first || !last || others.length) return undefined
+    const isAround = !piece.slice(0, first.index).trim() && !piece.slice(last.index + last[0].length).trim()
+    const inner = piece.slice(first.index + length, last.index)
+    return isAround ? piece.slice(0, first.index) + inner + piece.slice(last.index + length) : undefined
+  })
+  return plain.includes(undefined) ? undefined : plain.join('')
+}
+
+/** Marks the selection, or takes the mark away when all of it has it. At a caret, the next words get it or don't. */
+export function markCommand(
+  text: string,
+  { start, end }: SourceRange,
+  mark: TextMark,
+  href = '',
+): Partial<TextCommand> {
+  const add: TextCommand = { action: { type: 'formatText', range: { start, end }, mark, ...(href && { href }) } }
+  if (mark === 'link') return add
+  const { length, runs } = signs[mark]
+  const [before] = /[*~`]*$/.exec(text.slice(0, start))!
+  const [after] = /^[*~`]*/.exec(text.slice(end))!
+  if (start === end) {
+    const paragraph = text.slice(0, start).split(blankLines).at(-1)!
+    const isMarked = Array.from(paragraph.matchAll(runs)).length % 2 === 1
+    const sign = paragraph.match(runs)?.at(-1)?.slice(0, length) ?? ''
+    if (!isMarked || !after.startsWith(sign)) return add
+    if (!before.endsWith(sign)) return { selection: caretAt(end + length) }
+    return { action: { type: 'deleteText', range: { start: start - length, end: end + length } } }
+  }
+  for (const [left, right] of [
+    [before.length, after.length],
+    [0, 0],
+  ] as const) {
+    const range = { start: start - left, end: end + right }
+    const plain = withoutMark(text.slice(range.start, range.end), signs[mark])
+    if (plain === undefined) continue
+    const selection = {
+      start: range.start + Math.max(0, left - length),
+      end: range.start + plain.length - Math.max(0, right - length),
+      direction: 'forward',
+    } as const
+    return { action: { type: 'replaceText', range, text: plain }, selection }
+  }
+  return add
 }
 
 /** Pasted text in the place of the selection, several lines as paragraphs of their own. */

@@ -9,6 +9,7 @@ import { importRichText, importToPage } from './clipboard'
 import {
   addFrontMatterCommand,
   insertBlockCommand,
+  markCommand,
   paragraphStyleAt,
   paragraphStyleCommand,
   pasteCommand,
@@ -51,9 +52,9 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
   }
 
   /** One step of the user, with what is selected after it. */
-  function run({ action, selection: next }: TextCommand) {
+  function run({ action, selection: next }: Partial<TextCommand>) {
     if (isReadonly()) return
-    state.apply(action)
+    if (action) state.apply(action)
     select(next ?? session.getSelection())
     sourceEditor.value?.focus()
   }
@@ -107,8 +108,7 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
         }))
       if (mark === 'link' && !href) return
       if (showsWord.value) return onPage((view) => view.mark(mark, href || undefined))
-      const { start, end } = session.getSelection()
-      run({ action: { type: 'formatText', range: { start, end }, mark, ...(href && { href }) } })
+      run(markCommand(content(), session.getSelection(), mark, href || undefined))
     },
     async runClipboard(command: ClipboardCommand) {
       const range = session.getSelection()

@@ -1,7 +1,7 @@
 import { defaultKeymap } from '@codemirror/commands'
 import { html } from '@codemirror/lang-html'
 import { json } from '@codemirror/lang-json'
-import { insertNewlineContinueMarkup, markdown, markdownLanguage } from '@codemirror/lang-markdown'
+import { insertNewlineContinueMarkupCommand, markdown, markdownLanguage } from '@codemirror/lang-markdown'
 import {
   codeFolding,
   foldGutter,
@@ -103,11 +103,13 @@ function languageOf(language: SourceLanguage): Extension {
 
 const quoteMarks = /^(?: {0,3}> ?)*/
 
+const endItem = insertNewlineContinueMarkupCommand({ nonTightLists: false })
+
 /** Enter behind the mark of an empty item ends the list. Right below the last item, the next words would belong to it. */
 function leaveList({ state, dispatch }: EditorView): boolean {
   const line = state.doc.lineAt(state.selection.main.head)
   if (state.readOnly || !itemMark.test(line.text.replace(quoteMarks, ''))) return false
-  return insertNewlineContinueMarkup({
+  return endItem({
     state,
     dispatch(transaction) {
       const { newDoc, newSelection, changes } = transaction

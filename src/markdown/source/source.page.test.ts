@@ -98,6 +98,7 @@ describe('typing', () => {
   })
 
   it.each([
+    ['- a', '- a\n\nc'],
     ['- a\n- b', '- a\n- b\n\nc'],
     ['1. a\n2. b\n3. [ ] d', '1. a\n2. b\n3. [ ] d\n\nc'],
     ['- a\n- b\n  - d\n  - e', '- a\n- b\n  - d\n  - e\n- c'],
