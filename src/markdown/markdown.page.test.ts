@@ -221,6 +221,20 @@ test('what is typed while the page opens stands there', async () => {
   await expect.poll(content).toBe('abc')
 })
 
+test('a line that was begun in one view is written on in the other', async () => {
+  const { content, press } = await open('one')
+  const source = page.getByRole('textbox', { name: 'notes.md' })
+  await source.click()
+  await userEvent.keyboard('{Control>}{End}{/Control}{Enter}{Enter}')
+  await press('Page', 'tab')
+  await userEvent.keyboard('two{Enter}')
+  await expect.poll(content).toBe('one\n\ntwo')
+  await press('Source', 'tab')
+  await source.click()
+  await userEvent.keyboard('{Control>}{End}{/Control}three')
+  await expect.poll(content).toBe('one\n\ntwo\n\nthree')
+})
+
 test('a picture that is clicked on the page is what Delete removes', async () => {
   const picture = Object.assign(document.createElement('canvas'), { width: 80, height: 60 }).toDataURL()
   const { content, find } = await open(`one\n\n![](${picture})\n\ntwo\n`, {}, { viewMode: 'word' })

@@ -23,7 +23,13 @@ import { type BlockKind, smallestChange, type TextMark } from '../model'
 import type { ResourceResolver } from '../render/references'
 import { filterCanvasCommands, isClosed, isLines } from './command-filter'
 import { checkBoxes, type PictureSize } from './inline-nodes'
-import { belowTable, type MarkdownWordOptions, needsRoomAbove, projectMarkdownToWord } from './projection'
+import {
+  belowTable,
+  type MarkdownWordOptions,
+  type MarkdownWordProjection,
+  needsRoomAbove,
+  projectMarkdownToWord,
+} from './projection'
 import {
   cellFormat,
   codeFont,
@@ -43,6 +49,8 @@ export interface WordDocumentOptions {
   readonly readonly: boolean
   readonly resolveResource?: ResourceResolver | undefined
   readonly showHtml?: MarkdownWordOptions['showHtml'] | undefined
+  /** Where somebody wrote in the source until now. */
+  readonly caret?: number | undefined
   /** Something else is shown now. */
   onView(snapshot: WordEditorSnapshot): void
   /** The source has to change like this to say the same. */
@@ -108,6 +116,22 @@ const withLinesToWriteOn = (document: WordDocument): WordDocument => ({
   }),
 })
 
+/** Whoever left the source in a blank line writes on in that line. */
+function withLineAt(projection: MarkdownWordProjection, source: string, offset = 0): MarkdownWordProjection {
+  const { document, pieces } = projection
+  const index = pieces.findLastIndex(({ end }) => end < offset) + 1
+  const [above, below] = [pieces[index - 1], pieces[index]]
+  const isBlank = /\n[ \t]*$/.test(source.slice(0, offset)) && /^[ \t]*(?:\r?\n|$)/.test(source.slice(offset))
+  // Within a list or a quote it would part what belongs together.
+  if (!isBlank || !above || (below && (below.start <= offset || (above.prefix && below.prefix)))) return projection
+  const line = { ...createParagraph('markdown-caret-line'), styleId: markdownStyleIds.normal }
+  return {
+    ...projection,
+    document: { ...document, blocks: document.blocks.toSpliced(index, 0, line) },
+    pieces: pieces.toSpliced(index, 0, { start: offset, end: offset, prefix: '' }),
+  }
+}
+
 /** An empty line below a block, with the caret in it. */
 const lineBelow = (after: string): DocxCommand => ({ type: 'paragraph.insert', after, inheritTypography: false })
 
@@ -158,6 +182,7 @@ export class MarkdownWordDocument {
     let projection = projectMarkdownToWord(source, reading)
     const pictureSizes = await measurePictures(projection.document, resolveResource)
     if (pictureSizes.size) projection = projectMarkdownToWord(source, { ...reading, pictureSizes })
+    if (!readonly) projection = withLineAt(projection, source, options.caret)
     const mode = readonly ? 'readonly' : 'edit'
     const document = readonly ? projection.document : withLinesToWriteOn(projection.document)
     const controller = createWordEditorController({ document, documentName, mode })
@@ -507,6 +532,12 @@ export class MarkdownWordDocument {
     const focus = this.controller.getSelection()?.focus
     const found = focus && this.placesIn(focus.blockId)
     return found && found.start + found.places.toSource(focus)
+  }
+
+  /** What puts the empty line that somebody made and stands in into the source. */
+  emptyLine(): SourceEdit | undefined {
+    const id = this.controller.getSelection()?.focus.blockId
+    return id !== undefined && this.controller.nextStep('undo') ? this.written.lineFor(id) : undefined
   }
 
   /** The letter of the page that a place of the source belongs to. */

@@ -554,3 +554,29 @@ it.each([
   expect(document.caretOffset()).toBe(offset)
   document.close()
 })
+
+it.each([
+  ['a\n\n^', 'a\n\nx'],
+  ['a\n^', 'a\n\nx'],
+  ['a\r\n\r\n^\r\n\r\nb\r\n', 'a\r\n\r\nx\r\n\r\nb\r\n'],
+  ['- a\n\n^\n\n# b\n', '- a\n\nx\n\n# b\n'],
+  ['| a |\n| - |\n\n^', '| a |\n| - |\n\nx'],
+])('goes on in the blank line in which somebody left the source: %j', async (marked, expected) => {
+  const offset = marked.indexOf('^')
+  let source = marked.replace('^', '')
+  const document = await MarkdownWordDocument.open(source, {
+    documentName: '',
+    readonly: false,
+    caret: offset,
+    onView() {},
+    onEdit: ({ start, end, text }) => (source = source.slice(0, start) + text + source.slice(end)),
+  })
+  const at = document.placeAt(offset)!
+  document.write([{ type: 'selection.set', selection: { anchor: at, focus: at } }])
+  expect(document.caretOffset()).toBe(offset)
+  document.write([{ type: 'text.insert', at, text: 'x' }])
+  expect(source).toBe(expected)
+  document.step('undo')
+  expect(source).toBe(marked.replace('^', ''))
+  document.close()
+})

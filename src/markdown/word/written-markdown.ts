@@ -290,6 +290,14 @@ export class WrittenMarkdown {
     return undefined
   }
 
+  /** What gives an empty line of the page one in the source, which has none; nothing for other blocks. */
+  lineFor(blockId: string): SourceEdit | undefined {
+    const entry = this.entries.find(({ block }) => block.id === blockId)
+    if (entry?.block.type !== 'paragraph' || entry.text || entry.gap) return undefined
+    const start = this.offsetOf(blockId)!
+    return { start, end: start, text: this.lineBreak.repeat(2) }
+  }
+
   /** What puts other Markdown in the place of a block, which isn't changed here. */
   replacementOf(blockId: string, text: string): SourceEdit | undefined {
     const start = this.offsetOf(blockId)
@@ -302,7 +310,7 @@ export class WrittenMarkdown {
     let start = this.head.length
     for (const { block, gap, text } of this.entries) {
       const end = start + gap.length + text.length
-      if (end >= offset && text) return { id: block.id, start: start + gap.length, end }
+      if (end >= offset && (text || (gap && end === offset))) return { id: block.id, start: start + gap.length, end }
       start = end
     }
     return undefined
