@@ -63,6 +63,7 @@ export const notebookTexts = /* @__PURE__ */ defineTexts({
   'notes.hexField': ['sRGB Hex Color #', 'sRGB Hex Color #'],
   'notes.hexColor': ['Hex color', '颜色十六进制值'],
   'notes.opacity': ['OPACITY', '不透明度'],
+  'notes.inkOpacity': ['Opacity', '不透明度'],
   'notes.currentColor': ['Current color', '当前颜色'],
   'notes.swatch': ['Swatch', '色样'],
   'notes.addSwatch': ['Add swatch', '添加色样'],

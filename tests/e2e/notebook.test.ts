@@ -2,8 +2,8 @@ import type { Page } from 'playwright'
 import { expect } from 'vitest'
 import { test } from './open-page'
 
-/** Whether ink covers that point of the page in view. */
-const inkAt = (page: Page, x: number, y: number) =>
+/** How much red that point of the page in view has. */
+const redAt = (page: Page, x: number, y: number) =>
   page.locator('.vorn-notes__paper-canvas').evaluate(
     (canvas: HTMLCanvasElement, point) => {
       const { left, top, width } = canvas.getBoundingClientRect()
@@ -12,10 +12,11 @@ const inkAt = (page: Page, x: number, y: number) =>
       const at = [viewport.left + point.x - left, viewport.top + point.y - top].map((value) =>
         Math.round(value * scale),
       )
-      return canvas.getContext('2d')!.getImageData(at[0]!, at[1]!, 1, 1).data[0]! < 120
+      return canvas.getContext('2d')!.getImageData(at[0]!, at[1]!, 1, 1).data[0]!
     },
     { x, y },
   )
+const inkAt = async (page: Page, x: number, y: number) => (await redAt(page, x, y)) < 120
 
 /** A new notebook, with the marker in hand. */
 async function takeMarker(page: Page) {
@@ -167,6 +168,26 @@ test('a single letter is moved by its middle', async ({ openPage }) => {
   await drag(page, [210, 210], [310, 260])
   await expect.poll(() => inkAt(page, 310, 260)).toBe(true)
   expect(await size()).toEqual(before)
+})
+
+test('what is selected gets paler in its own colour, and its tools are beside the pens, not under them', async ({
+  openPage,
+}) => {
+  const page = await openPage({ locale: 'en' })
+  await takeMarker(page)
+  const { height } = (await page.locator('.vorn-notes__viewport').boundingBox())!
+  await drag(page, [105, 20], [105, height - 20])
+  await drag(page, [105, 105], [905, 105])
+  await page.getByRole('button', { name: 'Ink color #dc3658' }).click()
+  await page.keyboard.press('Control+a')
+  const tools = page.getByRole('toolbar', { name: 'Selection' })
+  await tools.getByRole('button', { name: 'Duplicate' }).click({ trial: true })
+
+  await page.getByRole('button', { name: 'More colors' }).click()
+  await page.getByLabel('OPACITY value').fill('50')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => redAt(page, 805, 105)).toBeGreaterThan(120)
+  expect(await redAt(page, 805, 105)).toBeLessThan(180)
 })
 
 test('another page begins at its top, as near as the last one', async ({ openPage }) => {

@@ -40,7 +40,12 @@ export function useNoteTools() {
   const hasPressure = ref(true)
   const pens = reactive(new Map<string, PenInk>())
   const highlighter = reactive<Ink>({ color: HIGHLIGHTER_COLORS[0]!, width: 14, opacity: 0.5 })
-  const eraser = reactive<Ink>({ color: INK_COLORS[0]!, width: 12, opacity: 1 })
+  /** Whoever chooses ink while erasing writes with it, so that it is the pen's that shows. */
+  const eraser = reactive({
+    color: computed(() => penInk(penStyle.value).color),
+    width: 12,
+    opacity: computed(() => penInk(penStyle.value).opacity),
+  })
   const shapeColor = ref<string>()
   const shapes = reactive({
     color: computed({
@@ -93,11 +98,14 @@ export function useNoteTools() {
       })),
     ),
     palette: computed(() => (tool.value === 'highlighter' ? HIGHLIGHTER_COLORS : INK_COLORS)),
-    setColor(color: string, opacity?: number) {
+    setColor(color: string) {
       if (tool.value === 'eraser') tool.value = 'pen'
       if (tool.value !== 'highlighter') shapeColor.value = undefined
       ink.value.color = color
-      if (opacity !== undefined) ink.value.opacity = clamp(opacity, 0, 1)
+    },
+    setOpacity(opacity: number) {
+      if (tool.value === 'eraser') tool.value = 'pen'
+      ink.value.opacity = clamp(opacity, 0, 1)
     },
     setWidth(width: number) {
       ink.value.width = clamp(width, 0.5, widest.value)

@@ -18,6 +18,8 @@ export interface NotesEditorSettings {
   isCompact(): boolean
   decodeImage(): ((file: Blob) => Promise<Blob | undefined>) | undefined
   report(error: unknown): void
+  /** Where the pens lie on the screen, unless they are put away. */
+  trayBounds(): DOMRect | undefined
   /** Says that no layer shows on which something could stand. */
   refuseHidden(): void
   deliverExport(file: Blob, fileName: string): void
@@ -109,6 +111,7 @@ export function createNotesEditor(firstName: string, settings: NotesEditorSettin
     isSamplingPhoto,
     isReadonly,
     isCompact,
+    trayBounds: settings.trayBounds,
     canWrite,
     /** Tape or the photo behind the page is being placed, and nothing is written. */
     isPlacing: computed(() => tapes.isEditing.value || photos.isAdjusting.value),
@@ -131,9 +134,16 @@ export function createNotesEditor(firstName: string, settings: NotesEditorSettin
       const wanted = /^#[0-9a-f]{6}$/i.test(color) && normalizeNoteColor(color)
       if (!wanted) return
       canvas.value?.cancel()
-      tools.setColor(wanted, opacity)
-      selection.setColor(wanted, opacity)
+      tools.setColor(wanted)
+      if (opacity !== undefined) tools.setOpacity(opacity)
+      selection.setInk({ color: wanted, opacity })
       texts.setColor(wanted)
+    },
+    /** How much ink covers from now on, the selected ink too. */
+    applyInkOpacity(opacity: number) {
+      canvas.value?.cancel()
+      tools.setOpacity(opacity)
+      selection.setInk({ opacity })
     },
     startSampling() {
       canvas.value?.cancel()

@@ -37,13 +37,13 @@ export function useSelection({ page, selected, commitPage }: OpenNotebook) {
       const scaled = new Map(scaleElementsToBox(selection.value, from, box).map((element) => [element.id, element]))
       change(({ id }) => scaled.get(id))
     },
-    /** Pictures have no colour; only ink has an opacity of its own. */
-    setColor(color: string, opacity?: number) {
+    /** What isn't given stays as it is. Pictures have no colour; only ink has an opacity of its own. */
+    setInk({ color, opacity }: { readonly color?: string; readonly opacity?: number | undefined }) {
       if (!selected.value.length) return
       change((element) => {
         if (element.kind === 'image') return element
         const isInk = element.kind === 'stroke' && opacity !== undefined
-        return { ...element, color, ...(isInk && { opacity: clamp(opacity, 0, 1) }) }
+        return { ...element, ...(color && { color }), ...(isInk && { opacity: clamp(opacity, 0, 1) }) }
       })
     },
     arrange: (mode: ArrangeMode) => commitPage((draft) => arrangeElements(draft, selected.value, mode)),
