@@ -5,7 +5,15 @@ import { anyCommand, random, start } from '../../kernels/docx/random-command.fix
 import { withAi } from '../ai/ai.fixture'
 import { openTexts } from '../session/session.fixture'
 import { examplesOf, TEXTS } from '../ai/examples.fixture'
-import { type ParagraphBlock, paragraphsOf, paragraphText, type WordDocument, WordEditorError } from '@/word/model'
+import {
+  type DocxCommand,
+  type ParagraphBlock,
+  paragraphsOf,
+  paragraphText,
+  type TableBlock,
+  type WordDocument,
+  WordEditorError,
+} from '@/word/model'
 import { createWordEditorController, type LeaseRollback, type WordEditorController } from '@/word/session'
 import { DocxCollaboration, type DocxCollaborationOptions } from './index'
 
@@ -163,6 +171,37 @@ test.each([1, 2, 3, 4, 5, 6])('three people write in one paragraph at the same t
     expect(texts).toEqual(['startseels the sheep middle settler', 'rested end needs eels'])
   }
   expect(told).toEqual([])
+})
+
+test.each<[string, boolean, (table: TableBlock) => DocxCommand]>([
+  ['new row', true, ({ id, rows }) => ({ type: 'table.row.insert', tableId: id, afterRowId: rows[0]!.id })],
+  ['new column', true, ({ id }) => ({ type: 'table.column.insert', tableId: id, columnIndex: 1 })],
+  ['row that goes', true, ({ id, rows }) => ({ type: 'table.row.delete', tableId: id, rowIds: [rows[0]!.id] })],
+  ['row with new text', false, ({ id, rows }) => ({ type: 'table.row.delete', tableId: id, rowIds: [rows[1]!.id] })],
+])('one changes a table while another writes in it: %s (%s)', async (_, isMade, command) => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const row = '<w:tr><w:tc><w:p/></w:tc><w:tc><w:p/></w:tc></w:tr>'
+  const source = openDocument(`<w:tbl><w:tblGrid><w:gridCol/><w:gridCol/></w:tblGrid>${row}${row}</w:tbl><w:p/>`).save()
+  const [ann, bob] = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
+  const tableOf = (controller: WordEditorController) => controller.getDocument().blocks[0] as TableBlock
+  const sizeOf = ({ rows }: TableBlock) => [rows.length, rows[0]!.cells.length]
+  service.disconnect('bob')
+  bob!.controller.execute(command(tableOf(bob!.controller)))
+  const changed = sizeOf(tableOf(bob!.controller))
+  const { id: blockId } = paragraphsOf(ann!.controller.getDocument())[2]!
+  ann!.controller.execute({ type: 'text.insert', at: { blockId, offset: 0 }, text: 'new' })
+  await service.settle(ann!)
+  service.reconnect('bob')
+  await service.settle(ann!, bob!)
+  for (const { controller } of [ann!, bob!]) {
+    const table = tableOf(controller)
+    expect(sizeOf(table)).toEqual(isMade ? changed : [2, 2])
+    expect(
+      paragraphsOf({ blocks: [table] })
+        .map(paragraphText)
+        .join(''),
+    ).toBe('new')
+  }
 })
 
 test('tracked typing that went together can be undone', async () => {

@@ -2,10 +2,13 @@ import { changesBetween } from '@/text/differences'
 import {
   commandRow,
   type DocxCommand,
+  findBlock,
   findParagraph,
+  findTable,
   paragraphsOf,
   paragraphText,
   type TextRange,
+  type WordBlock,
   type WordDocument,
   type WordPosition,
 } from '@/word/model'
@@ -33,9 +36,26 @@ const TEXTUAL: ReadonlySet<string> = new Set([
   'text.format',
   'text.clearFormatting',
   'paragraph.split',
+  'paragraph.merge',
   'paragraph.format',
   'comment.add',
   'selection.set',
+])
+
+/** Changes of tables that name rows, columns and cells: these stay theirs, whatever is written in them meanwhile. */
+const OF_TABLES: ReadonlySet<string> = new Set([
+  'table.insert',
+  'table.delete',
+  'table.row.insert',
+  'table.row.delete',
+  'table.row.resize',
+  'table.column.insert',
+  'table.column.delete',
+  'table.column.resize',
+  'table.cells.merge',
+  'table.cell.split',
+  'table.cell.format',
+  'table.format',
 ])
 
 const isTextual = ({ intents }: RemoteTransaction) => intents.every(({ command }) => TEXTUAL.has(command.type))
@@ -48,7 +68,8 @@ export const isStep = ({ intents }: RemoteTransaction) =>
 export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): boolean {
   if (isTextual(mine) || isStep(mine)) return true
   // What restores paragraphs has to know all of them.
-  const isNear = ({ command }: Intent) => command.type !== 'document.restore' && commandRow(command).reach === 'named'
+  const isNear = ({ command }: Intent) =>
+    OF_TABLES.has(command.type) || (command.type !== 'document.restore' && commandRow(command).reach === 'named')
   return isTextual(theirs) && mine.intents.every(isNear)
 }
 
@@ -115,6 +136,19 @@ function carryOut(
     const [start, end] = isForward ? [anchor, focus] : [focus, anchor]
     join(start.blockId, start.offset, end.blockId, end.offset)
   }
+}
+
+/** The text that goes with the blocks, rows or columns that a command deletes; of columns, the whole table's. */
+function textGone(command: DocxCommand, document: WordDocument): string | undefined {
+  let blocks: readonly WordBlock[]
+  if (command.type === 'paragraph.delete') blocks = command.blockIds.flatMap((id) => findBlock(document, id) ?? [])
+  else if (command.type === 'table.row.delete') {
+    const rows = findTable(document, command.tableId)?.rows.filter(({ id }) => command.rowIds.includes(id)) ?? []
+    blocks = rows.flatMap(({ cells }) => cells.flatMap((cell) => cell.blocks))
+  } else if (command.type === 'table.delete' || command.type === 'table.column.delete') {
+    blocks = [findTable(document, command.tableId) ?? []].flat()
+  } else return undefined
+  return paragraphsOf({ blocks }).map(paragraphText).join('\r')
 }
 
 /** Follows the places that changes name through a change of somebody else, which was made before them after all. */
@@ -213,6 +247,7 @@ export class MovedPlaces {
   }
 
   private commandNow(command: DocxCommand, madeUpon: WordDocument, document: WordDocument): DocxCommand | undefined {
+    if (textGone(command, madeUpon) !== textGone(command, document)) return undefined
     const { at, range, selection } = placesOf(command)
     if (at) {
       const place = this.place(at)
@@ -222,6 +257,7 @@ export class MovedPlaces {
       const next = this.rangeNow(selection)
       return next && (next === selection ? command : ({ ...command, selection: next } as DocxCommand))
     }
+    if (command.type === 'paragraph.merge') return this.mergeNow(command, document)
     if (!range) return command
     const next = this.rangeNow(range)
     if (!next) return undefined
@@ -233,6 +269,14 @@ export class MovedPlaces {
       }
     }
     return next === range ? command : ({ ...command, range: next } as DocxCommand)
+  }
+
+  /** The paragraph is joined to the one that stands before it by now, such as the rest of a paragraph that was split. */
+  private mergeNow(command: DocxCommand<'paragraph.merge'>, document: WordDocument): DocxCommand | undefined {
+    const ids = paragraphsOf(document).map(({ id }) => id)
+    const firstBlockId = ids[ids.indexOf(command.secondBlockId) - 1]
+    if (firstBlockId === command.firstBlockId) return command
+    return firstBlockId !== undefined && this.now.has(firstBlockId) ? { ...command, firstBlockId } : undefined
   }
 
   /** From its first letter to its last one. */

@@ -4,7 +4,7 @@ import type { RemoteTransaction } from '@/word/session'
 /** Between paragraphs; a line feed is a line break within one. */
 export const PARAGRAPH_MARK = '\r'
 
-/** What typing has made of a paragraph, and of those that were split off it meanwhile. */
+/** What typing has made of a paragraph, and of those that were split off it or joined to it meanwhile. */
 export interface TypedStretch {
   readonly place: { readonly blockIds: readonly string[] }
   readonly from: string
@@ -20,16 +20,19 @@ export function stretchText(document: WordDocument, blockIds: readonly string[])
 /** Where a transaction has only typed; nothing for any other change. */
 function typedIn({ intents }: RemoteTransaction) {
   const blockIds = new Set<string>()
-  const created: string[] = []
+  const following: string[] = []
   for (const { command, createdBlockIds = [] } of intents) {
     if (command.type === 'text.insert' || command.type === 'paragraph.split') blockIds.add(command.at.blockId)
     else if (command.type === 'text.delete') {
       for (const end of [command.range.anchor, command.range.focus]) blockIds.add(end.blockId)
+    } else if (command.type === 'paragraph.merge') {
+      blockIds.add(command.firstBlockId)
+      following.push(command.secondBlockId)
     } else if (command.type !== 'selection.set') return undefined
-    created.push(...createdBlockIds)
+    following.push(...createdBlockIds)
   }
-  const [first, ...others] = [...blockIds].filter((id) => !created.includes(id))
-  return first === undefined || others.length > 0 ? undefined : { first, created }
+  const [first, ...others] = [...blockIds].filter((id) => !following.includes(id))
+  return first === undefined || others.length > 0 ? undefined : { first, following }
 }
 
 /** What a transaction has typed, given what was typed before it and isn't confirmed yet. */
@@ -40,10 +43,11 @@ export function typedStretch(
 ): TypedStretch | undefined {
   const typed = typedIn(transaction)
   if (!typed) return undefined
-  const { first, created } = typed
+  const { first, following } = typed
   const known = earlier.findLast(({ place }) => place.blockIds.includes(first))?.place.blockIds ?? [first]
   const behind = known.indexOf(first) + 1
-  const blockIds = [...known.slice(0, behind), ...created, ...known.slice(behind)]
+  const others = following.filter((id) => !known.includes(id))
+  const blockIds = [...known.slice(0, behind), ...others, ...known.slice(behind)]
   const [from, to] = [stretchText(before, blockIds), stretchText(after, blockIds)]
   return from === undefined || to === undefined || from === to ? undefined : { place: { blockIds }, from, to }
 }
