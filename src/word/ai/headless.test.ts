@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { body, openDocument } from '@/kernels/docx/document.fixture'
+import { body, fileOf, openDocument } from '@/kernels/docx/document.fixture'
 import type { ArtifactCommand } from '@/core/artifacts'
 import { createDocxFormatPlugin } from '../session'
 import type { DocxArtifact } from '../session/format'
@@ -53,5 +53,36 @@ test('it takes pictures of its host', async () => {
   await run(document, { type: 'picture.insert', at, assetId: picture.assetId })
   const { values } = (await run(document, { type: 'context.get', include: ['pictures'] })).result
   expect(values[0].pictures.items).toHaveLength(1)
+  await document.close()
+})
+
+test('lists, days and check boxes of a form are told, and filled as they are meant', async () => {
+  const control = (kind: string) =>
+    `<w:p><w:sdt><w:sdtPr>${kind}</w:sdtPr><w:sdtContent><w:r><w:t>…</w:t></w:r></w:sdtContent></w:sdt></w:p>`
+  const items = ['By post', 'By courier'].map((text, at) => `<w:listItem w:displayText="${text}" w:value="${at}"/>`)
+  const document = await open(
+    fileOf(
+      control(`<w:dropDownList>${items.join('')}</w:dropDownList>`) +
+        control('<w:date><w:dateFormat w:val="d MMMM yyyy"/><w:lid w:val="en-GB"/></w:date>') +
+        control('<w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"/>'),
+    ),
+  )
+  const controls = async () =>
+    (await run(document, { type: 'context.get', include: ['contentControls'] })).result.values[0].contentControls.items
+  const [list, day, box] = await controls()
+  expect([list, day, box]).toMatchObject([
+    { choices: ['By post', 'By courier'] },
+    { date: { format: 'd MMMM yyyy' } },
+    { checked: false },
+  ])
+  const fill = ({ id }: any, text: string) =>
+    run(document, { type: 'contentControl.data.set', id, values: [{ kind: 'text', text }] })
+  await expect(fill(list, 'Express')).rejects.toThrow('takes one of its choices: "By post", "By courier"')
+  await expect(fill(box, 'yes')).rejects.toThrow('checkBox.update')
+  await fill(list, 'By courier')
+  await fill(day, '2026-05-04')
+  const { result } = await run(document, { type: 'document.text.get' })
+  expect(result.values[0].blocks.map(({ text }: any) => text)).toEqual(['By courier', '4 May 2026', '…'])
+  expect(await controls()).toMatchObject([{}, { date: { value: '2026-05-04' } }, {}])
   await document.close()
 })

@@ -215,6 +215,7 @@ function referenceSources({ document, hidden }: ContextSource) {
 function contentControls({ controller, showControl }: ContextSource) {
   return controller.getContentControls().flatMap((control) => {
     const { id, type, tag, title, lock, blockIds, rowIds, rootBlockIds, binding, inlineNodeId } = control
+    const { checkBox, choices, date, showingPlaceholder } = control
     const item = defined({
       id,
       type: type ?? (inlineNodeId === undefined ? 'richText' : 'text'),
@@ -224,7 +225,14 @@ function contentControls({ controller, showControl }: ContextSource) {
       blockIds,
       rowIds,
       rootBlockIds,
-      ...(binding?.sensitive && { sensitive: true }),
+      ...(binding?.sensitive
+        ? { sensitive: true }
+        : {
+            checked: checkBox && checkBox.checked === true,
+            choices: choices?.map(({ text }) => text),
+            date: date && defined({ value: date.value?.slice(0, 10), format: date.format }),
+            showingPlaceholder: showingPlaceholder || undefined,
+          }),
       ...(binding &&
         !binding.sensitive && {
           binding: defined({ key: binding.key, valueType: binding.valueType, region: binding.region }),

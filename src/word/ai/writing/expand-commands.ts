@@ -22,6 +22,7 @@ import { invalid, placeError, refusal } from '../errors'
 import { captionInsertStep } from '../references/caption-insertion'
 import { pageOf, tableOf, type WrittenTable } from './content-model'
 import { expandHeaderFooter, expandHeaderFooterReplacement } from './header-footer-text'
+import { fillControl } from './control-value'
 import { withoutNullFormats } from './new-formats'
 import { assertRoomForText } from './section-room'
 import { updateSection } from './section-update'
@@ -383,6 +384,8 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
       return updateSection(expansion.document, command).flatMap((one) => expandOne(expansion, one))
     case 'table.fill':
       return fillTracked(expansion.document, command)?.flatMap((one) => expandOne(expansion, one)) ?? [plain]
+    case 'contentControl.data.set':
+      return [fillControl(expansion.document, plain as DocxCommand<'contentControl.data.set'>)]
     case 'range.deleteBetween':
       return deleteBetween(expansion, command)
     case 'customXml.write':

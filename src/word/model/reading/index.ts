@@ -1,5 +1,6 @@
 export * from './accessibility'
 export * from './content-control-listing'
+export * from './control-date'
 export * from './content-units'
 export * from './field-issues'
 export * from './find-text'

@@ -1,4 +1,4 @@
-import type { ControlDate } from '@/word/model'
+import type { ControlDate } from '../records/annotation'
 
 /** A day as a date control writes it; the reader's usual way without a format. Words follow the control's language. */
 export function formatControlDate(day: Date, { format, language }: ControlDate, locale: string): string {

@@ -1,0 +1,31 @@
+import { type DocxCommand, formatControlDate, isTypedIn, type WordDocument } from '@/word/model'
+import { invalid } from '../errors'
+
+type FillControl = DocxCommand<'contentControl.data.set'>
+
+/** What a caller writes into a control as the control says it: a list's choice, or a day in the control's own format. */
+export function fillControl({ contentControls, metadata }: WordDocument, command: FillControl): FillControl {
+  const control = contentControls.find(({ id }) => id === command.id)
+  const [first] = command.values
+  if (!control || control.binding?.sensitive || first?.kind !== 'text') return command
+  const { choices, date, checkBox } = control
+  const say = (text: string, day?: string): FillControl => ({
+    ...command,
+    values: [{ kind: 'text', text, ...(day !== undefined && { day }) }],
+  })
+  if (checkBox) {
+    throw invalid(`Content control ${control.id} is a check box. Tick or clear it with checkBox.update.`, {
+      path: 'values',
+    })
+  }
+  if (choices && !isTypedIn(control)) {
+    const chosen = choices.find(({ text }) => text === first.text) ?? choices.find(({ value }) => value === first.text)
+    if (chosen) return say(chosen.text)
+    const offered = choices.map(({ text }) => JSON.stringify(text)).join(', ')
+    throw invalid(`Content control ${control.id} takes one of its choices: ${offered}.`, { path: 'values[0].text' })
+  }
+  const day = date && /^(\d{4}-\d\d-\d\d)(?:T|$)/.exec(first.text)?.[1]
+  const time = day ? new Date(`${day}T00:00:00Z`) : undefined
+  if (!day || Number.isNaN(time!.getTime())) return command
+  return say(formatControlDate(time!, date, metadata?.language ?? 'en-US'), day)
+}
