@@ -35,6 +35,15 @@ test('tables know the formulas that their columns hold, and add up their last co
   expect(valuesOf(workbook)).toMatchObject({ C4: 10 })
 })
 
+test.each([
+  ['are added', 2, { A4: 'Total', B4: '=SUBTOTAL(109,Table1[Costs])', A5: 'x' }],
+  ['are the last row if that sums up', '=SUM(B2:B2)', { A3: 'b', B3: '=SUM(B2:B2)', A4: 'x' }],
+])('totals of a new table %s', (_, last, after) => {
+  const workbook = workbookOf({ A1: 'Item', B1: 'Costs', A2: 'a', B2: 1, A3: 'b', B3: last, A4: 'x' })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:B3', options: { totalsRow: true } })
+  expect(cellsOf(workbook)).toMatchObject(after)
+})
+
 test('sizes follow what cells show', () => {
   const workbook = workbookOf({
     A1: { value: 45_000, style: { numberFormat: 'yyyy-mm-dd' } },

@@ -12,13 +12,20 @@ const DEFAULT_STYLE = 'TableStyleMedium2'
 
 export const tableHandlers: ActionHandlers = {
   *'table.create'({ sheet: reference, range, options = {} }, context) {
-    const sheet = context.edit(reference)
+    let sheet = context.edit(reference)
     const { headerRow = true, totalsRow = false, style = DEFAULT_STYLE } = options
     let area = areaOf(range)
     refuseOverlap(sheet, area)
     if (headerRow && area.bottom === area.top) area = { ...area, bottom: area.bottom + 1 }
     const name = options.name ?? freeName(context)
     checkName(context, name)
+    const isTotalsAdded = totalsRow && !holdsTotals(context, sheet, area)
+    if (isTotalsAdded) {
+      yield* changeTotalsRow(context, sheet.key, area, true)
+      sheet = context.edit(reference)
+      area = { ...area, bottom: area.bottom + 1 }
+      refuseOverlap(sheet, area)
+    }
     const columns = readHeaders(context, sheet, area, headerRow, [])
     const table: SheetTable = {
       id: context.newId('table'),
@@ -36,6 +43,7 @@ export const tableHandlers: ActionHandlers = {
       },
     }
     sheet.tables = [...sheet.tables, table]
+    if (isTotalsAdded) writeTotals(context, sheet, table)
     context.created.add(table.id)
     return 1
   },
@@ -120,6 +128,17 @@ function* withFormulas(
     found.push(calculatedFormula === undefined ? column : { ...column, calculatedFormula })
   }
   return found
+}
+
+/** Whether the last row sums up what is above it, so that it is the totals row already. */
+function holdsTotals({ engine }: ActionContext, sheet: Sheet, { top, left, bottom, right }: Area): boolean {
+  for (let column = left; column <= right; column++) {
+    if (sheet.cells.formula(bottom, column) <= 0) continue
+    const above = { top, bottom: bottom - 1, left: column, right: column }
+    const read = engine.precedents({ sheet: sheet.key, row: bottom, column })
+    if (read.some((area) => area.sheet === sheet.key && intersection(area, above))) return true
+  }
+  return false
 }
 
 /** Makes room for a totals row below an area, or empties the one that goes. */

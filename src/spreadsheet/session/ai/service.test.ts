@@ -19,6 +19,7 @@ test.each([
   [Array(51).fill(set('A1', 2)), 'LimitExceeded', 'Transaction contains 51 writes; maximum is 50'],
   [[{ type: 'cell.sett' }], 'NotSupported', 'Unsupported spreadsheet AI command: cell.sett. Did you mean cell.set'],
   [[{ ...cells, sheet: 'None' }], 'InvalidArgument', 'None'],
+  [[set('A2', '=A1*2')], 'InvalidArgument', 'take as formula: {"formula": "=A1*2"}'],
   [[{ type: 'manifest.get', types: ['none'] }], 'NotSupported', 'Unsupported XLSX AI command type: none'],
   [
     [{ type: 'comment.add', sheet: 'Sheet1', address: 'A1', text: 'a', author: { id: 'bob' } }],

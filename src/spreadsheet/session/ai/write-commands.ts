@@ -70,6 +70,25 @@ function withField(schema: AiSchemaRecord, name: string, field: AiSchema, isRequ
   }
 }
 
+/** A formula that is given as a value would stand in its cell as text, and nothing would be calculated. */
+function assertFormulasAreMeant({ type, cell, cells }: AiCommandInput, commandIndex: number): void {
+  const check = (one: unknown, path: string) => {
+    const { value } = (one ?? {}) as { readonly value?: unknown }
+    if (typeof value !== 'string' || !/^=[^=>]/.test(value)) return
+    throw new SpreadsheetAiError(
+      'InvalidArgument',
+      `${path}.value is a formula, which cells take as formula: {"formula": ${JSON.stringify(value)}}. To show it as text, use cell.richText.set.`,
+      { commandIndex, path: `${path}.value` },
+    )
+  }
+  const place = `commands[${commandIndex}]`
+  if (type === 'cell.set') check(cell, `${place}.cell`)
+  if (type !== 'range.setCells') return
+  for (const [row, line] of (cells as readonly (readonly unknown[])[]).entries()) {
+    for (const [column, one] of line.entries()) check(one, `${place}.cells[${row}][${column}]`)
+  }
+}
+
 /** Turns a caller's command into the action that is applied. */
 export async function prepareAiWriteAction(
   command: AiCommandInput,
@@ -91,6 +110,7 @@ export async function prepareAiWriteAction(
   >
   const action = (fields: Readonly<Record<string, unknown>>) =>
     ({ ...command, ...fields }) as unknown as SpreadsheetAction
+  assertFormulasAreMeant(command, commandIndex)
   switch (command.type) {
     case 'comment.add':
       return action({ author: actor })

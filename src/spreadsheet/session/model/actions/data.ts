@@ -51,7 +51,12 @@ export const tableActions = [
       options: record(
         'Settings of the table.',
         {},
-        { name: tableName, headerRow, totalsRow, style: text('Name of the table style.') },
+        {
+          name: tableName,
+          headerRow,
+          totalsRow: flag('Whether the table has a totals row. It is added below, unless the last row sums up already.'),
+          style: text('Name of the table style.'),
+        },
       ),
     },
   ),

@@ -205,7 +205,7 @@ export interface CellInput extends Omit<CellRecord, 'style' | 'hyperlink' | 'not
 const none = choice('', [null])
 
 export const cell = recordOf<CellInput>()(
-  'Cell content: value, or formula (beginning with =), and optionally style, hyperlink and note.',
+  'Cell content: value, or formula (beginning with =), and optionally style, hyperlink and note. Days are formulas such as =DATE(2026,5,4), or day numbers with a date format.',
   {},
   {
     value: scalar,
