@@ -45,6 +45,27 @@ function open({ isReadOnly = false, resolveResource }: { isReadOnly?: boolean; r
   return { ai, session, read, write, slideId: session.peekDocument().slides[0]!.id }
 }
 
+test('charts, tables and diagrams take the empty places of their slide, unless they are told where to stand', async () => {
+  const { session, write } = open()
+  const layoutId = session.peekDocument().layouts!.find(({ type }) => type === 'twoObj')!.id
+  const chart = { type: 'addChart', slideId: 's', categories: ['a'], series: [{ values: [1] }] }
+  await write(
+    { type: 'createSlide', id: 's', layoutId },
+    chart,
+    { ...chart, x: 0, y: 0 },
+    {
+      type: 'addTable',
+      slideId: 's',
+      values: [['a'], ['b']],
+    },
+  )
+  const { elements } = session.peekDocument().slides.at(-1)!
+  const kinds = elements.flatMap(({ type, placeholder }) =>
+    /title|dt|ftr|sldNum/i.test(placeholder?.type ?? '') ? [] : [type],
+  )
+  expect(kinds.toSorted()).toEqual(['chart', 'chart', 'table'])
+})
+
 test('a write that changes nothing leaves no step, and new slides look as their file will say', async () => {
   const { session, write, slideId } = open()
   await write({ type: 'updateSlideBackground', slideId, background: '#EEEEEE' })

@@ -10,6 +10,7 @@ import {
   type AiTransferAdapter,
   type AiWriteReceipt,
   type AiCommand,
+  markUnchanged,
 } from '@/core/ai'
 import { visibleSchema } from '@/schema'
 import {
@@ -199,7 +200,10 @@ function write(
     if (mutation) deck.changeFile!(mutation, facts)
     else deck.apply(withLayouts(before, commands) as unknown as readonly EditorAction[], facts)
   } catch (error) {
-    throw error instanceof AiError ? error : refusalOf(error)
+    const refusal = error instanceof AiError ? error : refusalOf(error)
+    // What somebody was typing may have come into the deck before.
+    markUnchanged(refusal)
+    throw refusal
   }
   const after = deck.getDocument()
   const receipt = receiptOf(before, after, deck.getRevision(), commands)

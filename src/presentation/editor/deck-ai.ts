@@ -14,7 +14,7 @@ import { type DeckLocator, type LocatorHighlight, showLocator } from './host/loc
 import { createTextMeasurer } from './text/text-measuring'
 import { followCells } from './text/followed-cells'
 import type { TextEditing } from './text/text-editing'
-import { type DeckTexts, textAround } from './text/typed-texts'
+import { type DeckTextPlace, type DeckTexts, textAround } from './text/typed-texts'
 
 interface DeckAiOptions {
   readonly deck: DeckBinding
@@ -63,10 +63,12 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<DeckAi | 
       }
       const sources = aiSourcesOf(session)
       const assertTypingStays = (actions: readonly EditorAction[]) => {
-        const isTakenAway = options.typedTexts.isTakenAway((place) =>
-          textAround(session.planActionsOnDocument(session.peekDocument(), actions).document, place),
-        )
-        if (isTakenAway) throw personWritingConflict(aiError)
+        const textAfter = (place: DeckTextPlace) =>
+          textAround(session.planActionsOnDocument(session.peekDocument(), actions).document, place)
+        if (options.typedTexts.isTakenAway(textAfter)) throw personWritingConflict(aiError)
+        // Where somebody has only put the caret, the next letter belongs.
+        const { value: open } = options.text.place
+        if (open && textAfter(open) === undefined) throw personWritingConflict(aiError, { isOpen: true })
       }
       const api = createPresentationAi(
         {

@@ -38,16 +38,25 @@ interface BoxRequest {
 
 const STEP = 24
 
-/** The place and name of something new: in the middle of the slide, and not quite on anything that stands there. */
+/**
+ * The place and name of something new. An empty placeholder for one of `fills` gives it its room, unless the request has
+ * a place of its own. Else it stands in the middle of the slide, and not quite on anything that is there.
+ */
 export function newBase(
   edit: DeckEdit,
   slideId: string,
   request: BoxRequest,
   [usualWidth, usualHeight]: readonly [number, number],
   kind: string,
+  fills: readonly string[] = [],
 ): PptxElementBase {
   const slide = edit.slide(slideId)
-  if (request.placeholderId !== undefined) return baseInPlace(edit, slideId, request, request.placeholderId, kind)
+  const isPlaced = [request.x, request.y, request.width, request.height].some((length) => length !== undefined)
+  const free = isPlaced
+    ? undefined
+    : slide.elements.find((one) => fills.includes(one.placeholder?.type ?? '') && isEmptyElement(one))
+  const placeholderId = request.placeholderId ?? free?.id
+  if (placeholderId !== undefined) return baseInPlace(edit, slideId, request, placeholderId, kind)
   const { width: slideWidth, height: slideHeight } = edit.deck.slideSize
   const [width, height] = [request.width ?? usualWidth, request.height ?? usualHeight]
   // What is higher than the slide begins at its top.

@@ -129,7 +129,7 @@ const isPicture = (element: PptxElement) => element.type === 'image' || element.
 export const objectActions: ActionTable = {
   addChart(edit, action) {
     const { slideId, title, categories, series, chartType: type = 'barChart' } = action
-    const base = newBase(edit, slideId, action, [560, 340], 'Chart')
+    const base = newBase(edit, slideId, action, [560, 340], 'Chart', ['obj', 'chart'])
     const plan = {
       type,
       ...(title && { title }),
@@ -176,7 +176,7 @@ export const objectActions: ActionTable = {
 
   addSmartArt(edit, action) {
     const { slideId, layout, items, appearance } = action
-    const base = newBase(edit, slideId, action, [640, 400], 'Diagram')
+    const base = newBase(edit, slideId, action, [640, 400], 'Diagram', ['obj', 'dgm'])
     const request: SmartArtRequest = { layout, ...(items && { items }), ...(appearance && { appearance }) }
     const scope = scopeOnGround(edit.deck, edit.slide(slideId).background)
     try {

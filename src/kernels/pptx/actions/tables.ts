@@ -308,8 +308,10 @@ export const tableActions: ActionTable = {
       ]
     const columns = Math.max(1, ...given.map((row) => row.length))
     checkSize(given.length, columns)
-    const base = newBase(edit, slideId, action, [Math.min(800, columns * 160), given.length * 38], 'Table')
-    const height = Math.max(base.height / given.length, 28)
+    const { height: wholeHeight = given.length * 38 } = action
+    const base = newBase(edit, slideId, action, [Math.min(800, columns * 160), wholeHeight], 'Table', ['obj', 'tbl'])
+    // A table grows with its rows, whatever room its placeholder had.
+    const height = Math.max(wholeHeight / given.length, 28)
     const shape = {
       tableStyleId: DEFAULT_TABLE_STYLE,
       firstRow: true,
