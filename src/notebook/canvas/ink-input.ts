@@ -553,7 +553,7 @@ export class InkInput {
 
   /** A pointer that rests where it went down opens the quick tools. Who only paused writes on when it leaves. */
   private armHold({ clientX: x, clientY: y }: PointerEvent, kind: Gesture['kind']): void {
-    if (!this.settings.pencilMenuEnabled || !(kind === 'pen' || kind === 'highlighter' || kind === 'eraser')) return
+    if (!this.settings.pencilMenuEnabled || !(isDrawing(kind) || kind === 'eraser')) return
     this.holdPlace = { x, y }
     this.holdTimer = setTimeout(() => {
       this.isResting = true

@@ -35,3 +35,17 @@ it('a colour chosen for shapes stays with them until a pen gets another', () => 
   setColor('#2563eb')
   expect(colorWith('line')).toBe('#2563eb')
 })
+
+it('each tool offers and takes its own widths', () => {
+  const { tool, penStyle, ink, quickWidths, setWidth } = useNoteTools()
+  penStyle.value = 'watercolor'
+  for (const next of ['lasso', 'highlighter', 'eraser', 'rectangle'] as const) {
+    tool.value = next
+    const width = quickWidths.value.at(-1)!
+    setWidth(width)
+    expect([next, ink.value.width]).toEqual([next, width])
+  }
+  expect(ink.value.width).toBeLessThan(10)
+  tool.value = 'pen'
+  expect(ink.value.width).toBe(48)
+})

@@ -66,16 +66,28 @@ export function useNoteTools() {
     return ink
   }
 
-  const ink = computed((): Ink => {
-    if (tool.value === 'pen' || tool.value === 'lasso' || tool.value === 'hand') return penInk(penStyle.value)
-    if (tool.value === 'highlighter') return highlighter
-    return tool.value === 'eraser' ? eraser : shapes
+  const brush = computed(() => getBrushPlugin(penStyle.value)!)
+  /** What colour and widths are for, and the widths that are offered. */
+  const choice = computed((): { readonly ink: Ink; readonly widest: number; readonly widths: readonly number[] } => {
+    switch (tool.value) {
+      case 'pen':
+      case 'lasso':
+      case 'hand':
+        return {
+          ink: penInk(penStyle.value),
+          widest: brush.value.maxWidth,
+          widths: brush.value.quickWidths ?? [1, 2, 4],
+        }
+      case 'highlighter':
+        return { ink: highlighter, widest: 30, widths: [8, 14, 22] }
+      case 'eraser':
+        return { ink: eraser, widest: 100, widths: [6, 12, 30] }
+      default:
+        return { ink: shapes, widest: 10, widths: [1, 2, 4] }
+    }
   })
-
-  const widest = computed(() => {
-    if (tool.value === 'pen') return getBrushPlugin(penStyle.value)!.maxWidth
-    return tool.value === 'eraser' ? 100 : tool.value === 'highlighter' ? 30 : 10
-  })
+  const ink = computed(() => choice.value.ink)
+  const widest = computed(() => choice.value.widest)
 
   return {
     tool,
@@ -87,7 +99,8 @@ export function useNoteTools() {
     ink,
     widest,
     penInk,
-    brush: computed(() => getBrushPlugin(penStyle.value)!),
+    brush,
+    quickWidths: computed(() => choice.value.widths),
     pens: computed(() =>
       listBrushPlugins().map(({ id, label, labelEn }) => ({
         id,
