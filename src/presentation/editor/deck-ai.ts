@@ -66,9 +66,6 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<DeckAi | 
         const textAfter = (place: DeckTextPlace) =>
           textAround(session.planActionsOnDocument(session.peekDocument(), actions).document, place)
         if (options.typedTexts.isTakenAway(textAfter)) throw personWritingConflict(aiError)
-        // Where somebody has only put the caret, the next letter belongs.
-        const { value: open } = options.text.place
-        if (open && textAfter(open) === undefined) throw personWritingConflict(aiError, { isOpen: true })
       }
       const api = createPresentationAi(
         {

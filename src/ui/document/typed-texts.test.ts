@@ -25,4 +25,7 @@ test.each([
   expect(text).toBe(field)
   leave()
   expect(typed.isTakenAway(() => undefined)).toBe(false)
+  // Nothing was typed since, but the next letter belongs there.
+  typed.follow({ place: 'title', base: text, text: () => text, flush, hasCaret: true })
+  expect([undefined, field].map((later) => typed.isTakenAway(() => later))).toEqual([true, false])
 })

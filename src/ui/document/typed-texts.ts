@@ -15,6 +15,8 @@ export interface LiveText<Place> {
   text(): string
   /** Writes that into the document, if it can be written now. */
   flush(): void
+  /** Somebody has put the caret there: the place may not go, although nothing was typed yet. */
+  readonly hasCaret?: boolean
 }
 
 /** What became of the whole text at a place. */
@@ -239,6 +241,7 @@ export function useTypedTexts<Place, Options = object>(
     ownSteps: () => ports.ownSteps?.() ?? 0,
     isTakenAway(textAfter) {
       for (const live of followed) live.flush()
+      if ([...followed].some(({ place, hasCaret }) => hasCaret && textAfter(place) === undefined)) return true
       return isTyping() && textAfter(latest!.place)?.includes(latest!.letters) !== true
     },
     get isTyping() {
@@ -280,6 +283,8 @@ export interface TypedFieldPorts {
   readonly isComposing?: () => boolean
   /** False while nothing shall be tried. */
   readonly mayWrite?: () => boolean
+  /** It is only there while the caret is. */
+  readonly hasCaret?: boolean
 }
 
 /** A field over a text of the document that others may change too. */
@@ -294,7 +299,13 @@ export interface TypedField {
 
 /** Shows the text at a place in a field, with what still waits to be written there. */
 export function openTypedField<Place>(typed: TypedTexts<Place>, place: Place, field: TypedFieldPorts): TypedField {
-  const live: LiveText<Place> = { place, base: typed.current(place) ?? '', text: field.read, flush: write }
+  const live: LiveText<Place> = {
+    place,
+    base: typed.current(place) ?? '',
+    text: field.read,
+    flush: write,
+    hasCaret: field.hasCaret,
+  }
   field.show(typed.reclaim(place))
   const unfollow = typed.follow(live)
   let steps = typed.ownSteps()

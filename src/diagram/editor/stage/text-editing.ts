@@ -63,7 +63,12 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
       const move = (at: number) => caretAfter(at, before, text, isOwn)
       if (chosen) selectRange(node, { from: move(chosen.from), to: move(chosen.to) })
     }
-    typed = openTypedField(texts, at, { read: () => typedText(node), show, isComposing: () => isComposing })
+    typed = openTypedField(texts, at, {
+      read: () => typedText(node),
+      show,
+      isComposing: () => isComposing,
+      hasCaret: true,
+    })
     node.addEventListener('compositionstart', () => (isComposing = true))
     node.addEventListener('compositionend', () => {
       isComposing = false

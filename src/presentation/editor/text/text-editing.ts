@@ -355,6 +355,7 @@ export function useTextEditing(
         base: text(),
         text,
         flush,
+        hasCaret: true,
       }
       unfollow = typed.follow(live)
       cover(node)
