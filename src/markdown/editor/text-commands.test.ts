@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { mapSelection, planMarkdownEdit, type SourceRange } from '../model'
 import { markdownDownloadName } from './file-operations'
 import {
   addFrontMatterCommand,
@@ -13,20 +14,65 @@ import {
 } from './text-commands'
 
 /** The text after a command that replaces a range. */
-function after(text: string, { action }: TextCommand): string {
-  if (action.type !== 'replaceText') return JSON.stringify(action)
+function after(text: string, { action }: Partial<TextCommand>): string {
+  if (action?.type !== 'replaceText') return JSON.stringify(action)
   return text.slice(0, action.range.start) + action.text + text.slice(action.range.end)
 }
 
 it.each([
   ['heading', {}, '## a\nb\n\n'],
-  ['ordered-list', {}, '1. a\n2. b\n'],
-  ['bullet-list', {}, '- a\n- b\n'],
+  ['ordered-list', {}, '1. a\n2. b'],
+  ['bullet-list', {}, '- a\n- b'],
   ['quote', {}, '> a\n> b\n\n'],
   ['code', { language: 'js' }, '```js\na\nb\n```\n\n'],
-  ['table', {}, '{"type":"insertBlock","offset":0,"block":"table","text":"a\\nb"}'],
+  ['table', {}, '| a |\n| --- |\n| b |\n\n'],
 ] as const)('makes the selection a %s', (kind, options, expected) => {
   expect(after('a\nb', insertBlockCommand('a\nb', { start: 0, end: 3 }, kind, options))).toBe(expected)
+})
+
+type Command = (text: string, range: SourceRange) => Partial<TextCommand>
+
+/** What a command makes of a text in which `[` and `]` stand around the selection. */
+function run(marked: string, command: Command): string {
+  const text = marked.replaceAll(/[[\]]/g, '')
+  const range = { start: marked.indexOf('['), end: marked.indexOf(']') - 1 }
+  const { action, selection } = command(text, range)
+  const change = action && planMarkdownEdit(action, text, '\n', range)
+  const next = change ? text.slice(0, change.start) + change.text + text.slice(change.end) : text
+  const old = { ...range, direction: 'none' } as const
+  const { start, end } = selection ?? (change ? mapSelection(old, change) : old)
+  return `${next.slice(0, start)}[${next.slice(start, end)}]${next.slice(end)}`
+}
+
+it.each([
+  ['a b[] c\n\nd', 'bullet-list', '- a b[] c\n\nd'],
+  ['a [b] c\n\nd', 'ordered-list', '1. a b c[]\n\nd'],
+  ['1. a\nb[]', 'ordered-list', '1. a\n2. b[]'],
+  ['- a\n- b[]', 'ordered-list', '- a\n1. b[]'],
+  ['- a\n- b[]\n- c', 'bullet-list', '- a\n\nb[]\n\n- c'],
+  ['> a[]', 'bullet-list', '> - a[]'],
+  ['a\n\n[]', 'bullet-list', 'a\n\n- []'],
+  ['a\n[]', 'bullet-list', 'a\n\n- []'],
+  ['a\n\n[]b', 'table', 'a\n\n| [Column 1] | Column 2 |\n| --- | --- |\n|  |  |\n\nb'],
+  ['- a\n- b[] c\n- d\n\ne', 'code', '- a\n- b c\n- d\n\n```\n[]\n```\n\ne'],
+  ['a [b] c\n\nd', 'code', '```\na b c\n```\n\n[]\n\nd'],
+  ['a\n[]\nb', 'code', 'a\n\n```\n[]\n```\n\nb'],
+  ['| a |\n| - |\n| [b] |\n', 'code', '| a |\n| - |\n| b |\n\n```\n[]\n```\n'],
+  ['| a |\n| - |\n| b[] |\n\nc', 'bullet-list', '| a |\n| - |\n| b |\n\n- []\n\nc'],
+  ['a b[] c', 'horizontal-rule', 'a b c\n\n---\n\n[]'],
+  ['a[]\n\nb', 'horizontal-rule', 'a\n\n---\n\n[]\n\nb'],
+] as const)('tears nothing apart: %j as %s', (marked, kind, expected) => {
+  expect(run(marked, (text, range) => insertBlockCommand(text, range, kind))).toBe(expected)
+})
+
+it.each([
+  ['a[] b', 'heading-2', '## a[] b'],
+  ['- ## a[]', 'normal', '- a[]'],
+  ['- a[]\n- b', 'heading-1', '- # a[]\n- b'],
+  ['| a |\n| - |\n| b[] |', 'heading-1', '| a |\n| - |\n| b[] |'],
+  ['a\n\n[]', 'quote', 'a\n\n> []'],
+] as const)('the caret stays at its letter: %j as %s', (marked, style, expected) => {
+  expect(run(marked, (text, range) => paragraphStyleCommand(text, range, style))).toBe(expected)
 })
 
 it('makes blocks with the line ends of the document, and fences longer than those within', () => {
@@ -46,30 +92,21 @@ it.each([
 })
 
 it.each([
-  ['a [b]', 'bold', undefined],
+  ['a [b]', 'bold', 'a **[b]**'],
   ['a **[b]** c', 'bold', 'a [b] c'],
   ['a [**b**] c', 'bold', 'a [b] c'],
   ['***[b]***', 'bold', '*[b]*'],
   ['***[b]***', 'italic', '**[b]**'],
-  ['**[b]**', 'italic', undefined],
-  ['[**a** b **c**]', 'bold', undefined],
+  ['**[b]**', 'italic', '***[b]***'],
+  ['[**a** b **c**]', 'bold', '**[**a** b **c**]**'],
   ['~~[a~~\n\n~~b]~~', 'strikethrough', '[a\n\nb]'],
   ['a **b[]** c', 'bold', 'a **b**[] c'],
   ['***b[]***', 'italic', '***b*[]**'],
   ['* a *b[]*', 'italic', '* a *b*[]'],
   ['`[]`', 'code', '[]'],
-  ['a [] **b**', 'bold', undefined],
-  ['a []**b**', 'bold', undefined],
+  ['a [] **b**', 'bold', 'a **[]** **b**'],
 ] as const)('takes a mark away that is there: %j, %s', (marked, mark, expected) => {
-  const text = marked.replaceAll(/[[\]]/g, '')
-  const [start, end] = [marked.indexOf('['), marked.indexOf(']') - 1]
-  const { action, selection } = markCommand(text, { start, end }, mark)
-  if (action?.type === 'formatText') return expect(expected).toBeUndefined()
-  const range = action && 'range' in action ? action.range : { start, end: start }
-  const written = action?.type === 'replaceText' ? action.text : ''
-  const next = text.slice(0, range.start) + written + text.slice(range.end)
-  const { start: from, end: to } = selection ?? { start: range.start, end: range.start }
-  expect(`${next.slice(0, from)}[${next.slice(from, to)}]${next.slice(to)}`).toBe(expected)
+  expect(run(marked, (text, range) => markCommand(text, range, mark))).toBe(expected)
 })
 
 describe('pasting several lines', () => {

@@ -2,6 +2,7 @@ import {
   lineBreakOf,
   splitFrontMatter,
   writeBetween,
+  writeTable,
   type BlockKind,
   type BlockOptions,
   type MarkdownAction,
@@ -18,22 +19,60 @@ export interface TextCommand {
 
 const caretAt = (offset: number): MarkdownSelection => ({ start: offset, end: offset, direction: 'none' })
 
+/** The whole lines of a selection. One that ends at a line's start doesn't hold that line. */
+function linesOf(text: string, { start, end }: SourceRange): SourceRange {
+  const last = end > start ? end - (/\r?\n$/.exec(text.slice(start, end))?.[0].length ?? 0) : end
+  return { start: lineStart(text, start), end: lineEnd(text, last) }
+}
+
+const blankLine = /[ \t]*(?:\r?\n[ \t]*(?:\r?\n|$)|$)/
+
+/** Whether a place lies in a table, which no blocks can stand in. */
+function isInTable(text: string, offset: number): boolean {
+  const above = text.slice(0, lineEnd(text, offset)).split(blankLines).at(-1)!
+  const below = text.slice(lineEnd(text, offset))
+  return /^(?=.*\|)(?=.*-)[ \t>|:-]+$/m.test(above + below.slice(0, below.search(blankLine)))
+}
+
+/** The line before the one that starts at an offset; empty at the top. */
+function lineAbove(text: string, start: number): string {
+  const end = start - (text.slice(Math.max(0, start - 2), start) === '\r\n' ? 2 : 1)
+  return end > 0 ? text.slice(lineStart(text, end), end) : ''
+}
+
+/** Where a new block parts no words, lists or tables: at the caret, or below what it is in. */
+function placeForBlock(text: string, offset: number): number {
+  const start = lineStart(text, offset)
+  const isAtStart = !text.slice(start, offset).trim()
+  const isFree = isAtStart && (!text.slice(offset, lineEnd(text, offset)).trim() || !lineAbove(text, start).trim())
+  return isFree ? offset : offset + text.slice(offset).search(blankLine)
+}
+
 /** A block of a kind, made of the selected text or new. */
 export function insertBlockCommand(
   text: string,
-  { start, end }: SourceRange,
+  selection: SourceRange,
   block: BlockKind,
   options: BlockOptions = {},
 ): TextCommand {
-  const selected = text.slice(start, end)
-  const written = selected && writeSelectedBlock(selected, block, options)
-  if (written) {
-    // The lines end as those of the document do.
-    const lines = written.replaceAll(/\r\n|\n/g, lineBreakOf(text))
-    return { action: { type: 'replaceText', range: { start, end }, text: lines } }
+  const { start, end } = selection
+  const offset = placeForBlock(text, end)
+  if (block === 'horizontal-rule') return pasteCommand(text, { start: offset, end: offset }, '---\n\n')
+  const isTable = isInTable(text, end)
+  if (block === 'bullet-list' || block === 'ordered-list') {
+    const list = isTable ? undefined : listCommand(text, selection, block)
+    return list ?? { action: { type: 'insertBlock', offset, block, text: '', ...options } }
   }
-  const inner = selected ? { text: selected } : {}
-  return { action: { type: 'insertBlock', offset: start, block, ...inner, ...options } }
+  if (start < end && !isTable) {
+    const range = linesOf(text, selection)
+    const selected = text.slice(range.start, range.end)
+    const written = writeSelectedBlock(selected, block, options)
+    // The lines end as those of the document do.
+    if (written) {
+      return { action: { type: 'replaceText', range, text: written.replaceAll(/\r\n|\n/g, lineBreakOf(text)) } }
+    }
+  }
+  return { action: { type: 'insertBlock', offset, block, ...options } }
 }
 
 function writeSelectedBlock(
@@ -45,10 +84,6 @@ function writeSelectedBlock(
   switch (block) {
     case 'heading':
       return `${'#'.repeat(level)} ${text}\n\n`
-    case 'bullet-list':
-      return `${lines.map((line) => `- ${line}`).join('\n')}\n`
-    case 'ordered-list':
-      return `${lines.map((line, index) => `${index + 1}. ${line}`).join('\n')}\n`
     case 'quote':
       return `${lines.map((line) => `> ${line}`).join('\n')}\n\n`
     case 'code': {
@@ -56,8 +91,46 @@ function writeSelectedBlock(
       const fence = '`'.repeat(longest + 1)
       return `${fence}${language}\n${text}\n${fence}\n\n`
     }
+    case 'table':
+      return /[\t\n]/.test(text) ? `${writeTable(lines).join('\n')}\n\n` : undefined
     default:
       return undefined
+  }
+}
+
+/** What lies around a line, and the mark of an item. */
+const itemStart = /^((?:[ \t]|> ?)*)(?:([-+*]|\d{1,9}[.)])[ \t]+)?/
+
+/** Makes the lines of the selection items of a list, or paragraphs when they are; nothing without words in them. */
+function listCommand(
+  text: string,
+  selection: SourceRange,
+  block: 'bullet-list' | 'ordered-list',
+): TextCommand | undefined {
+  const range = linesOf(text, selection)
+  const lines = text.slice(range.start, range.end).split(/\r\n|\n/)
+  if (!lines.some((line) => line.trim())) return undefined
+  const isBullet = block === 'bullet-list'
+  const markOf = (line: string) => {
+    const mark = itemStart.exec(line)![2]
+    return mark && isBullet === (mark.length === 1) ? mark : undefined
+  }
+  const isList = lines.every((line) => !line.trim() || markOf(line))
+  const above = lineAbove(text, range.start)
+  let number = Number.parseInt(markOf(above) ?? '', 10) || 0
+  const written = lines.map((line) =>
+    line.trim() ? line.replace(itemStart, isList ? '$1' : `$1${isBullet ? '-' : `${++number}.`} `) : line,
+  )
+  const lineBreak = lineBreakOf(text)
+  // Side by side, paragraphs would be one, or belong to the item before.
+  const lead = isList && above.trim() ? lineBreak : ''
+  const below = text.slice(range.end).replace(/^\r?\n/, '')
+  const trail = isList && below.slice(0, lineEnd(below, 0)).trim() ? lineBreak : ''
+  const next = lead + written.join(isList ? lineBreak + lineBreak : lineBreak)
+  const behind = selection.start === selection.end ? range.end - selection.end : 0
+  return {
+    action: { type: 'replaceText', range, text: next + trail },
+    selection: caretAt(range.start + Math.max(0, next.length - behind)),
   }
 }
 
@@ -130,27 +203,34 @@ export function pasteCommand(text: string, range: SourceRange, pasted: string): 
 
 export type ParagraphStyle = 'normal' | 'quote' | `heading-${1 | 2 | 3 | 4 | 5 | 6}`
 
-const stylePrefix = /^(?: {0,3}#{1,6}[ \t]+| {0,3}>[ \t]?)/
+/** A heading may stand in an item of a list. */
+const stylePrefix = /^( {0,3}(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*)(?:#{1,6}[ \t]+|>[ \t]?)?/
 
-/** Makes the lines of the selection headings, quotes or plain text. */
-export function paragraphStyleCommand(text: string, selection: SourceRange, style: ParagraphStyle): TextCommand {
+/** Makes the lines of the selection headings, quotes or plain text. In a table there are none. */
+export function paragraphStyleCommand(
+  text: string,
+  selection: SourceRange,
+  style: ParagraphStyle,
+): Partial<TextCommand> {
+  if (isInTable(text, selection.start)) return {}
   const start = lineStart(text, selection.start)
   const end = lineEnd(text, selection.end)
   const prefix = style === 'normal' ? '' : style === 'quote' ? '> ' : `${'#'.repeat(Number(style.at(-1)))} `
   const old = text.slice(start, end)
-  const next = old.replaceAll(/[^\r\n]+/g, (line) => prefix + line.replace(stylePrefix, ''))
+  const next = old.replaceAll(/[^\r\n]+/g, (line) => line.replace(stylePrefix, `$1${prefix}`)) || prefix
+  const behind = selection.start === selection.end ? end - selection.end : 0
   return {
-    action: { type: 'replaceText', range: { start, end }, text: next || prefix },
-    selection: caretAt(start + (next || prefix).length),
+    action: { type: 'replaceText', range: { start, end }, text: next },
+    selection: caretAt(start + Math.max(prefix.length, next.length - behind)),
   }
 }
 
 /** The style of the line at the caret. */
 export function paragraphStyleAt(text: string, offset: number): ParagraphStyle {
   const line = text.slice(lineStart(text, offset), lineEnd(text, offset))
-  const level = /^ {0,3}(#{1,6})(?=[ \t])/.exec(line)?.[1]!.length as 1 | undefined
-  if (level) return `heading-${level}`
-  return /^ {0,3}>/.test(line) ? 'quote' : 'normal'
+  const mark = stylePrefix.exec(line)![0].trimEnd().replace(/^.*\s/, '')
+  if (/^#+$/.test(mark)) return `heading-${mark.length as 1}`
+  return mark === '>' ? 'quote' : 'normal'
 }
 
 function lineStart(text: string, offset: number): number {

@@ -200,7 +200,7 @@ function writeBlock(
 }
 
 /** Lines of cells between tabs as a table, the first line as its header. */
-function writeTable(lines: readonly string[]): string[] {
+export function writeTable(lines: readonly string[]): string[] {
   const cells = lines.map((line) => line.split('\t').map((cell) => cell.trim().replaceAll('|', String.raw`\|`)))
   const width = Math.max(...cells.map((row) => row.length))
   const rows = cells.map((row) => `| ${Array.from({ length: width }, (_, index) => row[index] ?? '').join(' | ')} |`)

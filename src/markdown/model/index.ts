@@ -12,7 +12,15 @@ export {
   type TextMark,
 } from './actions'
 export type { ApplyAnswer, ApplyOptions, ChangeOrigin, MarkdownChange, MarkdownSnapshot } from './change'
-export { mapOffset, mapSelection, planMarkdownEdit, writeBetween, writeDestination, type Replacement } from './edits'
+export {
+  mapOffset,
+  mapSelection,
+  planMarkdownEdit,
+  writeBetween,
+  writeTable,
+  writeDestination,
+  type Replacement,
+} from './edits'
 export { codeSpan, escapeMarkdown } from './escape'
 export { invalidArgument, MarkdownEditorError, type MarkdownErrorCode } from './error'
 export { countLineBreaks, lineBreakOf, splitLines, type LineBreak } from './line-breaks'
