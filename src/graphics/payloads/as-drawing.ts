@@ -15,9 +15,10 @@ export function drawingOfImages(payload: OfficeImagesPayload | undefined): Offic
   if (!payload?.images.every(({ src, widthPx, heightPx }) => widthPx && heightPx && /^data:/i.test(src)))
     return undefined
   let x = 0
-  const elements = payload.images.map(({ src, altText, widthPx, heightPx }, index): DrawingElement => {
+  const elements = payload.images.map(({ src, altText, widthPx, heightPx, rotation }, index): DrawingElement => {
     const [width, height] = [widthPx!, heightPx!]
-    const element = { id: `picture-${index + 1}`, kind: 'image', src, altText: altText ?? '', x, y: 0, width, height }
+    const box = { x, y: 0, width, height, ...(rotation && { rotation }) }
+    const element = { id: `picture-${index + 1}`, kind: 'image', src, altText: altText ?? '', ...box }
     x += width + GAP
     return element as DrawingElement
   })

@@ -9,6 +9,7 @@ export {
   serializeOfficeTablePayload,
 } from './read-payload'
 export { drawingOfImages, drawingOfTable, drawingWithin } from './as-drawing'
+export { cellItems, cellLines } from './cell-lines'
 export { officeTableToHtml } from './table-html'
 export { parseTabSeparatedText, tabSeparatedField } from './tab-separated'
 export {

@@ -122,6 +122,8 @@ export interface OfficeImage {
   readonly mimeType?: string
   readonly widthPx?: number
   readonly heightPx?: number
+  /** Degrees, clockwise. */
+  readonly rotation?: number
 }
 
 export interface OfficeTablePayload {
@@ -146,7 +148,22 @@ export interface OfficeTableCell {
   readonly formula?: string
   readonly format?: OfficeTableCellFormat
   /** Replaces `text` on screen; a line feed breaks the line. */
-  readonly richText?: readonly { readonly text: string; readonly format?: OfficeTableCellFormat }[]
+  readonly richText?: readonly OfficeTableRun[]
+  /** Lines of the text that are items of lists. */
+  readonly items?: readonly OfficeTableItem[]
+}
+
+export interface OfficeTableRun {
+  readonly text: string
+  readonly format?: OfficeTableCellFormat
+}
+
+export interface OfficeTableItem {
+  readonly line: number
+  /** With this the line begins, for editors whose cells have no lists. */
+  readonly mark: string
+  readonly level?: number
+  readonly isNumbered?: boolean
 }
 
 export interface OfficeTableCellFormat {

@@ -97,6 +97,16 @@ test('a table as HTML', () => {
   )
 })
 
+test('items in cells are lists for programs that have them', () => {
+  const items = [
+    { line: 1, mark: '• ' },
+    { line: 2, mark: '    • ', level: 1 },
+  ]
+  const cell = { text: 'For\n• tea\n    • cups', items }
+  const html = officeTableToHtml(table([[cell]])!)
+  expect(html.replaceAll(/<\/?span>/g, '')).toContain('<td><p>For</p><ul><li>tea</li><ul><li>cups</li></ul></ul></td>')
+})
+
 test('an editor finds the token of its own copy', () => {
   expect(readClipboardHtmlToken(wrapClipboardHtmlWithToken('<b>x</b>', 'a"&amp;<1>'))).toBe('a"&amp;<1>')
   expect(readClipboardHtmlToken('<div>data-vornhall-copy="x"</div>')).toBeUndefined()

@@ -147,6 +147,7 @@ const images = record({
       mimeType: optional((value) => text(128)(value) && /^image\/[a-z0-9.+-]+$/i.test(value as string)),
       widthPx: optional(finite(0, 1_000_000)),
       heightPx: optional(finite(0, 1_000_000)),
+      rotation: optional(finite()),
     }),
     1000,
     1,
@@ -184,6 +185,9 @@ const cell = record({
   formula: optional(text(1_000_000)),
   format: optional(cellFormat),
   richText: optional(list(record({ text: text(1_000_000), format: optional(cellFormat) }), 100_000)),
+  items: optional(
+    list(record({ line: number, mark: text(256), level: optional(finite(0, 8)), isNumbered: optional(flag) }), 100_000),
+  ),
 })
 const lengths = optional(list(optional(number), 10_000))
 

@@ -1,6 +1,13 @@
 import { escapeHtml } from '@/ooxml'
-import { cssStyleAttribute, safeCssColor, wrapClipboardHtml } from './clipboard-html'
-import type { OfficeTableBorder, OfficeTableCell, OfficeTableCellFormat, OfficeTablePayload } from './payload'
+import { cellLines } from './cell-lines'
+import { cssStyleAttribute, safeCssColor, withLists, wrapClipboardHtml } from './clipboard-html'
+import type {
+  OfficeTableBorder,
+  OfficeTableCell,
+  OfficeTableCellFormat,
+  OfficeTablePayload,
+  OfficeTableRun,
+} from './payload'
 
 /** The table as HTML for programs that don't know our records. */
 export function officeTableToHtml({ rows, columnWidthsPx, rowHeightsPx }: OfficeTablePayload): string {
@@ -20,7 +27,8 @@ export function officeTableToHtml({ rows, columnWidthsPx, rowHeightsPx }: Office
   )
 }
 
-function cellHtml({ text, rowSpan = 1, columnSpan = 1, format, richText }: OfficeTableCell): string {
+function cellHtml(cell: OfficeTableCell): string {
+  const { text, rowSpan = 1, columnSpan = 1, format, richText, items } = cell
   const { underline, strike, borders } = format ?? {}
   const spans = (rowSpan > 1 ? ` rowspan="${rowSpan}"` : '') + (columnSpan > 1 ? ` colspan="${columnSpan}"` : '')
   const [family, size, weight, slant, color] = textStyles(format)
@@ -40,9 +48,19 @@ function cellHtml({ text, rowSpan = 1, columnSpan = 1, format, richText }: Offic
     ['border-bottom', borderStyle(borders?.bottom)],
     ['border-left', borderStyle(borders?.left)],
   ])
-  const content = richText?.length
-    ? richText.map((run) => `<span${cssStyleAttribute(textStyles(run.format))}>${lines(run.text)}</span>`).join('')
-    : lines(text)
+  const spansOf = (runs: readonly OfficeTableRun[]) =>
+    runs.map((run) => `<span${cssStyleAttribute(textStyles(run.format))}>${lines(run.text)}</span>`).join('')
+  const content = items?.length
+    ? withLists(
+        cellLines(cell).map(({ runs, item }) => ({
+          html: item ? `<li>${spansOf(runs)}</li>` : `<p>${spansOf(runs) || '<br>'}</p>`,
+          list: item && (item.isNumbered ? 'ol' : 'ul'),
+          level: item?.level,
+        })),
+      )
+    : richText?.length
+      ? spansOf(richText)
+      : lines(text)
   return `<td${spans}${style}>${content || '&nbsp;'}</td>`
 }
 

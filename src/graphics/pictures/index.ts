@@ -1,4 +1,5 @@
 export { withoutInkProfile } from './ink-profile'
 export { keepPhotoNotes, photoTurn } from './photo-notes'
 export { encodePng } from './png'
+export { type PictureFrame, seenPart } from './seen-part'
 export { isHeic, pictureTypeOf, type PictureType } from './type'

@@ -34,6 +34,7 @@ export {
   drawingmlCustomGeometryXml,
   parseDrawingmlCustomGeometry,
 } from './custom-geometry'
+export { cutOutline } from './cut-outline'
 export { detour, type LeavingEnd, runsThrough } from './detour'
 export type * from './drawing-element'
 export { LINE_DASHES } from './drawing-element'

@@ -2,7 +2,14 @@ import { computed, nextTick } from 'vue'
 import { editorDialogs } from '@/ui/controls'
 import { type EditorI18nHolder } from '@/ui/base'
 import { readClipboardHtmlToken } from '@/graphics/payloads'
-import { type ClipboardReadResult, dataTransferImages, readSystemClipboard, writeSystemClipboard } from '@/ui/canvas'
+import {
+  type ClipboardReadResult,
+  dataTransferImages,
+  hasVectorPictures,
+  readSystemClipboard,
+  withDrawnPictures,
+  writeSystemClipboard,
+} from '@/ui/canvas'
 import { picturesToMarkdown } from '../html/pictures'
 import { splitFrontMatter, type BlockKind, type BlockOptions, type MarkdownSelection, type TextMark } from '../model'
 import { importRichText, importToPage } from './clipboard'
@@ -38,8 +45,14 @@ const maxStyledLength = 200_000
 const arePictures = ({ html, plainText, images }: Pick<ClipboardReadResult, 'html' | 'plainText' | 'images'>) =>
   images.length > 0 && !plainText.trim() && !/<img\b[^>]*\ssrc="https?:/i.test(html)
 
+/** Previews show no vector pictures that stand in the text, and others as large as their pixels are. */
+async function richTextOf(html: string, plainText: string): Promise<string> {
+  const drawn = hasVectorPictures({ html }) ? await withDrawnPictures({ html }, 1) : { html }
+  return importRichText(drawn.html, plainText) ?? plainText
+}
+
 const markdownOf = async (read: ClipboardReadResult) =>
-  arePictures(read) ? picturesToMarkdown(read.images) : (importRichText(read.html, read.plainText) ?? read.plainText)
+  arePictures(read) ? picturesToMarkdown(read.images) : richTextOf(read.html, read.plainText)
 
 /** What the user's commands do to the text. In a read-only document they do nothing. */
 export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }: MarkdownEditingOptions) {
@@ -148,7 +161,7 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
       if (!pictures && rich === undefined) return
       event.preventDefault()
       event.stopPropagation()
-      const text = rich ?? (await pictures!)
+      const text = pictures ? await pictures : hasVectorPictures({ html }) ? await richTextOf(html, plainText) : rich!
       run(pasteCommand(content(), session.getSelection(), text))
     },
     async editFrontMatter() {

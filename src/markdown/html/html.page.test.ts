@@ -39,15 +39,15 @@ it.each([
 
 it('keeps merged cells, borders and colours as an HTML table', () => {
   const table =
-    '<table border=1><tr><td colspan=2 style="background:#abc;color:white;text-align:center">a<tr><td onclick=x style="border:0">b<td><ul><li>c</ul><td><p>d</p><p>e</p>f</table>'
-  expect(htmlToMarkdown(table).split('\n')).toEqual([
+    '<table border=1><tr><td colspan=2 style="background:#abc;text-align:center"><span style="color:white">a</span><tr><td onclick=x style="border:0">b<td><ul><li>c<ul><li>d</ul></ul><td><p>d</p><p>e</p>f</table>'
+  expect(htmlToMarkdown(table, { htmlTextColor: false }).split('\n')).toEqual([
     '<table style="border-collapse:collapse">',
     '  <tr>',
     `    <td colspan="2" style="${['top', 'right', 'bottom', 'left'].map((side) => `border-${side}:1pt solid #000000`).join(';')};background-color:#AABBCC;color:#FFFFFF;text-align:center">a</td>`,
     '  </tr>',
     '  <tr>',
     `    <td style="${['top', 'right', 'bottom', 'left'].map((side) => `border-${side}:none`).join(';')}">b</td>`,
-    expect.stringMatching(/<ul><li>c<\/li><\/ul><\/td>$/),
+    expect.stringMatching(/<ul><li>c<ul><li>d<\/li><\/ul><\/li><\/ul><\/td>$/),
     expect.stringMatching(/>d<br>e<br>f<\/td>$/),
     '  </tr>',
     '</table>',

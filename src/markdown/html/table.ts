@@ -1,6 +1,6 @@
 import { escapeHtml } from '@/ooxml'
 import { normalizeHexColor } from '@/ui/base'
-import { writeOutColors } from '@/ui/canvas'
+import { colorOfWords, writeOutColors } from '@/ui/canvas'
 import { readCssBorders, type CssBorder } from './css-values'
 import {
   htmlInlineToMarkdown,
@@ -123,7 +123,7 @@ function cellStyle(cell: HTMLElement, table: Element): string {
   const background = normalizeHexColor(cell.style?.backgroundColor || cell.getAttribute('bgcolor') || '')
   if (background) styles.push(`background-color:${background}`)
   // Without it nobody could read what stands on a dark ground.
-  const color = background && normalizeHexColor(cell.style?.color ?? '')
+  const color = background && normalizeHexColor(colorOfWords(cell))
   if (color && color !== '#000000') styles.push(`color:${color}`)
   const alignment = sideOf(cell)
   if (/^(?:left|center|right|justify)$/.test(alignment)) styles.push(`text-align:${alignment}`)
@@ -157,11 +157,24 @@ function cellPart(node: Node, options: HtmlConversionOptions): string {
   if (node.nodeType === Node.TEXT_NODE) return escapeHtml(collapse(node.textContent).trim())
   if (!isElement(node)) return ''
   const name = node.localName
-  if (name === 'ul' || name === 'ol') {
-    const items = [...node.children].filter(({ localName }) => localName === 'li')
-    return `<${name}>${items.map((item) => `<li>${safeChildren(item, options).trim()}</li>`).join('')}</${name}>`
-  }
+  if (isList(node)) return listToHtml(node, options)
   if (name === 'pre') return `<pre><code>${escapeHtml(node.textContent ?? '')}</code></pre>`
   if (/^h[1-6]$/.test(name)) return `<${name}>${safeChildren(node, options).trim()}</${name}>`
   return htmlInlineToSafeHtml(node, options)
+}
+
+const isList = (node: Node): boolean => isElement(node) && /^[uo]l$/.test(node.localName)
+
+/** Inner lists stand in the item before them, wherever a program has put them. */
+function listToHtml(list: HTMLElement, options: HtmlConversionOptions): string {
+  const items: string[] = []
+  for (const child of list.children) {
+    if (isList(child)) items.push((items.pop() ?? '') + listToHtml(child as HTMLElement, options))
+    if (child.localName !== 'li') continue
+    const words = Array.from(child.childNodes, (node) =>
+      isList(node) ? listToHtml(node as HTMLElement, options) : htmlInlineToSafeHtml(node, options),
+    )
+    items.push(words.join('').trim())
+  }
+  return `<${list.localName}>${items.map((item) => `<li>${item}</li>`).join('')}</${list.localName}>`
 }

@@ -34,7 +34,14 @@ export {
 export { offerToSystem, readSystemClipboard, writeSystemClipboard } from './clipboard/system-clipboard'
 export { offerChartPicture, withPicturedCharts } from './clipboard/chart-picture'
 export { withLostFormats } from './clipboard/written-copy'
-export { pageFont, writeOutCaptions, writeOutColors, writeOutLines, writeOutPage } from './clipboard/copied-page'
+export {
+  colorOfWords,
+  pageFont,
+  writeOutCaptions,
+  writeOutColors,
+  writeOutLines,
+  writeOutPage,
+} from './clipboard/copied-page'
 export { equationOf, writeOutEquations } from './clipboard/pasted-equations'
 export { createWrittenLists, isWrittenMarker, listOf, type PastedList, writtenListOf } from './clipboard/pasted-lists'
 export { textWithObjects } from './clipboard/text-objects'
@@ -48,4 +55,4 @@ export {
 } from './clipboard/transfer-adapters'
 export type { ElementTransferOptions, RegistryTransferOptions } from './clipboard/transfer-adapters'
 export { collectOfficeImages, convertMetafileImages } from './clipboard/payload-images'
-export { hasVectorPictures, withDrawnPictures } from './clipboard/vector-pictures'
+export { drawnPicture, hasVectorPictures, withDrawnPictures, withSeenPictures } from './clipboard/vector-pictures'

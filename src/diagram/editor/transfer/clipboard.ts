@@ -29,6 +29,7 @@ import {
   textWithObjects,
   withDrawnPictures,
   withLostFormats,
+  withSeenPictures,
   writeClipboardContentToTransfer,
   writeSystemClipboard,
 } from '@/ui/canvas'
@@ -304,7 +305,7 @@ export function useDrawingClipboard(
       parseOfficeDrawingPayload(found.custom[OFFICE_DRAWING_MIME_TYPE] ?? '') ??
       (table ? drawingOfTable(table) : drawingOfImages(linked))
     if (drawing) {
-      const converted = fittedOn(page, await elementsFromOfficeDrawing(drawing))
+      const converted = fittedOn(page, await elementsFromOfficeDrawing(await withSeenPictures(drawing)))
       return isCurrent() ? place(converted, keptOn(page, converted, at ?? editor.stage.visibleMiddle()), 0) : []
     }
     const files = linked ? await collectOfficeImages(linked) : await convertMetafileImages(found.images)
@@ -325,7 +326,7 @@ export function useDrawingClipboard(
     const parts = [
       ...(text.trim() ? [[textBoxOf(text, textRuns, isShort ? page.width / 3 : page.width * 0.75)]] : []),
       ...(await Promise.all(tables.map((one) => elementsFromOfficeDrawing(drawingOfTable(one))))),
-      ...(objects ? [await elementsFromOfficeDrawing(objects.drawing)] : []),
+      ...(objects ? [await elementsFromOfficeDrawing(await withSeenPictures(objects.drawing))] : []),
       ...pictures.map((picture) => [picture]),
     ]
     if (!parts.length || !isCurrent()) return []

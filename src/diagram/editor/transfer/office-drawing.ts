@@ -1,4 +1,10 @@
-import { canvasGeometryOf, type DrawingElement, presetOutline, translateElements } from '@/graphics/shapes'
+import {
+  canvasGeometryOf,
+  type DrawingElement,
+  presetOutline,
+  presetShapeNames,
+  translateElements,
+} from '@/graphics/shapes'
 import {
   OFFICE_DRAWING_VERSION,
   type OfficeChart,
@@ -125,6 +131,14 @@ function knownHere(element: VsdxElement): VsdxElement {
   ) as unknown as VsdxElement
 }
 
+const KNOWN_SHAPES = new Set(['rect', 'rectangle', 'textBox', ...presetShapeNames])
+
+/** The outline of a shape that drawings don't have by its name. */
+function unknownOutline({ shapeType = 'rect', width, height }: DrawingElement) {
+  const outline = KNOWN_SHAPES.has(shapeType) ? undefined : presetOutline(shapeType, width, height)
+  return outline && canvasGeometryOf(outline)
+}
+
 /** What another editor copied, as elements that can be added to a page. */
 export async function elementsFromOfficeDrawing(payload: OfficeDrawingPayload): Promise<VsdxElement[]> {
   const diagrams = payload.diagrams ?? []
@@ -155,7 +169,7 @@ export async function elementsFromOfficeDrawing(payload: OfficeDrawingPayload): 
       const line = { ...base, kind, connectorType, path: '', ...end('from', fromElementId), ...end('to', toElementId) }
       return line as unknown as VsdxConnector
     }
-    const { fillGradient, dataGraphic, shapeType = 'rect', geometry } = element
+    const { fillGradient, dataGraphic, shapeType = 'rect', geometry = unknownOutline(element) } = element
     const { opacity = 1, fillOpacity = 1, strokeOpacity = 1 } = element
     return {
       ...base,

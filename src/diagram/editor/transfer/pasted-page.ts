@@ -2,9 +2,10 @@ import { OFFICE_TABLE_VERSION, type OfficeTableCell, type OfficeTablePayload } f
 import { selectionBounds } from '@/graphics/shapes'
 import { toDataUrl } from '@/ooxml'
 import { normalizeHexColor } from '@/ui/base'
-import { convertMetafileImages, writeOutPage } from '@/ui/canvas'
+import { colorOfWords, convertMetafileImages, writeOutPage } from '@/ui/canvas'
 import type { VsdxElement, VsdxImage, VsdxShape } from '../../model'
 import { heightForText, TEXT_BOX } from '../new-elements'
+import { emphasizedText } from './pasted-text'
 
 /*
  * Copied pages on the stage of a drawing: their text in a box, below it their tables as boxes and their pictures.
@@ -63,16 +64,8 @@ export function tablesOfHtml(html: string): CopiedTables {
   return { tables, around: body.innerHTML }
 }
 
-/** The colour of all the words of a cell, which may stand at a part around them. */
-function colorOf(cell: HTMLElement, text: string): string | undefined {
-  const inner = [...cell.querySelectorAll<HTMLElement>('[style*="color"]')].findLast(
-    ({ style, textContent }) => style.color && textContent.replaceAll(/\s+/g, ' ').trim() === text,
-  )
-  return normalizeHexColor(inner?.style.color || cell.style.color)
-}
-
-/** Letters of the usual size, and the room around them. */
-const [LETTER, LINE, ROOM] = [7.5, 16, 16]
+/** Letters of the usual size, and the room beside and below them. */
+const [LETTER, LINE, BESIDE, BELOW] = [7.5, 16, 24, 12]
 
 function tableOf(table: HTMLTableElement): OfficeTablePayload {
   const textOf = (node: Node) => node.textContent!.replaceAll(/\s+/g, ' ').trim()
@@ -86,27 +79,33 @@ function tableOf(table: HTMLTableElement): OfficeTablePayload {
       for (const line of rows.slice(row, row + rowSpan)) {
         for (let under = 0; under < columnSpan; under++) line[column + under] = { text: '', covered: true }
       }
-      const text = textOf(cell)
-      const isBold = cell.localName === 'th' || text === textOf(cell.querySelector('b, strong') ?? new Text())
+      const text =
+        emphasizedText(cell.innerHTML, true)
+          ?.map((run) => run.text)
+          .join('')
+          .trim() ?? textOf(cell)
+      const isBold = cell.localName === 'th' || textOf(cell) === textOf(cell.querySelector('b, strong') ?? new Text())
       const { backgroundColor } = cell.style
       const fill = /,\s*0\)$/.test(backgroundColor) && backgroundColor.startsWith('rgba') ? '' : backgroundColor
-      const color = colorOf(cell, text)
+      const color = normalizeHexColor(colorOfWords(cell))
       const format = {
         ...(isBold && { bold: true }),
         ...(fill && { fill: normalizeHexColor(fill) }),
         ...(color && { color }),
       }
       rows[row]![column] = { text, rowSpan, columnSpan, format }
-      const width = columnSpan > 1 ? 0 : Math.min(240, text.length * LETTER + ROOM)
+      const longest = Math.max(...text.split('\n').map(({ length }) => length))
+      const width = columnSpan > 1 ? 0 : Math.min(240, longest * LETTER + BESIDE)
       columnWidthsPx[column] = Math.max(columnWidthsPx[column] ?? 64, width)
     }
   }
   const filled = rows.map((row) => Array.from(row, (cell): OfficeTableCell => cell ?? { text: '' }))
   const rowHeightsPx = filled.map((row) => {
-    const lines = row.map(({ text }, column) =>
-      Math.ceil((text.length * LETTER) / ((columnWidthsPx[column] ?? 96) - ROOM / 2)),
-    )
-    return Math.max(1, ...lines) * LINE + ROOM * 0.75
+    const lines = row.map(({ text }, column) => {
+      const room = (columnWidthsPx[column] ?? 96) - BESIDE / 2
+      return text.split('\n').reduce((sum, { length }) => sum + Math.max(1, Math.ceil((length * LETTER) / room)), 0)
+    })
+    return Math.max(1, ...lines) * LINE + BELOW
   })
   return {
     kind: 'office-table',

@@ -1,4 +1,5 @@
 import { encodeBase64, type OpenXmlPackage, readableBytes } from '@/ooxml'
+import { seenPart } from '@/graphics/pictures'
 import { numberOf, type ShapeCells } from '../sheet/shape-cells'
 import type { Placement } from './frame'
 import type { PictureFields } from './shape'
@@ -77,10 +78,13 @@ function cropped(src: string, shape: ShapeCells, { width, height }: Placement): 
     isNear(imageHeight, height, height) &&
     isNear(x, 0, width) &&
     isNear(y, 0, height)
-  if (isWhole || !width || !height || /^data:image\/(emf|wmf|tiff)/.test(src)) return undefined
-  const top = height - y - imageHeight
-  const text =
-    `<svg xmlns="http://www.w3.org/2000/svg" width="${width * 96}" height="${height * 96}" viewBox="0 0 ${width} ${height}" preserveAspectRatio="none">` +
-    `<image href="${src}" x="${x}" y="${top}" width="${imageWidth}" height="${imageHeight}" preserveAspectRatio="none"/></svg>`
-  return `data:image/svg+xml;base64,${encodeBase64(new TextEncoder().encode(text))}`
+  if (isWhole) return undefined
+  const inch = 96
+  const picture = {
+    x: x * inch,
+    y: (height - y - imageHeight) * inch,
+    width: imageWidth * inch,
+    height: imageHeight * inch,
+  }
+  return seenPart(src, { width: width * inch, height: height * inch, picture })
 }

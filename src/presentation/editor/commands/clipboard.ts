@@ -17,12 +17,14 @@ import {
   wrapClipboardHtmlWithToken,
 } from '@/graphics/payloads'
 import type { Box } from '@/graphics/shapes'
+import { toDataUrl } from '@/ooxml'
 import { beginsRightToLeft } from '@/text/scripts'
 import {
   type ClipboardAdapter,
   type ClipboardContent,
   type ClipboardReadResult,
   convertMetafileImages,
+  drawnPicture,
   createClipboardRegistry,
   hasPasteableContent,
   hasVectorPictures,
@@ -36,6 +38,7 @@ import {
   withDrawnPictures,
   withLostFormats,
   withPicturedCharts,
+  withSeenPictures,
   writeOutPage,
 } from '@/ui/canvas'
 import {
@@ -57,6 +60,7 @@ import { type DeckSelection, groupOf } from '../deck-selection'
 import { withEquation } from '../text/equations'
 import {
   isReadable,
+  listFields,
   markedRanges,
   type MarkedText,
   type PastedPicture,
@@ -78,7 +82,7 @@ import type { ArrangeCommands } from './arrange-commands'
 import { elementHtml, paragraphsHtml, slideHtml } from './element-html'
 import { type InsertCommands, pictureSize } from './insert-commands'
 import { legibleTexts } from './legible-texts'
-import { drawnRowHeights, officeDrawingOf, pastedDrawing } from './office-drawing'
+import { drawnRowHeights, officeDrawingOf, pastedDrawing, seenPicture } from './office-drawing'
 import { type CarriedCells, cellsOfHtmlTable, cellsOfOfficeTable, officeTableOf } from './office-table'
 import { portableRecords, PptxUnsupportedMediaError } from './portable-records'
 import type { SlideCommands } from './slide-commands'
@@ -510,16 +514,10 @@ export function useDeckClipboard(
         : [],
     )
     const target = { slideId, elementIds: [id] }
-    const lists = (marked.listItems ?? []).map(({ paragraphIndex, level, isNumbered, start }): EditorAction => ({
-      type: 'updateParagraphStyle',
-      ...target,
-      ranges: [{ paragraphIndex }],
-      ...(isNumbered ? { autoNumber: 'arabicPeriod' } : { bullet: true, bulletChar: '•' }),
-      ...(start !== undefined && { autoNumberStart: start }),
-      ...(level > 0 && { level }),
-      marginLeft: 24 * (level + 1),
-      indent: -24,
-    }))
+    const lists = (marked.listItems ?? []).map((item): EditorAction => {
+      const ranges = [{ paragraphIndex: item.paragraphIndex }]
+      return { type: 'updateParagraphStyle', ...target, ranges, ...listFields(item) }
+    })
     const turned = marked.text.split('\n').flatMap((line, paragraphIndex): EditorAction[] => {
       if (!beginsRightToLeft(line)) return []
       return [{ type: 'updateParagraphStyle', ...target, ranges: [{ paragraphIndex }], rtl: true }]
@@ -628,7 +626,10 @@ export function useDeckClipboard(
     if (await registry.paste(found, context('paste', deck.document.value))) return true
     const images = parseOfficeImagesPayload(found.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
     const drawing = parseOfficeDrawingPayload(found.custom[OFFICE_DRAWING_MIME_TYPE] ?? '') ?? drawingOfImages(images)
-    if (drawing) return pasteDrawing(slideId, await withPicturedCharts(drawing))
+    if (drawing) {
+      const seen = await withSeenPictures(drawing, ['elements', 'diagrams'])
+      return pasteDrawing(slideId, await withPicturedCharts(seen))
+    }
     const table = parseOfficeTablePayload(found.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
     if (table?.rows.length) return pasteCells(cellsOfOfficeTable(table), table.columnWidthsPx)
     const objects = textWithObjects(found)
@@ -702,7 +703,11 @@ export function useDeckClipboard(
     const url = (loaded && loaded.url) || (src && (parts?.source.assetUrl?.(src) ?? src))
     if (!url) return undefined
     try {
-      const picture = await createImageBitmap(await (await fetch(url)).blob())
+      const blob = await (await fetch(url)).blob()
+      const source = toDataUrl(new Uint8Array(await blob.arrayBuffer()), blob.type)
+      const seen = seenPicture({ ...only, src: source })
+      if (seen !== source) return await (await fetch((await drawnPicture(seen, only)).src)).blob()
+      const picture = await createImageBitmap(blob)
       const canvas = new OffscreenCanvas(picture.width, picture.height)
       canvas.getContext('2d')!.drawImage(picture, 0, 0)
       return await canvas.convertToBlob({ type: 'image/png' })

@@ -3,6 +3,7 @@ import { withLists } from '@/graphics/payloads'
 import { escapeHtml } from '@/ooxml'
 import { equationHtml } from '@/text/equations'
 import { isLostOn } from './legible-texts'
+import { seenPicture } from './office-drawing'
 import { paragraphText, type PptxElement, type PptxParagraph, type PptxRun } from '../../model'
 
 function runHtml(
@@ -50,7 +51,8 @@ export const paragraphsHtml = (paragraphs: readonly PptxParagraph[], ground?: st
 export function elementHtml(element: PptxElement): string {
   if (element.type === 'text') return paragraphsHtml(element.paragraphs)
   if (element.type === 'image' && element.src) {
-    const { src, description = '', width, height } = element
+    const { description = '', width, height } = element
+    const src = seenPicture(element)
     const size = `width="${Math.round(width)}" height="${Math.round(height)}"`
     return `<p><img src="${escapeHtml(src)}" alt="${escapeHtml(description)}" ${size}></p>`
   }

@@ -146,6 +146,17 @@ test('other editors get colours of six digits with their opacity, and pictures t
   expect(deck.saved().model.slides[1]!.elements.at(-2)).toMatchObject({ fill: 'rgba(255, 0, 0, 0.5)' })
 })
 
+test('pictures go as they are seen, and shapes as they point', () => {
+  const src = 'data:image/png;base64,AA=='
+  const picture = { ...box, id: '2', type: 'image', src, crop: { left: 0.5 }, shapeType: 'ellipse' } as const
+  const arrow = { ...box, id: '3', type: 'shape', shapeType: 'rightArrow', flipH: true } as const
+  const [cut, turned] = officeDrawingOf([picture, arrow], size)!.elements
+  expect(cut).toMatchObject({ kind: 'image', shapeType: 'ellipse' })
+  const svg = atob(cut!.src!.replace(/^data:image\/svg\+xml;base64,/, ''))
+  expect(svg).toContain(`x="${-box.width}" y="0" width="${2 * box.width}" height="${box.height}"`)
+  expect(turned!.geometry!.paths[0]!.transform).toMatch(/scale\(-1 1\)$/)
+})
+
 test('links of words and shapes come along, those within a document stay behind', () => {
   const textRuns = [{ text: 'See ' }, { text: 'here', hyperlink: 'https://example.org/a' }]
   const deck = Deck.create()

@@ -10,6 +10,7 @@ import {
   type Box,
   canvasGeometryOf,
   customGeometryOf,
+  cutOutline,
   type DrawingElement,
   type DrawingGradient,
   type DrawingTextFormat,
@@ -17,6 +18,7 @@ import {
   presetOutline,
   scaleWithText,
 } from '@/graphics/shapes'
+import { seenPart } from '@/graphics/pictures'
 import { createDrawingmlSmartArt, portableSmartArt, requestOfPortableSmartArt } from '@/graphics/smartart'
 import { normalizeHexColor } from '@/ui/base'
 import {
@@ -30,6 +32,7 @@ import {
   type PptxDiagramElement,
   type PptxElement,
   type PptxGradient,
+  type PptxImageElement,
   type PptxLineEnd,
   type PptxPaint,
   type PptxParagraph,
@@ -40,7 +43,7 @@ import {
   type PptxTextElement,
   withEnds,
 } from '../../model'
-import { autoNumberLabels, showsBullet } from '../../render'
+import { autoNumberLabels, croppedBox, showsBullet } from '../../render'
 import { measureText } from '../../session'
 import { legibleTexts } from './legible-texts'
 
@@ -80,6 +83,10 @@ const textFormat = ({
     color: plainColor(color),
   })
 
+/** What a run doesn't say, it has from the first one. */
+const PLAIN: DrawingTextFormat = { bold: false, italic: false, underline: 'none' }
+const runFormat = (run: PptxRunStyle): DrawingTextFormat => ({ ...PLAIN, ...textFormat(run) })
+
 /** Of these fonts the letters are pictures. */
 const PICTURE_FONTS = /wingdings|webdings|symbol/i
 
@@ -100,7 +107,7 @@ export function markersOf(paragraphs: readonly PptxParagraph[]): readonly string
 /** The line of a link runs below its letters only. */
 function markerFormat({ runs: [first] }: PptxParagraph): DrawingTextFormat {
   const { underline: _, strikethrough: __, ...format } = textFormat(first ?? {})
-  return format
+  return { ...PLAIN, ...format }
 }
 
 function textOf({
@@ -117,7 +124,7 @@ function textOf({
   const runs = paragraphs.flatMap((paragraph, index) => [
     { text: (index > 0 ? '\n' : '') + markers[index]!, format: markerFormat(paragraph) },
     ...paragraph.runs.map((run) =>
-      defined({ text: run.text, format: textFormat(run), hyperlink: portableLink(run.hyperlink) }),
+      defined({ text: run.text, format: runFormat(run), hyperlink: portableLink(run.hyperlink) }),
     ),
   ])
   const textRuns = runs.filter(({ text }) => text !== '')
@@ -148,13 +155,67 @@ function boxOfText(element: PptxTextElement): Pick<DrawingElement, 'y' | 'height
 const fontScaleOf = ({ autoFit }: Partial<Pick<PptxTextElement, 'autoFit'>>): number =>
   autoFit?.type === 'normal' ? (autoFit.fontScale ?? 100) / 100 : 1
 
+/** What is seen of a picture: other editors know no crop. */
+function seenSource(
+  src: string,
+  { width, height, flipH, flipV }: PptxElement,
+  { crop, fillRect }: Pick<PptxImageElement, 'crop' | 'fillRect'>,
+): string {
+  const isCut = [crop, fillRect].some((rect) => Object.values(rect ?? {}).some((side) => side !== 0))
+  if (!isCut && !flipH && !flipV) return src
+  const whole = croppedBox(crop, fillRect)
+  const picture = {
+    x: whole.left * width,
+    y: whole.top * height,
+    width: whole.width * width,
+    height: whole.height * height,
+  }
+  return seenPart(src, defined({ width, height, picture, flipH, flipV })) ?? src
+}
+
+/** The same for programs that take one picture and nothing else. */
+export function seenPicture(element: PptxImageElement): string {
+  const { src = '', width, height } = element
+  const seen = seenSource(src, element, element)
+  const outline = cutOutline({ ...outlineFields(element), width, height })
+  return (outline && seenPart(seen, { width, height, outline })) ?? seen
+}
+
+/** These look the same in a mirror. */
+const EVEN = /^(?:rect|roundRect|ellipse|diamond|line)$/
+
+/** The outline of a shape or picture, written out where it isn't the usual one of its name. */
+function outlineFields({
+  shapeType,
+  shapeAdjustments = [],
+  customGeometry,
+  width,
+  height,
+  flipH,
+  flipV,
+}: PptxTextElement | PptxShapeElement | PptxImageElement): Pick<DrawingElement, 'shapeType' | 'geometry'> {
+  const isFlipped = (flipH || flipV) && (customGeometry !== undefined || !EVEN.test(shapeType ?? 'rect'))
+  const isOwn = shapeType !== undefined && (isFlipped || shapeAdjustments.length > 0)
+  const outline = customGeometry ?? (isOwn && presetOutline(shapeType, width, height, shapeAdjustments))
+  if (!outline) return defined({ shapeType })
+  const geometry = canvasGeometryOf(outline)
+  if (!isFlipped) return defined({ shapeType, geometry })
+  const corner = `translate(${flipH ? geometry.width : 0} ${flipV ? geometry.height : 0})`
+  const transform = `${corner} scale(${flipH ? -1 : 1} ${flipV ? -1 : 1})`
+  return defined({
+    shapeType,
+    geometry: { ...geometry, paths: geometry.paths.map((path) => ({ ...path, transform })) },
+  })
+}
+
 /** A picture in a shape goes as a picture with the shape's outline, its words as a box over it. */
 function drawingElements(element: PptxElement): DrawingElement[] {
   const drawn = drawingElement(element)
   const { fillImage } = element as PptxPaint
   if (drawn?.kind !== 'shape' || !fillImage?.src) return drawn ? [drawn] : []
   const { text, textRuns: _runs, textFormat: _format, fill: _fill, fillGradient: _gradient, ...look } = drawn
-  const picture: DrawingElement = { ...look, kind: 'image', src: fillImage.src, altText: '' }
+  const src = seenSource(fillImage.src, element, fillImage)
+  const picture: DrawingElement = { ...look, kind: 'image', src, altText: '' }
   const words = { ...drawn, id: `${drawn.id}-text`, fill: 'none', stroke: 'none', fillGradient: undefined }
   return [picture, ...(text ? [words] : [])].map(defined)
 }
@@ -173,7 +234,11 @@ function drawingElement(element: PptxElement): DrawingElement | undefined {
   })
   if (element.type === 'image') {
     const { src, description, title } = element
-    return src ? { ...common, kind: 'image', src, altText: description ?? title ?? name ?? '', ...stroke } : undefined
+    const frame = outlineFields(element)
+    const altText = description ?? title ?? name ?? ''
+    return src
+      ? { ...common, kind: 'image', src: seenSource(src, element, element), altText, ...frame, ...stroke }
+      : undefined
   }
   if (element.type === 'shape' && element.connector) {
     const { type, start, end } = element.connector
@@ -197,15 +262,13 @@ function drawingElement(element: PptxElement): DrawingElement | undefined {
     })
   }
   const isBox = element.type === 'text' && element.isTextBox
-  const { shapeType, shapeAdjustments, customGeometry } = element
-  const isAdjusted = shapeType !== undefined && shapeAdjustments !== undefined && shapeAdjustments.length > 0
-  const outline = customGeometry ?? (isAdjusted && presetOutline(shapeType, width, height, shapeAdjustments))
+  const { shapeType, geometry } = outlineFields(element)
   const fill = element.fillGradient?.stops[0]?.color ?? element.fill ?? 'none'
   return defined({
     ...common,
     kind: 'shape' as const,
     shapeType: shapeType ?? (isBox ? 'textBox' : 'rect'),
-    geometry: outline ? canvasGeometryOf(outline) : undefined,
+    geometry,
     fill: plainColor(fill),
     fillOpacity: opacityOfColor(fill),
     fillGradient: element.fillGradient && sharedGradient(element.fillGradient),
@@ -426,7 +489,8 @@ function elementOf(drawn: DrawingElement, shapes: ReadonlyMap<string, PptxElemen
   const common = defined({ id, name, hidden, x, y, width, height, opacity, hyperlink })
   if (kind === 'image') {
     const { src, altText: description } = drawn
-    const frame = shapeType && isPptxShapeName(shapeType) ? { shapeType } : {}
+    const customGeometry = customGeometryOf(drawn.geometry)
+    const frame = customGeometry ? { customGeometry } : shapeType && isPptxShapeName(shapeType) ? { shapeType } : {}
     return defined({ ...common, ...frame, type: 'image', rotation, src, description, sourceMode: 'embed' } as const)
   }
   if (kind === 'connector') return connectorOf(drawn, common, shapes)

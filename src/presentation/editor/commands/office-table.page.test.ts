@@ -1,5 +1,14 @@
 import { expect, test } from 'vitest'
-import { cellsOfHtmlTable } from './office-table'
+import { cellsOfHtmlTable, cellsOfOfficeTable, officeTableOf } from './office-table'
+
+test('lists in cells go to other editors and come back', () => {
+  const cells = [[{ text: [{ runs: [{ text: 'For' }] }, { level: 1, bullet: true, runs: [{ text: 'tea' }] }] }]]
+  const { rows } = officeTableOf(cells)
+  expect(rows[0]![0]).toMatchObject({ text: 'For\n• tea', items: [{ line: 1, mark: '• ' }] })
+  const [first, item] = cellsOfOfficeTable({ kind: 'office-table', version: 1, rows })[0]![0]!.text!
+  expect(first).toEqual({ runs: [{ text: 'For' }] })
+  expect(item).toMatchObject({ level: 1, bulletChar: '•', runs: [{ text: 'tea' }] })
+})
 
 test('a table of a spreadsheet keeps its colours, emphasis and merged cells', () => {
   const html = `<html><head><style><!--

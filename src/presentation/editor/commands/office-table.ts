@@ -1,8 +1,23 @@
-import type { OfficeTableBorder, OfficeTableCell, OfficeTableCellFormat, OfficeTablePayload } from '@/graphics/payloads'
+import {
+  cellItems,
+  cellLines,
+  type OfficeTableBorder,
+  type OfficeTableCell,
+  type OfficeTableCellFormat,
+  type OfficeTablePayload,
+} from '@/graphics/payloads'
 import { pageFont } from '@/ui/canvas'
 import { paragraphText, type PptxCellBorder, type PptxParagraph, type PptxRun, type PptxTableCell } from '../../model'
 import { markersOf } from './office-drawing'
-import { hexOf, type MarkedText, pointsOf, readPastedHtml } from '../text/pasted-text'
+import {
+  hexOf,
+  listFields,
+  type ListItem,
+  type MarkedText,
+  pointsOf,
+  readPastedHtml,
+  type TextMark,
+} from '../text/pasted-text'
 
 /** Cells on their way from or to another table; what they leave open comes from the table's style. */
 export type CarriedCell = Partial<PptxTableCell>
@@ -33,8 +48,14 @@ function officeCell(cell: PptxTableCell): OfficeTableCell {
   const first = text.flatMap(({ runs }) => runs)[0]
   const align = ALIGNMENTS[text[0]?.align as keyof typeof ALIGNMENTS]
   const markers = markersOf(text)
+  const paragraphs = text.map((paragraph, index) => {
+    const { level = 0, autoNumber } = paragraph
+    const mark = markers[index]!
+    return { text: mark + paragraphText(paragraph), mark, level, isNumbered: autoNumber !== undefined }
+  })
   return {
-    text: text.map((paragraph, index) => markers[index]! + paragraphText(paragraph)).join('\n'),
+    text: paragraphs.map((paragraph) => paragraph.text).join('\n'),
+    ...cellItems(paragraphs),
     ...(rowSpan > 1 && { rowSpan }),
     ...(colSpan > 1 && { columnSpan: colSpan }),
     ...((merged || hMerge || vMerge) && { covered: true }),
@@ -78,9 +99,13 @@ const given = <T extends object>(fields: T) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined && value !== false))
 
 /** Marked text as paragraphs. What it doesn't say comes from the table that it is put into. */
-function paragraphsOf({ text, marks }: MarkedText, look: Look, align: PptxParagraph['align']): PptxParagraph[] {
+function paragraphsOf(
+  { text, marks, listItems }: MarkedText,
+  look: Look,
+  align: PptxParagraph['align'],
+): PptxParagraph[] {
   let position = 0
-  return text.split('\n').map((line) => {
+  return text.split('\n').map((line, paragraphIndex) => {
     const [from, to] = [position, position + line.length]
     position = to + 1
     const inside = marks.filter(({ start, end }) => start < to && end > from)
@@ -94,7 +119,8 @@ function paragraphsOf({ text, marks }: MarkedText, look: Look, align: PptxParagr
         ...fields,
       ) as PptxRun
     })
-    return { runs, ...(align && { align }) }
+    const item = listItems?.find((one) => one.paragraphIndex === paragraphIndex)
+    return { runs, ...(align && { align }), ...(item && listFields(item)) }
   })
 }
 
@@ -132,20 +158,27 @@ const isNumber = (text: string) => /^[-+(]?\p{Sc}?\s?\d[\d.,\s'’]*(?:%|\p{Sc})
 
 export const cellsOfOfficeTable = ({ rows, source }: OfficeTablePayload): CarriedCells =>
   rows.map((row) =>
-    row.map(({ text, rowSpan = 1, columnSpan = 1, format = {}, richText, valueType }): CarriedCell => {
+    row.map((cell): CarriedCell => {
+      const { text, rowSpan = 1, columnSpan = 1, format = {}, valueType } = cell
       const { fill, borders = {} } = format
       const isRight = source === 'xlsx' && valueType !== 'string' && !format.horizontalAlign && isNumber(text)
       const align = isRight ? 'r' : alignOf(format.horizontalAlign)
       const vertical = verticalOf(format.verticalAlign)
       let whole = ''
-      const marks = (richText ?? []).map((run) => {
-        const start = whole.length
-        whole += run.text
-        return { start, end: whole.length, fields: given(lookOf(run.format ?? {})) }
-      })
+      const marks: TextMark[] = []
+      const listItems: ListItem[] = []
+      for (const [paragraphIndex, { runs, item }] of cellLines(cell).entries()) {
+        if (paragraphIndex > 0) whole += '\n'
+        if (item) listItems.push({ paragraphIndex, level: item.level ?? 0, isNumbered: item.isNumbered === true })
+        for (const run of runs) {
+          const start = whole.length
+          whole += run.text
+          marks.push({ start, end: whole.length, fields: given(lookOf(run.format ?? {})) })
+        }
+      }
       const look = legible(lookOf(format), fill)
       return {
-        text: paragraphsOf(richText?.length ? { text: whole, marks } : { text, marks: [] }, look, align),
+        text: paragraphsOf({ text: whole, marks, listItems }, look, align),
         ...(rowSpan > 1 && { rowSpan }),
         ...(columnSpan > 1 && { colSpan: columnSpan }),
         ...(fill && { fill }),

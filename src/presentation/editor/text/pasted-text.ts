@@ -42,6 +42,15 @@ export interface ListItem {
   readonly start?: number
 }
 
+/** What makes a paragraph that item. */
+export const listFields = ({ level, isNumbered, start }: ListItem) => ({
+  ...(isNumbered ? { autoNumber: 'arabicPeriod' } : { bullet: true, bulletChar: '•' }),
+  ...(start !== undefined && { autoNumberStart: start }),
+  ...(level > 0 && { level }),
+  marginLeft: 24 * (level + 1),
+  indent: -24,
+})
+
 function pictureOf(image: Element): PastedPicture | undefined {
   const src = image.getAttribute('src') ?? ''
   if (!/^data:image\/(?:png|jpeg|gif|webp|bmp|svg\+xml);base64,/i.test(src)) return undefined

@@ -38,6 +38,7 @@ import {
   textWithObjects,
   withDrawnPictures,
   withLostFormats,
+  withSeenPictures,
   writeClipboardContentToTransfer,
   writeSystemClipboard,
 } from '@/ui/canvas'
@@ -878,7 +879,9 @@ export function useGridClipboard(
       (isOwnText(read) ? stored!.object : undefined)
     if (object) return pasteObject(object)
     const named = parseOfficeImagesPayload(read.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
-    const drawing = parseOfficeDrawingPayload(read.custom[OFFICE_DRAWING_MIME_TYPE] ?? '') ?? drawingOfImages(named)
+    const portable = parseOfficeDrawingPayload(read.custom[OFFICE_DRAWING_MIME_TYPE] ?? '') ?? drawingOfImages(named)
+    const drawing = portable && (await withSeenPictures(portable))
+    if (!isCurrent()) return false
     const clicked = objects?.clicked.value
     // The cells behind a chart aren't meant, but other objects find a place below it.
     if (clicked) {
@@ -909,7 +912,7 @@ export function useGridClipboard(
       const isPasted = mixed.text.plainText !== '' && (await paste(mixed.text))
       const { start, end } = selection.range.value
       const place = isPasted ? { row: end.row + 2, column: start.column } : start
-      return pasteDrawing(mixed.drawing, place, { continuesStep: isPasted })
+      return pasteDrawing(await withSeenPictures(mixed.drawing), place, { continuesStep: isPasted })
     }
     const fromHtml = readSpreadsheetHtmlTable(read.html)
     if (fromHtml) {

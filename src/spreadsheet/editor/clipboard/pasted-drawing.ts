@@ -122,7 +122,10 @@ function elementAction(
   const common = { ...(name && { name }), ...(groupId && { groupId }), anchor }
   if (kind === 'image') {
     if (!src?.startsWith('data:')) return undefined
-    return { type: 'drawing.image.add', sheet, data: src, options: { ...common, ...(altText && { altText }) } }
+    const { opacity = 1, rotation } = element
+    const style = { ...(opacity < 1 && { opacity }), ...(rotation && { rotation }) }
+    const options = { ...common, ...(altText && { altText }), ...(Object.keys(style).length > 0 && { style }) }
+    return { type: 'drawing.image.add', sheet, data: src, options }
   }
   const outline = line?.outline ?? element.customGeometry ?? customGeometryOf(geometry) ?? outlineOf(element)
   const options = {

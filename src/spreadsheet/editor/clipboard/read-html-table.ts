@@ -169,11 +169,19 @@ function readTable(table: HTMLTableElement): { cells: CellInput[][]; merges: Cop
 const BLOCKS = /^(?:P|DIV|LI|H[1-6]|TR)$/
 const PARAGRAPHS = /^(?:ADDRESS|ARTICLE|BLOCKQUOTE|DD|DIV|DL|DT|FIGURE|H[1-6]|HR|LI|OL|P|PRE|SECTION|UL)$/
 
+/** A list within an item begins below the item's words. */
+function isBelowWords({ nodeName, previousSibling: before }: Node): boolean {
+  return (
+    /^[UO]L$/.test(nodeName) && before !== null && !BLOCKS.test(before.nodeName) && before.textContent!.trim() !== ''
+  )
+}
+
 /** What a cell says, with its line breaks. */
 function textOf(node: Node): string {
   if (node.nodeType === Node.TEXT_NODE) return (node.nodeValue ?? '').replaceAll(/[ \t\r\n]+/g, ' ')
   if (node.nodeName === 'BR') return '\n'
   const text = Array.from(node.childNodes, textOf).join('')
+  if (isBelowWords(node)) return `\n${text}`
   return BLOCKS.test(node.nodeName) ? `${text.trim()}\n` : text
 }
 
@@ -236,6 +244,7 @@ function runsOf(parent: Element, font: CellFont): Run[] {
   }
   for (const node of parent.childNodes) {
     if (node instanceof Element && node.nodeName !== 'BR') {
+      if (isBelowWords(node)) add({ text: '\n', font })
       for (const run of runsOf(node, fontOf(node, font))) add(run)
       if (BLOCKS.test(node.nodeName)) add({ text: '\n', font })
     } else if (textOf(node)) add({ text: clean(textOf(node)), font })

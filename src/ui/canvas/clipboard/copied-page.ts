@@ -168,3 +168,13 @@ export function writeOutLines(page: ParentNode): void {
     }
   }
 }
+
+const plainly = (node: Node) => node.textContent!.replaceAll(/\s+/g, ' ').trim()
+
+/** The colour of all the words of a cell, which may stand at parts within it. */
+export function colorOfWords(cell: HTMLElement): string {
+  const text = plainly(cell)
+  const colored = [...cell.querySelectorAll<HTMLElement>('[style*="color"]')].filter(({ style }) => style.color)
+  const inner = colored.findLast((one) => plainly(one) === text)
+  return inner?.style.color || cell.style.color
+}

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { hasVectorPictures, withDrawnPictures } from './vector-pictures'
+import { toDataUrl } from '@/ooxml'
+import { hasVectorPictures, withDrawnPictures, withSeenPictures } from './vector-pictures'
 
 test('vector pictures of a copied page come as pixels, as large as they were shown', async () => {
   const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20"><rect width="40" height="20"/></svg>'
@@ -14,4 +15,20 @@ test('vector pictures of a copied page come as pixels, as large as they were sho
     ['data:image/svg+xml', 0, 0],
   ])
   expect(hasVectorPictures({ html: '<p>data:image/svg</p>' })).toBe(false)
+})
+
+test('where pictures fill their boxes, what is cut off of them lets through', async () => {
+  const canvas = new OffscreenCanvas(4, 4)
+  canvas.getContext('2d')!.fillRect(0, 0, 4, 4)
+  const src = toDataUrl(new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer()), 'image/png')
+  const picture = { id: 'a', kind: 'image', x: 0, y: 0, width: 40, height: 20, src, shapeType: 'ellipse' } as const
+  const drawing = { kind: 'office-drawing', version: 1, elements: [picture] } as const
+  expect((await withSeenPictures(drawing, ['elements'])).elements).toEqual([picture])
+  const [seen] = (await withSeenPictures(drawing)).elements
+  expect(seen).not.toHaveProperty('shapeType')
+  const drawn = await createImageBitmap(await (await fetch(seen!.src!)).blob())
+  const context = new OffscreenCanvas(drawn.width, drawn.height).getContext('2d')!
+  context.drawImage(drawn, 0, 0)
+  const alphaAt = (x: number, y: number) => context.getImageData(x * drawn.width, y * drawn.height, 1, 1).data[3]
+  expect([alphaAt(0, 0), alphaAt(0.5, 0.5)]).toEqual([0, 255])
 })

@@ -1,4 +1,7 @@
+import type { OfficeDrawingPayload } from '@/graphics/payloads'
+import { seenPart } from '@/graphics/pictures'
 import { svgSource } from '@/graphics/pictures/view'
+import { cutOutline, type DrawingElement } from '@/graphics/shapes'
 import type { ClipboardReadResult } from './clipboard-content'
 
 const VECTOR = 'img[src^="data:image/svg+xml" i]'
@@ -8,21 +11,31 @@ const LARGEST = 4096
 /** Sharp enough for paper. */
 const DENSITY = 3
 
-async function draw(image: HTMLImageElement): Promise<void> {
-  const source = image.getAttribute('src')!
+/** The pixels of a vector picture, and how large it is shown: as `asked`, else by its own size. */
+export async function drawnPicture(
+  source: string,
+  asked: { readonly width?: number; readonly height?: number },
+  most = DENSITY,
+) {
   const drawn = new Image()
   drawn.src = await svgSource(await (await fetch(source)).blob())
   await drawn.decode()
-  const size = (name: 'width' | 'height') =>
-    Number.parseFloat(image.style[name] || (image.getAttribute(name) ?? '')) || undefined
-  const [own, asked] = [{ width: drawn.naturalWidth || 300, height: drawn.naturalHeight || 150 }, size('width')]
-  const width = asked ?? own.width
-  const height = (asked && size('height')) || (width * own.height) / own.width
-  const density = Math.min(DENSITY, LARGEST / width, LARGEST / height)
+  const own = { width: drawn.naturalWidth || 300, height: drawn.naturalHeight || 150 }
+  const width = asked.width ?? own.width
+  const height = (asked.width && asked.height) || (width * own.height) / own.width
+  const density = Math.min(most, LARGEST / width, LARGEST / height)
   const canvas = document.createElement('canvas')
   Object.assign(canvas, { width: Math.ceil(width * density), height: Math.ceil(height * density) })
   canvas.getContext('2d')!.drawImage(drawn, 0, 0, canvas.width, canvas.height)
-  image.src = canvas.toDataURL('image/png')
+  return { src: canvas.toDataURL('image/png'), width, height }
+}
+
+async function draw(image: HTMLImageElement, density?: number): Promise<void> {
+  const size = (name: 'width' | 'height') =>
+    Number.parseFloat(image.style[name] || (image.getAttribute(name) ?? '')) || undefined
+  const asked = { width: size('width'), height: size('height') } as { width?: number; height?: number }
+  const { src, width, height } = await drawnPicture(image.getAttribute('src')!, asked, density)
+  image.src = src
   image.setAttribute('width', String(Math.round(width)))
   image.setAttribute('height', String(Math.round(height)))
   image.style.removeProperty('width')
@@ -33,11 +46,52 @@ type Copied = Pick<ClipboardReadResult, 'html'>
 
 export const hasVectorPictures = ({ html }: Copied): boolean => /<img\b[^>]*data:image\/svg/i.test(html)
 
-/** What was copied, with drawn pixels for its vector pictures: not every document can hold these. */
-export async function withDrawnPictures<Read extends Copied>(read: Read): Promise<Read> {
+/**
+ * What was copied, with drawn pixels for its vector pictures: not every document can hold these. `density` is how many
+ * pixels stand for one on the screen.
+ */
+export async function withDrawnPictures<Read extends Copied>(read: Read, density?: number): Promise<Read> {
   const page = new DOMParser().parseFromString(read.html, 'text/html')
   const images = [...page.querySelectorAll<HTMLImageElement>(VECTOR)].slice(0, MOST_PICTURES)
   // One that can't be drawn is left as it is, and out by whoever can't hold it.
-  await Promise.all(images.map((image) => draw(image).catch(() => undefined)))
+  await Promise.all(images.map((image) => draw(image, density).catch(() => undefined)))
   return { ...read, html: page.documentElement.outerHTML }
+}
+
+/** What is seen of a picture, as pixels. Without its outline it fills its box. */
+async function asSeen(element: DrawingElement, keepsOutline: boolean): Promise<DrawingElement> {
+  const { kind, src, width, height, stroke, strokeWidth = 1 } = element
+  if (kind !== 'image' || !src) return element
+  const outline = keepsOutline ? undefined : cutOutline(element)
+  const line = stroke && stroke !== 'none' && { color: stroke, width: strokeWidth }
+  const cut = outline && seenPart(src, { width, height, outline, ...(line && { line }) })
+  if (!cut && !/^data:image\/svg/i.test(src)) return element
+  // One that can't be drawn is left as it is.
+  const drawn = await drawnPicture(cut ?? src, { width, height }).catch(() => undefined)
+  if (!drawn) return element
+  const { geometry: _outline, shapeType: _shape, stroke: _line, strokeWidth: _width, ...plain } = element
+  return { ...(cut ? plain : element), src: drawn.src }
+}
+
+type Part = 'elements' | 'diagrams'
+
+/**
+ * A drawing with pixels for its vector pictures, and without what was cut off of pictures. `outlined` are the parts whose
+ * pictures may be round in the document that they come to; elsewhere each fills its box.
+ */
+export async function withSeenPictures(
+  drawing: OfficeDrawingPayload,
+  outlined: readonly Part[] = [],
+): Promise<OfficeDrawingPayload> {
+  const seen = (elements: readonly DrawingElement[], part: Part) =>
+    Promise.all(elements.map((element) => asSeen(element, outlined.includes(part))))
+  const diagrams = (drawing.diagrams ?? []).map(async (diagram) => {
+    const { shapes } = diagram
+    return shapes ? { ...diagram, shapes: await seen(shapes, 'diagrams') } : diagram
+  })
+  return {
+    ...drawing,
+    elements: await seen(drawing.elements, 'elements'),
+    ...(diagrams.length > 0 && { diagrams: await Promise.all(diagrams) }),
+  }
 }

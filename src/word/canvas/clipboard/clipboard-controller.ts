@@ -20,6 +20,7 @@ import {
   withDrawnPictures,
   withLostFormats,
   withPicturedCharts,
+  withSeenPictures,
   writeClipboardContentToTransfer,
 } from '@/ui/canvas'
 import {
@@ -296,7 +297,8 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
         return insertFragment(adopted.fragment, selection, at, plain(plainText), adopted.mediaAssets)
       }
       if (drawing) {
-        const pasted = officeDrawingToFragment((await withPicturedCharts(drawing)) as never)
+        const seen = await withSeenPictures(drawing, ['diagrams'])
+        const pasted = officeDrawingToFragment((await withPicturedCharts(seen)) as never)
         const blocks = mapInlineNodes(pasted.blocks, (node) =>
           node.type === 'inlineDrawing' && !node.advancedObject ? withRoomForTexts(document, node) : node,
         )

@@ -69,6 +69,15 @@ describe('tables', () => {
     })
   })
 
+  it('tell the items of lists in their cells', () => {
+    const item = { ...createParagraph('i', 'tea'), format: { listType: 'bullet' } } as const
+    const rows = [{ id: 'r', cells: [{ id: 'c', blocks: [createParagraph('p', 'For'), item] }] }]
+    expect(fragmentAsOfficeTable(fragment({ id: 't', type: 'table', rows }))!.rows[0]![0]).toMatchObject({
+      text: 'For\n• tea',
+      items: [{ line: 1, mark: '• ', level: 0, isNumbered: false }],
+    })
+  })
+
   it('give nothing beside text or another table', () => {
     expect(fragmentAsOfficeTable(fragment(table, createParagraph('p', 'text')))).toBeUndefined()
     expect(fragmentAsOfficeTable(fragment(table, table))).toBeUndefined()

@@ -1,4 +1,5 @@
 import { isChartMarkup, type NewChart, portableChartMarkup } from '@/graphics/charts'
+import { cellItems, type OfficeTableItem } from '@/graphics/payloads'
 import { type Box, type DrawingElement, scaleWithText, selectionBounds, translateElements } from '@/graphics/shapes'
 import {
   type DiagramData,
@@ -12,13 +13,15 @@ import type { WordDrawingElement } from '../records/drawing'
 import type { TextFormat } from '../records/format'
 import { childrenOf, type DrawingNode, type InlineNode, type PictureNode } from '../records/inline'
 import type { WordStyle } from '../records/style'
+import { resolveParagraphFormats } from '../looks/style-cascade'
 import { cssColor } from '../render/html'
+import { seenPicture } from '../render/seen-picture'
 import { tableCellGrid } from '../structure'
 import { mapInlineNodes } from '../text/map-nodes'
 import { blockPlainText, inlinePlainText } from '../text/text'
 import type { ClipboardFragment } from './fragment'
 import { pastedElement } from './pasted-element'
-import { portableElement } from './portable-element'
+import { markOf, portableElement } from './portable-element'
 
 /*
  * The portable records in which editors of the suite hand tables, pictures and drawings to each other. Each travels as
@@ -53,6 +56,7 @@ export interface PortableCell {
   readonly columnSpan?: number
   /** Lies under a merged cell. */
   readonly covered?: true
+  readonly items?: readonly OfficeTableItem[]
   /** Only where the letters differ. */
   readonly richText?: readonly { readonly text: string; readonly format?: PortableTextFormat }[]
   readonly format?: PortableTextFormat & {
@@ -70,7 +74,9 @@ export interface PortableTable extends PayloadOf<'office-table'> {
 }
 
 export interface PortableImages extends PayloadOf<'office-images'> {
-  readonly images: readonly (Pick<PictureNode, 'altText' | 'widthPx' | 'heightPx'> & { readonly src: string })[]
+  readonly images: readonly (Pick<PictureNode, 'altText' | 'widthPx' | 'heightPx' | 'rotation'> & {
+    readonly src: string
+  })[]
 }
 
 interface Framed {
@@ -106,7 +112,7 @@ const DEFAULT_COLUMN = 80
 const DEFAULT_ROW = 24
 
 /** The one table of a fragment; nothing when there is text beside it. */
-export function fragmentAsOfficeTable({ blocks }: ClipboardFragment): PortableTable | undefined {
+export function fragmentAsOfficeTable({ blocks, styles = [] }: ClipboardFragment): PortableTable | undefined {
   const tables = blocks.filter((block) => block.type === 'table')
   const hasText = blocks.some((block) => block.type !== 'table' && blockPlainText(block).trim())
   const [table] = tables
@@ -115,14 +121,14 @@ export function fragmentAsOfficeTable({ blocks }: ClipboardFragment): PortableTa
     kind: 'office-table',
     version: 1,
     source: 'docx',
-    rows: portableRows(table),
+    rows: portableRows(table, styles),
     columnWidthsPx: (table.columns ?? []).map(({ width }) => lengthPx(width) ?? DEFAULT_COLUMN),
     rowHeightsPx: table.rows.map(({ height }) => lengthPx(height) ?? DEFAULT_ROW),
   }
 }
 
 /** A full grid: readers tell a cell's column by its place in the row. */
-function portableRows(table: TableBlock): PortableCell[][] {
+function portableRows(table: TableBlock, styles: readonly WordStyle[]): PortableCell[][] {
   const grid = tableCellGrid(table)
   const width = Math.max(0, ...grid.map((entry) => entry.columnEnd + 1))
   const rows = table.rows.map(() => Array.from({ length: width }, (): PortableCell => ({ text: '' })))
@@ -130,7 +136,7 @@ function portableRows(table: TableBlock): PortableCell[][] {
     for (const row of rows.slice(rowIndex, rowEndIndex + 1)) {
       row.fill({ text: '', covered: true }, columnStart, columnEnd + 1)
     }
-    rows[rowIndex]![columnStart] = portableCell(cell)
+    rows[rowIndex]![columnStart] = portableCell(cell, styles)
   }
   return rows
 }
@@ -150,9 +156,10 @@ const ALIGNMENTS = {
 } as const
 
 /** The text of a cell in pieces; nothing where it has one look. */
-function portableRuns({ blocks }: TableCell): PortableCell['richText'] {
+function portableRuns({ blocks }: TableCell, marks: readonly string[]): PortableCell['richText'] {
   const runs = blocks.flatMap((block, index) => [
     ...(index > 0 ? [{ text: '\n' }] : []),
+    { text: marks[index]! },
     ...(block.type === 'paragraph'
       ? block.children.map((node) => ({
           text: inlinePlainText([node]),
@@ -164,13 +171,27 @@ function portableRuns({ blocks }: TableCell): PortableCell['richText'] {
   return new Set(looks).size > 1 ? runs.filter(({ text }) => text !== '') : undefined
 }
 
-function portableCell(cell: TableCell): PortableCell {
+function portableCell(cell: TableCell, styles: readonly WordStyle[]): PortableCell {
   const paragraphs = cell.blocks.filter((block) => block.type === 'paragraph')
   const format = paragraphs.flatMap(({ children }) => children).find((node) => node.type === 'text')?.format ?? {}
   const verticalAlign = { top: 'top', center: 'middle', middle: 'middle', bottom: 'bottom' } as const
-  const richText = portableRuns(cell)
+  const numbers: number[] = []
+  const lines = cell.blocks.map((block) => {
+    const format = block.type === 'paragraph' && resolveParagraphFormats(styles, block).paragraphFormat
+    const list = block.type === 'paragraph' ? { ...format, ...block.format } : {}
+    const mark = markOf(list, numbers)
+    return {
+      text: mark + blockPlainText(block),
+      mark,
+      level: list.listLevel ?? 0,
+      isNumbered: list.listType !== 'bullet',
+    }
+  })
+  const marks = lines.map(({ mark }) => mark)
+  const richText = portableRuns(cell, marks)
   return {
-    text: cell.blocks.map(blockPlainText).join('\n'),
+    text: lines.map(({ text }) => text).join('\n'),
+    ...cellItems(lines),
     rowSpan: Math.max(1, cell.rowSpan ?? 1),
     columnSpan: Math.max(1, cell.columnSpan ?? 1),
     ...(richText && { richText }),
@@ -221,7 +242,10 @@ function lengthPx(length: string | number | undefined): number | undefined {
 export function fragmentAsOfficeImages(fragment: ClipboardFragment): PortableImages | undefined {
   const pictures = onlyObjects(fragment, (node) => (node.type === 'inlinePicture' && node.src ? node : undefined))
   if (!pictures) return undefined
-  const images = pictures.map(({ src, altText, widthPx, heightPx }) => ({ src: src!, altText, widthPx, heightPx }))
+  const images = pictures.map((picture) => {
+    const { altText, widthPx, heightPx, rotation } = picture
+    return { src: seenPicture(picture), altText, widthPx, heightPx, ...(rotation && { rotation }) }
+  })
   return { kind: 'office-images', version: 1, source: 'docx', images }
 }
 

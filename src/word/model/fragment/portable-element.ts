@@ -34,13 +34,16 @@ const alignmentOf = (alignment = 'left'): TextAlignment =>
   alignment === 'center' ? 'center' : alignment === 'right' || alignment === 'end' ? 'right' : 'left'
 
 /** What stands before a paragraph of a list. `numbers` are the last ones of each level. */
-function markOf({ listType, listLevel = 0 }: ParagraphFormat, numbers: number[]): string {
+export function markOf({ listType, listLevel = 0 }: ParagraphFormat, numbers: number[]): string {
   numbers.length = Math.min(numbers.length, listType ? listLevel + 1 : 0)
   if (!listType) return ''
   if (listType === 'bullet') return `${'    '.repeat(listLevel)}• `
   numbers[listLevel] = (numbers[listLevel] ?? 0) + 1
   return `${'    '.repeat(listLevel)}${numbers[listLevel]}. `
 }
+
+/** What a part of a text doesn't say, it has from the first one elsewhere. */
+const PLAIN: DrawingTextFormat = { bold: false, italic: false, underline: 'none' }
 
 /** The text of a box as canvases draw it, each paragraph a line. The marks of lists become letters. */
 function textRunsOf(blocks: readonly WordBlock[], styles: readonly WordStyle[], own: DrawingTextFormat) {
@@ -50,7 +53,7 @@ function textRunsOf(blocks: readonly WordBlock[], styles: readonly WordStyle[], 
     if (block.type !== 'paragraph') return [{ text: start + blockPlainText(block), format: own }]
     const { paragraphFormat, textFormat } = resolveParagraphFormats(styles, block)
     const textAlignment = alignmentOf(paragraphFormat.alignment)
-    const format = { ...own, ...textFormatOf(textFormat) }
+    const format = { ...PLAIN, ...own, ...textFormatOf(textFormat) }
     return [
       { text: start + markOf({ ...paragraphFormat, ...block.format }, numbers), format, textAlignment },
       ...block.children.map((node) => ({
@@ -58,7 +61,7 @@ function textRunsOf(blocks: readonly WordBlock[], styles: readonly WordStyle[], 
         ...(node.type === 'hyperlink' && portableLink(node.url) && { hyperlink: node.url! }),
         format:
           'format' in node
-            ? { ...own, ...textFormatOf(resolveRunTextFormat(styles, node.format, textFormat)) }
+            ? { ...PLAIN, ...own, ...textFormatOf(resolveRunTextFormat(styles, node.format, textFormat)) }
             : format,
         textAlignment,
       })),

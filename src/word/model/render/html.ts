@@ -11,6 +11,7 @@ import type { WordTableStyle } from '../records/style'
 import { tableCellGrid, type TableGridEntry } from '../structure'
 import { drawingWords } from '../text/text'
 import { rowGridWidth } from '../text/walk'
+import { seenPicture } from './seen-picture'
 
 /** Documents as simple HTML with inline styles, without layout: for the clipboard and for excerpts. */
 
@@ -86,7 +87,7 @@ function inlineToHtml(node: InlineNode): string {
         ['width', px(node.widthPx)],
         ['height', px(node.heightPx)],
       ])
-      return `<img src="${escapeHtml(node.src)}" alt="${escapeHtml(node.altText ?? '')}"${size}>`
+      return `<img src="${escapeHtml(seenPicture(node))}" alt="${escapeHtml(node.altText ?? '')}"${size}>`
     }
     case 'inlineShape':
     case 'inlineDrawing': {

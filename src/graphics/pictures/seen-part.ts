@@ -1,0 +1,39 @@
+import { encodeBase64, escapeHtml } from '@/ooxml'
+
+export interface PictureFrame {
+  /** In pixels. */
+  readonly width: number
+  readonly height: number
+  /** Where the whole picture lies, from the frame's upper left corner on. */
+  readonly picture?: { readonly x: number; readonly y: number; readonly width: number; readonly height: number }
+  readonly flipH?: boolean
+  readonly flipV?: boolean
+  /** Path data within the frame: nothing is seen outside of it. */
+  readonly outline?: string
+  /** Drawn along the outline, on its inner side. */
+  readonly line?: { readonly color: string; readonly width: number }
+}
+
+/** Browsers don't draw these. */
+const UNKNOWN = /^data:image\/(?:emf|wmf|tiff|x-)/i
+
+/** What a frame shows of a picture, as an SVG picture of that part. Nothing for a `src` that can't stand in one. */
+export function seenPart(
+  src: string,
+  { width, height, picture = { x: 0, y: 0, width, height }, flipH, flipV, outline, line }: PictureFrame,
+): string | undefined {
+  if (!width || !height || !/^data:image\//i.test(src) || UNKNOWN.test(src)) return undefined
+  const place = `x="${picture.x}" y="${picture.y}" width="${picture.width}" height="${picture.height}"`
+  const flip = `translate(${flipH ? width : 0} ${flipV ? height : 0}) scale(${flipH ? -1 : 1} ${flipV ? -1 : 1})`
+  const turn = flipH || flipV ? ` transform="${flip}"` : ''
+  const image = `<image href="${escapeHtml(src)}" ${place} preserveAspectRatio="none"${turn}/>`
+  const path = outline && `<path d="${escapeHtml(outline)}"`
+  // The outer half of the line is cut off.
+  const edge =
+    path && line && `${path} fill="none" stroke="${escapeHtml(line.color)}" stroke-width="${2 * line.width}"/>`
+  const text =
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}" preserveAspectRatio="none">` +
+    (path ? `<clipPath id="o">${path}/></clipPath><g clip-path="url(#o)">${image}${edge ?? ''}</g>` : image) +
+    '</svg>'
+  return `data:image/svg+xml;base64,${encodeBase64(new TextEncoder().encode(text))}`
+}
