@@ -301,6 +301,26 @@ test("in a tablet's app PDFs are changed beside the ribbon, and fill the screen 
   const isStretched = (canvas: Element) =>
     canvas.getBoundingClientRect().width !== (canvas as HTMLCanvasElement).width / devicePixelRatio
   await expect.poll(() => picture.evaluate(isStretched)).toBe(false)
+
+  // So does a page that is turned; several columns stay beside one another when the list of pages makes room.
+  const width = () => sheet.evaluate((one) => one.getBoundingClientRect().width)
+  const upright = await width()
+  await page.getByRole('button', { name: 'Pages', exact: true }).last().click()
+  for (const shape of ['wide', 'upright']) {
+    await page.getByRole('button', { name: 'Turn right' }).click()
+    const isWide = () => sheet.evaluate((one) => one.clientWidth > one.clientHeight)
+    await expect.poll(isWide).toBe(shape === 'wide')
+    await expect.poll(async () => Math.abs((await margin()) - 40)).toBeLessThan(20)
+  }
+  await page.getByRole('button', { name: 'Pages', exact: true }).last().click()
+  await page.getByRole('button', { name: 'Several columns' }).click()
+  await expect.poll(width).toBeLessThan(upright / 2)
+  await page.getByRole('button', { name: 'Pages', exact: true }).first().click()
+  await expect.poll(width).toBeLessThan(upright / 2)
+  await page.getByRole('button', { name: 'Pages', exact: true }).first().click()
+  await page.getByRole('button', { name: 'One column' }).click()
+  await expect.poll(width).toBe(upright)
+
   await page.setViewportSize({ width: 820, height: 1180 })
   await expect.poll(() => sheet.evaluate((one) => one.getBoundingClientRect().width)).toBeLessThan(620)
   await expect.poll(margin).toBeLessThan(60)

@@ -164,6 +164,13 @@ export function usePageView(
     const down = (element.clientHeight - 24) / (size.height * pixelsPerUnit)
     return clampZoom(kind === 'width' ? across : Math.min(across, down))
   }
+  /** A turned page that was fitted is so again; one that is too wide now is fitted, too. */
+  function fitTurned() {
+    const size = sizes.value[activePage.value - 1]
+    const isCutOff = !!size && !!viewport.value && size.width * scale.value > viewport.value.clientWidth
+    const kind = fitted ?? (isCutOff ? 'width' : undefined)
+    if (kind) fit(kind)
+  }
   function fit(kind: 'width' | 'page') {
     const next = zoomToFit(kind)
     if (next === undefined) return
@@ -223,16 +230,25 @@ export function usePageView(
     },
   }
 
+  /** How one column was shown, for when it comes back. */
+  let column = { zoom: zoom.value, fitted }
   watch(layout, async (chosenLayout) => {
     const page = activePage.value
     const size = sizes.value[page - 1]
-    if (chosenLayout === 'multiple' && size && viewport.value) {
-      const ofTwo = (viewport.value.clientWidth - 80) / (2 * size.width * pixelsPerUnit)
-      zoom.value = clampZoom(Math.min(zoom.value, ofTwo))
+    if (chosenLayout === 'multiple') {
+      column = { zoom: zoom.value, fitted }
+      fitted = undefined
+      if (size && viewport.value) {
+        const ofTwo = (viewport.value.clientWidth - 80) / (2 * size.width * pixelsPerUnit)
+        zoom.value = clampZoom(Math.min(zoom.value, ofTwo))
+      }
+    } else {
+      fitted = column.fitted
+      zoom.value = (fitted && zoomToFit(fitted)) ?? column.zoom
     }
     await nextTick()
     goToPage(page)
   })
 
-  return { zoom, scale, activePage, layout, scrolled, partInView, goToPage, setZoom, fit, wheel, touch }
+  return { zoom, scale, activePage, layout, scrolled, partInView, goToPage, setZoom, fit, fitTurned, wheel, touch }
 }
