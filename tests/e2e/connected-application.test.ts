@@ -187,7 +187,11 @@ test('a write that an application repeats after the page was loaded anew is not 
 
   await page.reload()
   await openFile()
-  await page.getByRole('button', { name: 'Restore' }).click()
+  const restore = page.getByRole('button', { name: 'Restore' })
+  await restore.waitFor()
+  // It would be lost with the document that is restored.
+  expect(await run({ ...write, operationId: 'early' })).toContain('PersonIsDeciding')
+  await restore.click()
   await expect.poll(read).toContain('Harbour')
   expect(await run(write)).toBe(answer)
   expect((await read())!.match(/Harbour/g)).toHaveLength(1)

@@ -43,7 +43,7 @@ export {
 } from './commands/manifest'
 export { aiCommandTypeHint, suggestAiCommandTypes } from './commands/suggestions'
 
-export { PERSON_WRITING_PAUSE, personWritingConflict } from './person-writing'
+export { PERSON_WRITING_PAUSE, personDecidingConflict, personWritingConflict } from './person-writing'
 export {
   assertAiBaseRevision,
   assertAiBatchShape,

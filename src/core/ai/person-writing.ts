@@ -26,3 +26,14 @@ export function personWritingConflict(
   markUnchanged(conflict)
   return conflict
 }
+
+/** The refusal of a change while somebody is asked for unsaved work: if they restore it, it takes the document's place. */
+export function personDecidingConflict(error: AiErrorFactory): Error {
+  const conflict = error(
+    'RevisionConflict',
+    'Somebody is being asked whether to restore unsaved changes of this document, so nothing was changed. Try again when they have answered, and read the document anew before: it may be another one.',
+    { details: { reason: 'PersonIsDeciding', retryAfterMs: PERSON_WRITING_PAUSE } },
+  )
+  markUnchanged(conflict)
+  return conflict
+}

@@ -1,5 +1,12 @@
 import { type ShallowRef, shallowRef } from 'vue'
-import { type AiReadIndicator, createAiReadActivity, findAiResultLocator, hasAiReadCommand } from '@/core/ai'
+import {
+  aiError,
+  type AiReadIndicator,
+  createAiReadActivity,
+  findAiResultLocator,
+  hasAiReadCommand,
+  personDecidingConflict,
+} from '@/core/ai'
 import { useEditorI18n } from '@/ui/base'
 import type { DocumentProps } from './document-props'
 import { documentTexts } from './texts'
@@ -17,7 +24,11 @@ export interface ApplicationReads {
   showReads<Api extends AiInterface>(api: Api, follow: (place: never, highlights: never) => void): Api
 }
 
-export function useApplicationReads(props: Readonly<Pick<DocumentProps, 'aiAutoScroll'>>): ApplicationReads {
+/** Nobody but people changes the document while `isUndecided`: they may still put their unsaved work in its place. */
+export function useApplicationReads(
+  props: Readonly<Pick<DocumentProps, 'aiAutoScroll'>>,
+  isUndecided: () => boolean,
+): ApplicationReads {
   const i18n = useEditorI18n(documentTexts)
   const reading = shallowRef<AiReadIndicator>()
   const activity = createAiReadActivity({
@@ -34,6 +45,7 @@ export function useApplicationReads(props: Readonly<Pick<DocumentProps, 'aiAutoS
         const commands = (known ??= api.getCommandManifest().commands)
         const asked = [input].flat()
         const reads = asked.filter((one) => hasAiReadCommand(one, commands))
+        if (reads.length === 0 && isUndecided()) throw personDecidingConflict(aiError)
         // People go on where they are while an application writes.
         const show = (answer: unknown) => {
           const { locator = reads.at(-1), highlights } = findAiResultLocator(answer) ?? {}

@@ -316,7 +316,7 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
           .find((tool) => tool.id === id)
           ?.run()
     },
-    ...useApplicationReads(props),
+    ...useApplicationReads(props, () => kept.workspace.recoveryRecord.value !== undefined),
     requestNew: () => void (ports.requestNew ? ports.requestNew() : emit('newFile', ports.nameless)),
     async deliver(intent, wanted = format) {
       // A file that couldn't be opened says so already.
