@@ -169,15 +169,20 @@ export function usePageView(
     const size = sizes.value[activePage.value - 1]
     const isCutOff = !!size && !!viewport.value && size.width * scale.value > viewport.value.clientWidth
     const kind = fitted ?? (isCutOff ? 'width' : undefined)
-    if (kind) fit(kind)
+    if (kind) fit(kind, 0)
   }
-  function fit(kind: 'width' | 'page') {
+  /** Who reads further down a page stays there: `above` is the share of it that is out of view. */
+  function fit(kind: 'width' | 'page', above = kind === 'width' ? (partInView()?.y ?? 0) : 0) {
     const next = zoomToFit(kind)
     if (next === undefined) return
     fitted = kind
     const page = activePage.value
     zoom.value = next
-    void nextTick(() => goToPage(page))
+    void nextTick(() => {
+      goToPage(page)
+      const element = frameOf(page)
+      if (above && element) viewport.value!.scrollTop = element.offsetTop + above * element.offsetHeight
+    })
   }
 
   // Fitted pages stay so when a phone is turned or a window gets another width.
