@@ -14,15 +14,13 @@ export function fillControl({ contentControls, metadata }: WordDocument, command
     values: [{ kind: 'text', text, ...(day !== undefined && { day }) }],
   })
   if (checkBox) {
-    throw invalid(`Content control ${control.id} is a check box. Tick or clear it with checkBox.update.`, {
-      path: 'values',
-    })
+    throw invalid('This content control is a check box. Tick or clear it with checkBox.update.', { path: 'values' })
   }
   if (choices && !isTypedIn(control)) {
     const chosen = choices.find(({ text }) => text === first.text) ?? choices.find(({ value }) => value === first.text)
     if (chosen) return say(chosen.text)
     const offered = choices.map(({ text }) => JSON.stringify(text)).join(', ')
-    throw invalid(`Content control ${control.id} takes one of its choices: ${offered}.`, { path: 'values[0].text' })
+    throw invalid(`This content control takes one of its choices: ${offered}.`, { path: 'values[0].text' })
   }
   const day = date && /^(\d{4}-\d\d-\d\d)(?:T|$)/.exec(first.text)?.[1]
   const time = day ? new Date(`${day}T00:00:00Z`) : undefined
