@@ -128,6 +128,14 @@ export function useNoteView(options: ViewOptions) {
       context.clip(clip)
       context.setTransform(transform)
     }
+    if (!isBoard.value) {
+      // A sheet may end within a pixel, where what was painted before would shine through.
+      const transform = context.getTransform()
+      context.resetTransform()
+      context.fillStyle = shown.color
+      context.fillRect(0, 0, base.width, base.height)
+      context.setTransform(transform)
+    }
     painter.page(context, shown, { omitted, scale: zoom, region, ...(isBoard.value && { viewport: whole }) })
     context.restore()
     const isTrue = !omitted.size && shown === settings.page

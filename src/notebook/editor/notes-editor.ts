@@ -73,7 +73,7 @@ export function createNotesEditor(firstName: string, settings: NotesEditorSettin
         : { x: 0, y: 0, width: page.value!.width, height: page.value!.height },
     whileBusy,
     offer: () => (panel.value = 'photo'),
-    placed: () => setTool('lasso'),
+    placed: setTool,
     refuseHidden,
   })
 

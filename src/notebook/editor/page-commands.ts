@@ -1,4 +1,5 @@
 import { connectedShape } from '../canvas/connected-shape'
+import { turnVector } from '../canvas/rotation'
 import {
   type Box,
   clamp,
@@ -16,10 +17,12 @@ import {
   newNotebookId,
   type PageDraft,
   type Point,
+  pointsBounds,
   type Scene,
   type StrokeElement,
   type Tape,
   translateElement,
+  unionBoxes,
   visibleElements,
 } from '../model'
 
@@ -80,34 +83,41 @@ export function boxOnSheet(page: Pick<NotebookPage, 'width' | 'height'>, box: Bo
 
 export type ArrangeMode = 'left' | 'center' | 'top' | 'horizontal' | 'vertical'
 
-/** Aligns two elements and more, or spreads three and more evenly. */
-export function arrangeElements(page: PageDraft, ids: readonly string[], mode: ArrangeMode): void {
+/** Aligns two elements and more, or spreads three and more evenly, as the page lies on the turned view. */
+export function arrangeElements(page: PageDraft, ids: readonly string[], mode: ArrangeMode, rotation = 0): void {
   const chosen = new Set(ids)
-  const elements = visibleElements(page).filter((element) => chosen.has(element.id) && !isConnector(element))
-  const union = elementsBounds(elements)
+  const elements = visibleElements(page)
+    .filter((element) => chosen.has(element.id) && !isConnector(element))
+    .map((element) => {
+      const { x, y, width, height } = elementBounds(element)
+      const corners = [
+        { x, y },
+        { x: x + width, y: y + height },
+      ]
+      return { id: element.id, box: pointsBounds(corners.map((corner) => turnVector(corner, rotation))) }
+    })
+  const union = unionBoxes(elements.map(({ box }) => box))
   const isSpreading = mode === 'horizontal' || mode === 'vertical'
   if (!union || elements.length < (isSpreading ? 3 : 2)) return
   const ways = new Map<string, Point>()
   if (isSpreading) {
     const [start, size] = mode === 'horizontal' ? (['x', 'width'] as const) : (['y', 'height'] as const)
-    const sorted = elements.toSorted((a, b) => elementBounds(a)[start] - elementBounds(b)[start])
-    const filled = sorted.reduce((sum, element) => sum + elementBounds(element)[size], 0)
+    const sorted = elements.toSorted((a, b) => a.box[start] - b.box[start])
+    const filled = sorted.reduce((sum, { box }) => sum + box[size], 0)
     const gap = (union[size] - filled) / (sorted.length - 1)
     let at = union[start]
-    for (const element of sorted) {
-      const box = elementBounds(element)
-      ways.set(element.id, { x: 0, y: 0, [start]: at - box[start] })
+    for (const { id, box } of sorted) {
+      ways.set(id, { x: 0, y: 0, [start]: at - box[start] })
       at += box[size] + gap
     }
   } else {
-    for (const element of elements) {
-      const box = elementBounds(element)
+    for (const { id, box } of elements) {
       const x = mode === 'left' ? union.x - box.x : union.x + union.width / 2 - box.x - box.width / 2
-      ways.set(element.id, mode === 'top' ? { x: 0, y: union.y - box.y } : { x, y: 0 })
+      ways.set(id, mode === 'top' ? { x: 0, y: union.y - box.y } : { x, y: 0 })
     }
   }
   changeElements(page, ways.keys(), (element) => {
-    const { x, y } = ways.get(element.id)!
+    const { x, y } = turnVector(ways.get(element.id)!, -rotation)
     return translateElement(element, x, y)
   })
 }

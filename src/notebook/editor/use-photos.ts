@@ -12,8 +12,8 @@ interface PhotoSettings {
   whileBusy(work: () => Promise<unknown>): Promise<void>
   /** A picture waits to be placed. */
   offer(): void
-  /** A picture stands on the page, selected. */
-  placed(): void
+  /** A picture stands on the page, where the lasso moves it, or behind it, to be written on. */
+  placed(next: 'lasso' | 'pen'): void
   refuseHidden(): void
 }
 
@@ -77,10 +77,12 @@ export function usePhotos({ notebook, page, selected, commitPage }: OpenNotebook
           opacity: isBackground ? 0.35 : 1,
         }
         if (isBackground) {
-          isAdjusting.value = commitPage((draft) => void (draft.background = image))
+          if (!commitPage((draft) => void (draft.background = image))) return
+          settings.placed('pen')
+          isAdjusting.value = true
         } else if (!current.layers.some(({ visible }) => visible)) settings.refuseHidden()
         else if (commitPage((draft) => addToPage(draft, image))) {
-          settings.placed()
+          settings.placed('lasso')
           selected.value = [image.id]
         }
       }),

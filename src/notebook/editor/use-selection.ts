@@ -46,7 +46,8 @@ export function useSelection({ page, selected, commitPage }: OpenNotebook) {
         return { ...element, ...(color && { color }), ...(isInk && { opacity: clamp(opacity, 0, 1) }) }
       })
     },
-    arrange: (mode: ArrangeMode) => commitPage((draft) => arrangeElements(draft, selected.value, mode)),
+    arrange: (mode: ArrangeMode, rotation: number) =>
+      commitPage((draft) => arrangeElements(draft, selected.value, mode, rotation)),
     remove() {
       const ids = selected.value
       selected.value = []

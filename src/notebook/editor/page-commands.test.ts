@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { createNotebookPage, draftPage, type ImageElement } from '../model'
+import { arrangeElements } from './page-commands'
+
+const picture = (id: string, x: number, y: number, width: number, height: number): ImageElement => ({
+  id,
+  kind: 'image',
+  src: '',
+  x,
+  y,
+  width,
+  height,
+  opacity: 1,
+})
+
+test.each([
+  ['left', 0, [0, 0], [0, 40]],
+  ['top', 0, [0, 0], [50, 0]],
+  // The page's left side is up, and its foot on the left.
+  ['top', 1, [0, 0], [0, 40]],
+  ['left', 1, [0, 30], [50, 40]],
+  ['left', 2, [60, 0], [50, 40]],
+] as const)('things are aligned %s as they are seen after %i quarter turns', (mode, rotation, ...places) => {
+  const page = draftPage(createNotebookPage())
+  page.layers[0]!.elements = [picture('a', 0, 0, 10, 20), picture('b', 50, 40, 20, 10)]
+  arrangeElements(page, ['a', 'b'], mode, rotation)
+  const found = page.layers[0]!.elements.map((element) => 'x' in element && [element.x, element.y])
+  expect(found).toEqual(places)
+})
