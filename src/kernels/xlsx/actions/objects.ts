@@ -10,7 +10,7 @@ import { lookAfterChange, lookOfNewChart } from '../objects/chart-reader'
 import { deriveSeries, guessLayout, readSourceRange, type SeriesLayout, sourceRangeText } from '../objects/chart-series'
 import { SheetGeometry } from '../objects/sheet-geometry'
 import { type Area, hasContentIn, intersection, LAST_COLUMN, type Sheet } from '../store'
-import { type ActionContext, type ActionHandlers } from './context'
+import { type ActionContext, type ActionHandlers, areaOf } from './context'
 import { formatOf } from './fill'
 
 const PICTURE_TYPES = /^data:image\/(?:png|jpeg|gif|webp|bmp|svg\+xml|x-emf|emf|x-wmf|wmf|tiff)[;,]/
@@ -22,7 +22,7 @@ const formats = (context: ActionContext, sheet: Sheet) => (row: number, column: 
   formatOf(context, sheet, row, column)
 
 export const objectHandlers: ActionHandlers = {
-  'chart.create'({ sheet: reference, range, options = {} }, context) {
+  'chart.create'({ sheet: reference, range, options = {}, keepFree }, context) {
     context.calculate()
     const sheet = context.edit(reference)
     const source = readSourceRange(context.workbook, sheet, range)
@@ -44,7 +44,7 @@ export const objectHandlers: ActionHandlers = {
       name: options.name ?? freeName('Chart', [...charts, ...sheet.settings.drawings]),
       type,
       sourceRange: sourceRangeText(source.sheet, source.areas),
-      anchor: freeAnchor(context, sheet, { ...beside, width: 480, height: 288 }, options.anchor),
+      anchor: freeAnchor(context, sheet, { ...beside, width: 480, height: 288 }, options.anchor, keepFree),
       style: { ...CHART_GROUND, ...options.style },
       series: options.series?.length ? options.series : deriveSeries(source.sheet, source.areas, type, layout),
     }
@@ -178,27 +178,28 @@ function add(
 const STEP = 24
 
 /**
- * The place of a new object: what was asked for, or as far to the right as it takes to cover no content and no other object.
- * One that would hide another stands a little aside.
+ * The place of a new object: what was asked for, or as far to the right as it takes to cover no content, no other object
+ * and not the cell `keepFree`. One that would hide another stands a little aside.
  */
 export function freeAnchor(
   { workbook }: ActionContext,
   sheet: Sheet,
   usual: ObjectAnchor,
   asked: Partial<ObjectAnchor> = {},
+  keepFree?: string,
 ): ObjectAnchor {
   const { charts, drawings, slicers } = sheet.settings
   const others = [...charts, ...drawings, ...slicers].map((one) => one.anchor)
   let anchor = { ...usual, ...asked }
   if (asked.row === undefined && asked.column === undefined) {
     const geometry = new SheetGeometry(sheet, workbook.rowFormats)
-    const areaOf = (one: ObjectAnchor): Area => {
+    const coveredBy = (one: ObjectAnchor): Area => {
       const { row, column } = geometry.end({ ...one, width: one.width - 1, height: one.height - 1 })
       return { top: one.row, left: one.column, bottom: row, right: column }
     }
-    const taken = others.map(areaOf)
+    const taken = [...others.map(coveredBy), ...(keepFree === undefined ? [] : [areaOf(keepFree)])]
     for (let isFree = false; !isFree;) {
-      const area = areaOf(anchor)
+      const area = coveredBy(anchor)
       const covered = taken.flatMap((one) => (intersection(one, area) ? one.right : []))
       sheet.cells.forEachIn(area, (row, column) => {
         if (hasContentIn(sheet.cells.pageAt(row, column)!, row & 255)) covered.push(column)

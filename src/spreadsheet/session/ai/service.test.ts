@@ -79,3 +79,10 @@ test.each([
   await run({ type: 'row.delete', sheet: 'sheet-1', index: 0, count: 4 })
   expect(session.getRevision()).toBe(1)
 })
+
+test('a new chart leaves the selected cell in sight, into which somebody may be typing', async () => {
+  const { session, run } = open()
+  session.select({ sheetId: 'sheet-1', range: 'D4' })
+  await run({ type: 'chart.create', sheet: 'Sheet1', range: 'A1:A2' })
+  expect(session.view.getWorksheet('sheet-1')!.charts[0]!.anchor).toMatchObject({ row: 0, column: 5 })
+})

@@ -11,6 +11,7 @@ import {
   personWritingConflict,
 } from '@/core/ai'
 import { SpreadsheetAiError, toSpreadsheetAiError } from '../errors'
+import { formatCellAddress, parseRangeAddress } from '../model'
 import type { XlsxKernelSession } from '../session'
 import { buildSpreadsheetAiContext, type SpreadsheetAiContext } from './context'
 import { type CellOfSheet, deletesCell } from './deleted-cell'
@@ -144,11 +145,19 @@ async function applyCommands(
     const actions = await Promise.all(
       commands.map((command, index) => prepareAiWriteAction(command, index, actor, resolveResource)),
     )
+    // People see what they type next.
+    const { sheetId, range } = session.getSnapshot().selection
+    const keepFree = formatCellAddress(parseRangeAddress(range).start)
+    const placed = actions.map((action) =>
+      action.type === 'chart.create' && session.view.getWorksheet(action.sheet)?.id === sheetId
+        ? { ...action, keepFree }
+        : action,
+    )
     const typed = typedCell?.()
     if (typed && deletesCell(actions, typed, (name) => session.view.getWorksheet(name)?.id))
       throw personWritingConflict(plainError)
     const result = session.apply(
-      { actions, actor, ...(summary === undefined ? {} : { summary }) },
+      { actions: placed, actor, ...(summary === undefined ? {} : { summary }) },
       { baseRevision: baseRevision as number, isOthers: true },
     )
     return {

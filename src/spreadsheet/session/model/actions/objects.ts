@@ -19,7 +19,7 @@ export const chartActions = [
     'Create chart',
     'Draw the values of a range as a chart.',
     { sheet, range: text('A1-style range; also several, such as A1:A9,D1:D9, with the same rows or columns.') },
-    { options: chartFields },
+    { options: chartFields, keepFree: internal(text('Cell that stays in sight when the chart finds its own place.')) },
   ),
   define('chart.update', 'Edit chart', 'Change a chart.', {
     sheet,
