@@ -66,12 +66,14 @@ function heightOfWords({ text, format }: OfficeTableCell, width: number): number
   return lines * size * LINE + ROOM
 }
 
-function boxOf({ text, valueType, format = {} }: OfficeTableCell): Partial<DrawingElement> {
+function boxOf({ text, valueType, format = {}, richText }: OfficeTableCell): Partial<DrawingElement> {
   const { fontFamily, fontSizePt, bold, italic, underline, color, fill, horizontalAlign, verticalAlign } = format
   const line = format.borders?.bottom ?? format.borders?.top
   const isNumber = valueType !== 'string' && /^[\s\d.,+\-−%()$€£¥]+$/.test(text) && /\d/.test(text)
+  const hyperlink = richText?.find((run) => run.hyperlink)?.hyperlink
   return {
     text,
+    ...(hyperlink && { hyperlink }),
     textFormat: {
       ...(fontFamily && { fontFamily }),
       ...(fontSizePt && { fontSizePt }),

@@ -155,6 +155,8 @@ export interface OfficeTableCell {
 
 export interface OfficeTableRun {
   readonly text: string
+  /** As `portableLink` allows it. */
+  readonly hyperlink?: string
   readonly format?: OfficeTableCellFormat
 }
 

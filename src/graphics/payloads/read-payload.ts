@@ -184,7 +184,7 @@ const cell = record({
   valueType: optional(oneOf('blank', 'string', 'number', 'boolean', 'date', 'error')),
   formula: optional(text(1_000_000)),
   format: optional(cellFormat),
-  richText: optional(list(record({ text: text(1_000_000), format: optional(cellFormat) }), 100_000)),
+  richText: optional(list(record({ text: text(1_000_000), format: optional(cellFormat), hyperlink }), 100_000)),
   items: optional(
     list(record({ line: number, mark: text(256), level: optional(finite(0, 8)), isNumbered: optional(flag) }), 100_000),
   ),

@@ -49,7 +49,12 @@ function cellHtml(cell: OfficeTableCell): string {
     ['border-left', borderStyle(borders?.left)],
   ])
   const spansOf = (runs: readonly OfficeTableRun[]) =>
-    runs.map((run) => `<span${cssStyleAttribute(textStyles(run.format))}>${lines(run.text)}</span>`).join('')
+    runs
+      .map(({ text: words, format: look, hyperlink }) => {
+        const span = `<span${cssStyleAttribute(textStyles(look))}>${lines(words)}</span>`
+        return hyperlink ? `<a href="${escapeHtml(hyperlink)}">${span}</a>` : span
+      })
+      .join('')
   const content = items?.length
     ? withLists(
         cellLines(cell).map(({ runs, item }) => ({

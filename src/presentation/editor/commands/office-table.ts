@@ -5,6 +5,7 @@ import {
   type OfficeTableCell,
   type OfficeTableCellFormat,
   type OfficeTablePayload,
+  portableLink,
 } from '@/graphics/payloads'
 import { pageFont } from '@/ui/canvas'
 import { paragraphText, type PptxCellBorder, type PptxParagraph, type PptxRun, type PptxTableCell } from '../../model'
@@ -62,7 +63,10 @@ function officeCell(cell: PptxTableCell): OfficeTableCell {
     richText: text.flatMap(({ runs }, index) => [
       ...(index > 0 ? [{ text: '\n' }] : []),
       ...(markers[index] ? [{ text: markers[index], format: runFormat(runs[0] ?? { text: '' }) }] : []),
-      ...runs.map((run) => ({ text: run.text, format: runFormat(run) })),
+      ...runs.map((run) => {
+        const hyperlink = portableLink(run.hyperlink)
+        return { text: run.text, format: runFormat(run), ...(hyperlink && { hyperlink }) }
+      }),
     ]),
     format: {
       ...(first && runFormat(first)),
@@ -173,7 +177,11 @@ export const cellsOfOfficeTable = ({ rows, source }: OfficeTablePayload): Carrie
         for (const run of runs) {
           const start = whole.length
           whole += run.text
-          marks.push({ start, end: whole.length, fields: given(lookOf(run.format ?? {})) })
+          marks.push({
+            start,
+            end: whole.length,
+            fields: given({ ...lookOf(run.format ?? {}), hyperlink: run.hyperlink }),
+          })
         }
       }
       const look = legible(lookOf(format), fill)

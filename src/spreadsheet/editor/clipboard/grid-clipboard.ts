@@ -51,6 +51,8 @@ import {
   type CellRecord,
   type ChartData,
   type ChartRecord,
+  columnPixelsOf,
+  estimateCellTextHeight,
   formatCellAddress,
   formatRangeAddress,
   type ObjectAnchor,
@@ -612,6 +614,26 @@ export function useGridClipboard(
   }
 
   /** Writes cells at the selection. */
+  /** Rows find their height by themselves, but not for lines in merged cells. */
+  function rowsForMerges(
+    cells: readonly (readonly CellInput[])[],
+    merges: readonly CopiedMerge[],
+    start: CellPosition,
+  ): SpreadsheetAction[] {
+    const hasLines = ({ row, column, rowSpan }: CopiedMerge) =>
+      rowSpan === 1 && /\n/.test(String(cells[row]?.[column]?.value ?? ''))
+    return [...new Set(merges.filter(hasLines).map(({ row }) => row))].map((row): SpreadsheetAction => {
+      const heights = cells[row]!.map(({ value, style }, column) => {
+        const { columnSpan = 1 } = merges.find((one) => one.row === row && one.column === column) ?? {}
+        const covered = Array.from({ length: columnSpan }, (_, at) => start.column + column + at)
+        const width = covered.reduce((sum, at) => sum + columnPixelsOf(sheet.value, at), 0)
+        return estimateCellTextHeight(String(value ?? ''), style ?? undefined, width)
+      })
+      const size = Math.max(...heights)
+      return { type: 'row.height.set', sheet: sheet.value.id, index: start.row + row, count: 1, size }
+    })
+  }
+
   async function pasteCells(
     matrix: readonly (readonly CellInput[])[],
     merges: readonly CopiedMerge[],
@@ -638,6 +660,7 @@ export function useGridClipboard(
         const corner = { row: first.row + rowSpan - 1, column: first.column + columnSpan - 1 }
         return { type: 'range.merge', sheet: sheetId, range: formatRangeAddress({ start: first, end: corner }) }
       }),
+      ...rowsForMerges(cells, merges, start),
       ...(merges.length ? [] : tableGrowth(target)),
     ]
     if (!(await applyKeepingSource(actions))) return false

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createWorksheetState } from '../../session'
 import { cellRecords } from '../../session/session.fixture'
-import { cellsFromOfficeTable, createOfficeTable } from './office-table'
+import { cellFromOfficeTable, cellsFromOfficeTable, createOfficeTable } from './office-table'
 
 test('titles above a table keep the room that they had over empty cells', () => {
   const texts = [
@@ -33,4 +33,17 @@ test('in a column of codes, digits stay as they were written', () => {
     ],
     [{ value: 'Sum' }, { value: 7 }],
   ])
+})
+
+test('links of words in other tables become those of their cells', () => {
+  const hyperlink = 'https://example.org/a'
+  const { value, ...linked } = cellFromOfficeTable({
+    text: 'See here',
+    richText: [{ text: 'See ' }, { text: 'here', hyperlink }],
+  })
+  expect(linked).toMatchObject({
+    hyperlink: { target: hyperlink },
+    richText: [{ text: 'See ' }, { font: { underline: true } }],
+  })
+  expect(value).toBe('See here')
 })

@@ -1,4 +1,10 @@
-import type { OfficeTableBorder, OfficeTableCell, OfficeTableCellFormat, OfficeTablePayload } from '@/graphics/payloads'
+import {
+  type OfficeTableBorder,
+  type OfficeTableCell,
+  type OfficeTableCellFormat,
+  type OfficeTablePayload,
+  portableLink,
+} from '@/graphics/payloads'
 import {
   type WorkbookState,
   type CellBorder,
@@ -78,13 +84,15 @@ const sidedFormat = (format: OfficeTableCellFormat | undefined, kind: string): O
 function tableCell(cell: CellRecord, text: string): OfficeTableCell {
   const value = plainCellValue(cell)
   const kind = typeof value as 'string' | 'number' | 'boolean'
+  const hyperlink = portableLink(cell.hyperlink?.target)
+  const runs = cell.richText ?? (hyperlink ? [{ text, font: cell.style?.font }] : undefined)
   return present({
     text,
     value: value ?? undefined,
     valueType: value === null ? 'blank' : kind,
     formula: cell.formula,
     format: sidedFormat(cell.style && cellFormat(cell.style), kind),
-    richText: cell.richText?.map((run) => ({ text: run.text, format: fontFormat(run.font) })),
+    richText: runs?.map((run) => present({ text: run.text, format: fontFormat(run.font), hyperlink })),
   })
 }
 
@@ -156,6 +164,10 @@ const cellFont = (format: OfficeTableCellFormat): CellFont =>
     color: format.color,
   })
 
+/** Cells say by their letters that they are linked. */
+export const LINK_COLOR = '#467886'
+const linkedFont = (font: CellFont = {}): CellFont => ({ ...font, color: font.color ?? LINK_COLOR, underline: true })
+
 const cellBorder = (border: OfficeTableBorder | undefined): CellBorder | undefined => {
   if (!border || border.style === 'none') return undefined
   const { style = 'solid', widthPt = 0.75, color } = border
@@ -180,7 +192,7 @@ export function cellFromOfficeTable(
       numberFormat: format.numberFormat ?? asked,
       horizontalAlignment: format.horizontalAlign,
       verticalAlignment: format.verticalAlign === 'middle' ? ('center' as const) : format.verticalAlign,
-      wrapText: format.wrapText,
+      wrapText: format.wrapText ?? (text.includes('\n') || undefined),
       borders:
         borders &&
         present({
@@ -191,10 +203,19 @@ export function cellFromOfficeTable(
         }),
     }),
   }
+  const target = richText?.find(({ hyperlink }) => hyperlink)?.hyperlink
+  const isLink = target !== undefined && richText!.every(({ hyperlink, text: words }) => hyperlink || !words.trim())
+  const shown = 'formula' in typed ? text : typed.value
+  // Letters have looks of their own, numbers don't.
+  const runs = typeof shown === 'string' ? richText : undefined
   return present({
-    value: 'formula' in typed ? text : typed.value,
-    style,
-    richText: richText?.map((run) => present({ text: run.text, font: run.format && cellFont(run.format) })),
+    value: shown,
+    style: isLink ? { ...style, font: linkedFont(style?.font) } : style,
+    hyperlink: target === undefined ? undefined : { target },
+    richText: runs?.map((run) => {
+      const font = run.format && cellFont(run.format)
+      return present({ text: run.text, font: run.hyperlink ? linkedFont(font) : font })
+    }),
   })
 }
 

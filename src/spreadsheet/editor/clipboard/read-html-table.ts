@@ -3,7 +3,7 @@ import { EQUATION_ATTRIBUTE } from '@/text/equations'
 import { normalizeHexColor } from '@/ui/base'
 import { writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
 import type { CellFont, CellInput, CellStyle } from '../../session'
-import { type CopiedCells, present } from './office-table'
+import { type CopiedCells, LINK_COLOR, present } from './office-table'
 import type { CopiedMerge } from './spreadsheet-payload'
 
 /** Larger tables aren't read: never a part of one. */
@@ -197,7 +197,8 @@ function fontOf(element: Element, around: CellFont): CellFont {
   const family = (style?.fontFamily || (is('FONT') && element.getAttribute('face')) || '').split(',')[0]!
   const weight = style?.fontWeight ?? ''
   const decoration = `${style?.textDecorationLine ?? ''} ${style?.textDecoration ?? ''}`
-  const color = style?.color || (is('FONT') && element.getAttribute('color')) || ''
+  const isLink = is('A') && /^(?:https?|mailto|tel):/i.test(element.getAttribute('href') ?? '')
+  const color = style?.color || (is('FONT') && element.getAttribute('color')) || (isLink && LINK_COLOR) || ''
   const isBold = weight ? /bold|[6-9]00/.test(weight) : is('B', 'STRONG', 'TH', 'H1', 'H2', 'H3', 'H4', 'H5', 'H6')
   return {
     ...around,
@@ -206,7 +207,7 @@ function fontOf(element: Element, around: CellFont): CellFont {
       family: family.replaceAll(/["']/g, '').trim() || undefined,
       bold: isBold || (weight && around.bold ? false : undefined),
       italic: is('I', 'EM') || /italic|oblique/.test(style?.fontStyle ?? '') || undefined,
-      underline: is('U') || decoration.includes('underline') || undefined,
+      underline: is('U') || isLink || decoration.includes('underline') || undefined,
       strike: is('S', 'STRIKE', 'DEL') || decoration.includes('line-through') || undefined,
       color: normalizeHexColor(color) ?? namedColor(color),
       verticalAlign:

@@ -1,5 +1,5 @@
 import { isChartMarkup, type NewChart, portableChartMarkup } from '@/graphics/charts'
-import { cellItems, type OfficeTableItem } from '@/graphics/payloads'
+import { cellItems, type OfficeTableItem, portableLink } from '@/graphics/payloads'
 import { type Box, type DrawingElement, scaleWithText, selectionBounds, translateElements } from '@/graphics/shapes'
 import {
   type DiagramData,
@@ -50,6 +50,12 @@ interface PortableTextFormat {
   readonly color?: string
 }
 
+interface PortableRun {
+  readonly text: string
+  readonly format?: PortableTextFormat
+  readonly hyperlink?: string
+}
+
 export interface PortableCell {
   readonly text: string
   readonly rowSpan?: number
@@ -58,7 +64,7 @@ export interface PortableCell {
   readonly covered?: true
   readonly items?: readonly OfficeTableItem[]
   /** Only where the letters differ. */
-  readonly richText?: readonly { readonly text: string; readonly format?: PortableTextFormat }[]
+  readonly richText?: readonly PortableRun[]
   readonly format?: PortableTextFormat & {
     readonly fill?: string
     readonly horizontalAlign?: 'left' | 'center' | 'right' | 'justify'
@@ -155,6 +161,10 @@ const ALIGNMENTS = {
   both: 'justify',
 } as const
 
+/** The first letters of a node, which may stand in a link. */
+const wordsOf = (node: InlineNode): Extract<InlineNode, { type: 'text' }> | undefined =>
+  node.type === 'text' ? node : childrenOf(node)?.map(wordsOf).find(Boolean)
+
 /** The text of a cell in pieces; nothing where it has one look. */
 function portableRuns({ blocks }: TableCell, marks: readonly string[]): PortableCell['richText'] {
   const runs = blocks.flatMap((block, index) => [
@@ -163,12 +173,14 @@ function portableRuns({ blocks }: TableCell, marks: readonly string[]): Portable
     ...(block.type === 'paragraph'
       ? block.children.map((node) => ({
           text: inlinePlainText([node]),
-          format: portableText(node.type === 'text' ? node.format : {}),
+          format: portableText(wordsOf(node)?.format ?? {}),
+          ...(node.type === 'hyperlink' && portableLink(node.url) && { hyperlink: node.url! }),
         }))
       : [{ text: blockPlainText(block) }]),
   ])
   const looks = runs.flatMap((run) => ('format' in run && run.text.trim() ? [JSON.stringify(run.format)] : []))
-  return new Set(looks).size > 1 ? runs.filter(({ text }) => text !== '') : undefined
+  const isLinked = runs.some((run) => 'hyperlink' in run)
+  return new Set(looks).size > 1 || isLinked ? runs.filter(({ text }) => text !== '') : undefined
 }
 
 function portableCell(cell: TableCell, styles: readonly WordStyle[]): PortableCell {
