@@ -1,6 +1,10 @@
-import { effectScope } from 'vue'
+import { mount } from '@vue/test-utils'
+import { defineComponent, effectScope, h, toRef } from 'vue'
 import { expect, test, vi } from 'vitest'
 import { chooseKeptWork, type DocumentVersion, RecoveryStore, type VersionAdapter } from '@/core/recovery'
+import { provideShownDocument } from '@/ui/base'
+import '../controls/dialog/DialogPanel.vue'
+import EditorPersistenceDialogs from './EditorPersistenceDialogs.vue'
 import { createPersistenceWorkspace } from './persistence-workspace'
 
 let last = 0
@@ -105,6 +109,31 @@ test('what is done after older work was discarded is offered, too', async () => 
   await second.type('another sentence')
   await second.crash()
   expect(await (await open()).offered()).toBe('another sentence')
+})
+
+test('kept work is asked about where people see its document', async () => {
+  const { open } = windows()
+  const first = await open()
+  await first.type('half a sentence')
+  await first.crash()
+  const { workspace } = await open()
+  const tab = defineComponent({
+    props: { isShown: Boolean },
+    setup(props) {
+      provideShownDocument(toRef(props, 'isShown'))
+      return () => h(EditorPersistenceDialogs, { workspace })
+    },
+  })
+  const surface = mount(tab, { attachTo: document.body })
+  workspace.keepingError.value = 'No room'
+  const page = () => document.body.textContent
+  await vi.waitFor(() => expect(page()).not.toMatch(/Restore|No room/))
+  await surface.setProps({ isShown: true })
+  await vi.waitFor(() => expect(page()).toMatch(/No room.*Restore/))
+  await surface.setProps({ isShown: false })
+  await vi.waitFor(() => expect(page()).not.toMatch(/Restore|No room/))
+  expect(workspace.recoveryRecord.value).toBeDefined()
+  surface.unmount()
 })
 
 test('kept work is found while the document loads, and offered before anybody can work in it', async () => {
