@@ -190,6 +190,32 @@ test('what is selected gets paler in its own colour, and its tools are beside th
   expect(await redAt(page, 805, 105)).toBeLessThan(180)
 })
 
+test('a lasso may begin beside the sheet, and a click there ends the selection', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  await takeMarker(page)
+  await page.getByRole('button', { name: 'Add page' }).click()
+  await page.getByRole('menuitem', { name: 'Add sheet' }).click()
+  await page.getByText('2 of 2').waitFor()
+  const { width, height } = (await page.locator('.vorn-notes__viewport').boundingBox())!
+  await drag(page, [width / 2 - 30, 200], [width / 2 + 30, 200])
+  await page.getByRole('button', { name: 'Lasso' }).click()
+  const { x, y } = (await page.locator('.vorn-notes__viewport').boundingBox())!
+  await page.mouse.move(x + 6, y + 6)
+  await page.mouse.down()
+  for (const [right, down] of [
+    [width - 20, 6],
+    [width - 20, height - 150],
+    [6, height - 150],
+  ] as const) {
+    await page.mouse.move(x + right, y + down, { steps: 4 })
+  }
+  await page.mouse.up()
+  const tools = page.getByRole('toolbar', { name: 'Selection' })
+  await tools.waitFor()
+  await page.mouse.click(x + 6, y + 300)
+  await tools.waitFor({ state: 'detached' })
+})
+
 test('another page begins at its top, as near as the last one', async ({ openPage }) => {
   const page = await openPage({ locale: 'en' })
   await page.getByRole('button', { name: 'Handwritten notes' }).click()
