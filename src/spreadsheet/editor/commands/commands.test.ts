@@ -264,7 +264,7 @@ test.each([
     'B2:C5',
     true,
   ],
-  ['a filter that is wider than its list', 'C4', { autoFilter: { range: 'B2:H6', columns: {} } }, 'B2:C6', true],
+  ['a filter that is larger than its list', 'C4', { autoFilter: { range: 'B2:H8', columns: {} } }, 'B2:C6', true],
   ['a column beside those of a filter', 'B4', { autoFilter: { range: 'B2:B6', columns: {} } }, 'B2:C6', true],
 ])('%s means whole rows of its list', (_, selected, settings, range, hasHeader) => {
   const list = findList({ ...sheet, ...settings }, parseRangeAddress(selected))
@@ -276,6 +276,8 @@ test('chosen columns of a list go on below blank rows', () => {
   const [gaps] = sessionOf(cells).getSnapshot().workbook.worksheets
   const rangeOf = (selected: string) => formatRangeAddress(findList(gaps!, parseRangeAddress(selected)).range)
   expect(['A1:B100', 'A1:A100', 'A1'].map(rangeOf)).toEqual(['A1:B4', 'A1:B2', 'A1:B2'])
+  const regionOf = (selected: string) => formatRangeAddress(findDataRegion(gaps!, parseRangeAddress(selected)))
+  expect(['A1:B100', 'A1:Z100', 'A1:C5'].map(regionOf)).toEqual(['A1:B4', 'A1:D9', 'A1:C5'])
 })
 
 test.each([

@@ -57,14 +57,18 @@ const isFilled = (sheet: WorksheetState, row: number, column: number) => {
   return cell !== undefined && (cell.formula !== undefined || (plainCellValue(cell) ?? '') !== '')
 }
 
-/** The block of data around a cell; a larger range is what somebody chose, and stays. */
+const areWholeColumns = (sheet: WorksheetState, { start, end }: CellRange) =>
+  start.row === 0 && end.row >= sheet.rowCount - 1
+
+/** The block of data around a cell. A larger range is what somebody chose, and stays; whole columns end with their data. */
 export function findDataRegion(sheet: WorksheetState, range: CellRange): CellRange {
   const { start: cell } = range
+  if (areWholeColumns(sheet, range)) return withoutBlankEnd(sheet, range)
   if (formatRangeAddress(range).includes(':')) return range
   const filter = filtersOf(sheet)
     .map((one) => parseRangeAddress(one.range))
     .find((area) => isInRange(area, cell))
-  if (filter) return withoutBlankEnd(sheet, filter)
+  if (filter) return withoutBlankEnd(sheet, filter, withColumnsBeside(sheet, filter))
   let [top, left, bottom, right] = [cell.row, cell.column, cell.row, cell.column]
   const last = lastUsedCell(sheet)
   const hasRow = (row: number) => {
@@ -99,8 +103,25 @@ export function findDataRegion(sheet: WorksheetState, range: CellRange): CellRan
   return { start: { row: top, column: left }, end: { row: bottom, column: right } }
 }
 
-/** A filter's area without its last columns that hold nothing: some programs draw it wider than the list. */
-function withoutBlankEnd(sheet: WorksheetState, { start, end }: CellRange): CellRange {
+/** The last row of a range that holds anything; its first one at least. */
+function lastFilledRow(sheet: WorksheetState, { start, end }: CellRange): number {
+  const isBlank = (row: number) => {
+    for (let { column } = start; column <= end.column; column++) if (isFilled(sheet, row, column)) return false
+    return true
+  }
+  let row = Math.min(end.row, lastUsedCell(sheet).row)
+  while (row > start.row && isBlank(row)) row--
+  return Math.max(row, start.row)
+}
+
+/**
+ * An area without its last rows and columns that hold nothing: filters can be drawn larger than their list. Rows go on
+ * as long as the `list` does, which can have columns beside the area. One that is blank below its first row stays.
+ */
+function withoutBlankEnd(sheet: WorksheetState, area: CellRange, list = area): CellRange {
+  const { start } = area
+  const last = lastFilledRow(sheet, list)
+  const end = { ...area.end, row: last > start.row ? last : area.end.row }
   const isBlank = (column: number) => {
     for (let { row } = start; row <= end.row; row++) if (isFilled(sheet, row, column)) return false
     return true
@@ -122,7 +143,7 @@ export interface DataList {
  */
 export function findList(sheet: WorksheetState, selected: CellRange, isFiltering = false): DataList {
   const { start } = selected
-  const isWholeColumn = start.row === 0 && selected.end.row >= sheet.rowCount - 1
+  const isWholeColumn = areWholeColumns(sheet, selected)
   let cell = start
   if (isWholeColumn) {
     const last = lastUsedCell(sheet)
@@ -159,12 +180,7 @@ export function findList(sheet: WorksheetState, selected: CellRange, isFiltering
 
 /** As far as anything stands in its columns: rows without content part a list whose columns somebody chose no more. */
 function withRowsBelow(sheet: WorksheetState, { start, end }: CellRange): CellRange {
-  const isBlank = (row: number) => {
-    for (let { column } = start; column <= end.column; column++) if (isFilled(sheet, row, column)) return false
-    return true
-  }
-  let { row } = lastUsedCell(sheet)
-  while (row > end.row && isBlank(row)) row--
+  const row = lastFilledRow(sheet, { start, end: { ...end, row: lastUsedCell(sheet).row } })
   return { start, end: { ...end, row: Math.max(row, end.row) } }
 }
 
