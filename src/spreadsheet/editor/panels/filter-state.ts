@@ -212,7 +212,7 @@ export function useFilterState(
     return except.size === 0 ? isOn : except.has(optionKey(value)) !== isOn
   }
 
-  function choose(changed: readonly FilterOption[], isOn: boolean | ((option: FilterOption) => boolean)) {
+  function change(changed: readonly FilterOption[], isOn: boolean | ((option: FilterOption) => boolean)) {
     if (changed === options.value && typeof isOn === 'boolean') {
       choice.value = { isOn, except: new Set() }
       return
@@ -226,6 +226,22 @@ export function useFilterState(
     }
     choice.value = { isOn: before.isOn, except }
   }
+
+  /** What people have chosen themselves. A search begins with all that it finds, also in a filtered column. */
+  let chosen: Choice = ALL
+  const choose: typeof change = (...given) => {
+    change(...given)
+    chosen = choice.value
+  }
+  watch(
+    search,
+    (text, last) => {
+      if (!last.trim()) chosen = choice.value
+      choice.value = chosen
+      if (text.trim() && !matching.value.every(isChosen)) change(matching.value, true)
+    },
+    { flush: 'sync' },
+  )
 
   /** What a condition compares with: numbers and dates as the cells hold them. */
   function conditionOf({ operator, value }: ConditionFields): FilterCondition {
@@ -293,8 +309,8 @@ export function useFilterState(
       else choose(affected, ({ count }) => (kind === 'duplicates' ? count > 1 : count === 1))
     },
     selectOnly(only) {
-      choice.value = { isOn: false, except: new Set(only.map(({ value }) => optionKey(value))) }
       search.value = ''
+      choice.value = { isOn: false, except: new Set(only.map(({ value }) => optionKey(value))) }
     },
     labelOf,
     async apply() {

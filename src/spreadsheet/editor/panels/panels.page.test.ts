@@ -56,6 +56,30 @@ test('a column is filtered under its header by value and by rule, and what is ty
   expect(shown()).toEqual([3, 4])
 })
 
+test('a filter is set by keys alone: they stay in its menu, and a search begins with all that it finds', async () => {
+  const { session, shown } = await open('A2')
+  await userEvent.keyboard('{Control>}{Shift>}l{/Shift}{/Control}')
+  await button('Filter Cost').click()
+  await page.getByRole('tab', { name: 'Rules' }).click()
+  const condition = page.getByRole('button', { name: 'Condition' })
+  await condition.click()
+  await page.getByRole('menuitemcheckbox', { name: 'Less than' }).click()
+  await expect.element(condition).toHaveFocus()
+  await userEvent.keyboard('{Tab}10{Enter}')
+  await expect.poll(shown).toEqual([2, 3])
+
+  for (const [word, rows] of [
+    ['paper', [2]],
+    ['ink', [3]],
+  ] as const) {
+    await button('Filter Item').click()
+    await expect.element(page.getByRole('searchbox', { name: 'Search values' })).toHaveFocus()
+    await userEvent.keyboard(`${word}{Enter}`)
+    await expect.poll(shown).toEqual(rows)
+  }
+  expect(session.getSnapshot().workbook.worksheets[0]!.cells.B1).toMatchObject({ value: 'Cost' })
+})
+
 test('in a filtered list whole rows go, unless somebody chooses cells', async () => {
   const { session, wrapper } = await open('A1')
   const action = { type: 'filter.apply', sheet: 'sheet-1', range: 'A1:B4', column: 0, criteria: { values: ['ink'] } }
