@@ -1,5 +1,6 @@
 import { computed, shallowRef, watch, type ComputedRef, type Ref } from 'vue'
 import {
+  type CellPosition,
   type ChartRecord,
   type DrawingRecord,
   formatCellAddress,
@@ -37,6 +38,8 @@ export interface SelectedObjects {
   select(id: string): void
   /** The first row from the anchor's own on from which the object covers no chart or drawing. */
   freeRow(anchor: ObjectAnchor): number
+  /** The cell under the lower right corner of an object. */
+  lastCell(anchor: ObjectAnchor): CellPosition
   /** Scrolls until the whole object is in view, if it fits. */
   reveal(anchor: ObjectAnchor): void
   /** Deletes what was clicked; false when nothing was. */
@@ -142,12 +145,15 @@ export function useSelectedObjects(
     }
     return row
   }
-  function reveal({ row, column, offsetX = 0, offsetY = 0, width, height }: ObjectAnchor) {
+  function lastCell({ row, column, offsetX = 0, offsetY = 0, width, height }: ObjectAnchor): CellPosition {
     const { rows, columns } = view.geometry.value
     const right = startOf(columns, column) + offsetX + width
     const bottom = startOf(rows, row) + offsetY + height
-    view.reveal(cellAtPoint(view.geometry.value, right, bottom))
-    view.reveal({ row, column })
+    return cellAtPoint(view.geometry.value, right, bottom)
+  }
+  function reveal(anchor: ObjectAnchor) {
+    view.reveal(lastCell(anchor))
+    view.reveal({ row: anchor.row, column: anchor.column })
   }
 
   return {
@@ -163,6 +169,7 @@ export function useSelectedObjects(
     selectDrawing,
     select,
     freeRow,
+    lastCell,
     reveal,
     nudge(dx, dy) {
       const { value: target } = clicked
