@@ -163,6 +163,8 @@ export class DocxCollaboration {
   private readonly states = new Map<number, WordDocument>()
   /** While local changes are made anew after somebody else's: where their places are now. */
   private moved: MovedPlaces | undefined
+  /** While a step back or forward is taken out: what was written after it has to find its place without it. */
+  private isWithoutStep = false
 
   constructor(
     private readonly controller: WordEditorController,
@@ -385,10 +387,12 @@ export class DocxCollaboration {
     const [before, after] = [madeUpon, madeTo].map((checkpoint) => this.states.get(checkpoint))
     const change = this.changeOf(transaction.id)
     if (!before || !after || !change) return transaction
+    const document = this.controller.getDocument()
+    if (this.isWithoutStep) this.moved ??= new MovedPlaces(document, { intents: [] }, document)
     const next = isStep(transaction)
       ? this.controller.collaboration.stepNow(transaction, before, after)
       : this.moved
-        ? this.moved.follow(transaction, before, this.controller.getDocument())
+        ? this.moved.follow(transaction, before, document)
         : transaction
     if (!next || next === transaction) return next
     if (change.parcel) change.isUncertain = true
@@ -444,7 +448,9 @@ export class DocxCollaboration {
     for (const { parcel } of changes) if (parcel) parcel.submission ??= this.transport.sentFor(parcel.transaction.id)
     this.withdrawn.push(...changes)
     this.controller.collaboration.forgetTransactions(transactionIds)
+    this.isWithoutStep = changes.some(({ transaction }) => isStep(transaction))
     this.shared.withdraw(changes)
+    this.isWithoutStep = false
     this.pump.check()
     void this.sendReady()
   }
@@ -727,8 +733,9 @@ export class DocxCollaboration {
 
   /** Changes that were made without knowing somebody else's in the same paragraph are taken back. */
   private giveWay(): void {
-    const overtaken = this.overtaken.splice(0)
-    for (const { change, by } of overtaken) {
+    // Each may bring down others.
+    for (let next = this.overtaken.shift(); next; next = this.overtaken.shift()) {
+      const { change, by } = next
       if (!this.shared.local.includes(change)) continue
       const { participantId, actorName } = by ?? {}
       const holder = participantId && { participantId, ...(actorName && { displayName: actorName }) }

@@ -13,6 +13,7 @@ import {
   type TableBlock,
   type WordDocument,
   WordEditorError,
+  type WordPosition,
 } from '@/word/model'
 import { createWordEditorController, type LeaseRollback, type WordEditorController } from '@/word/session'
 import { DocxCollaboration, type DocxCollaborationOptions } from './index'
@@ -202,6 +203,45 @@ test.each<[string, boolean, (table: TableBlock) => DocxCommand]>([
         .join(''),
     ).toBe('new')
   }
+})
+
+test.each<[string, boolean, (blockId: string) => DocxCommand, readonly string[]]>([
+  [
+    'heard of a word before it',
+    true,
+    (blockId) => ({ type: 'text.insert', at: { blockId, offset: 0 }, text: 'See ' }),
+    ['See One two new'],
+  ],
+  [
+    'not heard of a new paragraph',
+    false,
+    (blockId) => ({ type: 'paragraph.split', at: { blockId, offset: 4 } }),
+    ['One ', 'two new'],
+  ],
+])('whoever steps back having %s goes on where they were', async (_, hasHeard, command, expected) => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const source = openDocument(body('One two')).save()
+  const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
+  const [ann, bob] = people.map(({ controller }) => controller) as [WordEditorController, WordEditorController]
+  const [{ id: blockId }] = paragraphsOf(bob.getDocument()) as [ParagraphBlock]
+  const [word, end] = [4, 7].map((offset) => ({ blockId, offset })) as [WordPosition, WordPosition]
+  const write = (text: string) => bob.execute({ type: 'text.insert', at: bob.getSelection()!.focus, text })
+  const stepBack = () => {
+    bob.undo()
+    write('ew')
+  }
+  service.disconnect('bob')
+  bob.execute({ type: 'selection.set', selection: { anchor: end, focus: end } })
+  write(' n')
+  bob.execute({ type: 'text.format', range: { anchor: word, focus: end }, format: { bold: true } })
+  if (!hasHeard) stepBack()
+  ann.execute(command(blockId))
+  await service.settle(people[0]!)
+  service.reconnect('bob')
+  await service.settle(...people)
+  if (hasHeard) stepBack()
+  await service.settle(...people)
+  for (const one of [ann, bob]) expect(paragraphsOf(one.getDocument()).map(paragraphText)).toEqual(expected)
 })
 
 test('tracked typing that went together can be undone', async () => {

@@ -159,7 +159,7 @@ export class MovedPlaces {
 
   constructor(
     private readonly before: WordDocument,
-    { intents }: RemoteTransaction,
+    { intents }: Pick<RemoteTransaction, 'intents'>,
     private readonly after: WordDocument,
   ) {
     for (const id of intents.flatMap(paragraphsNamed)) this.take(id)

@@ -334,11 +334,15 @@ export class EditLeaseGate {
     this.submit()
   }
 
-  /** Somebody else has changed the same paragraphs before: takes back a change, and what was made upon it. */
+  /**
+   * Somebody else has changed the same paragraphs before: takes back a change, and what was made upon it. What was written
+   * after a step back or forward stays without the step.
+   */
   overtake(transactionId: string, holder?: LeaseHolder): void {
     const overtaken = this.pending.find(({ transaction }) => transaction.id === transactionId)
     if (this.isOver || !overtaken) return
-    this.rollBack('denied', overtaken.blockIds, { holder, forced: (one) => one === overtaken })
+    const isAlone = isHistoryStep(overtaken.transaction)
+    this.rollBack('denied', overtaken.blockIds, { holder, isAlone, forced: (one) => one === overtaken })
   }
 
   /** Names the leases under which blocks can be changed now. */
@@ -639,6 +643,8 @@ export class EditLeaseGate {
     blockIds: readonly string[],
     options: Refusal & {
       readonly withSubmitted?: boolean
+      /** Nothing but what is forced. */
+      readonly isAlone?: boolean
       readonly forced: (one: PendingTransaction) => boolean
     },
   ): void {
@@ -646,7 +652,7 @@ export class EditLeaseGate {
     const taken: PendingTransaction[] = []
     let hasTracking = false
     for (const one of this.pending) {
-      const isOpen = !one.isSubmitted || options.withSubmitted
+      const isOpen = !options.isAlone && (!one.isSubmitted || options.withSubmitted)
       const follows = hasTracking || one.blockIds.some((id) => blocks.has(id))
       if (!options.forced(one) && !(isOpen && follows)) continue
       taken.push(one)

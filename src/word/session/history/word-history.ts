@@ -131,7 +131,7 @@ export class WordHistory {
       entry.transaction.source === 'ai' && state.selection
         ? // An application wrote elsewhere: the person stays where they are.
           survivingSelection(state.selection, before, document, { followsText: true })
-        : survivingSelection(selection, isUndo ? entry.before : entry.after, document)
+        : survivingSelection(selection, isUndo ? entry.before : entry.after, document, { followsText: true })
     const transaction = this.stepTransaction(entry, commands[0]!, before, document, next, plan)
     const guard = state.writeGuard
     const impact = guard && analyzeTransactionImpact(before, transaction)
