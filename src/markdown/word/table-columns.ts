@@ -23,6 +23,32 @@ function padded(cell: string, width: number, side: Side): string {
   return ` ${' '.repeat(before)}${cell}${' '.repeat(room - before)} `
 }
 
+const trimmedCells = (line: string): readonly string[] =>
+  line
+    .trim()
+    .replaceAll(/^\||(?<!\\)\|$/g, '')
+    .split(/(?<!\\)\|/)
+    .map((cell) => cell.trim())
+
+/** Where bars don't stand below each other, lines that say the same stay as they are. */
+function withLinesOf(old: string, written: string): string {
+  const lines = old.split(/\r?\n/).map((line) => line.trimStart())
+  const saysOf = (line: string, index: number) =>
+    trimmedCells(line)
+      .map((cell) => (index === 1 ? cell.replace(/-+/, '-') : `${cell} `))
+      .join('|')
+  const known = new Map(lines.map((line, index) => [saysOf(line, index), line]))
+  const isClose = !/\s\||\|\s/.test(lines[0]!.trimEnd())
+  return written
+    .split('\n')
+    .map((line, index) => {
+      const same = known.get(saysOf(line, index))
+      if (same !== undefined) return same
+      return isClose && cellsOf(line) ? `|${trimmedCells(line).join('|')}|` : line
+    })
+    .join('\n')
+}
+
 /**
  * A table that is written anew, laid out as it was: where the bars of its old lines stood below each other, they do so
  * again. Columns only become wider, so that lines which say the same stay as they are.
@@ -32,7 +58,7 @@ export function withColumnsOf(old: string, written: string): string {
   const widths = before[0]!.map(({ length }) => length)
   const isInLine = (cells: readonly string[]) =>
     cells.length === widths.length && cells.every(({ length }, at) => length === widths[at])
-  if (widths.length === 0 || before.length < 2 || !before.every(isInLine)) return written
+  if (widths.length === 0 || before.length < 2 || !before.every(isInLine)) return withLinesOf(old, written)
 
   const rows = written.split('\n').map((line) => cellsOf(line)!.map((cell) => cell.trim()))
   const isSameCount = rows[0]!.length === widths.length

@@ -268,6 +268,9 @@ it.each([
     '| KeyX   |  1   |\n| ------ | :--: |\n| Normal | `--` |\n| Long   | `-`  |',
     undefined,
   ],
+  ['|a|b|\n|-|:-:|\n|long|2|', '|aX|b|\n|-|:-:|\n|long|2|', undefined],
+  ['| a | b |\n| - | - |\n| long | 2 |', '| aX | b |\n| - | - |\n| long | 2 |', undefined],
+  ['a | b\n:- | -\nc | --- ', '| aX | b |\n:- | -\nc | --- ', undefined],
   ['| a | b |\n|---|---|\n| 1 | 2 |', '| aX | b |\n|----|---|\n| 1  | 2 |', undefined],
 ])('keeps the attributes and columns of %j while it is typed into and split', async (source, typedInto, split) => {
   const edited = async (change: (paragraph: ParagraphBlock) => DocxCommand) => {
@@ -510,6 +513,18 @@ it.each<[string, (at: WordPosition) => DocxCommand]>([
   document.step('undo')
   document.step('undo')
   expect(source()).toBe('```js\na\nb\n```\n')
+  document.close()
+})
+
+it('a paragraph that leaves a quote leaves none of its marks behind', async () => {
+  const quote = '> a\n>\n> b\n>\n> c\n'
+  const { document, blocks, source } = await openToType(quote)
+  const place = { blockId: blocks()[1]!.id, offset: 1 }
+  document.write([{ type: 'selection.set', selection: { anchor: place, focus: place } }])
+  document.setStyle('heading-2')
+  expect(source()).toBe('> a\n\n## b\n\n> c\n')
+  document.step('undo')
+  expect(source()).toBe(quote)
   document.close()
 })
 

@@ -115,7 +115,7 @@ export class WrittenMarkdown {
     if (next && !isWhole) {
       const kept = new Set(written.map(({ block }) => block.id))
       const gaps = old.slice(first, end + 1).flatMap(({ block, gap }) => (kept.has(block.id) ? [] : [gap]))
-      const lost = gaps.filter((gap) => !gap.trim() || !written.some((entry) => entry.gap.includes(gap.trim())))
+      const lost = gaps.filter((gap) => !heldIn(gap) || !written.some((entry) => entry.gap.includes(heldIn(gap))))
       rest[0] = { ...next, gap: this.gapBetween(written.at(-1) ?? old[first - 1], next.block, lost, !next.text) }
     }
     const before = old.slice(0, first)
@@ -168,7 +168,7 @@ export class WrittenMarkdown {
   ): Entry {
     const says = blockToMarkdown(block, this.linkNames)
     const isBlank = !says && !isListItem(block)
-    if (isBlank && !gaps.some((gap) => gap.trim())) return { block, gap: '', text: '', prefix: '' }
+    if (isBlank && !gaps.some(heldIn)) return { block, gap: '', text: '', prefix: '' }
     const goesOn = previous && ((isListText(block) && !!previous.prefix) || (isQuote(block) && isQuote(previous.block)))
     const prefix = isListItem(block)
       ? this.newItemPrefix(block, written, first)
@@ -245,7 +245,7 @@ export class WrittenMarkdown {
 
   /** Between two blocks that didn't stand side by side. What the gaps in the source held stays. */
   private gapBetween(previous: Entry | undefined, next: WordBlock, gaps: readonly string[], isBlank = false): string {
-    const kept = gaps.map((gap) => gap.trim()).filter(Boolean)
+    const kept = gaps.map(heldIn).filter(Boolean)
     // An empty paragraph isn't in the source.
     if (isBlank && !kept.length) return ''
     const isFirst = !previous
@@ -321,6 +321,8 @@ export class WrittenMarkdown {
   }
 }
 
+/** What a gap has besides blank lines, which in a quote begin with its mark. */
+const heldIn = (gap: string): string => (/[^>\s]/.test(gap) ? gap.trim() : '')
 const isBlankLine = (gap: string) => /\n[ \t]*\r?\n/.test(gap)
 const textOf = (entries: readonly Entry[]) => entries.map(({ gap, text }) => gap + text).join('')
 const lengthOf = (entries: readonly Entry[]) =>
