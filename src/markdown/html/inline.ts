@@ -35,6 +35,8 @@ const safeNames: Readonly<Record<string, string>> = {
   s: 'del',
   del: 'del',
   strike: 'del',
+  sup: 'sup',
+  sub: 'sub',
 }
 
 export function isElement(node: Node | null | undefined): node is HTMLElement {
@@ -105,7 +107,9 @@ export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions 
   if (!content.trim()) return content
   const mark = marks[name]
   if (mark) return surround(content, mark)
-  if (options.inlineHtml && inlineNames.has(name)) return `<${name}>${content}</${name}>`
+  // Without them, 10² would be 102.
+  const isRaised = name === 'sup' || name === 'sub'
+  if (isRaised || (options.inlineHtml && inlineNames.has(name))) return `<${name}>${content}</${name}>`
   const color = options.htmlTextColor === false ? undefined : textColor(node)
   return color ? `<span style="color:${color}">${content}</span>` : content
 }

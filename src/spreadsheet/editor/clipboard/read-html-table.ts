@@ -61,8 +61,8 @@ export function readSpreadsheetHtmlText(html: string, plainText: string): Copied
   )
     return undefined
   // Fonts, sizes and colours are those of the sheet.
-  const emphasis = ({ bold, italic, underline, strike }: CellFont = {}): CellFont =>
-    present({ bold, italic, underline, strike })
+  const emphasis = ({ bold, italic, underline, strike, verticalAlign }: CellFont = {}): CellFont =>
+    present({ bold, italic, underline, strike, verticalAlign })
   return cells.map(([cell]) => {
     const { value, richText, hyperlink, style } = cell!
     const font = emphasis(style?.font)

@@ -25,6 +25,7 @@ import {
   fragmentAsOfficeTable,
   fragmentPlainText,
   serializeClipboardFragment,
+  withWrittenNotes,
 } from '@/word/model'
 
 export const WORD_FRAGMENT_MIME = 'application/x-quarnel-word-fragment+json'
@@ -50,7 +51,8 @@ export function buildClipboardPayload(
   const token = `quarnel-${Date.now().toString(36)}-${Math.random().toString().slice(2)}`
   const drawing = fragmentAsOfficeDrawing(portable) as OfficeDrawingPayload | undefined
   const among = drawing ? undefined : drawingsAmongText(portable)
-  const table = fragmentAsOfficeTable(fragment) as OfficeTablePayload | undefined
+  const written = withWrittenNotes(portable)
+  const table = fragmentAsOfficeTable(withWrittenNotes(fragment)) as OfficeTablePayload | undefined
   const images = fragmentAsOfficeImages(portable) as OfficeImagesPayload | undefined
   // Other programs get the numbers of a chart.
   const [chart, ...others] = drawing?.elements.length || drawing?.diagrams?.length ? [] : (drawing?.charts ?? [])
@@ -79,9 +81,9 @@ export function buildClipboardPayload(
     formats: {
       plainText: rows
         ? rows.map((row) => row.map(tabSeparatedField).join('\t')).join('\n')
-        : fragmentPlainText(fragment),
+        : fragmentPlainText(withWrittenNotes(fragment)),
       html: wrapClipboardHtmlWithToken(
-        rows ? chartRowsHtml(rows) : withObjects(blocksToHtml(portable.blocks, fragment.tableStyles)),
+        rows ? chartRowsHtml(rows) : withObjects(blocksToHtml(written.blocks, fragment.tableStyles)),
         token,
       ),
       customMime: WORD_FRAGMENT_MIME,

@@ -4,7 +4,7 @@ import type { TableBlock, WordBlock } from '../records/block'
 import { createBlankDocument } from '../looks/default-styles'
 import type { DrawingNode, InlineNode } from '../records/inline'
 import { createParagraph } from '../text/text'
-import { captureClipboardFragment, type ClipboardFragment } from './fragment'
+import { captureClipboardFragment, type ClipboardFragment, fragmentPlainText } from './fragment'
 import {
   fragmentAsOfficeDrawing,
   fragmentAsOfficeImages,
@@ -13,6 +13,7 @@ import {
   type PortableDrawing,
 } from './office-payload'
 import { parseClipboardFragment } from './parse-fragment'
+import { withWrittenNotes } from './written-notes'
 
 const fragment = (...blocks: WordBlock[]): ClipboardFragment => ({ version: 1, blocks })
 const paragraph = (...children: InlineNode[]): WordBlock => ({ id: 'p', type: 'paragraph', format: {}, children })
@@ -82,6 +83,12 @@ describe('tables', () => {
     expect(fragmentAsOfficeTable(fragment(table, createParagraph('p', 'text')))).toBeUndefined()
     expect(fragmentAsOfficeTable(fragment(table, table))).toBeUndefined()
   })
+})
+
+test('programs without notes get them below the text', () => {
+  const reference: InlineNode = { id: 'r', type: 'footnoteReference', footnoteId: 'n' }
+  const noted = { ...fragment(paragraph(text('a'), reference)), footnotes: [{ id: 'n', text: 'By hand.' }] }
+  expect(fragmentPlainText(withWrittenNotes(noted))).toBe('a¹\n¹ By hand.')
 })
 
 test.each<[string, WordBlock[], number | undefined]>([
