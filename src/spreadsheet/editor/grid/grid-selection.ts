@@ -122,6 +122,21 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
     else moveTo(next)
   }
 
+  /** Behind the last cell of a table its next row begins, for which its totals and what stands below make room. */
+  function nextTableRow({ row, column }: CellPosition): CellPosition | undefined {
+    const { id, cells, tables } = sheet.value
+    for (const { range: whole, headerRow, totalsRow } of tables) {
+      const { start, end } = parseRangeAddress(whole)
+      const isLast = column === end.column && row === end.row - (totalsRow ? 1 : 0)
+      if (!isLast || row < start.row + (headerRow ? 1 : 0)) continue
+      const first = { row: row + 1, column: start.column }
+      const below = { start: first, end: { row: row + 1, column } }
+      if (!totalsRow && ![...cellsIn(cells, below)].some(({ cell }) => isFilled(cell))) return first
+      return workbook.apply([{ type: 'row.insert', sheet: id, index: row + 1, count: 1 }]) && first
+    }
+    return undefined
+  }
+
   function advance(key: 'Enter' | 'Tab', backwards: boolean) {
     const step = backwards ? -1 : 1
     const { start, end } = range.value
@@ -132,9 +147,10 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
       const { row, column } = active.value
       const from = step > 0 ? end : start
       const first = tabbed?.at.row === row && tabbed.at.column === column ? tabbed.column : column
+      const newRow = key === 'Tab' && !backwards ? nextTableRow(from) : undefined
       const next =
         key === 'Tab'
-          ? { row, column: stepFrom(columns, from.column, step) }
+          ? (newRow ?? { row, column: stepFrom(columns, from.column, step) })
           : { row: stepFrom(rows, from.row, step), column: backwards ? column : first }
       tabbed = key === 'Tab' ? { column: Math.min(first, next.column), at: next } : undefined
       moveTo(next)

@@ -73,6 +73,20 @@ test('Enter leads below the first cell of a row filled by Tab, also when somebod
   expect(session.getSelection().range).toBe('D4')
 })
 
+test('Tab behind the last cell of a table begins its next row, also above totals', async () => {
+  await begin('A1')
+  session.apply({ actions: [{ type: 'table.create', sheet: sheet().id, range: 'H1:I2' }] }, {})
+  wrapper.vm.focusRange('I2')
+  await userEvent.keyboard('{Tab}7{Enter}')
+  const [table] = sheet().tables
+  expect([table!.range, session.getSelection().range]).toEqual(['H1:I3', 'H4'])
+  session.apply({ actions: [{ type: 'table.update', table: table!.id, patch: { totalsRow: true } }] }, {})
+  wrapper.vm.focusRange('I3')
+  await userEvent.keyboard('{Tab}8{Enter}')
+  expect(sheet().tables[0]!.range).toBe('H1:I5')
+  expect(cellAt(sheet().cells, 3, 7)).toMatchObject({ value: 8 })
+})
+
 test('Ctrl and an arrow stop at the last number that is shown, not at cells that only have a colour', async () => {
   await begin('C2')
   const [target, fill] = [{ sheet: sheet().id }, { fill: '#FFFF00' }]
