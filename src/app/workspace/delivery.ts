@@ -1,4 +1,5 @@
 import { type FileDeliveryRequest, nativeHost } from '@/core/host'
+import { noteSaveFailure } from '@/ui/base'
 import { AppFailure, cancelled } from '../failure'
 import { deliverFile, type DeliveryIntent, type FileOperationResult } from '../host/file-delivery'
 import { type AppText, chineseOf } from '../texts'
@@ -109,6 +110,7 @@ export async function saveCopy(workspace: Workspace): Promise<void> {
       await keepBeside(workspace, tab, () => keepSaved(workspace, tab, revision))
     } catch (error) {
       noteDelivery(tab, 'deliver.copyFailed', revisionOf(tab.editor))
+      noteSaveFailure(error)
       throw error
     }
   })
@@ -131,6 +133,7 @@ export async function deliverActiveDocument(workspace: Workspace, action: Delive
       await deliver(workspace, tab, action, signal)
     } catch (error) {
       noteDelivery(tab, 'deliver.failed', revisionOf(tab.editor) ?? '0')
+      if (action.intent === 'save') noteSaveFailure(error)
       throw error
     }
   })

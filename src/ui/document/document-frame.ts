@@ -16,7 +16,7 @@ import {
 } from 'vue'
 import { canOpenBeside, type FileDeliveryIntent, requestFileDelivery } from '@/core/host'
 import { loadSavedPackageCheck } from '@/core/kernels'
-import { type EditorI18nHolder, failureText, useEditorI18n, type TextIn } from '@/ui/base'
+import { type EditorI18nHolder, failureText, noteSaveFailure, useEditorI18n, type TextIn } from '@/ui/base'
 import type { UnsentComment } from '@/ui/canvas'
 import { type DialogTheme, type SegmentedControlItem, useEditorDialogs } from '@/ui/controls'
 import { claimKeys, type QuickAccessItem, type StatusBarItem } from '@/ui/shell'
@@ -344,9 +344,11 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     },
     fail,
     failToSave(error, hasHostHeard = false) {
-      const reason = failureText(i18n.value, error, format)
-      const what = t(isExportFailure(error) ? 'notExported' : 'notSaved')
-      notice.value = reason === i18n.value.t('failure.inner') ? what : `${what} ${reason}`
+      const isExport = isExportFailure(error)
+      if (!isExport) noteSaveFailure(error)
+      const text = failureText(i18n.value, error, format)
+      const what = t('notExported')
+      notice.value = !isExport ? text : text === i18n.value.t('failure.inner') ? what : `${what} ${text}`
       saveFailure = notice.value
       noteShown(error)
       if (!hasHostHeard) emit('error', error)

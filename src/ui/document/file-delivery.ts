@@ -1,5 +1,6 @@
 import { getCurrentInstance } from 'vue'
 import { type FileDeliveryRequest, requestFileDelivery } from '@/core/host'
+import { noteSaveFailure } from '@/ui/base'
 
 export interface FileFate {
   /** The browser has taken the file as a download, and tells nobody how that ends. */
@@ -13,9 +14,13 @@ export function useFileDelivery() {
   const editor = getCurrentInstance()
   return async (request: FileDeliveryRequest): Promise<FileFate> => {
     // A host may name the document, and listen, at any time.
-    const given = editor?.vnode.props ?? {}
-    const documentId = String(given.documentId ?? given['document-id'] ?? '').trim()
-    const isDownload = await requestFileDelivery({ ...request, ...(documentId && { documentId }) })
-    return { isDownload, isKept: !isDownload || Boolean(given.onSaved ?? given['onUpdate:modelValue']) }
+    const props = editor?.vnode.props ?? {}
+    const documentId = String(props.documentId ?? props['document-id'] ?? '').trim()
+    const given = { ...request, ...(documentId && { documentId }) }
+    const isDownload = await requestFileDelivery(given).catch((error: unknown) => {
+      if (request.intent === 'save' || request.intent === 'save-as') noteSaveFailure(error)
+      throw error
+    })
+    return { isDownload, isKept: !isDownload || Boolean(props.onSaved ?? props['onUpdate:modelValue']) }
   }
 }

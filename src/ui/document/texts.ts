@@ -14,10 +14,6 @@ export const documentTexts = /* @__PURE__ */ defineTexts({
   'document.exportingPage': ['Page {done} of {all}', '第 {done} 页，共 {all} 页'],
   'document.me': ['Me', '我'],
   'document.notExported': ['No file was made.', '未生成文件。'],
-  'document.notSaved': [
-    'The file could not be saved. Your changes are still available.',
-    '无法保存文件。您的更改仍然保留。',
-  ],
   'document.notShared': [
     'This document is no longer shared. What you change from now on stays with you: save a copy to keep it.',
     '此文档已不再共享。此后所做的更改仅保留在本地，请另存副本。',

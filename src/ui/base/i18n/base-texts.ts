@@ -89,6 +89,10 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
     '此文件已丢失其内容：缺少部件“{part}”。请重新获取一份副本，或打开较早的版本。',
   ],
   'failure.noSize': ['The picture has no size that could be used.', '图片没有可用的尺寸。'],
+  'failure.notSaved': [
+    'The file could not be saved. Your changes are still available.',
+    '无法保存文件。您的更改仍然保留。',
+  ],
   'failure.UnsoundFile': [
     'The file was not saved, because other programs could not open it. Your work is still here: undo your last steps, then save again.',
     '文件未保存，因为其他程序将无法打开它。您的内容仍在这里：请撤销最近的操作，然后重新保存。',

@@ -1,5 +1,5 @@
 import { afterAll, expect, test, vi } from 'vitest'
-import { failureText } from './failure-text'
+import { failureText, noteSaveFailure } from './failure-text'
 import { createEditorI18n } from './injection'
 import { defineTexts } from './texts'
 
@@ -40,3 +40,10 @@ test.each([
   ],
   ['what is no error', 'plain', 'plain'],
 ])('a failure speaks %s', (_, error, expected) => expect(failureText(i18n, error, 'text')).toEqual(expected))
+
+test('why a device took no file follows on what it means', () => {
+  const [full, inner] = [new Error('The disk is full.'), new TypeError('x is not a function')]
+  for (const error of [full, inner]) noteSaveFailure(error)
+  expect(failureText(i18n, full)).toMatch(/^无法保存文件。.*The disk is full\.$/)
+  expect(failureText(i18n, inner)).toBe('无法保存文件。您的更改仍然保留。')
+})

@@ -15,6 +15,20 @@ interface Facts extends Error {
  */
 export function failureText(i18n: EditorI18n, error: unknown, area?: string): string {
   if (!(error instanceof Error)) return String(error)
+  const reason = reasonOf(i18n, error, area)
+  if (!saveFailures.has(error)) return reason
+  const what = i18n.t('failure.notSaved')
+  return reason === i18n.t('failure.inner') ? what : `${what} ${reason}`
+}
+
+const saveFailures = new WeakSet<Error>()
+
+/** Devices say why they took no file, but not what that means: people read it before the reason. */
+export function noteSaveFailure(error: unknown): void {
+  if (error instanceof Error) saveFailures.add(error)
+}
+
+function reasonOf(i18n: EditorI18n, error: Error, area: string | undefined): string {
   const seen = new Set<unknown>()
   for (let cause: unknown = error; cause instanceof Error && !seen.has(cause); cause = cause.cause) {
     seen.add(cause)
