@@ -20,6 +20,9 @@ const marks = [
   ['link', 'link-action', 'markdown.link'],
 ] as const
 
+/** Code is a mark as well as a style. */
+const stylePrefix = 'style-'
+
 const contextOf = ({ controller }: MarkdownWordDocument) => {
   const selection = controller.getSelection()
   const document = controller.getDocument()
@@ -36,7 +39,11 @@ export function contextItems(open: MarkdownWordDocument, i18n: EditorI18n, isRea
   const copy: MenuItem = { id: 'copy', label: label('copy'), icon: 'copy', disabled: isEmpty }
   if (isReadonly) return [copy]
   const isListed = !!open.listType
-  const style = (id: string, text: string): MenuItem => ({ id, label: text, checked: open.style === id })
+  const style = (id: string, text: string): MenuItem => ({
+    id: stylePrefix + id,
+    label: text,
+    checked: open.style === id,
+  })
   return [
     { id: 'cut', label: label('cut'), icon: 'cut', disabled: isEmpty },
     copy,
@@ -105,5 +112,5 @@ export function runContextItem(open: MarkdownWordDocument, id: string): void {
   else if (id === 'indent' || id === 'outdent') open.changeListLevel(id === 'indent' ? 'demote' : 'promote')
   else if (id === 'bullet-list' || id === 'ordered-list' || id === 'table' || id === 'horizontal-rule')
     open.insertBlock(id)
-  else open.setStyle(id as Parameters<typeof open.setStyle>[0])
+  else open.setStyle(id.slice(stylePrefix.length) as Parameters<typeof open.setStyle>[0])
 }

@@ -8,6 +8,8 @@ import {
   type WordPosition,
 } from '@/word/model'
 import { createWordEditorController } from '@/word/session'
+import type { EditorI18n } from '@/ui/base'
+import { contextItems, runContextItem } from './context-menu'
 import { projectMarkdownToWord } from './projection'
 import { blockToMarkdown } from './to-markdown'
 import { MarkdownWordDocument } from './word-document'
@@ -513,6 +515,16 @@ it.each<[string, (at: WordPosition) => DocxCommand]>([
   document.step('undo')
   document.step('undo')
   expect(source()).toBe('```js\na\nb\n```\n')
+  document.close()
+})
+
+it('the context menu makes a paragraph code', async () => {
+  const { document, source } = await openToType('a\n')
+  const items = contextItems(document, { t: String } as unknown as EditorI18n, false).flatMap(
+    ({ children = [] }) => children,
+  )
+  runContextItem(document, items.find(({ label }) => label === 'markdown.codeBlock')!.id)
+  expect(source()).toBe('```\na\n```\n')
   document.close()
 })
 
