@@ -602,7 +602,10 @@ const TEXT_STYLES = ['textColor', 'fontSize', 'fontFamily', 'bold', 'textAlign',
 const SIDES = { left: 'l', center: 'ctr', right: 'r' } as const
 const ANCHORS = { top: 't', middle: 'ctr', bottom: 'b' } as const
 
-function textXml({ text = '', style = {} }: DrawingRecord): string {
+/** Shapes with less room than this, in pixels, give all of it to their words. */
+const [NARROW, LOW] = [60, 30]
+
+function textXml({ text = '', style = {}, anchor }: DrawingRecord): string {
   const { fontSize = 14, bold = false, textColor = '#242424', fontFamily } = style
   const { textAlign = 'center', verticalAlign = 'middle' } = style
   const format = ` sz="${Math.round(fontSize * 100)}"${bold ? ' b="1"' : ''}`
@@ -616,5 +619,6 @@ function textXml({ text = '', style = {} }: DrawingRecord): string {
         ? `<a:p>${side}<a:r><a:rPr${format}>${look}</a:rPr><a:t>${escapeXml10Text(line)}</a:t></a:r></a:p>`
         : '<a:p/>',
     )
-  return `<xdr:txBody><a:bodyPr anchor="${ANCHORS[verticalAlign]}"/><a:lstStyle/>${lines.join('')}</xdr:txBody>`
+  const room = (anchor.width < NARROW ? ' lIns="0" rIns="0"' : '') + (anchor.height < LOW ? ' tIns="0" bIns="0"' : '')
+  return `<xdr:txBody><a:bodyPr${room} anchor="${ANCHORS[verticalAlign]}"/><a:lstStyle/>${lines.join('')}</xdr:txBody>`
 }
