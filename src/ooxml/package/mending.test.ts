@@ -86,6 +86,12 @@ test('a package without its main part names that part', async () => {
   await expect(opening).rejects.toMatchObject({ code: 'mainPartMissing', details: { part: 'word/document.xml' } })
 })
 
+test('a document that has lost its styles opens as a damaged one', async () => {
+  const links = PARTS['_rels/.rels']!.replace('relationships/officeDocument', 'relationships/styles')
+  const bytes = packed({ 'word/_rels/document.xml.rels': links.replace('word/document.xml', 'styles.xml') })
+  expect(await openWithMending(bytes, () => 'opened')).toEqual({ opened: 'opened', mendedParts: ['styles.xml'] })
+})
+
 test('a sound package has nothing to mend, and parts that can’t be unpacked keep their beginning', () => {
   const sound = packed()
   expect(mendPackage(sound)).toBeUndefined()
@@ -110,6 +116,10 @@ test('of a packed part with a wrong bit stays what comes before it, in its place
   const text = new OpenXmlPackage(mended.bytes).load(name)!
   expect(text).toContain(rows.slice(0, 4400).join(''))
   for (const [, place] of text.matchAll(/<c r="([^"]*)"/g)) expect(place).toMatch(/^[A-Z]{1,3}\d{1,7}$/)
+
+  const cut = mendPackage(file.slice(0, at))!
+  expect(cut.parts).toEqual([name, '/'])
+  expect(new OpenXmlPackage(cut.bytes).load(name)).toContain(rows.slice(0, 4400).join(''))
 })
 
 test('a reader that leaves out damaged parts gets what can be read of them', async () => {

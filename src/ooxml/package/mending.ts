@@ -162,7 +162,10 @@ function lossOf(bytes: Uint8Array): Error | undefined {
     const file = new OpenXmlPackage(bytes)
     const main = file.loadRelationships(null).find(({ kind }) => kind === 'officeDocument' || kind === 'document')
     if (main && main.partPath === undefined) return new MainPartMissing(main.target.replace(/^\//, ''))
-    return lostLinks(file) && new ZipError('damaged', 'The document has lost the way to its parts')
+    if (lostLinks(file)) return new ZipError('damaged', 'The document has lost the way to its parts')
+    const parts = main ? file.loadRelationships(main.partPath!) : []
+    const hasLostLooks = parts.some(({ kind, isExternal, partPath }) => kind === 'styles' && !isExternal && !partPath)
+    return hasLostLooks ? new ZipError('damaged', 'The document has lost its styles') : undefined
   } catch {
     // Whoever opens it says what is wrong.
     return undefined

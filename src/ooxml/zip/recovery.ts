@@ -3,19 +3,27 @@ import { DIRECTORY_ENTRY, LOCAL_HEADER, viewOf, type ZipRecord } from './directo
 const DESCRIPTOR = 0x08074b50
 const NOTHING = new Uint8Array(0)
 
-/** Finds entries by the headers before their data, without the list of entries. One that is cut off ends the search. */
+/**
+ * Finds entries by the headers before their data, without the list of entries. The last one may be cut off: it has the
+ * data that is left.
+ */
 export function* recoverRecords(bytes: Uint8Array): Generator<ZipRecord, void> {
   const view = viewOf(bytes)
   for (let start = findMark(view, 0, LOCAL_HEADER); start !== undefined;) {
     const nameEnd = start + 30 + view.getUint16(start + 26, true)
     const dataStart = nameEnd + view.getUint16(start + 28, true)
+    const left = bytes.length - dataStart
+    if (left <= 0) return
     const sizes = readSizes(view, start, dataStart)
-    if (!sizes || dataStart + sizes.packedSize > bytes.length) return
+    const flags = view.getUint16(start + 6, true)
+    const method = view.getUint16(start + 8, true)
+    const isWhole = sizes !== undefined && sizes.packedSize <= left
+    if (!isWhole && !isReadable(flags, method)) return
     yield {
-      ...sizes,
+      ...(isWhole ? sizes : cutOff(sizes, left)),
       header: {
         nameBytes: bytes.subarray(start + 30, nameEnd),
-        flags: view.getUint16(start + 6, true),
+        flags,
         madeBy: 20,
         dosTime: view.getUint32(start + 10, true),
         internalAttributes: 0,
@@ -23,12 +31,27 @@ export function* recoverRecords(bytes: Uint8Array): Generator<ZipRecord, void> {
         extra: NOTHING,
         comment: NOTHING,
       },
-      method: view.getUint16(start + 8, true),
+      method,
       start,
     }
+    if (!isWhole) return
     start = findMark(view, dataStart + sizes.packedSize, LOCAL_HEADER)
   }
 }
+
+/** Text rarely packs better than this. */
+const USUAL_EXPANSION = 50
+/** Nobody reserves more for what may not be there, in bytes. */
+const MOST_GUESSED = 2 ** 26
+
+const cutOff = (sizes: Sizes | undefined, left: number): Sizes => ({
+  crc32: sizes?.crc32 ?? 0,
+  packedSize: left,
+  size: Math.min(left * USUAL_EXPANSION, sizes?.size ?? left + MOST_GUESSED),
+})
+
+/** Encrypted data and flags that don't exist: its mark only stands there by chance, or nobody could read it. */
+const isReadable = (flags: number, method: number): boolean => !(flags & ~0x80e) && (method === 0 || method === 8)
 
 type Sizes = Pick<ZipRecord, 'crc32' | 'packedSize' | 'size'>
 
