@@ -36,8 +36,8 @@ export interface LayoutKeys {
   readonly __layoutContinuation?: boolean
   /** So many rows at the top of a table's piece repeat its header rows. */
   readonly __layoutRepeatedRows?: number
-  /** The paragraph goes on after this piece, so its last line is justified too. */
-  readonly __layoutParagraphContinues?: boolean
+  /** The paragraph goes on after this piece, so its last line is justified too, unless only its `mark` follows. */
+  readonly __layoutParagraphContinues?: boolean | 'mark'
   /** Of the page breaks where an empty piece stands, how many come before it. */
   readonly __layoutBreaksBefore?: number
 

@@ -276,6 +276,18 @@ test.each([1, 1.5])('lines with a phonetic guide are as high as in the layout, s
   expect(drawn[1]! - drawn[0]!).toBeCloseTo(8 * lineSpacing, 0)
 })
 
+test.each([
+  ['ends', false],
+  ['goes on', true],
+])('a justified line above a page break, where its paragraph %s', (_, isStretched) => {
+  const text = paragraph('text', 'one two', { alignment: 'justify' })
+  const pageBreak: InlineNode = { id: 'break', type: 'break', breakType: 'page' }
+  const children = [...text.children, pageBreak, ...(isStretched ? createParagraph('below', 'more').children : [])]
+  const document = { ...createBlankDocument(''), blocks: [{ ...text, children }, paragraph('next', 'next')] }
+  const [page] = new WordPaginator().paginate(document)
+  expect(boxOf(mountBlocks(page!.blocks).element, 'two').right > 300).toBe(isStretched)
+})
+
 test.each(['left', 'justify'])('text stands at both sides of what is in the middle, aligned %s', (alignment) => {
   const words = Array.from({ length: 160 }, (_, index) => `w${index}`)
   const text = paragraph('text', words.join(' '), { alignment, lineSpacing: 1, spaceAfterPt: 0 })

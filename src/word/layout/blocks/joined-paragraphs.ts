@@ -153,7 +153,9 @@ export function expandJoined(piece: LayoutPiece, styles: readonly WordStyle[], v
         __layoutInlineParagraphRun: run.joined.id,
         ...((index > 0 || from > 0) && { __layoutContinuation: true }),
         ...(from > 0 && { __layoutInlineParagraphContinuation: true }),
-        ...((!isLast || piece.__layoutParagraphContinues) && { __layoutParagraphContinues: true }),
+        ...((!isLast || piece.__layoutParagraphContinues) && {
+          __layoutParagraphContinues: !isLast || piece.__layoutParagraphContinues,
+        }),
       }
     }),
   )

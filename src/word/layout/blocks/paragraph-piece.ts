@@ -95,14 +95,15 @@ export function pieceWith(
   children: readonly InlineNode[],
   start: number,
   end: number,
-  continues: boolean,
+  continues: LayoutKeys['__layoutParagraphContinues'],
 ): LayoutPiece<ParagraphBlock> {
   const offset = paragraph.__layoutStartOffset ?? 0
   const isContinuation = start > 0 || paragraph.__layoutContinuation === true
+  const goesOn = continues || paragraph.__layoutParagraphContinues
   const keys: LayoutKeys = {
     __layoutStartOffset: offset + start,
     __layoutEndOffset: offset + end,
-    ...((continues || paragraph.__layoutParagraphContinues) && { __layoutParagraphContinues: true }),
+    ...(goesOn && { __layoutParagraphContinues: goesOn }),
     ...(isContinuation && { __layoutContinuation: true }),
   }
   const spacing = { ...(start > 0 && { spaceBeforePt: 0 }), ...(continues && { spaceAfterPt: 0 }) }

@@ -147,18 +147,20 @@ export class PageAssembler {
     const split = splitAtPageBreaks(block, view)
     if (!split) return [...steps, block]
     const lengths = split.parts.map((part) => inlineOffsetText(part, view).length)
+    const last = split.parts.length - 1
+    // A paragraph that ends with its page has its mark beside the break, but one that ends with a column has it below.
+    const endsAtBreak = lengths[last] === 0 && split.breaks[last - 1] !== 'column'
     let offset = 0
     let breaksAbove = 0
     for (const [index, part] of split.parts.entries()) {
-      const isLast = index === split.parts.length - 1
+      const isLast = index === last
       const start = offset
       offset += lengths[index]!
       breaksAbove = index === 0 ? 0 : lengths[index - 1] === 0 ? breaksAbove + 1 : 1
-      // A paragraph that ends with its page has its mark beside the break, but one that ends with a column has it below.
-      if (isLast && lengths[index] === 0 && split.breaks[index - 1] !== 'column') break
+      if (isLast && endsAtBreak) break
       const isEmptyPage = !isLast && breaksAbove > 0 && lengths[index] === 0
       const piece = rememberPiece(block, `${view} part ${index}`, () => ({
-        ...pieceWith(block, part, start, offset, !isLast),
+        ...pieceWith(block, part, start, offset, endsAtBreak && index === last - 1 ? 'mark' : !isLast),
         ...(isEmptyPage && { __layoutBreaksBefore: breaksAbove }),
       }))
       steps.push(piece)

@@ -40,7 +40,7 @@ export function blockRunStyle(
     'margin-right': pt(format.rightIndentPt ?? 0),
     'text-indent': first.__layoutInlineParagraphContinuation ? '0pt' : pt(format.firstLineIndentPt ?? 0),
     'text-align': alignment,
-    'text-align-last': last.__layoutParagraphContinues && alignment === 'justify' ? 'justify' : undefined,
+    'text-align-last': last.__layoutParagraphContinues === true && alignment === 'justify' ? 'justify' : undefined,
     'background-color': colorCss(format.shading),
     direction: rightToLeft === undefined ? undefined : rightToLeft ? 'rtl' : 'ltr',
   }
