@@ -16,7 +16,8 @@ export function useFirstField(form: Readonly<ShallowRef<HTMLElement | null>>): v
     }
     const field = find('[data-first]') ?? find(FIELDS)
     const chosen = field?.matches('[type=radio]') ? find('[type=radio]:checked') : undefined
-    ;(chosen ?? field)?.focus()
-    if (field instanceof HTMLInputElement) field.select()
+    const target = chosen ?? field
+    target?.focus()
+    if (target instanceof HTMLInputElement) target.select()
   })
 }

@@ -191,6 +191,7 @@ test('a host that keeps versions gets them, and gives them back as unsaved chang
 test('cells are inserted and the others move as somebody says', async () => {
   const { session } = await open('A2')
   await userEvent.keyboard('{Control>}+{/Control}')
+  await expect.element(page.getByRole('radio', { name: 'Move cells down' })).toHaveFocus()
   await page.getByRole('radio', { name: 'Move cells right' }).click()
   await button('OK').click()
   const row = () => ['A2', 'B2', 'C2'].map((address) => session.view.getCellValue('sheet-1', address))
