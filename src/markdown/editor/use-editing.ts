@@ -155,6 +155,8 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
         event.stopPropagation()
         return wordView.value?.insertMarkdown(text)
       }
+      // The preview is there to be read.
+      if (!showsSource.value) return
       const images = dataTransferImages(clipboardData)
       const pictures = arePictures({ html, plainText, images }) ? picturesToMarkdown(images) : undefined
       const rich = pictures ? undefined : importRichText(html, plainText)

@@ -94,6 +94,7 @@ export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions 
     }
     return `![${escapeMarkdown(alt)}](${writeDestination(source)})`
   }
+  if (node.matches('li input[type="checkbox"]')) return node.hasAttribute('checked') ? '[x] ' : '[ ] '
   const equation = equationOf(node)
   if (equation) return `$${serializeMathLinear(equation, 'latex').replaceAll(/\s+/g, ' ').trim()}$`
   const content = inlineChildren(node, options)
