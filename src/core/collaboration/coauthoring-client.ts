@@ -13,7 +13,7 @@ import {
 import { AssetChannel, type AssetStore, type AssetUpload } from './asset-channel'
 import { type BaseVersion, type BaseVersionCursor, createBaseVersionCursor } from './base-version'
 import { IdPool, IdSpaceExhaustedError } from './id-pool'
-import { LeaseKeeper, type LeaseKeeperOptions } from './lease-keeper'
+import { isTurn, LeaseKeeper, type LeaseKeeperOptions } from './lease-keeper'
 import type { RemoteScopes } from './lease-table'
 import { persisting } from './persisting'
 import { scopesOverlap } from './scope-id'
@@ -726,9 +726,10 @@ export class CoauthoringClient<Intent extends object, Result> {
 
   private showParticipants(participants: readonly ParticipantPresence[]): void {
     this.others = participants.filter(({ participantId }) => participantId !== this.adapter.participantId)
+    this.leases.setRemoteTurns(this.others.flatMap(({ heldScopes = [] }) => heldScopes))
     this.leases.table.setRemoteHolds(
       this.others.flatMap(({ participantId, accountId, displayName, heldScopes = [] }): RemoteScopes[] => {
-        const scopes = heldScopes.filter((scope) => !this.isHeldBriefly(scope))
+        const scopes = heldScopes.filter((scope) => !this.isHeldBriefly(scope) && !isTurn(scope))
         if (scopes.length === 0) return []
         const holder = { participantId, ...(accountId && { accountId }), ...(displayName && { displayName }) }
         return [{ holder, scopes }]

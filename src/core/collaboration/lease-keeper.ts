@@ -24,6 +24,15 @@ const PAUSE_MS = 200
 const [MOST_BRIEF_MS, GAP_MS] = [2000, 600]
 /** Longer than a lease lasts whose holder has lost the connection. */
 const LONGEST_WAIT_MS = 60_000
+/** Whoever has waited for so long is next. Others hold back then, though not for longer than their question may take. */
+const [PATIENCE_MS, MOST_COURTESY_MS] = [1500, 5000]
+/**
+ * Whoever waits for a part holds this one of it, where nothing stands. So others see it: a whole sheet would never be free
+ * while several people change its cells by turns.
+ */
+const TURN = '/turn'
+
+export const isTurn = (scope: string): boolean => scope.endsWith(TURN)
 
 const pause = (delay: number) => new Promise<void>((resolve) => later(resolve, delay))
 
@@ -52,6 +61,10 @@ export class LeaseKeeper {
   private isOver = false
   /** A question for a lease has failed, perhaps after it was granted. */
   private hasUnknown = false
+  /** What others have waited for. */
+  private awaited: readonly string[] = []
+  /** Leases that tell others the same of this participant. */
+  private readonly turns = new Set<string>()
 
   constructor(
     private readonly port: LeasePort,
@@ -96,13 +109,45 @@ export class LeaseKeeper {
       return isCurrent()
     }
     if (this.isBrief(scopes) && this.isLeaving(scopes)) await this.letOthersIn(scopes, isCurrent)
-    for (const end = Date.now() + LONGEST_WAIT_MS; ;) {
-      const answer = await persisting(ask, goesOn)
-      const isTaken = () => this.table.remoteHolderOf(scopes) !== undefined
-      if (answer.granted || !this.isBrief(scopes) || Date.now() > end || isTaken()) return answer
+    const begin = Date.now()
+    let turn: string | undefined
+    try {
+      for (;;) {
+        if (turn === undefined) await this.letWaitingIn(scopes, isCurrent)
+        const answer = await persisting(ask, goesOn)
+        const isTaken = () => this.table.remoteHolderOf(scopes) !== undefined
+        const waited = Date.now() - begin
+        if (answer.granted || !this.isBrief(scopes) || waited > LONGEST_WAIT_MS || isTaken()) return answer
+        this.releaseUnused()
+        if (turn === undefined && waited > PATIENCE_MS) turn = await this.takeTurn(scopes)
+        await pause(PAUSE_MS)
+        if (!isCurrent() || isTaken()) return answer
+      }
+    } finally {
+      if (turn !== undefined) this.turns.delete(turn)
+      if (turn !== undefined) this.release(turn)
+    }
+  }
+
+  /** Nothing while somebody else waits for the same. */
+  private async takeTurn(scopes: readonly string[]): Promise<string | undefined> {
+    const turn = { scopes: scopes.map((scope) => scope + TURN), blockIds: [], exclusive: false }
+    const answer = await this.port.acquire(turn).catch(() => undefined)
+    if (!answer?.granted) return undefined
+    this.turns.add(answer.leaseId)
+    return answer.leaseId
+  }
+
+  /** What others hold, as far as it tells what they wait for. */
+  setRemoteTurns(scopes: readonly string[]): void {
+    this.awaited = scopes.filter(isTurn).map((scope) => scope.slice(0, -TURN.length))
+  }
+
+  private async letWaitingIn(scopes: readonly string[], isCurrent: () => boolean): Promise<void> {
+    const end = Date.now() + MOST_COURTESY_MS
+    while (this.isBrief(scopes) && scopesOverlap(this.awaited, scopes) && isCurrent() && Date.now() < end) {
       this.releaseUnused()
       await pause(PAUSE_MS)
-      if (!isCurrent() || isTaken()) return answer
     }
   }
 
@@ -141,7 +186,7 @@ export class LeaseKeeper {
   }
 
   private isKnown(leaseId: string): boolean {
-    return this.table.lease(leaseId) !== undefined || this.leaving.has(leaseId)
+    return this.table.lease(leaseId) !== undefined || this.leaving.has(leaseId) || this.turns.has(leaseId)
   }
 
   private release(leaseId: string): void {

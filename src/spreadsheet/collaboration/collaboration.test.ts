@@ -14,9 +14,16 @@ function dice(seed: number): (below: number) => number {
 
 const base = createDefaultWorkbookState('Shared')
 
-function join(service: TestService, name: string, options: WorkbookCoauthoringOptions = { leaseIdleMs: 0 }) {
+type Adapter = ConstructorParameters<typeof WorkbookCoauthoringSession>[1]
+
+function join(
+  service: TestService,
+  name: string,
+  options: WorkbookCoauthoringOptions = { leaseIdleMs: 0 },
+  adapter: Adapter = service.join(name, { baseRevision: 0 }),
+) {
   const session = XlsxKernelSession.fromWorkbook(newKernel(), base, { collaboration: true })
-  const client = new WorkbookCoauthoringSession(session, service.join(name, { baseRevision: 0 }), options)
+  const client = new WorkbookCoauthoringSession(session, adapter, options)
   return { name, session, client }
 }
 
@@ -246,3 +253,36 @@ test.each([['no list'], [[null]], [[{ type: 'cell.set' }]]])(
     expect(JSON.stringify(contentOf(bob!.session))).toContain('after it')
   },
 )
+
+test('a row can be inserted while others change one cell after another over a slow line', async () => {
+  const service = new TestService({ format: 'xlsx' })
+  const wait = () => new Promise((resolve) => setTimeout(resolve, 100))
+  const slow =
+    <Values extends unknown[], Answer>(call: (...values: Values) => Promise<Answer>) =>
+    (...values: Values) =>
+      wait()
+        .then(() => call(...values))
+        .finally(wait)
+  const [ann, bob, cid] = ['ann', 'bob', 'cid'].map((name) => {
+    const adapter: Adapter = service.join(name, { baseRevision: 0 })
+    const { acquire, renew, release, held } = adapter.leases
+    const leases = { acquire: slow(acquire), renew: slow(renew), release: slow(release), held: slow(held!) }
+    return join(service, name, {}, { ...adapter, leases, submit: slow(adapter.submit) })
+  }) as [ReturnType<typeof join>, ReturnType<typeof join>, ReturnType<typeof join>]
+  const sheet = bob.session.getSnapshot().workbook.worksheets[0]!.id
+  let isInserted = false
+  let count = 0
+  const write = async ({ client }: typeof ann, column: string, start: number) => {
+    await new Promise((resolve) => setTimeout(resolve, start))
+    while (!isInserted) {
+      const address = `${column}${(count++ % 50) + 2}`
+      await client.edit([{ type: 'cell.set', sheet, address, cell: { value: count } }]).done
+    }
+  }
+  const writing = [write(ann, 'A', 0), write(cid, 'B', 150), write(ann, 'C', 300), write(cid, 'D', 450)]
+  await wait()
+  const { status } = await bob.client.edit([{ type: 'row.insert', sheet, index: 0, count: 1 }]).done
+  isInserted = true
+  await Promise.all(writing)
+  expect(status).toBe('acknowledged')
+})
