@@ -1,10 +1,18 @@
+/** Where a dragged pointer is. At the edge of a window that fills the screen it counts as beyond it. */
+export type DraggedPointer = Pick<PointerEvent, 'clientX' | 'clientY' | 'shiftKey'>
+
 /** What a pressed pointer does until it is let go. */
 export interface PointerDrag {
-  move(event: PointerEvent): void
+  move(pointer: DraggedPointer): void
   /** Not called when the drag was cancelled, as by the start of a scroll on a touch screen. */
   end?(event: PointerEvent): void
   finally?(): void
 }
+
+/** So near to the edge a selection goes on slowly, so that people can stop at the next column. */
+const NEAR_PX = 32
+
+const beyondWindow = (at: number, size: number) => (at <= 0 ? -1 : at >= size - 1 ? size + 1 : at)
 
 /**
  * Follows the pointer over the whole window. While it stands still outside of `area`, the last move is repeated, so that
@@ -12,17 +20,26 @@ export interface PointerDrag {
  */
 export function dragOverSheet(start: PointerEvent, area: HTMLElement | undefined, drag: PointerDrag): () => void {
   const { pointerId } = start
-  let last = start
-  const isOutside = () => {
+  let last: DraggedPointer | undefined
+  /** Pixels. */
+  const distanceOutside = ({ clientX: x, clientY: y }: DraggedPointer) => {
     const box = area?.getBoundingClientRect()
-    const { clientX: x, clientY: y } = last
-    return !!box && (x < box.left || x > box.right || y < box.top || y > box.bottom)
+    return box ? Math.max(box.left - x, x - box.right, box.top - y, y - box.bottom) : 0
   }
-  const repeat = setInterval(() => last !== start && isOutside() && drag.move(last), 50)
+  let ticks = 0
+  const repeat = setInterval(() => {
+    const distance = last ? distanceOutside(last) : 0
+    if (distance > 0 && ++ticks % (distance < NEAR_PX ? 3 : 1) === 0) drag.move(last!)
+  }, 50)
   const move = (event: PointerEvent) => {
     if (event.pointerId !== pointerId) return
-    last = event
-    drag.move(event)
+    const { clientX, clientY, shiftKey } = event
+    last = {
+      clientX: beyondWindow(clientX, window.innerWidth),
+      clientY: beyondWindow(clientY, window.innerHeight),
+      shiftKey,
+    }
+    drag.move(last)
   }
   const stop = (end?: PointerEvent) => {
     clearInterval(repeat)

@@ -11,7 +11,7 @@ import {
 import { fitColumnActions } from './fitted-columns'
 import type { GridSelection } from '../grid-selection'
 import type { GridView } from '../grid-view'
-import { dragOverSheet } from '../pointer-drag'
+import { dragOverSheet, type DraggedPointer } from '../pointer-drag'
 
 export interface ResizeState {
   readonly axis: Axis
@@ -122,7 +122,7 @@ export function useDimensionResize(
       if (!isAllowed() || event.button !== 0) return
       event.preventDefault()
       event.stopPropagation()
-      const along = (pointer: PointerEvent) => (axis === 'row' ? pointer.clientY : pointer.clientX)
+      const along = (pointer: DraggedPointer) => (axis === 'row' ? pointer.clientY : pointer.clientX)
       const size = sizeOf(layoutOf(axis), index)
       const origin = along(event)
       let hasMoved = false

@@ -3,7 +3,7 @@ import type { ObjectAnchor, SpreadsheetAction } from '../../../session'
 import { type Box, cellAtPoint, startOf } from '../../../session/render'
 import type { WorkbookBinding } from '../../workbook-binding'
 import type { GridView } from '../grid-view'
-import { dragOverSheet } from '../pointer-drag'
+import { dragOverSheet, type DraggedPointer } from '../pointer-drag'
 
 export type ObjectKind = 'chart' | 'drawing' | 'slicer'
 
@@ -120,7 +120,7 @@ export function useObjectDragging(workbook: WorkbookBinding, view: GridView): Ob
   const current = shallowRef<Placement & { readonly id: string }>()
   const { boxOf, actionsFor } = objectPlaces(workbook, view)
 
-  function placed(before: Placement, mode: DragMode, start: PointerEvent, event: PointerEvent, keepsRatio: boolean) {
+  function placed(before: Placement, mode: DragMode, start: PointerEvent, event: DraggedPointer, keepsRatio: boolean) {
     const dx = (event.clientX - start.clientX) / view.scale.value
     const dy = (event.clientY - start.clientY) / view.scale.value
     const { box, rotation } = before
