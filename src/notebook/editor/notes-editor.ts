@@ -14,6 +14,8 @@ import { useTapes } from './use-tapes'
 import { useTextEdit } from './use-text-edit'
 
 export interface NotesEditorSettings {
+  /** What the notebook was opened from. */
+  source(): unknown
   isReadonly(): boolean
   isCompact(): boolean
   decodeImage(): ((file: Blob) => Promise<Blob | undefined>) | undefined
@@ -86,6 +88,7 @@ export function createNotesEditor(firstName: string, settings: NotesEditorSettin
   }
   const recovery = useNotebookRecovery(notebook, {
     fileName: () => fileName.value,
+    source: settings.source,
     // On phones the workspace keeps drafts.
     isEnabled: () => !isCompact() && !isReadonly(),
     whenPenRests,

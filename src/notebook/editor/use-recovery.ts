@@ -6,6 +6,8 @@ import type { OpenNotebook } from './use-notebook'
 
 interface RecoveryOptions {
   fileName(): string
+  /** What the notebook was opened from. */
+  source(): unknown
   isEnabled(): boolean
   /** Resolves when nothing is being drawn: copying a full notebook takes longer than a frame. */
   whenPenRests(): Promise<void>
@@ -17,7 +19,7 @@ interface RecoveryOptions {
  */
 export function useNotebookRecovery(
   notebook: OpenNotebook,
-  { fileName, isEnabled, whenPenRests, report }: RecoveryOptions,
+  { fileName, source, isEnabled, whenPenRests, report }: RecoveryOptions,
 ): PersistenceWorkspace {
   const { session } = notebook
   const workspace = createPersistenceWorkspace({
@@ -47,6 +49,7 @@ export function useNotebookRecovery(
     recoveryStore: () => undefined,
     recoveryEnabled: isEnabled,
     fileName,
+    source,
     onError: report,
     onOpenCopy: () => undefined,
   })

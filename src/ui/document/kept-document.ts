@@ -77,7 +77,10 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
     },
     fileName,
     isShared: () => onReplaced !== undefined && canOpenBeside(),
-    source: () => (props as { readonly source?: unknown }).source,
+    source() {
+      const { source, modelValue } = props as { readonly source?: unknown; readonly modelValue?: unknown }
+      return source ?? modelValue
+    },
     onError: (error) => emit('error', error),
     async onOpenCopy(blob, version) {
       emit('versionOpenCopy', version, blob)

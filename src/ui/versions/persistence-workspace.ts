@@ -26,7 +26,7 @@ export interface PersistenceWorkspaceOptions {
   readonly recovery?: Pick<RecoveryControllerOptions, 'debounceMs' | 'maxAgeMs' | 'maxBytes'>
   readonly fileName: () => string
   /** What the document was opened from. With a file or bytes, kept work knows whether it belongs to them. */
-  readonly source?: () => unknown
+  readonly source: () => unknown
   readonly onError: (error: Error) => void
   /** Others have the document, too. Kept work would take its place for one of them alone: it is opened beside it. */
   readonly isShared?: () => boolean
@@ -246,7 +246,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   function documentOpening() {
     // An open document needs its places until another one has taken its own.
     if (early || own || offered.length > 0 || !isWanted()) return
-    const source = options.source?.()
+    const source = options.source()
     const search: EarlySearch = { documentId: artifact.documentId, source, finding: findWork(source) }
     early = search
     // Whoever waits for it hears of a failure.
@@ -262,7 +262,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     const search = early
     early = undefined
     const isMeant =
-      !!search && isWanted() && search.documentId === artifact.documentId && search.source === options.source?.()
+      !!search && isWanted() && search.documentId === artifact.documentId && search.source === options.source()
     const lettingGo = isMeant ? undefined : search?.finding.then(letGo, () => {})
     if (!isWanted()) return
     // It is there as a rule. Nothing is awaited then: the question is drawn together with the document.
@@ -273,7 +273,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
       const timer = setTimeout(endLooking, LONGEST_SEARCH)
       try {
         await lettingGo
-        found = await (isMeant ? search.finding : findWork(options.source?.()))
+        found = await (isMeant ? search.finding : findWork(options.source()))
       } finally {
         clearTimeout(timer)
         endLooking()

@@ -4,6 +4,8 @@ import { createPersistenceWorkspace, type PersistenceWorkspace } from './persist
 export interface TextRecoveryOptions {
   readonly format: string
   readonly fileName: () => string
+  /** What the text was opened from. */
+  readonly source: () => unknown
   readonly isEnabled: () => boolean
   readonly revision: () => number
   readonly isDirty: () => boolean
@@ -34,6 +36,7 @@ export function useTextRecovery(options: TextRecoveryOptions): PersistenceWorksp
     recoveryStore: () => undefined,
     recoveryEnabled: options.isEnabled,
     fileName: options.fileName,
+    source: options.source,
     onError: options.onError,
     onOpenCopy: (blob) => requestFileDelivery({ blob, fileName: options.fileName(), intent: 'open' }),
   })
