@@ -170,12 +170,13 @@ const [LETTER_WIDTH, CELL_ROOM] = [10, 20]
 /** As wide as the words of the columns need; long texts break into lines. */
 const widthsOfWords = (cells: CarriedCells): readonly number[] =>
   (cells[0] ?? []).map((_, column) => {
-    const texts = cells.flatMap((row) => {
+    const widths = cells.flatMap((row) => {
       const { text = [], colSpan = 1 } = row[column] ?? {}
-      return colSpan > 1 ? [] : text.map(paragraphText)
+      const widthOf = (paragraph: PptxParagraph) =>
+        Math.min(paragraphText(paragraph).length, 30) * LETTER_WIDTH + (paragraph.marginLeft ?? 0)
+      return colSpan > 1 ? [] : text.map(widthOf)
     })
-    const longest = Math.max(4, ...texts.map(({ length }) => Math.min(length, 30)))
-    return longest * LETTER_WIDTH + CELL_ROOM
+    return Math.max(4 * LETTER_WIDTH, ...widths) + CELL_ROOM
   })
 
 /** A placeholder that nobody has filled: only its own slide shows what it is for. */
