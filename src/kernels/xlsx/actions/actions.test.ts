@@ -1037,6 +1037,27 @@ describe('what stands for many cells', () => {
     expect(other!.threadedComments).toMatchObject([{ address: 'C5' }])
   })
 
+  test('cells that go to another sheet calculate there as before', () => {
+    const workbook = workbookOf(
+      { A1: 10, A3: 8, B3: '=A3*$A$1', A4: 5, B4: '=Sheet1!A4*Other!F1', B5: '=SUM(B3:B4)', D1: '=$B$5/10' },
+      { Other: { F1: 2 } },
+    )
+    change(workbook, {
+      type: 'range.move',
+      sourceSheet: sheet,
+      sourceRange: 'A3:B5',
+      targetSheet: 'Other',
+      targetAddress: 'A1',
+    })
+    const [first, other] = workbook.introduce().model.worksheets
+    expect(first!.cells).toMatchObject({ D1: { formula: '=Other!$B$3/10', cachedValue: 9 } })
+    expect(other!.cells).toMatchObject({
+      B1: { formula: '=A1*Sheet1!$A$1', cachedValue: 80 },
+      B2: { formula: '=A2*Other!F1', cachedValue: 10 },
+      B3: { formula: '=SUM(B1:B2)', cachedValue: 90 },
+    })
+  })
+
   test('rules go along with copies and filled cells, also to other sheets', () => {
     const workbook = workbookOf(rows, { Other: {} })
     change(workbook, { type: 'conditionalFormatting.add', sheet, ranges: ['B4:E17'], rule })

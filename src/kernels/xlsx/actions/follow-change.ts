@@ -17,8 +17,8 @@ import type { ActionContext } from './context'
 import { filterRows } from './filters'
 import { mapFormulas } from './rules'
 
-/** Where a cell of the changed sheet stood before; the cell itself elsewhere. */
-export type FormerPlace = (row: number, column: number) => readonly [row: number, column: number]
+/** Where a cell of the changed sheet stood before, on the same sheet unless another one is given. */
+export type FormerPlace = (row: number, column: number) => readonly [row: number, column: number, sheet?: number]
 
 /**
  * Lets everything that refers to cells follow a change of the workbook's shape, after the cells themselves have moved:
@@ -187,8 +187,8 @@ function* followFormulas(
           workbook.edit(key).cells.setFormula(row, column, workbook.formulas.add({ ...own, source, row, column }))
           continue
         }
-        const [oldRow, oldColumn] = former ? former(row, column) : [row, column]
-        const before = { sheet: key, row: oldRow, column: oldColumn }
+        const [oldRow, oldColumn, oldSheet = key] = former ? former(row, column) : [row, column]
+        const before = { sheet: oldSheet, row: oldRow, column: oldColumn }
         let adjusted = known?.get(number)
         if (!adjusted) {
           adjusted = engine.adjust(number, before, { sheet: key, row, column }, change)

@@ -750,7 +750,9 @@ function* moveCells(
   }
   const bringRules = takeRules(context, from, source, to.key, target, change)
   const comments = sourceKey === targetKey ? [] : takeComments(context, from, source, rows, columns)
-  yield* followChange(context, change, targetKey, (y, x) => (contains(target, y, x) ? [y - rows, x - columns] : [y, x]))
+  yield* followChange(context, change, targetKey, (y, x) =>
+    contains(target, y, x) ? [y - rows, x - columns, sourceKey] : [y, x],
+  )
   bringRules()
   if (comments.length) {
     const { threadedComments } = workbook.sheet(targetKey)!.settings
