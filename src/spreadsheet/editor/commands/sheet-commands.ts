@@ -75,7 +75,7 @@ export function useSheetCommands(
     if (sheet.value.id === sheetId) return
     selection.anchor.value = { row: 0, column: 0 }
     workbook.select({ sheetId, range: 'A1' })
-    view.scrollTo({ row: 0, column: 0 })
+    view.beginAt({ row: 0, column: 0 })
   }
 
   function targets(axis: Axis): readonly DimensionInterval[] {

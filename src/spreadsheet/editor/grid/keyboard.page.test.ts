@@ -112,6 +112,20 @@ test('Ctrl+Home also scrolls back what moves below frozen rows', async () => {
   expect(session.getSelection().range).toBe('A1')
 })
 
+test('a sheet with frozen rows is shown from its start, wherever the one before was scrolled to', async () => {
+  await begin('A1')
+  session.apply({ actions: [{ type: 'sheet.add' }] })
+  const { id } = session.getSnapshot().workbook.worksheets.at(-1)!
+  session.apply({ actions: [{ type: 'sheet.freezePanes.set', sheet: id, rows: 1, columns: 0 }] })
+  const { element: scroller } = wrapper.find('.qrn-kit-xlsx-scroller')
+  wrapper.vm.focusRange('C90')
+  await vi.waitFor(focusCells)
+  await expect.poll(() => scroller.scrollTop).toBeGreaterThan(0)
+  await userEvent.keyboard('{Control>}{PageDown}{/Control}')
+  await expect.poll(() => scroller.scrollTop).toBe(0)
+  expect(session.getSelection()).toMatchObject({ sheetId: id, range: 'A1' })
+})
+
 /** Whether people can see some of a cell, below what is frozen. */
 const isSeen = (address: string) => {
   const { top, bottom } = wrapper.get('.qrn-kit-xlsx-scroller').element.getBoundingClientRect()
