@@ -54,7 +54,9 @@ export const tableActions = [
         {
           name: tableName,
           headerRow,
-          totalsRow: flag('Whether the table has a totals row. It is added below, unless the last row sums up already.'),
+          totalsRow: flag(
+            'Whether the table has a totals row. It is added below, unless the last row sums up already.',
+          ),
           style: text('Name of the table style.'),
         },
       ),
