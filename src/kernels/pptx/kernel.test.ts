@@ -1230,6 +1230,32 @@ test('new texts and charts can be read on a slide that was made dark, charts als
   })
 })
 
+test('letters and charts can be read on another ground, those in filled boxes stay, and so do hidden ones', () => {
+  const made = Deck.create()
+  const slideId = '256'
+  const box = { type: 'addTextBox', slideId, width: 200, height: 40, x: 20 } as const
+  made.run(
+    { ...box, id: '256.20', text: 'Bees', y: 400 },
+    { ...box, id: '256.21', text: 'Honey', y: 500 },
+    { ...box, id: '256.22', text: 'Wax', y: 600 },
+    { type: 'addChart', slideId, categories: ['May'], series: [{ name: 'Bees', values: [1] }] },
+    { type: 'restyleDeck', slideIds: [slideId], background: '#111827', color: '#F9FAFB' },
+    { type: 'updateElementFill', slideId, elementIds: ['256.21'], fill: { type: 'solid', color: '#204060' } },
+    { type: 'updateTextStyle', slideId, elementIds: ['256.22'], color: '#101010' },
+  )
+  const deck = made.saved()
+  const looks = () => {
+    const { elements } = deck.saved().model.slides[0]!
+    const texts = elements.slice(-4).flatMap((one) => (one.type === 'text' ? one.paragraphs[0]!.runs[0]!.color : []))
+    return [...texts, deck.element('chart', 0).chart!.legend!.textStyle!.color]
+  }
+  const fill = (color: string) => ({ type: 'solid', color }) as const
+  deck.run({ type: 'updateSlideBackgroundFill', slideId, fill: fill('#FAF3E7'), keepLegible: true })
+  expect(looks()).toEqual(['#000000', '#F9FAFB', '#101010', '#000000'])
+  deck.run({ type: 'updateSlideBackgroundFill', slideId, fill: fill('#12372A'), keepLegible: true })
+  expect(looks()).toEqual(['#FFFFFF', '#F9FAFB', '#FFFFFF', '#FFFFFF'])
+})
+
 test('words beside the shapes of a diagram can be read on a slide that was made dark, before or after', () => {
   const items = [{ text: 'Bees' }, { text: 'Honey' }]
   const art = { type: 'addSmartArt', slideId: '256', layout: 'LinedList', items } as const

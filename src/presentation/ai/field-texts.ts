@@ -153,6 +153,7 @@ export const FIELD_TEXTS = {
   targetSlideId: 'Slide that the link leads to.',
   theme: 'Colours and fonts.',
   background: 'CSS colour or theme colour; null inherits it.',
+  keepLegible: 'Whether letters that the new ground would hide turn dark or light.',
   offsetX: 'Distance to the right in pixels.',
   offsetY: 'Distance down in pixels.',
   dx: 'Distance to the right in pixels.',

@@ -1,6 +1,8 @@
 import { isEqual } from '@/schema'
 import { KernelFailure } from '@/kernels/frame'
 import {
+  isPainted,
+  paintedUnder,
   type PptxBackground,
   type PptxDocument,
   type PptxElement,
@@ -22,7 +24,7 @@ import { type DeckEdit, GivenIds, highestShapeNumber } from '../edit/deck-edit'
 import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
 import { readChartMarkup } from '../read/chart'
 import { movedText } from '../edit/layout-change'
-import { styleOnGround, withLegibleCells } from '../edit/legible'
+import { groundColor, groundLightness, paragraphsOnGround, styleOnGround, withLegibleCells } from '../edit/legible'
 import { noSlide } from '../edit/operations'
 import {
   emptyPlaceholder,
@@ -110,6 +112,42 @@ export function backgroundOf(
 function seenFill(fill: PptxFill): PptxFill {
   const color = fill.type === 'gradient' && fill.gradient ? cssGradient(fill.gradient) : fill.color
   return { ...fill, ...(color !== undefined && { resolved: color }) }
+}
+
+/** What stands on a slide's ground itself, after that was another one. */
+function adaptToGround(edit: DeckEdit, slideId: string, before: PptxSlide): void {
+  const slide = edit.slide(slideId)
+  const theme = themeOfSlide(edit.deck, slide)
+  const groundOf = (one: PptxSlide) =>
+    groundColor(
+      one.background === undefined
+        ? { background: one.inheritedBackground ?? '#FFFFFF', backgroundFill: one.inheritedBackgroundFill }
+        : one,
+    )
+  const grounds = [groundOf(before), groundOf(slide)] as const
+  if (grounds[0] === grounds[1]) return
+  const scopes = grounds.map((ground) => scopeOnGround(edit.deck, ground))
+  const usual = plainRunStyle(edit.deck)
+  const [old, now] = grounds.map((ground) => styleOnGround(usual, ground, theme).color)
+  for (const element of ownElements(slide)) {
+    if (isPainted(element) && (element.type === 'text' || paintedUnder(slide.elements, element))) continue
+    let next = element
+    if (next.type === 'text' && !paintedUnder(slide.elements, element)) {
+      next = { ...next, paragraphs: paragraphsOnGround(next.paragraphs, grounds, theme) }
+    }
+    if (next.type === 'table') {
+      const rows = next.rows.map((row) => ({
+        ...row,
+        cells: row.cells.map((cell) =>
+          groundLightness(cell) === undefined ? { ...cell, text: paragraphsOnGround(cell.text, grounds, theme) } : cell,
+        ),
+      }))
+      next = { ...next, rows }
+    }
+    if (next.type === 'diagram') next = rethemedDiagram(next, scopes[0]!, scopes[1]!)
+    if (next.type === 'chart' && now && now !== old) next = withChartLetters(next, now, grounds[1], edit)
+    edit.updateElement(slideId, element, next)
+  }
 }
 
 /** As `retheme`, also for what is only told of backgrounds. */
@@ -465,17 +503,19 @@ export const slideActions: ActionTable = {
     edit.updateDeck({ sections: coveringSections(edit.deck, next) })
   },
 
-  updateSlideBackground(edit, { slideId, background }) {
-    edit.slide(slideId)
+  updateSlideBackground(edit, { slideId, background, keepLegible }) {
+    const before = edit.slide(slideId)
     edit.updateSlide(
       slideId,
       backgroundOf(background === null ? null : { type: 'solid', color: background }, edit.deck),
     )
+    if (keepLegible) adaptToGround(edit, slideId, before)
   },
 
-  updateSlideBackgroundFill(edit, { slideId, fill }) {
-    edit.slide(slideId)
+  updateSlideBackgroundFill(edit, { slideId, fill, keepLegible }) {
+    const before = edit.slide(slideId)
     edit.updateSlide(slideId, backgroundOf(fill, edit.deck))
+    if (keepLegible) adaptToGround(edit, slideId, before)
   },
 
   updateSlideMetadata(edit, { slideId, name, showMasterShapes, tags }) {

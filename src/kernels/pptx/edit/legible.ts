@@ -1,4 +1,5 @@
 import type {
+  PptxBackground,
   PptxElement,
   PptxGradient,
   PptxParagraph,
@@ -6,6 +7,7 @@ import type {
   PptxTableElement,
   PptxTheme,
 } from '@/presentation/model'
+import { cssOfChannels } from '@/graphics/colour'
 import { channelsOf } from '../theme/color'
 import { withFields } from './themed'
 
@@ -55,6 +57,31 @@ export function styleOnGround<Style extends PptxRunStyle>(
   if (under === undefined || !isPlain(usual.color) || distance(usual) >= 0.25) return usual
   const others = ['theme:tx1', 'theme:bg1'].map((color) => withFields(usual, { color, fillGradient: null }, theme))
   return others.reduce((one, other) => (distance(other) > distance(one) ? other : one))
+}
+
+/** The one colour that stands for a background, which of a gradient is the middle of its colours; none for pictures. */
+export function groundColor({ background, backgroundFill }: PptxBackground): string | undefined {
+  const stops = backgroundFill?.type === 'gradient' && backgroundFill.gradient?.stops
+  if (!stops) return background
+  const all = stops.map(({ color }) => channelsOf(color).rgb)
+  const [red, green, blue] = [0, 1, 2].map((at) => all.reduce((sum, rgb) => sum + rgb[at]!, 0) / all.length)
+  return cssOfChannels({ rgb: [red!, green!, blue!], alpha: 1 })
+}
+
+/** Paragraphs that came from one ground to another, in letters that the new one doesn't hide. */
+export function paragraphsOnGround(
+  paragraphs: readonly PptxParagraph[],
+  [before, now]: readonly [before: string | undefined, now: string | undefined],
+  theme: PptxTheme | undefined,
+): readonly PptxParagraph[] {
+  // What was hidden before is so on purpose.
+  const legible = <Style extends PptxRunStyle>(style: Style) =>
+    styleOnGround(style, before, theme) === style ? styleOnGround(style, now, theme) : style
+  return paragraphs.map((paragraph) => ({
+    ...paragraph,
+    runs: paragraph.runs.map(legible),
+    ...(paragraph.endRunStyle && { endRunStyle: legible(paragraph.endRunStyle) }),
+  }))
 }
 
 /** Paragraphs whose letters can be read on their ground. */

@@ -1,5 +1,5 @@
 import { normalizeHexColor } from '@/ui/base'
-import type { PptxElement, PptxParagraph, PptxRunStyle } from '../../model'
+import { isPainted, paintedUnder, type PptxElement, type PptxParagraph, type PptxRunStyle } from '../../model'
 
 /** How light a colour is to the eye, from 0 to 1; nothing for names and patterns. */
 function lightness(color: string | undefined): number | undefined {
@@ -13,17 +13,6 @@ function lightness(color: string | undefined): number | undefined {
 export function isLostOn(color: string | undefined, ground = '#FFFFFF'): boolean {
   const [letters, behind] = [lightness(color), lightness(ground)]
   return letters !== undefined && behind !== undefined && Math.abs(letters - behind) < 0.2
-}
-
-const hasGround = (element: PptxElement): boolean => {
-  if (element.type !== 'text' && element.type !== 'shape') return element.type !== 'media'
-  const { fill, fillGradient, fillImage, fillPattern } = element
-  return Boolean((fill && fill !== 'none') || fillGradient || fillImage || fillPattern)
-}
-
-const isUnder = (one: PptxElement, { x, y, width, height }: PptxElement): boolean => {
-  const [middle, centre] = [x + width / 2, y + height / 2]
-  return one.x <= middle && one.y <= centre && one.x + one.width >= middle && one.y + one.height >= centre
 }
 
 /** Some letters of a text with changing colours are as lost as all. */
@@ -52,9 +41,9 @@ function plainFill(element: PptxElement): string | undefined {
 
 /** Texts that leave their slide without its ground: those that nobody could read on the new one take the usual colour. */
 export function legibleTexts(elements: readonly PptxElement[], slideGround?: string): readonly PptxElement[] {
-  return elements.map((element, index) => {
-    if (element.type !== 'text' || hasGround(element)) return element
-    const under = elements.slice(0, index).findLast((one) => hasGround(one) && isUnder(one, element))
+  return elements.map((element) => {
+    if (element.type !== 'text' || isPainted(element)) return element
+    const under = paintedUnder(elements, element)
     const ground = under ? plainFill(under) : slideGround
     if (under && !ground) return element
     if (!element.paragraphs.some(({ runs }) => runs.some((run) => isRunLostOn(run, ground)))) return element

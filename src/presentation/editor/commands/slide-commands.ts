@@ -153,7 +153,9 @@ export function useSlideCommands(
       const { backgroundFill, background: color } = selection.slide.value ?? {}
       const plain: PptxFill | null = color && color !== 'none' ? { type: 'solid', color } : null
       const fill = backgroundFill ?? plain
-      deck.run(slides().map(({ id: slideId }) => ({ type: 'updateSlideBackgroundFill', slideId, fill })))
+      deck.run(
+        slides().map(({ id: slideId }) => ({ type: 'updateSlideBackgroundFill', slideId, fill, keepLegible: true })),
+      )
     },
     addSection(name) {
       const order = slides().map(({ id }) => id)
@@ -298,7 +300,12 @@ export const wholeSlideCommands = {
         icon: 'reset-slide',
         run: ({ run, selection }) =>
           run(
-            selection.slideIds.value.map((slideId) => ({ type: 'updateSlideBackground', slideId, background: null })),
+            selection.slideIds.value.map((slideId) => ({
+              type: 'updateSlideBackground',
+              slideId,
+              background: null,
+              keepLegible: true,
+            })),
           ),
       },
       'slides.addSection': {

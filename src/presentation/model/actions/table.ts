@@ -76,6 +76,8 @@ const table = one
 const given = list(name)
 /** The records were copied in this deck, whose package still holds what they refer to. */
 const fromThisDeck = flag
+/** Letters that stand on the ground itself turn light or dark where the new one would hide them. */
+const keepLegible = flag
 
 /** The format holds slides from 1 to 56 inches. */
 const slideLength = within(96, 5376)
@@ -494,8 +496,8 @@ export const EDITOR_ACTIONS = {
   autoFitTextToBox: action(many, {}),
   autoFitBoxToText: action(many, {}),
 
-  updateSlideBackground: action({ ...slide, background: clearable(color) }, {}),
-  updateSlideBackgroundFill: action({ ...slide, fill: clearable(fill) }, {}),
+  updateSlideBackground: action({ ...slide, background: clearable(color) }, { keepLegible }),
+  updateSlideBackgroundFill: action({ ...slide, fill: clearable(fill) }, { keepLegible }),
   updateSlideMetadata: action(slide, {
     name: clearable(text),
     showMasterShapes: flag,
