@@ -93,7 +93,7 @@ test('a menu list is walked around its ends, past what is disabled', async () =>
   ])
 })
 
-test('a list button applies its first usable style; its menu closes with a choice', async () => {
+test('a list button applies its first usable style, or takes the list away; its menu closes with a choice', async () => {
   const bulletItems = [
     { id: 'none', label: 'None' },
     { id: 'disc', label: 'Disc', disabled: true },
@@ -119,6 +119,13 @@ test('a list button applies its first usable style; its menu closes with a choic
   named('None', popover()!).click()
   expect(controls.emitted('select-bullet')).toHaveLength(2)
   await vi.waitFor(() => expect(popover()).toBeNull())
+
+  // In a list the button takes it away.
+  const none = { ...bulletItems[0]!, checked: false }
+  await controls.setProps({ bulletItems: [none, ...bulletItems.slice(1)] })
+  expect(apply!.attributes('aria-pressed')).toBe('true')
+  await apply!.trigger('click')
+  expect(controls.emitted('select-bullet')![2]).toEqual([none])
 })
 
 test('phones name the paragraph commands and offer list levels', () => {
