@@ -2,7 +2,7 @@ import type { LeaseDenial, LeaseGrant, LeasePort } from './adapter'
 import { Interruption } from './interruption'
 import { LeaseTable } from './lease-table'
 import { persisting } from './persisting'
-import { scopesOverlap } from './scope-id'
+import { parseScopeId, scopeId, scopesOverlap } from './scope-id'
 
 export interface LeaseKeeperOptions {
   /** How long before its end a lease is renewed, perhaps by the time that it has left. */
@@ -27,12 +27,12 @@ const LONGEST_WAIT_MS = 60_000
 /** Whoever has waited for so long is next. Others hold back then, though not for longer than their question may take. */
 const [PATIENCE_MS, MOST_COURTESY_MS] = [1500, 5000]
 /**
- * Whoever waits for a part holds this one of it, where nothing stands. So others see it: a whole sheet would never be free
- * while several people change its cells by turns.
+ * Whoever has waited for a part holds one by this name, where nothing of the document stands. So others see it: a whole
+ * sheet would never be free while several people change its cells by turns.
  */
-const TURN = '/turn'
+const TURN = scopeId(['turn', '-']).slice(0, -1)
 
-export const isTurn = (scope: string): boolean => scope.endsWith(TURN)
+export const isTurn = (scope: string): boolean => scope.startsWith(TURN)
 
 const pause = (delay: number) => new Promise<void>((resolve) => later(resolve, delay))
 
@@ -131,7 +131,7 @@ export class LeaseKeeper {
 
   /** Nothing while somebody else waits for the same. */
   private async takeTurn(scopes: readonly string[]): Promise<string | undefined> {
-    const turn = { scopes: scopes.map((scope) => scope + TURN), blockIds: [], exclusive: false }
+    const turn = { scopes: scopes.map((scope) => scopeId(['turn', scope])), blockIds: [], exclusive: false }
     const answer = await this.port.acquire(turn).catch(() => undefined)
     if (!answer?.granted) return undefined
     this.turns.add(answer.leaseId)
@@ -140,7 +140,7 @@ export class LeaseKeeper {
 
   /** What others hold, as far as it tells what they wait for. */
   setRemoteTurns(scopes: readonly string[]): void {
-    this.awaited = scopes.filter(isTurn).map((scope) => scope.slice(0, -TURN.length))
+    this.awaited = scopes.filter(isTurn).map((scope) => parseScopeId(scope)[0]!.key!)
   }
 
   private async letWaitingIn(scopes: readonly string[], isCurrent: () => boolean): Promise<void> {
