@@ -1256,6 +1256,21 @@ test('letters and charts can be read on another ground, those in filled boxes st
   expect(looks()).toEqual(['#FFFFFF', '#F9FAFB', '#FFFFFF', '#FFFFFF'])
 })
 
+test('what comes from a layout can be read on slides with a ground of their own', () => {
+  const deck = Deck.create().saved()
+  const fill = { type: 'solid', color: '#12372A' } as const
+  for (const { id: slideId } of deck.model.slides) deck.run({ type: 'updateSlideBackgroundFill', slideId, fill })
+  const layoutId = deck.model.layouts!.find(({ type }) => type === 'obj')!.id
+  deck.run(
+    { type: 'createSlide', id: '300', layoutId },
+    { type: 'applyDeckLayout', slideId: '257', layoutId, reconcile: true },
+  )
+  const { slides } = deck.saved().model
+  const texts = [...slides[1]!.elements, ...slides[2]!.elements] as PptxTextElement[]
+  const styles = texts.flatMap(({ paragraphs }) => paragraphs.map(({ runs, endRunStyle }) => runs[0] ?? endRunStyle))
+  expect(styles.map((style) => style?.color)).toEqual(['#FFFFFF', '#FFFFFF', '#FFFFFF', '#FFFFFF'])
+})
+
 test('words beside the shapes of a diagram can be read on a slide that was made dark, before or after', () => {
   const items = [{ text: 'Bees' }, { text: 'Honey' }]
   const art = { type: 'addSmartArt', slideId: '256', layout: 'LinedList', items } as const

@@ -10,6 +10,7 @@ import {
   type PptxLayout,
   type PptxForeignSlide,
   type PptxMaster,
+  type PptxParagraph,
   type PptxPlaceholder,
   type PptxSlide,
   type PptxTextElement,
@@ -114,40 +115,58 @@ function seenFill(fill: PptxFill): PptxFill {
   return { ...fill, ...(color !== undefined && { resolved: color }) }
 }
 
-/** What stands on a slide's ground itself, after that was another one. */
-function adaptToGround(edit: DeckEdit, slideId: string, before: PptxSlide): void {
+type Grounds = readonly [before: string | undefined, now: string | undefined]
+
+const inheritedGround = ({ inheritedBackground = '#FFFFFF', inheritedBackgroundFill }: PptxSlide) =>
+  groundColor({ background: inheritedBackground, backgroundFill: inheritedBackgroundFill })
+const groundOf = (slide: PptxSlide) => (slide.background === undefined ? inheritedGround(slide) : groundColor(slide))
+
+/** Texts and cells without a ground of their own, on another one of their slide. */
+function adaptTexts(edit: DeckEdit, slideId: string, grounds: Grounds, isMeant = (_: PptxElement) => true): void {
   const slide = edit.slide(slideId)
   const theme = themeOfSlide(edit.deck, slide)
-  const groundOf = (one: PptxSlide) =>
-    groundColor(
-      one.background === undefined
-        ? { background: one.inheritedBackground ?? '#FFFFFF', backgroundFill: one.inheritedBackgroundFill }
-        : one,
-    )
-  const grounds = [groundOf(before), groundOf(slide)] as const
-  if (grounds[0] === grounds[1]) return
-  const scopes = grounds.map((ground) => scopeOnGround(edit.deck, ground))
-  const usual = plainRunStyle(edit.deck)
-  const [old, now] = grounds.map((ground) => styleOnGround(usual, ground, theme).color)
+  const adapted = (text: readonly PptxParagraph[]) => paragraphsOnGround(text, grounds, theme)
   for (const element of ownElements(slide)) {
-    if (isPainted(element) && (element.type === 'text' || paintedUnder(slide.elements, element))) continue
-    let next = element
-    if (next.type === 'text' && !paintedUnder(slide.elements, element)) {
-      next = { ...next, paragraphs: paragraphsOnGround(next.paragraphs, grounds, theme) }
+    if (!isMeant(element) || paintedUnder(slide.elements, element)) continue
+    if (element.type === 'text' && !isPainted(element)) {
+      edit.updateElement(slideId, element, { ...element, paragraphs: adapted(element.paragraphs) })
     }
-    if (next.type === 'table') {
-      const rows = next.rows.map((row) => ({
+    if (element.type === 'table') {
+      const rows = element.rows.map((row) => ({
         ...row,
         cells: row.cells.map((cell) =>
-          groundLightness(cell) === undefined ? { ...cell, text: paragraphsOnGround(cell.text, grounds, theme) } : cell,
+          groundLightness(cell) === undefined ? { ...cell, text: adapted(cell.text) } : cell,
         ),
       }))
-      next = { ...next, rows }
+      edit.updateElement(slideId, element, { ...element, rows })
     }
-    if (next.type === 'diagram') next = rethemedDiagram(next, scopes[0]!, scopes[1]!)
-    if (next.type === 'chart' && now && now !== old) next = withChartLetters(next, now, grounds[1], edit)
-    edit.updateElement(slideId, element, next)
   }
+}
+
+/** What stands on a slide's ground itself, after that was another one. */
+function adaptToGround(edit: DeckEdit, before: PptxSlide): void {
+  const { id: slideId } = before
+  const slide = edit.slide(slideId)
+  const grounds = [groundOf(before), groundOf(slide)] as const
+  if (grounds[0] === grounds[1]) return
+  adaptTexts(edit, slideId, grounds)
+  const theme = themeOfSlide(edit.deck, slide)
+  const usual = plainRunStyle(edit.deck)
+  const [old, now] = grounds.map((ground) => styleOnGround(usual, ground, theme).color)
+  const [oldScope, scope] = grounds.map((ground) => scopeOnGround(edit.deck, ground))
+  for (const element of ownElements(slide)) {
+    if (paintedUnder(slide.elements, element)) continue
+    if (element.type === 'diagram') edit.updateElement(slideId, element, rethemedDiagram(element, oldScope!, scope!))
+    if (element.type === 'chart' && now && now !== old) {
+      edit.updateElement(slideId, element, withChartLetters(element, now, grounds[1], edit))
+    }
+  }
+}
+
+/** Texts that just came with the letters of their layout, on a slide that has a ground of its own. */
+function adaptToOwnGround(edit: DeckEdit, slideId: string, isMeant?: (element: PptxElement) => boolean): void {
+  const slide = edit.slide(slideId)
+  if (slide.background !== undefined) adaptTexts(edit, slideId, [inheritedGround(slide), groundOf(slide)], isMeant)
 }
 
 /** As `retheme`, also for what is only told of backgrounds. */
@@ -212,6 +231,7 @@ function applyLayout(edit: DeckEdit, slideId: string, layout: PptxLayout, use: L
         .map((place) => emptyPlaceholder(place, given.take() ?? `${slideId}.${++number}`, edit.deck))
     : []
   edit.updateSlide(slideId, { ...fields, elements: [...behind, ...dressed, ...added] })
+  if (reconcile) adaptToOwnGround(edit, slideId)
 }
 
 /** Without resetting, a placeholder only takes a place that it had from the layout. */
@@ -367,6 +387,7 @@ export const slideActions: ActionTable = {
     const layout = layoutId === undefined ? undefined : deckLayout(edit, layoutId)
     const slide = newSlide(edit, id, layout, edit.deck.slides[at - 1], new GivenIds(newElementIds))
     insertSlide(edit, { ...slide, ...(name && { name }) }, at)
+    adaptToOwnGround(edit, id)
   },
 
   applySlideLayout(edit, { slideId, layout, newElementIds }) {
@@ -439,6 +460,7 @@ export const slideActions: ActionTable = {
       const number = edit.deck.slides.findIndex(({ id }) => id === slideId) + first
       set('sldNum', showSlideNumber, String(number), 'slidenum')
     }
+    adaptToOwnGround(edit, slideId, ({ placeholder }) => placeholder !== undefined && FOOTERS.has(placeholder.type))
   },
 
   duplicateSlide(edit, { slideId, id: givenId, index, name, newElementIds, newGroupIds, newCommentIds }) {
@@ -509,13 +531,13 @@ export const slideActions: ActionTable = {
       slideId,
       backgroundOf(background === null ? null : { type: 'solid', color: background }, edit.deck),
     )
-    if (keepLegible) adaptToGround(edit, slideId, before)
+    if (keepLegible) adaptToGround(edit, before)
   },
 
   updateSlideBackgroundFill(edit, { slideId, fill, keepLegible }) {
     const before = edit.slide(slideId)
     edit.updateSlide(slideId, backgroundOf(fill, edit.deck))
-    if (keepLegible) adaptToGround(edit, slideId, before)
+    if (keepLegible) adaptToGround(edit, before)
   },
 
   updateSlideMetadata(edit, { slideId, name, showMasterShapes, tags }) {
