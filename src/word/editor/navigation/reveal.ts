@@ -1,5 +1,6 @@
 import { nextTick, shallowRef, type ShallowRef } from 'vue'
 import { findBlock } from '@/word/model'
+import { wordAttributes as marks } from '@/word/render'
 import type { DocxEditorController } from '../editor-context'
 
 export interface Reveal {
@@ -8,6 +9,8 @@ export interface Reveal {
   /** Brings a block into view, to the middle unless it should stand on top. Answers whether it is there. */
   revealBlock(id: string, place?: 'top'): Promise<boolean>
   revealInlineObject(nodeId: string, paragraphId: string): Promise<boolean>
+  /** Brings a change in a page's header or footer into view. The block stands on the page, too. */
+  revealRunningRevision(revisionId: string, pageId: string, blockId: string): Promise<boolean>
   /** Selects the text and brings it into view. */
   revealText(blockId: string, start: number, end: number): Promise<boolean>
 }
@@ -70,6 +73,10 @@ export function useDocxReveal(
     revealRenderBlockIds,
     revealBlock,
     revealInlineObject: (nodeId, paragraphId) => reveal(paragraphId, `[data-word-node-id="${CSS.escape(nodeId)}"]`),
+    revealRunningRevision(revisionId, pageId, blockId) {
+      const [page, revision] = [CSS.escape(pageId), CSS.escape(revisionId)]
+      return reveal(blockId, `[${marks.pageId}="${page}"] [${marks.revisionId}="${revision}"]`)
+    },
     revealText(blockId, start, end) {
       editor.setEditorSelection({ anchor: { blockId, offset: start }, focus: { blockId, offset: end } })
       return revealBlock(blockId)

@@ -39,7 +39,7 @@ export function decidableByPolicy(
   const places = revisionPlaces(document)
   const isFree = ({ id }: WordRevision) => {
     const place = places.get(id)
-    return place && !place.isRunning && place.referenceId === undefined && !barred.has(id)
+    return place && !place.running && place.referenceId === undefined && !barred.has(id)
   }
   const heldMoves = new Set(halves.filter((one) => !isFree(one)).map(({ move }) => move!.name))
   return revisions.filter((one) => isFree(one) && !(one.move && heldMoves.has(one.move.name)))

@@ -136,14 +136,15 @@ test('changes outside of the text stand where they are read: headers first, note
     ],
   }
   const note: InlineNode = { id: 'mark', type: 'footnoteReference', footnoteId: 'n' }
+  const header = { content: [{ runs: [], markup: [{ type: 'text' as const, ...marked('header') }] }] }
   const document: WordDocument = {
     ...documentOf({ ...paragraph, children: [change('d', 'delete', text('gone')), note] }),
     footnotes: [{ id: 'n', text: 'note', body: [{ runs: [marked('note')] }] }],
-    sections: [{ id: 's', header: { content: [{ runs: [], markup: [{ type: 'text', ...marked('header') }] }] } }],
+    sections: [{ id: 's', header }],
   }
   const whole = { ...document, blocks: [...document.blocks, table] }
   expect([...revisionPlaces(whole)]).toEqual([
-    ['header', { blockId: 'p', isRunning: true }],
+    ['header', { blockId: 'p', running: { part: 'header', variant: 'default', content: header.content } }],
     ['d', { blockId: 'p' }],
     ['note', { blockId: 'p', referenceId: 'mark' }],
     ['row', { blockId: 'in One' }],

@@ -1,12 +1,16 @@
+import type { LayoutPage } from '@/word/layout'
 import {
   childrenOf,
   findTable,
   headerFooterVariant,
+  type HeaderFooterVariant,
+  type HeaderFooterVariantContent,
   type InlineNode,
   type MarkupRevision,
   type ParagraphBlock,
   type ParagraphChanges,
   paragraphsOf,
+  resolveHeaderFooterVariant,
   type TableBlock,
   type WordBlock,
   type WordDocument,
@@ -21,7 +25,13 @@ export interface RevisionPlace {
   /** The note's mark in the text, for changes inside a note. */
   readonly referenceId?: string
   /** It lies in a header or footer of the section that begins here. */
-  readonly isRunning?: boolean
+  readonly running?: RunningPart
+}
+
+export interface RunningPart {
+  readonly part: 'header' | 'footer'
+  readonly variant: HeaderFooterVariant
+  readonly content: HeaderFooterVariantContent['content']
 }
 
 type Places = ReadonlyMap<string, RevisionPlace>
@@ -91,10 +101,12 @@ function findPlaces(document: WordDocument): Places {
       add(block.markRevision, place)
     }
   }
-  const addRunning = ({ header, footer }: WordSection, place: RevisionPlace) => {
-    for (const record of [header, footer]) {
-      for (const variant of ['default', 'first', 'even']) {
-        for (const { markup = [], table, changes } of headerFooterVariant(record, variant).content ?? []) {
+  const addRunning = (section: WordSection, { blockId }: RevisionPlace) => {
+    for (const part of ['header', 'footer'] as const) {
+      for (const variant of ['default', 'first', 'even'] as const) {
+        const { content } = headerFooterVariant(section[part], variant)
+        const place = { blockId, running: { part, variant, content } }
+        for (const { markup = [], table, changes } of content ?? []) {
           addLine(markup, changes, place)
           if (table) visitBlocks([table], place)
         }
@@ -113,7 +125,7 @@ function findPlaces(document: WordDocument): Places {
     const place = section && paragraphAfter(index)
     if (!place) return
     add(section.propertyRevision, place)
-    addRunning(section, { ...place, isRunning: true })
+    addRunning(section, place)
   }
   begin(sections[0], 0)
   for (const [index, block] of blocks.entries()) {
@@ -125,6 +137,21 @@ function findPlaces(document: WordDocument): Places {
     else visitBlocks([block])
   }
   return places
+}
+
+/** The first page that shows a header or footer. Its section may begin with another one, and later ones may take it over. */
+export function pageWithRunning(
+  { blocks, sections }: WordDocument,
+  { part, variant, content }: RunningPart,
+  pages: readonly LayoutPage[],
+): { readonly pageId: string; readonly blockId: string } | undefined {
+  const page = pages.find(({ section, headerFooterVariants }) => {
+    if (headerFooterVariants[part] !== variant) return false
+    const index = sections.findIndex(({ id }) => id === section.id)
+    return resolveHeaderFooterVariant(sections, index, part, variant).content === content
+  })
+  const [first] = page ? paragraphsOf({ blocks: blocks.slice(page.sourceStartIndex, page.sourceEndIndex + 1) }) : []
+  return first && { pageId: page!.id, blockId: first.id }
 }
 
 const placeOf = (paragraph: ParagraphBlock | undefined) => paragraph && { blockId: paragraph.id }

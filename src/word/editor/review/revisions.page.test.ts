@@ -8,7 +8,7 @@ const [del, ins] = ['del', 'ins'].map((kind) => (content: string) => `<w:${kind}
 const replaced = (old: string, now: string) =>
   `${del!(`<w:r><w:delText>${old}</w:delText></w:r>`)}${ins!(`<w:r><w:t>${now}</w:t></w:r>`)}`
 
-async function openEditor(content: string) {
+async function openEditor(content: Parameters<typeof openDocument>[0]) {
   await page.viewport(1200, 900)
   const host = document.body.appendChild(document.createElement('div'))
   host.style.height = '860px'
@@ -58,6 +58,27 @@ test('from the caret one comes to the next change, and sees it alone selected', 
   await next.click()
   await next.click()
   await isMarked('steamers')
+})
+
+test('a change in a header is shown on the first page that has it, after those on the pages before', async () => {
+  const namespace = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"'
+  await openEditor({
+    body: `<w:p>${ins!('<w:r><w:t>title</w:t></w:r>')}</w:p><w:p><w:pPr><w:pageBreakBefore/></w:pPr></w:p>`,
+    section: '<w:sectPr><w:headerReference w:type="default" r:id="rId4"/><w:titlePg/></w:sectPr>',
+    parts: [
+      {
+        path: 'word/header1.xml',
+        kind: 'header',
+        type: 'application/vnd.openxmlformats-officedocument.wordprocessingml.header+xml',
+        text: `<w:hdr ${namespace}><w:p>${ins!('<w:r><w:t>next year</w:t></w:r>')}</w:p></w:hdr>`,
+      },
+    ],
+  })
+  const next = page.getByRole('button', { name: 'Next change' })
+  await next.click()
+  await expect.poll(() => getSelection()!.toString()).toBe('title')
+  await next.click()
+  await expect.element(page.getByText('next year')).toBeInViewport()
 })
 
 test('simple markup shows where something changed, and not what', async () => {

@@ -19,7 +19,7 @@ import {
 import type { DocxEditorController } from '../editor-context'
 import { paragraphOrder, positionOrder } from './positions'
 import { type DocxReviewPermissions, useDocxReviewPermissions } from './review-permissions'
-import { inTextOrder, revisionPlaces, revisionsAt } from './revision-places'
+import { inTextOrder, pageWithRunning, type RevisionPlace, revisionPlaces, revisionsAt } from './revision-places'
 import { describeRevisions, revisionSummary, revisionTextRange } from './revision-texts'
 
 export type Decision = 'accept' | 'reject'
@@ -67,7 +67,9 @@ export function useDocxRevisions(
     | 'canvasDocumentKey'
     | 'readonlySurface'
     | 'setEditorSelection'
+    | 'laidOutDocument'
     | 'revealBlock'
+    | 'revealRunningRevision'
     | 'dispatchConfirmingUnmarked'
     | 'trackingLocked'
     | 'controller'
@@ -145,21 +147,30 @@ export function useDocxRevisions(
   const { mayDecideRevisions } = permissions
   const decisionsBarred = () => editor.readonlySurface.value || editor.trackingLocked.value || !mayDecideRevisions.value
 
-  function selectRevision({ id, blockId: knownBlockId }: WordRevision) {
+  /** Where people see it: for a change in a header or footer that's the first page that has it. */
+  function shownPlace({ id }: WordRevision): (RevisionPlace & { readonly pageId?: string }) | undefined {
     const { document } = editor.snapshot.value
     const place = revisionPlaces(document).get(id)
+    const pages = editor.laidOutDocument.value?.pages
+    const page = place?.running && pages && pageWithRunning(document, place.running, pages)
+    return page ? { ...place, ...page } : place
+  }
+  function selectRevision(revision: WordRevision) {
+    const { id, blockId: knownBlockId } = revision
+    const { document } = editor.snapshot.value
+    const place = shownPlace(revision)
     const paragraph = findParagraph(document, place?.blockId ?? knownBlockId ?? '')
     activeRevisionId.value = id
     shownSelection.value = undefined
     if (!paragraph) return
-    const { referenceId } = place ?? {}
+    const { referenceId, pageId } = place ?? {}
     const mark = referenceId === undefined ? undefined : inlineOffsetOf(paragraph.children, referenceId)
-    const own = place && !place.isRunning ? revisionTextRange(paragraph, id) : undefined
+    const own = place && !place.running ? revisionTextRange(paragraph, id) : undefined
     const { start, end } = own ?? { start: mark ?? 0, end: mark === undefined ? 0 : mark + 1 }
     const { id: blockId } = paragraph
     shownSelection.value = { anchor: { blockId, offset: start }, focus: { blockId, offset: end } }
     editor.setEditorSelection(shownSelection.value)
-    void editor.revealBlock(paragraph.id)
+    void (pageId === undefined ? editor.revealBlock(blockId) : editor.revealRunningRevision(id, pageId, blockId))
   }
   /** The caret stays silent: what became of the text, and how many changes there are, is only seen. */
   function goTo(list: readonly WordRevision[], index: number) {
@@ -170,19 +181,26 @@ export function useDocxRevisions(
     const what = [label, text].filter(Boolean).join(': ')
     announce(editor.tr('docx.revisions.said', { what, number: index + 1, count: list.length }))
   }
-  const shownInOrder = () => inTextOrder(editor.snapshot.value.document, shownPendingRevisions.value)
+  function shownInOrder(): readonly WordRevision[] {
+    const { document } = editor.snapshot.value
+    const list = inTextOrder(document, shownPendingRevisions.value)
+    const places = list.map(shownPlace)
+    if (!places.some((place) => place?.pageId)) return list
+    const order = paragraphOrder(document)
+    const ranks = new Map(list.map(({ id }, index) => [id, order.get(places[index]?.blockId ?? '') ?? order.size]))
+    return list.toSorted((a, b) => ranks.get(a.id)! - ranks.get(b.id)!)
+  }
   /** The first change that begins at the caret or behind it, as an index of `list`; its length when there is none. */
   function firstFromCaret(list: readonly WordRevision[]): number {
     const { document, selection } = editor.snapshot.value
     if (!selection) return 0
-    const places = revisionPlaces(document)
     const compare = positionOrder(paragraphOrder(document))
-    const startOf = ({ id }: WordRevision): WordPosition | undefined => {
-      const { blockId = '', referenceId, isRunning } = places.get(id) ?? {}
+    const startOf = (revision: WordRevision): WordPosition | undefined => {
+      const { blockId = '', referenceId, running } = shownPlace(revision) ?? {}
       const paragraph = findParagraph(document, blockId)
       if (!paragraph) return undefined
       const mark = referenceId === undefined ? undefined : inlineOffsetOf(paragraph.children, referenceId)
-      return { blockId, offset: mark ?? (isRunning ? 0 : (revisionTextRange(paragraph, id)?.start ?? 0)) }
+      return { blockId, offset: mark ?? (running ? 0 : (revisionTextRange(paragraph, revision.id)?.start ?? 0)) }
     }
     const index = list.findIndex((revision) => compare(startOf(revision), selection.focus) >= 0)
     return index < 0 ? list.length : index
