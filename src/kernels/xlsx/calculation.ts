@@ -46,6 +46,8 @@ export type ReferenceChange =
     }
   /** Structured references become plain ones. */
   | { readonly type: 'deleteTable'; readonly name: string }
+  /** A table takes in the rows down to `bottom`: references to all its rows, with or without headers, do as well. */
+  | { readonly type: 'growTable'; readonly area: SheetArea; readonly headerRows: number; readonly bottom: number }
   /** A formula goes out of its table: what it reads of its own row stands beside it there, too. */
   | { readonly type: 'leaveTable' }
   /** `sheet` is the one that alone knows the name. */

@@ -52,6 +52,23 @@ test.each([
   expect(() => change(workbook, uneven)).toThrow('the same rows, or the same columns')
 })
 
+test('charts of a table draw the rows that are typed below it, those of some of its rows do not', () => {
+  const workbook = workbookOf({ A1: 'Month', B1: 'Costs', A2: 'May', B2: 1, A3: 'June', B3: 4 }, { Other: {} })
+  const chartOf = (sheetIndex: number) => workbook.introduce().model.worksheets[sheetIndex]!.charts[0]!
+  change(
+    workbook,
+    { type: 'table.create', sheet, range: 'A1:B3' },
+    { type: 'chart.create', sheet, range: 'A1:B3' },
+    { type: 'chart.create', sheet: 'Other', range: 'Sheet1!A1:B2' },
+    { type: 'cell.set', sheet, address: 'A4', cell: { value: 'July' }, validateInput: true },
+  )
+  expect(chartOf(0)).toMatchObject({
+    sourceRange: 'Sheet1!A1:B4',
+    series: [{ nameSource: 'Sheet1!$B$1', categoriesSource: 'Sheet1!$A$2:$A$4', valuesSource: 'Sheet1!$B$2:$B$4' }],
+  })
+  expect(chartOf(1)).toMatchObject({ sourceRange: 'Sheet1!A1:B2', series: [{ valuesSource: 'Sheet1!$B$2' }] })
+})
+
 test('a new chart covers neither cells nor another chart unless it is asked to', () => {
   const workbook = workbookOf({ A1: 'x', B1: 'a', A2: 'p', B2: 1, E9: 'Somebody’s list', E30: 'Far below' })
   const create = { type: 'chart.create', sheet, range: 'A1:B2' } as const

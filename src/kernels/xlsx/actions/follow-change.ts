@@ -1,5 +1,6 @@
 import {
   type AutoFilter,
+  type ChartRecord,
   type ConditionalFormat,
   type FilterCriteria,
   filtersOf,
@@ -59,6 +60,36 @@ export function* followOnSheet(context: ActionContext, key: number, change: Refe
   yield* followSettings(context, key, change)
   context.engine.follow([{ sheet: key, ...WHOLE_SHEET }])
 }
+
+/** Charts of all rows of a table draw the rows that it takes in. */
+export function growCharts(context: ActionContext, change: Extract<ReferenceChange, { type: 'growTable' }>): void {
+  const place = { sheet: change.area.sheet, row: 0, column: 0 }
+  const source = (text: string) => context.engine.adjustSource(text, place, change).formula
+  for (const { key, settings } of context.workbook.content.sheets) {
+    const charts = settings.charts.map((chart) => (chart.seriesIn === 'rows' ? chart : withSources(chart, source)))
+    if (charts.some((chart, index) => chart !== settings.charts[index])) {
+      context.set(context.workbook.sheet(key)!, { charts })
+    }
+  }
+}
+
+function withSources(chart: ChartRecord, source: (text: string) => string): ChartRecord {
+  return same(chart, {
+    ...(chart.sourceRange ? { sourceRange: source(chart.sourceRange) } : {}),
+    series: chart.series.map((series) =>
+      same(series, {
+        valuesSource: source(series.valuesSource),
+        ...(series.nameSource ? { nameSource: source(series.nameSource) } : {}),
+        ...(series.categoriesSource ? { categoriesSource: source(series.categoriesSource) } : {}),
+        ...(series.xValuesSource ? { xValuesSource: source(series.xValuesSource) } : {}),
+      }),
+    ),
+  })
+}
+
+/** The record with some of it changed, or itself when nothing is. */
+const same = <T extends object>(record: T, changed: Partial<T>): T =>
+  JSON.stringify({ ...record, ...changed }) === JSON.stringify(record) ? record : { ...record, ...changed }
 
 /**
  * Cells that other ones stand in after rows or columns came, went or changed places: formulas that read them along with
@@ -272,9 +303,6 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
     if (mapped.some((item, index) => item !== list[index])) next[name] = mapped.filter((item) => item !== undefined)
   }
   /** Keeps the record when nothing in it changed. */
-  const same = <T extends object>(record: T, changed: Partial<T>): T =>
-    JSON.stringify({ ...record, ...changed }) === JSON.stringify(record) ? record : { ...record, ...changed }
-
   for (const name of ['dataValidations', 'conditionalFormatting'] as const) {
     update(name, settings[name] as readonly ConditionalFormat[], (rule) => {
       const ranges = rule.ranges.flatMap((text) => range(text) ?? [])
@@ -297,18 +325,7 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
   }
   update('otherFilters', settings.otherFilters, (filter) => followFilter(filter, change, key))
   update('charts', settings.charts, (chart) =>
-    same(chart, {
-      ...(chart.sourceRange ? { sourceRange: source(chart.sourceRange) } : {}),
-      series: chart.series.map((series) =>
-        same(series, {
-          valuesSource: source(series.valuesSource),
-          ...(series.nameSource ? { nameSource: source(series.nameSource) } : {}),
-          ...(series.categoriesSource ? { categoriesSource: source(series.categoriesSource) } : {}),
-          ...(series.xValuesSource ? { xValuesSource: source(series.xValuesSource) } : {}),
-        }),
-      ),
-      anchor: followAnchor(chart.anchor, change, key),
-    }),
+    same(withSources(chart, source), { anchor: followAnchor(chart.anchor, change, key) }),
   )
   update('drawings', settings.drawings, (drawing) =>
     same(drawing, { anchor: followAnchor(drawing.anchor, change, key) }),

@@ -2,6 +2,7 @@ import { contains, hasContentIn, intersection, type Sheet, type SheetTable, type
 import { ownNumberFormat, writeFormula, writeStyle, writeValue } from './cell-input'
 import type { ActionContext } from './context'
 import { copyCell } from './copy'
+import { growCharts } from './follow-change'
 import { inheritRules } from './rules'
 
 /**
@@ -78,7 +79,10 @@ export function takeInRows(context: ActionContext, sheet: Sheet, table: SheetTab
     return now === undefined ? one : { ...one, calculatedFormula: now }
   })
   replace(sheet, table, { ...table, area: { ...before, bottom }, columns })
-  if (!isFirst) inheritRules(context, sheet, 'row', top, bottom - before.bottom, { ...before, top: first })
+  if (!isFirst) {
+    inheritRules(context, sheet, 'row', top, bottom - before.bottom, { ...before, top: first })
+    growCharts(context, { type: 'growTable', area: { ...before, sheet: sheet.key }, headerRows, bottom })
+  }
   columns.forEach(({ calculatedFormula }, offset) => {
     const column = before.left + offset
     for (let row = top; row <= bottom; row++) {

@@ -19,6 +19,7 @@ type ReferenceToken = Extract<Token, { kind: 'reference' }>
 /** Where cells went: undefined when they are gone. */
 export function changedArea(area: SheetArea, change: ReferenceChange): SheetArea | undefined {
   if (change.type === 'move') return movedArea(area, change)
+  if (change.type === 'growTable') return grownArea(area, change)
   if (change.type !== 'insert' && change.type !== 'delete' && change.type !== 'reorder') return area
   if (change.sheet !== area.sheet) return area
   const isRow = change.axis === 'row'
@@ -33,6 +34,17 @@ export function changedArea(area: SheetArea, change: ReferenceChange): SheetArea
   if (!side) return undefined
   if (side[0] === from && side[1] === to) return area
   return isRow ? { ...area, top: side[0], bottom: side[1] } : { ...area, left: side[0], right: side[1] }
+}
+
+function grownArea(
+  area: SheetArea,
+  { area: table, headerRows, bottom }: Extract<ReferenceChange, { type: 'growTable' }>,
+): SheetArea {
+  const isInTable = area.sheet === table.sheet && area.left >= table.left && area.right <= table.right
+  const hasAllRows = area.bottom === table.bottom && (area.top === table.top || area.top === table.top + headerRows)
+  // Several cells of the only row are about that row.
+  const isOneRow = area.top === area.bottom && area.left < area.right
+  return isInTable && hasAllRows && !isOneRow ? { ...area, bottom } : area
 }
 
 /** The same for cells of a sheet that are read with those of others. They only follow rows and columns, not single cells. */
