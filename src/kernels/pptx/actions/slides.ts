@@ -122,7 +122,12 @@ const inheritedGround = ({ inheritedBackground = '#FFFFFF', inheritedBackgroundF
 const groundOf = (slide: PptxSlide) => (slide.background === undefined ? inheritedGround(slide) : groundColor(slide))
 
 /** Texts and cells without a ground of their own, on another one of their slide. */
-function adaptTexts(edit: DeckEdit, slideId: string, grounds: Grounds, isMeant = (_: PptxElement) => true): void {
+function adaptTexts(
+  edit: DeckEdit,
+  slideId: string,
+  grounds: Grounds,
+  isMeant: (element: PptxElement) => boolean = () => true,
+): void {
   const slide = edit.slide(slideId)
   const theme = themeOfSlide(edit.deck, slide)
   const adapted = (text: readonly PptxParagraph[]) => paragraphsOnGround(text, grounds, theme)
