@@ -344,6 +344,46 @@ test('while somebody writes, others answer comments on the same text and switch 
   expect(contentOf(bob!.controller.getDocument())).toEqual(contentOf(ann!.controller.getDocument()))
 })
 
+test('a paragraph that was split and joined again stays whole while another steps back in it', async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const source = openDocument(body('One two')).save()
+  const told: unknown[] = []
+  const options = { leases: { onRollback: (rollback: LeaseRollback) => void told.push(rollback) } }
+  const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name, options)))
+  const [ann, bob] = people.map(({ controller }) => controller) as [WordEditorController, WordEditorController]
+  const [{ id: blockId }] = paragraphsOf(bob.getDocument()) as [ParagraphBlock]
+  service.disconnect('bob')
+  bob.execute({ type: 'paragraph.split', at: { blockId, offset: 4 } })
+  const { id: secondBlockId } = paragraphsOf(bob.getDocument())[1]!
+  bob.execute({ type: 'paragraph.merge', firstBlockId: blockId, secondBlockId })
+  bob.execute({ type: 'text.insert', at: { blockId, offset: 4 }, text: 'and ' })
+  ann.execute({ type: 'text.insert', at: { blockId, offset: 0 }, text: 'Not ' })
+  await service.settle(people[0]!)
+  ann.undo()
+  await service.settle(people[0]!)
+  service.reconnect('bob')
+  await service.settle(...people)
+  for (const one of [ann, bob]) expect(paragraphsOf(one.getDocument()).map(paragraphText)).toEqual(['One and two'])
+  expect(told).toEqual([])
+})
+
+test('a footnote is written while somebody else writes in another paragraph', async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const source = openDocument(body('One', 'Two')).save()
+  const options = { leases: { idleReleaseMs: 60_000 } }
+  const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name, options)))
+  const [ann, bob] = people.map(({ controller }) => controller) as [WordEditorController, WordEditorController]
+  const [first, second] = paragraphsOf(bob.getDocument()).map(({ id }) => id) as [string, string]
+  bob.execute({ type: 'footnote.add', at: { blockId: first, offset: 3 }, body: [{ runs: [] }] })
+  await service.settle(...people)
+  ann.execute({ type: 'text.insert', at: { blockId: second, offset: 3 }, text: '!' })
+  await service.settle(...people)
+  const { id: footnoteId } = bob.getDocument().footnotes[0]!
+  bob.execute({ type: 'footnote.edit', footnoteId, body: [{ runs: [{ text: 'Why' }] }] })
+  await service.settle(...people)
+  expect(ann.getDocument().footnotes[0]!.body?.[0]!.runs[0]).toMatchObject({ text: 'Why' })
+})
+
 test('typing without a line where somebody else is at work is told as kept, other changes as taken back', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const source = openDocument(body('One', 'Two')).save()

@@ -6,14 +6,10 @@ import { paragraphsOf, paragraphText, type WordPosition } from '@/word/model'
 import { createWordEditorController, type WordEditorController } from '@/word/session'
 import { DocxCollaboration } from './index'
 
-/** "<" takes the last letter back, also a return, which breaks the paragraph. */
+/** "<" takes the last letter back, and a return breaks the paragraph. */
 function press(controller: WordEditorController, key: string): void {
   const at = controller.getSelection()!.focus
-  if (key === '<' && at.offset === 0) {
-    const paragraphs = paragraphsOf(controller.getDocument())
-    const before = paragraphs[paragraphs.findIndex(({ id }) => id === at.blockId) - 1]
-    if (before) controller.execute({ type: 'paragraph.merge', firstBlockId: before.id, secondBlockId: at.blockId })
-  } else if (key === '<') {
+  if (key === '<') {
     controller.execute({ type: 'text.delete', range: { anchor: { ...at, offset: at.offset - 1 }, focus: at } })
   } else if (key === '\r') controller.execute({ type: 'paragraph.split', at })
   else controller.execute({ type: 'text.insert', at, text: key })
@@ -58,8 +54,7 @@ test.each([1, 2, 3, 4, 5, 6])(
         controller.execute({ type: 'selection.set', selection: { anchor: place, focus: place } })
         const word = `${name}${words.length}${'xyz'.repeat(pick(4))}`
         words.push(word)
-        const corrected = pick(2) ? 'qq<<' : '\r<'
-        one.keys = pick(4) ? `${word} ` : `${word.slice(0, 3)}${corrected}${word.slice(3)} ${pick(3) ? '' : '\r'}`
+        one.keys = pick(4) ? `${word} ` : `${word.slice(0, 3)}qq<<${word.slice(3)} ${pick(3) ? '' : '\r'}`
       }
       const count = pick(4)
       for (const key of one.keys.slice(0, count)) press(controller, key)

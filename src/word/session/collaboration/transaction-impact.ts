@@ -3,8 +3,10 @@ import {
   type DocxCommand,
   headerFooterZoneId,
   orderSelection,
+  paragraphsOf,
   type TextRange,
   walkBlocks,
+  walkNodes,
   type WordBlock,
   type WordDocument,
   WordEditorError,
@@ -110,7 +112,18 @@ export function analyzeTransactionImpact(document: WordDocument, transaction: Wo
       for (const { value } of collections?.comments?.insert ?? []) if (value.range) addRange(value.range)
     }
   }
-  for (const { id } of [...document.footnotes, ...document.endnotes]) whole.add(id)
+  const notes = new Set(
+    [...document.footnotes, ...document.endnotes].map(({ id }) => id).filter((id) => affected.has(id)),
+  )
+  // A note goes with the paragraph that refers to it.
+  for (const { id, children } of notes.size > 0 ? paragraphsOf(document) : []) {
+    walkNodes(children, (node) => {
+      const noteId =
+        node.type === 'footnoteReference' ? node.footnoteId : node.type === 'endnoteReference' ? node.endnoteId : ''
+      if (notes.delete(noteId)) touched.add(id)
+    })
+  }
+  for (const id of notes) whole.add(id)
   const found = document.blocks.filter((block) => touchesBlock(block, touched)).map((block) => block.id)
   const blockIds = touchesHeaders ? [...found, headerFooterZoneId] : found
   const exclusive =
