@@ -65,7 +65,7 @@ import {
   type WorkbookState,
   type WorksheetState,
 } from '../../session'
-import { defaultRowPixels } from '../../session/render'
+import { defaultRowPixels, seenCells, withPlainFonts } from '../../session/render'
 import { type ParsedCellInput, pastedInputReader } from '../formula/cell-input'
 import { lastUsedCell, type GridSelection } from '../grid/grid-selection'
 import type { SelectedObjects } from '../grid/objects/selected-object'
@@ -298,12 +298,39 @@ export function useGridClipboard(
     return rows.map((_, index) => texts.map((column) => column[index]![0]!))
   }
 
+  /** What is copied, with the looks that one sees. `rows` and `columns` are where its cells stand in the sheet. */
+  function seenPart(
+    part: WorksheetState,
+    { start, end }: CellRange,
+    rows: readonly number[],
+    columns: readonly number[] | undefined,
+    hidden: readonly number[],
+  ): WorksheetState {
+    const { id } = sheet.value
+    const { workbook: book } = snapshot.value
+    const { view } = session.value!
+    const seenAt = seenCells(book, sheet.value, hidden, (address) => view.getConditionalCellVisual(id, address))
+    const from = columns ?? Array.from({ length: end.column - start.column + 1 }, (_, index) => start.column + index)
+    const seen = withPlainFonts(
+      rows.map((row) => from.map((column) => seenAt(row, column))),
+      book,
+    )
+    const cells: Record<string, CellRecord> = {}
+    for (const [down, row] of seen.entries()) {
+      for (const [right, cell] of row.entries()) {
+        if (cell) cells[formatCellAddress({ row: start.row + down, column: start.column + right })] = cell
+      }
+    }
+    return { ...part, cells }
+  }
+
   /** Of a filtered list, the rows that one sees. */
   function content(joined?: JoinedPart): ClipboardContent {
     const whole = copiedRange()
     const hidden = session.value!.view.getFilteredOutRows(sheet.value.id)
     const { sheet: part, range, rows } = joined ?? shownPart(sheet.value, whole, hidden)
     const texts = joined ? textsOfJoined(joined) : textsOfRows(whole, rows)
+    const seen = seenPart(part, range, rows, joined?.columns, hidden)
     const payload = payloadOf(part, range, true)
     const plainText = tabSeparated(texts)
     stored = { text: plainText, payload }
@@ -311,12 +338,12 @@ export function useGridClipboard(
       { editorKind: 'xlsx', operation: 'copy', selection: selection.selection.value, data: payload },
       {
         plainText,
-        html: writeSpreadsheetHtml(part, range, texts),
+        html: writeSpreadsheetHtml(seen, range, texts),
         customFormats: [
           { mime: SPREADSHEET_MIME_TYPE, payload: JSON.stringify(payload) },
           {
             mime: OFFICE_TABLE_MIME_TYPE,
-            payload: serializeOfficeTablePayload(createOfficeTable(part, range, texts)),
+            payload: serializeOfficeTablePayload(createOfficeTable(seen, range, texts)),
           },
         ],
       },

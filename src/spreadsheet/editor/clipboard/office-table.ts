@@ -100,9 +100,12 @@ function tableCell(cell: CellRecord, text: string): OfficeTableCell {
 const lineWidth = (text: string, { size = 11, bold = false }: CellFont = {}) =>
   text.length * size * (96 / 72) * (bold ? 0.56 : 0.52) + 8
 
+/** Pixels. Such columns are often a raster, in which words cross several. */
+const NARROW = 60
+
 /**
  * Texts run on over empty neighbours in a sheet; elsewhere they break within their own column. Titles and notes above or
- * below a table, and what would stand there letter by letter, get the room of their neighbours.
+ * below a table, and what would stand there letter by letter or be torn within a word, get the room of their neighbours.
  */
 function withRoomForTexts(
   cells: readonly OfficeTableCell[],
@@ -118,7 +121,9 @@ function withRoomForTexts(
     const isFree = (one: OfficeTableCell | undefined) =>
       one !== undefined && one.text === '' && one.formula === undefined && !one.columnSpan && !one.covered
     let missing = lineWidth(cell.text, font) - widths[column]!
-    if (!isAlone && missing < 2 * widths[column]!) continue
+    const longestWord = Math.max(...cell.text.split(/\s+/).map((word) => lineWidth(word, font)))
+    const isTorn = widths[column]! < NARROW && longestWord > 1.3 * widths[column]!
+    if (!isAlone && !isTorn && missing < 2 * widths[column]!) continue
     let last = column
     while ((missing > 0 || (isAlone && last > column)) && isFree(cells[last + 1])) missing -= widths[++last]!
     if (last === column || cell.text.includes('\n')) continue

@@ -24,7 +24,7 @@ import { DEFAULT_FONT_SIZE, fontStack, measuringFont, scriptOf } from './cell-fo
 import { conditionIconStyle } from './condition-icons'
 import { paintSparkline, type Sparkline } from './sparklines'
 import { placePivotTables } from './pivot-style'
-import { type PlacedTable, placeTables, type TableLook } from './table-style'
+import { type PlacedTable, placeTables, type TableLook, textColorOn } from './table-style'
 import {
   computeOverflowSpans,
   fitCellText,
@@ -426,13 +426,7 @@ export class CellPresentation {
     if (!text && !layers.length && !visual.icon) return undefined
 
     const css = cssOf(style, workbook, look, scriptOf(text))
-    const own = style?.font?.color
-    // Plain text takes the table's colour.
-    const color =
-      draft.formatted.color ??
-      (look?.color && own === this.plainColor ? look.color : own) ??
-      look?.color ??
-      this.plainColor
+    const color = draft.formatted.color ?? textColorOn(look, style?.font?.color, this.plainColor)
     const size = draft.fontScale && `font-size:${(style?.font?.size ?? DEFAULT_FONT_SIZE) * draft.fontScale}pt;`
     const isHidden = visual.dataBar?.showValue === false || visual.icon?.showValue === false
     const box =

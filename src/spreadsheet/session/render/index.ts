@@ -18,5 +18,6 @@ export {
   type ViewSizes,
 } from './grid-geometry'
 export { charactersFor, neededWidth } from './fitted-width'
+export { seenCells, withPlainFonts } from './seen-cells'
 export { type Sparkline, sparklinesOf } from './sparklines'
 export { forgetTextWidths, measuredFonts } from './text-measure'

@@ -14,6 +14,7 @@ import { createAxisLayout, indexAt, sizeOf, stepFrom, totalOf } from './axis-lay
 import { edgeLayers, fillLayer } from './background-layers'
 import { CellPresentation } from './cell-presentation'
 import { createGridGeometry, keptOffset, layoutColumns, layoutRows, rangeBox, revealedOffset } from './grid-geometry'
+import { seenCells, withPlainFonts } from './seen-cells'
 import { paintSparkline, sparklinesOf } from './sparklines'
 import { computeOverflowSpans, fitCellText, type SpanInput } from './text-layout'
 
@@ -237,6 +238,36 @@ test('the shown rows of a table are striped evenly', () => {
   const { row } = present({ A1: 'Town', A2: 1, A3: 2, A4: 3, A5: 4, A6: 5, A7: 6 }, { tables, hiddenRows: [2, 4, 5] })
   const isFilled = (index: number) => /#\w{6};font/.test(row(index).cells[0]!.box)
   expect([6, 1, 3, 6].map(isFilled)).toEqual([true, true, false, true])
+})
+
+test('cells for those who know no tables and rules have their looks', () => {
+  const rule = { ranges: ['B2:B3'], rules: [] }
+  const table = {
+    id: 't',
+    name: 'T',
+    range: 'A1:B3',
+    headerRow: true,
+    totalsRow: false,
+    style: { name: 'TableStyleMedium2' },
+  }
+  const { frame, sheet } = present({ A1: { value: 'Name' }, B3: { value: -4, style: { numberFormat: '0;[Red]-0' } } }, {
+    tables: [{ ...table, columns: [] }],
+    conditionalFormatting: [rule],
+  } as unknown as Partial<WorksheetState>)
+  const seen = seenCells(frame.workbook, sheet, [], (address) =>
+    address === 'B2' ? { style: { fill: '#00FF00' } } : {},
+  )
+  const { accent1, light1 } = frame.workbook.theme.colors
+  expect(seen(0, 0)).toMatchObject({ value: 'Name', style: { fill: accent1, font: { bold: true, color: light1 } } })
+  expect(seen(1, 1)?.style?.fill).toBe('#00FF00')
+  expect(seen(2, 1)?.style?.font?.color).toBe('#FF0000')
+  expect(seen(5, 5)).toBeUndefined()
+
+  const book = { ...frame.workbook, cellStyles: [{ name: 'Normal', builtinId: 0, style: { font: { size: 11 } } }] }
+  const sizes = (rows: readonly (readonly (CellRecord | undefined)[])[]) =>
+    withPlainFonts(rows, book).map((row) => row.map((cell) => cell?.style?.font?.size))
+  expect(sizes([[{ value: 1 }, undefined]])).toEqual([[undefined, undefined]])
+  expect(sizes([[{ value: 1 }, undefined, { style: { font: { size: 14 } } }]])).toEqual([[11, 11, 14]])
 })
 
 test('a text runs on over hidden columns, unless they hold something', () => {

@@ -12,6 +12,10 @@ export interface TableLook {
   readonly right?: CellBorder
 }
 
+/** Plain text, whose colour is `plain`, takes the table's. */
+export const textColorOn = (look: TableLook | undefined, own: string | undefined, plain: string | undefined) =>
+  (look?.color && own === plain ? look.color : own) ?? look?.color ?? plain
+
 /** A table, or a pivot table. */
 export interface PlacedTable {
   readonly range: CellRange

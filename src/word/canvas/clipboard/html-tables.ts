@@ -99,6 +99,9 @@ function tableBlock(table: HTMLTableElement): TableBlock {
   const width = Math.max(1, ...rows.map(({ cells }) => cells.reduce((sum, cell) => sum + (cell.columnSpan ?? 1), 0)))
   const columns = [...table.querySelectorAll<HTMLElement>(':scope > colgroup > col, :scope > col')].map(givenWidth)
   const whole = columns.reduce((sum, column) => sum + (column.endsWith('px') ? Number.parseFloat(column) : NaN), 0)
+  const hasLines = rows.some(({ cells }) =>
+    cells.some(({ borders }) => SIDES.some((side) => (borders?.[side]?.style ?? 'none') !== 'none')),
+  )
   return {
     id: nextId('table'),
     type: 'table',
@@ -107,7 +110,8 @@ function tableBlock(table: HTMLTableElement): TableBlock {
     style: {},
     // Wider ones fit themselves to the page.
     ...(columns.length === width && whole <= WIDEST_TABLE && { width: `${whole}px` }),
-    borders: presetBorders('all'),
+    // Cells without lines keep none beside those that have some.
+    borders: presetBorders(hasLines ? 'none' : 'all'),
   }
 }
 

@@ -1,0 +1,84 @@
+import { formatSpreadsheetValue } from '@/text/numbers'
+import {
+  cellAt,
+  type CellBorder,
+  type CellRecord,
+  type CellStyle,
+  type ConditionalVisual,
+  formatCellAddress,
+  mergeCellStyle,
+  parseRangeAddress,
+  plainCellValue,
+  type WorkbookState,
+  type WorksheetState,
+} from '../model'
+import { layoutRows } from './grid-geometry'
+import { placePivotTables } from './pivot-style'
+import { placeTables, type TableLook, textColorOn } from './table-style'
+
+const SIDES = ['top', 'right', 'bottom', 'left'] as const
+
+function withLook(own: CellStyle | undefined, look: TableLook, plainColor: string | undefined): CellStyle {
+  const color = textColorOn(look, own?.font?.color, plainColor)
+  const borders = Object.fromEntries(
+    SIDES.flatMap((side): (readonly [string, CellBorder])[] => {
+      const border = own?.borders?.[side]?.style ? own.borders[side] : look[side]
+      return border ? [[side, border]] : []
+    }),
+  )
+  return {
+    ...own,
+    ...(!own?.fill && look.fill && { fill: look.fill }),
+    font: { ...own?.font, ...(color && { color }), ...(look.bold && { bold: true }) },
+    borders: { ...own?.borders, ...borders },
+  }
+}
+
+/**
+ * Beside cells with fonts of their own the others say theirs too, the workbook's: elsewhere plain text is larger or
+ * smaller.
+ */
+export function withPlainFonts(
+  rows: readonly (readonly (CellRecord | undefined)[])[],
+  { cellStyles }: WorkbookState,
+): readonly (readonly (CellRecord | undefined)[])[] {
+  const { family, size } = cellStyles.find(({ builtinId }) => builtinId === 0)?.style.font ?? {}
+  if (size === undefined || !rows.some((row) => row.some((cell) => cell?.style?.font?.size !== undefined))) return rows
+  const plain = { size, ...(family !== undefined && { family }) }
+  return rows.map((row) =>
+    row.map((cell) => ({ ...cell, style: { ...cell?.style, font: { ...plain, ...cell?.style?.font } } })),
+  )
+}
+
+/**
+ * Gives cells the looks that one sees, for those who know neither tables nor rules: what both add becomes the cell's own.
+ * `hidden` are the rows that a filter hides.
+ */
+export function seenCells(
+  workbook: WorkbookState,
+  sheet: WorksheetState,
+  hidden: readonly number[],
+  conditionalVisual: (address: string) => ConditionalVisual,
+): (row: number, column: number) => CellRecord | undefined {
+  const rules = sheet.conditionalFormatting.flatMap(({ ranges }) => ranges.map(parseRangeAddress))
+  const tables = [
+    ...placeTables(sheet.tables, workbook.theme, layoutRows(sheet, hidden, new Map())),
+    ...placePivotTables(sheet, workbook.theme),
+  ]
+  const plainColor = workbook.cellStyles.find(({ builtinId }) => builtinId === 0)?.style.font?.color
+  return (row, column) => {
+    const isIn = ({ start, end }: (typeof rules)[number]) =>
+      row >= start.row && row <= end.row && column >= start.column && column <= end.column
+    const record = cellAt(sheet.cells, row, column)
+    const own = record ? record.style : (sheet.rowStyles?.[row] ?? sheet.columnStyles?.[column])
+    const rule = rules.some(isIn) ? conditionalVisual(formatCellAddress({ row, column })).style : undefined
+    const look = tables.find(({ range }) => isIn(range))?.lookAt(row, column)
+    const ruled = mergeCellStyle(own, rule)
+    const { numberFormat } = ruled ?? {}
+    const { color } =
+      record && numberFormat ? formatSpreadsheetValue(plainCellValue(record), numberFormat, workbook.locale) : {}
+    if (!rule && !look && !color) return record
+    const style = look ? withLook(ruled, look, plainColor) : ruled
+    return { ...record, style: color ? { ...style, font: { ...style?.font, color } } : style! }
+  }
+}
