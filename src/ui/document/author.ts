@@ -21,6 +21,6 @@ export function useAuthor(
   return computed(() => {
     const { accountId, displayName } = own?.value ?? {}
     const { id = accountId || displayName || 'local', name, ...more } = props.currentUser ?? {}
-    return { ...more, id, name: name || displayName || i18n.value.t('document.me') }
+    return { ...more, id, name: name || displayName || i18n.value.t('document.unnamedAuthor') }
   })
 }

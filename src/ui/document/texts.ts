@@ -12,7 +12,7 @@ export const documentTexts = /* @__PURE__ */ defineTexts({
   'document.commands': ['Commands', '命令'],
   'document.exporting': ['Exporting…', '正在导出…'],
   'document.exportingPage': ['Page {done} of {all}', '第 {done} 页，共 {all} 页'],
-  'document.me': ['Me', '我'],
+  'document.unnamedAuthor': ['Author', '作者'],
   'document.notExported': ['No file was made.', '未生成文件。'],
   'document.notShared': [
     'This document is no longer shared. What you change from now on stays with you: save a copy to keep it.',

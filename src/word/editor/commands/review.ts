@@ -26,6 +26,13 @@ export const reviewCommands = wordCommands({
     isOn: ({ trackingEnabled }) => trackingEnabled.value,
     run: ({ toggleTrackChanges }) => toggleTrackChanges(),
   },
+  'review.author': {
+    text: 'docx.trackChanges.options.person',
+    keywords: 'author, reviewer, user, initials',
+    icon: 'comments',
+    can: [isLoaded],
+    run: ({ markupOptionsOpen }) => void (markupOptionsOpen.value = true),
+  },
   'review.protect': {
     text: 'docx.info.protect',
     fullText: 'docx.commands.protect',
