@@ -38,7 +38,7 @@ export const compareTexts = /* @__PURE__ */ defineTexts({
   'docx.compare.changed.table': ['Changed table layout', '表格结构已修改'],
   'docx.compare.changed.other': ['Changed content', '内容已修改'],
   'docx.compare.changed.style': ['Changed style', '样式已修改'],
-  'docx.compare.changed.page': ['Changed page setup', '页面设置已修改'],
+  'docx.compare.changed.page': ['Changed header, footer or page setup', '页眉、页脚或页面设置已修改'],
   'docx.compare.same': ['No differences', '没有差异'],
   'docx.compare.sameDescription': ['Both documents say and look the same.', '两个文档的内容和外观相同。'],
   'docx.combine.action': ['Combine tracked changes of copies…', '合并多份副本的修订…'],
