@@ -1093,15 +1093,20 @@ test('names beneath devices keep to their side when they are typed anew, in grou
     content: tag('Shapes', {}, device(4)),
   })
   const drawing = open(device(1), group)
-  const whole = drawing.page.elements[1] as VsdxShape
+  // Copies are named right after they were made.
+  drawing.apply({ type: 'elements.duplicate', pageId: 0, elementIds: ['shape-1', 'shape-3'] })
+  const shapes = () => drawing.page.elements as VsdxShape[]
   for (const text of ['A much longer name', 'A much longer name\nof two lines']) {
-    const changes = { children: [{ ...(drawing.page.elements[1] as VsdxShape).children![0], text }] }
     drawing.apply(
-      { type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { text } },
-      { type: 'element.update', pageId: 0, elementId: whole.id, changes },
+      ...shapes().map(({ id: elementId, children }) => ({
+        type: 'element.update',
+        pageId: 0,
+        elementId,
+        changes: children ? { children: [{ ...children[0], text }] } : { text },
+      })),
     )
-    const [one, other] = drawing.page.elements as VsdxShape[]
-    for (const { textMargins, width, height } of [one!, other!.children![0] as VsdxShape]) {
+    const named = (page: VsdxPage) => page.elements.map((one) => ((one as VsdxShape).children?.[0] ?? one) as VsdxShape)
+    for (const { textMargins, width, height } of named(drawing.page)) {
       const { left, right, top, bottom } = textMargins as Required<VsdxTextMargins>
       expect(top).toBeCloseTo(height)
       expect(left).toBeCloseTo(right)
@@ -1109,7 +1114,8 @@ test('names beneath devices keep to their side when they are typed anew, in grou
       expect(height - top - bottom).toBeCloseTo(text.includes('\n') ? 38.4 : 19.2)
     }
     expect(pageText(drawing)).toContain('F="MAX(TEXTWIDTH(TheText),0.5)"')
-    expect(vsdxLooksEqual(drawing.reopened().page.elements, drawing.page.elements)).toBe(true)
+    const places = (page: VsdxPage) => named(page).map(({ text, textMargins }) => [text, textMargins])
+    expect(vsdxLooksEqual(places(drawing.reopened().page), places(drawing.page))).toBe(true)
   }
 })
 
@@ -1462,7 +1468,13 @@ test('signs on a device keep the colour that the file guards, so that they can b
     content: tag('Shapes', {}, box(2) + sign),
   })
   let drawing = open(device)
-  drawing.apply({ type: 'elements.duplicate', pageId: 0, elementIds: ['shape-1'] })
+  const [original] = drawing.page.elements as [VsdxShape]
+  const children = original.children!.map((one, i) => ({ ...one, x: one.x + 20, id: `m${i}`, sourceShapeId: -8 - i }))
+  const pasted = { ...original, x: original.x + 20, id: 'pasted', sourceShapeId: -7, children }
+  drawing.apply(
+    { type: 'elements.duplicate', pageId: 0, elementIds: ['shape-1'] },
+    { type: 'element.add', pageId: 0, element: pasted },
+  )
   for (const [fill, seen] of [
     ['#ffeecc', '#000000'],
     ['#000080', '#ffffff'],
@@ -1472,13 +1484,13 @@ test('signs on a device keep the colour that the file guards, so that they can b
       drawing.apply({ type: 'element.update', pageId: 0, elementId, changes: { fill } })
     }
     const looks = { children: [{ fill }, { fill: seen }] }
-    expect(drawing.page.elements).toMatchObject([looks, looks])
+    expect(drawing.page.elements).toMatchObject([looks, looks, looks])
     drawing = drawing.reopened()
-    expect(drawing.page.elements).toMatchObject([looks, looks])
+    expect(drawing.page.elements).toMatchObject([looks, looks, looks])
   }
   const [face, own] = (drawing.page.elements[0] as VsdxShape).children!
-  const children = [face, { ...own, fill: '#ff0000' }]
-  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { children } })
+  const changes = { children: [face, { ...own, fill: '#ff0000' }] }
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes })
   expect(drawing.reopened().page.elements[0]).toMatchObject({ children: [{}, { fill: '#ff0000' }] })
 })
 

@@ -15,13 +15,13 @@ import { applyActions } from './edit/apply'
 import { type Counters, countersOf } from './edit/draft'
 import { History, type Moment, type StepFacts } from './edit/history'
 import { followedBuses } from './read/control-glue'
+import { withNumbersOf } from './read/copied-element'
 import { DrawingFile } from './read/drawing'
 import { withFittedTexts } from './read/fitted-text'
 import { withGuardedColors } from './read/guarded-paint'
 import type { ReadPage } from './read/page'
 import { resizedByFormulas } from './read/resized-element'
 import { ThemedPages } from './read/themed-pages'
-import type { ShapeCells } from './sheet/shape-cells'
 import type { ShapeSheet } from './sheet/sheet'
 import type { HighestIds, SharedState } from './state-bytes'
 import { plainTextFormat } from './read/plain-text'
@@ -132,34 +132,46 @@ export class OpenDrawing {
     const { themed } = this
     const masterLook = (id: number) => this.masterLook(id)
     const plainText = () => (this.textFormat ??= plainTextFormat(this.drawing))
-    const resized = (pageId: number, before: VsdxShape, after: VsdxShape) => {
-      const page = this.read.find((one) => one.page.id === pageId)
-      const isFromFile = page?.page.elements.some(({ id }) => id === before.id)
-      return isFromFile ? resizedByFormulas(this.drawing, page!, before, after) : after
-    }
-    const worded = (pageId: number, before: VsdxElement, after: VsdxElement) => {
-      const page = this.read.find((one) => one.page.id === pageId)
-      return page ? withFittedTexts(page, before, after) : after
-    }
+    const resized = (pageId: number, before: VsdxShape, after: VsdxShape) =>
+      this.asInFile(pageId, before, after, (page, was, is) => resizedByFormulas(this.drawing, page, was, is))
+    const worded = (pageId: number, before: VsdxElement, after: VsdxElement) =>
+      this.asInFile(pageId, before, after, withFittedTexts)
     const guarded = (pageId: number, before: VsdxShape, given: VsdxShape, after: VsdxShape) => {
-      const cells = this.cellsOf(pageId, before)
+      const { page, element } = this.sourceOf(pageId, before) ?? {}
+      const cells = element && page!.cells.get(element.sourceShapeId)
       return cells ? withGuardedColors(cells, [before, given, after], this.drawing.paints) : after
     }
     const buses = (pageId: number, before: readonly VsdxElement[], after: readonly VsdxElement[]) => {
       const page = this.read.find((one) => one.page.id === pageId)
       return page ? followedBuses(this.drawing, page, before, after) : []
     }
-    const context = { revision, counters, isCarried, masterLook, plainText, themed, resized, worded, guarded, buses }
-    return applyActions(this.pages, actions, context)
+    const file = this.read.map(({ page }) => page)
+    const follow = { masterLook, plainText, themed, resized, worded, guarded, buses }
+    return applyActions(this.pages, actions, { revision, counters, isCarried, file, ...follow })
   }
 
-  /** The cells of an element of the file, for a copy those of its source. */
-  private cellsOf(pageId: number, { id }: VsdxElement): ShapeCells | undefined {
+  /** An element as it stands in the file, for a copy its source. */
+  private sourceOf(pageId: number, { id }: VsdxElement): { page: ReadPage; element: VsdxElement } | undefined {
     const place = `${pageId}/${id}`
     const [sourcePage, ...rest] = (this.writer.copies.get(place) ?? place).split('/')
-    const read = this.read.find(({ page }) => page.id === Number(sourcePage))
-    const source = read?.page.elements.find((element) => element.id === rest.join('/'))
-    return source && read!.cells.get(source.sourceShapeId)
+    const page = this.read.find((one) => one.page.id === Number(sourcePage))
+    const element = page?.page.elements.find((one) => one.id === rest.join('/'))
+    return element && { page: page!, element }
+  }
+
+  /** What the file's formulas make of a changed element. They know a copy by the numbers of its source. */
+  private asInFile<T extends VsdxElement>(
+    pageId: number,
+    before: T,
+    after: T,
+    follow: (page: ReadPage, before: T, after: T) => T,
+  ): T {
+    const { page, element } = this.sourceOf(pageId, before) ?? {}
+    if (!element) return after
+    if (element.id === before.id) return follow(page!, before, after)
+    const [was, is] = [withNumbersOf(before, element), withNumbersOf(after, element)]
+    const next = was && is && follow(page!, was, is)
+    return !next || next === is ? after : (withNumbersOf(next, after) ?? after)
   }
 
   private textFormat: VsdxTextFormat | undefined

@@ -22,7 +22,7 @@ import type { ThemedPages } from '../read/themed-pages'
 import { alignElements, arrangeElements, flipElements, rotateElements, spaceElements } from './arrange'
 import { REPLACED_FIELDS } from '../element-fields'
 import { followChanges, merged, PAINTS, withReadableLabel } from './changes'
-import { duplicateElements, moveToPage, removeElements } from './copies'
+import { duplicateElements, moveToPage, noteSource, removeElements } from './copies'
 import { type Counters, DrawingDraft, type PageDraft } from './draft'
 import { beneathLabels, withFreeLabel } from './labels'
 import { type Moves, movesOf, pastMovedShapes, routeConnector } from './route'
@@ -42,6 +42,8 @@ export interface ApplyContext {
   readonly counters: Counters
   readonly revision: number
   readonly isCarried: boolean
+  /** The pages as the file has them. */
+  readonly file: readonly VsdxPage[]
   readonly masterLook: MasterLook
   /** How texts look that have no format of their own. */
   readonly plainText: () => VsdxTextFormat | undefined
@@ -305,7 +307,7 @@ function addElement(
   draft: DrawingDraft,
   pageId: number,
   given: VsdxElement,
-  { masterLook, plainText }: ApplyContext,
+  { file, masterLook, plainText }: ApplyContext,
 ): void {
   const page = draft.page(pageId)
   if ((!given.id || given.sourceShapeId === undefined) && draft.isCarried) {
@@ -323,6 +325,7 @@ function addElement(
   const element =
     worded.kind === 'connector' && worded.textBackground === undefined ? withReadableLabel(worded) : worded
   draft.noteNumbers(element)
+  noteSource(draft, file, pageId, element)
   page.add(element)
 }
 

@@ -11,6 +11,7 @@ import {
   shiftElement,
 } from '@/diagram/model'
 import { KernelFailure } from '@/kernels/frame'
+import { isCopyOf } from '../read/copied-element'
 import type { DrawingDraft } from './draft'
 import { withConnectors } from './element-geometry'
 
@@ -102,6 +103,16 @@ export function duplicateElements(draft: DrawingDraft, action: VsdxActionOf<'ele
   for (const copy of copies) {
     draft.noteNumbers(copy)
     page.add(withConnectors(copy, (connector) => regluedTo(connector, copied)))
+  }
+}
+
+/** A group from the clipboard goes on as a copy of the one that it was taken from, which may be gone from its page. */
+export function noteSource(draft: DrawingDraft, file: readonly VsdxPage[], pageId: number, element: VsdxElement): void {
+  if (element.kind !== 'shape' || !element.children?.length) return
+  const current = Array.from(draft.current(), ({ id }) => ({ id, elements: draft.elementsOf(id) }))
+  for (const { id, elements } of [...current, ...file]) {
+    const source = elements.find((one) => isCopyOf(element, one))
+    if (source) return void draft.copies.set(`${pageId}/${element.id}`, `${id}/${source.id}`)
   }
 }
 

@@ -27,7 +27,8 @@ test('members without a text of their own say nothing of the look that the text 
   const { children, ...group } = drawing.page.elements[0] as VsdxShape
   const members = children!.map((child, index) => ({ ...child, id: `copy${index}`, sourceShapeId: -10 - index }))
   const element = { ...group, id: 'copy', sourceShapeId: -9, children: members }
-  drawing.apply({ type: 'element.add', pageId: 0, element })
-  const page = new TextDecoder().decode(readZip(drawing.kernel.save()).get('visio/pages/page1.xml')!.bytes())
-  expect(page.match(/<Section N="Character">/g)).toHaveLength(3 + 2)
+  const other = new TestDrawing(drawingFile({ shapes: [] }))
+  other.apply({ type: 'element.add', pageId: 0, element })
+  const page = new TextDecoder().decode(readZip(other.kernel.save()).get('visio/pages/page1.xml')!.bytes())
+  expect(page.match(/<Section N="Character">/g)).toHaveLength(2)
 })
