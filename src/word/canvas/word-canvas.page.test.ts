@@ -841,6 +841,19 @@ test('what is typed after a double click beside a short line stays in that line'
   await expect.poll(texts).toEqual(['Ones', 'Two'])
 })
 
+test('a double click on the blank between two words means the word before it', async () => {
+  const { host, texts } = await mountCanvas(paragraphs('Old harbour'))
+  const line = host.querySelector('[data-word-block-id="p0"]')!
+  const letters = page.getByText('Old harbour').element().firstChild!
+  const blank = document.createRange()
+  blank.setStart(letters, 3)
+  blank.setEnd(letters, 4)
+  const [{ left, top, height }, box] = [blank.getBoundingClientRect(), line.getBoundingClientRect()]
+  await userEvent.dblClick(line, { position: { x: left + 1 - box.left, y: top + height / 2 - box.top } })
+  await userEvent.keyboard('New')
+  await expect.poll(texts).toEqual(['New harbour'])
+})
+
 test('a click below the text of a column leads to its end, however long the others are', async () => {
   const { controller, host, texts } = await mountCanvas(paragraphs('One', 'Two', 'Three', 'Four'))
   const { id: sectionId } = controller.getDocument().sections[0]!

@@ -667,7 +667,9 @@ export function useTextEditing(
         selectInPage(host, { from: now.from, to: now.from })
         return noteSelection()
       }
-      if (!isCollapsed(now)) return
+      // Between two words browsers select the blank: the word before it is meant.
+      const isBlank = now.to.paragraph === paragraph && !line.slice(offset, now.to.offset).trim()
+      if (!isBlank) return
       const start = offset - /[\p{L}\p{M}\p{N}_'’-]*$/u.exec(line.slice(0, offset))![0].length
       const end = offset + /^[\p{L}\p{M}\p{N}_'’-]*/u.exec(line.slice(offset))![0].length
       // The caret stands behind a letter whose far half was pressed.
