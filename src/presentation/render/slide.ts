@@ -196,8 +196,9 @@ function showPrompt(node: HTMLElement, { paragraphs, defaultRunStyle }: PptxText
   node.classList.add(classOf('has-prompt'))
   setFacts(paragraph, { prompt })
   // In the colour of what is typed there, so that it can be read on every background.
-  const { color } = paragraphs[0]?.endRunStyle ?? defaultRunStyle ?? {}
-  if (isPainted(color)) paragraph.style.color = color
+  const { color, fillGradient } = paragraphs[0]?.endRunStyle ?? defaultRunStyle ?? {}
+  const shown = fillGradient?.stops.at(fillGradient.stops.length / 2)?.color ?? color
+  if (isPainted(shown)) paragraph.style.color = shown
   setFacts(node, { placeholderPrompt: true })
 }
 
