@@ -774,6 +774,27 @@ test('an item on another level gets the mark of that level in the layout, and ke
   expect(marks(deck.saved().element('text'))).toEqual(['arabicPeriod', '•'])
 })
 
+test('numbers have more room than the dots that they take the place of, which get theirs back', () => {
+  const deck = Deck.create().saved()
+  const slideId = '256'
+  const layout = deck.model.layouts!.find(({ type }) => type === 'obj')!.id
+  deck.run({ type: 'applySlideLayout', slideId, layout })
+  const elementId = deck.element('text').id
+  deck.run({ type: 'rewriteSlideText', slideId, elementId, text: 'One' })
+  const room = () => {
+    const { marginLeft, indent } = deck.saved().element('text').paragraphs[0]!
+    return [marginLeft, indent]
+  }
+  const usual = room()
+  const style = { type: 'updateParagraphStyle', slideId, elementIds: [elementId] } as const
+  deck.run({ ...style, autoNumber: 'arabicPeriod' })
+  expect(room()).toEqual([38, -38])
+  deck.run({ ...style, bulletChar: '•' })
+  expect(room()).toEqual(usual)
+  deck.run({ ...style, bullet: false }, { ...style, autoNumber: 'arabicPeriod' })
+  expect(room()).toEqual([38, -38])
+})
+
 test('changes of charts and diagrams are in every save after the theme changed, not only in the first', () => {
   const made = Deck.create()
   const slideId = made.model.slides[1]!.id

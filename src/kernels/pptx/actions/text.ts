@@ -211,9 +211,10 @@ export function withParagraphStyle(
     fields.bullet = true
     const usual = inherited(Number(fields.level ?? paragraph.level ?? 0))
     // A mark needs room.
-    if (!paragraph.marginLeft && fields.marginLeft === undefined) {
+    if (fields.marginLeft === undefined) {
       const { marginLeft = 30, indent = -30 } = usual?.bullet && usual.marginLeft ? usual : {}
-      Object.assign(fields, { marginLeft, indent })
+      const room = paragraph.marginLeft ? {} : { marginLeft, indent }
+      Object.assign(fields, room, hangingFor({ ...paragraph, ...room }, fields, usual))
     }
     // Lists of a layout have marks of one look.
     if (!paragraph.bullet && usual?.bullet) {
@@ -242,6 +243,25 @@ export function withParagraphStyle(
 }
 
 type Inherited = (level: number) => Partial<PptxParagraphStyle> | undefined
+
+/** The room that a mark gets in place of one of another kind: numbers need more than dots. */
+function hangingFor(
+  { marginLeft = 0, indent = 0, autoNumber, runs: [first], endRunStyle }: PptxParagraph,
+  fields: Fields,
+  usual: Partial<PptxParagraphStyle> | undefined,
+): Fields {
+  if (Boolean(autoNumber) === Boolean(fields.autoNumber)) return {}
+  const start = marginLeft + indent
+  if (autoNumber) {
+    const isUsual = usual?.bullet && Math.abs((usual.marginLeft ?? 0) + (usual.indent ?? 0) - start) < 1
+    return isUsual ? { marginLeft: usual.marginLeft, indent: usual.indent } : {}
+  }
+  const needed = Math.round(((first ?? endRunStyle)?.fontSize ?? 18) * NUMBER_ROOM)
+  return indent < 0 && -indent < needed ? { marginLeft: start + needed, indent: -needed } : {}
+}
+
+/** Pixels for each point of the letters: two digits and a full stop. */
+const NUMBER_ROOM = 1.9
 
 /** Many decks indent their paragraphs themselves, whatever the layout says. */
 const hasOwnIndent = (paragraph: PptxParagraph, inherited: Inherited): boolean =>
