@@ -16,7 +16,7 @@ import { IdPool, IdSpaceExhaustedError } from './id-pool'
 import { isTurn, LeaseKeeper, type LeaseKeeperOptions } from './lease-keeper'
 import type { RemoteScopes } from './lease-table'
 import { persisting } from './persisting'
-import { scopesOverlap } from './scope-id'
+import { normalizeScopes, scopesOverlap } from './scope-id'
 import { type LocalChange, type PlannedChange, type ReplayableDocument, SharedDocument } from './shared-document'
 
 /** Who made an edit, when it isn't the participant with their own hands. */
@@ -64,6 +64,11 @@ export interface CoauthoredDocument<Intent, Result> extends ReplayableDocument<R
   /** Fixes everything that could turn out differently elsewhere, ids of new things first. */
   prepare(intents: readonly Intent[], takeId: (space: string) => number): readonly Intent[]
   readonly media?: SharedMedia<Intent>
+  /**
+   * Edits that wait for the same answer, put together so that they travel as one. Only for documents that keep what can be
+   * undone elsewhere: each would no longer be a step of its own.
+   */
+  joined?(earlier: readonly Intent[], later: readonly Intent[]): readonly Intent[]
   /** Comments and answers that intents add. */
   commentsOf?(intents: readonly Intent[]): readonly { id: string; parentId?: string; text: string }[]
   /** Parts that many people need, such as the list of slides: whoever changes them gives them back at once in any case. */
@@ -141,6 +146,8 @@ interface Change<Intent> extends LocalChange<ReplayTransaction<Intent>> {
   readonly origin: EditOrigin
   readonly assets: ReadonlyMap<string, string>
   readonly settle: (outcome: EditOutcome) => void
+  /** The edits that it was put together from. */
+  readonly parts?: readonly Change<Intent>[]
   isSubmitted: boolean
   /** The service may have it, even if nothing came back. */
   wasSent: boolean
@@ -155,6 +162,8 @@ interface Change<Intent> extends LocalChange<ReplayTransaction<Intent>> {
 }
 
 const ASSET_PROTOCOL = 2
+/** As many edits travel together, and as much text: more would keep the others' pages busy. */
+const [MOST_JOINED, LONGEST_JOINED] = [200, 100_000]
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
@@ -474,9 +483,11 @@ export class CoauthoringClient<Intent extends object, Result> {
   /** In order, and each only when those that it builds upon are confirmed: the service may refuse them. */
   private submitReady(): void {
     const open: Change<Intent>[] = []
-    for (const change of Array.from(this.shared.local)) {
+    for (const next of Array.from(this.shared.local)) {
+      let change = next
       if (this.ended || this.isPaused) return
-      if (change.isAccepted) continue
+      // It may have been put together with an earlier one.
+      if (change.isAccepted || !this.shared.local.includes(change)) continue
       if (change.isSubmitted) {
         // It may have to be sent again, with its media.
         if (change.assets.size > 0) return
@@ -508,9 +519,42 @@ export class CoauthoringClient<Intent extends object, Result> {
         return this.submitReady()
       }
       if (this.assets?.lacks(change.assets.keys())) return void this.upload(change)
-      this.submit(change)
+      change = this.withWaiting(change, open)
+      if (!change.isSubmitted) this.submit(change)
       open.push(change)
     }
+  }
+
+  /** An edit that is about to be sent, with those after it that would only wait for its answer. */
+  private withWaiting(first: Change<Intent>, open: readonly Change<Intent>[]): Change<Intent> {
+    const { local } = this.shared
+    const { transaction, origin } = first
+    const isPlain = ({ wasSent, assets, transaction: { intents } }: Change<Intent>) =>
+      !wasSent && assets.size === 0 && !this.document.commentsOf?.(intents).length
+    if (!this.document.joined || !isPlain(first)) return first
+    let { intents } = transaction
+    let length = JSON.stringify(intents).length
+    const parts = [first]
+    for (const next of local.slice(local.indexOf(first) + 1, local.indexOf(first) + MOST_JOINED)) {
+      const isSameAuthor = next.origin.source === origin.source && next.transaction.actorId === transaction.actorId
+      const isFree =
+        this.leases.table.arbitrate(next.scopes).state === 'held' &&
+        !open.some(({ scopes }) => scopesOverlap(scopes, next.scopes))
+      length += JSON.stringify(next.transaction.intents).length
+      if (!isPlain(next) || !isSameAuthor || !isFree || length > LONGEST_JOINED) break
+      intents = this.document.joined(intents, next.transaction.intents)
+      parts.push(next)
+    }
+    if (parts.length === 1) return first
+    const joined: Change<Intent> = {
+      ...first,
+      transaction: { ...transaction, intents },
+      scopes: normalizeScopes(parts.flatMap(({ scopes }) => scopes)),
+      details: [...new Set(parts.flatMap(({ details }) => details))],
+      parts,
+      settle: (outcome) => parts.forEach((part) => part.settle(outcome)),
+    }
+    return this.shared.join(parts, joined) ? joined : first
   }
 
   private async acquire(change: Change<Intent>, scopes: readonly string[]): Promise<void> {
@@ -645,10 +689,12 @@ export class CoauthoringClient<Intent extends object, Result> {
   }
 
   private refused(change: Change<Intent>, given: Rejection): void {
-    // Each edit has an outcome of its own, by which those who hear of it twice know it again.
-    const outcome = { ...given }
-    change.settle(outcome)
-    this.tellRollback(change.transaction.id, outcome)
+    for (const { settle, transaction } of change.parts ?? [change]) {
+      // Each edit has an outcome of its own, by which those who hear of it twice know it again.
+      const outcome = { ...given }
+      settle(outcome)
+      this.tellRollback(transaction.id, outcome)
+    }
   }
 
   /** Later, when the document is whole again. */

@@ -240,8 +240,36 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
     return value
   }
 
-  private replay(): void {
-    for (const change of Array.from(this.local)) {
+  /**
+   * Puts changes that follow on one another in the place of the first, as one, and makes that anew as everybody else will.
+   * False when the document doesn't take them so.
+   */
+  join(changes: readonly Local[], joined: Local): boolean {
+    const index = this.local.indexOf(changes[0]!)
+    const upon = index > 0 ? this.local[index - 1]!.after : this.confirmed
+    const later = this.local.slice(index + changes.length)
+    const states = [...changes, ...later].map(({ after }) => after)
+    if (upon === undefined || states.includes(undefined)) return false
+    let isDone = false
+    this.document.batch(() => {
+      this.document.restore(upon)
+      try {
+        this.document.plan(joined.transaction).carryOut('local')
+      } catch {
+        return this.document.restore(states.at(-1)!)
+      }
+      isDone = true
+      joined.after = this.document.checkpoint()
+      this.local.splice(index, changes.length, joined)
+      this.former.push(...states.map((state) => state!))
+      for (const change of [...changes, ...later]) change.after = undefined
+      this.replay(later)
+    })
+    return isDone
+  }
+
+  private replay(changes: readonly Local[] = Array.from(this.local)): void {
+    for (const change of changes) {
       this.follow(change)
       if (!this.local.includes(change)) continue
       try {

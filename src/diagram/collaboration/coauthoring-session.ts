@@ -24,7 +24,7 @@ import {
   withUnsetFields,
 } from '../model'
 import type { TransactionOptions, VsdxKernelEditorSession, VsdxProbe } from '../session'
-import { letterChange, movedTexts } from './moved-texts'
+import { joinedActions, letterChange, movedTexts } from './moved-texts'
 import { areSamePages, diffVsdxPages, type HistoryEntry, historyEntryOf } from './page-diff'
 import { GivenNumbers, type IdSpace, type Renamed, SharedNames, type TakeId } from './shared-names'
 import { changedDetails, computeVsdxWriteScopes, PAGE_ORDER_SCOPE } from './write-scopes'
@@ -167,6 +167,7 @@ function sharedDrawing(
       const intents = before ? movedTexts(transaction.intents, before, session.peekPages()) : transaction.intents
       return intents === transaction.intents ? transaction : { ...transaction, intents }
     },
+    joined: joinedActions,
     isHeldBriefly: (scope) => scope === PAGE_ORDER_SCOPE,
     checkpoint() {
       const checkpoint = session.checkpoint()

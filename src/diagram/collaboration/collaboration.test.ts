@@ -217,6 +217,22 @@ test('letters of a shape are typed and formatted by several people at once', asy
   }
 })
 
+test('edits that wait for the answer to an earlier one travel together, and stay steps of their own', async () => {
+  const service = new TestService({ format: 'vsdx', random: () => 0 })
+  const [ann, bob] = [join(service, 'ann', {}), join(service, 'bob', {})]
+  const write = (elementId: string, text: string) =>
+    ann.session.transact([{ type: 'element.update', pageId: 0, elementId, changes: { text } }])
+  const texts = () => contentOf(bob.session)[0]!.elements.map((element) => (element as VsdxShape).text ?? '')
+  for (const text of ['H', 'Ha', 'Harb', 'Harbour']) write('shape-1', text)
+  for (const text of ['M', 'Mill']) write('shape-2', text)
+  await service.settle(ann)
+  expect([service.revision, texts()]).toEqual([1, ['Harbour', 'Mill', '']])
+  ann.session.undo()
+  await service.settle(ann)
+  expect(texts()).toEqual(['Harbour', 'M', ''])
+  expect(contentOf(ann.session)).toEqual(contentOf(bob.session))
+})
+
 test('people take back their own steps, unless somebody else has changed the same since', async () => {
   const service = new TestService({ format: 'vsdx' })
   const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]

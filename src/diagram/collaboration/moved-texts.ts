@@ -24,6 +24,21 @@ export function letterChange(actions: readonly VsdxAction[]): 'typing' | 'format
   return actions.some((action) => 'text' in (action as UpdateAction).changes) ? 'typing' : 'format'
 }
 
+/** Actions that follow on one another. Of a text that was typed in several goes, only the last state counts. */
+export function joinedActions(earlier: readonly VsdxAction[], later: readonly VsdxAction[]): readonly VsdxAction[] {
+  const last = earlier.at(-1)
+  const [next] = later
+  const isReplaced =
+    last &&
+    next &&
+    isOnLetters(last) &&
+    isOnLetters(next) &&
+    last.pageId === next.pageId &&
+    last.elementId === next.elementId &&
+    Object.keys(last.changes).every((field) => field in next.changes)
+  return [...(isReplaced ? earlier.slice(0, -1) : earlier), ...later]
+}
+
 /** The fields in which one record differs from another, undefined where it has none. */
 function differences<T extends object>(before: T | undefined, after: T | undefined): Partial<T> {
   const [old, next] = [before, after].map((one) => (one ?? {}) as Readonly<Record<string, unknown>>)
