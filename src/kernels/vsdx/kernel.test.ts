@@ -282,6 +282,34 @@ test('a device that stands on a line keeps its height when the line gets one', (
   expect(children![0]).toMatchObject({ width: 200, height: 20 })
 })
 
+test('a new line leaves the name beneath a device free where it can leave from another side', () => {
+  const textMargins = { left: 0, right: 0, top: 50, bottom: -20 }
+  const device = (number: number, x: number, y: number) => {
+    const look = {
+      kind: 'shape',
+      shapeType: 'rect',
+      fill: '#ffffff',
+      text: 'Switch',
+      textMargins,
+      width: 100,
+      height: 50,
+    }
+    return {
+      type: 'element.add',
+      pageId: 0,
+      element: { ...look, id: `n${number}`, sourceShapeId: -number, x, y, zIndex: 0 },
+    }
+  }
+  const startOf = (x: number) => {
+    const drawing = open()
+    const element = { ...LINK, sourceShapeId: -9, connectorType: 'elbow', fromShapeId: -1, toShapeId: -2 }
+    drawing.apply(device(1, 0, 0), device(2, x, 200), { type: 'element.add', pageId: 0, element })
+    return lineOf(drawing.page)
+  }
+  expect(startOf(200)).toMatchObject({ x: 100, y: 25 })
+  expect(startOf(0)).toMatchObject({ x: 50, y: 50 })
+})
+
 test('lines keep their sides of a shape that is moved a little, as long as they lead to the others', () => {
   const drawing = connected()
   const startOf = (dx: number, dy: number) => {

@@ -15,3 +15,12 @@ test('on a lane a line ends where it is let go, on a shape it holds on to it', (
   expect(endAt(340, 90)).toBe('step')
   expect(endAt(15, 60)).toBe('lane')
 })
+
+test('a line that begins a little inside a decision, beside its corner, leaves from the corner', () => {
+  const decision = { id: 'a', kind: 'shape', shapeType: 'flowChartDecision', x: 0, y: 0, width: 66, height: 50 }
+  const element = { ...decision, zIndex: 0, fill: '#ffffff' } as VsdxElement
+  expect(endNear([element], { x: 54, y: 22 }, 1)).toMatchObject({ x: 66, y: 25, site: 1 })
+  expect(endNear([element], { x: 50, y: 12 }, 1)).not.toHaveProperty('site')
+  const device = { ...element, connectionPoints: [{ x: 0.5, y: 0.5 }] } as VsdxElement
+  expect(endNear([device], { x: 33, y: 25 }, 1)).toEqual({ x: 33, y: 25, element: device })
+})

@@ -15,14 +15,38 @@ export interface ConnectorEnd extends Point {
 /** Reach in pixels of the screen. */
 const POINT_REACH = 11
 const OUTLINE_REACH = 7
+/** So near to a connection point nobody means the outline: beside the corner of a decision, for instance. */
+const BESIDE_POINT = 16
 
-export const gluePointsOf = (element: VsdxElement): readonly Point[] =>
-  element.kind === 'shape' && element.connectionPoints?.length ? element.connectionPoints : SIDE_MIDDLES
+/**
+ * The connection points that are offered. Devices of network plans have one in their centre: there the shape as a whole is
+ * meant, or the line would cross it.
+ */
+export function gluePointsOf(element: VsdxElement): readonly Required<Pick<ConnectorEnd, 'site' | 'position'>>[] {
+  const points = element.kind === 'shape' && element.connectionPoints?.length ? element.connectionPoints : SIDE_MIDDLES
+  const isCentre = ({ x, y }: Point) => Math.hypot(x - 0.5, y - 0.5) < 0.01
+  return points.map((position, site) => ({ site, position })).filter(({ position }) => !isCentre(position))
+}
 
 /** A place in an element's box on the page, turned with the element. */
 export function placeOn({ x, y, width, height, rotation = 0 }: VsdxElement, position: Point): Point {
   const point = { x: x + position.x * width, y: y + position.y * height }
   return rotation ? rotatePoint(point, { x: x + width / 2, y: y + height / 2 }, rotation) : point
+}
+
+function gluePointNear(elements: readonly VsdxElement[], { x, y }: Point, reach: number): ConnectorEnd | undefined {
+  let best: ConnectorEnd | undefined
+  let distance = reach
+  for (const element of elements) {
+    for (const { site, position } of gluePointsOf(element)) {
+      const place = placeOn(element, position)
+      const away = Math.hypot(place.x - x, place.y - y)
+      if (away > distance) continue
+      distance = away
+      best = { ...place, element, site, position }
+    }
+  }
+  return best
 }
 
 /**
@@ -35,22 +59,14 @@ export function endNear(elements: readonly VsdxElement[], point: Point, zoom: nu
     if (kind === 'connector' || hidden) return false
     return Math.hypot(x + width / 2 - point.x, y + height / 2 - point.y) <= Math.hypot(width, height) / 2 + reach
   })
-  let best: ConnectorEnd | undefined
-  let distance = reach
-  for (const element of near) {
-    for (const [site, position] of gluePointsOf(element).entries()) {
-      const place = placeOn(element, position)
-      const away = Math.hypot(place.x - point.x, place.y - point.y)
-      if (away > distance) continue
-      distance = away
-      best = { ...place, element, site, position }
-    }
-  }
+  const best = gluePointNear(near, point, reach)
   if (best) return best
   // What lies on top is meant.
   for (const element of near.toReversed()) {
     const position = vsdxOutlinePoint(element, point, OUTLINE_REACH / zoom)
-    if (position) return { ...placeOn(element, position), element, position }
+    if (!position) continue
+    const place = placeOn(element, position)
+    return gluePointNear([element], place, BESIDE_POINT / zoom) ?? { ...place, element, position }
   }
   const hit = vsdxElementAt(near, point, 0)
   // Whoever draws a line on a lane means the place there, not the lane.

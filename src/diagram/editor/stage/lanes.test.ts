@@ -123,7 +123,7 @@ test.each([
     expect(steps.join(', ')).toBe(expected)
     expect(laneBesideActions({ ...added, lane: elements[3]! })).toBeUndefined()
     const dropped = lane('new', direction === 'down' ? 140 : 70)
-    const apart = { ...dropped, x: 26, y: 16 } as VsdxElement
+    const apart = { ...dropped, x: 26, y: 16, width: 200, textMargins: { ...textMargins, right: 133 } } as VsdxElement
     const joined = laneJoinActions(
       { ...page, elements: [...elements, apart] },
       apart,
@@ -132,6 +132,7 @@ test.each([
     )
     expect(joined).toMatchObject([
       { elementIds: ['new'], dx: -16, dy: direction === 'down' ? 184 : 84 },
+      { elementId: 'new', changes: { width: 480 } },
       { elementIds: direction === 'down' ? ['c', 'on c'] : ['b', 'c', 'on b', 'on c'], dy: 100 },
     ])
     expect(laneJoinActions(page, elements[1]!, { x: 0, y: 30 }, false)).toBeUndefined()

@@ -301,7 +301,10 @@ export function laneCopyActions(page: VsdxPage, lane: VsdxElement, growsPage: bo
   ]
 }
 
-/** A swimlane that lay apart and is dropped on others gets its place beside the nearest one; those beyond make room. */
+/**
+ * A swimlane that lay apart and is dropped on others gets its place beside the nearest one, as long as that one; those
+ * beyond make room.
+ */
 export function laneJoinActions(
   page: VsdxPage,
   lane: VsdxElement,
@@ -315,8 +318,12 @@ export function laneJoinActions(
   if (!beneath) return undefined
   const { x, y, moves, farthest } = roomBeside({ id: page.id, elements }, beneath.lane, beneath.direction, lane)
   const elementIds = [...own].map(({ id }) => id)
+  const length = laneBand(lane)?.axis === 'x' ? 'width' : 'height'
+  const isShorter = lane[length] < beneath.lane[length]
+  const changes = { [length]: beneath.lane[length] }
   return [
     { type: 'elements.move', pageId: page.id, elementIds, dx: x - lane.x, dy: y - lane.y },
+    ...(isShorter ? [{ type: 'element.update', pageId: page.id, elementId: lane.id, changes } as const] : []),
     ...moves,
     ...(growsPage ? growthActions(page, [farthest]) : []),
   ]

@@ -120,7 +120,8 @@ function troubleAt(line: VsdxConnector, place: Point, elements: readonly VsdxEle
   const isBackground = (area: Box) =>
     [own.corners[0]!, own.corners.at(-1)!].some((end) => isInside(spanned(end, end, 1), area))
   let trouble = own.arrows.some((arrow) => isTouching(box, arrow)) ? HIDDEN : 0
-  if (own.corners.slice(1, -1).some((bend) => isTouching(box, spanned(bend, bend, BEND)))) trouble += BENT
+  // Over both bends of a short step the line would seem to be two.
+  trouble += BENT * own.corners.slice(1, -1).filter((bend) => isTouching(box, spanned(bend, bend, BEND))).length
   for (const other of elements) {
     if (!isTouching(box, coverOf(other)) || other.id === line.id || other.hidden) continue
     if (other.kind !== 'connector') {

@@ -12,6 +12,7 @@ import {
   isBareGroup,
   isContainer,
   isFloor,
+  isTextBeside,
   isTouching,
   laneBand,
   type LaneBand,
@@ -93,7 +94,9 @@ function attach(
   const indexed = index === undefined || shape.kind !== 'shape' ? undefined : shape.connectionPoints?.[index]
   const fixed = position ?? indexed ?? (site === undefined ? undefined : SIDES[site])
   const place =
-    fixed ?? (known && outlineAt(shape, known)) ?? facingSide(shape, turn(towards, middle, -rotation), isTaken)
+    fixed ??
+    (known && outlineAt(shape, known)) ??
+    facingSide(shape, turn(towards, middle, -rotation), isTaken, namedSide(held))
   const [dx, dy] = [place.x - 0.5, place.y - 0.5]
   const nearest = Math.abs(dx) >= Math.abs(dy) ? { x: Math.sign(dx), y: 0 } : { x: 0, y: Math.sign(dy) }
   const free = position && shape.kind === 'shape' ? freeWay(shape.geometry, place, nearest) : nearest
@@ -105,11 +108,27 @@ function attach(
 
 const ORIGIN: Point = { x: 0, y: 0 }
 
-/** The side that faces the place, or one beside it if another line leaves there. */
-function facingSide(shape: VsdxElement, towards: Point, isTaken: (point: Point) => boolean): Point {
+/** Above or beneath which side a shape's name stands, as with people and devices. */
+function namedSide(shape: VsdxElement): number | undefined {
+  const { top = 0, bottom = 0 } = (shape.kind === 'shape' && shape.text && shape.textMargins) || {}
+  if (!isTextBeside(shape.height, top, bottom)) return undefined
+  return top > bottom ? 2 : 0
+}
+
+/**
+ * The side that faces the place, or one beside it if another line leaves there, or if the line would run through the
+ * shape's name and the place lies beyond that one, too.
+ */
+function facingSide(
+  shape: VsdxElement,
+  towards: Point,
+  isTaken: (point: Point) => boolean,
+  named: number | undefined,
+): Point {
   const middle = middleOf(shape)
   const [dx, dy] = [towards.x - middle.x, towards.y - middle.y]
-  const isBeside = Math.abs(dx) * Math.abs(shape.height || 1) >= Math.abs(dy) * Math.abs(shape.width || 1)
+  const isNamed = named === (dy < 0 ? 0 : 2) && Math.abs(dx) > shape.width
+  const isBeside = isNamed || Math.abs(dx) * Math.abs(shape.height || 1) >= Math.abs(dy) * Math.abs(shape.width || 1)
   const [across, along] = [dx < 0 ? 3 : 1, dy < 0 ? 0 : 2]
   const [first, next] = isBeside ? [across, along] : [along, across]
   const sides = [first, next, (next + 2) % 4].map((side) => outlineAt(shape, SIDES[side]!))
