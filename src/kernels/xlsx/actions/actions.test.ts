@@ -35,6 +35,46 @@ test('tables know the formulas that their columns hold, and add up their last co
   expect(valuesOf(workbook)).toMatchObject({ C4: 10 })
 })
 
+test('formulas about all rows of a table read those that are typed below it', () => {
+  const workbook = workbookOf(
+    {
+      A1: 'Costs',
+      B1: 'Share',
+      C1: 'So far',
+      A2: 1,
+      B2: '=A2/SUM($A$2:$A$3)',
+      C2: '=SUM(A$2:A2)',
+      A3: 3,
+      B3: '=A3/SUM($A$2:$A$3)',
+      C3: '=SUM(A$2:A3)',
+      E1: '=AVERAGE(A2:A3)',
+      E2: '=A3*2',
+      E3: '=SUM(A2:A3)',
+      F3: '=SUM(A$2:A3)',
+      E9: '=SUM(A1:A3)+MAX(A2:A2)',
+    },
+    { Other: { A1: '=SUM(Sheet1!A2:A3)' } },
+  )
+  change(workbook, { type: 'table.create', sheet, range: 'A1:C3' })
+  change(workbook, { type: 'cell.set', sheet, address: 'A4', cell: { value: 4 }, validateInput: true })
+  expect(cellsOf(workbook)).toMatchObject({
+    B2: '=A2/SUM($A$2:$A$4)',
+    B4: '=A4/SUM($A$2:$A$4)',
+    C3: '=SUM(A$2:A3)',
+    C4: '=SUM(A$2:A4)',
+    E1: '=AVERAGE(A2:A4)',
+    E2: '=A3*2',
+    E3: '=SUM(A2:A4)',
+    F3: '=SUM(A$2:A3)',
+    E9: '=SUM(A1:A4)+MAX(A2:A2)',
+  })
+  expect(valuesOf(workbook)).toMatchObject({ B2: 0.125, B4: 0.5, C4: 8, E9: 9 })
+  expect(cellsOf(workbook, 1)).toEqual({ A1: '=SUM(Sheet1!A2:A3)' })
+  change(workbook, { type: 'cell.set', sheet, address: 'A5', cell: { formula: '=SUM(A2:A4)' }, validateInput: true })
+  expect(cellsOf(workbook)).toMatchObject({ A5: '=SUM(A2:A4)', E1: '=AVERAGE(A2:A4)' })
+  expect(workbook.introduce().model.worksheets[0]!.tables[0]!.range).toBe('A1:C4')
+})
+
 test.each([
   ['are added', 2, { A4: 'Total', B4: '=SUBTOTAL(109,Table1[Costs])', A5: 'x' }],
   ['are the last row if that sums up', '=SUM(B2:B2)', { A3: 'b', B3: '=SUM(B2:B2)', A4: 'x' }],

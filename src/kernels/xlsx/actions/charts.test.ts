@@ -60,8 +60,8 @@ test('charts of a table draw the rows that are typed below it, those of some of 
     { type: 'table.create', sheet, range: 'A1:B3' },
     { type: 'chart.create', sheet, range: 'A1:B3' },
     { type: 'chart.create', sheet: 'Other', range: 'Sheet1!A1:B2' },
-    { type: 'cell.set', sheet, address: 'A4', cell: { value: 'July' }, validateInput: true },
   )
+  change(workbook, { type: 'cell.set', sheet, address: 'A4', cell: { value: 'July' }, validateInput: true })
   expect(chartOf(0)).toMatchObject({
     sourceRange: 'Sheet1!A1:B4',
     series: [{ nameSource: 'Sheet1!$B$1', categoriesSource: 'Sheet1!$A$2:$A$4', valuesSource: 'Sheet1!$B$2:$B$4' }],
@@ -82,6 +82,15 @@ test('a new chart covers neither cells nor another chart unless it is asked to',
     { ...size, column: 3 },
     { ...size, column: 3, offsetX: 24, offsetY: 24 },
   ])
+})
+
+test('columns that fill up to 100 % stay so in copies and after saving', () => {
+  const workbook = workbookOf({ A1: 'x', B1: 'a', C1: 'b', A2: 'p', B2: 1, C2: 2 })
+  const look = { type: 'barChart', grouping: 'percentStacked', series: [] }
+  change(workbook, { type: 'chart.create', sheet, range: 'A1:C2', options: { stacked: true, look } })
+  for (const one of [workbook, OpenWorkbook.open(workbook.save(), CLOCK)]) {
+    expect(one.introduce().model.worksheets[0]!.charts[0]!.look!.grouping).toBe('percentStacked')
+  }
 })
 
 test('a combined chart is made as one, and stays one in copies and after saving', () => {

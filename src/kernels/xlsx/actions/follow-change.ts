@@ -61,15 +61,34 @@ export function* followOnSheet(context: ActionContext, key: number, change: Refe
   context.engine.follow([{ sheet: key, ...WHOLE_SHEET }])
 }
 
-/** Charts of all rows of a table draw the rows that it takes in. */
-export function growCharts(context: ActionContext, change: Extract<ReferenceChange, { type: 'growTable' }>): void {
-  const place = { sheet: change.area.sheet, row: 0, column: 0 }
-  const source = (text: string) => context.engine.adjustSource(text, place, change).formula
-  for (const { key, settings } of context.workbook.content.sheets) {
-    const charts = settings.charts.map((chart) => (chart.seriesIn === 'rows' ? chart : withSources(chart, source)))
-    if (charts.some((chart, index) => chart !== settings.charts[index])) {
-      context.set(context.workbook.sheet(key)!, { charts })
-    }
+/** Charts of all rows of a table draw the rows that it takes in, and formulas about them on its sheet read those, too. */
+export function growWithTable(context: ActionContext, change: Extract<ReferenceChange, { type: 'growTable' }>): void {
+  const { workbook, engine } = context
+  const { area, headerRows } = change
+  const { sheet: key } = area
+  const place = { sheet: key, row: LAST_ROW, column: 0 }
+  const source = (text: string) => engine.adjustSource(text, place, change).formula
+  for (const sheet of workbook.content.sheets) {
+    const { charts: before } = sheet.settings
+    const charts = before.map((chart) => (chart.seriesIn === 'rows' ? chart : withSources(chart, source)))
+    if (charts.some((chart, index) => chart !== before[index])) context.set(workbook.sheet(sheet.key)!, { charts })
+  }
+  // What reads the only row may be about that row.
+  if (area.top + headerRows === area.bottom) return
+  const edited = workbook.edit(key)
+  const tables = edited.tables.map((table) =>
+    withFormulas(table, (text) => engine.adjustSource(text, { sheet: key, ...firstCell(table) }, change).formula),
+  )
+  if (tables.some((table, index) => table !== edited.tables[index])) edited.tables = tables
+  const { cells } = edited
+  for (const reader of engine.dependents({ ...area, top: area.bottom }, Infinity)) {
+    const { sheet, row, column } = reader
+    if (sheet !== key) continue
+    const number = cells.formula(row, column)
+    const { formula } = engine.adjust(number, reader, reader, change)
+    if (formula === number) continue
+    cells.setFormula(row, column, formula)
+    workbook.dirty.add(key, row, column)
   }
 }
 

@@ -6,13 +6,14 @@ import { displayText, intersection, type Sheet, type SheetTable, type WorkbookCo
 import { writeValue } from './cell-input'
 import type { ActionContext } from './context'
 import { setFilters } from './filters'
-import { followChange } from './follow-change'
+import { followChange, growWithTable } from './follow-change'
 
 /**
- * What holds for tables after every batch, whatever wrote into their cells: the headings name the columns, and a filter
- * over a table reaches as far as the table.
+ * What holds for tables after every batch, whatever wrote into their cells: the headings name the columns, and filters
+ * over a table, charts and formulas about it reach as far as the table.
  */
 export function* settleTables(context: ActionContext, before: WorkbookContent): Steps<void> {
+  if (context.workbook.content.moves === before.moves) settleReaders(context, before)
   for (const { key } of context.workbook.content.sheets) {
     const old = before.sheets.find((sheet) => sheet.key === key)
     const sheet = context.workbook.sheet(key)!
@@ -22,6 +23,27 @@ export function* settleTables(context: ActionContext, before: WorkbookContent): 
       yield* settleHeadings(context, key, table, known && old && strangeHeadings(old, known))
     }
     settleFilters(context, context.workbook.sheet(key)!, old)
+  }
+}
+
+/** Who reads all rows of a table reads those that it has taken in. */
+function settleReaders(context: ActionContext, before: WorkbookContent): void {
+  for (const { key, tables } of context.workbook.content.sheets) {
+    const old = before.sheets.find((sheet) => sheet.key === key)
+    if (!old || old.tables === tables) continue
+    for (const { id, headerRows, totalsRows, area } of tables) {
+      const known = old.tables.find((table) => table.id === id)
+      if (!known || known.totalsRows || totalsRows || known.headerRows !== headerRows) continue
+      const { top, left, bottom, right } = known.area
+      if (area.bottom <= bottom || area.top !== top || area.left !== left || area.right < right) continue
+      const change = {
+        type: 'growTable',
+        area: { ...known.area, sheet: key },
+        headerRows,
+        bottom: area.bottom,
+      } as const
+      if (bottom >= top + headerRows) growWithTable(context, change)
+    }
   }
 }
 

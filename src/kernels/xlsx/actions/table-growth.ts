@@ -2,7 +2,6 @@ import { contains, hasContentIn, intersection, type Sheet, type SheetTable, type
 import { ownNumberFormat, writeFormula, writeStyle, writeValue } from './cell-input'
 import type { ActionContext } from './context'
 import { copyCell } from './copy'
-import { growCharts } from './follow-change'
 import { inheritRules } from './rules'
 
 /**
@@ -63,8 +62,26 @@ function addRow(context: ActionContext, sheet: Sheet, table: SheetTable, row: nu
   for (let column = area.left; column <= area.right; column++) {
     if (column !== typed && hasContent(sheet, row, column)) return
   }
-  if (!mayGrow(sheet, table, area)) return
+  if (!mayGrow(sheet, table, area) || sumsUp(context, sheet, table, row, typed)) return
   takeInRows(context, sheet, table, row)
+}
+
+/** A formula below a table that reads all of a column is about the table, and no row of it. */
+function sumsUp({ engine }: ActionContext, { key, cells }: Sheet, table: SheetTable, row: number, at: number): boolean {
+  if (cells.formula(row, at) <= 0) return false
+  const { area, headerRows } = table
+  const first = area.top + headerRows
+  return engine
+    .precedents({ sheet: key, row, column: at })
+    .some(
+      (read) =>
+        read.sheet === key &&
+        read.top <= first &&
+        read.bottom === area.bottom &&
+        read.top < read.bottom &&
+        read.left <= area.right &&
+        read.right >= area.left,
+    )
 }
 
 /** A table without totals takes in the rows below it. They look and calculate like those above; what they hold stays. */
@@ -79,10 +96,7 @@ export function takeInRows(context: ActionContext, sheet: Sheet, table: SheetTab
     return now === undefined ? one : { ...one, calculatedFormula: now }
   })
   replace(sheet, table, { ...table, area: { ...before, bottom }, columns })
-  if (!isFirst) {
-    inheritRules(context, sheet, 'row', top, bottom - before.bottom, { ...before, top: first })
-    growCharts(context, { type: 'growTable', area: { ...before, sheet: sheet.key }, headerRows, bottom })
-  }
+  if (!isFirst) inheritRules(context, sheet, 'row', top, bottom - before.bottom, { ...before, top: first })
   columns.forEach(({ calculatedFormula }, offset) => {
     const column = before.left + offset
     for (let row = top; row <= bottom; row++) {

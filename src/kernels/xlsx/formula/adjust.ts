@@ -36,15 +36,29 @@ export function changedArea(area: SheetArea, change: ReferenceChange): SheetArea
   return isRow ? { ...area, top: side[0], bottom: side[1] } : { ...area, left: side[0], right: side[1] }
 }
 
-function grownArea(
-  area: SheetArea,
-  { area: table, headerRows, bottom }: Extract<ReferenceChange, { type: 'growTable' }>,
-): SheetArea {
+type TableGrowth = Extract<ReferenceChange, { type: 'growTable' }>
+
+function grownArea(area: SheetArea, { area: table, headerRows, bottom }: TableGrowth): SheetArea {
   const isInTable = area.sheet === table.sheet && area.left >= table.left && area.right <= table.right
   const hasAllRows = area.bottom === table.bottom && (area.top === table.top || area.top === table.top + headerRows)
   // Several cells of the only row are about that row.
   const isOneRow = area.top === area.bottom && area.left < area.right
   return isInTable && hasAllRows && !isOneRow ? { ...area, bottom } : area
+}
+
+/**
+ * In a table's last rows a reference to all rows may mean those up to there, such as a sum that runs along, and a formula
+ * below them can't read itself.
+ */
+function endsWithOwnRow(
+  { first, last }: ReferenceToken,
+  { row, column }: CellPlace,
+  { area, bottom }: TableGrowth,
+): boolean {
+  if (row < area.bottom || row > bottom) return false
+  const isInTable = column >= area.left && column <= area.right
+  const isFixed = last?.isRowFixed && (row === area.bottom || column < first.column! || column > last.column!)
+  return !isFixed && (isInTable || first.isRowFixed)
 }
 
 /** The same for cells of a sheet that are read with those of others. They only follow rows and columns, not single cells. */
@@ -181,6 +195,7 @@ export function adjustFormula(
     const sheet = prefix ? names.sheetKey(prefix.sheet) : before.sheet
     if (sheet === undefined) return undefined
     const area = areaOf(token, sheet)
+    if (change.type === 'growTable' && endsWithOwnRow(token, before, change)) return undefined
     const list = joined?.addedTo(area, before)
     const { above = 0, below = 0 } = list && isAboutList(text, token, area, before) ? list : {}
     const added = below || (isSummedUp(text, token) ? addedBeforeSum(area, before, change) : 0)
