@@ -173,10 +173,10 @@ function roomAt(
   left: number,
   right: number,
 ): { gap: number; room: number; beside?: PartedRoom } {
-  let gap = 0
+  let top = y
   let isBelow = false
   while (around.length > 0) {
-    const [top, bottom] = [y + gap, y + gap + least.height]
+    const [gap, bottom] = [top - y, top + least.height]
     const taken = takenAt(around, top, bottom)
     const [from, to] = [Math.max(left, taken.left), width - Math.max(right, taken.right)]
     const room = to - from
@@ -188,9 +188,9 @@ function roomAt(
       return { gap, room, ...(isBelow && { beside: { from, to, parts: [{ left: from, width: room }] } }) }
     }
     isBelow ||= beside !== undefined
-    gap = nextFreeHeight(around, y + gap) - y
+    top = nextFreeHeight(around, top)
   }
-  return { gap, room: width - left - right }
+  return { gap: 0, room: width - left - right }
 }
 
 /** Fills the parts of a line one after the other. */

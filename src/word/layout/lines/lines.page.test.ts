@@ -169,6 +169,17 @@ test('text follows the outline of a tightly wrapped picture', () => {
   expect(floatExclusion(picture, 380)).toEqual({ side: 'right', top: 0, bottom: 50, width: 91 })
 })
 
+test('a line that has no room beside an object begins below it, whatever the fractions of their heights', () => {
+  const broken = [run('a'), { id: 'b', type: 'break', breakType: 'line' } as const, run('b')]
+  const text = paragraph(broken, {}, { lineHeightRule: { rule: 'exact', pt: 12.075 } })
+  for (let sevenths = 700; sevenths < 800; sevenths++) {
+    const bottom = sevenths / 7
+    const around = [{ side: 'left', top: 17, bottom, width: 200 }] as const
+    const { height } = planParagraph(text, 200, [], 'final', undefined, around)
+    expect(height).toBeCloseTo(bottom + 16.1)
+  }
+})
+
 test('line breaks, tabs and lists take their room', () => {
   const broken = paragraph([run('a'), { id: 'b', type: 'break', breakType: 'line' }, run('b')])
   expect(plan(broken, 200).lines.map(({ start, end }) => [start, end])).toEqual([
