@@ -384,7 +384,8 @@ test('a picture behind the text is selected beside the letters, and not through 
   const place = { wrap: 'behindText', widthPx: 300, heightPx: 60 } as const
   const picture = { id: 'pic', type: 'inlinePicture', src: PIXEL, ...place } as const
   const [paragraph, ...more] = paragraphs('ab', 'cd')
-  const { events, host } = await mountCanvas([{ ...paragraph!, children: [picture, ...paragraph!.children] }, ...more])
+  const blocks = [{ ...paragraph!, children: [picture, ...paragraph!.children] }, ...more]
+  const { controller, events, host } = await mountCanvas(blocks)
   const frame = host.querySelector('[data-word-node-id="pic"]')!.getBoundingClientRect()
   const clickAt = (x: number) => {
     const [clientX, clientY] = [x, frame.top + 8]
@@ -395,6 +396,19 @@ test('a picture behind the text is selected beside the letters, and not through 
   expect(events).toEqual([])
   clickAt(frame.left + 200)
   expect(events).toEqual([['objectSelect', 'pic', 'p0', expect.anything()]])
+
+  // The handles of the selected one are grabbed through letters.
+  const [anchor, focus] = [0, 1].map((offset) => ({ blockId: 'p0', offset }))
+  const selection = { kind: 'object', anchor: anchor!, focus: focus!, objectIds: ['pic'] } as const
+  controller.execute({ type: 'selection.set', selection })
+  await expect.poll(() => host.querySelector('.qrn-kit-docx-word-picture-handle.is-nw')).not.toBeNull()
+  const grabbed = vi.fn()
+  host.querySelector('.qrn-kit-docx-word-picture-handle.is-nw')!.addEventListener('pointerdown', grabbed)
+  const [clientX, clientY] = [frame.left + 3, frame.top + 4]
+  const letter = document.elementFromPoint(clientX, clientY)!
+  expect(letter.textContent).toBe('ab')
+  letter.dispatchEvent(new PointerEvent('pointerdown', { clientX, clientY, bubbles: true, cancelable: true }))
+  expect(grabbed).toHaveBeenCalledOnce()
 })
 
 test('a caret on a page far away is shown when somebody has put it there, and only then', async () => {
