@@ -3,6 +3,7 @@ import {
   OFFICE_DRAWING_VERSION,
   type OfficeDrawingPayload,
   type OfficeImagesPayload,
+  type OfficeTableBorder,
   type OfficeTableCell,
   type OfficeTablePayload,
 } from './payload'
@@ -66,7 +67,13 @@ function heightOfWords({ text, format }: OfficeTableCell, width: number): number
   return lines * size * LINE + ROOM
 }
 
-function boxOf({ text, valueType, format = {}, richText }: OfficeTableCell): Partial<DrawingElement> {
+const GREY = '#808080'
+const isDrawn = (line: OfficeTableBorder | undefined) => line !== undefined && line.style !== 'none'
+
+function boxOf(
+  { text, valueType, format = {}, richText }: OfficeTableCell,
+  plainLine: string,
+): Partial<DrawingElement> {
   const { fontFamily, fontSizePt, bold, italic, underline, color, fill, horizontalAlign, verticalAlign } = format
   const line = format.borders?.bottom ?? format.borders?.top
   const isNumber = valueType !== 'string' && /^[\s\d.,+\-−%()$€£¥]+$/.test(text) && /\d/.test(text)
@@ -85,7 +92,7 @@ function boxOf({ text, valueType, format = {}, richText }: OfficeTableCell): Par
     textAlignment: horizontalAlign === 'justify' ? 'left' : (horizontalAlign ?? (isNumber ? 'right' : 'left')),
     verticalAlignment: verticalAlign ?? 'middle',
     fill: fill ?? '#ffffff',
-    stroke: line?.color && line.style !== 'none' ? line.color : '#808080',
+    stroke: isDrawn(line) ? (line?.color ?? GREY) : plainLine,
     strokeWidth: 1,
   }
 }
@@ -116,6 +123,9 @@ export function drawingOfTable({
     return Math.max(given, ...needed.filter((height) => height > given * 1.5))
   })
   const down = starts(rows.length, heights, ROW)
+  // Cells without lines keep none beside those that have some.
+  const hasLines = rows.some((cells) => cells.some(({ format }) => Object.values(format?.borders ?? {}).some(isDrawn)))
+  const plainLine = hasLines ? 'none' : GREY
   const elements = rows.flatMap((cells, row) =>
     cells.flatMap((cell, column): DrawingElement[] => {
       if (cell.covered) return []
@@ -123,7 +133,7 @@ export function drawingOfTable({
       const width = edge(across, column + (cell.columnSpan ?? 1)) - x
       const height = edge(down, row + (cell.rowSpan ?? 1)) - y
       const place = { id: `cell-${row + 1}-${column + 1}`, x, y, width, height, groupId: 'table' }
-      return [{ ...place, kind: 'shape', shapeType: 'rect', ...boxOf(cell) } as DrawingElement]
+      return [{ ...place, kind: 'shape', shapeType: 'rect', ...boxOf(cell, plainLine) } as DrawingElement]
     }),
   )
   return { kind: 'office-drawing', version: OFFICE_DRAWING_VERSION, source: 'docx', elements }

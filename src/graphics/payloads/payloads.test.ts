@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { drawingOfImages, drawingOfTable, drawingWithin } from './as-drawing'
 import { readClipboardHtmlToken, wrapClipboardHtmlWithToken } from './clipboard-html'
-import type { OfficeTablePayload } from './payload'
+import type { OfficeTableCell, OfficeTablePayload } from './payload'
 import { parseOfficeDrawingPayload, parseOfficeImagesPayload, parseOfficeTablePayload } from './read-payload'
 import { officeTableToHtml } from './table-html'
 
@@ -128,6 +128,11 @@ test('a table as boxes, one for each cell that is seen', () => {
     ['a', 0, 50, 'left'],
     ['1.5', 50, 70, 'right'],
   ])
+  // Beside cells with lines the others have none.
+  const lined = { text: '', format: { borders: { top: { color: '#ff0000' } } } }
+  const strokes = (row: readonly OfficeTableCell[]) =>
+    drawingOfTable({ kind: 'office-table', version: 1, rows: [row] }).elements.map(({ stroke }) => stroke)
+  expect([strokes([{ text: 'a' }]), strokes([{ text: 'a' }, lined])]).toEqual([['#808080'], ['none', '#ff0000']])
 })
 
 test('the rows of a table as boxes have room for their words', () => {

@@ -888,13 +888,13 @@ export function useGridClipboard(
     step?: StepOptions,
   ): boolean {
     let below = start.row
-    const free = (rows: number, columns: number): CellPosition => {
+    const free = (rows: number, columns: number, height: number): CellPosition => {
       const end = { row: below + rows - 1, column: start.column + columns - 1 }
       const isFree = shownTexts({ start: { ...start, row: below }, end })
         .flat()
         .every((text) => text === '')
       const row = isFree ? below : Math.max(below, lastUsedCell(sheet.value).row + 2)
-      below = row + rows + 1
+      below = row + Math.max(rows, Math.ceil(height / defaultRowPixels(sheet.value))) + 1
       return { row, column: start.column }
     }
     const actions = pastedDrawingActions(drawing, sheet.value.id, start, free)

@@ -25,8 +25,8 @@ import {
  * its numbers in cells of the sheet, which it draws from then on.
  */
 
-/** Where the numbers of a chart can go without covering others. */
-type FreePlace = (rows: number, columns: number) => CellPosition
+/** Where the numbers of a chart can go without covering others. Beside them it needs its height, in pixels. */
+type FreePlace = (rows: number, columns: number, height: number) => CellPosition
 
 const plainColor = (color: string | undefined) => (color && color !== 'none' ? color : undefined)
 
@@ -173,7 +173,7 @@ function chartActions(
     ]),
   ]
   const columns = cells[0]!.length
-  const start = free(cells.length, columns)
+  const start = free(cells.length, columns, height)
   const range = formatRangeAddress({
     start,
     end: { row: start.row + length, column: start.column + columns - 1 },
@@ -186,8 +186,9 @@ function chartActions(
       sheet,
       range,
       options: {
-        // Their look says of which kind each series is.
-        ...(isMixed ? { type: 'combo', look: drawing! } : { type: kind.name }),
+        // Its look says of which kind each series is, and how they are stacked.
+        type: isMixed ? 'combo' : kind.name,
+        look: drawing!,
         ...(name && { name }),
         ...(title && { title }),
         ...(categoryAxis?.title && { categoryAxisTitle: categoryAxis.title }),

@@ -75,7 +75,7 @@ export function newSheetChart(chart: ChartRecord, data?: ChartData['series']): C
 
 /** A sheet's chart in the form in which charts of all documents are made; a combined one as its first series. */
 function sheetChart(chart: ChartRecord, data: ChartData['series'] | undefined): NewChart {
-  const { title, categoryAxisTitle, valueAxisTitle, legend, showDataLabels, stacked, smooth, style = {} } = chart
+  const { title, categoryAxisTitle, valueAxisTitle, legend, showDataLabels, stacked, smooth, style = {}, look } = chart
   const { palette = [], background, plotBackground } = style
   const type = chart.type === 'combo' ? (partsOf(chart)[0]?.chartType ?? 'column') : chart.type
   const family = chartKind(type)?.family
@@ -84,7 +84,8 @@ function sheetChart(chart: ChartRecord, data: ChartData['series'] | undefined): 
   return {
     type,
     ...(title && { title }),
-    ...(canStack && stacked && { grouping: 'stacked' }),
+    // Whether the parts fill up to 100 % only its look knows.
+    ...(canStack && stacked && { grouping: look?.grouping === 'percentStacked' ? look.grouping : 'stacked' }),
     ...(legend?.visible !== false && {
       legend: { position: drawingmlChartLegendPositionToOoxml(legend?.position ?? 'right') },
     }),
