@@ -103,7 +103,7 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
   function moveOnPage(
     node: InlineNode & ObjectPlacement,
     { deltaX, deltaY, isAhead }: Pick<ObjectMoveRequest, 'deltaX' | 'deltaY' | 'isAhead'>,
-    size?: { readonly widthPx: number; readonly heightPx: number },
+    size?: { readonly widthPx?: number; readonly heightPx?: number },
   ): DocxCommand[] {
     const element = elementOf(node.id)
     const page = element?.closest<HTMLElement>(`.${classes.page}`)
@@ -210,10 +210,11 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
       if (!found || !props.document) return
       const { node } = found
       const { widthPx, heightPx, deltaX, deltaY } = request
-      const commands = node.type === 'inlineDrawing' ? drawingResizeCommands(props.document, request) : []
-      if (deltaX || deltaY)
-        commands.push(...moveOnPage(node as InlineNode & ObjectPlacement, request, { widthPx, heightPx }))
-      else if (commands.length === 0) commands.push(...formatCommand(node, { widthPx, heightPx }))
+      const isDrawing = node.type === 'inlineDrawing'
+      const commands = isDrawing ? drawingResizeCommands(props.document, request) : []
+      const size = isDrawing ? {} : { widthPx, heightPx }
+      if (deltaX || deltaY) commands.push(...moveOnPage(node as InlineNode & ObjectPlacement, request, size))
+      else if (!isDrawing) commands.push(...formatCommand(node, size))
       write(commands)
       const last = commands.at(-1)
       if (last && 'at' in last) void selectMoved(node, last.at as WordPosition)

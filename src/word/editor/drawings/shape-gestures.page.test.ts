@@ -54,6 +54,18 @@ test('a shape goes as far as it is dragged, the first time too, and grows with i
   expect(Math.round(node().elements[0]!.height)).toBe(120)
 })
 
+test('a text box that grew with its text leaves no room below it when its left edge is pulled', async () => {
+  const text = 'Open in spring, in summer and in autumn'
+  const low = withText.replaceAll('cy="952500"', 'cy="190500"').replace('Hours', text)
+  const editor = await openEditor(low.replace('<wps:bodyPr/>', '<wps:bodyPr><a:spAutoFit/></wps:bodyPr>'))
+  const node = () => (editor.getDocument().blocks[0] as ParagraphBlock).children[0] as DrawingNode
+  await expect.poll(frame).not.toBeNull()
+  await drag(frame(), 100, 0)
+  await expect.poll(() => frame().querySelector('.is-w')).not.toBeNull()
+  await drag(frame().querySelector('.is-w')!, -40, 0)
+  await expect.poll(() => [node().widthPx, node().heightPx]).toEqual([140, 20])
+})
+
 test('a shape beside text is dragged without being chosen first, and goes on by the arrow keys', async () => {
   await openEditor(shape)
   await expect.poll(frame).not.toBeNull()
