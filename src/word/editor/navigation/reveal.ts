@@ -1,5 +1,6 @@
 import { nextTick, shallowRef, type ShallowRef } from 'vue'
-import { findBlock } from '@/word/model'
+import { positionToDomRange } from '@/word/canvas'
+import { findBlock, type TextRange, type WordPosition } from '@/word/model'
 import { wordAttributes as marks } from '@/word/render'
 import type { DocxEditorController } from '../editor-context'
 
@@ -11,6 +12,8 @@ export interface Reveal {
   revealInlineObject(nodeId: string, paragraphId: string): Promise<boolean>
   /** Brings a change in a page's header or footer into view. The block stands on the page, too. */
   revealRunningRevision(revisionId: string, pageId: string, blockId: string): Promise<boolean>
+  /** Brings the beginning of a text into view, on whichever page its paragraph has it. */
+  revealRange(range: TextRange): Promise<boolean>
   /** Selects the text and brings it into view. */
   revealText(blockId: string, start: number, end: number): Promise<boolean>
 }
@@ -24,16 +27,24 @@ function putOnTop(element: Element): void {
   if (canvas) canvas.scrollTop += element.getBoundingClientRect().top - canvas.getBoundingClientRect().top - 8
 }
 
-/** Puts an element in the middle of the pages. */
-export function centreInCanvas(element: Element): void {
+/** Puts an element, or a part of it, in the middle of the pages. */
+export function centreInCanvas(element: Element, box = element.getBoundingClientRect()): void {
   const canvas = element.closest('.qrn-kit-docx-word-canvas')
   if (!canvas) return element.scrollIntoView({ block: 'center' })
-  const box = element.getBoundingClientRect()
   const view = canvas.getBoundingClientRect()
   const room = Math.max(24, (canvas.clientHeight - box.height) / 2)
   if (box.top >= view.top + 24 && box.bottom <= view.bottom - 24) return
   canvas.scrollTop = Math.max(0, canvas.scrollTop + box.top - view.top - room)
 }
+
+const piecesOf = (blockId: string) => `[${marks.blockId}="${CSS.escape(blockId)}"]`
+
+/** The piece of a paragraph that shows a place, where it is drawn: others may stand on other pages. */
+const pieceWith = (canvas: Element, { blockId, offset }: WordPosition) =>
+  [...canvas.querySelectorAll(piecesOf(blockId))].findLast((piece) => {
+    const [start, end] = [piece.getAttribute(marks.offsetStart), piece.getAttribute(marks.offsetEnd)]
+    return Number(start) <= offset && (end === null || offset <= Number(end))
+  })
 
 export function useDocxReveal(
   editor: Pick<DocxEditorController, 'editorRoot' | 'snapshot' | 'setEditorSelection' | 'isDisposed'>,
@@ -42,11 +53,18 @@ export function useDocxReveal(
   let latest = 0
 
   /** Pages far away are drawn first, which takes some frames. */
-  async function reveal(blockId: string, selector: string, show = centreInCanvas): Promise<boolean> {
+  async function reveal(
+    blockId: string,
+    findIn: (canvas: Element) => Element | null | undefined,
+    show: (element: Element) => void = (element) => centreInCanvas(element),
+  ): Promise<boolean> {
     if (!findBlock(editor.snapshot.value.document, blockId)) return false
     const request = ++latest
     // Another document may stand beside this one, with blocks of the same names.
-    const find = () => editor.editorRoot.value?.querySelector('.qrn-kit-docx-word-canvas')?.querySelector(selector)
+    const find = () => {
+      const canvas = editor.editorRoot.value?.querySelector('.qrn-kit-docx-word-canvas')
+      return canvas && findIn(canvas)
+    }
     if (!find()) {
       revealRenderBlockIds.value = [blockId]
       await nextTick()
@@ -66,20 +84,32 @@ export function useDocxReveal(
     return settled !== null && settled !== undefined
   }
 
-  const revealBlock = (id: string, place?: 'top') =>
-    reveal(id, `[data-word-block-id="${CSS.escape(id)}"]`, place && putOnTop)
+  const first = (selector: string) => (canvas: Element) => canvas.querySelector(selector)
+  const revealBlock = (id: string, place?: 'top') => reveal(id, first(piecesOf(id)), place && putOnTop)
+  const revealRange = (range: TextRange) =>
+    reveal(
+      range.anchor.blockId,
+      (canvas) => pieceWith(canvas, range.anchor),
+      (piece) => {
+        const text = positionToDomRange(piece.closest('.qrn-kit-docx-word-canvas')!, range)?.getBoundingClientRect()
+        centreInCanvas(piece, text?.height ? text : undefined)
+      },
+    )
 
   return {
     revealRenderBlockIds,
     revealBlock,
-    revealInlineObject: (nodeId, paragraphId) => reveal(paragraphId, `[data-word-node-id="${CSS.escape(nodeId)}"]`),
+    revealRange,
+    revealInlineObject: (nodeId, paragraphId) =>
+      reveal(paragraphId, first(`[data-word-node-id="${CSS.escape(nodeId)}"]`)),
     revealRunningRevision(revisionId, pageId, blockId) {
       const [page, revision] = [CSS.escape(pageId), CSS.escape(revisionId)]
-      return reveal(blockId, `[${marks.pageId}="${page}"] [${marks.revisionId}="${revision}"]`)
+      return reveal(blockId, first(`[${marks.pageId}="${page}"] [${marks.revisionId}="${revision}"]`))
     },
     revealText(blockId, start, end) {
-      editor.setEditorSelection({ anchor: { blockId, offset: start }, focus: { blockId, offset: end } })
-      return revealBlock(blockId)
+      const range = { anchor: { blockId, offset: start }, focus: { blockId, offset: end } }
+      editor.setEditorSelection(range)
+      return revealRange(range)
     },
   }
 }

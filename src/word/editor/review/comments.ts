@@ -362,7 +362,7 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
     const range = rangeOf(thread)
     if (!range) return
     editor.setEditorSelection(range)
-    void editor.revealBlock(range.anchor.blockId)
+    void editor.revealRange(range)
   }
   // The editor's other parts are there by then.
   onMounted(collaboration.watchScope)

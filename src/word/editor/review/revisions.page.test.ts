@@ -60,6 +60,13 @@ test('from the caret one comes to the next change, and sees it alone selected', 
   await isMarked('steamers')
 })
 
+test('a change is shown on the page that it stands on, wherever its paragraph begins', async () => {
+  const long = `<w:r><w:t>${'So it went on and on. '.repeat(250)}</w:t></w:r>`
+  await openEditor(`<w:p>${long}${ins!('<w:r><w:t>At last</w:t></w:r>')}${long}</w:p>`)
+  await page.getByRole('button', { name: 'Next change' }).click()
+  await expect.element(page.getByText('At last')).toBeInViewport()
+})
+
 test('a change in a header is shown on the first page that has it, after those on the pages before', async () => {
   const namespace = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"'
   await openEditor({

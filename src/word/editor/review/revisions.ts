@@ -68,7 +68,7 @@ export function useDocxRevisions(
     | 'readonlySurface'
     | 'setEditorSelection'
     | 'laidOutDocument'
-    | 'revealBlock'
+    | 'revealRange'
     | 'revealRunningRevision'
     | 'dispatchConfirmingUnmarked'
     | 'trackingLocked'
@@ -168,9 +168,10 @@ export function useDocxRevisions(
     const own = place && !place.running ? revisionTextRange(paragraph, id) : undefined
     const { start, end } = own ?? { start: mark ?? 0, end: mark === undefined ? 0 : mark + 1 }
     const { id: blockId } = paragraph
-    shownSelection.value = { anchor: { blockId, offset: start }, focus: { blockId, offset: end } }
-    editor.setEditorSelection(shownSelection.value)
-    void (pageId === undefined ? editor.revealBlock(blockId) : editor.revealRunningRevision(id, pageId, blockId))
+    const range = { anchor: { blockId, offset: start }, focus: { blockId, offset: end } }
+    shownSelection.value = range
+    editor.setEditorSelection(range)
+    void (pageId === undefined ? editor.revealRange(range) : editor.revealRunningRevision(id, pageId, blockId))
   }
   /** The caret stays silent: what became of the text, and how many changes there are, is only seen. */
   function goTo(list: readonly WordRevision[], index: number) {
