@@ -67,6 +67,15 @@ test('who changed a document and who commented on it have colours of their own',
   expect(new Set(authorColorsOf({ revisions, comments }).values()).size).toBe(2)
 })
 
+test('one format for several paragraphs is said once', () => {
+  const propertyRevision = { id: 'r', author: 'Ada', previous: {} }
+  const blocks = ['a', 'b'].map((id) => ({ ...createParagraph(id, id), propertyRevision }) as ParagraphBlock)
+  const revisions: WordRevision[] = [{ id: 'r', type: 'format', author: 'Ada', status: 'pending' }]
+  const [balloon, ...others] = revisionBalloonItems(blocks, revisions, balloonOptions(String))
+  expect(others).toEqual([])
+  expect(balloon).toMatchObject({ anchorBlockIds: ['a', 'b'], lines: [expect.any(String)] })
+})
+
 test('one deletion over several paragraphs is one balloon, and accepted ones have none', () => {
   const deleted = (id: string, text: string, revision: string): ParagraphBlock => {
     const children = createParagraph(id, text).children

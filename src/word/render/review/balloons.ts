@@ -93,9 +93,10 @@ export function revisionBalloonItems(
       last.lines.length < MOST_LINES &&
       length + text.length <= MOST_CHARACTERS
     if (joins) {
+      const isSaid = kind !== 'delete' && kind !== 'moveFrom' && last.lines.includes(text)
       balloons[balloons.length - 1] = {
         ...last,
-        lines: [...last.lines, text],
+        lines: isSaid ? last.lines : [...last.lines, text],
         anchorBlockIds: [...new Set([...last.anchorBlockIds, blockId])],
         revisionIds: [...new Set([...last.revisionIds, ...related])],
       }

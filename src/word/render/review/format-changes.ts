@@ -30,8 +30,11 @@ const isOn = (value: unknown): boolean => value !== undefined && value !== false
 /** What was formatted may have been deleted since. */
 const keptIn = (nodes: readonly InlineNode[]) =>
   nodes.flatMap((node) => (isDeletion(node) ? (childrenOf(node) ?? []) : [node]))
-const formatOf = (nodes: readonly InlineNode[]): TextFormat =>
-  collectTextSpans(keptIn(nodes), 0, [], true)[0]?.format ?? {}
+function formatOf(nodes: readonly InlineNode[]): TextFormat {
+  const kept = keptIn(nodes)
+  const [text] = collectTextSpans(kept, 0, [], true)
+  return (text ?? kept.find((node) => node.type === 'tab'))?.format ?? {}
+}
 const colorText = (color: string): string => (/^[\da-f]{6}$/i.test(color) ? `#${color.toUpperCase()}` : color)
 
 /** What a tracked change of format did to a text, in a few words. */
