@@ -541,6 +541,13 @@ test('a double click on a merged cell means the word there, also where columns m
     await page.elementLocator(document.body).dblClick({ position: { x: line.left + line.width / 2, y } })
     await expect.poll(() => document.getSelection()!.toString().trim()).toBe(word)
   }
+  const letters = document.getSelection()!.anchorNode!
+  const blank = document.createRange()
+  blank.setStart(letters, 2)
+  blank.setEnd(letters, 3)
+  const { left: edge } = blank.getBoundingClientRect()
+  await page.elementLocator(document.body).dblClick({ position: { x: edge + 1, y: top + height / 2 } })
+  await expect.poll(() => document.getSelection()!.toString()).toBe('At')
   // No spaces tell its words.
   const { left, width, bottom } = page.getByText('合规管理流程').last().element().getBoundingClientRect()
   await page.elementLocator(document.body).dblClick({ position: { x: left + width * 0.62, y: bottom + 1 } })
