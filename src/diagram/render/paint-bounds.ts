@@ -120,14 +120,17 @@ function measured(element: VsdxElement): PageRectangle {
   }
   const text = vsdxTextBounds(element)
   if (text) {
-    const { content, box } = text
+    const { content, box, margins } = text
     includeBox(edges, grown(content, 8), turned)
-    const isTurned =
+    const textRotation =
       element.kind === 'shape' ? element.textRotation : element.kind === 'connector' && element.textBox?.rotation
-    if (isTurned) {
-      const radius = Math.hypot(Math.max(content.width, box.width), Math.max(content.height, box.height)) / 2
-      const middle = { x: box.x + box.width / 2, y: box.y + box.height / 2, width: 0, height: 0 }
-      includeBox(edges, grown(middle, radius + 8), turned)
+    if (textRotation) {
+      // Names may stand far from their shape.
+      const { left = 0, right = 0, top = 0, bottom = 0 } = element.kind === 'shape' ? margins : {}
+      const middle = [box.x + (box.width + left - right) / 2, box.y + (box.height + top - bottom) / 2] as const
+      const letters: Edges = [Infinity, Infinity, -Infinity, -Infinity]
+      includeBox(letters, grown(content, 8), rotationAbout(textRotation, ...middle))
+      includeBox(edges, boxOf(letters), turned)
     }
   }
   const line = element.kind === 'connector' ? 6 * Math.max(1, strokeWidth) + 12 : strokeWidth / 2

@@ -1145,6 +1145,9 @@ test('names beneath devices keep to their side when they are typed anew, in grou
     const places = (page: VsdxPage) => named(page).map(({ text, textMargins }) => [text, textMargins])
     expect(vsdxLooksEqual(places(drawing.reopened().page), places(drawing.page))).toBe(true)
   }
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { width: 300 } })
+  const { left, right } = shapes()[0]!.textMargins as Required<VsdxTextMargins>
+  expect((left + 300 - right) / 2).toBeCloseTo(96)
 })
 
 test('texts on backgrounds say the number and name of the page that lies on them', () => {

@@ -1,17 +1,32 @@
 import { roundLength, shiftElement, type VsdxElement, vsdxLooksEqual, type VsdxShape } from '@/diagram/model'
 import type { ShapeCells } from '../sheet/shape-cells'
 import type { DrawingFile } from './drawing'
+import { cellsWithText } from './fitted-text'
 import { pageContext, type ReadPage } from './page'
 import { readElement } from './shape'
 
 /** What another size changes about a shape's look. */
 const LAID_OUT = ['x', 'y', 'width', 'height', 'geometry', 'cornerRadius', 'textMargins'] as const
 
+/** Boxes that the file fits to texts, for those that were typed anew; `cells` learns them of its members. */
+function withTextsOf(cells: ShapeCells, read: VsdxElement, now: VsdxElement): ShapeCells {
+  if (read.kind !== 'shape' || now.kind !== 'shape') return cells
+  const { shapes } = cells.context
+  for (const [i, member] of (read.children ?? []).entries()) {
+    const [own, present] = [shapes.get(member.sourceShapeId), now.children?.[i]]
+    if (own && present) shapes.set(member.sourceShapeId, withTextsOf(own, member, present))
+  }
+  return cellsWithText(cells, read, now) ?? cells
+}
+
 /** The shape as the file's own formulas lay it out in that size; nothing where they can't be asked. */
 function layOut(drawing: DrawingFile, page: ReadPage, number: number, size: VsdxShape): VsdxShape | undefined {
   const cells = page.cells.get(number)
+  const read = page.page.elements.find(({ sourceShapeId }) => sourceShapeId === number)
+  if (!cells || !read) return undefined
   const scale = Math.abs(page.frame.scaleX)
-  return cells && shapeOfCells(drawing, page, cells.withMembersResized(size.width / scale, size.height / scale), size)
+  const sized = cells.withMembersResized(size.width / scale, size.height / scale)
+  return shapeOfCells(drawing, page, withTextsOf(sized, read, size), size)
 }
 
 /** What these cells make of the shape, brought to where it stands. */
