@@ -766,19 +766,22 @@ test('what stands behind the text, in headers too, lies between the letters and 
   const paragraph = createParagraph('p', 'Some letters')
   const blocks = [{ ...paragraph, children: [picture('own'), ...paragraph.children] }]
   const { host } = await mountCanvas([], {
-    document: { ...createBlankDocument(''), blocks, sections: [{ ...section, header }] },
+    document: { ...createBlankDocument(''), blocks, sections: [{ ...section, header, watermark: 'Draft' }] },
   })
   const letters = () => host.querySelector('[data-word-block-id=p]')?.getBoundingClientRect()
   await expect.poll(letters).toBeTruthy()
   const { left, top } = letters()!
+  const watermark = host.querySelector<SVGElement>('.qrn-kit-docx-word-page__watermark')!
+  watermark.style.pointerEvents = 'all'
   const order = () =>
     document.elementsFromPoint(left + 20, top + 6).flatMap((element) => {
+      if (element === watermark) return ['watermark']
       if (element.matches('.qrn-kit-docx-word-page')) return ['paper']
       if (element.matches('[data-word-block-id=p]')) return ['letters']
       const id = element.getAttribute('data-word-node-id')
       return id ? [id] : []
     })
-  await expect.poll(() => [...new Set(order())]).toEqual(['letters', 'own', 'above', 'paper'])
+  await expect.poll(() => [...new Set(order())]).toEqual(['letters', 'own', 'above', 'watermark', 'paper'])
 })
 
 test('a picture that is dragged over the paragraph above belongs to it, so that its text flows around', async () => {
