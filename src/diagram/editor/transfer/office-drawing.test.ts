@@ -25,6 +25,27 @@ test('the label of a line goes to other editors as a box over the line', () => {
   expect(label!.y + label!.height / 2).toBeCloseTo(50)
 })
 
+test('words below a shape go to other editors as a box below it, those inside stay', () => {
+  const figure = {
+    id: 'a',
+    sourceShapeId: 1,
+    kind: 'shape',
+    x: 100,
+    y: 50,
+    width: 40,
+    height: 60,
+    zIndex: 1,
+    text: 'Ann',
+  }
+  const page = { id: 0, name: 'One', width: 800, height: 600, elements: [] }
+  const sent = (textMargins: object) =>
+    officeDrawingOf([{ ...figure, textMargins } as unknown as VsdxElement], page).elements
+  expect(sent({ left: 4, right: 4, top: 2, bottom: 2 })).toMatchObject([{ text: 'Ann' }])
+  const [drawn, words] = sent({ left: -20, right: -20, top: 60, bottom: -20 })
+  expect(drawn).not.toHaveProperty('text')
+  expect(words).toMatchObject({ text: 'Ann', x: 72, width: 96, y: 110, height: 20, fill: 'none' })
+})
+
 test('what only other editors know of an element is left out, so that drawings take it; links stay', async () => {
   const box = { x: 0, y: 0, width: 100, height: 50 }
   const picture = { ...box, id: 'a', kind: 'image', src: 'data:image/png;base64,AA==', shapeType: 'ellipse' } as const

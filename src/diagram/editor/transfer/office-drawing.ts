@@ -19,6 +19,7 @@ import {
   type VsdxConnector,
   type VsdxElement,
   type VsdxPage,
+  type VsdxShape,
 } from '../../model'
 import { vsdxTextBounds } from '../../render'
 import { withWoundHoles } from './wound-holes'
@@ -68,6 +69,50 @@ function labelOf(connector: VsdxConnector): DrawingElement[] {
 }
 const LABEL_SIZE = 9
 
+/**
+ * Text that stands below or beside its shape, is wider than it or turned in it: other editors keep the words of a shape
+ * inside and upright, so that these get a box of their own.
+ */
+function wordsBeside(shape: VsdxShape): DrawingElement[] {
+  const { id, x, y, width, height, rotation = 0, textMargins, textRotation = 0, zIndex } = shape
+  const { text, textRuns, textFormat, textAlignment, verticalAlignment } = shape
+  if (!text?.trim() || !textMargins) return []
+  const { left = 0, right = 0, top = 0, bottom = 0 } = textMargins
+  const [across, down] = [width - left - right, height - top - bottom]
+  const [dx, dy] = [(left - right) / 2, (top - bottom) / 2]
+  const isInside = Math.abs(dx) < width / 2 && Math.abs(dy) < height / 2 && across < width * 1.25
+  if ((isInside && !textRotation) || across <= 0) return []
+  // Other programs measure letters otherwise.
+  const wide = across * 1.1 + 8
+  const high = Math.max(1, down)
+  const angle = (rotation * Math.PI) / 180
+  const centre = {
+    x: x + width / 2 + dx * Math.cos(angle) - dy * Math.sin(angle),
+    y: y + height / 2 + dx * Math.sin(angle) + dy * Math.cos(angle),
+  }
+  return [
+    {
+      id: `${id}-text`,
+      kind: 'shape',
+      shapeType: 'textBox',
+      zIndex,
+      x: centre.x - wide / 2,
+      y: centre.y - high / 2,
+      width: wide,
+      height: high,
+      rotation: (rotation + textRotation) % 360 || undefined,
+      text,
+      textRuns,
+      textFormat,
+      textAlignment: textAlignment ?? 'center',
+      verticalAlignment: verticalAlignment ?? 'middle',
+      textMargins: { left: 0, right: 0, top: 0, bottom: 0 },
+      fill: 'none',
+      stroke: 'none',
+    },
+  ]
+}
+
 /** Groups come apart: their members are what other editors can draw. */
 function portable(element: VsdxElement, among: readonly VsdxElement[]): DrawingElement[] {
   const {
@@ -113,7 +158,10 @@ function portable(element: VsdxElement, among: readonly VsdxElement[]): DrawingE
       },
     }),
   } as unknown as DrawingElement
-  return [own, ...(children ?? []).flatMap((child) => portable(child, children!))]
+  const beside = wordsBeside(element)
+  const { text: _text, textRuns: _runs, ...wordless } = own
+  const members = (children ?? []).flatMap((child) => portable(child, children!))
+  return [beside.length > 0 ? wordless : own, ...members, ...beside]
 }
 
 /** Line ends that files give by number, as the shared drawing names them. */
