@@ -28,3 +28,21 @@ test('lines keep their heads, and their box has room for them', () => {
     },
   })
 })
+
+test('the parts of a drawing move together, shapes beside one another by themselves', () => {
+  const box = { kind: 'shape', shapeType: 'rect', y: 0, width: 10, height: 10 }
+  const shapes = [
+    { ...box, id: 'a', x: 0 },
+    { ...box, id: 'b', x: 50 },
+  ] as DrawingElement[]
+  const line = { id: 'c', kind: 'connector', x: 10, y: 5, width: 40, height: 0 } as DrawingElement
+  const place = { row: 0, column: 0 }
+  const groups = (elements: readonly DrawingElement[]) =>
+    pastedDrawingActions({ kind: 'office-drawing', version: 1, elements }, 'Sheet1', place, () => place).map((action) =>
+      action.type === 'drawing.shape.add' ? action.options?.groupId : undefined,
+    )
+  expect(groups(shapes)).toEqual([undefined, undefined])
+  const [first, ...others] = groups([...shapes, line])
+  expect(first).toBeTruthy()
+  expect(others).toEqual([first, first])
+})

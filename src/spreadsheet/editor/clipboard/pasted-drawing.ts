@@ -208,7 +208,7 @@ function chartActions(
 
 /** What brings a drawing to the cell that is selected. */
 export function pastedDrawingActions(
-  { elements, diagrams = [], charts = [] }: OfficeDrawingPayload,
+  { source, elements, diagrams = [], charts = [] }: OfficeDrawingPayload,
   sheet: string,
   { row, column }: CellPosition,
   free: FreePlace,
@@ -219,7 +219,10 @@ export function pastedDrawingActions(
   const place = ({ x, y }: { readonly x: number; readonly y: number }) => {
     return { row, column, offsetX: Math.round(x - left), offsetY: Math.round(y - top) }
   }
-  const shapes = elements.flatMap((element) => elementAction(element, sheet, undefined, place) ?? [])
+  // Sheets move one object at a time: the parts of a drawing stay together.
+  const isWhole = elements.length > 1 && (source === 'vsdx' || elements.some(({ kind }) => kind === 'connector'))
+  const whole = isWhole ? `pasted-${crypto.randomUUID()}` : undefined
+  const shapes = elements.flatMap((element) => elementAction(element, sheet, whole, place) ?? [])
   const drawn = diagrams.flatMap((diagram) => {
     const groupId = `pasted-${crypto.randomUUID()}`
     const { x, y, width, height, shapes } = diagram
