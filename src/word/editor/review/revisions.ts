@@ -2,6 +2,7 @@ import { announce, type TextIn } from '@/ui/base'
 import { computed, type ComputedRef, nextTick, ref, type Ref, shallowRef, watch, type WritableComputedRef } from 'vue'
 import {
   authorNameAt,
+  collectCommentAnchors,
   type DocxCommand,
   findParagraph,
   inlineOffsetOf,
@@ -238,10 +239,12 @@ export function useDocxRevisions(
     })
     const { document } = editor.snapshot.value
     const places = revisionPlaces(document)
-    const blockIds = new Set(revisions.map(({ id }) => places.get(id)?.blockId))
-    const comments = document.comments.filter(
-      ({ range }) => range && (blockIds.has(range.anchor.blockId) || blockIds.has(range.focus.blockId)),
-    ).length
+    const blockIds = new Set(revisions.flatMap(({ id }) => places.get(id)?.blockId ?? []))
+    const anchors = collectCommentAnchors(document.blocks)
+    const comments = document.comments.filter(({ id }) => {
+      const range = anchors.get(id)?.range
+      return range && (blockIds.has(range.anchor.blockId) || blockIds.has(range.focus.blockId))
+    }).length
     const authors = [...new Set(revisions.map(({ author }) => reviewerName(author)))].join(', ')
     const touched = comments > 0 ? [t('batch.comments', { count: number(comments) })] : []
     return [...kinds, t('batch.authors', { authors }), ...touched].join(' · ')
