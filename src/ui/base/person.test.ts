@@ -8,6 +8,9 @@ test('people who are seen together have colours of their own, mostly their usual
   expect(new Set(colors.values()).size).toBe(7)
   expect(personColors(people.toReversed())).toEqual(colors)
   expect(personColors([{ id: 'Cid' }]).get('Cid')).toBe(personColor('Cid'))
+  // Both have the same usual colour.
+  const [earlier, later] = ['Jon Lindgren', 'Author'].map((id, since) => ({ id, since }))
+  expect(personColors([later!, earlier!]).get('Jon Lindgren')).toBe(personColor('Author'))
   const given = personColors([
     { id: 'Ann', slot: 3 },
     { id: 'Bob', slot: 12 },

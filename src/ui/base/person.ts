@@ -12,12 +12,14 @@ export function personSlot(id: string): number {
 
 /**
  * Colours for people who are seen together: no two the same, as long as there are enough. Each has their usual one where
- * it is free, or that of the number given for them.
+ * it is free, or that of the number given for them. Who comes later, by any measure of time, takes nobody's colour away.
  */
-export function personColors(people: readonly { readonly id: string; readonly slot?: number | undefined }[]) {
+export function personColors(
+  people: readonly { readonly id: string; readonly slot?: number | undefined; readonly since?: number }[],
+) {
   const colors = new Map<string, string>()
   const taken = new Set<string>()
-  for (const { id, slot } of people.toSorted((a, b) => (a.id < b.id ? -1 : 1))) {
+  for (const { id, slot } of people.toSorted((a, b) => (a.since ?? 0) - (b.since ?? 0) || (a.id < b.id ? -1 : 1))) {
     const first = Number.isSafeInteger(slot) ? Math.abs(slot!) : personSlot(id)
     const order = COLORS.map((_, index) => COLORS[(first + index) % COLORS.length]!)
     const color = order.find((one) => !taken.has(one)) ?? order[0]!

@@ -22,9 +22,15 @@ export const defaultReviewDisplay: ReviewDisplayContext = {
 
 /** Colours for all who have changed a document or commented on it: no two the same, as long as there are enough. */
 export function authorColorsOf({ revisions, comments }: Pick<WordDocument, 'revisions' | 'comments'>) {
-  const entries = [...revisions, ...comments.flatMap((thread) => [thread, ...(thread.replies ?? [])])]
-  const names = new Set(entries.flatMap(({ author }) => author || []))
-  return personColors([...names].map((id) => ({ id })))
+  const first = new Map<string, number>()
+  const note = (author: string | undefined, time: number) => {
+    if (author) first.set(author, Math.min(first.get(author) ?? Infinity, time || 0))
+  }
+  for (const { author, date } of revisions) note(author, Date.parse(date ?? ''))
+  for (const thread of comments) {
+    for (const { author, createdAt = 0 } of [thread, ...(thread.replies ?? [])]) note(author, createdAt)
+  }
+  return personColors([...first].map(([id, since]) => ({ id, since })))
 }
 
 export type RevisionKind = 'insert' | 'delete' | 'moveFrom' | 'moveTo' | 'format'
