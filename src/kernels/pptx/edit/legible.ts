@@ -42,6 +42,17 @@ export function legibleStyle<Style extends PptxRunStyle>(style: Style, ground: n
   return distance(dark!) > distance(light!) ? dark! : light!
 }
 
+/** Each colour of a gradient counts as much as is seen of it. */
+function middleColor(gradient: PptxGradient): string {
+  const stops = gradient.stops.toSorted((a, b) => a.position - b.position)
+  const all = stops.map(({ color, position }, index) => {
+    const [before, next] = [stops[index - 1]?.position ?? -position, stops[index + 1]?.position ?? 200 - position]
+    return { rgb: channelsOf(color).rgb, share: (next - before) / 200 }
+  })
+  const [red, green, blue] = [0, 1, 2].map((at) => all.reduce((sum, { rgb, share }) => sum + rgb[at]! * share, 0))
+  return cssOfChannels({ rgb: [red!, green!, blue!], alpha: 1 })
+}
+
 /**
  * The usual style for letters that stand on a slide's ground itself, if that is one colour: dark or light, whichever is
  * farther from it, where the usual colour would be lost.
@@ -53,20 +64,19 @@ export function styleOnGround<Style extends PptxRunStyle>(
 ): Style {
   const isPlain = (color: string | undefined) => color !== undefined && /^#[\da-f]{6}$/i.test(color)
   const under = isPlain(ground) ? lightness(ground!)! : undefined
-  const distance = ({ color }: PptxRunStyle) => Math.abs((isPlain(color) ? lightness(color!)! : 0) - (under ?? 0))
-  if (under === undefined || !isPlain(usual.color) || distance(usual) >= 0.25) return usual
+  const seen = ({ color, fillGradient }: PptxRunStyle) => (fillGradient ? middleColor(fillGradient) : color)
+  const distance = (style: PptxRunStyle) => {
+    const color = seen(style)
+    return Math.abs((isPlain(color) ? lightness(color!)! : 0) - (under ?? 0))
+  }
+  if (under === undefined || !isPlain(seen(usual)) || distance(usual) >= 0.25) return usual
   const others = ['theme:tx1', 'theme:bg1'].map((color) => withFields(usual, { color, fillGradient: null }, theme))
   return others.reduce((one, other) => (distance(other) > distance(one) ? other : one))
 }
 
 /** The one colour that stands for a background, which of a gradient is the middle of its colours; none for pictures. */
-export function groundColor({ background, backgroundFill }: PptxBackground): string | undefined {
-  const stops = backgroundFill?.type === 'gradient' && backgroundFill.gradient?.stops
-  if (!stops) return background
-  const all = stops.map(({ color }) => channelsOf(color).rgb)
-  const [red, green, blue] = [0, 1, 2].map((at) => all.reduce((sum, rgb) => sum + rgb[at]!, 0) / all.length)
-  return cssOfChannels({ rgb: [red!, green!, blue!], alpha: 1 })
-}
+export const groundColor = ({ background, backgroundFill }: PptxBackground): string | undefined =>
+  backgroundFill?.type === 'gradient' && backgroundFill.gradient ? middleColor(backgroundFill.gradient) : background
 
 /** Paragraphs that came from one ground to another, in letters that the new one doesn't hide. */
 export function paragraphsOnGround(

@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest'
+import type { PptxRunStyle } from '@/presentation/model'
+import { styleOnGround } from './legible'
+
+const theme = { colors: { dk1: '#000000', lt1: '#FFFFFF' } }
+const gradient = (...colors: readonly [position: number, color: string][]) => ({
+  fillGradient: { type: 'linear' as const, stops: colors.map(([position, color]) => ({ position, color })) },
+})
+
+test.each([
+  ['light letters on white', gradient([0, '#9E9E9E'], [28, '#EDEDED'], [100, '#FFFFFF']), '#FFFFFF', '#000000'],
+  ['dark letters on black', gradient([0, '#000000'], [100, '#303030']), '#000000', '#FFFFFF'],
+  ['light letters on grey', gradient([0, '#9E9E9E'], [28, '#EDEDED'], [100, '#FFFFFF']), '#9E9E9E', undefined],
+])('%s in changing colours', (_, style, ground, color) => {
+  expect(styleOnGround<PptxRunStyle>(style, ground, theme).color).toBe(color)
+})
