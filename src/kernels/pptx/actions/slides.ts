@@ -117,8 +117,8 @@ function seenFill(fill: PptxFill): PptxFill {
 
 type Grounds = readonly [before: string | undefined, now: string | undefined]
 
-const inheritedGround = ({ inheritedBackground = '#FFFFFF', inheritedBackgroundFill }: PptxSlide) =>
-  groundColor({ background: inheritedBackground, backgroundFill: inheritedBackgroundFill })
+const inheritedGround = ({ inheritedBackground: background, inheritedBackgroundFill: backgroundFill }: PptxSlide) =>
+  groundColor(background || backgroundFill ? { background, backgroundFill } : { background: '#FFFFFF' })
 const groundOf = (slide: PptxSlide) => (slide.background === undefined ? inheritedGround(slide) : groundColor(slide))
 
 /** Texts and cells without a ground of their own, on another one of their slide. */
