@@ -1272,9 +1272,34 @@ test('letters and charts can be read on another ground, those in filled boxes st
   }
   const fill = (color: string) => ({ type: 'solid', color }) as const
   deck.run({ type: 'updateSlideBackgroundFill', slideId, fill: fill('#FAF3E7'), keepLegible: true })
-  expect(looks()).toEqual(['#000000', '#F9FAFB', '#101010', '#000000'])
+  expect(looks()).toEqual(['#000000', '#F9FAFB', '#101010', undefined])
   deck.run({ type: 'updateSlideBackgroundFill', slideId, fill: fill('#12372A'), keepLegible: true })
   expect(looks()).toEqual(['#FFFFFF', '#F9FAFB', '#FFFFFF', '#FFFFFF'])
+  deck.run(
+    { type: 'updateSlideBackground', slideId, background: null, keepLegible: true },
+    {
+      type: 'restyleDeck',
+      theme: { colors: { dk1: 'F3F7F0', lt1: '12372A', bg1: '12372A', tx1: 'F3F7F0' } },
+      keepLegible: true,
+    },
+  )
+  expect(looks()).toEqual(['#F3F7F0', '#F9FAFB', '#F3F7F0', '#F3F7F0'])
+})
+
+test('letters in a colour of their own can be read in a theme with another ground', () => {
+  const deck = Deck.create().saved()
+  const target = { slideId: '256', elementId: deck.element('text').id }
+  const colorOf = () => deck.saved().element('text').paragraphs[0]!.runs[0]!.color
+  const inTheme = (dk1: string, lt1: string, bg1: string) =>
+    deck.run({ type: 'restyleDeck', theme: { colors: { dk1, lt1, bg1 } }, keepLegible: true })
+  deck.run({ type: 'rewriteSlideText', ...target, text: 'Bees' })
+  deck.run({ type: 'restyleDeck', slideIds: ['256'], color: '#4A3624' })
+  inTheme('4A3624', 'FAF3E7', 'FAF3E7')
+  expect(colorOf()).toBe('#4A3624')
+  inTheme('12372A', 'F3F7F0', '12372A')
+  expect(colorOf()).toBe('#F3F7F0')
+  inTheme('4A3624', 'FAF3E7', 'FAF3E7')
+  expect(colorOf()).toBe('#4A3624')
 })
 
 test('what comes from a layout can be read on slides with a ground of their own', () => {

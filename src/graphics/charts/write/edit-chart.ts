@@ -22,6 +22,7 @@ import {
   solidFill,
   titleMarkup,
   trendlineMarkup,
+  FAINT_FILL,
   GRIDLINES,
 } from './new-chart'
 import { formulaOf, parseRange } from './workbook'
@@ -449,13 +450,19 @@ export class ChartEdit {
   }
 
   setGridlineColor(color: string): void {
+    this.fillGridlines(solidFill(color))
+  }
+
+  /** Letters and faint lines as in new charts: in the theme's colour for texts. */
+  followTheme(): void {
+    this.letters().remove('a:noFill', 'a:solidFill', 'a:gradFill')
+    this.fillGridlines(FAINT_FILL)
+  }
+
+  private fillGridlines(fill: string): void {
     const axes = this.plotArea.children.filter(({ name }) => name.endsWith('Ax'))
     for (const lines of axes.flatMap((axis) => axis.child('c:majorGridlines') ?? [])) {
-      lines
-        .ensure('c:spPr')
-        .ensure('a:ln')
-        .remove('a:noFill', 'a:solidFill', 'a:gradFill')
-        .insert(fragment(solidFill(color)))
+      lines.ensure('c:spPr').ensure('a:ln').remove('a:noFill', 'a:solidFill', 'a:gradFill').insert(fragment(fill))
     }
   }
 

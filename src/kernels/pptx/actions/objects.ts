@@ -60,19 +60,25 @@ function withChartMarkup(element: PptxChartElement, chartXml: string, edit: Deck
   return { ...element, chart: externalData ? { ...chart, externalData } : chart, chartXml }
 }
 
-/** A chart in letters that can be read on the ground that its slide has of its own, with faint lines behind it. */
+/**
+ * A chart in letters that can be read on the ground that its slide has of its own, with faint lines behind it. Without a
+ * colour it follows the theme.
+ */
 export function withChartLetters(
   element: PptxChartElement,
-  color: string,
+  color: string | undefined,
   ground: string | undefined,
   edit: DeckEdit,
 ): PptxChartElement {
   const source = element.chartXml ?? (element.chartPath && edit.loadPart?.(element.chartPath))
   if (!source || isExtendedChart(source)) return element
   const chart = new ChartEdit(source)
-  const letters = inTheme(color, edit.deck.theme)
-  chart.setTextColor(letters)
-  if (ground?.startsWith('#')) chart.setGridlineColor(mixed(letters, ground, 0.15))
+  if (color === undefined) chart.followTheme()
+  else {
+    const letters = inTheme(color, edit.deck.theme)
+    chart.setTextColor(letters)
+    if (ground?.startsWith('#')) chart.setGridlineColor(mixed(letters, ground, 0.15))
+  }
   return withChartMarkup(element, chart.markup, edit)
 }
 

@@ -162,8 +162,9 @@ function adaptToGround(edit: DeckEdit, before: PptxSlide): void {
   for (const element of ownElements(slide)) {
     if (paintedUnder(slide.elements, element)) continue
     if (element.type === 'diagram') edit.updateElement(slideId, element, rethemedDiagram(element, oldScope!, scope!))
-    if (element.type === 'chart' && now && now !== old) {
-      edit.updateElement(slideId, element, withChartLetters(element, now, grounds[1], edit))
+    if (element.type === 'chart' && now !== old) {
+      const own = now === usual.color ? undefined : now
+      edit.updateElement(slideId, element, withChartLetters(element, own, grounds[1], edit))
     }
   }
 }
@@ -594,7 +595,7 @@ export const slideActions: ActionTable = {
     })
   },
 
-  restyleDeck(edit, { theme, slideIds, background, fill, color, fontFamily }) {
+  restyleDeck(edit, { theme, slideIds, background, fill, color, fontFamily, keepLegible }) {
     if (theme) {
       const { deck } = edit
       const { theme: usual = { colors: {} } } = deck
@@ -620,6 +621,7 @@ export const slideActions: ActionTable = {
         for (const field of Object.keys(changed) as (keyof PptxSlide)[]) {
           if (changed[field] !== slide[field]) edit.updateSlide(slide.id, { [field]: changed[field] })
         }
+        if (keepLegible) adaptTexts(edit, slide.id, [groundOf(slide), groundOf(edit.slide(slide.id))])
       }
     }
     const chosen = slideIds && new Set(slideIds)

@@ -454,6 +454,7 @@ export const EDITOR_ACTIONS = {
       fill: color,
       color,
       fontFamily: name,
+      keepLegible,
     },
   ),
 
