@@ -384,6 +384,36 @@ test('a footnote is written while somebody else writes in another paragraph', as
   expect(ann.getDocument().footnotes[0]!.body?.[0]!.runs[0]).toMatchObject({ text: 'Why' })
 })
 
+test.each<[string, (blockId: string, noteId: string) => DocxCommand]>([
+  [
+    'writes another one',
+    (_, footnoteId) => ({ type: 'footnote.edit', footnoteId, body: [{ runs: [{ text: 'Who' }] }] }),
+  ],
+  [
+    'adds one',
+    (blockId) => ({ type: 'footnote.add', at: { blockId, offset: 1 }, body: [{ runs: [{ text: 'Who' }] }] }),
+  ],
+])('a footnote is written while somebody else %s in the same paragraph', async (_, command) => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const source = openDocument(body('One')).save()
+  const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
+  const [ann, bob] = people.map(({ controller }) => controller) as [WordEditorController, WordEditorController]
+  const [{ id: blockId }] = paragraphsOf(bob.getDocument()) as [ParagraphBlock]
+  for (const offset of [3, 1]) bob.execute({ type: 'footnote.add', at: { blockId, offset }, body: [{ runs: [] }] })
+  await service.settle(...people)
+  const [first, second] = bob.getDocument().footnotes.map(({ id }) => id) as [string, string]
+  service.disconnect('bob')
+  bob.execute({ type: 'footnote.edit', footnoteId: second, body: [{ runs: [{ text: 'Why' }] }] })
+  ann.execute(command(blockId, first))
+  await service.settle(people[0]!)
+  service.reconnect('bob')
+  await service.settle(...people)
+  for (const one of [ann, bob]) {
+    const texts = one.getDocument().footnotes.flatMap(({ body }) => body?.[0]!.runs.map((run) => run.text) ?? [])
+    expect(texts.filter(Boolean).toSorted()).toEqual(['Who', 'Why'])
+  }
+})
+
 test('typing without a line where somebody else is at work is told as kept, other changes as taken back', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const source = openDocument(body('One', 'Two')).save()

@@ -60,6 +60,15 @@ const OF_TABLES: ReadonlySet<string> = new Set([
 
 const isTextual = ({ intents }: RemoteTransaction) => intents.every(({ command }) => TEXTUAL.has(command.type))
 
+/** What a command writes in when that isn't the paragraph itself, but has its place there. */
+function writtenBeside(command: DocxCommand): string | undefined {
+  if (command.type === 'footnote.edit') return command.footnoteId
+  if (command.type === 'endnote.edit') return command.endnoteId
+  return command.type === 'drawing.element.update' ? `${command.drawingId} ${command.elementId}` : undefined
+}
+
+const ADDS_NOTE: ReadonlySet<string> = new Set(['footnote.add', 'endnote.add'])
+
 /** A step back or forward. It restores what it is about, whatever that is called by now. */
 export const isStep = ({ intents }: RemoteTransaction) =>
   intents.length === 1 && intents[0]!.command.type === 'document.restore'
@@ -70,7 +79,12 @@ export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): b
   // What restores paragraphs has to know all of them.
   const isNear = ({ command }: Intent) =>
     OF_TABLES.has(command.type) || (command.type !== 'document.restore' && commandRow(command).reach === 'named')
-  return isTextual(theirs) && mine.intents.every(isNear)
+  const written = new Set(mine.intents.map(({ command }) => writtenBeside(command)))
+  const leavesMine = ({ command }: Intent) => {
+    const beside = writtenBeside(command)
+    return TEXTUAL.has(command.type) || ADDS_NOTE.has(command.type) || (beside !== undefined && !written.has(beside))
+  }
+  return theirs.intents.every(leavesMine) && mine.intents.every(isNear)
 }
 
 const lettersOf = (text: string): Letter[] => text.split('').map((sign) => ({ sign }))
