@@ -27,7 +27,7 @@ import type { TransactionOptions, VsdxKernelEditorSession, VsdxProbe } from '../
 import { joinedActions, letterChange, movedTexts } from './moved-texts'
 import { areSamePages, diffVsdxPages, type HistoryEntry, historyEntryOf } from './page-diff'
 import { GivenNumbers, type IdSpace, type Renamed, SharedNames, type TakeId } from './shared-names'
-import { changedDetails, computeVsdxWriteScopes, PAGE_ORDER_SCOPE } from './write-scopes'
+import { changedDetails, computeVsdxWriteScopes, hasGrown, PAGE_ORDER_SCOPE } from './write-scopes'
 
 export type DrawingTransaction = ReplayTransaction<VsdxAction>
 
@@ -110,6 +110,26 @@ function withFreePageNames(intents: readonly VsdxAction[], pages: readonly VsdxP
   })
 }
 
+/** Pages that have grown stay as large when somebody else's edit lets them grow, too. */
+function withRoomOf(
+  intents: readonly VsdxAction[],
+  before: readonly VsdxPage[],
+  now: readonly VsdxPage[],
+): readonly VsdxAction[] {
+  const moved = intents.map((action) => {
+    if (action.type !== 'page.update') return action
+    const [old, page] = [before, now].map((pages) => pages.find(({ id }) => id === action.pageId))
+    if (!old || !page) return action
+    const given = { width: old.width, height: old.height, ...action.changes }
+    const [width, height] = [Math.max(given.width, page.width), Math.max(given.height, page.height)]
+    const isSame = width === given.width && height === given.height
+    return isSame || !hasGrown(old, given) || !('width' in action.changes || 'height' in action.changes)
+      ? action
+      : { ...action, changes: { ...action.changes, width, height } }
+  })
+  return moved.every((action, index) => action === intents[index]) ? intents : moved
+}
+
 /** Edits in `settled` name everything as it shall be called. */
 function sharedDrawing(
   session: VsdxKernelEditorSession,
@@ -164,7 +184,9 @@ function sharedDrawing(
     },
     moved(transaction, madeUpon) {
       const before = states.get(madeUpon)
-      const intents = before ? movedTexts(transaction.intents, before, session.peekPages()) : transaction.intents
+      const now = session.peekPages()
+      const texts = before ? movedTexts(transaction.intents, before, now) : transaction.intents
+      const intents = before ? withRoomOf(texts, before, now) : texts
       return intents === transaction.intents ? transaction : { ...transaction, intents }
     },
     joined: joinedActions,

@@ -354,6 +354,24 @@ test('new things are called the same everywhere, and what refers to them follows
   expect(new Set(one!.flatMap(({ comments = [] }) => comments.map(({ id }) => id))).size).toBe(2)
 })
 
+test('two people put shapes at the edge of a page, which grows for both', async () => {
+  const service = new TestService({ format: 'vsdx', random: () => 0 })
+  const people = [join(service, 'ann', {}), join(service, 'bob', {})]
+  for (const [index, { session }] of people.entries()) {
+    const element = { ...shape(0), id: 'new', sourceShapeId: session.nextSourceShapeId(), x: 1100 - index * 100 }
+    const changes = { width: 1192 - index * 96, height: 800 }
+    session.transact([
+      { type: 'element.add', pageId: 0, element },
+      { type: 'page.update', pageId: 0, changes },
+    ])
+  }
+  await service.settle(...people)
+  for (const { session } of people) {
+    const [page] = session.peekPages()
+    expect([page!.width, page!.elements.length]).toEqual([1192, 5])
+  }
+})
+
 test('pages that two people add at once both get in, under names of their own', async () => {
   const service = new TestService({ format: 'vsdx' })
   const people = ['ann', 'bob'].map((name) => join(service, name))

@@ -4,6 +4,8 @@ import type { VsdxAction, VsdxElement, VsdxPage } from '../model'
 /** Order, number and names of the pages. */
 export const PAGE_ORDER_SCOPE = scopeId(['page-order'])
 
+type Size = Pick<VsdxPage, 'width' | 'height'>
+
 interface PageChange {
   readonly before: VsdxPage | undefined
   readonly after: VsdxPage | undefined
@@ -41,6 +43,9 @@ export function computeVsdxWriteScopes(before: readonly VsdxPage[], after: reado
   return normalizeScopes(changesOrder ? [...scopes, PAGE_ORDER_SCOPE] : scopes)
 }
 
+/** Whether a page has no less room than before. */
+export const hasGrown = (before: Size, after: Size) => after.width >= before.width && after.height >= before.height
+
 const isGlued = (element: VsdxElement) =>
   element.kind === 'connector' && (element.fromShapeId !== undefined || element.toShapeId !== undefined)
 
@@ -61,7 +66,11 @@ export function changedDetails(
   )
   return [...pageChanges(before, after)].flatMap(([id, change]) => {
     if (!change.before || !change.after) return [scopeId(['page', id])]
-    const own = fieldsThatDiffer(change.before, change.after, ['elements'])
+    const own = fieldsThatDiffer(change.before, change.after, [
+      'elements',
+      // Pages grow with what is put at their edge, whoever does that.
+      ...(hasGrown(change.before, change.after) ? ['width', 'height'] : []),
+    ])
     const known = new Map(change.before.elements.map((element) => [element.id, element]))
     const details = change.after.elements.flatMap((element) => {
       const old: VsdxElement | undefined = known.get(element.id)
