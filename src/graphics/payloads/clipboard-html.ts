@@ -42,6 +42,8 @@ export interface CopiedParagraph {
   readonly list?: 'ul' | 'ol' | undefined
   /** Of the list, from 0. */
   readonly level?: number | undefined
+  /** Its number, which a list that begins with it begins with. */
+  readonly number?: number | undefined
 }
 
 /** Paragraphs with lists as other programs know them: those of inner levels stand between the items. */
@@ -51,12 +53,13 @@ export function withLists(paragraphs: readonly CopiedParagraph[]): string {
   const close = (depth: number) => {
     while (open.length > depth) html += `</${open.pop()}>`
   }
-  for (const { html: own, list, level: given = 0 } of paragraphs) {
+  for (const { html: own, list, level: given = 0, number = 1 } of paragraphs) {
     const level = Math.min(8, given)
     close(!list ? 0 : open[level] === list ? level + 1 : level)
     while (list && open.length <= level) {
+      const isLater = list === 'ol' && open.length === level && number > 1
       open.push(list)
-      html += `<${list}>`
+      html += isLater ? `<ol start="${number}">` : `<${list}>`
     }
     html += own
   }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { drawingOfImages, drawingOfTable, drawingWithin } from './as-drawing'
-import { readClipboardHtmlToken, wrapClipboardHtmlWithToken } from './clipboard-html'
+import { readClipboardHtmlToken, withLists, wrapClipboardHtmlWithToken } from './clipboard-html'
 import type { OfficeTableCell, OfficeTablePayload } from './payload'
 import { parseOfficeDrawingPayload, parseOfficeImagesPayload, parseOfficeTablePayload } from './read-payload'
 import { officeTableToHtml } from './table-html'
@@ -157,4 +157,11 @@ test('the shapes of a diagram shrink with it', () => {
   const wide = { ...diagram, x: 5, width: 100, shapes: [{ ...shape, x: 60, width: 40 }] }
   const { diagrams } = drawingWithin(drawing({ elements: [], diagrams: [wide] })!, { ...box, x: 20, width: 50 })
   expect(diagrams).toMatchObject([{ x: 20, width: 50, shapes: [{ x: 30, width: 20 }] }])
+})
+
+test('lists go on with their numbers behind a text between them', () => {
+  const item = (number: number, level = 0) => ({ html: `<li>${number}</li>`, list: 'ol' as const, level, number })
+  expect(withLists([item(1), item(2), { html: '<p>x</p>' }, item(3), item(4), { html: '<p>y</p>' }, item(2, 1)])).toBe(
+    '<ol><li>1</li><li>2</li></ol><p>x</p><ol start="3"><li>3</li><li>4</li></ol><p>y</p><ol><ol start="2"><li>2</li></ol></ol>',
+  )
 })

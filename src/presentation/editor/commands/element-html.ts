@@ -35,7 +35,7 @@ const ALIGNMENTS: Readonly<Record<string, string>> = { ctr: 'center', r: 'right'
 
 export const paragraphsHtml = (paragraphs: readonly PptxParagraph[], ground?: string): string =>
   withLists(
-    paragraphs.map(({ runs, align, autoNumber, bullet, bulletChar, level, rtl }) => {
+    paragraphs.map(({ runs, align, autoNumber, autoNumberStart, bullet, bulletChar, level, rtl }) => {
       const list = autoNumber ? 'ol' : bullet || bulletChar ? 'ul' : undefined
       const style = ALIGNMENTS[align ?? ''] ? ` style="text-align:${ALIGNMENTS[align!]}"` : ''
       const tag = list ? 'li' : 'p'
@@ -43,6 +43,7 @@ export const paragraphsHtml = (paragraphs: readonly PptxParagraph[], ground?: st
         html: `<${tag}${rtl ? ' dir="rtl"' : ''}${style}>${runs.map((run) => runHtml(run, ground)).join('') || '<br>'}</${tag}>`,
         list,
         level,
+        number: autoNumberStart,
       }
     }),
   )

@@ -198,7 +198,11 @@ function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[], s
     ])
     return {
       html: `<${tag}${direction}${style}>${inlinesToHtml(block.children)}</${tag}>`,
-      ...(isItem && { list: listType === 'bullet' ? 'ul' : 'ol', level: listLevel }),
+      ...(isItem && {
+        list: listType === 'bullet' ? 'ul' : 'ol',
+        level: listLevel,
+        number: Number(/(\d+)\D*$/.exec(block.numbering?.marker ?? '')?.[1] ?? 1),
+      }),
     }
   }
   return { html: tableToHtml(block, tableStyles) }
