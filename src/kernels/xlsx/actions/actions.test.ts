@@ -387,6 +387,15 @@ describe('rows, columns and cells that come and go', () => {
     ],
   ])('%s', (_, cells, actions, after) => expectCells(cells, actions, after))
 
+  test.each([
+    ['range.insertCells', 'right', 7],
+    ['range.deleteCells', 'left', 5],
+  ] as const)('sums over cells that %s pushes aside are calculated again', (type, shift, sum) => {
+    const workbook = workbookOf({ A1: 1, B1: 2, C1: 3, C2: 5, C3: '=SUM(C1:C2)', A4: '=C3' })
+    change(workbook, { type, sheet, range: 'A1', shift } as SpreadsheetAction)
+    expect(valuesOf(workbook)).toMatchObject({ C3: sum, A4: sum })
+  })
+
   test('a row far down moves over the blocks of rows', () => {
     const workbook = workbookOf({ A1: '=A300', A256: 'last', A257: 'first', A300: 7 })
     change(workbook, { type: 'row.insert', sheet, index: 100, count: 300 })
@@ -1096,6 +1105,17 @@ describe('what stands for many cells', () => {
       B2: { formula: '=A2*Other!F1', cachedValue: 10 },
       B3: { formula: '=SUM(B1:B2)', cachedValue: 90 },
     })
+  })
+
+  test('names know the sheet of cells that go to the first one', () => {
+    const workbook = workbookOf({ B1: '=Rate' }, { Other: { A1: 5, B1: '=Rate' } })
+    change(
+      workbook,
+      { type: 'name.define', name: 'Rate', formula: '=Other!$A$1' },
+      { type: 'range.move', sourceSheet: 'Other', sourceRange: 'A1', targetSheet: sheet, targetAddress: 'C1' },
+    )
+    expect(workbook.introduce().model.definedNames).toMatchObject([{ formula: '=Sheet1!$C$1' }])
+    expect([valuesOf(workbook), valuesOf(workbook, 1)]).toMatchObject([{ B1: 5 }, { B1: 5 }])
   })
 
   test('rules go along with copies and filled cells, also to other sheets', () => {

@@ -112,11 +112,13 @@ const same = <T extends object>(record: T, changed: Partial<T>): T =>
 
 /**
  * Cells that other ones stand in after rows or columns came, went or changed places: formulas that read them along with
- * others have new results, though their ranges may be called as before. Of deleted ones it is where the gap closed.
+ * others have new results, though their ranges may be called as before. Of deleted ones it is where the gap closed. Where only
+ * some cells are pushed aside, ranges that also read cells beside them stay, so that all behind them counts.
  */
 function rearrangedCells(change: AxisChange): Area {
   const { axis } = change
-  const [first, last] = rearrangedLines(change)
+  const [first, end] = rearrangedLines(change)
+  const last = isWholeAxis(change) ? end : Infinity
   const { from = 0, to = Infinity } = 'from' in change ? change : {}
   return axis === 'row'
     ? { top: Math.min(first, LAST_ROW), bottom: Math.min(last, LAST_ROW), left: from, right: Math.min(to, LAST_COLUMN) }

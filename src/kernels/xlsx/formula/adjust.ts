@@ -162,7 +162,10 @@ export function addedBeforeSum(area: SheetArea, sum: CellPlace, change: Referenc
   return change.intervals.find(({ index }) => index === at)?.count ?? 0
 }
 
-/** The formula of the cell `before` after a change, written for the cell `after`. Lists that new rows `joined` grow. */
+/**
+ * The formula of the cell `before` after a change, written for the cell `after`. Lists that new rows `joined` grow; they
+ * are given for cells only, not for names, charts and the like.
+ */
 export function adjustFormula(
   text: string,
   before: CellPlace,
@@ -172,6 +175,8 @@ export function adjustFormula(
   joined?: JoinedLists,
 ): Adjustment {
   const sheetName = (key: number) => names.workbook.sheet(key)?.name ?? ''
+  // Names and charts are read from every sheet: where they named one, they go on doing so.
+  const isCell = joined !== undefined
   let isChanged = false
   /** What the sheets of a span make of it, each for itself. */
   const span = (token: ReferenceToken, index: number): string | undefined => {
@@ -223,7 +228,7 @@ export function adjustFormula(
     const keepsPrefix = prefix !== undefined && next.sheet === sheet
     const written = keepsPrefix
       ? prefixText(text, token)
-      : next.sheet === after.sheet
+      : next.sheet === after.sheet && (prefix === undefined || isCell)
         ? ''
         : sheetPrefixText(sheetName(next.sheet))
     return written + cornersText(...movedCorners(token, next))
