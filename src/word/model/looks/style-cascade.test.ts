@@ -48,6 +48,12 @@ describe('styles', () => {
     })
   })
 
+  it('hold for new paragraphs also where "Normal" has the name of another language', () => {
+    const styles = [style('Body'), style('Standard', { name: 'Normal', textFormat: { fontFamily: 'Arial' } })]
+    for (const styleId of [undefined, 'gone'])
+      expect(resolveParagraphFormats(styles, paragraph({ styleId })).textFormat.fontFamily).toBe('Arial')
+  })
+
   it('end where a chain bites its own tail, or leads nowhere', () => {
     const styles = [
       style('A', { basedOn: 'B', textFormat: { bold: true } }),

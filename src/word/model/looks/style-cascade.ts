@@ -20,12 +20,17 @@ export function outlineLevelOf(
 /** A style list with what has been worked out of it. Lists are never changed, so this stays true while the list lives. */
 interface StyleSheet {
   readonly byId: ReadonlyMap<string, WordStyle>
+  /** "Normal" has another identifier in documents that were begun in other languages. */
+  readonly normalId: string
   readonly resolved: Map<string, WordStyle | undefined>
   /** For paragraphs outside tables: text formats by style, and all formats by style and the paragraph's own format. */
   readonly textFormats: Map<string, TextFormat>
   readonly commonFormats: Map<string, ResolvedFormats>
   characterWidth?: number
 }
+
+const isNormal = (style: WordStyle): boolean =>
+  styleKind(style) === 'paragraph' && style.name.toLowerCase() === 'normal'
 
 const sheets = new WeakMap<readonly WordStyle[], StyleSheet>()
 /** Paragraph after paragraph asks for the same one. */
@@ -38,7 +43,8 @@ function sheetOf(styles: readonly WordStyle[]): StyleSheet {
   if (!sheet) {
     const byId = new Map<string, WordStyle>()
     for (const style of styles) if (!byId.has(style.id)) byId.set(style.id, style)
-    sheet = { byId, resolved: new Map(), textFormats: new Map(), commonFormats: new Map() }
+    const normalId = byId.has('Normal') ? 'Normal' : (styles.find(isNormal)?.id ?? 'Normal')
+    sheet = { byId, normalId, resolved: new Map(), textFormats: new Map(), commonFormats: new Map() }
     sheets.set(styles, sheet)
   }
   latestStyles = styles
@@ -49,10 +55,10 @@ function sheetOf(styles: readonly WordStyle[]): StyleSheet {
 /** The paragraph's style; "Normal" when it has none, or none that is a paragraph style of `styles`. */
 export function paragraphStyleId(paragraph: ParagraphBlock, styles?: readonly WordStyle[]): string {
   const id = paragraph.styleId ?? (paragraph.format.styleId as string | undefined)
-  if (id === undefined) return 'Normal'
-  if (!styles) return id
-  const style = sheetOf(styles).byId.get(id)
-  return style && styleKind(style) === 'paragraph' ? id : 'Normal'
+  if (!styles) return id ?? 'Normal'
+  const { byId, normalId } = sheetOf(styles)
+  const style = id === undefined ? undefined : byId.get(id)
+  return style && styleKind(style) === 'paragraph' ? style.id : normalId
 }
 
 /** A style with everything that it inherits. A chain that bites its own tail ends where it first repeats. */
@@ -339,7 +345,7 @@ function firstVisibleSize(styles: readonly WordStyle[], paragraph: ParagraphBloc
 function characterWidth(styles: readonly WordStyle[]): number {
   const sheet = sheetOf(styles)
   if (sheet.characterWidth === undefined) {
-    const normal = styles.findLast((style) => styleKind(style) === 'paragraph' && style.name.toLowerCase() === 'normal')
+    const normal = styles.findLast(isNormal)
     const size = resolveStyle(styles, normal?.id ?? 'Normal')?.textFormat?.fontSizePt
     sheet.characterWidth = size !== undefined && Number.isFinite(size) && size > 0 ? size : 12
   }
