@@ -809,6 +809,27 @@ test('a line goes round a shape that is put upon it, and straight again when tha
   expect(move(-228).affectedIds).toEqual(['stone'])
 })
 
+test('a line doesn’t seem to go on where another one turns off', () => {
+  const drawing = open()
+  const add = (element: object) => ({ type: 'element.add', pageId: 0, element })
+  const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', width: 100, height: 60, zIndex: 0 }
+  const places = [
+    [100, 200],
+    [300, 320],
+    [100, 440],
+    [300, 80],
+  ]
+  const line = { ...LINK, connectorType: 'elbow', fromConnectionSite: 1 }
+  drawing.apply(
+    ...places.map(([x, y], i) => add({ ...look, id: `n${i}`, sourceShapeId: -1 - i, x, y })),
+    add({ ...line, id: 'one', sourceShapeId: -8, fromShapeId: -1, toShapeId: -2, toConnectionSite: 3 }),
+  )
+  drawing.apply(add({ ...line, id: 'other', sourceShapeId: -9, fromShapeId: -3, toShapeId: -4, toConnectionSite: 2 }))
+  const [one, other] = ['one', 'other'].map((id) => (lineOf(drawing.page, id) as VsdxConnector).path)
+  expect(one).toBe('M 200 230 L 250 230 L 250 350 L 300 350')
+  expect(other).toBe('M 200 470 L 258 470 L 258 246 L 350 246 L 350 140')
+})
+
 test('where one line turns, no other one turns as well, nor does it run on the edge of a shape', () => {
   const place = (x: number, y: number, width = 1) =>
     `PinX=${x} PinY=${y} Width=${width} Height=0.5 LocPinX=${width / 2} LocPinY=0.25 FillForegnd=#ffffff`

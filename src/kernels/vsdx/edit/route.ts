@@ -581,6 +581,8 @@ function withPieceAt(
 const NEAR_LINE = 6
 const BESIDE_LINE = 8
 const FARTHEST_BESIDE = 3 * BESIDE_LINE
+/** Where one turns off and, so near to it, the other begins on about the same level, they look like one line. */
+const [NEAR_END, NEAR_LEVEL] = [4 * BESIDE_LINE, 2 * BESIDE_LINE]
 
 function extentOf(corners: readonly Point[]) {
   const [xs, ys] = [corners.map(({ x }) => x), corners.map(({ y }) => y)]
@@ -623,7 +625,8 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
     if (corners.length > 1 && !isNear(corners[0]!, start) && !isNear(corners.at(-1)!, end)) strangers.push(other)
   }
   if (!strangers.length) return route
-  const isFree = (piece: readonly [Point, Point]) => {
+  const isFree = (piece: readonly [Point, Point], ends: readonly [number, number] = [NEAR_END, NEAR_LEVEL]) => {
+    const [nearEnd, nearLevel] = ends
     const [across, along] = isLevel(piece) ? (['y', 'x'] as const) : (['x', 'y'] as const)
     const [from, to] = [Math.min(piece[0][along], piece[1][along]), Math.max(piece[0][along], piece[1][along])]
     return !strangers.some((other) => {
@@ -632,8 +635,7 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
         const a = corners[i]!
         const isBeside = Math.max(Math.abs(a[across] - piece[0][across]), Math.abs(b[across] - piece[0][across]))
         const length = Math.min(to, Math.max(a[along], b[along])) - Math.max(from, Math.min(a[along], b[along]))
-        // Where one ends and the other begins, they look like one line.
-        return isBeside < NEAR_LINE && length > -NEAR_LINE
+        return length > 0 ? isBeside < NEAR_LINE : isBeside < nearLevel && length > -nearEnd
       })
       return isShared && isSettled(other)
     })
@@ -645,9 +647,11 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
     const place = piece[0][isLevel(piece) ? 'y' : 'x']
     const places = [1, -1, 2, -2, 3, -3].map((step) => place + step * BESIDE_LINE)
     /** With the pieces before and after it, which became longer or shorter, apart from others as well. */
-    const freed = (...pieces: readonly number[]) =>
-      withPieceAt(points, i, places, kept, (next) => pieces.every((at) => isFree([next[at]!, next[at + 1]!])))
-    points = freed(i, i - 1, i + 1) ?? freed(i) ?? points
+    const freed = (pieces: readonly number[], ends?: readonly [number, number]) =>
+      withPieceAt(points, i, places, kept, (next) => pieces.every((at) => isFree([next[at]!, next[at + 1]!], ends)))
+    const all = [i, i - 1, i + 1]
+    const close = [NEAR_LINE, NEAR_LINE] as const
+    points = freed(all) ?? freed(all, close) ?? freed([i], close) ?? points
   }
   return points
 }
