@@ -68,6 +68,20 @@ test('outlines and the way of lines stay in the file', () => {
   expect(connector).toMatchObject({ rotation: 90, shapeAdjustments: [{ name: 'adj1', value: 26_667 }] })
 })
 
+test('lines that end beside the middle of a side hold on to that side in the file', () => {
+  const deck = Deck.create()
+  deck.run(...pastedDrawing(drawing(from, to, { ...line, y: 60 }), slideId, size))
+  expect(deck.saved().model.slides[1]!.elements.at(-1)).toMatchObject({
+    connector: { start: { side: 'left' }, end: { side: 'right' } },
+  })
+  // From the middle of one shape to the middle of the other.
+  const [x, width] = [to.x + to.width / 2, from.x - to.x]
+  deck.run(...pastedDrawing(drawing(from, to, { ...line, x, width }), slideId, size))
+  expect(deck.saved().model.slides[1]!.elements.at(-1)).toMatchObject({
+    connector: { start: { side: 'left' }, end: { side: 'right' } },
+  })
+})
+
 test('a drawing that is larger than the slide comes to its middle', () => {
   const [action] = pastedDrawing(drawing({ ...from, x: 2000, y: 1000 }), slideId, size)
   expect(action).toMatchObject({ offsetX: 430 - 2000, offsetY: 245 - 1000 })

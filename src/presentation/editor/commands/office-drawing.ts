@@ -442,13 +442,19 @@ function connectorEnd(
   target: PptxElement | undefined,
   site: number | undefined,
   next: { readonly x: number; readonly y: number } | undefined,
+  other: { readonly x: number; readonly y: number },
 ): PptxConnectorEnd {
   const [dx, dy] = next ? [next.x - at.x, next.y - at.y] : [0, 0]
   const towards = Math.abs(dx) > Math.abs(dy) ? (dx > 0 ? 'right' : 'left') : dy > 0 ? 'bottom' : 'top'
   const side = next ? towards : undefined
   if (!target) return defined({ ...at, side })
-  const glued = gluedEnd(target, site ?? nearestSite(target, at))
-  return Math.hypot(glued.x - at.x, glued.y - at.y) < 1 ? glued : defined({ ...at, elementId: target.id, side })
+  // From the middle of a shape a line leaves on the side of its other end.
+  const { x, y, width, height } = target
+  const isInMiddle = Math.abs(at.x - x - width / 2) < width / 4 && Math.abs(at.y - y - height / 2) < height / 4
+  const glued = gluedEnd(target, site ?? nearestSite(target, isInMiddle ? other : at))
+  const isThere = Math.hypot(glued.x - at.x, glued.y - at.y) < 1
+  // Other programs draw the line to the side that the file names.
+  return isThere ? glued : defined({ ...at, elementId: target.id, side, site: glued.site })
 }
 
 function connectorOf(drawn: DrawingElement, common: object, shapes: ReadonlyMap<string, PptxElement>): PptxElement {
@@ -459,8 +465,8 @@ function connectorOf(drawn: DrawingElement, common: object, shapes: ReadonlyMap<
   ]
   const targetOf = (id: string | undefined) => (id === undefined ? undefined : shapes.get(id))
   const [first, last] = connectorType === 'straight' ? [] : [routePoints[0], routePoints.at(-1)]
-  const from = connectorEnd(start, targetOf(drawn.fromElementId), drawn.fromConnectionSite, first)
-  const to = connectorEnd(end, targetOf(drawn.toElementId), drawn.toConnectionSite, last)
+  const from = connectorEnd(start, targetOf(drawn.fromElementId), drawn.fromConnectionSite, first, end)
+  const to = connectorEnd(end, targetOf(drawn.toElementId), drawn.toConnectionSite, last, start)
   const line = {
     ...common,
     type: 'shape',
