@@ -76,7 +76,7 @@ test('lines that end beside the middle of a side hold on to that side in the fil
   })
   // From the middle of one shape to the middle of the other.
   const [x, width] = [to.x + to.width / 2, from.x - to.x]
-  deck.run(...pastedDrawing(drawing(from, to, { ...line, x, width }), slideId, size))
+  deck.run(...pastedDrawing(drawing(from, to, { ...line, x, width, fromConnectionSite: 0 }), slideId, size))
   expect(deck.saved().model.slides[1]!.elements.at(-1)).toMatchObject({
     connector: { start: { side: 'left' }, end: { side: 'right' } },
   })

@@ -451,10 +451,11 @@ function connectorEnd(
   // From the middle of a shape a line leaves on the side of its other end.
   const { x, y, width, height } = target
   const isInMiddle = Math.abs(at.x - x - width / 2) < width / 4 && Math.abs(at.y - y - height / 2) < height / 4
-  const glued = gluedEnd(target, site ?? nearestSite(target, isInMiddle ? other : at))
+  const nearest = gluedEnd(target, nearestSite(target, isInMiddle ? other : at))
+  const glued = site === undefined ? nearest : gluedEnd(target, site)
   const isThere = Math.hypot(glued.x - at.x, glued.y - at.y) < 1
   // Other programs draw the line to the side that the file names.
-  return isThere ? glued : defined({ ...at, elementId: target.id, side, site: glued.site })
+  return isThere ? glued : defined({ ...at, elementId: target.id, side, site: nearest.site })
 }
 
 function connectorOf(drawn: DrawingElement, common: object, shapes: ReadonlyMap<string, PptxElement>): PptxElement {
