@@ -164,6 +164,7 @@ interface Change<Intent> extends LocalChange<ReplayTransaction<Intent>> {
 const ASSET_PROTOCOL = 2
 /** As many edits travel together, and as much text: more would keep the others' pages busy. */
 const [MOST_JOINED, LONGEST_JOINED] = [200, 100_000]
+const MOST_ASKED = 20
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
@@ -507,7 +508,10 @@ export class CoauthoringClient<Intent extends object, Result> {
         this.rollBack([change], { status: 'rejected', reason: 'contested', holder, scopes })
         return this.submitReady()
       }
-      if (decision.state === 'acquire') void this.acquire(change, decision.scopes)
+      if (decision.state === 'acquire') {
+        void this.acquire(change, decision.scopes)
+        this.askAhead(change)
+      }
       if (decision.state !== 'held') return
       // Until the document has all that was done before the lease, the edit may stand on something old.
       if (this.shared.hasGap || this.revision < this.leases.headRevision) return
@@ -555,6 +559,20 @@ export class CoauthoringClient<Intent extends object, Result> {
       settle: (outcome) => parts.forEach((part) => part.settle(outcome)),
     }
     return this.shared.join(parts, joined) ? joined : first
+  }
+
+  /** Edits of other parts, such as cells that are filled one after another, needn't wait for one answer each. */
+  private askAhead(first: Change<Intent>): void {
+    const { local } = this.shared
+    const index = local.indexOf(first)
+    const asked = [...first.scopes]
+    for (const next of local.slice(index + 1, index + MOST_ASKED)) {
+      const { scopes } = next
+      if (next.wasSent || !scopes.every(this.isHeldBriefly) || scopesOverlap(scopes, asked)) return
+      asked.push(...scopes)
+      const decision = this.leases.table.arbitrate(scopes)
+      if (decision.state === 'acquire') void this.acquire(next, decision.scopes)
+    }
   }
 
   private async acquire(change: Change<Intent>, scopes: readonly string[]): Promise<void> {

@@ -254,6 +254,24 @@ test.each([['no list'], [[null]], [[{ type: 'cell.set' }]]])(
   },
 )
 
+test('cells that are filled one after another don’t each wait for a lease of their own', async () => {
+  const service = new TestService({ format: 'xlsx', random: () => 0 })
+  const adapter = service.join('ann', { baseRevision: 0 }) as Adapter
+  const asked: number[] = []
+  const acquire: typeof adapter.leases.acquire = (request) => {
+    asked.push(service.revision)
+    return adapter.leases.acquire(request)
+  }
+  const { session, client } = join(service, 'ann', {}, { ...adapter, leases: { ...adapter.leases, acquire } })
+  const sheet = session.getSnapshot().workbook.worksheets[0]!.id
+  for (const address of ['A1', 'A2', 'A3', 'A4', 'A5']) {
+    void client.edit([{ type: 'cell.set', sheet, address, cell: { value: address } }])
+  }
+  await service.settle({ client })
+  // The first one was asked for before there were others.
+  expect([service.revision, asked.filter((revision) => revision <= 1).length]).toEqual([5, 5])
+})
+
 test('a row can be inserted while others change one cell after another over a slow line', async () => {
   const service = new TestService({ format: 'xlsx' })
   const wait = () => new Promise((resolve) => setTimeout(resolve, 100))
