@@ -176,6 +176,11 @@ it.each<[string, (blocks: readonly WordBlock[]) => readonly WordBlock[], (source
     (source) => source.replace('deep\n', 'deep\n    * new\n'),
   ],
   [
+    'an item above a deeper one',
+    (blocks) => blocks.toSpliced(5, 0, item('new', 'new', 'bullet', 1)),
+    (source) => source.replace('    * deep', '    * new\n    * deep'),
+  ],
+  [
     'a counted item',
     (blocks) => [...blocks.slice(0, 7), item('new', 'new', 'decimal'), { ...blocks[7]! }],
     (source) => source.replace('three\n4) four', 'three\n4) new\n5) four'),

@@ -45,6 +45,16 @@ const isListText = (block: WordBlock) => block.type === 'paragraph' && block.sou
 /** On the lines after the first: blanks as wide as the marks of lists; those of quotes go on. */
 const continued = (prefix: string) => prefix.replaceAll(/[^>\s]/g, ' ')
 
+function markOf(item: ParagraphBlock, prefix: string): ItemMark | undefined {
+  const mark = markPattern.exec(prefix)
+  if (!mark) return undefined
+  return { type: listTypeOf(item), indent: prefix.slice(0, mark.index), mark: mark[1]!, room: mark[2] || ' ' }
+}
+
+/** How far an indent reaches, with tab stops at every fourth column. */
+const widthOf = (indent: string): number =>
+  Array.from(indent).reduce((width, sign) => width + (sign === '\t' ? 4 - (width % 4) : 1), 0)
+
 /**
  * The source of a document that is edited as a Word document. Only blocks that say something else than before are
  * written anew, so that nobody's way of writing is lost where nothing was changed.
@@ -151,7 +161,7 @@ export class WrittenMarkdown {
         written.push({ block, gap: isNext ? known.gap : this.gapBetween(previous, block, gaps, !own.text), ...own })
       } else {
         const gaps = known ? old.slice(last + 1, index + 1).map(({ gap }) => gap) : []
-        written.push(this.newEntry(block, previous, written, first, gaps))
+        written.push(this.newEntry(block, previous, written, first, end, gaps))
       }
       isAdjacent = !!own
       if (known) last = index
@@ -164,6 +174,7 @@ export class WrittenMarkdown {
     previous: Entry | undefined,
     written: readonly Entry[],
     first: number,
+    end: number,
     gaps: readonly string[],
   ): Entry {
     const says = blockToMarkdown(block, this.linkNames)
@@ -171,7 +182,7 @@ export class WrittenMarkdown {
     if (isBlank && !gaps.some(heldIn)) return { block, gap: '', text: '', prefix: '' }
     const goesOn = previous && ((isListText(block) && !!previous.prefix) || (isQuote(block) && isQuote(previous.block)))
     const prefix = isListItem(block)
-      ? this.newItemPrefix(block, written, first)
+      ? this.newItemPrefix(block, written, first, end)
       : goesOn
         ? continued(previous.prefix)
         : isQuote(block)
@@ -225,22 +236,36 @@ export class WrittenMarkdown {
         return undefined
       }
       if (levelOf(block) < level) return undefined
-      const mark = levelOf(block) === level ? markPattern.exec(prefix) : null
-      if (mark)
-        return { type: listTypeOf(block), indent: prefix.slice(0, mark.index), mark: mark[1]!, room: mark[2] || ' ' }
+      const mark = levelOf(block) === level ? markOf(block, prefix) : undefined
+      if (mark) return mark
     }
     return undefined
   }
 
-  private newItemPrefix(block: ParagraphBlock, written: readonly Entry[], first: number): string {
+  /** The mark of the next item on that level of the same list, from an entry on. */
+  private nextItem(end: number, level: number): ItemMark | undefined {
+    for (let index = end; index < this.entries.length; index++) {
+      const { block, prefix } = this.entries[index]!
+      if (isListText(block)) continue
+      if (!isListItem(block) || levelOf(block) < level) return undefined
+      if (levelOf(block) === level) return markOf(block, prefix)
+    }
+    return undefined
+  }
+
+  private newItemPrefix(block: ParagraphBlock, written: readonly Entry[], first: number, end: number): string {
     const [type, level] = [listTypeOf(block), levelOf(block)]
-    const sibling = this.lastItem(written, first, level)
+    const above = this.lastItem(written, first, level)
     const parent = level ? this.lastItem(written, first, level - 1) : undefined
-    const outer = sibling?.indent ?? (parent ? parent.indent + parent.mark + parent.room : '')
-    if (sibling?.type !== type) return `${continued(outer)}${type === 'bullet' ? '-' : '1.'} `
+    const inner = parent ? continued(parent.indent + parent.mark + parent.room) : ''
+    // Indented less than the item below, it would take that one in.
+    const below = parent && !above ? this.nextItem(end, level) : undefined
+    const sibling = above ?? (below && widthOf(below.indent) >= widthOf(inner) ? below : undefined)
+    const outer = continued(sibling?.indent ?? inner)
+    if (sibling?.type !== type) return `${outer}${type === 'bullet' ? '-' : '1.'} `
     const mark =
-      type === 'decimal' ? String(Number.parseInt(sibling.mark, 10) + 1) + sibling.mark.slice(-1) : sibling.mark
-    return continued(outer) + mark + sibling.room
+      type === 'decimal' && above ? String(Number.parseInt(above.mark, 10) + 1) + above.mark.slice(-1) : sibling.mark
+    return outer + mark + sibling.room
   }
 
   /** Between two blocks that didn't stand side by side. What the gaps in the source held stays. */
