@@ -157,6 +157,24 @@ test('tracks rows and columns, and takes them out or leaves them when they are d
   expect(shown(kernel)).toEqual(['a1 b1 c1', 'a3 b3 c3', 'x y z'])
 })
 
+/** Refused, the change leaves the table as it was before, and accepted as it is left; so does the saved one. */
+function expectOneChange(kernel: WordKernel, file: Uint8Array, before: readonly string[], left: readonly string[]) {
+  for (const [type, expected] of [
+    ['revision.reject', before],
+    ['revision.accept', left],
+  ] as const) {
+    const again = new WordKernel()
+    again.open(file)
+    for (const one of [kernel, again]) {
+      expect(one.document.revisions).toHaveLength(1)
+      run(one, { type, revisionIds: [one.document.revisions[0]!.id] })
+      expect(shown(one)).toEqual(expected)
+      expect(one.document.revisions).toEqual([])
+    }
+    kernel.operations.navigate!({ undo: true, count: 1, projection: true, projectionDelta: true })
+  }
+}
+
 test.each<[what: string, command: MakeCommand, left: readonly string[]]>([
   [
     'row',
@@ -178,20 +196,27 @@ test.each<[what: string, command: MakeCommand, left: readonly string[]]>([
   run(kernel, command(kernel, tableOf(kernel).id), track)
   const file = kernel.save()
   expect(new OpenXmlPackage(file).load('word/document.xml')).toMatch(/<w:delText[^>]*>b2</)
-  for (const [type, expected] of [
-    ['revision.reject', before],
-    ['revision.accept', left],
-  ] as const) {
-    const again = new WordKernel()
-    again.open(file)
-    for (const one of [kernel, again]) {
-      expect(one.document.revisions).toHaveLength(1)
-      run(one, { type, revisionIds: [one.document.revisions[0]!.id] })
-      expect(shown(one)).toEqual(expected)
-      expect(one.document.revisions).toEqual([])
-    }
-    kernel.operations.navigate!({ undo: true, count: 1, projection: true, projectionDelta: true })
-  }
+  expectOneChange(kernel, file, before, left)
+})
+
+test.each<[what: string, command: MakeCommand, left: readonly string[]]>([
+  [
+    'row',
+    (_, tableId) => ({ type: 'table.row.insert', tableId, values: [['x', 'y', 'z']] }),
+    ['a1 b1 c1', 'a2 b2 c2', 'a3 b3 c3', 'x y z'],
+  ],
+  [
+    'column',
+    (_, tableId) => ({ type: 'table.column.insert', tableId, values: [['x'], ['y'], ['z']] }),
+    ['a1 b1 c1 x', 'a2 b2 c2 y', 'a3 b3 c3 z'],
+  ],
+])('the text of a new %s is marked, too, and one change with it, also after saving', (_, command, left) => {
+  const kernel = open()
+  const before = shown(kernel)
+  run(kernel, command(kernel, tableOf(kernel).id), { intents: [{ tracked: true }] })
+  const file = kernel.save()
+  expect(new OpenXmlPackage(file).load('word/document.xml')).toMatch(/<w:ins [^>]*><w:r>(?:(?!<\/w:ins>).)*>x</)
+  expectOneChange(kernel, file, before, left)
 })
 
 test('goes with its last row or column, and a paragraph stays', () => {

@@ -135,7 +135,10 @@ function insertRows(edit: DocumentEdit, command: DocxCommand<'table.row.insert'>
     }
   })
   const used = rows.map(() => 0)
-  draft.insertRows(at, rows, model, ({ cell }, row) => cellLike(edit, cell, values[row]?.[used[row]!++] ?? ''))
+  draft.insertRows(at, rows, model, ({ cell }, row) => {
+    const made = cellLike(edit, cell, values[row]?.[used[row]!++] ?? '')
+    return revision ? edit.withInsertedText(made) : made
+  })
   close(edit, tableId, draft, revision)
   const first = draft.places.find((place) => place.row === at)?.cell.blocks[0]
   if (first) edit.select(first.id, 0)
@@ -183,10 +186,10 @@ function insertColumns(edit: DocumentEdit, command: DocxCommand<'table.column.in
   const at = columnIndex ?? (afterColumn === undefined ? draft.columnCount : afterColumn + 1)
   if (!Number.isInteger(at) || at < 0 || at > draft.columnCount) notFound('Column', at)
   const revision = edit.isTracked ? tableChange(edit, 'insert', tableId) : undefined
-  draft.insertColumns(at, count, ({ cell, row }, index) => ({
-    ...cellLike(edit, cell, values[row]?.[index] ?? ''),
-    ...(revision && { revision }),
-  }))
+  draft.insertColumns(at, count, ({ cell, row }, index) => {
+    const made = cellLike(edit, cell, values[row]?.[index] ?? '')
+    return revision ? { ...edit.withInsertedText(made), revision } : made
+  })
   close(edit, tableId, draft, revision)
   const first = draft.places.find((place) => place.column === at)?.cell.blocks[0]
   if (first) edit.select(first.id, 0)

@@ -573,9 +573,26 @@ export class DocumentEdit {
       const id = this.revisionId('insert', { table: { tableId: block.id } })
       return {
         ...block,
-        rows: block.rows.map((row) => ({ ...row, revision: { id, type: 'insert' as const, author, date } })),
+        rows: block.rows.map((row) => ({
+          ...row,
+          revision: { id, type: 'insert' as const, author, date },
+          cells: row.cells.map((cell) => this.withInsertedText(cell)),
+        })),
       }
     })
+  }
+
+  /** A cell of a new row or column, with its text marked, too: some programs know the insertion only by that. */
+  withInsertedText(cell: TableCell): TableCell {
+    const blocks = cell.blocks.map((block): WordBlock => {
+      if (block.type === 'table') {
+        const rows = block.rows.map((row) => ({ ...row, cells: row.cells.map((one) => this.withInsertedText(one)) }))
+        return { ...block, rows }
+      }
+      if (block.type !== 'paragraph' || isEmptyInlines(block.children)) return block
+      return { ...block, children: [revisionNode(this.changeAuthor, 'insert', block.children)] }
+    })
+    return { ...cell, blocks }
   }
 
   /** Removes blocks, or marks them as deleted. */
