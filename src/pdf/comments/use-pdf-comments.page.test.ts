@@ -78,7 +78,7 @@ test('a new comment stands in the margin until somebody selects what it is about
   const scope = effectScope()
   const comments = scope.run(() => usePdfComments(ports as PdfCommentsPorts))!
   await comments.newComment()
-  expect(comments.anchor.value).toMatchObject({ pageNumber: 2, quote: '', rect: { x: 0.95, y: 0.525 } })
+  expect(comments.anchor.value).toMatchObject({ pageNumber: 2, quote: '', rect: { x: 0.965, y: 0.525 } })
   const bbox = { x: 0.2, y: 0.6, width: 0.3, height: 0.02 }
   selection = { pageNumber: 2, text: 'Those words', bbox, rects: [bbox] }
   await comments.newComment()

@@ -125,11 +125,11 @@ export function usePdfComments(ports: PdfCommentsPorts) {
     if (!pageNumber || !bbox?.width || !bbox.height || !text?.trim()) return undefined
     return { pageNumber, rect: bbox, ...(rects && { rects }), quote: text.slice(0, longestQuote) }
   }
-  /** Where somebody has clicked, or in the margin, so that the sign covers no words. */
+  /** Where somebody has clicked, or in the margin, also one of 1 cm, so that the sign covers no words. */
   function clickedPlace(): PdfCommentAnchor {
     if (lastPoint?.pageNumber === ports.page()) return lastPoint
     const y = clamp(ports.top() + pointSize, 0, 1 - pointSize)
-    return { pageNumber: ports.page(), rect: { x: 0.95, y, width: pointSize, height: pointSize }, quote: '' }
+    return { pageNumber: ports.page(), rect: { x: 0.965, y, width: pointSize, height: pointSize }, quote: '' }
   }
 
   async function newComment(): Promise<void> {
