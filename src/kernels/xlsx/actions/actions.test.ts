@@ -1118,6 +1118,18 @@ describe('what stands for many cells', () => {
     expect([valuesOf(workbook), valuesOf(workbook, 1)]).toMatchObject([{ B1: 5 }, { B1: 5 }])
   })
 
+  test('a formula that fills several cells is moved by its own', () => {
+    const workbook = workbookOf({ A1: 3, A2: 1, C1: '=SORT(A1:A2)', E1: '=C1', E2: '=SUM(C1:C2)' }, { Other: {} })
+    const move = { type: 'range.move', sourceSheet: sheet, sourceRange: 'C1', targetAddress: 'C2' } as const
+    change(workbook, { ...move, targetSheet: sheet })
+    expect(valuesOf(workbook)).toEqual({ A1: 3, A2: 1, C2: 1, C3: 3, E1: 1, E2: 1 })
+    workbook.undo()
+    expect(valuesOf(workbook)).toEqual({ A1: 3, A2: 1, C1: 1, C2: 3, E1: 1, E2: 4 })
+    change(workbook, { ...move, targetSheet: 'Other' })
+    expect(valuesOf(workbook, 1)).toEqual({ C2: 1, C3: 3 })
+    expect(() => change(workbook, { ...move, sourceSheet: 'Other', sourceRange: 'C3', targetSheet: sheet })).toThrow()
+  })
+
   test('rules go along with copies and filled cells, also to other sheets', () => {
     const workbook = workbookOf(rows, { Other: {} })
     change(workbook, { type: 'conditionalFormatting.add', sheet, ranges: ['B4:E17'], rule })

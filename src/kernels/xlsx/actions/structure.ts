@@ -20,6 +20,7 @@ import {
 } from '../store'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize, cellOf } from './context'
 import { closedUp, type Interval, intervalsOf, spreadOut } from '../intervals'
+import { release } from '../formula'
 import { cellName, parseArea } from '../package/references'
 import { moved } from './copy'
 import { inheritRules, inheritRulesFromBelow, takeRules } from './rules'
@@ -704,10 +705,21 @@ function* moveCells(
   if (target.bottom > LAST_ROW || target.right > LAST_COLUMN) throw new Error('The cells don’t fit on the sheet')
   if (sourceKey === targetKey && row === source.top && column === source.left) return
   const sheet = workbook.sheet(sourceKey)!
-  for (const one of [...sheet.merges, ...sheet.arrays.values()]) {
-    if (intersection(one, source) && !encloses(source, one)) throw new Error('This would cut merged cells or an array')
+  const cut = [...sheet.arrays].filter(([, array]) => intersection(array, source) && !encloses(source, array))
+  const isLeading = ({ dynamic, top, left }: ArrayArea) => dynamic && contains(source, top, left)
+  const isMergeCut = sheet.merges.some((merge) => intersection(merge, source) && !encloses(source, merge))
+  if (isMergeCut || !cut.every(([, array]) => isLeading(array))) {
+    throw new Error('This would cut merged cells or an array')
   }
   workbook.keep()
+  // Formulas that fill as many cells as they need do so again where they go.
+  for (const [number, array] of cut) {
+    const own = workbook.edit(sourceKey)
+    release(own, number, array)
+    own.arrays = new Map([...own.arrays].filter(([other]) => other !== number))
+    workbook.dirty.addArea(sourceKey, array)
+  }
+  if (cut.length) workbook.keep()
   const from = workbook.sheet(sourceKey)!
   const emptied = workbook.edit(sourceKey)
   const arrays = [...from.arrays].filter(([, array]) => encloses(source, array))

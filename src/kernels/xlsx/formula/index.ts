@@ -3,6 +3,7 @@ import { FUNCTIONS } from './functions'
 
 export { createFormulaEngine } from './engine'
 export { changedArea } from './adjust'
+export { release } from './calculation/spill'
 
 /** All functions that formulas may use. */
 export function functionNames(): string[] {

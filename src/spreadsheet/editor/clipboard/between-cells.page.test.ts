@@ -87,7 +87,10 @@ test('links show what was copied', async () => {
   session.undo()
 })
 
-test('cells are pulled to another place by their outline, and what refers to them follows', async () => {
+test.each([
+  ['pulled to another place by their outline, and what refers to them follows', false, [null, 3, '=C2*2']],
+  ['copied when Ctrl is held from the beginning', true, [3, 3, '=A3*2']],
+])('cells are %s', async (_, ctrlKey, after) => {
   await select('A3')
   const edge = await vi.waitFor(() => wrapper.get('.qrn-kit-xlsx-selection-edge.is-bottom').element)
   const { left, top } = edge.getBoundingClientRect()
@@ -96,11 +99,11 @@ test('cells are pulled to another place by their outline, and what refers to the
   )
   const to = { left: column!.left, top: row!.top }
   const press = (type: string, clientX: number, clientY: number) =>
-    new PointerEvent(type, { pointerId: 1, button: 0, bubbles: true, cancelable: true, clientX, clientY })
+    new PointerEvent(type, { pointerId: 1, button: 0, bubbles: true, cancelable: true, ctrlKey, clientX, clientY })
   edge.dispatchEvent(press('pointerdown', left + 8, top + 1))
   window.dispatchEvent(press('pointermove', to.left + 8, to.top + 8))
   window.dispatchEvent(press('pointerup', to.left + 8, to.top + 8))
-  await expect.poll(() => contents('A3', 'C2', 'B3')).toEqual([null, 3, '=C2*2'])
+  await expect.poll(() => contents('A3', 'C2', 'B3')).toEqual(after)
   session.undo()
 })
 

@@ -72,8 +72,10 @@ export function useBlockDrag(workbook: WorkbookBinding, view: GridView, selectio
   const drag: BlockDrag = {
     preview,
     start(event) {
-      const isExtending = event.shiftKey || event.ctrlKey || event.metaKey
-      if (!workbook.isEditable.value || event.button !== 0 || isExtending || ports.isBusy()) return
+      const isAdding = event.ctrlKey || event.metaKey
+      if (!workbook.isEditable.value || event.button !== 0 || event.shiftKey || ports.isBusy()) return
+      // Of several areas none is copied alone.
+      if (isAdding && selection.ranges.value.length > 1) return
       event.preventDefault()
       event.stopPropagation()
       const source = selection.range.value
@@ -96,7 +98,9 @@ export function useBlockDrag(workbook: WorkbookBinding, view: GridView, selectio
         },
         end(up) {
           const { value: target } = preview
-          if (!hasMoved) selection.moveTo(pressed)
+          if (!hasMoved && isAdding) {
+            selection.selectRanges([...selection.addresses.value, formatCellAddress(pressed)], pressed)
+          } else if (!hasMoved) selection.moveTo(pressed)
           else if (target && formatCellAddress(target.start) !== formatCellAddress(source.start)) {
             void drop(source, target, up.ctrlKey || up.metaKey)
           }
