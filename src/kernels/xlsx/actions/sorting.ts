@@ -1,4 +1,5 @@
 import type { Steps } from '@/kernels/frame'
+import { columnName } from '../package/references'
 import { type Area, arrangeRows, CellError, EMPTIED, intersection, type Scalar, type Sheet } from '../store'
 import { withSortedRows } from '../cell-moves'
 import { followRows } from './automatic-heights'
@@ -6,11 +7,12 @@ import { type ActionContext, type ActionHandlers, areaOf, columnOf } from './con
 import { changeCells } from './structure'
 
 export const sortingHandlers: ActionHandlers = {
-  *'range.sort'({ sheet: reference, range, keys, hasHeader = false, matchCase = false }, context) {
+  *'range.sort'({ sheet: reference, range, keys, hasHeader = false, matchCase = false, keepsRecords }, context) {
     yield* context.calculateInSteps()
     const sheet = context.sheet(reference)
     const area = bodyOf(sheet, areaOf(range), hasHeader)
     refuseSolid(sheet, area)
+    if (keepsRecords) refuseTorn(sheet, area)
     const rows = visibleRows(context, sheet, area)
     const collator = new Intl.Collator(context.workbook.content.locale.locale, {
       sensitivity: matchCase ? 'variant' : 'accent',
@@ -29,11 +31,15 @@ export const sortingHandlers: ActionHandlers = {
     return yield* moveRows(context, reference, area, rows, (index) => rows[order[index]!]!)
   },
 
-  *'range.removeDuplicates'({ sheet: reference, range, columns, hasHeader = false, matchCase = false }, context) {
+  *'range.removeDuplicates'(
+    { sheet: reference, range, columns, hasHeader = false, matchCase = false, keepsRecords },
+    context,
+  ) {
     yield* context.calculateInSteps()
     const sheet = context.sheet(reference)
     const area = bodyOf(sheet, areaOf(range), hasHeader)
     refuseSolid(sheet, area)
+    if (keepsRecords) refuseTorn(sheet, area)
     const rows = Int32Array.from({ length: area.bottom - area.top + 1 }, (_, offset) => area.top + offset)
     const { duplicates } = yield* findDuplicates(sheet, area, columns, matchCase)
     const removed = new Set(duplicates)
@@ -101,6 +107,16 @@ function refuseSolid(sheet: Sheet, area: Area): void {
     throw new Error('The range holds merged cells: separate them first')
   if ([...sheet.arrays.values()].some((array) => intersection(array, area)))
     throw new Error('You can’t change part of an array')
+}
+
+/** Tables whose rows would come apart, because the area has only some of their columns. */
+function refuseTorn(sheet: Sheet, area: Area): void {
+  const torn = sheet.tables.find(
+    ({ area: table }) => intersection(table, area) && (table.left < area.left || table.right > area.right),
+  )
+  if (!torn) return
+  const [first, last] = [columnName(torn.area.left), columnName(torn.area.right)]
+  throw new Error(`The rows of table ${torn.name} would come apart: its columns go from ${first} to ${last}`)
 }
 
 function visibleRows({ workbook }: ActionContext, sheet: Sheet, area: Area): Int32Array {

@@ -86,3 +86,17 @@ test('a new chart leaves the selected cell in sight, into which somebody may be 
   await run({ type: 'chart.create', sheet: 'Sheet1', range: 'A1:A2' })
   expect(session.view.getWorksheet('sheet-1')!.charts[0]!.anchor).toMatchObject({ row: 0, column: 5 })
 })
+
+test.each([
+  ['range.sort', { keys: [{ column: 0, direction: 'descending' }] }],
+  ['range.removeDuplicates', { columns: [0] }],
+])('%s doesn’t part the rows of a table that somebody has widened', async (type, options) => {
+  const { session, ai, run } = open()
+  await run({ type: 'table.create', sheet: 'Sheet1', range: 'A1:C4' }, set('A2', 1), set('A3', 1), set('A4', 2))
+  const change = (range: string) =>
+    ai.executeCommands([{ type, sheet: 'Sheet1', range, hasHeader: true, ...options }], {
+      baseRevision: session.getRevision(),
+    })
+  await expect(change('A1:B4')).rejects.toMatchObject({ message: expect.stringContaining('columns go from A to C') })
+  expect(await change('A1:C4')).toMatchObject({ noop: false })
+})

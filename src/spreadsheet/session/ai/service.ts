@@ -148,11 +148,15 @@ async function applyCommands(
     // People see what they type next.
     const { sheetId, range } = session.getSnapshot().selection
     const keepFree = formatCellAddress(parseRangeAddress(range).start)
-    const placed = actions.map((action) =>
-      action.type === 'chart.create' && session.view.getWorksheet(action.sheet)?.id === sheetId
+    const placed = actions.map((action) => {
+      // People may have added columns since the range was read.
+      if (action.type === 'range.sort' || action.type === 'range.removeDuplicates') {
+        return { ...action, keepsRecords: true }
+      }
+      return action.type === 'chart.create' && session.view.getWorksheet(action.sheet)?.id === sheetId
         ? { ...action, keepFree }
-        : action,
-    )
+        : action
+    })
     const typed = typedCell?.()
     if (typed && deletesCell(actions, typed, (name) => session.view.getWorksheet(name)?.id))
       throw personWritingConflict(plainError)

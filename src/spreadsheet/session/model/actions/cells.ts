@@ -1,4 +1,4 @@
-import { choice, flag, list, number, record, text } from '@/schema'
+import { choice, flag, internal, list, number, record, text } from '@/schema'
 import { define } from './definition'
 import { cell, hyperlink, textRun, validation } from './records'
 
@@ -7,6 +7,7 @@ export const address = text('A1-style address of one cell.')
 export const range = text('A1-style range such as A1:D20, or one cell.')
 export const ranges = list('A1-style ranges.', text('A1-style range.'), { minItems: 1 })
 const matchCase = flag('Whether text matching distinguishes uppercase from lowercase.')
+const keepsRecords = internal(flag('Whether a range that holds only some columns of a table is refused.'))
 const sourceSheet = text('Worksheet ID of the source cells.')
 const sourceRange = text('A1-style range of the source cells.')
 const targetSheet = text('Worksheet ID of the target cells.')
@@ -146,7 +147,7 @@ export const cellActions = [
         { minItems: 1 },
       ),
     },
-    { hasHeader: flag('Whether the first row is a header that stays.'), matchCase },
+    { hasHeader: flag('Whether the first row is a header that stays.'), matchCase, keepsRecords },
   ),
   define(
     'range.removeDuplicates',
@@ -157,7 +158,7 @@ export const cellActions = [
       range,
       columns: list('Zero-based column offsets to compare.', number('Column offset.', { minimum: 0 }), { minItems: 1 }),
     },
-    { hasHeader: flag('Whether the first row is a header that stays.'), matchCase },
+    { hasHeader: flag('Whether the first row is a header that stays.'), matchCase, keepsRecords },
   ),
   define(
     'workbook.replace',
