@@ -146,6 +146,17 @@ test('formats apply to the range only and leave pieces together when they are ta
   expect(kernel.document.blocks[0]).toEqual(before)
 })
 
+test('"not bold" is kept only where a style is bold, so that it never overrules a style chosen later', () => {
+  const styles = `<w:style w:type="paragraph" w:styleId="Loud"><w:name w:val="Loud"/><w:rPr><w:b/></w:rPr></w:style>`
+  const kernel = openDocument({
+    body: body('plain', '<w:p><w:pPr><w:pStyle w:val="Loud"/></w:pPr><w:r><w:t>loud</w:t></w:r></w:p>'),
+    styles,
+  })
+  run(kernel, { type: 'text.format', range: range(kernel, 0, 0, 1, 4), format: { bold: false } })
+  const formats = paragraphsOf(kernel.document).map(({ children }) => formatRuns(children)[0]!.format)
+  expect(formats).toEqual([{}, { bold: false }])
+})
+
 test.each<[name: string, tracked: boolean, from: number, to: number, text: string, expected: string]>([
   ['a bold word', false, 2, 5, 'thick', 'a *thick* end'],
   ['a part of it', false, 3, 5, 'it', 'a *fit* end'],

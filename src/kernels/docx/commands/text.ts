@@ -12,6 +12,9 @@ import {
   paragraphsOf,
   paragraphText,
   pastObjects,
+  type Patch,
+  resolveParagraphFormats,
+  resolveRunTextFormat,
   type RichInsertParagraph,
   type TextFormat,
   type TextRange,
@@ -120,7 +123,7 @@ function typeOver(edit: DocumentEdit, at: WordPosition, text: string, commentId?
 function formatRange(
   edit: DocumentEdit,
   range: TextRange,
-  change: (format: TextFormat, node?: InlineNode) => TextFormat,
+  change: (format: TextFormat, node: InlineNode | undefined, paragraph: ParagraphBlock) => TextFormat,
 ) {
   edit.checkRange(range)
   const { selection } = edit
@@ -129,17 +132,35 @@ function formatRange(
     edit.changeInlines(paragraph.id, from, to, (node) => {
       if (node.type !== 'text' && node.type !== 'tab' && !node.type.endsWith('Reference')) return node
       const before = formatOf(node) ?? {}
-      const format = change(before, node)
+      const format = change(before, node, paragraph)
       return isSameFormat(format, before) ? node : ({ ...node, format } as InlineNode)
     })
     const isWhole = from === 0 && to === inlineLength(paragraph.children)
     if (index === spans.length - 1 && !isWhole) continue
     const current = edit.paragraph(paragraph.id)
-    const mark = change(current.__paragraphMarkFormat ?? {})
+    const mark = change(current.__paragraphMarkFormat ?? {}, undefined, current)
     const { __paragraphMarkFormat: _, ...rest } = current
     edit.replace(Object.keys(mark).length > 0 ? { ...rest, __paragraphMarkFormat: mark } : rest)
   }
   edit.selection = selection
+}
+
+/**
+ * A change without what it switches off where no style switches it on: kept as "off", it would overrule a style chosen
+ * later. In tables their own style may be what switches it on.
+ */
+function withoutIdleSwitches(
+  edit: DocumentEdit,
+  change: Patch<TextFormat>,
+  { characterStyleId }: TextFormat,
+  paragraph: ParagraphBlock,
+): Patch<TextFormat> {
+  const off = (['bold', 'italic', 'strikethrough'] as const).filter((name) => change[name] === false)
+  if (off.length === 0 || !edit.blocks.isTopLevel(paragraph.id)) return change
+  const styles = edit.get('styles')
+  const { textFormat } = resolveParagraphFormats(styles, paragraph)
+  const styled = resolveRunTextFormat(styles, { characterStyleId }, textFormat)
+  return { ...change, ...Object.fromEntries(off.filter((name) => !styled[name]).map((name) => [name, null])) }
 }
 
 const withoutObjects = (text: string) => text.replaceAll(OBJECT_CHARACTER, '')
@@ -232,7 +253,9 @@ export const textCommands = {
   },
 
   'text.format'(edit, { range, format }) {
-    formatRange(edit, range, (before) => patchTextFormat(before, format))
+    formatRange(edit, range, (before, _, paragraph) =>
+      patchTextFormat(before, withoutIdleSwitches(edit, format, before, paragraph)),
+    )
   },
 
   'text.clearFormatting'(edit, { range }) {
