@@ -216,6 +216,20 @@ test('a lasso may begin beside the sheet, and a click there ends the selection',
   await tools.waitFor({ state: 'detached' })
 })
 
+test('ink may begin beside the sheet, and what stays there isn’t kept', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  await takeMarker(page)
+  await page.getByRole('button', { name: 'Add page' }).click()
+  await page.getByRole('menuitem', { name: 'Add sheet' }).click()
+  await page.getByText('2 of 2').waitFor()
+  const { width } = (await page.locator('.vorn-notes__viewport').boundingBox())!
+  await drag(page, [6, 200], [width / 2 + 30, 200])
+  await expect.poll(() => inkAt(page, width / 2, 200)).toBe(true)
+  await drag(page, [6, 200], [6, 300])
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(() => inkAt(page, width / 2, 200)).toBe(false)
+})
+
 test('another page begins at its top, as near as the last one', async ({ openPage }) => {
   const page = await openPage({ locale: 'en' })
   await page.getByRole('button', { name: 'Handwritten notes' }).click()

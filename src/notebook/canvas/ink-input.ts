@@ -17,6 +17,7 @@ import {
   type Point,
   pointInRect,
   pointsBounds,
+  rectsIntersect,
   shapeStrokePoints,
   snapSelectionMove,
   snapToGrid,
@@ -464,7 +465,10 @@ export class InkInput {
     } else {
       // A click with a shape's tool draws none.
       const hasSize = !isShape(kind) || Math.hypot(last.x - origin.x, last.y - origin.y) > 2 / zoom
-      if (hasSize) emit('add', this.liveStroke(gesture)!)
+      const stroke = this.liveStroke(gesture)!
+      const { width, height } = page
+      const isOnPaper = isInfiniteBoard(page) || rectsIntersect(elementBounds(stroke), { x: 0, y: 0, width, height })
+      if (hasSize && isOnPaper) emit('add', stroke)
     }
   }
 
