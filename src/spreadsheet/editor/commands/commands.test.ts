@@ -253,6 +253,18 @@ test.each([
 })
 
 test.each([
+  ['C5', 'A3:C6'],
+  ['C1:C100', 'A3:C6'],
+  ['A1', 'A1:C6'],
+])('a title and a sum right above the headings are no part of the list around %s', (selected, expected) => {
+  const plan = { A1: 'Barn', A2: 'Total', B2: 9, A3: 'Part', B3: 'Costs', C3: 'Who' }
+  const rows = { A4: 'Roof', B4: 4, C4: 'Mia', A5: 'Door', B5: 3, C5: 'Ben', A6: 'Wall', B6: 2 }
+  const [barn] = sessionOf({ ...plan, ...rows }).getSnapshot().workbook.worksheets
+  const { range, hasHeader } = findList(barn!, parseRangeAddress(selected))
+  expect([formatRangeAddress(range), hasHeader]).toEqual([expected, expected === 'A3:C6'])
+})
+
+test.each([
   ['a cell', 'C4', {}, 'B2:C6', true],
   ['a whole column', 'C1:C100', {}, 'B2:C6', true],
   ['some cells of a column', 'C3:C5', {}, 'B3:C5', false],

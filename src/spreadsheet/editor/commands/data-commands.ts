@@ -163,7 +163,8 @@ export function findList(sheet: WorksheetState, selected: CellRange, isFiltering
   const filter = filtersOf(sheet).find(({ range }) => isInRange(parseRangeAddress(range), cell))
   const isOwn = filter && isFiltering
   const found = isOwn ? parseRangeAddress(filter.range) : findDataRegion(sheet, { start: cell, end: cell })
-  const connected = withoutTitle(sheet, filter && !isFiltering ? withColumnsBeside(sheet, found) : found)
+  const untitled = withoutTitle(sheet, filter && !isFiltering ? withColumnsBeside(sheet, found) : found)
+  const connected = filter ? untitled : fromHeadings(sheet, untitled, isWholeColumn ? Infinity : cell.row)
   const isWhole = selected.start.column <= connected.start.column && selected.end.column >= connected.end.column
   const region = isWholeColumn && isWhole && !filter ? withRowsBelow(sheet, connected) : connected
   if (!isChosen) {
@@ -210,6 +211,30 @@ function withoutTitle(sheet: WorksheetState, { start, end }: CellRange): CellRan
     if (isTitle && merge.end.column >= start.column && merge.start.column <= end.column) row = merge.end.row + 1
   }
   return { start: { ...start, row }, end }
+}
+
+const MOST_ABOVE_HEADINGS = 4
+
+/**
+ * The list around a row without what stands right above its headings, such as a title and a sum: rows with gaps over one
+ * full of words, of which some stand over numbers alone.
+ */
+function fromHeadings(sheet: WorksheetState, { start, end }: CellRange, around: number): CellRange {
+  const columns = Array.from({ length: end.column - start.column + 1 }, (_, offset) => start.column + offset)
+  const valueAt = (row: number, column: number) => plainCellValue(cellAt(sheet.cells, row, column)) ?? ''
+  const last = Math.min(start.row + MOST_ABOVE_HEADINGS, around, end.row - 2)
+  let { row } = start
+  while (row < last && columns.some((column) => valueAt(row, column) === '')) row++
+  const areWords = columns.every((column) => valueAt(row, column) !== '' && typeof valueAt(row, column) === 'string')
+  if (row === start.row || !areWords) return { start, end }
+  const isOverNumbers = columns.some((column) => {
+    const below = Array.from({ length: Math.min(end.row - row, ROWS_COMPARED) }, (_, at) =>
+      valueAt(row + 1 + at, column),
+    )
+    const filled = below.filter((value) => value !== '')
+    return filled.length > 1 && filled.every((value) => typeof value === 'number')
+  })
+  return isOverNumbers ? { start: { ...start, row }, end } : { start, end }
 }
 
 const ROWS_COMPARED = 500
