@@ -167,7 +167,7 @@ it('takes a document the whole way, from opening to closing', async () => {
   expect(await link.execute('a', { ...write, sessionEpoch: 7 })).toMatchObject({
     error: { code: 'SessionEpochMismatch' },
   })
-  expect(document.querySelectorAll('main:first-child li')).toHaveLength(2)
+  await expect.poll(() => document.querySelectorAll('main:first-child li').length).toBe(2)
 
   // An answer that is too long comes as a resource.
   await run('a', { commands: [line('long '.repeat(2000))], baseRevision: 1 })

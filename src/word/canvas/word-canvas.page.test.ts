@@ -475,8 +475,9 @@ test.each(['written', 'read'])(
     await caret(way === 'written' ? 'p100' : 'p0', 3)
     scroll(root, 2000)
     await expect.poll(line).not.toBeNaN()
-    scroll(root, root.scrollTop + line() - root.getBoundingClientRect().top - 60)
-    await expect.poll(line).toBeCloseTo(root.getBoundingClientRect().top + 60, -1)
+    const top = root.getBoundingClientRect().top + 60
+    // Pages above get their true heights while one scrolls.
+    await expect.poll(() => (scroll(root, root.scrollTop + line() - top), line())).toBeCloseTo(top, -1)
     const [before, count] = [line(), pages()]
     const text = 'New\n'.repeat(150)
     controller.transact([{ type: 'text.insert', at: { blockId: 'p1', offset: 0 }, text }], { source: 'ai' })
