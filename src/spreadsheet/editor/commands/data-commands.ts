@@ -606,7 +606,11 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
         void workbook.run(remove(own))
         return
       }
-      const range = formatRangeAddress(findDataRegion(sheet.value, selection.range.value))
+      const { value: selected } = selection.range
+      const found = findDataRegion(sheet.value, selected)
+      const isChosen = formatRangeAddress(selected).includes(':')
+      const list = isChosen ? found : fromHeadings(sheet.value, withoutTitle(sheet.value, found), selected.start.row)
+      const range = formatRangeAddress(list)
       void workbook.run([{ type: 'filter.apply', sheet: id, range, column: 0, criteria: {}, hasHeader: true }])
     },
     async refreshPivots(only) {
