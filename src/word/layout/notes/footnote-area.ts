@@ -71,13 +71,14 @@ export class FootnotePlacer {
         const entry = { noteId: part.noteId, first: index === 0 && offset === 0 }
         const box = paragraphBox(whole, width, this.context)
         const full = box.before + box.height + box.after
-        if (height + full <= most + 0.01) {
+        const isForced = isContinued && placed.length === 0
+        // A single line that is higher than a page would be carried on for ever.
+        if (height + full <= most + 0.01 || (isForced && box.lines.length === 1)) {
           placed.push({ ...entry, paragraph: whole })
           height += full
           begins = true
           continue
         }
-        const isForced = isContinued && placed.length === 0
         const room = most - height - notice - box.before
         const lines = linesWithin(whole, box, room, this.context) ?? (isForced ? 1 : undefined)
         const cut = lines === undefined ? undefined : box.lines[lines - 1]?.end

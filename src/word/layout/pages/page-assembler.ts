@@ -128,8 +128,9 @@ export class PageAssembler {
     const block = this.input.document.blocks[flow.index]
     if (!block) {
       if (this.trial) return
-      if (flow.blocks.length > 0 || this.pages.length === 0) this.closePage(false)
-      this.isDone = true
+      if (flow.blocks.length > 0 || flow.start.carry.length > 0 || this.pages.length === 0) this.closePage(false)
+      // Notes that the last page has no room for go on behind it.
+      if (this.flow === flow || this.flow.start.carry.length === 0) this.isDone = true
       return
     }
     flow.index += sourceCount(block)

@@ -271,6 +271,16 @@ describe('tables', () => {
     expect(pages[1]!.blocks[0]).toMatchObject({ __layoutContinuation: true, __layoutRepeatedRows: 1 })
   })
 
+  test.each([
+    [
+      'a header that is higher than a page',
+      [rows('h', [12], { isHeader: true }), rows('t', [1, 1])],
+      ['h0-1 h0-2 h0-3 h0-4 h0-5 h0-6 h0-7 h0-8 h0-9 h0-10', 'h0-11 h0-12 t0-1 t1-1'],
+    ],
+  ])('come to an end with %s', (_, parts, expected) =>
+    expect(layOut({ ...parts[0]!, rows: parts.flatMap((part) => part.rows) })).toEqual(expected),
+  )
+
   test('repeat merged cells only as far as the header goes', () => {
     const table = rows('t', [2, 5, 5])
     const [first, ...others] = table.rows
@@ -294,6 +304,14 @@ test('footnotes stand below the text that refers to them, and go on where they h
   expect(textsOf([first!])[0]).toContain('a1 a2 a3 a4 a5 a6 b1')
   expect([first!.footnotes!.length, second!.footnotes!.length]).toEqual([1, 3])
   expect([first!.footnotesContinued, second!.footnotesContinued]).toEqual([undefined, true])
+})
+
+test('footnotes go on behind the last page, also with a line that is higher than one', () => {
+  const referring = { ...lines('a', 1), children: [...lines('a', 1).children, note('1')] }
+  const body = [...'bcd'].map((text) => ({ runs: [{ text }], format: { lineSpacing: text === 'c' ? 40 : 1 } }))
+  const pages = pagesOf([referring], {}, { footnotes: [{ id: '1', text: '', body }] })
+  const notes = pages.map(({ footnotes = [] }) => footnotes.map(({ paragraph }) => paragraphText(paragraph).at(-1)))
+  expect(notes).toEqual([['b'], ['c'], ['d']])
 })
 
 test('footnotes whose mark is deleted go with it, where the change is seen in the text only', () => {

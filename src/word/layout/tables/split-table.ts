@@ -42,6 +42,8 @@ interface Split {
   readonly geometry: TableGeometry
   readonly context: FlowContext
   readonly heights: readonly number[]
+  /** Rows at the top that the rest begins with, too. */
+  readonly headers: number
 }
 
 /**
@@ -58,8 +60,6 @@ export function splitTable(
   const context = cellContext(around)
   const geometry = resolveTableGeometry(table, width, context.styles)
   const heights = tableRowHeights(table, geometry, context)
-  const split: Split = { table, geometry, context, heights }
-  const headers = table.__layoutRepeatedRows ?? headerRowCount(table)
   const room = available - tableExtraHeight(table) + FIT_TOLERANCE
   let whole = 0
   for (let height = 0; whole < heights.length; whole++) {
@@ -67,15 +67,21 @@ export function splitTable(
     if (height > room) break
   }
   if (whole >= heights.length) return undefined
+  const repeated = table.__layoutRepeatedRows ?? headerRowCount(table)
+  // Headers that are higher than a page would be all that any page shows.
+  const headers = isForced && whole < repeated ? 0 : repeated
+  const split: Split = { table, geometry, context, heights, headers }
   const left = room - sum(heights.slice(0, whole))
   const next = table.rows[whole]!
   const canBreak = next.allowBreakAcrossPages !== false && next.heightRule !== 'exact' && whole >= headers
   const isTallerThanPage = isForced && whole <= headers
-  if (whole >= headers && (canBreak || isTallerThanPage)) {
+  // Without room there, a cut before the first row that isn't repeated would leave as much as there was.
+  const hasProgress = left > 0 || whole > headers
+  if (hasProgress && (canBreak || isTallerThanPage)) {
     const inside = splitAt(split, whole, left, isTallerThanPage)
     if (inside) return inside
   }
-  const kept = withoutKeptRows(split, whole, headers)
+  const kept = withoutKeptRows(split, whole)
   const boundary = kept > headers ? kept : whole
   if (boundary > headers || (boundary > 0 && headers === 0)) return splitAt(split, boundary, 0, false)
   // A row that can't break and is taller than a page runs over its end.
@@ -83,7 +89,7 @@ export function splitTable(
 }
 
 /** Rows at the end of a page go on with those that they keep with. */
-function withoutKeptRows({ table, context }: Split, count: number, headers: number): number {
+function withoutKeptRows({ table, context, headers }: Split, count: number): number {
   let kept = count
   while (kept > headers && rowKeepsWithNext(table.rows[kept - 1]!, context)) kept--
   return kept
@@ -104,14 +110,14 @@ function splitAt(split: Split, rowIndex: number, left: number, isForced: boolean
 function splitPlainAt(split: Split, rowIndex: number, left: number, isForced: boolean): TableSplit | undefined {
   const { table, geometry, context } = split
   const { rows } = table
-  if (left <= 0) return piecesOf(table, rows.slice(0, rowIndex), rows.slice(rowIndex))
+  if (left <= 0) return piecesOf(split, rows.slice(0, rowIndex), rows.slice(rowIndex))
   const row = rows[rowIndex]!
   const room = left - lineAboveRow(table, row)
   const parts = row.cells.map((cell) => splitCell(cell, table, geometry, room, context, isForced))
   if (!isForced && parts.some(({ head }, index) => hasContent(row.cells[index]!) && !hasContent(head))) return undefined
   if (!parts.some(({ head }) => hasContent(head)) || !parts.some(({ tail }) => tail.blocks.length > 0)) return undefined
   const cut = (side: keyof CellSplit): TableRow => ({ ...withoutHeight(row), cells: parts.map((part) => part[side]) })
-  return piecesOf(table, [...rows.slice(0, rowIndex), cut('head')], [cut('tail'), ...rows.slice(rowIndex + 1)])
+  return piecesOf(split, [...rows.slice(0, rowIndex), cut('head')], [cut('tail'), ...rows.slice(rowIndex + 1)])
 }
 
 function withoutHeight(row: TableRow): TableRow {
@@ -126,13 +132,12 @@ const withinRows = (row: TableRow, index: number, rows: readonly TableRow[]): Ta
     : row
 
 /** The rest begins with the rows that every page repeats. */
-function piecesOf(table: TablePiece, rows: readonly TableRow[], rest: readonly TableRow[]): TableSplit {
-  const repeated = table.__layoutRepeatedRows ?? headerRowCount(table)
+function piecesOf({ table, headers }: Split, rows: readonly TableRow[], rest: readonly TableRow[]): TableSplit {
   return {
     head: pieceOf(table, rows),
-    tail: pieceOf(table, [...table.rows.slice(0, repeated).map(withinRows), ...rest], {
+    tail: pieceOf(table, [...table.rows.slice(0, headers).map(withinRows), ...rest], {
       __layoutContinuation: true,
-      ...(repeated > 0 && { __layoutRepeatedRows: repeated }),
+      __layoutRepeatedRows: headers,
     }),
   }
 }
@@ -149,7 +154,7 @@ export function restAfterChange(rest: TablePiece, table: TablePiece, firstChange
   const at = source.rows.findIndex((row) => row.id === first.id)
   if (at < 0 || at >= firstChanged || firstChanged < repeated) return undefined
   const rows = [...table.rows.slice(0, repeated), first, ...table.rows.slice(at + 1)]
-  const keys = { __layoutContinuation: true, ...(repeated > 0 && { __layoutRepeatedRows: repeated }) }
+  const keys = { __layoutContinuation: true, __layoutRepeatedRows: repeated }
   return pieceOf(table, rows, keys)
 }
 
@@ -190,7 +195,7 @@ function splitSpannedAt(split: Split, rowIndex: number, left: number, isForced: 
       if (!isCut && own.length === row.cells.length && own.every((cell, at) => cell === row.cells[at])) return row
       return { ...(isCut ? withoutHeight(row) : row), cells: own }
     })
-  return piecesOf(table, rowsOf(heads, 0, rowIndex + (isInside ? 1 : 0)), rowsOf(tails, rowIndex, table.rows.length))
+  return piecesOf(split, rowsOf(heads, 0, rowIndex + (isInside ? 1 : 0)), rowsOf(tails, rowIndex, table.rows.length))
 }
 
 function pieceOf(table: TablePiece, rows: readonly TableRow[], keys: object = {}): TablePiece {
