@@ -767,7 +767,10 @@ export class PageAssembler {
   }
 
   private placeContinuationHead(): void {
-    for (const paragraph of this.input.continuation?.head ?? []) this.placeParagraph(paragraph)
+    const { head = [] } = this.input.continuation ?? {}
+    // One that fills the page would go on on the next, which begins with it again.
+    if (contentHeight(head, this.columnWidth(), this.input.context) > this.columnHeight() - LEAST_BODY) return
+    for (const paragraph of head) this.placeParagraph(paragraph)
     // What follows begins the page's text: it must never wait for another page.
     this.flow.previous = undefined
   }

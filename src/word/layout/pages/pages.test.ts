@@ -314,6 +314,11 @@ test('footnotes go on behind the last page, also with a line that is higher than
   expect(notes).toEqual([['b'], ['c'], ['d']])
 })
 
+test('what further pages begin with is left out where it would fill them', () => {
+  const continuation = { head: [lines('h', 12)], notice: [], noticePages: 0 }
+  expect(textsOf(pagesOf([lines('a', 12)], { continuation }))).toEqual(['a1 a2 a3 a4 a5 a6 a7 a8 a9 a10', 'a11 a12'])
+})
+
 test('footnotes whose mark is deleted go with it, where the change is seen in the text only', () => {
   const gone: InlineNode = {
     id: 'gone',
