@@ -475,6 +475,13 @@ export function useDeckClipboard(
     return true
   }
 
+  /** A copy of slides or their elements: its page, with pictures of them, is for others. */
+  function bringsElements({ custom, html }: ClipboardReadResult): boolean {
+    const token = readClipboardHtmlToken(html)
+    const isFromHere = token !== undefined && token === copied?.token
+    return isFromHere || !!custom[PPTX_ELEMENT_CLIPBOARD_MIME] || !!custom[PPTX_SLIDE_CLIPBOARD_MIME]
+  }
+
   /** What was copied here needs no copy of its pictures. */
   function pasteOwn({ custom, html }: ClipboardReadResult, look: SlideLook): boolean | undefined {
     const elements = custom[PPTX_ELEMENT_CLIPBOARD_MIME]
@@ -597,7 +604,7 @@ export function useDeckClipboard(
 
   async function paste(given: ClipboardReadResult, look: SlideLook = 'destination'): Promise<boolean> {
     if (!deck.isEditable.value) return false
-    const found = hasVectorPictures(given) ? await withDrawnPictures(given) : given
+    const found = !bringsElements(given) && hasVectorPictures(given) ? await withDrawnPictures(given) : given
     const { value: cells } = selection.cells
     const isArea = cells && (cells.endRow > cells.startRow || cells.endColumn > cells.startColumn)
     // What was typed in before the cells were selected.
