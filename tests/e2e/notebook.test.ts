@@ -272,3 +272,16 @@ test('the page that is written on stays in view while others are added, deleted 
   await page.getByRole('button', { name: 'Page 2' }).dragTo(first, { targetPosition: { x: 20, y: 4 } })
   await page.getByText('1 of 2').waitFor()
 })
+
+test('pens that were put elsewhere are there again after a tape was placed', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  await page.getByRole('button', { name: 'Handwritten notes' }).click()
+  const grip = page.getByRole('button', { name: 'Move drawing tools' })
+  const height = async () => (await grip.boundingBox())!.y
+  const before = await height()
+  await grip.press('Shift+ArrowUp')
+  await expect.poll(height).toBe(before - 30)
+  await page.getByRole('button', { name: 'Tape' }).click()
+  await page.getByRole('button', { name: 'Done' }).click()
+  await expect.poll(height).toBe(before - 30)
+})
