@@ -1,9 +1,9 @@
 import { splitLines } from './line-breaks'
 import type { SourceRange } from './source-range'
 
-/** The settings at the top of a document, between two lines of "---". */
+/** The settings at the top of a document, between a line of "---" and one of "---" or "...". */
 export interface FrontMatter {
-  readonly delimiter: '---'
+  readonly closing: '---' | '...'
   /** The text between the delimiter lines. */
   readonly content: string
   /** The text after the closing line. */
@@ -21,17 +21,16 @@ export interface FrontMatterEntry {
   readonly simple: boolean
 }
 
-const delimiter = '---'
-
 export function splitFrontMatter(text: string): FrontMatter | undefined {
   const start = text.startsWith('\uFEFF') ? 1 : 0
   const opening = lineAt(text, start)
-  if (text.slice(start, opening.end).trim() !== delimiter || opening.next >= text.length) return undefined
+  if (text.slice(start, opening.end).trim() !== '---' || opening.next >= text.length) return undefined
   for (let line = lineAt(text, opening.next); ; line = lineAt(text, line.next)) {
-    if (text.slice(line.start, line.end).trim() === delimiter) {
+    const closing = text.slice(line.start, line.end).trim()
+    if (closing === '---' || closing === '...') {
       const contentEnd = Math.max(opening.next, line.start - lineBreakLength(text, line.start))
       return {
-        delimiter,
+        closing,
         content: text.slice(opening.next, contentEnd),
         body: text.slice(line.next),
         range: { start, end: line.next },

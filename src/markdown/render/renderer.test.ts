@@ -72,6 +72,7 @@ describe('front matter', () => {
     ['\uFEFF---\na: 1\n---\nx', { start: 1, end: 14 }, 'a: 1', 'x'],
     ['---\r\na\r\n---\r\nx', { start: 0, end: 13 }, 'a', 'x'],
     ['---\n---\nx', { start: 0, end: 8 }, '', 'x'],
+    ['---\na: 1\n...\nx\n\n---\ny', { start: 0, end: 13 }, 'a: 1', 'x\n\n---\ny'],
     ['---\na: 1\nx', undefined],
     ['---', undefined],
     ['a\n---\nb\n---', undefined],

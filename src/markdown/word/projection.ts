@@ -475,7 +475,11 @@ class Projection {
     })
     if (!entries?.length || !entries.every(({ simple }) => simple)) {
       const children = textLines(frontMatter.content.replaceAll(/\r\n?/g, '\n'), this.id)
-      return this.paragraph(children, { styleId: markdownStyleIds.frontMatter, sourceType: 'markdown:frontmatter' })
+      return this.paragraph(children, {
+        styleId: markdownStyleIds.frontMatter,
+        sourceType: 'markdown:frontmatter',
+        sourcePath: frontMatter.closing,
+      })
     }
     return {
       id: this.id('frontmatter-table'),
@@ -488,6 +492,7 @@ class Projection {
       })),
       columns: [{ width: '126pt' }, { width: '360pt' }],
       sourceType: 'markdown:frontmatter',
+      sourcePath: frontMatter.closing,
       ...tableLook,
       styleOptions: { headerRow: false },
     }

@@ -183,7 +183,7 @@ const isDrawing = (node: InlineNode) => node.type === 'inlinePicture' && !!node.
 /** A paragraph without the marks of the lists and quotes around it. */
 export function paragraphToMarkdown(paragraph: ParagraphBlock, names?: LinkNames): string {
   const { children, styleId, sourceType, sourcePath = '' } = paragraph
-  if (sourceType === 'markdown:frontmatter') return `---\n${plainLines(children)}\n---`
+  if (sourceType === 'markdown:frontmatter') return `---\n${plainLines(children)}\n${sourcePath || '---'}`
   if (sourceType === 'markdown:html') return plainLines(children)
   const level = headingLevel(styleId)
   if (level) {
@@ -227,7 +227,7 @@ const writeTask = (box: string) => (box === checkBoxes.x ? '[x]' : '[ ]')
 
 const separators: Readonly<Record<string, string>> = { left: ':---', center: ':---:', right: '---:' }
 
-export function tableToMarkdown({ rows, columns = [], sourceType }: TableBlock, names?: LinkNames): string {
+export function tableToMarkdown({ rows, columns = [], sourceType, sourcePath }: TableBlock, names?: LinkNames): string {
   const cellText = (blocks: readonly WordBlock[] = []) =>
     blocks
       .map((block) =>
@@ -243,7 +243,9 @@ export function tableToMarkdown({ rows, columns = [], sourceType }: TableBlock, 
       .trim()
   if (sourceType === 'markdown:frontmatter') {
     const lines = rows.map(({ cells }) => cells.slice(0, 2).map(({ blocks }) => plainBlocks(blocks)))
-    return ['---', ...lines.map(([key = '', value = '']) => `${key}: ${value}`.trimEnd()), '---'].join('\n')
+    return ['---', ...lines.map(([key = '', value = '']) => `${key}: ${value}`.trimEnd()), sourcePath || '---'].join(
+      '\n',
+    )
   }
   const count = Math.max(1, columns.length, ...rows.map(({ cells }) => cells.length))
   const line = (texts: readonly string[]) => `| ${texts.join(' | ')} |`

@@ -127,6 +127,11 @@ it('goes on with the HTML around a word that is typed over', async () => {
   expect(written.text).toBe('press <kbd>F2</kbd> or see [that](https://a.b)')
 })
 
+it('ends settings as they ended', () => {
+  const { blocks, write } = project('---\n- a\n...\n\n# Title\n')
+  expect(write([typed(blocks[0]!, 'b'), ...blocks.slice(1)])).toBe('---\n- ab\n...\n\n# Title\n')
+})
+
 it('names an address also where the text of a link is another one, but not another address', () => {
   const source = 'see [manual]\n\n[manual]: https://a.b\n'
   const { blocks, write } = project(source)
