@@ -1,5 +1,5 @@
 export { withoutInkProfile } from './ink-profile'
 export { keepPhotoNotes, photoTurn } from './photo-notes'
 export { encodePng } from './png'
-export { type PictureFrame, seenPart } from './seen-part'
+export { type PictureFrame, seenPart, turnedPicture } from './seen-part'
 export { isHeic, pictureTypeOf, type PictureType } from './type'

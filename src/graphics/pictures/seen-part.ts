@@ -14,15 +14,25 @@ export interface PictureFrame {
   readonly line?: { readonly color: string; readonly width: number }
 }
 
+interface SizedPicture {
+  readonly src: string
+  /** In pixels. */
+  readonly width: number
+  readonly height: number
+}
+
 /** Browsers don't draw these. */
 const UNKNOWN = /^data:image\/(?:emf|wmf|tiff|x-)/i
+
+const canStandInSvg = ({ src, width, height }: SizedPicture): boolean =>
+  width > 0 && height > 0 && /^data:image\//i.test(src) && !UNKNOWN.test(src)
 
 /** What a frame shows of a picture, as an SVG picture of that part. Nothing for a `src` that can't stand in one. */
 export function seenPart(
   src: string,
   { width, height, picture = { x: 0, y: 0, width, height }, flipH, flipV, outline, line }: PictureFrame,
 ): string | undefined {
-  if (!width || !height || !/^data:image\//i.test(src) || UNKNOWN.test(src)) return undefined
+  if (!canStandInSvg({ src, width, height })) return undefined
   const place = `x="${picture.x}" y="${picture.y}" width="${picture.width}" height="${picture.height}"`
   const flip = `translate(${flipH ? width : 0} ${flipV ? height : 0}) scale(${flipH ? -1 : 1} ${flipV ? -1 : 1})`
   const turn = flipH || flipV ? ` transform="${flip}"` : ''
@@ -35,5 +45,25 @@ export function seenPart(
     `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}" preserveAspectRatio="none">` +
     (path ? `<clipPath id="o">${path}/></clipPath><g clip-path="url(#o)">${image}${edge ?? ''}</g>` : image) +
     '</svg>'
-  return `data:image/svg+xml;base64,${encodeBase64(new TextEncoder().encode(text))}`
+  return svgUrl(text)
+}
+
+const svgUrl = (text: string) => `data:image/svg+xml;base64,${encodeBase64(new TextEncoder().encode(text))}`
+
+/** A picture turned by degrees, for those that know no turns: as large as the box around it. */
+export function turnedPicture(picture: SizedPicture, rotation = 0): SizedPicture {
+  const { src, width, height } = picture
+  if (rotation % 360 === 0 || !canStandInSvg(picture)) return picture
+  const angle = (rotation * Math.PI) / 180
+  const [down, across] = [Math.abs(Math.sin(angle)), Math.abs(Math.cos(angle))]
+  const box = {
+    width: Math.round(width * across + height * down),
+    height: Math.round(width * down + height * across),
+  }
+  const place = `x="${-width / 2}" y="${-height / 2}" width="${width}" height="${height}"`
+  const turn = `transform="translate(${box.width / 2} ${box.height / 2}) rotate(${rotation})"`
+  const text =
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${box.width}" height="${box.height}">` +
+    `<image href="${escapeHtml(src)}" ${place} preserveAspectRatio="none" ${turn}/></svg>`
+  return { src: svgUrl(text), ...box }
 }

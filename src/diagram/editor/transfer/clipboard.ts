@@ -15,6 +15,7 @@ import {
   TEXT_OBJECTS_MIME_TYPE,
   wrapClipboardHtml,
 } from '@/graphics/payloads'
+import { turnedPicture } from '@/graphics/pictures'
 import { escapeHtml } from '@/ooxml'
 import { pasteInto } from '@/ui/base'
 import {
@@ -102,11 +103,12 @@ const labelOf = (element: VsdxElement): string =>
 function elementHtml(element: VsdxElement): string {
   const label = escapeHtml(labelOf(element))
   if (element.kind === 'image' && element.src) {
+    const { src, width, height } = turnedPicture(element, element.rotation)
     const size = cssStyleAttribute([
-      ['width', `${Math.max(1, element.width)}px`],
-      ['height', `${Math.max(1, element.height)}px`],
+      ['width', `${Math.max(1, width)}px`],
+      ['height', `${Math.max(1, height)}px`],
     ])
-    return `<img src="${escapeHtml(element.src)}" alt="${label}"${size}>`
+    return `<img src="${escapeHtml(src)}" alt="${label}"${size}>`
   }
   const { color, fontFamily, fontSizePt, bold } = (element.kind === 'shape' && element.textFormat) || {}
   const style = cssStyleAttribute([

@@ -17,6 +17,7 @@ import {
   resolveRunTextFormat,
   resolveTableStyle,
   safeLinkTarget,
+  seenPicture,
   type TableBlock,
   type TextFormat,
   walkInlineNodes,
@@ -290,7 +291,9 @@ function shows({ style }: CellBorder): boolean {
   return style !== 'none' && style !== 'nil'
 }
 
-function picture({ src, altText = '', widthPx, heightPx }: PictureNode): string {
+function picture(node: PictureNode): string {
+  const { altText = '' } = node
+  const { src, widthPx, heightPx } = seenPicture(node)
   if (!src) return altText ? escapeHtml(`[${altText}]`) : ''
   const style = declare({ width: widthPx && `${widthPx}px`, height: heightPx && `${heightPx}px` })
   return `<img src="${escapeHtml(src)}" alt="${escapeHtml(altText)}"${style ? ` style="${style}"` : ''}>`

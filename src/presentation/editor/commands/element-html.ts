@@ -1,5 +1,6 @@
 import { chartRows, chartRowsHtml } from '@/graphics/charts'
 import { withLists } from '@/graphics/payloads'
+import { turnedPicture } from '@/graphics/pictures'
 import { escapeHtml } from '@/ooxml'
 import { equationHtml } from '@/text/equations'
 import { isLostOn } from './legible-texts'
@@ -52,8 +53,8 @@ export const paragraphsHtml = (paragraphs: readonly PptxParagraph[], ground?: st
 export function elementHtml(element: PptxElement): string {
   if (element.type === 'text') return paragraphsHtml(element.paragraphs)
   if (element.type === 'image' && element.src) {
-    const { description = '', width, height } = element
-    const src = seenPicture(element)
+    const { description = '' } = element
+    const { src, width, height } = turnedPicture({ ...element, src: seenPicture(element) }, element.rotation)
     const size = `width="${Math.round(width)}" height="${Math.round(height)}"`
     return `<p><img src="${escapeHtml(src)}" alt="${escapeHtml(description)}" ${size}></p>`
   }

@@ -1,4 +1,5 @@
 import { OFFICE_DRAWING_VERSION, type OfficeDrawingPayload } from '@/graphics/payloads'
+import { turnedPicture } from '@/graphics/pictures'
 import { canvasGeometryOf, type DrawingElement } from '@/graphics/shapes'
 import { escapeHtml } from '@/ooxml'
 import { drawingAssets, type DrawingRecord } from '../../session'
@@ -59,9 +60,10 @@ export function portableObject(drawing: DrawingRecord): OfficeDrawingPayload | u
 
 /** What programs that know no drawings take: the picture, or the words of the shape. */
 export function objectHtml(drawing: DrawingRecord): string {
-  const { type, text, name, altText = '', anchor } = drawing
-  const src = type === 'image' ? drawingAssets.displaySrc(drawing.data ?? '') : ''
-  if (!src.startsWith('data:')) return `<p>${escapeHtml(text || name).replaceAll('\n', '<br>')}</p>`
-  const size = `width="${Math.round(anchor.width)}" height="${Math.round(anchor.height)}"`
+  const { type, text, name, altText = '', anchor, style } = drawing
+  const source = type === 'image' ? drawingAssets.displaySrc(drawing.data ?? '') : ''
+  if (!source.startsWith('data:')) return `<p>${escapeHtml(text || name).replaceAll('\n', '<br>')}</p>`
+  const { src, width, height } = turnedPicture({ ...anchor, src: source }, style?.rotation)
+  const size = `width="${Math.round(width)}" height="${Math.round(height)}"`
   return `<p><img src="${escapeHtml(src)}" alt="${escapeHtml(altText)}" ${size}></p>`
 }

@@ -90,6 +90,16 @@ describe('as text for others', () => {
     expect(inlinesToHtml([node])).toBe(expected)
   })
 
+  it('gives turned pictures as they are seen', () => {
+    const size = { widthPx: 40, heightPx: 20, rotation: 270 }
+    const html = inlinesToHtml([{ id: 'p', type: 'inlinePicture', src: 'data:image/png;base64,AA==', ...size }])
+    const [, source = '', look] = /src="data:image\/svg\+xml;base64,([^"]+)" alt="" style="([^"]+)"/.exec(html) ?? []
+    expect(look).toBe('width:20px;height:40px')
+    expect(atob(source)).toContain(
+      'width="40" height="20" preserveAspectRatio="none" transform="translate(10 20) rotate(270)"',
+    )
+  })
+
   it('writes tables in Markdown and marks the clipboard HTML as ours', () => {
     expect(blocksToMarkdown([table('a|', 'cd')])).toBe('| a | \\| |\n| --- | --- |\n| c | d |')
     const html = fragmentToClipboardHtml({ version: 1, blocks: [createParagraph('p', 'Hi')] })

@@ -15,7 +15,7 @@ import { childrenOf, type DrawingNode, type InlineNode, type PictureNode } from 
 import type { WordStyle } from '../records/style'
 import { resolveParagraphFormats } from '../looks/style-cascade'
 import { cssColor } from '../render/html'
-import { seenPicture } from '../render/seen-picture'
+import { croppedPicture } from '../render/seen-picture'
 import { tableCellGrid } from '../structure'
 import { mapInlineNodes } from '../text/map-nodes'
 import { blockPlainText, inlinePlainText } from '../text/text'
@@ -256,7 +256,7 @@ export function fragmentAsOfficeImages(fragment: ClipboardFragment): PortableIma
   if (!pictures) return undefined
   const images = pictures.map((picture) => {
     const { altText, widthPx, heightPx, rotation } = picture
-    return { src: seenPicture(picture), altText, widthPx, heightPx, ...(rotation && { rotation }) }
+    return { src: croppedPicture(picture), altText, widthPx, heightPx, ...(rotation && { rotation }) }
   })
   return { kind: 'office-images', version: 1, source: 'docx', images }
 }

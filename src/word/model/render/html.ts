@@ -83,11 +83,12 @@ function inlineToHtml(node: InlineNode): string {
       return node.breakType === 'line' ? '<br>' : ''
     case 'inlinePicture': {
       if (!node.src) return node.altText ? escapeHtml(`[${node.altText}]`) : ''
+      const { src = '', widthPx, heightPx } = seenPicture(node)
       const size = styleAttribute([
-        ['width', px(node.widthPx)],
-        ['height', px(node.heightPx)],
+        ['width', px(widthPx)],
+        ['height', px(heightPx)],
       ])
-      return `<img src="${escapeHtml(seenPicture(node))}" alt="${escapeHtml(node.altText ?? '')}"${size}>`
+      return `<img src="${escapeHtml(src)}" alt="${escapeHtml(node.altText ?? '')}"${size}>`
     }
     case 'inlineShape':
     case 'inlineDrawing': {
