@@ -68,7 +68,7 @@ export function layOutParts(printed: PrintedSheet, page: PrintedPage, models?: C
     parts: models
       ? parts.map((part) => {
           const place = { x: left / scale + part.left - part.x, y: top / scale + part.top - part.y }
-          return { ...part, distinct: models(part.views, part.columnSpan, place, printGridLines) }
+          return { ...part, distinct: models(part.views, part, place, printGridLines) }
         })
       : parts,
   }

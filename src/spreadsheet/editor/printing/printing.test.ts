@@ -91,20 +91,28 @@ test('a file draws one cell of those that look alike in a column, and knows the 
     cells: [cell(row, 0, text), cell(row, 1, String(row), row === 4 ? { value: 'rotate:9deg' } : {})],
   }))
   const draw = createCellModels()
-  const first = draw(rows, { start: 0, end: 1 }, { x: 0, y: 0 })
+  const columnSpan = { start: 0, end: 1 }
+  const first = draw(rows, { columnSpan, rowSpan: { start: 0, end: 5 } }, { x: 0, y: 0 })
   expect(first.rows.map(({ cells }) => cells.length)).toEqual([2, 2, 1, 0, 1, 2])
   expect([...first.models.keys()]).toEqual(['A1', 'B1', 'A2', 'B2', 'A6', 'B6'])
   expect(first.copies.get(60)).toEqual([
     [
-      { of: '0.00 A2', text: 'four', down: 40, side: 'start' },
-      { of: '0.00 B2', text: '3', down: 40, side: 'end' },
+      { of: first.models.get('A2'), text: 'four', down: 40, side: 'start' },
+      { of: first.models.get('B2'), text: '3', down: 40, side: 'end' },
     ],
   ])
   // The next page only draws what isn't known by then.
-  const next = draw(rows, { start: 0, end: 1 }, { x: 0, y: 5 })
+  const next = draw(rows, { columnSpan, rowSpan: { start: 0, end: 5 } }, { x: 0, y: 5 })
   expect(next.rows.map(({ cells }) => cells.length)).toEqual([0, 1, 0, 1, 0])
   expect(next.copies.get(0)?.map((line) => line.map(({ text, down }) => `${text} ${down}`))).toEqual([
     ['one 5', '0 5'],
     ['two 5', '1 5'],
   ])
+  // Repeated rows are drawn again at another place, where cells below them don't belong.
+  const titles = draw(rows.slice(1, 2), { columnSpan, rowSpan: { start: 1, end: 1 } }, { x: 0, y: -20 })
+  expect(titles.models.get('A2')).toBeTruthy()
+  expect(titles.models.get('A2')).not.toBe(first.models.get('A2'))
+  // Of rows above the page only merged cells reach into it: nothing can be drawn after the others.
+  const below = draw(rows.slice(0, 3), { columnSpan, rowSpan: { start: 1, end: 2 } }, { x: 9, y: -20 })
+  expect([...below.models.keys()]).toEqual(['A2', 'B2', 'B3'])
 })

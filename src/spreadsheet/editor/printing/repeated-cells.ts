@@ -32,10 +32,17 @@ export interface PartPlace {
   readonly y: number
 }
 
+/** What of the sheet a part shows. */
+export interface PartSpans {
+  readonly rowSpan: Span
+  readonly columnSpan: Span
+}
+
 /** All pages of one file. */
 export type CellModels = (
+  /** Above the part those, too, whose merged cells reach into it. */
   rows: readonly RowView[],
-  columns: Span,
+  spans: PartSpans,
   place: PartPlace,
   /** Whether rows draw something without cells. */
   hasLines?: boolean,
@@ -47,27 +54,29 @@ export type CellModels = (
  */
 export function createCellModels(): CellModels {
   const known = new Map<string, { readonly name: string; readonly top: number }>()
-  return (rows, { start, end }, { x, y }, hasLines = false) => {
+  return (rows, { rowSpan, columnSpan }, { x, y }, hasLines = false) => {
     const models = new Map<string, string>()
     const copies = new Map<number, (readonly TextCopy[])[]>()
+    const first = rows.findIndex(({ row }) => row >= rowSpan.start)
     const last = rows.length - 1
     const shown: RowView[] = []
     for (const [index, row] of rows.entries()) {
       const own: TextCopy[] = []
       // Edges of the paper cut off a line of the outer rows.
-      const edge = `${index === 0} ${index === last}`
+      const edge = `${index === first} ${index === last}`
       const top = row.top + y
       const cells = row.cells.filter((cell) => {
         if (!isSimple(cell)) return true
-        // Simple ones don't reach into other columns.
-        if (cell.column < start || cell.column > end) return false
-        const look = `${x.toFixed(2)} ${cell.column} ${row.height} ${edge} ${cell.text !== ''} ${cell.box}`
-        const first = known.get(look)
-        if (first) {
-          own.push({ of: first.name, text: cell.text, down: top - first.top, side: sideOf(cell) })
+        // Simple ones don't reach into other rows and columns.
+        if (row.row < rowSpan.start || cell.column < columnSpan.start || cell.column > columnSpan.end) return false
+        const look = `${x.toFixed(2)} ${cell.column} ${row.height} ${edge} ${cell.text.trim() !== ''} ${cell.box}`
+        const model = known.get(look)
+        if (model) {
+          own.push({ of: model.name, text: cell.text, down: top - model.top, side: sideOf(cell) })
           return false
         }
-        const name = `${x.toFixed(2)} ${cell.address}`
+        // Pages draw repeated cells again, where other cells may follow them.
+        const name = `${known.size} ${cell.address}`
         known.set(look, { name, top })
         models.set(cell.address, name)
         return true

@@ -41,7 +41,8 @@ const distinctAround = (element: Element): DistinctCells | undefined =>
   (element.closest('.qrn-kit-xlsx-printed-part') as { readonly distinct?: DistinctCells } | null)?.distinct
 const copiesIn = (element: Element): readonly (readonly TextCopy[])[] | undefined =>
   element instanceof HTMLElement && element.classList.contains('qrn-kit-xlsx-row')
-    ? distinctAround(element)?.copies.get(parseFloat(element.style.top))
+    ? // Styles have six digits only.
+      distinctAround(element)?.copies.get(element.offsetTop)
     : undefined
 function modelName(element: Element): string | undefined {
   const { address } = element.className === 'qrn-kit-xlsx-cell' ? (element as HTMLElement).dataset : {}
