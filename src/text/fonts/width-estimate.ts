@@ -1,7 +1,10 @@
 /** Hundredths of the size that the letters from the space to "~" are wide in Calibri, two digits each. */
-const WIDTHS =
+const WIDTHS = (
   '2333405051716822303050502531253951515151515151515151272750505046895854536249466362253252428565665267' +
   '544649645789524947313931505029485342535031475323244523805353535335393353457143454031463150'
+)
+  .match(/../g)!
+  .map(Number)
 
 /** Other common fonts compared with that. */
 const FAMILIES: readonly (readonly [RegExp, number])[] = [
@@ -12,7 +15,8 @@ const FAMILIES: readonly (readonly [RegExp, number])[] = [
 
 /** Other letters, in hundredths of the size. */
 const SCRIPTS: readonly (readonly [RegExp, number])[] = [
-  [/[\u1100-\ufaff\uff00-\uffef]|[\u{1f300}-\u{3ffff}]/u, 100],
+  [/\p{M}/u, 0],
+  [/[\u1100-\u11ff\u2e80-\ufaff\uff00-\uff60\uffe0-\uffe6]|[\u{1f300}-\u{3ffff}]/u, 100],
   [/[\u0590-\u08ff]/, 46],
 ]
 
@@ -21,8 +25,7 @@ export function widthEstimate(text: string, fontFamily = ''): number {
   let width = 0
   for (const letter of text) {
     const code = letter.codePointAt(0)!
-    if (code >= 32 && code < 127) width += Number(WIDTHS.slice((code - 32) * 2, (code - 31) * 2))
-    else width += SCRIPTS.find(([letters]) => letters.test(letter))?.[1] ?? 53
+    width += WIDTHS[code - 32] ?? SCRIPTS.find(([letters]) => letters.test(letter))?.[1] ?? 53
   }
   // A little more than that, since a line too many is worse than a smaller letter.
   return (width / 100) * 1.03 * (FAMILIES.find(([pattern]) => pattern.test(fontFamily))?.[1] ?? 1)

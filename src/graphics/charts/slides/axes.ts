@@ -5,7 +5,7 @@ import { appendValueGridlines } from './gridlines'
 import { applyChartSvgTextStyle, drawnFontSize } from './label-texts'
 import { appendSvg, type ChartBox, type ChartPaper, chartSize, classes, numberFact, rounded } from './svg'
 import { textWidth } from './text-width'
-import { sideTitleLines } from './title-lines'
+import { sideTitleLines, titleLetters } from './title-lines'
 import {
   chartCategoryAxisCrossing,
   type ChartValueScale,
@@ -180,7 +180,7 @@ function appendSideTitle(paper: ChartPaper, axis: RenderAxis | undefined, middle
   const { svg, plot } = paper
   const size = axis.titleStyle?.fontSize ? drawnFontSize(svg, axis.titleStyle.fontSize) : TITLE_SIZE
   const lines = sideTitleLines(axis, size, chartSize(svg).width)
-  const half = Math.max(...lines.map((line) => textWidth(line, size, true))) / 2
+  const half = Math.max(...lines.map((line) => textWidth(line, size, titleLetters(axis)))) / 2
   const x = Math.max(half + 0.5, plot.x - (numberFact(svg, 'plotInsetLeft') ?? 0) + half + 1)
   appendChartAxisTitle(paper, axis, [x, middle + (0.9 - 0.55 * lines.length) * size], { lines, ...look })
 }

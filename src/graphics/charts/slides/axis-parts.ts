@@ -62,7 +62,7 @@ export function ticksOf(
   const texts = all.map((value) => formatChartAxisValue(value / factor, axis?.numberFormat))
   const room =
     runs === 'across'
-      ? plot.width / (1.06 * (widestOf(texts, size) + textWidth('0', size)))
+      ? plot.width / (1.06 * (widestOf(texts, size, axis?.textStyle) + textWidth('0', size, axis?.textStyle)))
       : plot.height / (size * 1.2)
   return chartTickValues(scale.min, scale.max, unit, axis?.logBase, clamped(Math.floor(room) + 1, 2, 13))
 }

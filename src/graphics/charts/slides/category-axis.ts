@@ -85,10 +85,14 @@ function appendCategoryLabels(runs: Direction) {
     const title = axis?.title ? 1.3 * fontSizeOf(svg, axis.titleStyle) : 0
     const lowest = (numberFact(svg, 'roomUnderAxis') ?? 1) + title
     const room = chartSize(svg).height - lowest - plot.y - plot.height - underAxis(size)
-    const names = isAcross ? fitCategoryNames(texts, size, gap, skipOf(axis?.tickLabelSkip), room) : undefined
+    const names = isAcross
+      ? fitCategoryNames(texts, size, axis?.textStyle, gap, skipOf(axis?.tickLabelSkip), room)
+      : undefined
     const skip = names?.skip ?? Math.max(skipOf(axis?.tickLabelSkip), Math.ceil((size * 1.1) / gap))
     const isFar = axis?.position === (isAcross ? 't' : 'r')
-    const longest = Math.max(6, Math.floor(lettersIn(plot.x - 2, size)))
+    // The title stands at the edge.
+    const edge = title && 4.4 + title / 2
+    const longest = Math.max(6, lettersIn(plot.x - 2 - edge, size, axis?.textStyle))
     for (const [index, text] of texts.entries()) {
       const center = centers[index]
       if (index % skip !== 0 || center === undefined) continue

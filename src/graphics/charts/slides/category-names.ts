@@ -1,4 +1,5 @@
-import { lettersIn, textWidth as widthOf, truncateChartText } from './text-width'
+import type { RenderTextStyle } from '../model/render-chart'
+import { lettersIn, textWidth, truncateChartText, widestOf } from './text-width'
 
 /** How the names along an axis are written so that none lies over its neighbour. Lengths are units of the drawing. */
 export interface CategoryNames {
@@ -25,6 +26,7 @@ const SLOPE = 0.71
 export function fitCategoryNames(
   texts: readonly string[],
   size: number,
+  look: RenderTextStyle | undefined,
   gap: number,
   skip = 1,
   /** Under the first line. */
@@ -37,10 +39,10 @@ export function fitCategoryNames(
     angle: 0,
     depth: 0,
   })
-  const widest = Math.max(...texts.map((text) => widthOf(text, size)))
+  const widest = widestOf(texts, size, look)
   if (widest + 1 <= step) return single(skip)
   const areWords = texts.some((text) => /\p{L}{2}/u.test(text))
-  const hasRoom = (line: string) => widthOf(line, size) + 0.8 <= step
+  const hasRoom = (line: string) => textWidth(line, size, look) + 0.8 <= step
   const lines = areWords ? texts.map((text) => wrapped(text, hasRoom)) : []
   const most = Math.max(...lines.map(({ length }) => length))
   const fits = areWords && lines.every((parts) => parts.every(hasRoom))
@@ -50,14 +52,14 @@ export function fitCategoryNames(
   const angle = step < 1.3 * size ? 90 : 45
   const slope = angle === 90 ? 1 : SLOPE
   const slanted = step < size ? 0 : Math.min(room, MOST_DEPTH) / slope
-  const letters = Math.floor(lettersIn(slanted, size))
+  const letters = lettersIn(slanted, size, look)
   if (fits && shown > 1 && letters < MANY_LETTERS) {
     const begun = lines.map((parts) => (parts.length > shown ? cutAfter(parts, shown, hasRoom) : parts))
     return { lines: begun, skip, angle: 0, depth: (shown - 1) * LINE * size }
   }
   if (widest <= slanted || (areWords && letters >= FEWEST_LETTERS)) {
     const cut = texts.map((text) => [truncateChartText(text, letters, '…')])
-    const longest = Math.max(...cut.map(([text]) => widthOf(text!, size)))
+    const longest = widestOf(cut.flat(), size, look)
     return { lines: cut, skip, angle, depth: slope * longest }
   }
   return single(Math.max(skip, Math.ceil((widest + 1) / gap)))

@@ -23,7 +23,7 @@ import {
 import { applyChartLineStyle, chartSeriesFillColor } from './series-styles'
 import { appendSvg, type ChartBox, type ChartContext, clamped, classes, rounded, setAttributes, setFacts } from './svg'
 import { textWidth, truncateChartText, widestOf } from './text-width'
-import { chartTitleLines, sideTitleLines } from './title-lines'
+import { chartTitleLines, sideTitleLines, titleLetters } from './title-lines'
 import {
   chartDisplayUnits,
   chartSeriesScales,
@@ -41,7 +41,10 @@ export function titleBand(
   width = Infinity,
 ): { fontSize: number; line: number; height: number } {
   const fontSize = ((titleStyle?.fontSize ?? TITLE_SIZE) * 4) / 3
-  const shown = Math.max(1, chartTitleLines(title, 0.95 * width, (letter) => textWidth(letter, fontSize)).length)
+  const shown = Math.max(
+    1,
+    chartTitleLines(title, 0.95 * width, (letter) => textWidth(letter, fontSize, titleStyle)).length,
+  )
   const line = Math.round(fontSize * (shown > 1 ? 1.2 : 1.5))
   return { fontSize, line, height: shown * line }
 }
@@ -69,7 +72,7 @@ export function estimateValueAxisLabelWidth(chart: RenderChart, textScale = 1): 
     .reduce<number | undefined>((most, value) => Math.max(most ?? 0, Math.abs(value)), undefined)
   if (largest === undefined) return undefined
   const label = formatChartAxisValue(largest / chartDisplayUnits(axis.displayUnits).factor, axis.numberFormat)
-  return 1.1 * textWidth(label, labelSize(axis, textScale)) + 2.5
+  return 1.1 * textWidth(label, labelSize(axis, textScale), axis.textStyle) + 2.5
 }
 
 export function applyChartLayoutDataset(svg: Element, part: 'plot' | 'legend', layout: RenderLayout | undefined): void {
@@ -322,7 +325,7 @@ function tickWidth(chart: RenderChart, role: 'value' | 'secondaryValue', textSca
   const texts = chartTickValues(min, max, axis.majorUnit ?? majorUnit, axis.logBase).map((value) =>
     formatChartAxisValue(value / factor, axis.numberFormat, isPercent),
   )
-  return 1.1 * widestOf(texts, labelSize(axis, textScale)) + 2.5
+  return 1.1 * widestOf(texts, labelSize(axis, textScale), axis.textStyle) + 2.5
 }
 
 /** The room that the names in a legend at the right need beyond what is usual. */
@@ -332,7 +335,7 @@ export function legendShift(chart: RenderChart, width: number, textScale = 1): n
   const names = chartFamily(type) === 'pie' ? chartCategoriesOf(series) : series.map(({ name }) => name ?? '')
   const size = Math.min(LARGEST_LEGEND, ((legend.textStyle?.fontSize ?? 9) / 4) * textScale)
   const start = legend.layout?.x ?? 0.83
-  const longest = Math.max(4 * size, widestOf(names, size))
+  const longest = Math.max(4 * size, widestOf(names, size, legend.textStyle))
   return rounded(clamped(longest + 5.5 - width * (1 - start), 0, width * 0.18))
 }
 
@@ -349,7 +352,7 @@ function titleRoom(axis: RenderAxis | undefined, textScale: number, width?: numb
   if (axis?.title === undefined || axis.visible === false) return 0
   const size = Math.min(LARGEST_TEXT, ((axis.titleStyle?.fontSize ?? 10) / 4) * textScale)
   if (!width || !axis.titleRuns) return 1.3 * size
-  return 1.5 + Math.max(...sideTitleLines(axis, size, width).map((line) => textWidth(line, size, true)))
+  return 1.5 + Math.max(...sideTitleLines(axis, size, width).map((line) => textWidth(line, size, titleLetters(axis))))
 }
 
 /** Under a plot, for its legend and the edge. */
@@ -370,7 +373,10 @@ export function plotInsets(
   const [beside, under] = isHorizontal ? [across, value] : [value, across]
   const namesBeside =
     family === 'surface' ? chart.series.map(({ name }) => name ?? '') : chartCategoriesOf(chart.series)
-  const names = Math.min(0.42 * width, 1.04 * widestOf(namesBeside, labelSize(beside, textScale)) + 2.5)
+  const names = Math.min(
+    0.42 * width,
+    1.04 * widestOf(namesBeside, labelSize(beside, textScale), beside?.textStyle) + 2.5,
+  )
   const widest = Math.max(
     estimateValueAxisLabelWidth(chart, textScale) ?? 0,
     value?.position === 'r' ? 0 : tickWidth(chart, 'value', textScale),
@@ -388,18 +394,20 @@ export function plotInsets(
   const hasNamesBelow = !isHorizontal && /^(?:bar|line|area|surface)$/.test(family ?? '') && showsLabels(across)
   const texts = hasNamesBelow ? textsOf(chart, across) : []
   const size = labelSize(under, textScale)
+  const letters = under?.textStyle
   const legendRoom = chart.legend?.position === 'r' || chart.legend?.position === 'l' ? 0.2 * width : 5
   // The first and the last name stand half outside where points begin at the edge.
   const isAtEdge = (family === 'line' || family === 'area') && !standsBetween(chart) && texts.length > 1
   const gapIn = (across: number) => across / Math.max(1, texts.length - (isAtEdge ? 1 : 0))
-  const half = (text = '') => Math.min(gapIn(width - left - legendRoom), 1.04 * textWidth(text, size)) / 2 + 0.5
+  const half = (text = '') =>
+    Math.min(gapIn(width - left - legendRoom), 1.04 * textWidth(text, size, letters)) / 2 + 0.5
   const [first, last] = isAtEdge ? [half(texts[0]), half(texts.at(-1))] : [0, 0]
   const end = Math.max(right, last > 5 ? last : 0)
   const bandAt = (from: number) => gapIn(width - from - Math.max(end, legendRoom))
   const upright = Math.max(left, first)
-  const below = texts.length > 0 ? fitCategoryNames(texts, size, bandAt(upright)) : undefined
+  const below = texts.length > 0 ? fitCategoryNames(texts, size, letters, bandAt(upright)) : undefined
   // A name at an angle begins further left than its category.
-  const reach = below?.angle === 45 ? 0.71 * textWidth(below.lines[0]![0]!, size) + 1 : 0
+  const reach = below?.angle === 45 ? 0.71 * textWidth(below.lines[0]![0]!, size, letters) + 1 : 0
   const start = Math.max(upright, reach - (isAtEdge ? 0 : bandAt(upright) / 2))
   const depth = below?.depth ?? 0
   const highest = under === value || isByValue ? 5.2 : 4

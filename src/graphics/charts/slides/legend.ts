@@ -1,4 +1,4 @@
-import type { RenderSeries } from '../model/render-chart'
+import type { RenderSeries, RenderTextStyle } from '../model/render-chart'
 import { chartDepth, frontOf } from './depth'
 import {
   applyChartSvgTextStyle,
@@ -159,11 +159,17 @@ const gapOf = (fontSize: number) => fontSize / 2
 const swatchOf = (fontSize: number) => rounded(Math.min(2.2, fontSize * 0.9))
 
 /** The places of a row in which each name takes the room that it needs; nothing when they don't all fit. */
-function rowOf(names: readonly string[], wanted: number, box: LegendBox | undefined, { width }: Size) {
+function rowOf(
+  names: readonly string[],
+  wanted: number,
+  box: LegendBox | undefined,
+  { width }: Size,
+  look: RenderTextStyle | undefined,
+) {
   const [from, to] = box?.width ? [box.x, box.x + box.width] : [2, width - 2]
   const placesAt = (fontSize: number, apart = 0.8) => {
     const widths = names.map(
-      (name) => swatchOf(fontSize) + gapOf(fontSize) + textWidth(name, fontSize) + fontSize * apart,
+      (name) => swatchOf(fontSize) + gapOf(fontSize) + textWidth(name, fontSize, look) + fontSize * apart,
     )
     const total = widths.reduce((sum, one) => sum + one, 0)
     if (total > to - from) return undefined
@@ -195,7 +201,7 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
   const visible = source.indices().filter((index) => !hidden.has(index))
   const wanted = textStyle?.fontSize ? Math.min(LARGEST_LEGEND, drawnFontSize(svg, textStyle.fontSize)) : 2.35
   const names = visible.map((index) => source.text(index))
-  const row = position === 'b' || position === 't' ? rowOf(names, wanted, box, size) : undefined
+  const row = position === 'b' || position === 't' ? rowOf(names, wanted, box, size, textStyle) : undefined
   const room = row ? visible.length : Math.max(4, roomFor(position, size, box))
   const shown = visible.slice(0, visible.length > room ? room - 1 : room)
   const cut = visible.length - shown.length
@@ -223,6 +229,7 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
     widestOf(
       shown.map((index) => source.text(index)),
       1,
+      textStyle,
     ),
   )
   const fontSize = rounded(clamped(beside / longest, Math.min(given, 1.5), given))
@@ -242,7 +249,7 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
   for (const [entry, index] of shown.entries()) {
     const { x, y } = placeOf(entry)
     const next = isAcross(position) && entry + 1 < count ? placeOf(entry + 1).x : size.width
-    const room = row ? Infinity : Math.max(4, Math.floor(lettersIn(next - x - dx - 0.5, fontSize)))
+    const room = row ? Infinity : Math.max(4, lettersIn(next - x - dx - 0.5, fontSize, textStyle))
     const shape = source.look?.(index)
     const height = shape === 'line' ? 0.6 : swatch
     appendSvg(context, svg, 'rect', {

@@ -1,10 +1,11 @@
-import type { RenderDataLabels, RenderMarker, RenderSeries } from '../model/render-chart'
+import type { RenderDataLabels, RenderLabelSettings, RenderMarker, RenderSeries } from '../model/render-chart'
 import { barDepth } from './depth'
 import {
   applyChartSvgTextStyle,
   applyDataLabelOverride,
   chartDataLabelPosition,
   chartDataLabelText,
+  drawnFontSize,
   labelOverride,
   mergeChartDataLabels,
 } from './label-texts'
@@ -21,7 +22,7 @@ import {
   rounded,
   setAttributes,
 } from './svg'
-import { letterCount, textWidth } from './text-width'
+import { textWidth } from './text-width'
 import type { ChartValueScale } from './value-scale'
 
 export interface ChartPlace {
@@ -99,6 +100,7 @@ export interface ChartLabelFacts {
 }
 
 const HEIGHT = 4.8
+const LETTERS = 3.4
 
 /** Closer to its point than this, a label needs no line to it. */
 const LEADER = 7
@@ -112,10 +114,10 @@ function withinDrawing(
   { x, y, anchor = 'middle' }: ChartLabelPlace,
   text: string,
   fontSize: number,
-  separator = ', ',
+  { separator = ', ', textStyle }: RenderLabelSettings = {},
 ): { readonly lines: readonly string[]; readonly x: number; readonly y: number } {
   const { width, height } = chartSize(svg)
-  const widthOf = (line: string) => textWidth(line, fontSize)
+  const widthOf = (line: string) => textWidth(line, fontSize, textStyle)
   const room = { start: width - x, end: x, middle: 2 * Math.min(x, width - x) }[anchor]
   const given = text.split('\n')
   const parts = given.length === 1 && separator.trim() && widthOf(text) > room ? text.split(separator) : given
@@ -160,7 +162,9 @@ export function appendChartDataLabel(
     applyChartLineStyle(line, settings.leaderLine, settings.leaderLineColor ?? '#8c959f', 0.5)
   }
   if (settings?.fill || settings?.line) {
-    const width = Math.max(4.8, 1.85 * letterCount(text) + 2.4)
+    const { textStyle } = settings
+    const size = textStyle?.fontSize ? drawnFontSize(svg, textStyle.fontSize) : LETTERS
+    const width = Math.max(4.8, textWidth(text, size, textStyle) + 2.4)
     const shift = { start: 0, middle: width / 2, end: width }[anchor]
     const box = appendSvg(context, svg, 'rect', {
       class: classes(prefix, 'chart-data-label-box'),
@@ -199,12 +203,12 @@ export function appendChartDataLabel(
     y: rounded(y),
     'text-anchor': anchor,
     'dominant-baseline': baseline,
-    'font-size': 3.4,
+    'font-size': LETTERS,
     fill: '#24292f',
   })
   applyChartSvgTextStyle(label, settings?.textStyle)
   const fontSize = Number(label.getAttribute('font-size'))
-  const { lines, ...place } = withinDrawing(svg, { x, y, anchor }, text, fontSize, settings?.separator)
+  const { lines, ...place } = withinDrawing(svg, { x, y, anchor }, text, fontSize, settings)
   setAttributes(label, { x: rounded(place.x), y: rounded(place.y) })
   if (lines.length === 1) {
     label.textContent = text

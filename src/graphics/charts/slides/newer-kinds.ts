@@ -215,7 +215,7 @@ export const appendFunnelChart: ChartKindRenderer = (paper, series, chart) => {
     if (height < 3) continue
     const text = chartPointLabelText(dataLabels, one, categoryIndex, value) ?? `${category} ${formatChartValue(value)}`
     // What has no room inside stands beside its segment.
-    const isInside = top >= 14 && text.length <= Math.floor((top + bottom) / 3.6)
+    const isInside = top >= 14 && textWidth(text, 3) <= 0.44 * (top + bottom)
     const label = {
       class: classes(prefix, 'chart-funnel-label'),
       ...facts,

@@ -156,9 +156,9 @@ export function appendPieChart(
     const isRing = holeSize !== undefined
     const middle = start + sweep / 2
     const ownStyle = applyDataLabelOverride(labels, categoryIndex)?.textStyle
-    const { fontSize, bold } = ownStyle ?? {}
+    const { fontSize } = ownStyle ?? {}
     const size = fontSize ? drawnFontSize(svg, fontSize) : 3.4
-    const widthOfText = (text: string) => textWidth(text, size, bold)
+    const widthOfText = (text: string) => textWidth(text, size, ownStyle)
     const across = 1.45 * own.radius * Math.sin(Math.min(sweep, Math.PI) / 2)
     // At the left and at the right a line soon reaches the edge.
     const [x, y] = [0.62 * Math.cos(middle), 0.62 * Math.sin(middle)]

@@ -253,7 +253,7 @@ export function appendSurfaceChart(paper: ChartPaper, series: readonly RenderSer
     const facts = { class: classes(prefix, 'chart-surface-series-label'), 'data-chart-series-index': row }
     const look = { 'text-anchor': 'end', 'font-size': 2.8, fill: '#57606a' }
     const textStyle = categoryAxisOf(chart)?.textStyle
-    const letters = Math.max(5, Math.floor(lettersIn(plot.x - 2, fontSizeOf(svg, textStyle))))
+    const letters = Math.max(5, lettersIn(plot.x - 2, fontSizeOf(svg, textStyle), textStyle))
     const label = appendSvg(context, svg, 'text', { ...facts, ...place, ...look }, truncateChartText(one.name, letters))
     applyChartSvgTextStyle(label, textStyle)
   }

@@ -249,11 +249,11 @@ test.each([
 })
 
 test.each([
-  [undefined, ['rotate(-90'], 'Sales in Oslo'],
-  ['level', [], 'Sales in|Oslo'],
-  ['stacked', [], 'S|a|l|e|s| |i|n| |O|s|l|o'],
+  [undefined, ['rotate(-90'], 'Sales in Tromsø'],
+  ['level', [], 'Sales in|Tromsø'],
+  ['stacked', [], 'S|a|l|e|s| |i|n| |T|r|o|m|s|ø'],
 ] as const)('a title beside a plot that runs "%s" stands clear of it', (titleRuns, turned, lines) => {
-  const value = { title: 'Sales in Oslo', titleRuns, titleStyle: { fontSize: 12 } }
+  const value = { title: 'Sales in Tromsø', titleRuns, titleStyle: { fontSize: 12 } }
   const node = draw({ type: 'barChart', series: [series([1, 2], { categories })], axes: { value } })
   const [title] = withClass(node, 'chart-axis-title')
   expect((title!.getAttribute('transform') ?? '').match(/^rotate\(-90/g) ?? []).toEqual(turned)

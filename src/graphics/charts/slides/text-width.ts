@@ -1,32 +1,29 @@
-/** The width of a usual letter, as a share of its size. */
-const LETTER = 0.52
+import { widthEstimate } from '@/text/fonts'
+import type { RenderTextStyle } from '../model/render-chart'
 
-/** Chinese, Japanese and Korean letters and marks are as wide as they are high. */
-const WIDE =
-  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Bopomofo}\u3000-\u303f\uff01-\uff60\uffe0-\uffe6\p{Emoji_Presentation}]/gu
-const MARKS = /\p{M}/gu
-
-/** How many usual letters take the room of a text. */
-export function letterCount(text: string): number {
-  const wide = text.match(WIDE)
-  const marks = text.match(MARKS)?.length ?? 0
-  if (!wide) return text.length - marks
-  return text.length - marks - wide.join('').length + wide.length / LETTER
-}
+/** What of a text's look decides how wide it is. */
+type Letters = Pick<RenderTextStyle, 'fontFamily' | 'bold'>
 
 /** How wide a text of a chart is drawn, in the unit of its size. All that makes room for texts goes by it. */
-export const textWidth = (text: string, size: number, isBold = false): number =>
-  letterCount(text) * size * (isBold ? 0.58 : LETTER)
+export const textWidth = (text: string, size: number, { fontFamily, bold }: Letters = {}): number =>
+  widthEstimate(text, fontFamily) * size * (bold ? 1.1 : 1)
+
+/** A digit is as wide as a usual letter. */
+const USUAL = '0'
+
+/** How many usual letters take the room of a text. */
+const letterCount = (text: string): number => textWidth(text, 1) / textWidth(USUAL, 1)
 
 /** As many usual letters as stand in a room. */
-export const lettersIn = (room: number, size: number): number => room / (size * LETTER)
+export const lettersIn = (room: number, size: number, look?: Letters): number => room / textWidth(USUAL, size, look)
 
-export const widestOf = (texts: readonly string[], size: number): number =>
-  Math.max(0, ...texts.map((text) => textWidth(text, size)))
+export const widestOf = (texts: readonly string[], size: number, look?: Letters): number =>
+  texts.reduce((most, text) => Math.max(most, textWidth(text, size, look)), 0)
 
 /** The beginning of a text that is longer than so many usual letters. */
 export function truncateChartText(text: string, most: number, end = '...'): string {
-  if (letterCount(text) <= most) return text
+  // Sizes are rounded.
+  if (letterCount(text) <= most + 0.2) return text
   const kept: string[] = []
   let count = 0
   for (const letter of text) {

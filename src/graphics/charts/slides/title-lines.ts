@@ -34,10 +34,14 @@ export function chartTitleLines(title: string, room: number, widthOf: (letter: s
   return lines
 }
 
+/** Titles of axes are bold unless the file says otherwise. */
+export const titleLetters = ({ titleStyle }: RenderAxis) => ({ bold: true, ...titleStyle })
+
 /** The lines of a title beside a plot that doesn't run along it, in a chart of that width. */
-export function sideTitleLines({ title = '', titleRuns }: RenderAxis, size: number, width: number): string[] {
+export function sideTitleLines(axis: RenderAxis, size: number, width: number): string[] {
+  const { title = '', titleRuns } = axis
   const letters = [...title.trim()]
   return titleRuns === 'stacked'
     ? letters.slice(0, Math.floor(54 / size))
-    : chartTitleLines(title, 0.2 * width, (letter) => textWidth(letter, size, true))
+    : chartTitleLines(title, 0.2 * width, (letter) => textWidth(letter, size, titleLetters(axis)))
 }

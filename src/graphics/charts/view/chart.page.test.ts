@@ -17,6 +17,23 @@ const show = (type: string, categories: readonly string[], values: readonly numb
   return mount(UiChart, { props: { width, height: 0.6 * width, chart }, attachTo: document.body })
 }
 
+test.each(['Calibri', 'Arial', 'Verdana'])('names in the legend end before the next key, also in %s', (fontFamily) => {
+  const names = ['Mended', 'Swimming women', 'Given up', 'MMWW', 'Illicit lilies']
+  const chart = {
+    type: 'barChart',
+    legend: { position: 'b', textStyle: { fontFamily, fontSize: 12 } },
+    series: names.map((name) => ({ name, values: [1] })),
+  }
+  const element = mount(UiChart, { props: { width: 900, height: 400, chart }, attachTo: document.body })
+    .element as HTMLElement
+  const edges = (part: string) =>
+    Array.from(element.querySelectorAll(`.qrn-kit-pptx-chart-legend${part}`), (one) => one.getBoundingClientRect())
+  const [keys, labels] = [edges(''), edges('-label')]
+  const gaps = keys.slice(1).map(({ left }, index) => left - labels[index]!.right)
+  expect(gaps).toHaveLength(names.length - 1)
+  expect(Math.min(...gaps)).toBeGreaterThan(3)
+})
+
 test('columns are as high as their values, and choose their series', () => {
   const chart = show(
     'column',
