@@ -36,10 +36,12 @@ export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true):
     } else {
       edit.deleteInlines(last.paragraph.id, 0, last.to)
       edit.deleteInlines(start.blockId, first.from, first.to)
-      const mark = first.paragraph.markRevision
-      const isOwnEnd = mark?.type === 'insert' && mark.author === edit.settings.actor
+      const isOwnEnd = edit.isOwnEnd(first.paragraph)
       removeBetween(edit, list.slice(from + 1, to), edit.isTracked && joins && !isOwnEnd)
-      if (joins) edit.mergeParagraphs(start.blockId, last.paragraph.id)
+      // Tracked, what was deleted between them still stands there.
+      const next = edit.isTracked ? edit.listOf(start.blockId)[from + 1] : last.paragraph
+      const isBeside = next?.type === 'paragraph'
+      if (joins && (isBeside || !isOwnEnd)) edit.mergeParagraphs(start.blockId, (isBeside ? next : last.paragraph).id)
     }
   }
   edit.select(start.blockId, start.offset)

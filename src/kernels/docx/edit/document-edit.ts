@@ -477,6 +477,7 @@ export class DocumentEdit {
     const [start, end] = clampRange(paragraph, from, to)
     if (start === end) return
     this.changed = blockId
+    this.shortened.add(blockId)
     const children = this.isTracked
       ? deleteTracked(paragraph.children, start, end, this.changeAuthor)
       : removeRange(paragraph.children, start, end, (node) => isFormOnly(this.units) && isFormText(node))
@@ -543,7 +544,7 @@ export class DocumentEdit {
   }
 
   private placeBlocks(near: string, side: 'before' | 'after', blocks: readonly WordBlock[], isOutside = false): void {
-    const beyond = isOutside && this.hasControlsRound(near) ? this.neighbour(near, side) : undefined
+    const beyond = isOutside && this.hasControlsRound(near) ? this.neighbour(near, side)?.id : undefined
     this.blocks.splice(near, side === 'after' ? 1 : 0, 0, blocks)
     for (const block of blocks) this.affected.add(block.id)
     if (!isOutside) this.joinControls(near, side, blocks)
@@ -607,6 +608,7 @@ export class DocumentEdit {
       const own = (mark: { readonly type: string; readonly author?: string } | undefined) =>
         mark?.type === 'insert' && mark.author === author
       if (block.type === 'paragraph') {
+        this.shortened.add(id)
         this.deleteInlines(id, 0, Infinity)
         for (const one of pageBreaksOf(this.paragraph(id).children)) this.markDeleted(id, one.id)
         const left = this.paragraph(id)
@@ -634,7 +636,7 @@ export class DocumentEdit {
     if (gone.length > 0) this.removeBlocks(gone)
     for (const id of ends.toReversed()) {
       const left = this.paragraph(id)
-      const next = this.blocks.at((this.blocks.positionOf(id) ?? Infinity) + 1)
+      const next = this.neighbour(id, 'after')
       if (next?.type === 'paragraph') {
         this.replace({ ...next, children: [...left.children, ...next.children] })
         this.removeBlocks([id])
@@ -816,15 +818,46 @@ export class DocumentEdit {
   /** Joins a paragraph with the one after it. Tracked, both stay and the first one's mark counts as deleted. */
   mergeParagraphs(firstId: string, secondId: string): void {
     const first = this.paragraph(firstId)
-    const second = this.paragraph(secondId)
-    const ownMark = first.markRevision?.type === 'insert' && first.markRevision.author === this.settings.actor
-    if (this.isTracked && !ownMark) {
-      this.select(firstId, inlineLength(first.children))
-      if (first.markRevision?.type === 'delete') return
-      const structure = { kind: 'paragraphMerge' as const, firstBlockId: firstId, secondBlockId: secondId }
-      this.replace({ ...first, markRevision: this.markRevision('delete', firstId, { structure }) })
-      return
+    this.shortened.add(firstId)
+    if (!this.isTracked || this.isOwnEnd(first)) return this.joinParagraphs(first, this.paragraph(secondId))
+    this.select(firstId, inlineLength(first.children))
+    if (first.markRevision?.type === 'delete') return
+    const structure = { kind: 'paragraphMerge' as const, firstBlockId: firstId, secondBlockId: secondId }
+    this.replace({ ...first, markRevision: this.markRevision('delete', firstId, { structure }) })
+  }
+
+  /** Whether a paragraph only ends where it does because of this person, and nobody has accepted that yet. */
+  isOwnEnd({ markRevision: mark }: ParagraphBlock): boolean {
+    return mark?.type === 'insert' && mark.author === this.settings.actor
+  }
+
+  /** Paragraphs that lost text or their end. */
+  private readonly shortened = new Set<string>()
+
+  /**
+   * Takes away the lines that this person began and emptied again. Such a line has the end that stood behind the text
+   * before it; with that marked as deleted, accepting would join the neighbours. Instead, the old end is where it was.
+   */
+  takeBackLines(): void {
+    for (const id of this.shortened) {
+      const line = this.blocks.find(id)
+      if (line?.type !== 'paragraph' || !isEmptyInlines(line.children)) continue
+      const { markRevision: mark } = line
+      if (mark?.type !== 'delete' || mark.author !== this.settings.actor) continue
+      const [before, after] = [this.neighbour(id, 'before'), this.neighbour(id, 'after')]
+      if (before?.type !== 'paragraph' || !this.isOwnEnd(before) || after?.type !== 'paragraph') continue
+      const { markRevision: _, ...rest } = before
+      this.replace(rest)
+      this.removeBlocks([id])
+      const { selection } = this
+      if ([selection?.anchor.blockId, selection?.focus.blockId].includes(id)) this.select(after.id, 0)
     }
+    this.shortened.clear()
+  }
+
+  private joinParagraphs(first: ParagraphBlock, second: ParagraphBlock): void {
+    const { id: firstId } = first
+    const { id: secondId } = second
     const length = inlineLength(first.children)
     // Objects beside the text don't make a line of their own.
     const isEmpty = isEmptyInlines(first.children.filter((node) => !isBesideText(node)))
@@ -937,9 +970,9 @@ export class DocumentEdit {
     return this.units.contentControls.some((control) => !control.inlineNodeId && control.blockIds?.includes(id))
   }
 
-  private neighbour(id: string, side: 'before' | 'after'): string | undefined {
+  private neighbour(id: string, side: 'before' | 'after'): WordBlock | undefined {
     const list = this.listOf(id)
-    return list[list.findIndex((block) => block.id === id) + (side === 'after' ? 1 : -1)]?.id
+    return list[list.findIndex((block) => block.id === id) + (side === 'after' ? 1 : -1)]
   }
 
   /** `beyond` is the block on the other side: given one, only controls round both take the blocks in. */

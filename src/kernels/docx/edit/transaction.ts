@@ -146,6 +146,7 @@ function runCommand(
 
 /** Brings what follows from the text into agreement with it, and tells what has changed. */
 function finish(edit: DocumentEdit, before: Snapshot, defersLabels: boolean): BodyDifference {
+  edit.takeBackLines()
   let body = compareBodies(before.blocks, edit.blocks.list)
   if (!edit.isRestoring && stackNewObjects(edit.blocks, body)) body = compareBodies(before.blocks, edit.blocks.list)
   dropLostRecords(edit, body, before.units)

@@ -50,6 +50,7 @@ export function revisionNode(by: ChangeAuthor, changeType: ChangeType, children:
 
 /** Puts nodes in as a tracked insertion. Text goes into the own insertion that it touches. */
 export function insertTracked(nodes: Nodes, offset: number, inserted: Nodes, by: ChangeAuthor): InlineNode[] {
+  if (inserted.length === 0) return [...nodes]
   let start = 0
   for (const [index, node] of nodes.entries()) {
     const end = start + inlineNodeLength(node)

@@ -529,6 +529,31 @@ test('deleting the first half of a paragraph that was cut while changes are trac
   expect(texts(kernel)).toEqual(['One two'])
 })
 
+test.each<[name: string, remove: (kernel: WordKernel) => DocxCommand[], accepted: string[]]>([
+  ['cut with its end', (k) => [{ type: 'text.delete', range: range(k, 1, 0, 2, 0) }], ['One', 'two', 'three']],
+  [
+    'emptied after its end was deleted',
+    (k) => [
+      { type: 'paragraph.merge', firstBlockId: ids(k)[1]!, secondBlockId: ids(k)[2]! },
+      { type: 'text.delete', range: range(k, 1, 0, 1, 3) },
+    ],
+    ['One', 'two', 'three'],
+  ],
+  ['deleted whole', (k) => [{ type: 'paragraph.delete', blockIds: [ids(k)[1]!] }], ['One', 'two', 'three']],
+  ['deleted with text behind it', (k) => [{ type: 'text.delete', range: range(k, 0, 3, 3, 1) }], ['Onehree']],
+])('a new paragraph that is %s leaves no change of its own', (_name, remove, accepted) => {
+  const kernel = openDocument(body('One', 'two', 'three'))
+  const tracked = { intents: [{ tracked: true }, { tracked: true }] }
+  run(kernel, { type: 'text.insert', at: at(kernel, 0, 3), text: '\nnew' }, tracked)
+  run(kernel, remove(kernel), tracked)
+  if (accepted.length === 3) expect(kernel.document.revisions).toEqual([])
+  const again = saved(kernel)
+  run(again, { type: 'revision.reject' })
+  expect(texts(again)).toEqual(['One', 'two', 'three'])
+  run(kernel, { type: 'revision.accept' })
+  expect(texts(kernel)).toEqual(accepted)
+})
+
 test('a section ends with its last paragraph, as soon as the deletion of that is accepted', () => {
   const ending = (text: string, width: number) =>
     `<w:p><w:pPr><w:sectPr><w:pgSz w:w="${width}" w:h="9000"/></w:sectPr></w:pPr>${plain(text)}</w:p>`

@@ -1,4 +1,4 @@
-import type { TableBlock } from '../records/block'
+import type { ParagraphBlock, TableBlock } from '../records/block'
 import type { DocxCommand } from '../commands'
 import { tracksChanges, type WordDocument } from '../records/document'
 import { isDeletion } from '../records/inline'
@@ -24,7 +24,11 @@ export function positionAfterDeletion(
   const isBeforeEnd = at < endIndex || (at === endIndex && position.offset <= end.offset)
   if (isAfterStart && isBeforeEnd) return undefined
   if (at !== endIndex || position.offset <= end.offset) return position
-  return { blockId: start.blockId, offset: start.offset + position.offset - end.offset }
+  const offset = position.offset - end.offset
+  // Tracked, only paragraphs that are new themselves are joined at once.
+  const isNew = ({ markRevision }: ParagraphBlock) => markRevision?.type === 'insert'
+  const joins = !tracksChanges(document) || paragraphs.slice(startIndex, endIndex).every(isNew)
+  return joins ? { blockId: start.blockId, offset: start.offset + offset } : { blockId: end.blockId, offset }
 }
 
 /**

@@ -72,6 +72,17 @@ it.each<[string, TextRange, [string, number], [string, number] | undefined]>([
   expect(place && [place.blockId, place.offset]).toEqual(expected)
 })
 
+it('drops behind the last of some paragraphs where the deletion of their ends is only marked', () => {
+  const blocks = ['a', 'b'].map((id) => createParagraph(id, 'text'))
+  const drop = (first: WordBlock) => {
+    const tracked = { ...documentOf(first, blocks[1]!), trackChanges: true }
+    return positionAfterDeletion(tracked, range('a', 0, 'b', 1), { blockId: 'b', offset: 4 })
+  }
+  expect(drop(blocks[0]!)).toEqual({ blockId: 'b', offset: 3 })
+  const markRevision = { id: 'new', type: 'insert' } as const
+  expect(drop({ ...blocks[0]!, markRevision })).toEqual({ blockId: 'a', offset: 3 })
+})
+
 describe('as text for others', () => {
   const link = (url: string): InlineNode => ({ id: 'l', type: 'hyperlink', url, children: [] })
   const text = (format: TextFormat): InlineNode => ({ id: 'x', type: 'text', text: 'a<b', format })
