@@ -712,6 +712,20 @@ test('a diagram is as large as before once its frame is, however narrow that was
   expect(now.map(({ x, y, width, height }) => [x, y, width, height])).toEqual(boxes(shapes))
 })
 
+test('a diagram takes all of a wider frame, but an arrangement by hand keeps its proportions', () => {
+  const made = Deck.create()
+  made.run({ type: 'addSmartArt', slideId: '257', layout: 'hProcess11', x: 20, y: 20, width: 400, height: 330 })
+  const arranged = made.rewritten({
+    'ppt/diagrams/drawing1.xml': (drawing) => drawing.replace(/(<a:off x="\d+" y=")\d+/, '$10'),
+  })
+  const widest = (deck: Deck) => {
+    const box = { elementId: deck.element('diagram', 1).id, x: 20, y: 20, width: 800, height: 330 }
+    deck.run({ type: 'updateElementGeometry', slideId: '257', elements: [box] })
+    return Math.max(...deck.element('diagram', 1).diagramDrawingElements!.map(({ width }) => width))
+  }
+  expect([made.saved(), arranged].map((deck) => Math.round(widest(deck)))).toEqual([800, 408])
+})
+
 test('what comes to a slide of another master has that one’s colours at once', () => {
   const made = Deck.create().saved()
   made.run({ type: 'duplicateSlideMaster', masterId: made.model.masters![0]!.id })

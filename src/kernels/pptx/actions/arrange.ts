@@ -5,10 +5,11 @@ import { isInheritedProjection, type PptxElement } from '@/presentation/model'
 import { updateWithConnectors } from '../edit/connectors'
 import { shifted } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber, shapeNumberOf } from '../edit/deck-edit'
-import { fittedDiagram, fittedTable } from '../edit/scaled'
+import { fittedTable } from '../edit/scaled'
 import { animatedIds } from '../edit/timeline'
 import { withFields } from '../edit/themed'
 import type { ActionTable } from './action'
+import { resizedDiagram } from './objects'
 
 interface Area {
   readonly x: number
@@ -62,13 +63,21 @@ const placesOf = (elements: readonly PptxElement[]): Unit[] =>
 
 type Changes = Map<PptxElement, PptxElement>
 
+function update(edit: DeckEdit, slideId: string, changes: Changes): void {
+  for (const [element, next] of changes) {
+    if (element.type !== 'diagram' || next.type !== 'diagram') continue
+    changes.set(element, resizedDiagram(edit, slideId, next, element))
+  }
+  updateWithConnectors(edit, slideId, changes)
+}
+
 function moveUnits(edit: DeckEdit, slideId: string, moves: readonly (readonly [Unit, number, number])[]): void {
   const changes: Changes = new Map()
   for (const [unit, dx, dy] of moves) {
     if (Math.abs(dx) < 1e-9 && Math.abs(dy) < 1e-9) continue
     for (const element of unit.elements) changes.set(element, shifted(element, dx, dy))
   }
-  updateWithConnectors(edit, slideId, changes)
+  update(edit, slideId, changes)
 }
 
 const resized = (element: PptxElement, box: Partial<Area> & { readonly rotation?: number }): PptxElement => {
@@ -77,11 +86,7 @@ const resized = (element: PptxElement, box: Partial<Area> & { readonly rotation?
   const least = isFlat ? 0 : 1
   const sized = { ...next, width: Math.max(least, next.width), height: Math.max(least, next.height) }
   return withFields(
-    element.type === 'table' && sized.type === 'table'
-      ? fittedTable(sized, element)
-      : sized.type === 'diagram'
-        ? fittedDiagram(sized, element)
-        : sized,
+    element.type === 'table' && sized.type === 'table' ? fittedTable(sized, element) : sized,
     {
       sourceTransform: null,
       ...('rotation' in box && { rotation: turnedTo(box.rotation!) || null }),
@@ -195,13 +200,13 @@ export const arrangeActions: ActionTable = {
       if (box.rotation !== undefined) edit.checkLocks([element], 'noRotation')
       changes.set(element, resized(changes.get(element) ?? element, box))
     }
-    updateWithConnectors(edit, slideId, changes)
+    update(edit, slideId, changes)
   },
 
   nudgeSelection(edit, { slideId, elementIds, dx, dy }) {
     const elements = ordered(edit, slideId, elementIds)
     edit.checkLocks(elements, 'noMove')
-    updateWithConnectors(edit, slideId, new Map(elements.map((one) => [one, shifted(one, dx, dy)])))
+    update(edit, slideId, new Map(elements.map((one) => [one, shifted(one, dx, dy)])))
   },
 
   transformSelection(edit, { slideId, elementIds, scaleX, scaleY, origin }) {
@@ -217,7 +222,7 @@ export const arrangeActions: ActionTable = {
       const cy = at.y + (y + height / 2 - at.y) * scaleY
       return resized(element, { x: cx - w / 2, y: cy - h / 2, width: w, height: h })
     }
-    updateWithConnectors(edit, slideId, new Map(elements.map((one) => [one, scaled(one)])))
+    update(edit, slideId, new Map(elements.map((one) => [one, scaled(one)])))
   },
 
   rotateSelection(edit, { slideId, elementIds, delta }) {
@@ -240,7 +245,7 @@ export const arrangeActions: ActionTable = {
         )
       }
     }
-    updateWithConnectors(edit, slideId, changes)
+    update(edit, slideId, changes)
   },
 
   matchElementSize(edit, { slideId, elementIds, mode, referenceElementId }) {
@@ -257,7 +262,7 @@ export const arrangeActions: ActionTable = {
       const factor = Math.min((size.width ?? Infinity) / (width || 1), (size.height ?? Infinity) / (height || 1))
       return resized(element, { width: width * factor, height: height * factor })
     }
-    updateWithConnectors(edit, slideId, new Map(elements.map((one) => [one, matched(one)])))
+    update(edit, slideId, new Map(elements.map((one) => [one, matched(one)])))
   },
 
   alignElements(edit, { slideId, elementIds, mode, relativeTo = 'selection' }) {
@@ -331,7 +336,7 @@ export const arrangeActions: ActionTable = {
       bottom: { x: middle.x, y: bottom(other) + GAP },
       top: { x: middle.x, y: other.y - GAP - own.height },
     }[edge]
-    updateWithConnectors(edit, slideId, new Map([[element, shifted(element, place.x - own.x, place.y - own.y)]]))
+    update(edit, slideId, new Map([[element, shifted(element, place.x - own.x, place.y - own.y)]]))
   },
 
   fitElementToArea(edit, { slideId, elementId, area = 'safe' }) {
@@ -342,7 +347,7 @@ export const arrangeActions: ActionTable = {
     const scale = Math.min(into.width / (own.width || 1), into.height / (own.height || 1))
     const [width, height] = [element.width * scale, element.height * scale]
     const box = { x: into.x + (into.width - width) / 2, y: into.y + (into.height - height) / 2, width, height }
-    updateWithConnectors(edit, slideId, new Map([[element, resized(element, box)]]))
+    update(edit, slideId, new Map([[element, resized(element, box)]]))
   },
 
   applySlideMargins(edit, { slideId }) {
@@ -360,7 +365,7 @@ export const arrangeActions: ActionTable = {
       const dy = Math.max(0, area.y - now.y) + Math.min(0, bottom(area) - bottom(now))
       if (scale < 1 || dx || dy) changes.set(element, resized(sized, { x: sized.x + dx, y: sized.y + dy }))
     }
-    updateWithConnectors(edit, slideId, changes)
+    update(edit, slideId, changes)
   },
 
   arrangeElements(edit, { slideId, elementIds, mode }) {

@@ -12,6 +12,7 @@ import type { PptxChartElement, PptxDiagramElement, PptxDocument, PptxElement, P
 import type { DeckEdit } from '../edit/deck-edit'
 import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
 import { styleOnGround } from '../edit/legible'
+import { fittedDiagram } from '../edit/scaled'
 import { inTheme, withFields } from '../edit/themed'
 import { readChartMarkup } from '../read/chart'
 import { diagramColors, themePaint } from '../read/diagram'
@@ -120,6 +121,30 @@ export function rethemedDiagram(element: PptxElement, before: Scope, now: Scope)
   const blended = withBlendedColours(inNewFonts(element.diagramDrawingElements, old!), old!, theme!)
   const shapes = inNewColours(blended, draw(element, before), draw(next, now))
   return { ...next, diagramDrawingElements: withLegibleTexts(shapes, theme!) }
+}
+
+/** Half a pixel: saved places are rounded. */
+const standsAt = (one: PptxElement, other: PptxElement) =>
+  one.type === other.type &&
+  (['x', 'y', 'width', 'height'] as const).every((side) => Math.abs(one[side] - other[side]) < 0.5)
+
+/**
+ * A diagram in a new frame. It is laid out anew as long as nobody has moved its shapes; an arrangement by hand, or one that
+ * came with the file, grows as it is.
+ */
+export function resizedDiagram(
+  edit: DeckEdit,
+  slideId: string,
+  diagram: PptxDiagramElement,
+  before: PptxDiagramElement,
+): PptxDiagramElement {
+  const fitted = fittedDiagram(diagram, before)
+  const { diagramDrawingElements: shapes = [] } = before
+  if (fitted === diagram || !before.diagram) return fitted
+  const scope = scopeOnGround(edit.deck, edit.slide(slideId).background)
+  const drawn = draw(before, scope)
+  const isAsDrawn = drawn.length === shapes.length && drawn.every((shape, index) => standsAt(shape, shapes[index]!))
+  return isAsDrawn ? { ...diagram, diagramDrawingElements: withOldLooks(draw(diagram, scope), shapes, drawn) } : fitted
 }
 
 /** The part of a picture that covers a frame. */

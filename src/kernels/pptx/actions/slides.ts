@@ -36,7 +36,7 @@ import {
   ownElements,
   pairedPlaceholders,
 } from '../edit/placeholders'
-import { fittedDiagram, fittedTable } from '../edit/scaled'
+import { fittedTable } from '../edit/scaled'
 import { coveringSections, removeSlide, sectionsWith } from '../edit/sections'
 import { changedTheme } from '../edit/theme-change'
 import { retheme, withFields } from '../edit/themed'
@@ -45,7 +45,7 @@ import { builtInLayouts } from './built-in-layouts'
 import { copiedComments } from './comments'
 import { foreign, plainParagraphs } from './insert'
 import { withFill } from './look'
-import { rethemedDiagram, scopeOnGround, withChartLetters } from './objects'
+import { resizedDiagram, rethemedDiagram, scopeOnGround, withChartLetters } from './objects'
 import { rewrittenText, styledRun } from './text'
 
 function deckLayout(edit: DeckEdit, layoutId: string): PptxLayout {
@@ -220,7 +220,7 @@ function applyLayout(edit: DeckEdit, slideId: string, layout: PptxLayout, use: L
     if (place && use === 'choose' && element.type === 'text' && !isEmptyElement(element)) {
       return [movedText(element, left.get(element), place, edit.deck.theme)]
     }
-    if (place) return [reconcile ? inPlace(element, place, edit.deck) : boundTo(element, place)]
+    if (place) return [reconcile ? inPlace(edit, slideId, element, place) : boundTo(element, place)]
     if (!element.placeholder || !reconcile) return [element]
     if (isEmptyElement(element)) return []
     // What holds something stays where it is, and takes its place again in a layout that has one.
@@ -257,7 +257,8 @@ const IDENTITY = [
 
 const LINK_LOOK = { color: 'theme:hlink', underline: true, underlineStyle: 'solid' }
 
-function inPlace(element: PptxElement, place: PptxElement, deck: PptxDocument): PptxElement {
+function inPlace(edit: DeckEdit, slideId: string, element: PptxElement, place: PptxElement): PptxElement {
+  const { deck } = edit
   const fresh = emptyPlaceholder(place, element.id, deck)
   if (element.type !== 'text' || fresh.type !== 'text') {
     const { x, y, width, height } = fresh
@@ -272,7 +273,9 @@ function inPlace(element: PptxElement, place: PptxElement, deck: PptxDocument): 
       height: h,
     }
     if (moved.type === 'table') return fittedTable(moved, element)
-    return moved.type === 'diagram' ? fittedDiagram(moved, element) : moved
+    return moved.type === 'diagram' && element.type === 'diagram'
+      ? resizedDiagram(edit, slideId, moved, element)
+      : moved
   }
   const levels = place.type === 'text' ? place.paragraphs : []
   const [model] = fresh.paragraphs
