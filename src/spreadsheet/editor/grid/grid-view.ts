@@ -34,7 +34,7 @@ import {
 } from '../../session/render'
 import type { WorkbookBinding } from '../workbook-binding'
 import { useConditionalVisuals } from './conditional-visuals'
-import { lastFilledRow } from './grid-selection'
+import { lastFilledRow, lastUsedCell } from './grid-selection'
 
 const ROW_OVERSCAN = 6
 const COLUMN_OVERSCAN = 2
@@ -89,7 +89,10 @@ export interface GridView {
   reveal(position: Partial<CellPosition>): void
   /** Scrolls so that the cell is the first in view, beside what is frozen. */
   beginAt(position: CellPosition): void
-  /** Scrolls so that the cell stands near the upper left corner, unless its row or column is in view. */
+  /**
+   * Scrolls so that the cell stands near the upper left corner, or where the sheet's content ends in view. A row or column
+   * that is in view stays where it is.
+   */
   scrollTo(position: CellPosition): void
 }
 
@@ -372,6 +375,23 @@ export function useGridView({ session, snapshot, sheet, fillWindow, onCellsMoved
     return row < count || revealedOffset(start, size, scroll.top, scroll.height, frozenHeight) === undefined
   }
 
+  /** Where all that the sheet holds ends. */
+  function contentEnd(): { readonly right: number; readonly bottom: number } {
+    const { rows: rowsNow, columns: columnsNow } = geometry.value
+    const { charts, drawings } = sheet.value
+    const anchors = [...charts, ...drawings].map(({ anchor }) => anchor)
+    return {
+      right: Math.max(
+        startOf(columnsNow, lastUsedCell(sheet.value).column + 1),
+        ...anchors.map(({ column, offsetX = 0, width }) => startOf(columnsNow, column) + offsetX + width),
+      ),
+      bottom: Math.max(
+        startOf(rowsNow, lastFilledRow(sheet.value) + 1),
+        ...anchors.map(({ row, offsetY = 0, height }) => startOf(rowsNow, row) + offsetY + height),
+      ),
+    }
+  }
+
   function setZoom(wanted: number) {
     const { value: element } = scroller
     const { left, top } = scroll
@@ -495,12 +515,17 @@ export function useGridView({ session, snapshot, sheet, fillWindow, onCellsMoved
     },
     scrollTo({ row, column }) {
       keepPlace()
+      if (isRowInView(row) && isColumnInView(column)) return
       const { rows: rowsNow, columns: columnsNow, frozenHeight, frozenWidth } = geometry.value
       const [x, width] = [startOf(columnsNow, column), sizeOf(columnsNow, column)]
       const [y, height] = [startOf(rowsNow, row), sizeOf(rowsNow, row)]
+      const { right, bottom } = contentEnd()
+      // At the end of a list one sees the rest of it, not what is empty behind.
+      const left = Math.min(x - frozenWidth - width, Math.max(right, x + width) + width - scroll.width)
+      const top = Math.min(y - frozenHeight - 2 * height, Math.max(bottom, y + height) + height - scroll.height)
       scrollPage({
-        ...(isColumnInView(column) ? {} : { left: Math.max(0, x - frozenWidth - width) * scale.value }),
-        ...(isRowInView(row) ? {} : { top: Math.max(0, y - frozenHeight - 2 * height) * scale.value }),
+        ...(isColumnInView(column) ? {} : { left: Math.max(0, left) * scale.value }),
+        ...(isRowInView(row) ? {} : { top: Math.max(0, top) * scale.value }),
       })
     },
   }

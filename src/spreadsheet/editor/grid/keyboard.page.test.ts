@@ -151,6 +151,9 @@ test('who filters a long list, or shows all its rows, goes on seeing rows of it'
     session.apply({
       actions: [{ type: 'filter.apply', ...target, range, column: 0, criteria: { values: ['rare'] } }],
     })
+  // Who comes to its end sees the rows before it.
+  wrapper.vm.focusRange('A900')
+  await expect.poll(() => isSeen('A892')).toBe(true)
   wrapper.vm.focusRange('A915')
   await expect.poll(() => isSeen('A915')).toBe(true)
   // The frozen heading is in view as well.
