@@ -23,7 +23,7 @@ export type CommandFacts<Editor> = {
   readonly keywords?: string
   readonly icon?: IconName
   /** What its menu entry shows besides. */
-  readonly entry?: Pick<MenuItem, 'description' | 'sectionLabel' | 'swatch'>
+  readonly entry?: Pick<MenuItem, 'description' | 'previewStyle' | 'previewText' | 'sectionLabel' | 'swatch'>
   /** "Ctrl+Shift+G", where Ctrl stands for Cmd too. The first is shown to people. */
   readonly keys?: readonly string[]
   /** What must hold for it to run. The first condition that doesn't says why. */

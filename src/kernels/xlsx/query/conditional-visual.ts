@@ -1,6 +1,7 @@
 import {
   type ConditionalFormat,
   type ConditionalVisual,
+  iconSymbol,
   mergeCellStyle,
   type ScalePoint,
 } from '@/spreadsheet/session/model'
@@ -17,7 +18,6 @@ import {
   once,
 } from '../store'
 import { plainText } from './plain-text'
-import { iconSymbol } from './icon-sets'
 import { daysOfPeriod } from './periods'
 import type { WorkbookView } from './workbook-view'
 

@@ -22,6 +22,7 @@ export {
   functionSignature,
 } from './function-catalog'
 export * from './format-values'
+export { iconSymbol, iconSymbols } from './icon-sets'
 export { nextModelId } from './model-id'
 export {
   BLOCK_ROWS,

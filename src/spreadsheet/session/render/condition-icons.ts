@@ -53,14 +53,22 @@ const DRAWINGS: Readonly<Record<string, () => string>> = {
 
 const images = new Map<string, string>()
 
+const imageOf = (symbol: string): string =>
+  svgImage(`<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 16 16">${DRAWINGS[symbol]?.() ?? ''}</svg>`)
+
+/** Style of an element that shows up to five icons side by side. */
+export const iconRowStyle = (symbols: readonly string[]) => ({
+  width: '86px',
+  height: '14px',
+  background: symbols.map((symbol, at) => `${imageOf(symbol)} ${at * 18}px 0/14px 14px no-repeat`).join(),
+})
+
 /** Style of the element that holds an icon's symbol: the same drawing on every device. Empty for an unknown symbol. */
 export function conditionIconStyle(symbol: string): string {
   let style = images.get(symbol)
   if (style === undefined) {
-    const drawing = DRAWINGS[symbol]?.()
-    const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 16 16">${drawing}</svg>`
-    style = drawing
-      ? `width:14px;height:14px;overflow:hidden;background:${svgImage(svg)} 0 0/14px 14px no-repeat;color:transparent;`
+    style = DRAWINGS[symbol]
+      ? `width:14px;height:14px;overflow:hidden;background:${imageOf(symbol)} 0 0/14px 14px no-repeat;color:transparent;`
       : ''
     images.set(symbol, style)
   }

@@ -2,6 +2,7 @@ export { type AxisLayout, createAxisLayout, indexAt, sizeOf, startOf, stepFrom, 
 export { createAutomaticHeights } from './automatic-heights'
 export { fontFamily, fontStack } from './cell-font'
 export { CellPresentation, type CellView, type PresentationFrame, type RowView } from './cell-presentation'
+export { iconRowStyle } from './condition-icons'
 export {
   type Box,
   canvasSize,

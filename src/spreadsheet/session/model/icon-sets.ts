@@ -13,7 +13,10 @@ const SYMBOLS: readonly [RegExp, readonly string[]][] = [
   [/^5(?:Rating|Boxes)/, ['▁', '▃', '▅', '▇', '█']],
 ]
 
+export const iconSymbols = (set: string): readonly string[] =>
+  SYMBOLS.find(([name]) => name.test(set))?.[1] ?? ['🔴', '🟡', '🟢']
+
 export function iconSymbol(set: string, level: number, levels: number): string {
-  const symbols = SYMBOLS.find(([name]) => name.test(set))?.[1] ?? ['🔴', '🟡', '🟢']
+  const symbols = iconSymbols(set)
   return symbols[Math.min(level, levels - 1, symbols.length - 1)]!
 }
