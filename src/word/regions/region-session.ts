@@ -10,6 +10,7 @@ import {
   type WordDocument,
   type WordSelection,
   withTextChange,
+  withTypingChange,
 } from '@/word/model'
 import { WordEditorController, type WordEditorSnapshot } from '@/word/session'
 
@@ -102,8 +103,8 @@ export function useRegionSession({ isReadonly, changed, selected, failed }: Regi
     write([{ type: 'selection.set', selection }])
   }
 
-  const format = () =>
-    withTextChange(controller.value?.getSelectionFormat() ?? {}, typingFormat.value) as SelectionFormat
+  const formatHere = () => controller.value?.getSelectionFormat() ?? {}
+  const format = () => withTextChange(formatHere(), typingFormat.value) as SelectionFormat
 
   onScopeDispose(() => {
     isDisposed = true
@@ -140,7 +141,7 @@ export function useRegionSession({ isReadonly, changed, selected, failed }: Regi
             : letter === 'i'
               ? { italic: !italic }
               : { underline: underline === 'single' ? 'none' : 'single' }
-        typingFormat.value = { ...typingFormat.value, ...toggled }
+        typingFormat.value = withTypingChange(typingFormat.value, toggled, formatHere())
         event.preventDefault()
         selected?.()
       } else handleUndoRedoShortcut(event, history, isReadonly())

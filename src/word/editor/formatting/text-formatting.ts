@@ -9,7 +9,7 @@ import {
   selectionFormat,
   type TextFormat,
   type WordSelection,
-  withTextChange,
+  withTypingChange,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { type SelectionFormat, tableSelectionParagraphs } from './paragraph-formatting'
@@ -181,8 +181,10 @@ export function useDocxTextFormatting(
       return
     } else if (selection.kind === 'table') forCells(selection, (range) => ({ type: 'text.format', range, format }))
     else if (isCollapsed(selection)) {
-      const typing = editor.textRegion.value?.typingFormat ?? typingTextFormat
-      typing.value = withTextChange(typing.value, format) as TextFormat
+      const region = editor.textRegion.value
+      const typing = region?.typingFormat ?? typingTextFormat
+      const place = region?.snapshot.value ?? editor.snapshot.value
+      typing.value = withTypingChange(typing.value, format, selectionFormat(place.document, place.selection))
     } else {
       typingTextFormat.value = {}
       editor.applyChange({ type: 'text.format', range: selection, format })

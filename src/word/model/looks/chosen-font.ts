@@ -19,3 +19,17 @@ export function withTextChange<Format extends Patch<TextFormat>>(format: Format,
   const fontSlots = change.fontSlots && { ...fontsByScript(format as TextFormat), ...change.fontSlots }
   return { ...format, ...change, ...(fontSlots && { fontSlots }) }
 }
+
+/**
+ * What waits for text that is typed at a caret, with a further change. What text there lacks anyway isn't switched off:
+ * that would overrule a style chosen before the first letter.
+ */
+export function withTypingChange(
+  waiting: Patch<TextFormat>,
+  change: Patch<TextFormat>,
+  atCaret: TextFormat,
+): TextFormat {
+  const isIdle = ([name, value]: [string, unknown]) =>
+    (value === false || value === 'none') && !atCaret[name as keyof TextFormat]
+  return Object.fromEntries(Object.entries(withTextChange(waiting, change)).filter((one) => !isIdle(one)))
+}

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { body } from '@/kernels/docx/document.fixture'
+import type { ParagraphBlock, TextNode } from '@/word/model'
+import { openEditor } from '../editor.fixture'
+
+test('bold that was switched on and off again before typing leaves the style that is chosen then as it is', async () => {
+  const styles =
+    '<w:style w:type="paragraph" w:styleId="Heading1"><w:name w:val="heading 1"/><w:qFormat/><w:rPr><w:b/></w:rPr></w:style>'
+  const editor = await openEditor({ body: body('Above', '<w:p/>'), styles })
+  const [, { id: blockId }] = editor.getDocument().blocks as [ParagraphBlock, ParagraphBlock]
+  await page.getByText('Above').click()
+  await userEvent.keyboard('{ArrowDown}')
+  await expect.poll(() => editor.getSelection()?.anchor.blockId).toBe(blockId)
+  await userEvent.keyboard('{Control>}bb{/Control}')
+  await page.getByRole('button', { name: 'Heading 1' }).click()
+  await userEvent.keyboard('Loud')
+  const text = () => (editor.getDocument().blocks[1] as ParagraphBlock).children[0] as TextNode | undefined
+  await expect.poll(() => text()?.text).toBe('Loud')
+  expect(text()!.format?.bold).toBeUndefined()
+})
