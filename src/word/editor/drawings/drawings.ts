@@ -74,7 +74,7 @@ export interface DocxDrawings extends DrawingElementEditing {
   editDrawingElementText(elementId: string): void
   finishShapeText(text: string | undefined): void
   paintSelectedShapes(paint: Paint): void
-  formatSelectedDrawing(format: Partial<Pick<DrawingNode, 'wrap' | 'altText'>>): void
+  formatSelectedDrawing(format: Pick<DrawingNode, 'altText'>): void
   changeSelectedChart(chart: ChartTableData): void
   deleteSelectedDrawing(): void
 }
@@ -419,8 +419,7 @@ export function useDocxDrawings(
     },
     formatSelectedDrawing(format) {
       const node = selectedDrawing.value
-      if (node?.type === 'inlineShape') run([{ type: 'shape.format', shapeId: node.id, format }])
-      else if (node) run([{ type: 'drawing.format', drawingId: node.id, format }])
+      if (node?.type === 'inlineDrawing') run([{ type: 'drawing.format', drawingId: node.id, format }])
     },
     changeSelectedChart({ kind, title, categories, series }) {
       const node = selectedDrawing.value

@@ -97,6 +97,23 @@ test('a chosen shape is pressed by the line round it, too', async () => {
   expect(owners).toEqual([frame(), frame(), frame()])
 })
 
+test('a shape that leaves its line stays where it was', async () => {
+  const inline = shape
+    .replace(/<wp:anchor.*?<wp:extent/, '<wp:inline><wp:extent')
+    .replace(/<wp:wrapSquare[^>]*>/, '')
+    .replace('</wp:anchor>', '</wp:inline>')
+    .replace('<w:p>', '<w:p><w:pPr><w:spacing w:before="300"/><w:ind w:left="600"/></w:pPr><w:r><w:t>Words</w:t></w:r>')
+  await openEditor(inline)
+  await expect.poll(frame).not.toBeNull()
+  await page.elementLocator(frame()).click()
+  const { left, top } = frame().getBoundingClientRect()
+  await page.getByRole('button', { name: 'Wrap text' }).click()
+  await page.getByRole('menuitemcheckbox', { name: 'Behind the text' }).click()
+  await expect.poll(() => getComputedStyle(frame()).position).toBe('absolute')
+  const after = frame().getBoundingClientRect()
+  expect([after.left - left, after.top - top].map(Math.round)).toEqual([0, 0])
+})
+
 test('a chosen shape as small as a letter has a middle by which it is moved', async () => {
   await openEditor(shape.replaceAll('952500', '152400'))
   await expect.poll(frame).not.toBeNull()

@@ -1,6 +1,7 @@
 import type { IconName, TextKey, TextIn } from '@/ui/base'
 import type { MenuItem } from '@/ui/menu'
 import { type DocxCommand, findInlineNode, type ObjectPlacement } from '@/word/model'
+import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { DocxEditorController } from '../editor-context'
 
 type Wrap = NonNullable<ObjectPlacement['wrap']>
@@ -22,18 +23,49 @@ export const wrapItems = (tr: (key: TextKey) => string, current: string | undefi
 /** Between an object and the text beside it, in CSS pixels. */
 const BESIDE_TEXT = 12
 
-/** Another wrap. Text that begins to flow beside an object keeps a little away from it. */
-export const wrapFormat = (
-  wrap: string,
-  object: ObjectPlacement | undefined,
-): Pick<ObjectPlacement, 'wrap' | 'distanceFromTextPx'> => ({
-  wrap: wrap as Wrap,
-  ...(['square', 'tight', 'through'].includes(wrap) &&
-    !object?.distanceFromTextPx?.left &&
-    !object?.distanceFromTextPx?.right && {
-      distanceFromTextPx: { top: 0, bottom: 0, ...object?.distanceFromTextPx, left: BESIDE_TEXT, right: BESIDE_TEXT },
-    }),
-})
+/** Text that begins to flow beside an object keeps a little away from it. */
+const distanceFor = (wrap: Wrap, { distanceFromTextPx: distance }: ObjectPlacement): ObjectPlacement =>
+  ['square', 'tight', 'through'].includes(wrap) && !distance?.left && !distance?.right
+    ? { distanceFromTextPx: { top: 0, bottom: 0, ...distance, left: BESIDE_TEXT, right: BESIDE_TEXT } }
+    : {}
+
+/** Where an object of a line is seen, from its column and its paragraph. Nothing in views without pages. */
+function seenPlace(root: HTMLElement | undefined, id: string): ObjectPlacement {
+  const object = root?.querySelector<HTMLElement>(`[${marks.nodeId}="${CSS.escape(id)}"][${marks.inlineOffsetStart}]`)
+  const paragraph = object?.closest(`[${marks.blockId}]`)
+  const page = object?.closest<HTMLElement>(`.${classes.page}`)
+  if (!paragraph || !page) return {}
+  const [box, text] = [object!.getBoundingClientRect(), paragraph.getBoundingClientRect()]
+  const scale = page.getBoundingClientRect().width / page.offsetWidth || 1
+  const indent = Number.parseFloat(getComputedStyle(paragraph).marginLeft) || 0
+  const above = Number(paragraph.getAttribute(marks.spaceAbove))
+  return {
+    horizontalPosition: { relativeTo: 'column', offsetPx: Math.round((box.left - text.left) / scale + indent) },
+    verticalPosition: { relativeTo: 'paragraph', offsetPx: Math.round((box.top - text.top) / scale + above) },
+  }
+}
+
+/** Another wrap for the selected objects. One that leaves its line stays where it was. */
+export function objectWrapCommands(
+  { snapshot, editorRoot }: Pick<DocxEditorController, 'snapshot' | 'editorRoot'>,
+  chosen: string,
+): readonly DocxCommand[] {
+  const { document, selection } = snapshot.value
+  const wrap = chosen as Wrap
+  return (selection?.kind === 'object' ? (selection.objectIds ?? []) : []).flatMap((id): DocxCommand[] => {
+    const node = findInlineNode(document, id)?.node
+    if (node?.type !== 'inlinePicture' && node?.type !== 'inlineDrawing' && node?.type !== 'inlineShape') return []
+    const isLeaving = wrap !== 'inline' && (node.wrap ?? 'inline') === 'inline'
+    const format = { wrap, ...(isLeaving && seenPlace(editorRoot.value, id)) }
+    if (node.type === 'inlineShape') return [{ type: 'shape.format', shapeId: id, format }]
+    const spaced = { ...format, ...distanceFor(wrap, node) }
+    return [
+      node.type === 'inlinePicture'
+        ? { type: 'picture.format', pictureId: id, format: spaced }
+        : { type: 'drawing.format', drawingId: id, format: spaced },
+    ]
+  })
+}
 
 export type Side = 'left' | 'center' | 'right'
 /** Objects in a line go with their paragraph; the others stand at that side of the text. */
