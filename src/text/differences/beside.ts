@@ -13,13 +13,15 @@ const [FIRST_SIGN, LAST_SIGN] = [0xe000, 0xf8ff]
 
 /**
  * The letters of `now` with what leads from `from` to `to`, when both came from `from`. A letter is whatever `keyOf`
- * tells apart: one with its look, a picture, the end of a line. Nothing when the two have changed the same letters.
+ * tells apart: one with its look, a picture, the end of a line. Nothing when the two have changed the same letters, unless
+ * `keepsBoth`: then all that either has written stays.
  */
 export function lettersBeside<Letter>(
   from: readonly Letter[],
   to: readonly Letter[],
   now: readonly Letter[],
   keyOf: (letter: Letter) => string,
+  { keepsBoth = false }: { readonly keepsBoth?: boolean } = {},
 ): readonly Letter[] | undefined {
   const signs = new Map<string, string>()
   const known = new Map<string, Letter>()
@@ -38,7 +40,7 @@ export function lettersBeside<Letter>(
   if (signs.size > LAST_SIGN - FIRST_SIGN) return undefined
   const mine = changesBetween(old, next)
   const theirs = changesBetween(old, present)
-  if (mine.some((one) => theirs.some((other) => collide(one, other)))) return undefined
+  if (!keepsBoth && mine.some((one) => theirs.some((other) => collide(one, other)))) return undefined
   const letters = [...now]
   for (const change of mine.toReversed()) {
     const { start, end, text } = changeAfter(change, theirs)

@@ -392,7 +392,7 @@ export class DocxCollaboration {
     const next = isStep(transaction)
       ? this.controller.collaboration.stepNow(transaction, before, after)
       : this.moved
-        ? this.moved.follow(transaction, before, document)
+        ? this.moved.follow(transaction, before, after, document)
         : transaction
     if (!next || next === transaction) return next
     if (change.parcel) change.isUncertain = true

@@ -414,6 +414,74 @@ test.each<[string, (blockId: string, noteId: string) => DocxCommand]>([
   }
 })
 
+const line = (text: string) => ({ runs: text ? [{ text }] : [] })
+
+test.each<[string, (texts: readonly string[], id: string) => DocxCommand, (document: WordDocument) => string]>([
+  [
+    'note',
+    (texts, footnoteId) => ({ type: 'footnote.edit', footnoteId, body: texts.map(line) }),
+    ({ footnotes }) => footnotes[0]!.text,
+  ],
+  [
+    'text box',
+    (texts, drawingId) => {
+      const textBlocks = texts.map((text, index): ParagraphBlock => ({
+        id: `line-${index}`,
+        type: 'paragraph',
+        format: {},
+        children: [{ id: `text-${index}`, type: 'text', text, format: {} }],
+      }))
+      return { type: 'drawing.element.update', drawingId, elementId: 'box', changes: { textBlocks } }
+    },
+    ({ blocks }) => {
+      const [drawing] = paragraphsOf({ blocks }).flatMap(({ children }) =>
+        children.filter((node) => node.type === 'inlineDrawing'),
+      )
+      return drawing!.elements[0]!.textBlocks!.map((block) => paragraphText(block as ParagraphBlock)).join('\n')
+    },
+  ],
+  [
+    'header',
+    (texts, sectionId) => ({ type: 'headerFooter.set', sectionId, kind: 'header', content: texts.map(line) }),
+    ({ sections }) => sections[0]!.header!.text!,
+  ],
+])('two people write in one %s', async (kind, write, textIn) => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const source = openDocument(body('One')).save()
+  const told: unknown[] = []
+  const options = { leases: { onRollback: (rollback: unknown) => void told.push(rollback) } }
+  const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name, options)))
+  const [ann, bob] = people.map(({ controller }) => controller) as [WordEditorController, WordEditorController]
+  const [{ id: blockId }] = paragraphsOf(bob.getDocument()) as [ParagraphBlock]
+  const at = { blockId, offset: 3 }
+  if (kind === 'note') bob.execute({ type: 'footnote.add', at, text: '' })
+  if (kind === 'text box') {
+    const box = { id: 'box', type: 'shape', x: 0, y: 0, width: 90, height: 40 } as const
+    bob.execute({ type: 'drawing.insert', at, drawing: { widthPx: 90, heightPx: 40, elements: [box] } } as never)
+  }
+  const { footnotes, blocks, sections } = bob.getDocument()
+  const drawing = (blocks[0] as ParagraphBlock).children.find((one) => one.type === 'inlineDrawing')
+  const { id } = footnotes[0] ?? drawing ?? sections[0]!
+  bob.execute(write(['A quay', 'Ships'], id))
+  await service.settle(...people)
+  service.disconnect('bob')
+  bob.execute(write(['A quay of stone', 'Ships'], id))
+  bob.execute(write(['A quay of stone', 'and', 'Ships'], id))
+  ann.execute(write(['A long quay', 'Old ships'], id))
+  await service.settle(people[0]!)
+  service.reconnect('bob')
+  await service.settle(...people)
+  const texts = () => [ann, bob].map((one) => textIn(one.getDocument()))
+  const both = 'A long quay of stone\nand\nOld ships'
+  expect(texts()).toEqual([both, both])
+  expect(told).toEqual([])
+  if (kind !== 'note') return
+  ann.undo()
+  await service.settle(...people)
+  const left = 'A quay of stone\nand\nShips'
+  expect(texts()).toEqual([left, left])
+})
+
 test('typing without a line where somebody else is at work is told as kept, other changes as taken back', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const source = openDocument(body('One', 'Two')).save()

@@ -13,6 +13,7 @@ import {
   type WordPosition,
 } from '@/word/model'
 import type { RemoteTransaction } from '@/word/session'
+import { isWrittenBeside, withBothTexts } from './side-texts'
 
 /*
  * Places in a text are counted from its beginning. When somebody else writes before them, the changes that are still on
@@ -60,13 +61,6 @@ const OF_TABLES: ReadonlySet<string> = new Set([
 
 const isTextual = ({ intents }: RemoteTransaction) => intents.every(({ command }) => TEXTUAL.has(command.type))
 
-/** What a command writes in when that isn't the paragraph itself, but has its place there. */
-function writtenBeside(command: DocxCommand): string | undefined {
-  if (command.type === 'footnote.edit') return command.footnoteId
-  if (command.type === 'endnote.edit') return command.endnoteId
-  return command.type === 'drawing.element.update' ? `${command.drawingId} ${command.elementId}` : undefined
-}
-
 const ADDS_NOTE: ReadonlySet<string> = new Set(['footnote.add', 'endnote.add'])
 
 /** A step back or forward. It restores what it is about, whatever that is called by now. */
@@ -78,12 +72,11 @@ export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): b
   if (isTextual(mine) || isStep(mine)) return true
   // What restores paragraphs has to know all of them.
   const isNear = ({ command }: Intent) =>
-    OF_TABLES.has(command.type) || (command.type !== 'document.restore' && commandRow(command).reach === 'named')
-  const written = new Set(mine.intents.map(({ command }) => writtenBeside(command)))
-  const leavesMine = ({ command }: Intent) => {
-    const beside = writtenBeside(command)
-    return TEXTUAL.has(command.type) || ADDS_NOTE.has(command.type) || (beside !== undefined && !written.has(beside))
-  }
+    OF_TABLES.has(command.type) ||
+    isWrittenBeside(command) ||
+    (command.type !== 'document.restore' && commandRow(command).reach === 'named')
+  const leavesMine = ({ command }: Intent) =>
+    TEXTUAL.has(command.type) || ADDS_NOTE.has(command.type) || isWrittenBeside(command)
   return theirs.intents.every(leavesMine) && mine.intents.every(isNear)
 }
 
@@ -193,12 +186,13 @@ export class MovedPlaces {
   }
 
   /**
-   * The next of these changes as it is to be made now. `madeUpon` is the document that it was made upon, `document` the one
-   * that it will be made upon. Nothing when its place is gone, or when it would take away what the other has written.
+   * The next of these changes as it is to be made now. It led from the document `madeUpon` to `madeTo`, and will be made
+   * upon `document`. Nothing when its place is gone, or when it would take away what the other has written.
    */
   follow(
     transaction: RemoteTransaction,
     madeUpon: WordDocument,
+    madeTo: WordDocument,
     document: WordDocument,
   ): RemoteTransaction | undefined {
     const created = new Set(transaction.intents.flatMap(({ createdBlockIds = [] }) => createdBlockIds))
@@ -210,7 +204,8 @@ export class MovedPlaces {
     }
     const intents: Intent[] = []
     for (const intent of transaction.intents) {
-      const command = this.commandNow(intent.command, madeUpon, document)
+      const placed = this.commandNow(intent.command, madeUpon, document)
+      const command = placed && withBothTexts(placed, madeUpon, madeTo, document)
       if (!command) return undefined
       const moved = command === intent.command ? intent : { ...intent, command }
       const written = command.type === 'text.insert' ? lettersOf(command.text) : []

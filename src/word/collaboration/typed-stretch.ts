@@ -1,4 +1,12 @@
-import { findParagraph, paragraphText, type WordDocument } from '@/word/model'
+import { changesBetween } from '@/text/differences'
+import {
+  type DocxCommand,
+  findParagraph,
+  inlineLength,
+  paragraphText,
+  type WordDocument,
+  type WordPosition,
+} from '@/word/model'
 import type { RemoteTransaction } from '@/word/session'
 
 /** Between paragraphs; a line feed is a line break within one. */
@@ -62,4 +70,41 @@ export function joinedStretches(stretches: readonly TypedStretch[]): readonly Ty
     else joined.push(stretch)
   }
   return joined
+}
+
+type Place = TypedStretch['place']
+
+/** Where each paragraph of a stretch begins in its text. */
+export function beginnings(document: WordDocument, { blockIds }: Place) {
+  let start = 0
+  return blockIds.flatMap((blockId) => {
+    const paragraph = findParagraph(document, blockId)
+    if (!paragraph) return []
+    const found = { blockId, start, end: start + inlineLength(paragraph.children) }
+    start = found.end + PARAGRAPH_MARK.length
+    return [found]
+  })
+}
+
+/** What turns the text of some paragraphs into another. Paragraphs are split, but never joined. */
+export function typingCommands(document: WordDocument, place: Place, text: string): readonly DocxCommand[] {
+  const paragraphs = beginnings(document, place)
+  const before = stretchText(document, place.blockIds) ?? ''
+  return changesBetween(before, text)
+    .toReversed()
+    .flatMap((change) => {
+      const { blockId, start, end } = paragraphs.findLast((one) => one.start <= change.start) ?? paragraphs[0]!
+      const from = Math.min(change.start, end) - start
+      const to = Math.min(change.end, end) - start
+      const at = (offset: number): WordPosition => ({ blockId, offset })
+      const lines = change.text.split(PARAGRAPH_MARK)
+      const letters = lines.join('')
+      // The later ones first, so that the earlier places hold.
+      const splits = lines.slice(0, -1).map((_, index) => lines.slice(0, index + 1).join('').length)
+      return [
+        ...(to > from ? [{ type: 'text.delete', range: { anchor: at(from), focus: at(to) } } as const] : []),
+        ...(letters ? [{ type: 'text.insert', at: at(from), text: letters } as const] : []),
+        ...splits.toReversed().map((offset) => ({ type: 'paragraph.split', at: at(from + offset) }) as const),
+      ]
+    })
 }

@@ -9,6 +9,7 @@ import {
   type WordSection,
 } from '@/word/model'
 import { runningContent } from '@/word/layout'
+import { linesOfBoth } from '@/word/session'
 
 export type Kind = 'header' | 'footer'
 export type Variant = 'default' | 'first' | 'even'
@@ -34,6 +35,8 @@ export interface PageOptions {
 /** What a person has changed and not applied. Never changed in place. */
 export interface HeaderFooterDraft {
   readonly contents: Readonly<Record<string, readonly HeaderFooterMarkup[]>>
+  /** What the document had there when the person began to write. */
+  readonly begun: Readonly<Record<string, readonly HeaderFooterMarkup[]>>
   /** Whether a region shows that of the section before. */
   readonly links: Readonly<Record<string, boolean>>
   /** Commands for the check boxes that were ticked, by region. */
@@ -44,7 +47,7 @@ export interface HeaderFooterDraft {
   readonly options: Readonly<Record<string, Partial<PageOptions>>>
 }
 
-export const emptyDraft: HeaderFooterDraft = { contents: {}, links: {}, ticked: {}, made: {}, options: {} }
+export const emptyDraft: HeaderFooterDraft = { contents: {}, begun: {}, links: {}, ticked: {}, made: {}, options: {} }
 
 const VARIANTS: readonly Variant[] = ['default', 'first', 'even']
 const keyOf = ({ sectionId, kind, variant }: RegionKey) => `${sectionId}\n${kind}\n${variant}`
@@ -131,6 +134,35 @@ export const withContent = (
   contents: { ...draft.contents, [keyOf(key)]: content },
   ticked: { ...draft.ticked, [keyOf(key)]: ticked },
 })
+
+/**
+ * The draft with what others have written in the same headers and footers since. `asTyped` gives a content as the person
+ * gets it to write in.
+ */
+export function withOthersWork(
+  draft: HeaderFooterDraft,
+  sections: readonly WordSection[],
+  asTyped: (content: readonly HeaderFooterMarkup[]) => readonly HeaderFooterMarkup[],
+): HeaderFooterDraft {
+  const regions = sections.flatMap(({ id: sectionId }) =>
+    (['header', 'footer'] as const).flatMap((kind) => VARIANTS.map((variant) => ({ sectionId, kind, variant }))),
+  )
+  return regions.reduce((next, key) => {
+    const [begun, content] = [draft.begun[keyOf(key)], draft.contents[keyOf(key)]]
+    if (!begun || !content) return next
+    const now = asTyped(regionContentOf(sections, emptyDraft, key))
+    if (plain(now) === plain(begun)) return next
+    return { ...next, contents: { ...next.contents, [keyOf(key)]: linesOfBoth(begun, content, now)! } }
+  }, draft)
+}
+
+/** Notes what a region says before somebody writes in it. */
+export const withBeginning = (
+  draft: HeaderFooterDraft,
+  key: RegionKey,
+  content: () => readonly HeaderFooterMarkup[],
+): HeaderFooterDraft =>
+  draft.begun[keyOf(key)] ? draft : { ...draft, begun: { ...draft.begun, [keyOf(key)]: content() } }
 
 /** A region that is cut loose keeps what it showed. */
 export function withLink(

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { createApp, h, nextTick, ref } from 'vue'
+import { createApp, h, nextTick, ref, shallowRef } from 'vue'
 import { createBlankDocument, type DocxCommand, type HeaderFooter, type WordDocument } from '@/word/model'
 import DocxHeaderFooterToolbar from './DocxHeaderFooterToolbar.vue'
 import {
@@ -60,15 +60,15 @@ test('what holds for the whole document is said once', () => {
 })
 
 function mountDialog(header: HeaderFooter, more: WordDocument['sections'] = []) {
-  const document: WordDocument = { ...createBlankDocument(''), sections: [{ id: 'a', header }, ...more] }
+  const document = shallowRef<WordDocument>({ ...createBlankDocument(''), sections: [{ id: 'a', header }, ...more] })
   const applied: (readonly DocxCommand[])[] = []
   const open = ref(true)
   const element = window.document.body.appendChild(window.document.createElement('div'))
   const app = createApp(() =>
     h(DocxHeaderFooterToolbar, {
       modelValue: open.value,
-      document,
-      sectionId: document.sections.at(-1)!.id,
+      document: document.value,
+      sectionId: document.value.sections.at(-1)!.id,
       'onUpdate:modelValue': (next: boolean) => (open.value = next),
       onApply: (commands: readonly DocxCommand[]) => applied.push(commands),
     }),
@@ -78,7 +78,7 @@ function mountDialog(header: HeaderFooter, more: WordDocument['sections'] = []) 
     app.unmount()
     element.remove()
   })
-  return { applied, open }
+  return { applied, open, document }
 }
 
 test('other headers are shown beside the one that is edited, and edited after a click', async () => {
@@ -117,4 +117,16 @@ test('what is typed in a header that is the same as in the section before change
   expect(applied).toMatchObject([
     [{ type: 'headerFooter.set', sectionId: 'a', content: [{ runs: [{ text: 'Titles' }] }] }],
   ])
+})
+
+test('what somebody else writes in a header meanwhile stays', async () => {
+  const { applied, document } = mountDialog({ text: 'Title', content: [{ runs: [{ text: 'Title' }] }] })
+  const text = page.getByRole('textbox', { name: 'Document text' })
+  await expect.element(text).toHaveAttribute('contenteditable', 'true')
+  await userEvent.click(text)
+  await userEvent.keyboard('{End} of mine')
+  const header = { text: 'Our Title', content: [{ runs: [{ text: 'Our Title' }] }] }
+  document.value = { ...document.value, sections: [{ id: 'a', header }] }
+  await userEvent.click(page.getByRole('button', { name: 'Apply' }))
+  expect(applied).toMatchObject([[{ content: [{ runs: [{ text: 'Our Title of mine' }] }] }]])
 })

@@ -1,17 +1,21 @@
 import { nextTick, onBeforeUnmount, onMounted, type ShallowRef, watch } from 'vue'
+import { mergeTexts } from '@/text/differences'
 import { holdKeys } from '@/ui/base'
 import { type PressedText, wordRangeAt } from '@/word/canvas'
 import {
   type DocxCommand,
   findParagraph,
   inlineLength,
+  paragraphsOf,
   paragraphText,
   type SelectionFormat,
+  stableStringify,
   type TextFormat,
   type TextRange,
   type WordDocument,
 } from '@/word/model'
 import { survivingSelection, type WordEditorSnapshot } from '@/word/session'
+import { stretchText, typingCommands } from '../collaboration/typed-stretch'
 import type { RegionAuthor, RegionSession } from './region-session'
 
 /** A piece of text on the page that is edited now: the commands for text and paragraphs go to it. */
@@ -33,7 +37,9 @@ export interface TextRegionPorts {
   readonly session: RegionSession
   readonly root: () => HTMLElement | null
   readonly isPlain: boolean
-  readonly handOver: () => void
+  readonly given: GivenText
+  /** What the document around it holds of it. It changes when others write there, too. */
+  readonly held: () => unknown
   /** The text as the document around it has it now; nothing when that has it no longer. */
   readonly current: () => WordDocument | undefined
   readonly author: () => RegionAuthor | undefined
@@ -56,26 +62,65 @@ function beginning(document: WordDocument, pressed: PressedText | undefined): Te
 
 const PAUSE = 400
 
-/** Gives over what was typed last: at every pause, when it is asked for, and at the end. */
-export function useHandOver<Content>(give: (content: Content) => void) {
+/** What is typed on its way into the document around it: at every pause, when it is asked for, and at the end. */
+export interface GivenText {
+  typed(content: WordDocument): void
+  handOver(): void
+  /** The text as the document around it had it last. */
+  readonly last: WordDocument | undefined
+  /** The text is followed anew from here. What waits is the caller's. */
+  begin(content: WordDocument): void
+  /** Whether a change of the document around it came from here. */
+  readonly isGiving: boolean
+}
+
+export function useGivenText(give: (content: WordDocument) => void, held: () => unknown): GivenText {
   let timer: ReturnType<typeof setTimeout> | undefined
-  let waiting: { readonly content: Content } | undefined
+  let waiting: WordDocument | undefined
+  let last: WordDocument | undefined
+  let giving = 0
   function handOver() {
     clearTimeout(timer)
-    const last = waiting
+    const content = waiting
     waiting = undefined
-    if (last) give(last.content)
+    if (!content) return
+    const before = stableStringify(held())
+    giving++
+    give(content)
+    void nextTick(() => {
+      giving--
+      // Where others keep it out, it comes with what is typed next.
+      if (stableStringify(held()) === before) waiting ??= content
+      else last = content
+    })
   }
   onBeforeUnmount(handOver)
   return {
     handOver,
-    typed(content: Content) {
-      waiting = { content }
+    typed(content) {
+      waiting = content
       clearTimeout(timer)
       timer = setTimeout(handOver, PAUSE)
     },
+    get last() {
+      return last
+    },
+    begin(content) {
+      clearTimeout(timer)
+      waiting = undefined
+      last = content
+    },
+    get isGiving() {
+      return giving > 0
+    },
   }
 }
+
+const wholeText = (document: WordDocument) =>
+  stretchText(
+    document,
+    paragraphsOf(document).map(({ id }) => id),
+  ) ?? ''
 
 /** Where a press leaves the text open: what formats it, and what belongs to that. */
 const TOOLS = '.qrn-kit-ui-ribbon-surface, .qrn-kit-ui-overlay-root, [role="dialog"], [role="menu"]'
@@ -85,7 +130,8 @@ const isStep = ({ ctrlKey, metaKey, altKey, key }: KeyboardEvent) =>
 
 /** Takes the keyboard once the text is there, and ends when a person goes on elsewhere. */
 export function useTextRegion(ports: TextRegionPorts) {
-  const { session, root, isPlain, handOver, close, open, pressed } = ports
+  const { session, root, isPlain, given, close, open, pressed } = ports
+  const { handOver } = given
   const { snapshot, isReady, typingFormat } = session
   const focus = () => root()?.querySelector<HTMLElement>('[role=textbox]')?.focus({ preventScroll: true })
   /** Its letters were pressed once more before it lay over them. */
@@ -100,22 +146,55 @@ export function useTextRegion(ports: TextRegionPorts) {
     isOpen = true
     session.select({ kind: 'text', ...range })
     const { format, write } = session
-    open({ snapshot, typingFormat, isPlain, format, write, focus, handOver, followStep: () => void followStep() })
+    open({
+      snapshot,
+      typingFormat,
+      isPlain,
+      format,
+      write,
+      focus,
+      handOver,
+      followStep: () => void follow({ keepsTyped: false }),
+    })
     await nextTick()
     focus()
+    followOthers()
   })
-  async function followStep() {
+  let isFollowing = false
+  let isBehind = false
+  /** Takes the text as the document around it has it by now, and with `keepsTyped` what was typed here since. */
+  async function follow({ keepsTyped }: { readonly keepsTyped: boolean }) {
+    isFollowing = true
     const giveKeys = holdKeys()
     await nextTick()
+    isBehind = false
     const [before, next] = [snapshot.value, ports.current()]
     if (before && next) {
+      const [last, typed, now] = [given.last ?? before.document, before.document, next].map(wholeText)
+      given.begin(next)
       await session.begin(next, ports.author())
-      session.select(survivingSelection(before.selection, before.document, next, { followsText: true }))
+      const blockIds = paragraphsOf(next).map(({ id }) => id)
+      const commands = keepsTyped ? typingCommands(next, { blockIds }, mergeTexts(last!, typed!, now!)) : []
+      if (commands.length > 0) session.write(commands)
+      const { document } = snapshot.value!
+      session.select(survivingSelection(before.selection, before.document, document, { followsText: true }))
       await nextTick()
       focus()
     } else close(true)
+    isFollowing = false
     giveKeys()
+    followOthers()
   }
+  function followOthers() {
+    if (isBehind && isOpen && !isFollowing) void follow({ keepsTyped: true })
+  }
+  watch(
+    () => stableStringify(ports.held()),
+    () => {
+      isBehind ||= !given.isGiving
+      followOthers()
+    },
+  )
   // Not when this text loses the keyboard: a button that turns itself off takes it along.
   function leave({ target }: FocusEvent) {
     if (!(target instanceof Element) || !isReady.value || root()?.contains(target) || target.closest(TOOLS)) return

@@ -14,6 +14,7 @@ export {
   type ReadyTransaction,
 } from './collaboration/edit-lease-gate'
 export { canWriteOn, survivingSelection } from './transactions/surviving-selection'
+export { blocksOfBoth, linesOfBoth } from './history/text-of-both'
 export { buildDocumentInsertionUpload } from './collaboration/insertion-payload'
 export { docxReplayProtocols } from './collaboration/replay-protocols'
 export type { TransactionImpact } from './collaboration/transaction-impact'

@@ -130,6 +130,31 @@ test('a new comment waits by itself for who writes there, and stays at its word'
   expect(ann.texts()[0]!.slice(anchor.offset, focus.offset)).toBe('harbour')
 })
 
+test('two people write in one open footnote, and each sees what the other writes', async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const { ann, bob } = await share(service, ['The harbour'])
+  const [first] = paragraphsOf(ann.editor.vm.getDocument())
+  ann.editor.vm.dispatch({ type: 'footnote.add', at: { blockId: first!.id, offset: 11 }, text: 'Built of stone' })
+  const notes = () =>
+    [ann, bob].map(({ editor }) =>
+      editor.vm
+        .getDocument()
+        .footnotes.map(({ text }) => text)
+        .join(),
+    )
+  await expect.poll(notes).toEqual(['Built of stone', 'Built of stone'])
+  await bob.place.getByText('Built of stone').first().click()
+  const open = () => document.activeElement?.textContent
+  await expect.poll(open).toBe('Built of stone')
+  await userEvent.keyboard('{End}, long')
+  const [note] = ann.editor.vm.getDocument().footnotes
+  ann.editor.vm.dispatch({ type: 'footnote.edit', footnoteId: note!.id, text: 'Newly built of stone' })
+  await expect.poll(open).toBe('Newly built of stone, long')
+  await userEvent.keyboard(' ago{Escape}')
+  const both = 'Newly built of stone, long ago'
+  await expect.poll(notes).toEqual([both, both])
+})
+
 test('what nobody else has is not shared', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const { editor } = await open(openDocument(body('Quays')).save())

@@ -2,14 +2,15 @@ import { lettersBeside } from '@/text/differences'
 import {
   type DocumentUnit,
   documentUnits,
-  type InlineNode,
-  stableModelJson,
+  type RichTextParagraph,
   stableStringify,
   type WordBlock,
   type WordDocument,
+  type WordNote,
 } from '@/word/model'
 import type { HistoryEntry } from '../model'
 import { changedBlocks, contentOf } from './changed-blocks'
+import { joinedPieces, linesOfBoth, type NewId, pieceKeys, piecesOf } from './text-of-both'
 
 /*
  * A step back or forward restores whole blocks. Where others have written in the same ones since, it is made upon what
@@ -19,7 +20,6 @@ import { changedBlocks, contentOf } from './changed-blocks'
 type Paragraph = Extract<WordBlock, { readonly type: 'paragraph' }>
 type Table = Extract<WordBlock, { readonly type: 'table' }>
 type Cell = Table['rows'][number]['cells'][number]
-type NewId = (of: string) => string
 
 const isSame = (a: object, b: object) => a === b || contentOf(a) === contentOf(b)
 
@@ -27,48 +27,6 @@ const isSame = (a: object, b: object) => a === b || contentOf(a) === contentOf(b
 function stepped<Part extends object>(target: Part, opposite: Part, current: Part): Part | undefined {
   if (isSame(target, opposite)) return current
   return isSame(current, opposite) ? target : undefined
-}
-
-/** One letter, or a whole node that isn't plain text. */
-interface Piece {
-  readonly letter?: string
-  readonly node: InlineNode
-}
-
-const piecesOf = (nodes: readonly InlineNode[]): readonly Piece[] =>
-  nodes.flatMap((node): readonly Piece[] =>
-    node.type === 'text' && !node.__wordSymbolSource ? [...node.text].map((letter) => ({ letter, node })) : [{ node }],
-  )
-
-/** Tells apart what reads or looks different. */
-function pieceKeys(): (piece: Piece) => string {
-  const looks = new WeakMap<InlineNode, string>()
-  return ({ letter = '', node }) => {
-    let look = looks.get(node)
-    if (look === undefined) {
-      look = stableModelJson(node.type === 'text' && letter ? { format: node.format } : node)
-      looks.set(node, look)
-    }
-    return letter + look
-  }
-}
-
-/** Letters that stood in one node stand in one again. */
-function joined(pieces: readonly Piece[], newId: NewId): readonly InlineNode[] {
-  const nodes: InlineNode[] = []
-  let last: InlineNode | undefined
-  for (const { letter, node } of pieces) {
-    const end = nodes.at(-1)
-    const isPlain = letter !== undefined && node.type === 'text'
-    if (isPlain && end?.type === 'text' && last?.id === node.id && isSame(end.format, node.format)) {
-      nodes[nodes.length - 1] = { ...end, text: end.text + letter }
-    } else {
-      const id = nodes.some((one) => one.id === node.id) ? newId(node.id) : node.id
-      nodes.push(isPlain ? { ...node, id, text: letter } : node)
-    }
-    last = isPlain ? node : undefined
-  }
-  return nodes
 }
 
 function paragraphAfterStep(
@@ -83,7 +41,7 @@ function paragraphAfterStep(
   const [to, from, now] = [target, opposite, current].map(({ children }) => piecesOf(children))
   const pieces = lettersBeside(from!, to!, now!, pieceKeys())
   if (!pieces) return undefined
-  return { ...outer, children: pieces.length > 0 ? joined(pieces, newId) : target.children }
+  return { ...outer, children: pieces.length > 0 ? joinedPieces(pieces, newId) : target.children }
 }
 
 const idsOf = ({ rows }: Table) => rows.map(({ id, cells }) => [id, ...cells.map((cell) => cell.id)].join()).join(';')
@@ -145,6 +103,20 @@ interface Named {
   readonly id: string
 }
 
+const textOf = (body: readonly RichTextParagraph[]) =>
+  body.map(({ runs }) => runs.map((run) => (run.revision?.type === 'delete' ? '' : run.text)).join('')).join('\n')
+
+/** A note with what a step did to its text, where others have written in it, too. */
+function noteAfterStep(target: Named, opposite: Named, current: Named): Named | undefined {
+  const [to, from, now] = [target, opposite, current].map((one) => (one as Partial<WordNote>).body)
+  const body = to && from && now && linesOfBoth(from, to, now, { isStrict: true })
+  if (!body) return undefined
+  const frame = (note: object) => ({ ...note, body: undefined, text: undefined })
+  const outer = stepped(frame(target), frame(opposite), frame(current))
+  const next = outer && { ...outer, id: current.id, body, text: textOf(body) }
+  return next
+}
+
 /** A list such as that of the notes: a step changes its own ones. Nothing when others changed the same. */
 function listAfterStep(
   target: readonly Named[],
@@ -154,8 +126,14 @@ function listAfterStep(
   const [to, from, now] = [target, opposite, current].map((list) => new Map(list.map((one) => [one.id, one])))
   const isEqual = (a?: Named, b?: Named) => a === b || (a !== undefined && b !== undefined && isSame(a, b))
   const mine = new Set([...to!.keys(), ...from!.keys()].filter((id) => !isEqual(to!.get(id), from!.get(id))))
-  if ([...mine].some((id) => !isEqual(from!.get(id), now!.get(id)))) return undefined
-  const list = current.flatMap((one) => (mine.has(one.id) ? (to!.get(one.id) ?? []) : one))
+  const left = new Map<string, Named | undefined>()
+  for (const id of mine) {
+    const [next, old, present] = [to!.get(id), from!.get(id), now!.get(id)]
+    const both = isEqual(old, present) ? next : next && old && present && noteAfterStep(next, old, present)
+    if (!both && !isEqual(old, present)) return undefined
+    left.set(id, both)
+  }
+  const list = current.flatMap((one) => (mine.has(one.id) ? (left.get(one.id) ?? []) : one))
   for (const [index, one] of target.entries()) {
     if (!mine.has(one.id) || now!.has(one.id)) continue
     const before = target.slice(0, index).findLast(({ id }) => list.some((other) => other.id === id))
