@@ -21,7 +21,7 @@ import { DocxCollaboration, type DocxCollaborationOptions } from './index'
 async function join(service: TestService, source: Uint8Array, name: string, options: DocxCollaborationOptions = {}) {
   const controller = createWordEditorController()
   await controller.loadView(source.slice())
-  controller.setDefaultActor({ id: name, name })
+  controller.setDefaultActor({ id: name, name, initials: name.charAt(0) })
   const client = new DocxCollaboration(controller, service.join(name, { baseRevision: 0 }), options)
   return { name, controller, client }
 }
@@ -340,7 +340,11 @@ test('while somebody writes, others answer comments on the same text and switch 
   bob!.controller.execute({ type: 'text.insert', at: { blockId: second!, offset: 3 }, text: '!' })
   await service.settle(bob!)
   const { comments, revisions, trackChanges } = ann!.controller.getDocument()
-  expect([comments[0]!.replies?.length, revisions.length, trackChanges]).toEqual([1, 1, true])
+  expect([comments[0]!.replies?.map(({ initials }) => initials), revisions.length, trackChanges]).toEqual([
+    ['b'],
+    1,
+    true,
+  ])
   expect(contentOf(bob!.controller.getDocument())).toEqual(contentOf(ann!.controller.getDocument()))
 })
 

@@ -158,11 +158,13 @@ export class WordCollaboration {
   portableTransaction(transaction: ReadyTransaction['transaction']): RemoteTransaction {
     const { id, participantId, intents, replicatedIntents = intents, actorName, timestamp } = transaction
     const actorId = transaction.actorId ?? intents[0]?.actorId
+    const { actorId: ownId, actorInitials } = this.state
     return {
       id,
       ...(participantId !== undefined && { participantId }),
       ...(actorId !== undefined && { actorId }),
       ...(actorName !== undefined && { actorName }),
+      ...(actorId === ownId && actorInitials !== undefined && { actorInitials }),
       timestamp,
       intents: replicatedIntents.map((intent) => {
         const command = this.ports.media.attachTo(intent.command)

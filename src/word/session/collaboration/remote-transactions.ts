@@ -16,6 +16,8 @@ export interface RemoteTransaction {
   readonly intents: readonly TransactionIntent[]
   readonly actorId?: string
   readonly actorName?: string
+  /** For comments. */
+  readonly actorInitials?: string
   /** Milliseconds since the epoch. */
   readonly timestamp?: number
 }
@@ -81,6 +83,7 @@ export function applyRemoteTransaction(
       source: 'remote',
       ...(actorId !== undefined && { actorId }),
       ...(actorName !== undefined && { actorName }),
+      ...(remote.actorInitials !== undefined && { actorInitials: remote.actorInitials }),
       ...(timestamp !== undefined && { timestamp }),
       ...(first.untracked && { untracked: true }),
       undoable: false,

@@ -94,6 +94,7 @@ export interface TransactionOptions {
   readonly source?: TransactionSource
   readonly actorId?: string
   readonly actorName?: string
+  readonly actorInitials?: string
   /** Milliseconds since the epoch. */
   readonly timestamp?: number
   /** Refuses the change when the document has moved on. */

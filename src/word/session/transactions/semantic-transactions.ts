@@ -241,7 +241,7 @@ export class SemanticTransactions {
       groups: remote || isRecorded || policy.untracked ? new Map() : revisionGroups(commands, options),
     })
     const { actorId: actor, actorName, timestamp } = policy
-    const initials = actor === state.actorId ? state.actorInitials : undefined
+    const initials = options.actorInitials ?? (actor === state.actorId ? state.actorInitials : undefined)
     const members = {
       intents: metadata,
       hold: true,

@@ -80,6 +80,7 @@ export function preparePolicy(
     throw new WordEditorError('InvalidArgument', 'Transaction timestamp must be a finite number.')
   }
   checkOptionText(options.actorName, 'actorName')
+  checkOptionText(options.actorInitials, 'actorInitials')
   const actorId = options.actorId || (source === 'ai' ? 'AI Assistant' : defaultActor)
   const actorName = options.actorName?.trim() || (actorId === defaultActor ? defaultName : undefined)
   const isLocked = isTrackingLocked(document)
