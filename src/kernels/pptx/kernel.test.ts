@@ -1331,6 +1331,36 @@ test('what comes from a layout can be read on slides with a ground of their own'
   expect(styles.map((style) => style?.color)).toEqual(['#FFFFFF', '#FFFFFF', '#FFFFFF', '#FFFFFF'])
 })
 
+test('texts can be read on the dark ground of their layout, also new ones, in another theme and back on a light one', () => {
+  const deck = Deck.create().saved()
+  const layoutOf = (kind: string) => deck.model.layouts!.find(({ type }) => type === kind)!.id
+  const [obj, titleOnly] = ['obj', 'titleOnly'].map(layoutOf)
+  const lettersOf = (slide: number) => {
+    const { elements } = deck.saved().model.slides[slide]!
+    const texts = elements.flatMap((one) => (one.type === 'text' && one.paragraphs[0]!.runs[0]) || [])
+    return texts.map(({ color }) => color)
+  }
+  const write = (slide: number) => {
+    const { id: slideId, elements } = deck.model.slides[slide]!
+    deck.run({ type: 'rewriteSlideText', slideId, elementId: elements[0]!.id, text: 'Bees' })
+  }
+  deck.run({ type: 'applyDeckLayout', slideId: '257', layoutId: obj!, reconcile: true })
+  write(1)
+  deck.run(
+    { type: 'updateSlideLayout', layoutId: obj!, background: '#12372A', keepLegible: true },
+    { type: 'createSlide', id: '300', layoutId: obj! },
+    { type: 'addTextBox', slideId: '300', text: 'Honey' },
+  )
+  write(2)
+  expect([lettersOf(1), lettersOf(2)]).toEqual([['#FFFFFF'], ['#FFFFFF', '#FFFFFF']])
+  const colors = { dk1: '0F3D56', lt1: 'EAF4F8', bg1: 'EAF4F8' }
+  deck.run({ type: 'restyleDeck', theme: { colors }, keepLegible: true })
+  expect([lettersOf(1), lettersOf(2)]).toEqual([['#EAF4F8'], ['#EAF4F8', '#EAF4F8']])
+  deck.run({ type: 'applyDeckLayout', slideId: '257', layoutId: titleOnly!, reconcile: true })
+  deck.run({ type: 'updateSlideLayout', layoutId: obj!, background: null, keepLegible: true })
+  expect([lettersOf(1), lettersOf(2)]).toEqual([['#0F3D56'], ['#0F3D56', '#0F3D56']])
+})
+
 test('words beside the shapes of a diagram can be read on a slide that was made dark, before or after', () => {
   const items = [{ text: 'Bees' }, { text: 'Honey' }]
   const art = { type: 'addSmartArt', slideId: '256', layout: 'LinedList', items } as const

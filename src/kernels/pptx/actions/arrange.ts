@@ -6,10 +6,10 @@ import { updateWithConnectors } from '../edit/connectors'
 import { shifted } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber, shapeNumberOf } from '../edit/deck-edit'
 import { fittedTable } from '../edit/scaled'
+import { resizedDiagram } from '../smart-art/slide-diagram'
 import { animatedIds } from '../edit/timeline'
 import { withFields } from '../edit/themed'
 import type { ActionTable } from './action'
-import { resizedDiagram } from './objects'
 
 interface Area {
   readonly x: number
@@ -66,7 +66,7 @@ type Changes = Map<PptxElement, PptxElement>
 function update(edit: DeckEdit, slideId: string, changes: Changes): void {
   for (const [element, next] of changes) {
     if (element.type !== 'diagram' || next.type !== 'diagram') continue
-    changes.set(element, resizedDiagram(edit, slideId, next, element))
+    changes.set(element, resizedDiagram(edit.deck, edit.slide(slideId), next, element))
   }
   updateWithConnectors(edit, slideId, changes)
 }

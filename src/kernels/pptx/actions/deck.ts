@@ -21,7 +21,7 @@ import { coveringSections, removeSlide } from '../edit/sections'
 import { withFields } from '../edit/themed'
 import { type ActionTable, styleFields } from './action'
 import { plainParagraphs } from './insert'
-import { backgroundOf } from './slides'
+import { adaptToGround, backgroundOf } from './slides'
 
 /** A path that no layout or master has yet. */
 function freePath(deck: PptxDocument, folder: string, name: string): string {
@@ -213,7 +213,7 @@ export const deckActions: ActionTable = {
     }
   },
 
-  updateSlideLayout(edit, { layoutId, name, layoutType, background, placeholders }) {
+  updateSlideLayout(edit, { layoutId, name, layoutType, background, placeholders, keepLegible }) {
     const layout = found(edit.deck.layouts, layoutId, 'layout')
     let next: PptxLayout = {
       ...layout,
@@ -273,7 +273,10 @@ export const deckActions: ActionTable = {
     )
     if (background === null) Object.assign(patch, { background: null, backgroundFill: null })
     edit.run({ type: 'updatePresentation', collection: 'layouts', id: layoutId, patch })
+    const { slides } = edit.deck
     followLayout(edit, layout, found(edit.deck.layouts, layoutId, 'layout'))
+    for (const slide of slides)
+      if (keepLegible && slide.layoutId === layoutId && !slide.loadError) adaptToGround(edit, slide)
   },
 
   updateSlideMaster(edit, { masterId, name }) {

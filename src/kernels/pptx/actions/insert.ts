@@ -14,7 +14,7 @@ import { checkAction } from '../check-action'
 import { type CopyIds, renamedAnimation, renamedElement, type Renaming, shifted, withoutSource } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber, shapeNumberOf } from '../edit/deck-edit'
 import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
-import { styleOnGround } from '../edit/legible'
+import { groundOf, styleOnGround } from '../edit/legible'
 import { freePlaces, isEmptyElement, unusedPlaceholder } from '../edit/placeholders'
 import { runsOf, normalizedText } from '../edit/text'
 import { retheme, withFields } from '../edit/themed'
@@ -125,7 +125,7 @@ export const insertActions: ActionTable = {
   addTextBox(edit, action) {
     const { slideId, text = '', fontFamily, fontSize, color } = action
     const fields = { ...(fontFamily && { fontFamily }), ...(fontSize && { fontSize }), ...(color && { color }) }
-    const usual = styleOnGround(plainRunStyle(edit.deck), edit.slide(slideId).background, edit.deck.theme)
+    const usual = styleOnGround(plainRunStyle(edit.deck), groundOf(edit.slide(slideId)), edit.deck.theme)
     const style = styledRun(usual, fields, edit.deck)
     add(edit, slideId, {
       ...newBase(edit, slideId, action, [360, 48], 'TextBox'),

@@ -3,24 +3,20 @@ import { KernelFailure } from '@/kernels/frame'
 import {
   applyDrawingmlSmartArtOperation,
   createDrawingmlSmartArt,
-  rethemedSmartArtAppearance,
   type SmartArtOperation,
   type SmartArtRequest,
 } from '@/graphics/smartart'
 import { cssOfChannels } from '@/graphics/colour'
-import type { PptxChartElement, PptxDiagramElement, PptxDocument, PptxElement, PptxRect } from '@/presentation/model'
+import type { PptxChartElement, PptxDiagramElement, PptxElement, PptxRect } from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
 import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
-import { styleOnGround } from '../edit/legible'
-import { fittedDiagram } from '../edit/scaled'
+import { groundOf, styleOnGround } from '../edit/legible'
 import { inTheme, withFields } from '../edit/themed'
 import { readChartMarkup } from '../read/chart'
-import { diagramColors, themePaint } from '../read/diagram'
-import type { Scope } from '../read/scope'
-import { diagramElements } from '../smart-art/diagram-elements'
+import { diagramColors } from '../read/diagram'
 import { channelsOf } from '../theme/color'
-import { withBlendedColours } from '../smart-art/blended-colours'
-import { inNewColours, inNewFonts, withLegibleTexts, withNewTexts, withOldLooks } from '../smart-art/kept-shapes'
+import { withNewTexts, withOldLooks } from '../smart-art/kept-shapes'
+import { drawnDiagram, scopeOnGround } from '../smart-art/slide-diagram'
 import { CHART_TEXT_SIZE } from '../write/chart'
 import { type ActionTable, styleFields } from './action'
 import { setAutoplay } from './animations'
@@ -98,55 +94,6 @@ function diagramOf(edit: DeckEdit, slideId: string, elementId: string): PptxDiag
   return element
 }
 
-const draw = (element: PptxDiagramElement, scope: Scope) =>
-  diagramElements(element, diagramColors(scope), themePaint(scope))
-
-/** The theme as diagrams take it on a ground that a slide has of its own: with other letters where the usual would be lost. */
-export function scopeOnGround(deck: PptxDocument, ground: string | undefined): Scope {
-  const { theme = { colors: {} } } = deck
-  const usual = plainRunStyle(deck)
-  const { color } = styleOnGround(usual, ground, theme)
-  if (!ground || !color || color === usual.color) return scopeOfDeck(deck)
-  const colors = { ...theme.colors, tx1: color.slice(1), bg1: ground.slice(1) }
-  return scopeOfDeck({ ...deck, theme: { ...theme, colors } })
-}
-
-/** A diagram after the theme changed, whose colours its drawing doesn't name. */
-export function rethemedDiagram(element: PptxElement, before: Scope, now: Scope): PptxElement {
-  if (element.type !== 'diagram' || !element.diagram || !element.diagramDrawingElements) return element
-  const appearance =
-    element.appearance && rethemedSmartArtAppearance(element.appearance, diagramColors(before), diagramColors(now))
-  const next = { ...element, ...(appearance && { appearance }) }
-  const [old, theme] = [before, now].map(({ inheritance }) => inheritance.palette.theme)
-  const blended = withBlendedColours(inNewFonts(element.diagramDrawingElements, old!), old!, theme!)
-  const shapes = inNewColours(blended, draw(element, before), draw(next, now))
-  return { ...next, diagramDrawingElements: withLegibleTexts(shapes, theme!) }
-}
-
-/** Half a pixel: saved places are rounded. */
-const standsAt = (one: PptxElement, other: PptxElement) =>
-  one.type === other.type &&
-  (['x', 'y', 'width', 'height'] as const).every((side) => Math.abs(one[side] - other[side]) < 0.5)
-
-/**
- * A diagram in a new frame. It is laid out anew as long as nobody has moved its shapes; an arrangement by hand, or one that
- * came with the file, grows as it is.
- */
-export function resizedDiagram(
-  edit: DeckEdit,
-  slideId: string,
-  diagram: PptxDiagramElement,
-  before: PptxDiagramElement,
-): PptxDiagramElement {
-  const fitted = fittedDiagram(diagram, before)
-  const { diagramDrawingElements: shapes = [] } = before
-  if (fitted === diagram || !before.diagram) return fitted
-  const scope = scopeOnGround(edit.deck, edit.slide(slideId).background)
-  const drawn = draw(before, scope)
-  const isAsDrawn = drawn.length === shapes.length && drawn.every((shape, index) => standsAt(shape, shapes[index]!))
-  return isAsDrawn ? { ...diagram, diagramDrawingElements: withOldLooks(draw(diagram, scope), shapes, drawn) } : fitted
-}
-
 /** The part of a picture that covers a frame. */
 function coveringCrop(width: number, height: number, imageWidth: number, imageHeight: number): PptxRect {
   const [frame, image] = [width / height, imageWidth / imageHeight]
@@ -177,10 +124,10 @@ export const objectActions: ActionTable = {
     const chartXml = attemptChart(() => newChartMarkup(plan, CHART_TEXT_SIZE))
     const chart = withChartMarkup({ ...base, type: 'chart' }, chartXml, edit)
     const usual = plainRunStyle(edit.deck)
-    const { background } = edit.slide(slideId)
-    const { color } = styleOnGround(usual, background, edit.deck.theme)
+    const ground = groundOf(edit.slide(slideId))
+    const { color } = styleOnGround(usual, ground, edit.deck.theme)
     const isUsual = color === undefined || color === usual.color
-    const element = isUsual ? chart : withChartLetters(chart, color, background, edit)
+    const element = isUsual ? chart : withChartLetters(chart, color, ground, edit)
     edit.run({ type: 'addElement', slideId, element })
   },
 
@@ -209,7 +156,7 @@ export const objectActions: ActionTable = {
     const { slideId, layout, items, appearance } = action
     const base = newBase(edit, slideId, action, [640, 400], 'Diagram', ['obj', 'dgm'])
     const request: SmartArtRequest = { layout, ...(items && { items }), ...(appearance && { appearance }) }
-    const scope = scopeOnGround(edit.deck, edit.slide(slideId).background)
+    const scope = scopeOnGround(edit.deck, groundOf(edit.slide(slideId)))
     try {
       const {
         data,
@@ -220,7 +167,7 @@ export const objectActions: ActionTable = {
       edit.run({
         type: 'addElement',
         slideId,
-        element: { ...element, diagramDrawingElements: draw(element, scope) },
+        element: { ...element, diagramDrawingElements: drawnDiagram(element, scope) },
       })
     } catch (cause) {
       throw refused(cause)
@@ -230,7 +177,7 @@ export const objectActions: ActionTable = {
   updateSmartArt(edit, { slideId, elementId, operation }) {
     const element = diagramOf(edit, slideId, elementId)
     const art = { data: element.diagram!, layout: element.diagramLayout ?? {}, appearance: element.appearance ?? {} }
-    const scope = scopeOnGround(edit.deck, edit.slide(slideId).background)
+    const scope = scopeOnGround(edit.deck, groundOf(edit.slide(slideId)))
     try {
       const colors = diagramColors(scope)
       const { data, layout, appearance, structureChanged } = applyDrawingmlSmartArtOperation(
@@ -243,9 +190,9 @@ export const objectActions: ActionTable = {
       const next = { ...element, diagram: data, diagramLayout: layout, appearance }
       const kept = operation.type === 'node.update' ? withNewTexts(shapes, art.data, data) : undefined
       const redraw = () => {
-        const drawn = draw(next, scope)
+        const drawn = drawnDiagram(next, scope)
         if (!structureChanged || layout !== art.layout) return drawn
-        return withOldLooks(drawn, shapes, draw(element, scope))
+        return withOldLooks(drawn, shapes, drawnDiagram(element, scope))
       }
       edit.updateElement(slideId, element, { ...next, diagramDrawingElements: kept ?? redraw() })
     } catch (cause) {

@@ -25,7 +25,15 @@ import { type DeckEdit, GivenIds, highestShapeNumber } from '../edit/deck-edit'
 import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
 import { readChartMarkup } from '../read/chart'
 import { movedText } from '../edit/layout-change'
-import { groundColor, groundLightness, paragraphsOnGround, styleOnGround, withLegibleCells } from '../edit/legible'
+import {
+  groundColor,
+  groundLightness,
+  groundOf,
+  inheritedGround,
+  paragraphsOnGround,
+  styleOnGround,
+  withLegibleCells,
+} from '../edit/legible'
 import { noSlide } from '../edit/operations'
 import {
   emptyPlaceholder,
@@ -40,12 +48,13 @@ import { fittedTable } from '../edit/scaled'
 import { coveringSections, removeSlide, sectionsWith } from '../edit/sections'
 import { changedTheme } from '../edit/theme-change'
 import { retheme, withFields } from '../edit/themed'
+import { resizedDiagram, rethemedDiagram, scopeOnGround } from '../smart-art/slide-diagram'
 import type { ActionTable } from './action'
 import { builtInLayouts } from './built-in-layouts'
 import { copiedComments } from './comments'
 import { foreign, plainParagraphs } from './insert'
 import { withFill } from './look'
-import { resizedDiagram, rethemedDiagram, scopeOnGround, withChartLetters } from './objects'
+import { withChartLetters } from './objects'
 import { rewrittenText, styledRun } from './text'
 
 function deckLayout(edit: DeckEdit, layoutId: string): PptxLayout {
@@ -117,30 +126,33 @@ function seenFill(fill: PptxFill): PptxFill {
 
 type Grounds = readonly [before: string | undefined, now: string | undefined]
 
-const inheritedGround = ({ inheritedBackground: background, inheritedBackgroundFill: backgroundFill }: PptxSlide) =>
-  groundColor(background || backgroundFill ? { background, backgroundFill } : { background: '#FFFFFF' })
-const groundOf = (slide: PptxSlide) => (slide.background === undefined ? inheritedGround(slide) : groundColor(slide))
-
-/** Texts and cells without a ground of their own, on another one of their slide. */
+/** Texts and cells without a ground of their own, on another one of their slide. `before` had other letters, too. */
 function adaptTexts(
   edit: DeckEdit,
   slideId: string,
   grounds: Grounds,
   isMeant: (element: PptxElement) => boolean = () => true,
+  before?: PptxSlide,
 ): void {
   const slide = edit.slide(slideId)
   const theme = themeOfSlide(edit.deck, slide)
-  const adapted = (text: readonly PptxParagraph[]) => paragraphsOnGround(text, grounds, theme)
+  const adapted = (text: readonly PptxParagraph[], old?: readonly PptxParagraph[]) =>
+    paragraphsOnGround(text, grounds, theme, old)
   for (const element of ownElements(slide)) {
     if (!isMeant(element) || paintedUnder(slide.elements, element)) continue
+    const old = before?.elements.find(({ id }) => id === element.id)
     if (element.type === 'text' && !isPainted(element)) {
-      edit.updateElement(slideId, element, { ...element, paragraphs: adapted(element.paragraphs) })
+      const paragraphs = adapted(element.paragraphs, old?.type === 'text' ? old.paragraphs : undefined)
+      edit.updateElement(slideId, element, { ...element, paragraphs })
     }
     if (element.type === 'table') {
-      const rows = element.rows.map((row) => ({
+      const oldRows = old?.type === 'table' ? old.rows : element.rows
+      const rows = element.rows.map((row, index) => ({
         ...row,
-        cells: row.cells.map((cell) =>
-          groundLightness(cell) === undefined ? { ...cell, text: adapted(cell.text) } : cell,
+        cells: row.cells.map((cell, column) =>
+          groundLightness(cell) === undefined
+            ? { ...cell, text: adapted(cell.text, oldRows[index]?.cells[column]?.text) }
+            : cell,
         ),
       }))
       edit.updateElement(slideId, element, { ...element, rows })
@@ -149,7 +161,7 @@ function adaptTexts(
 }
 
 /** What stands on a slide's ground itself, after that was another one. */
-function adaptToGround(edit: DeckEdit, before: PptxSlide): void {
+export function adaptToGround(edit: DeckEdit, before: PptxSlide): void {
   const { id: slideId } = before
   const slide = edit.slide(slideId)
   const grounds = [groundOf(before), groundOf(slide)] as const
@@ -169,9 +181,17 @@ function adaptToGround(edit: DeckEdit, before: PptxSlide): void {
   }
 }
 
-/** Texts that just came with the letters of their layout, on a slide that has a ground of its own. */
+/**
+ * Texts that just came with the letters of their layout, on a slide that has a ground of its own, or whose layout has one:
+ * letters are those of the master.
+ */
 function adaptToOwnGround(edit: DeckEdit, slideId: string, isMeant?: (element: PptxElement) => boolean): void {
   const slide = edit.slide(slideId)
+  const layout = layoutOf(edit.deck, slide)
+  const master = edit.deck.masters?.find(({ id }) => id === layout?.masterId)
+  if (layout?.background && master?.background) {
+    adaptTexts(edit, slideId, [groundColor(master), inheritedGround(slide)], isMeant)
+  }
   if (slide.background !== undefined) adaptTexts(edit, slideId, [inheritedGround(slide), groundOf(slide)], isMeant)
 }
 
@@ -220,7 +240,7 @@ function applyLayout(edit: DeckEdit, slideId: string, layout: PptxLayout, use: L
     if (place && use === 'choose' && element.type === 'text' && !isEmptyElement(element)) {
       return [movedText(element, left.get(element), place, edit.deck.theme)]
     }
-    if (place) return [reconcile ? inPlace(edit, slideId, element, place) : boundTo(element, place)]
+    if (place) return [reconcile ? inPlace(element, place, edit.deck, slide) : boundTo(element, place)]
     if (!element.placeholder || !reconcile) return [element]
     if (isEmptyElement(element)) return []
     // What holds something stays where it is, and takes its place again in a layout that has one.
@@ -237,7 +257,9 @@ function applyLayout(edit: DeckEdit, slideId: string, layout: PptxLayout, use: L
         .map((place) => emptyPlaceholder(place, given.take() ?? `${slideId}.${++number}`, edit.deck))
     : []
   edit.updateSlide(slideId, { ...fields, elements: [...behind, ...dressed, ...added] })
-  if (reconcile) adaptToOwnGround(edit, slideId)
+  if (!reconcile) return
+  adaptToGround(edit, slide)
+  adaptToOwnGround(edit, slideId)
 }
 
 /** Without resetting, a placeholder only takes a place that it had from the layout. */
@@ -257,8 +279,7 @@ const IDENTITY = [
 
 const LINK_LOOK = { color: 'theme:hlink', underline: true, underlineStyle: 'solid' }
 
-function inPlace(edit: DeckEdit, slideId: string, element: PptxElement, place: PptxElement): PptxElement {
-  const { deck } = edit
+function inPlace(element: PptxElement, place: PptxElement, deck: PptxDocument, slide: PptxSlide): PptxElement {
   const fresh = emptyPlaceholder(place, element.id, deck)
   if (element.type !== 'text' || fresh.type !== 'text') {
     const { x, y, width, height } = fresh
@@ -273,9 +294,7 @@ function inPlace(edit: DeckEdit, slideId: string, element: PptxElement, place: P
       height: h,
     }
     if (moved.type === 'table') return fittedTable(moved, element)
-    return moved.type === 'diagram' && element.type === 'diagram'
-      ? resizedDiagram(edit, slideId, moved, element)
-      : moved
+    return moved.type === 'diagram' && element.type === 'diagram' ? resizedDiagram(deck, slide, moved, element) : moved
   }
   const levels = place.type === 'text' ? place.paragraphs : []
   const [model] = fresh.paragraphs
@@ -355,7 +374,7 @@ function newFooter(edit: DeckEdit, slide: PptxSlide, type: string, id: string): 
   const column = { dt: 0.05, ftr: 0.35, sldNum: 0.65 }[type] ?? 0.35
   const usual = styledRun(plainRunStyle(edit.deck), { fontSize: 12 }, edit.deck)
   // The usual colour may be made for a band of the master that this layout doesn't have.
-  const style = styleOnGround(usual, slide.background ?? slide.inheritedBackground, edit.deck.theme)
+  const style = styleOnGround(usual, groundOf(slide), edit.deck.theme)
   return {
     id,
     type: 'text',
@@ -624,7 +643,10 @@ export const slideActions: ActionTable = {
         for (const field of Object.keys(changed) as (keyof PptxSlide)[]) {
           if (changed[field] !== slide[field]) edit.updateSlide(slide.id, { [field]: changed[field] })
         }
-        if (keepLegible) adaptTexts(edit, slide.id, [groundOf(slide), groundOf(edit.slide(slide.id))])
+        if (keepLegible) {
+          const grounds = [groundOf(slide), groundOf(edit.slide(slide.id))] as const
+          adaptTexts(edit, slide.id, grounds, undefined, slide)
+        }
       }
     }
     const chosen = slideIds && new Set(slideIds)

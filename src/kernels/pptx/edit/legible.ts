@@ -4,6 +4,7 @@ import type {
   PptxGradient,
   PptxParagraph,
   PptxRunStyle,
+  PptxSlide,
   PptxTableElement,
   PptxTheme,
 } from '@/presentation/model'
@@ -78,19 +79,31 @@ export function styleOnGround<Style extends PptxRunStyle>(
 export const groundColor = ({ background, backgroundFill }: PptxBackground): string | undefined =>
   backgroundFill?.type === 'gradient' && backgroundFill.gradient ? middleColor(backgroundFill.gradient) : background
 
-/** Paragraphs that came from one ground to another, in letters that the new one doesn't hide. */
+/** What a slide has from its layout or master, else the white of the page. */
+export const inheritedGround = ({ inheritedBackground: background, inheritedBackgroundFill: fill }: PptxSlide) =>
+  groundColor(background || fill ? { background, backgroundFill: fill } : { background: '#FFFFFF' })
+
+/** The ground that is seen on a slide. */
+export const groundOf = (slide: PptxSlide): string | undefined =>
+  slide.background === undefined ? inheritedGround(slide) : groundColor(slide)
+
+/**
+ * Paragraphs that came from one ground to another, in letters that the new one doesn't hide. `old` are the same ones as they
+ * stood on the first, where their letters have changed as well.
+ */
 export function paragraphsOnGround(
   paragraphs: readonly PptxParagraph[],
   [before, now]: readonly [before: string | undefined, now: string | undefined],
   theme: PptxTheme | undefined,
+  old: readonly PptxParagraph[] = paragraphs,
 ): readonly PptxParagraph[] {
   // What was hidden before is so on purpose.
-  const legible = <Style extends PptxRunStyle>(style: Style) =>
-    styleOnGround(style, before, theme) === style ? styleOnGround(style, now, theme) : style
-  return paragraphs.map((paragraph) => ({
+  const legible = <Style extends PptxRunStyle>(style: Style, was: PptxRunStyle = style) =>
+    styleOnGround(was, before, theme) === was ? styleOnGround(style, now, theme) : style
+  return paragraphs.map((paragraph, index) => ({
     ...paragraph,
-    runs: paragraph.runs.map(legible),
-    ...(paragraph.endRunStyle && { endRunStyle: legible(paragraph.endRunStyle) }),
+    runs: paragraph.runs.map((run, at) => legible(run, old[index]?.runs[at])),
+    ...(paragraph.endRunStyle && { endRunStyle: legible(paragraph.endRunStyle, old[index]?.endRunStyle) }),
   }))
 }
 

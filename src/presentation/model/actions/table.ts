@@ -151,6 +151,7 @@ export const EDITOR_ACTIONS = {
       layoutType: nameAmong(...SLIDE_LAYOUT_TYPES),
       background: clearable(color),
       placeholders: list(layoutPlaceholder),
+      keepLegible,
     },
   ),
   updateSlideMaster: action({ masterId: name, name: text }, {}),

@@ -1,0 +1,62 @@
+import { rethemedSmartArtAppearance } from '@/graphics/smartart'
+import type { PptxDiagramElement, PptxDocument, PptxElement, PptxSlide } from '@/presentation/model'
+import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
+import { groundOf, styleOnGround } from '../edit/legible'
+import { fittedDiagram } from '../edit/scaled'
+import { diagramColors, themePaint } from '../read/diagram'
+import type { Scope } from '../read/scope'
+import { withBlendedColours } from './blended-colours'
+import { diagramElements } from './diagram-elements'
+import { inNewColours, inNewFonts, withLegibleTexts, withOldLooks } from './kept-shapes'
+
+/** Its shapes as the theme and the layout have them. */
+export const drawnDiagram = (element: PptxDiagramElement, scope: Scope) =>
+  diagramElements(element, diagramColors(scope), themePaint(scope))
+
+/** The theme as diagrams take it on a ground of a slide: with other letters where the usual would be lost. */
+export function scopeOnGround(deck: PptxDocument, ground: string | undefined): Scope {
+  const { theme = { colors: {} } } = deck
+  const usual = plainRunStyle(deck)
+  const { color } = styleOnGround(usual, ground, theme)
+  if (!ground || !color || color === usual.color) return scopeOfDeck(deck)
+  const colors = { ...theme.colors, tx1: color.slice(1), bg1: ground.slice(1) }
+  return scopeOfDeck({ ...deck, theme: { ...theme, colors } })
+}
+
+/** A diagram after the theme changed, whose colours its drawing doesn't name. */
+export function rethemedDiagram(element: PptxElement, before: Scope, now: Scope): PptxElement {
+  if (element.type !== 'diagram' || !element.diagram || !element.diagramDrawingElements) return element
+  const appearance =
+    element.appearance && rethemedSmartArtAppearance(element.appearance, diagramColors(before), diagramColors(now))
+  const next = { ...element, ...(appearance && { appearance }) }
+  const [old, theme] = [before, now].map(({ inheritance }) => inheritance.palette.theme)
+  const blended = withBlendedColours(inNewFonts(element.diagramDrawingElements, old!), old!, theme!)
+  const shapes = inNewColours(blended, drawnDiagram(element, before), drawnDiagram(next, now))
+  return { ...next, diagramDrawingElements: withLegibleTexts(shapes, theme!) }
+}
+
+/** Half a pixel: saved places are rounded. */
+const standsAt = (one: PptxElement, other: PptxElement) =>
+  one.type === other.type &&
+  (['x', 'y', 'width', 'height'] as const).every((side) => Math.abs(one[side] - other[side]) < 0.5)
+
+/**
+ * A diagram in a new frame. It is laid out anew as long as nobody has moved its shapes; an arrangement by hand, or one that
+ * came with the file, grows as it is.
+ */
+export function resizedDiagram(
+  deck: PptxDocument,
+  slide: PptxSlide,
+  diagram: PptxDiagramElement,
+  before: PptxDiagramElement,
+): PptxDiagramElement {
+  const fitted = fittedDiagram(diagram, before)
+  const { diagramDrawingElements: shapes = [] } = before
+  if (fitted === diagram || !before.diagram) return fitted
+  const scope = scopeOnGround(deck, groundOf(slide))
+  const drawn = drawnDiagram(before, scope)
+  const isAsDrawn = drawn.length === shapes.length && drawn.every((shape, index) => standsAt(shape, shapes[index]!))
+  return isAsDrawn
+    ? { ...diagram, diagramDrawingElements: withOldLooks(drawnDiagram(diagram, scope), shapes, drawn) }
+    : fitted
+}
