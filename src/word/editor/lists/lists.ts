@@ -83,7 +83,16 @@ export function useDocxLists(
     return editor.applyChange({ type: 'paragraph.list', blockIds, ...action }) !== undefined
   }
 
-  function applyListDefinition(definition: NumberingDefinition, blockIds = editor.selectedParagraphIds()) {
+  /** A scheme for all levels is meant for the whole list that the caret stands in, others for the paragraph. */
+  function paragraphsFor({ kind }: NumberingDefinition): readonly string[] {
+    const blockIds = editor.selectedParagraphIds()
+    const { document } = editor.snapshot.value
+    const listId = findParagraph(document, blockIds[0] ?? '')?.listId
+    if (kind !== 'multilevel' || blockIds.length > 1 || listId === undefined) return blockIds
+    return paragraphsOf(document).flatMap((one) => (one.listId === listId ? [one.id] : []))
+  }
+
+  function applyListDefinition(definition: NumberingDefinition, blockIds = paragraphsFor(definition)) {
     const [first] = blockIds
     const which = isInDocument(definition) ? { listId: definition.id } : { definition }
     if (first === undefined || !changeList({ action: 'apply', ...which }, blockIds)) return

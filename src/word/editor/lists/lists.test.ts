@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { ref } from 'vue'
+import { createBlankDocument, createParagraph, type DocxCommand, numberingPresets } from '@/word/model'
+import { useDocxLists } from './lists'
+
+test.each([
+  ['multilevel', ['a', 'b']],
+  ['bullet', ['b']],
+])('a %s list, chosen with the caret in the second item of a list, changes %j', (kind, expected) => {
+  const blocks = ['a', 'text', 'b', 'other'].map((id) => createParagraph(id, id))
+  const listIds: Record<string, string> = { a: '1', b: '1', other: '2' }
+  const document = {
+    ...createBlankDocument('Contract'),
+    blocks: blocks.map((one) => (listIds[one.id] ? { ...one, listId: listIds[one.id] } : one)),
+  }
+  const changed: DocxCommand[] = []
+  const lists = useDocxLists({
+    snapshot: ref({ document, selection: null }),
+    selectedParagraphIds: () => ['b'],
+    applyChange: (command: DocxCommand) => changed.push(command),
+  } as never)
+  lists.applyListDefinition(numberingPresets().find((preset) => preset.kind === kind)!)
+  expect(changed).toMatchObject([{ type: 'paragraph.list', blockIds: expected }])
+})
