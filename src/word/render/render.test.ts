@@ -76,6 +76,21 @@ test('one format for several paragraphs is said once', () => {
   expect(balloon).toMatchObject({ anchorBlockIds: ['a', 'b'], lines: [expect.any(String)] })
 })
 
+test('formats that take turns in the cells of a row are said once each', () => {
+  const propertyRevision = { id: 'centred', author: 'Ada', previous: {} }
+  const blocks = ['a', 'b', 'c'].map((id) => {
+    const { children, ...rest } = createParagraph(id, id)
+    const bold = { id: `${id}-bold`, type: 'revision', revisionId: 'bold', changeType: 'format', children } as const
+    return { ...rest, children: [bold], propertyRevision } as ParagraphBlock
+  })
+  const revisions = ['centred', 'bold'].map((id): WordRevision => ({ id, type: 'format', status: 'pending' }))
+  const balloons = revisionBalloonItems(blocks, revisions, balloonOptions(String))
+  expect(balloons.map(({ revisionIds, anchorBlockIds }) => [...revisionIds, ...anchorBlockIds])).toEqual([
+    ['centred', 'a', 'b', 'c'],
+    ['bold', 'a', 'b', 'c'],
+  ])
+})
+
 test('one deletion over several paragraphs is one balloon, and accepted ones have none', () => {
   const deleted = (id: string, text: string, revision: string): ParagraphBlock => {
     const children = createParagraph(id, text).children

@@ -273,13 +273,31 @@ export class DocumentEdit {
   insertInlines({ blockId, offset, breaks }: WordPosition, nodes: readonly InlineNode[]): void {
     const paragraph = this.editable({ blockId, offset })
     this.changed = blockId
+    const isLineOfItsOwn = this.isTracked && inlineLength(nodes) > 0 && this.isStruckLine(paragraph)
     const at = { blockId, offset: Math.min(offset, inlineLength(paragraph.children)), breaks }
     const children = changeBetweenBreaks(paragraph.children, at, (stretch, place) =>
       this.isTracked ? insertTracked(stretch, place, nodes, this.changeAuthor) : insertNodes(stretch, place, nodes),
     )
-    this.setContent(paragraph, children)
+    const next = this.setContent(paragraph, children)
+    if (isLineOfItsOwn) {
+      const { markRevision: _, ...rest } = next
+      this.replace(rest)
+    }
     for (const node of nodes) this.affected.add(node.id)
     this.selectBehind(at, inlineLength(nodes))
+  }
+
+  /**
+   * Whether this person struck a paragraph with its end, and no text of the one below together with it. What is written
+   * there is seen on a line of its own, and has to stay on one.
+   */
+  private isStruckLine({ id, children, markRevision: mark }: ParagraphBlock): boolean {
+    if (mark?.type !== 'delete' || mark.author !== this.settings.actor || inlineLength(children) > 0) return false
+    const below = this.neighbour(id, 'after')
+    if (below?.type !== 'paragraph') return true
+    const [first] = below.children
+    const isStruckToo = first?.type === 'revision' && first.changeType === 'delete' && first.date === mark.date
+    return !(isStruckToo && first.author === mark.author) || this.isStruckLine(below)
   }
 
   /**

@@ -554,6 +554,20 @@ test.each<[name: string, remove: (kernel: WordKernel) => DocxCommand[], accepted
   expect(texts(kernel)).toEqual(accepted)
 })
 
+test.each<[name: string, struck: [number, number, number, number], accepted: string[]]>([
+  ['a whole paragraph', [1, 0, 2, 0], ['One', 'new', 'three']],
+  ['whole paragraphs', [0, 0, 2, 0], ['new', 'three']],
+  ['a paragraph and the beginning of the next one', [0, 0, 1, 1], ['newwo', 'three']],
+])('words written in the place of %s stand where they are seen once that is accepted', (_name, struck, accepted) => {
+  const kernel = openDocument(body('One', 'two', 'three'))
+  const tracked = { intents: [{ tracked: true }] }
+  const place = at(kernel, struck[0], struck[1])
+  run(kernel, { type: 'text.delete', range: range(kernel, ...struck) }, tracked)
+  run(kernel, { type: 'text.insert', at: place, text: 'new' }, tracked)
+  run(kernel, { type: 'revision.accept' })
+  expect(texts(kernel)).toEqual(accepted)
+})
+
 test('a section ends with its last paragraph, as soon as the deletion of that is accepted', () => {
   const ending = (text: string, width: number) =>
     `<w:p><w:pPr><w:sectPr><w:pgSz w:w="${width}" w:h="9000"/></w:sectPr></w:pPr>${plain(text)}</w:p>`

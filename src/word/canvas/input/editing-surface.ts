@@ -18,6 +18,7 @@ import { arrowStep, sendRequest, wordAttributes as marks } from '@/word/render'
 import type { CanvasPorts, MathOperation } from '../canvas-props'
 import { elementOf } from '../mapping/inline-places'
 import { domPointToPosition } from '../mapping/dom-positions'
+import type { ChosenParagraph } from '../selection/chosen-paragraph'
 import { caretAt, type DocumentRanges, isCollapsed, isTextSelection } from '../selection/document-ranges'
 import type { DomSelection } from '../selection/dom-selection'
 import type { KeyboardNavigation } from '../selection/keyboard-navigation'
@@ -31,6 +32,7 @@ export interface SurfacePorts extends CanvasPorts {
   readonly ranges: DocumentRanges
   readonly domSelection: DomSelection
   readonly navigation: KeyboardNavigation
+  readonly chosenParagraph: ChosenParagraph
   readonly write: (commands: readonly DocxCommand[]) => void
   readonly select: (selection: WordSelection) => void
   /** Pages that the browser writes into aren't drawn again. */
@@ -149,7 +151,7 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
       return
     }
     const range = editingRange()
-    if (range && !isLocked()) typing[action](range, unit)
+    if (range && !isLocked()) typing[action](ports.chosenParagraph.struck(document, range), unit)
   }
 
   /** Letters with keys of their own have opened its text before. */

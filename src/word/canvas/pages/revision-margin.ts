@@ -82,12 +82,16 @@ function anchorOf(page: HTMLElement, { kind, revisionIds, anchorBlockIds }: Revi
   return blocks[0]
 }
 
-/** Where the text of a line ends, so that no connector runs through it. */
+/** Where the text of a line ends, that of the cells beside it too, so that no connector runs through it. */
 function lineEnd(anchor: Element, { left, right, top, bottom }: DOMRect, side: 'left' | 'right'): number {
   const range = document.createRange()
-  range.selectNodeContents(anchor.closest(`.${wordClasses.paragraph}`) ?? anchor)
   const middle = (top + bottom) / 2
-  const line = [...range.getClientRects()].filter((box) => box.top < middle && box.bottom > middle && box.width > 0)
+  const own = anchor.closest(`.${wordClasses.paragraph}`) ?? anchor
+  const beside = anchor.closest('tr')?.querySelectorAll(`.${wordClasses.paragraph}`) ?? []
+  const line = [own, ...beside].flatMap((text) => {
+    range.selectNodeContents(text)
+    return [...range.getClientRects()].filter((box) => box.top < middle && box.bottom > middle && box.width > 0)
+  })
   return side === 'left'
     ? Math.min(left, ...line.map((box) => box.left))
     : Math.max(right, ...line.map((box) => box.right))

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { blockPlainText, createBlankDocument, createParagraph } from '@/word/model'
+import { blockPlainText, createBlankDocument, createParagraph, type InlineNode, type WordDocument } from '@/word/model'
 import { createChosenParagraph } from './chosen-paragraph'
 
 const document = { ...createBlankDocument('Steps'), blocks: ['a', 'b'].map((id) => createParagraph(id, 'step')) }
@@ -25,4 +25,20 @@ test('the last paragraph is copied with an end of its own', () => {
   expect(copied()).toEqual(['step'])
   paragraph.note('b')
   expect(copied()).toEqual(['step', ''])
+})
+
+test('keys strike it with its end where changes are tracked, unless all of it is new', () => {
+  const paragraph = createChosenParagraph()
+  paragraph.note('a')
+  const struck = (one: WordDocument) => paragraph.struck(one, selection('a', 0, 4)).focus
+  const tracked = { ...document, trackChanges: true }
+  const [step, next] = document.blocks
+  const children: InlineNode[] = [
+    { id: 'r', type: 'revision', revisionId: 'r', changeType: 'insert', children: step!.children },
+  ]
+  expect([struck(document), struck(tracked), struck({ ...tracked, blocks: [{ ...step!, children }, next!] })]).toEqual([
+    { blockId: 'a', offset: 4 },
+    { blockId: 'b', offset: 0 },
+    { blockId: 'a', offset: 4 },
+  ])
 })

@@ -3,11 +3,16 @@ import {
   type ClipboardFragment,
   createParagraph,
   type DocxCommand,
+  findParagraph,
+  type InlineNode,
   inlineLength,
+  inlineNodeLength,
   locateBlock,
+  objectsBeside,
   pastObjects,
   textRemoval,
   type TextRange,
+  tracksChanges,
   type WordDocument,
   type WordSelection,
 } from '@/word/model'
@@ -18,6 +23,11 @@ export interface ChosenParagraph {
   note(blockId: string | undefined): void
   /** What goes elsewhere, or gives way, with a selection: such a paragraph goes with its end. */
   withEnd(document: WordDocument, selection: WordSelection): WordSelection
+  /**
+   * What keys delete of a selection. Where that is only marked, a paragraph goes with its end: its number would be left
+   * once the deletion is accepted. New text goes at once, and leaves its line for other words.
+   */
+  struck(document: WordDocument, selection: TextRange): TextRange
   /** What moves with a selection. */
   fragment(document: WordDocument, selection: WordSelection): ClipboardFragment | undefined
   /** What is copied of a selection: not the objects beside the text that stay where it is cut. */
@@ -67,6 +77,12 @@ export function createChosenParagraph(isAll: (range: TextRange) => boolean = () 
   return {
     note: (blockId) => void (chosen = blockId),
     withEnd,
+    struck(document, selection) {
+      const paragraph = tracksChanges(document) ? findParagraph(document, selection.anchor.blockId) : undefined
+      const isNew = (node: InlineNode) => node.type === 'revision' && node.changeType === 'insert'
+      const staysSeen = paragraph?.children.some((node) => inlineNodeLength(node) > 0 && !isNew(node))
+      return staysSeen && objectsBeside(paragraph!).length === 0 ? withEnd(document, selection) : selection
+    },
     fragment,
     copied(document, selection) {
       if (isWhole(document, selection)) return fragment(document, selection)

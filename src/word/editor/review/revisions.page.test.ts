@@ -2,6 +2,7 @@ import { mount } from '@vue/test-utils'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { openDocument } from '@/kernels/docx/document.fixture'
+import type { TableBlock } from '@/word/model'
 import DocxEditor from '../DocxEditor.vue'
 
 const [del, ins] = ['del', 'ins'].map((kind) => (content: string) => `<w:${kind} w:author="Bob">${content}</w:${kind}>`)
@@ -41,6 +42,19 @@ test('the change at the caret or in the selection is decided, not one that ends 
   await reject.click()
   await expect.poll(() => pending()).toBe(before - 2)
   await expect.element(page.getByText('steamers')).not.toBeInTheDocument()
+})
+
+test('with cells selected, a change in them is decided', async () => {
+  const cell = (content: string) => `<w:tc><w:p>${content}</w:p></w:tc>`
+  const row = `<w:tr>${cell('<w:r><w:t>Meal</w:t></w:r>')}${cell(ins!('<w:r><w:t>Price</w:t></w:r>'))}</w:tr>`
+  const grid = '<w:tblGrid><w:gridCol w:w="2000"/><w:gridCol w:w="2000"/></w:tblGrid>'
+  const editor = await openEditor(`<w:p>${ins!('<w:r><w:t>First</w:t></w:r>')}</w:p><w:tbl>${grid}${row}</w:tbl><w:p/>`)
+  const table = editor.vm.getDocument().blocks[1] as TableBlock
+  const at = { blockId: table.id, offset: 0 }
+  editor.vm.setSelection({ kind: 'table', anchor: at, focus: at, objectIds: [table.rows[0]!.id] })
+  await page.getByRole('button', { name: 'Reject', exact: true }).click()
+  await expect.element(page.getByText('Price')).not.toBeInTheDocument()
+  await expect.element(page.getByText('First')).toBeInTheDocument()
 })
 
 test('from the caret one comes to the next change, and sees it alone selected', async () => {

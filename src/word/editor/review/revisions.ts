@@ -18,6 +18,7 @@ import {
   useRevisionMarkupOptions,
 } from '@/word/render'
 import type { DocxEditorController } from '../editor-context'
+import { tableSelectionParagraphs } from '../formatting/paragraph-formatting'
 import { paragraphOrder, positionOrder } from './positions'
 import { type DocxReviewPermissions, useDocxReviewPermissions } from './review-permissions'
 import { inTextOrder, pageWithRunning, type RevisionPlace, revisionPlaces, revisionsAt } from './revision-places'
@@ -119,10 +120,15 @@ export function useDocxRevisions(
     const { document, selection } = editor.snapshot.value
     const pending = pendingRevisions.value
     if (!selection || pending.length === 0) return undefined
+    const active = pending.find(({ id }) => id === activeRevisionId.value)
+    if (selection.kind === 'table') {
+      const cells = tableSelectionParagraphs(document, selection).map((one) => revisionsAt(document, one, pending))
+      const isInCells = ({ id }: WordRevision) => cells.some(({ inText, whole }) => inText.has(id) || whole.has(id))
+      return active && isInCells(active) ? active : inTextOrder(document, pending).find(isInCells)
+    }
     const { anchor, focus } = selection
     const paragraph = findParagraph(document, anchor.blockId)
     if (!paragraph) return undefined
-    const active = pending.find(({ id }) => id === activeRevisionId.value)
     if (active && isActiveShown.value) return active
     const end = focus.blockId === anchor.blockId ? focus.offset : anchor.offset
     const [from, to] = [Math.min(anchor.offset, end), Math.max(anchor.offset, end)]
@@ -196,6 +202,8 @@ export function useDocxRevisions(
   function firstFromCaret(list: readonly WordRevision[]): number {
     const { document, selection } = editor.snapshot.value
     if (!selection) return 0
+    const [cell] = selection.kind === 'table' ? tableSelectionParagraphs(document, selection) : []
+    const caret = cell ? { blockId: cell.id, offset: 0 } : selection.focus
     const compare = positionOrder(paragraphOrder(document))
     const startOf = (revision: WordRevision): WordPosition | undefined => {
       const { blockId = '', referenceId, running } = shownPlace(revision) ?? {}
@@ -204,7 +212,7 @@ export function useDocxRevisions(
       const mark = referenceId === undefined ? undefined : inlineOffsetOf(paragraph.children, referenceId)
       return { blockId, offset: mark ?? (running ? 0 : (revisionTextRange(paragraph, revision.id)?.start ?? 0)) }
     }
-    const index = list.findIndex((revision) => compare(startOf(revision), selection.focus) >= 0)
+    const index = list.findIndex((revision) => compare(startOf(revision), caret) >= 0)
     return index < 0 ? list.length : index
   }
 

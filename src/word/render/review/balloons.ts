@@ -81,29 +81,28 @@ export function revisionBalloonItems(
   const pending = new Set(revisions.filter(({ status }) => status === 'pending').map(({ id }) => id))
   if (pending.size === 0) return []
   const balloons: RevisionBalloon[] = []
+  /** Where the last balloon of each change stands in the list, and how many it has. */
+  const known = new Map<string, { index: number; count: number }>()
   for (const entry of new EntryCollector(pending, options).of(blocks)) {
     const { kind, revisionId, blockId, author, date, text, provenance, related, isTable } = entry
-    const last = balloons.at(-1)
+    const key = JSON.stringify([kind, revisionId, author, date])
+    const { index = -1, count = 0 } = known.get(key) ?? {}
+    const last = balloons[index]
     const length = last?.lines.reduce((sum, line) => sum + line.length, 0) ?? 0
-    const joins =
-      last?.kind === kind &&
-      last.revisionIds[0] === revisionId &&
-      last.author === author &&
-      last.date === date &&
-      last.lines.length < MOST_LINES &&
-      length + text.length <= MOST_CHARACTERS
-    if (joins) {
-      const isSaid = kind !== 'delete' && kind !== 'moveFrom' && last.lines.includes(text)
-      balloons[balloons.length - 1] = {
-        ...last,
-        lines: isSaid ? last.lines : [...last.lines, text],
-        anchorBlockIds: [...new Set([...last.anchorBlockIds, blockId])],
-        revisionIds: [...new Set([...last.revisionIds, ...related])],
+    const isSaid = kind !== 'delete' && kind !== 'moveFrom' && last?.lines.includes(text) === true
+    const hasRoom = last && last.lines.length < MOST_LINES && length + text.length <= MOST_CHARACTERS
+    if (isSaid || hasRoom) {
+      balloons[index] = {
+        ...last!,
+        lines: isSaid ? last!.lines : [...last!.lines, text],
+        anchorBlockIds: [...new Set([...last!.anchorBlockIds, blockId])],
+        revisionIds: [...new Set([...last!.revisionIds, ...related])],
       }
       continue
     }
+    known.set(key, { index: balloons.length, count: count + 1 })
     balloons.push({
-      id: `word-revision-balloon-${kind === 'delete' ? '' : `${kind}-`}${revisionId}`,
+      id: `word-revision-balloon-${kind === 'delete' ? '' : `${kind}-`}${revisionId}${count > 0 ? `-${count + 1}` : ''}`,
       kind,
       revisionIds: [revisionId, ...related],
       ...(isTable && related.length > 0 && { groupedTableProperties: true }),
