@@ -141,7 +141,8 @@ test.each([
       { elementIds: ['c', 'on c'], dy: 100 },
     ])
     expect(laneBeneath(page, dropped)).toEqual({ lane: elements[1], direction })
-    expect(laneBeneath(page, { ...dropped, y: 300 })).toBeUndefined()
+    expect(laneBeneath(page, { ...dropped, y: 300 })).toEqual({ lane: elements[2], direction: 'down' })
+    expect(laneBeneath(page, { ...dropped, y: 310 })).toBeUndefined()
   },
 )
 

@@ -217,7 +217,7 @@ export interface NewLane {
   readonly growsPage: boolean
 }
 
-/** Beside which lane of a page a new one goes that is put upon others, and on which side. */
+/** Beside which lane of a page a new one goes that is put upon others or right at their edge, and on which side. */
 export function laneBeneath(
   { elements }: Pick<VsdxPage, 'elements'>,
   added: VsdxElement,
@@ -226,6 +226,8 @@ export function laneBeneath(
   if (!band || !isSwimlane(added)) return undefined
   const middleOf = ({ x, y, width, height }: VsdxElement) => ({ x: x + width / 2, y: y + height / 2 })
   const middle = middleOf(added)
+  const { x, y, width, height } = added
+  const reach = { x: x - NEAR, y: y - NEAR, width: width + 2 * NEAR, height: height + 2 * NEAR }
   const isAcross = (lane: VsdxElement) =>
     band.axis === 'x'
       ? middle.x > lane.x && middle.x < lane.x + lane.width
@@ -240,7 +242,7 @@ export function laneBeneath(
         !one.locked &&
         laneBand(one)?.axis === band.axis &&
         isAcross(one) &&
-        isTouching(boxOf(one), boxOf(added)),
+        isTouching(boxOf(one), reach),
     )
     .toSorted((a, b) => Math.abs(way(a)) - Math.abs(way(b)))
   if (!lane) return undefined
