@@ -127,6 +127,14 @@ describe('routes', () => {
         [-30, 40],
       ],
     ],
+    [
+      'straight on instead of taking a step that nobody would see',
+      line(0, 0, 80, 0.4, { connectorType: 'elbow' }),
+      [
+        [0, 0],
+        [80, 0.4],
+      ],
+    ],
   ])('go %s', (_, connector, expected) => {
     expect(pairs(connectorRoutePoints(connector))).toEqual(expected)
   })

@@ -177,6 +177,9 @@ function turningPlace(a: number, b: number, leaves: number, arrives: number): nu
   return leaves > 0 ? Math.max(a, b) : Math.min(a, b)
 }
 
+/** In pixels. */
+const LEAST_STEP = 1
+
 /** The points that a connector passes, from start to end. */
 export function connectorRoutePoints(connector: DrawingElement): Point[] {
   const start = startOf(connector)
@@ -187,6 +190,8 @@ export function connectorRoutePoints(connector: DrawingElement): Point[] {
   const directions = endDirections(connector)
   const stub = clamp(12, distance(start, end) / 4, 28)
   if (faceEachOther(start, end, directions)) {
+    // Nobody sees so small a step, but a label would stand before it instead of in the middle.
+    if (Math.abs(directions.start.x ? end.y - start.y : end.x - start.x) < LEAST_STEP) return [start, end]
     // However near they are, the line turns half-way.
     const [x, y] = [(start.x + end.x) / 2, (start.y + end.y) / 2]
     const bends = directions.start.x

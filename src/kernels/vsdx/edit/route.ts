@@ -169,7 +169,7 @@ function keptSide(
   const [a, b] = [heldPart(shape), heldPart(other)]
   const gaps = [a.y - b.y - b.height, b.x - a.x - a.width, b.y - a.y - a.height, a.x - b.x - b.width]
   const [dx, dy] = [next.x - end.x, next.y - end.y]
-  if (Math.min(Math.abs(dx), Math.abs(dy)) > 0.01) return undefined
+  if (Math.min(Math.abs(dx), Math.abs(dy)) >= 1) return undefined
   const side = Math.abs(dx) > Math.abs(dy) ? (dx > 0 ? 1 : 3) : dy > 0 ? 2 : 0
   const isFacing = (one: number) => gaps[one]! >= LEEWAY && gaps[one]! * 2 >= Math.max(...gaps)
   const isOpen = (one: number) => one === side || !isTaken(pointOn(a, outlineAt(a, SIDES[one]!)))
