@@ -4,9 +4,11 @@ import {
   type HeaderFooterMarkup,
   type InlineNode,
   mapParagraphs,
+  type MarkRevision,
   type ParagraphBlock,
   type RichTextParagraph,
   type TableBlock,
+  type TableCell,
   type TableRow,
   type WordBlock,
   type WordDocument,
@@ -17,6 +19,7 @@ import { alignItems } from './align-items'
 import { beginComparison } from './begin-comparison'
 import { type BlockComparison, BlockRedline } from './block-redline'
 import { withComments } from './carry-comments'
+import { withColumnsOfBoth } from './combine-columns'
 import { combineParagraphs, textBefore } from './combine-paragraphs'
 import { contentBefore } from './pending-changes'
 import { combineRuns, variants } from './run-redline'
@@ -145,8 +148,28 @@ class BlockCombination {
     return [this.table(original, revised)]
   }
 
-  private table(original: TableBlock, revised: TableBlock): TableBlock {
+  private table(first: TableBlock, second: TableBlock): TableBlock {
     const { marks, originals } = this.comparison
+    const columns = withColumnsOfBoth(first, second, () => marks.freeId(`word-combined-cell-${marks.next()}`))
+    const { original, revised } = columns
+    const changes = new Map<string, MarkRevision>()
+    /** All cells of a column that came or went are one change. */
+    const changeOf = (of: MarkRevision, rowId: string, { id: cellId, blocks }: TableCell) => {
+      const place = { blockId: blocks[0]!.id, table: { tableId: revised.id, rowId, cellId } }
+      const change = changes.get(of.id) ?? marks.by(of, () => marks.mark(of.type, place))
+      changes.set(of.id, change)
+      return change
+    }
+    const cellOf = (before: TableCell, after: TableCell, rowId: string): TableCell => {
+      if (columns.empty.has(before)) return after
+      if (columns.empty.has(after)) return this.newCell(before, after, changeOf(before.revision!, rowId, after))
+      const isGone = before.revision?.type === 'delete' && !after.revision
+      const revision = isGone ? changeOf(before.revision!, rowId, after) : undefined
+      const combine = () => this.run(before.blocks, after.blocks)
+      const blocks = revision ? marks.within(revision, combine) : combine()
+      const isSame = blocks.length === after.blocks.length && blocks.every((one, index) => one === after.blocks[index])
+      return isSame && !revision ? after : { ...after, blocks, ...(revision && { revision }) }
+    }
     const isNew = (row: TableRow) => row.revision?.type === 'insert'
     const rowsBefore = (rows: readonly TableRow[]) => rows.filter((row) => !isNew(row))
     /** New rows by the row that they follow. */
@@ -183,21 +206,34 @@ class BlockCombination {
       }
       const more = ours.get(step.revised) ?? []
       if (step.kind === 'inserted') return [this.redline.markRow(revised, step.revised, 'insert'), ...more]
-      return [this.row(revised, step.original, step.revised), ...copiesAfter(step.original), ...more]
+      return [this.row(revised, step.original, step.revised, cellOf), ...copiesAfter(step.original), ...more]
     })
     const all = [...copiesAfter(undefined), ...(ours.get(undefined) ?? []), ...rows]
     const isSame = all.length === revised.rows.length && all.every((row, index) => row === revised.rows[index])
     return isSame ? revised : { ...revised, rows: all }
   }
 
-  private row(table: TableBlock, original: TableRow, revised: TableRow): TableRow {
+  /** The cell of a column that only the original copy has, in the place that was made for it. */
+  private newCell(cell: TableCell, place: TableCell, revision: MarkRevision): TableCell {
+    const { marks, originals } = this.comparison
+    const insert = (block: WordBlock) => {
+      const copy = withoutMarks(originals.block(block))
+      this.redline.places.set(block.id, copy.id)
+      // The cell says that they are new; only text is marked besides.
+      return withoutMarks(this.redline.markBlock(copy, 'insert'))
+    }
+    const blocks = marks.by(revision, () => marks.within(revision, () => cell.blocks.map(insert)))
+    return { ...place, blocks, revision }
+  }
+
+  private row(
+    table: TableBlock,
+    original: TableRow,
+    revised: TableRow,
+    cellOf: (before: TableCell, after: TableCell, rowId: string) => TableCell,
+  ): TableRow {
     const { marks } = this.comparison
-    const combined = () =>
-      revised.cells.map((cell, index) => {
-        const blocks = this.run(original.cells[index]!.blocks, cell.blocks)
-        const isSame = blocks.length === cell.blocks.length && blocks.every((block, at) => block === cell.blocks[at])
-        return isSame ? cell : { ...cell, blocks }
-      })
+    const combined = () => revised.cells.map((cell, index) => cellOf(original.cells[index]!, cell, revised.id))
     if (original.revision?.type !== 'delete' || revised.revision) {
       const cells = combined()
       return cells.every((cell, index) => cell === revised.cells[index]) ? revised : { ...revised, cells }

@@ -5,6 +5,7 @@ import {
   type ParagraphBlock,
   SOURCE_IDENTITY_KEYS,
   stableStringify,
+  type TableCell,
   type TableRow,
   type WordBlock,
   type WordDocument,
@@ -46,12 +47,13 @@ export class OriginalContent {
     return {
       ...withoutSource(row),
       id: this.marks.freeId(row.id),
-      cells: row.cells.map((cell) => ({
-        ...withoutSource(cell),
-        id: this.marks.freeId(cell.id),
-        blocks: cell.blocks.map((block) => this.block(block)),
-      })),
+      cells: row.cells.map((cell) => this.cell(cell)),
     }
+  }
+
+  private cell(cell: TableCell): TableCell {
+    const { revision: _, propertyRevision: __, ...rest } = withoutSource(cell)
+    return { ...rest, id: this.marks.freeId(cell.id), blocks: cell.blocks.map((block) => this.block(block)) }
   }
 
   private paragraph(paragraph: ParagraphBlock, id: string): ParagraphBlock {

@@ -1,14 +1,18 @@
 import {
+  type CellPlace,
   type ClipboardFragment,
+  coversColumn,
+  coversRow,
   inlineLength,
   type ParagraphBlock,
   paragraphsOf,
   type TableBlock,
+  TableDraft,
+  twipsOf,
   type WordBlock,
   type WordPosition,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
-import { coversColumn, coversRow, type CellPlace, TableDraft, twipsOf } from '../edit/table-draft'
 import { textWidthAt } from '../edit/text-width'
 import { insertContent } from './insert-blocks'
 import { tableCommands } from './tables'

@@ -7,9 +7,12 @@ import {
   mapInlineNodes,
   type ParagraphBlock,
   paragraphsOf,
+  pointsText,
   type SectionBreakBlock,
   stableStringify,
   type TableBlock,
+  TableDraft,
+  twipsOf,
   type WordBlock,
   type WordSection,
 } from '@/word/model'
@@ -17,7 +20,6 @@ import type { DocumentEdit } from '../edit/document-edit'
 import { closeList, withListFields } from '../edit/generated-list'
 import { ImportedContent } from '../edit/imported-content'
 import { setSections } from '../edit/section-breaks'
-import { pointsText, TableDraft, twipsOf } from '../edit/table-draft'
 import { sectionAt, textWidthAt } from '../edit/text-width'
 import { withChartData } from '../charts/chart-data'
 import { withDiagramDrawing } from './diagrams'

@@ -1,5 +1,8 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
+  type CellPlace,
+  coversColumn,
+  coversRow,
   createParagraph,
   type DocxCommand,
   findParagraph,
@@ -8,17 +11,20 @@ import {
   type MarkRevision,
   type ParagraphBlock,
   paragraphText,
+  pointsText,
   resolveParagraphFormats,
   resolveTableStyle,
+  shareOut,
   type TableBlock,
   type TableCell,
+  TableDraft,
   type TableRow,
+  twipsOf,
   type WordBlock,
 } from '@/word/model'
 import { isEqual } from '@/schema'
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
 import { patchFormat } from '../edit/inline-edit'
-import { type CellPlace, coversColumn, coversRow, pointsText, shareOut, TableDraft, twipsOf } from '../edit/table-draft'
 import { textWidthAt } from '../edit/text-width'
 import { trackedLooks } from '../track/properties'
 import { copyBlocks } from './copy-blocks'

@@ -1,6 +1,5 @@
-import type { TableBlock, TableCell, WordSection } from '@/word/model'
+import { type TableBlock, type TableCell, twipsOf, type WordSection } from '@/word/model'
 import type { DocumentEdit } from './document-edit'
-import { twipsOf } from './table-draft'
 
 /** The section that a block of the body lies in. */
 export function sectionAt(edit: DocumentEdit, blockId: string | undefined): WordSection | undefined {

@@ -1,11 +1,13 @@
 import {
   blockText,
+  type CellPlace,
   childrenOf,
+  coversColumn,
   type DrawingNode,
   finalMarkupRuns,
+  hasVisibleContent,
   type HeaderFooter,
   type HeaderFooterMarkup,
-  hasVisibleContent,
   type InlineNode,
   isEmptyInlines,
   type MarkRevision,
@@ -16,19 +18,20 @@ import {
   type RichTextParagraph,
   type TableBlock,
   type TableCell,
-  type TableRow,
   tableCellGrid,
+  TableDraft,
+  type TableRow,
+  twipsOf,
+  walkInlineNodes,
+  walkNodes,
   type WordBlock,
   type WordDocument,
   type WordNote,
   type WordSection,
-  walkInlineNodes,
-  walkNodes,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { joinCuts } from '../edit/inline-edit'
 import { dropSectionBefore, setSections } from '../edit/section-breaks'
-import { type CellPlace, coversColumn, TableDraft, twipsOf } from '../edit/table-draft'
 import { holdsBoxes } from '../lists/labels'
 import { isPartOf } from '../read/context'
 import type { MarkerNode } from '../read/inline'

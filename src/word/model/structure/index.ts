@@ -1,4 +1,5 @@
 export * from './chapter'
 export * from './inline-control'
+export * from './table-draft'
 export * from './table-grid'
 export { CONTENTS_LOOKS, contentsLookOf, withContentsLook } from './contents-look'

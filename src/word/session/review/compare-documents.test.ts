@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { blockText, type DocxCommand, type WordDocument } from '@/word/model'
+import { blockText, type DocxCommand, type TableBlock, type WordDocument } from '@/word/model'
 import { createWordEditorController } from '../index'
 import { at, insert, openTexts } from '../session.fixture'
 
@@ -194,6 +194,44 @@ test('tracked changes of two copies come together, each by its author', async ()
     texts: ['Title\u{FFFC}', 'The very rather first clause is short.', '', 'end'],
     notes: ['Noted'],
   })
+  expect(await controller.combineWith(copy)).toBeUndefined()
+})
+
+test('columns that one person put into a table, and another took out, come together with all else', async () => {
+  const controller = await openTexts(['Prices', 'The end'])
+  const values = ['Tuba 40 old', 'Horn 25 new'].map((row) => row.split(' '))
+  controller.execute({ type: 'table.insert', at: at('p1', 6), rows: 2, columns: 3, values })
+  const tableId = controller.getDocument().blocks[1]!.id
+  const tracked = (actorName: string, ...commands: DocxCommand[]) => {
+    controller.execute({ type: 'tracking.set', enabled: true })
+    controller.transact(commands, { actorName })
+  }
+  const cells = ({ blocks }: WordDocument) =>
+    (blocks[1] as TableBlock).rows.map((row) => row.cells.map((cell) => cell.blocks.map(blockText).join()).join(' '))
+  const horn = ({ blocks }: WordDocument) => (blocks[1] as TableBlock).rows[1]!.cells[0]!.blocks[0]!.id
+  tracked(
+    'Ann',
+    { type: 'table.column.insert', tableId, columnIndex: 2, values: [['VAT'], ['19%']] },
+    insert(horn(controller.getDocument()), 0, 'French '),
+  )
+  const copy = await controller.preview()
+  controller.undo()
+  tracked(
+    'Bo',
+    { type: 'table.column.delete', tableId, columnIndexes: [2] },
+    { type: 'table.column.insert', tableId, columnIndex: 0, values: [['1'], ['2']] },
+    { type: 'table.row.insert', tableId, values: [['3', 'Drum', '9', '']] },
+  )
+  await controller.combineWith(copy)
+  const both = await controller.preview()
+  const decided = async (type: 'revision.accept' | 'revision.reject') => {
+    const other = createWordEditorController()
+    await other.loadView(both)
+    other.execute({ type })
+    return cells(other.getDocument())
+  }
+  expect(await decided('revision.reject')).toEqual(['Tuba 40 old', 'Horn 25 new'])
+  expect(await decided('revision.accept')).toEqual(['1 Tuba 40 VAT', '2 French Horn 25 19%', '3 Drum 9 '])
   expect(await controller.combineWith(copy)).toBeUndefined()
 })
 

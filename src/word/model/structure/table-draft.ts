@@ -1,4 +1,5 @@
-import { type TableBlock, type TableCell, tableCellGrid, type TableRow } from '@/word/model'
+import type { TableBlock, TableCell, TableRow } from '../records/block'
+import { tableCellGrid } from './table-grid'
 
 /** Twentieths of a point. */
 type Twips = number
