@@ -11,9 +11,10 @@ interface Place {
   readonly share: number
 }
 
-/** A place in the text, and how far below the window's upper edge it stays. */
+/** A place in the text, or a picture or drawing there, and how far below the window's upper edge it stays. */
 interface HeldText {
   readonly position: WordPosition
+  readonly objectId?: string
   readonly top: number
   /** Where the window was left: elsewhere, somebody has scrolled. */
   readonly scrollTop: number
@@ -93,22 +94,31 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
     step()
   }
 
-  const topOf = (position: WordPosition) => {
-    const top = caretRectInHost(host()!, position)?.top
+  function objectRect(id: string | undefined) {
+    const object = id === undefined ? null : host()!.querySelector(`[${marks.nodeId}="${CSS.escape(id)}"]`)
+    return object?.getBoundingClientRect()
+  }
+  const topOf = ({ position, objectId }: Pick<HeldText, 'position' | 'objectId'>) => {
+    const top = (objectRect(objectId) ?? caretRectInHost(host()!, position))?.top
     return top === undefined ? undefined : top - root()!.getBoundingClientRect().top
   }
 
-  /** The line with the caret if it was seen, else the one that is read. */
+  /** The chosen object or the line with the caret if it was seen, else the line that is read. */
   function textInView(selection: WordSelection | null | undefined): HeldText | undefined {
+    const { scrollTop } = root()!
+    const { left, top, bottom, width } = root()!.getBoundingClientRect()
+    const objectId = selection?.kind === 'object' ? selection.objectIds?.[0] : undefined
+    const object = objectRect(objectId)
+    if (object && object.top >= top && object.top < bottom)
+      return { position: selection!.focus, objectId, top: object.top - top, scrollTop }
     const caret = props.mode !== 'readonly' && selection ? selection.focus : undefined
     const isCaretThere = caret !== undefined && isCaretSeen(root()!, host()!, caret)
-    const { left, top, width } = root()!.getBoundingClientRect()
     const place = isCaretThere ? caret : positionFromPoint(ports, left + width * 0.4, top + READING_LINE)
-    const line = place && topOf(place)
+    const line = place && topOf({ position: place })
     if (line === undefined) return undefined
     // Others may have written before the caret, too.
     const now = isCaretThere ? props.selection?.focus : undefined
-    return { position: now?.blockId === place!.blockId ? now : place!, top: line, scrollTop: root()!.scrollTop }
+    return { position: now?.blockId === place!.blockId ? now : place!, top: line, scrollTop }
   }
 
   /** Brings the held text back to where it was, unless somebody has scrolled since. */
@@ -118,7 +128,7 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
     // A shorter document ends above where the window was: that isn't somebody's scrolling.
     const left = Math.min(held.scrollTop, element.scrollHeight - element.clientHeight)
     if (Math.abs(element.scrollTop - left) >= 1) return void (held = undefined)
-    const top = topOf(held.position)
+    const top = topOf(held)
     if (top !== undefined) element.scrollTop += top - held.top
     else {
       // Its page is drawn once it is in view.

@@ -9,6 +9,7 @@ import {
   mapInlineNodes,
   type ObjectPlacement,
   type ObjectPosition,
+  type PictureNode,
   positionAfterDeletion,
   takeOutCommands,
   tracksChanges,
@@ -43,7 +44,7 @@ export function drawingResizeCommands(document: WordDocument, request: ObjectRes
 
 function formatCommand(
   node: InlineNode,
-  changes: ObjectPlacement & { widthPx?: number; heightPx?: number },
+  changes: ObjectPlacement & Pick<PictureNode, 'widthPx' | 'heightPx' | 'crop'>,
 ): DocxCommand[] {
   const isLifted = '__docxStackHeight' in changes && changes.__docxStackHeight === undefined
   const format = isLifted ? { ...changes, __docxStackHeight: null } : changes
@@ -237,8 +238,21 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
     'word-alt-chunk-convert'({ blockId }) {
       if (!isReadonly()) write([{ type: 'altChunk.convert', blockId }])
     },
-    'word-picture-crop'({ nodeId, crop, widthPx, heightPx }) {
-      if (nodeOf(nodeId)) write([{ type: 'picture.format', pictureId: nodeId, format: { crop, widthPx, heightPx } }])
+    'word-picture-crop'(request) {
+      const { node } = nodeOf(request.nodeId) ?? {}
+      if (node?.type !== 'inlinePicture') return
+      const { crop, widthPx, heightPx, deltaX, deltaY } = request
+      const { horizontalPosition: across, verticalPosition: down } = node
+      const at = (position: ObjectPosition | undefined, relativeTo: string, delta: number) => ({
+        relativeTo,
+        ...position,
+        offsetPx: (position?.offsetPx ?? 0) + delta,
+      })
+      const place = {
+        ...(deltaX && { horizontalPosition: at(across, 'column', deltaX) }),
+        ...(deltaY && { verticalPosition: at(down, 'paragraph', deltaY) }),
+      }
+      write(formatCommand(node, { crop, widthPx, heightPx, ...place }))
     },
   }
 }

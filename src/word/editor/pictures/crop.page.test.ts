@@ -4,18 +4,37 @@ import { encodePng } from '@/graphics/pictures'
 import { ids, openDocument, run } from '@/kernels/docx/document.fixture'
 import { openEditor } from '../editor.fixture'
 
-test.each(['Enter', 'Escape'])('%s ends cropping and leaves the picture selected', async (key) => {
+const picture = () => document.querySelector('.qrn-kit-docx-word-inline--picture')!
+
+async function openPicture() {
   const kernel = openDocument('<w:p><w:r><w:t>One</w:t></w:r></w:p>')
   const bytes = encodePng(Uint8Array.of(0, 0, 0, 255), 1, 1)
   kernel.registerMedia('photo', { bytes, mimeType: 'image/png', size: { width: 90, height: 60 } })
   run(kernel, { type: 'picture.insert', at: { blockId: ids(kernel)[0]!, offset: 0 }, assetId: 'photo' })
   const editor = await openEditor('', { source: kernel.save() })
-  await expect.poll(() => document.querySelector('.qrn-kit-docx-word-inline--picture')).not.toBeNull()
-  await page.elementLocator(document.querySelector('.qrn-kit-docx-word-inline--picture')!).click()
-  const crop = page.getByRole('button', { name: 'Crop', exact: true })
+  await expect.poll(picture).not.toBeNull()
+  await page.elementLocator(picture()).click()
+  return editor
+}
+const crop = page.getByRole('button', { name: 'Crop', exact: true })
+
+test.each(['Enter', 'Escape'])('%s ends cropping and leaves the picture selected', async (key) => {
+  const editor = await openPicture()
   await crop.click()
   await expect.element(crop).toHaveAttribute('aria-pressed', 'true')
   await userEvent.keyboard(`{${key}}`)
   await expect.element(crop).toHaveAttribute('aria-pressed', 'false')
   expect(editor.getDocument().blocks).toHaveLength(1)
+})
+
+test('what is left of a picture behind the text stays where it was when its left side is cut off', async () => {
+  await openPicture()
+  await page.getByRole('button', { name: 'Wrap text' }).click()
+  await page.getByRole('menuitemcheckbox', { name: 'Behind the text' }).click()
+  await crop.click()
+  const { left, right } = picture().getBoundingClientRect()
+  const handle = page.getByRole('button', { name: 'Crop, left', exact: true })
+  handle.element().dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowRight', bubbles: true, cancelable: true }))
+  await expect.poll(() => picture().getBoundingClientRect().left).toBeGreaterThan(left)
+  expect(picture().getBoundingClientRect().right).toBeCloseTo(right, 0)
 })

@@ -60,7 +60,7 @@ export interface ObjectMoveRequest {
   readonly isAhead?: boolean
 }
 
-export interface PictureCropRequest {
+export interface PictureCropRequest extends Pick<ObjectResizeRequest, 'deltaX' | 'deltaY'> {
   readonly nodeId: string
   readonly crop: NonNullable<PictureNode['crop']>
   readonly widthPx: number

@@ -25,7 +25,7 @@ function isLoose(node: PlacedObject | EquationNode, frame: HTMLElement, { pointe
 }
 
 /** Beside the text an object's far edges stay while its left or upper one is pulled. What is aligned stays aligned. */
-function startShift(node: PlacedObject, direction: HandleDirection, from: ObjectSize, to: ObjectSize) {
+export function startShift(node: PlacedObject, direction: HandleDirection, from: ObjectSize, to: ObjectSize) {
   const { horizontalPosition: across, verticalPosition: down, alignment } = node
   const isAligned = across?.align ?? (across?.offsetPx === undefined && alignment)
   return {
