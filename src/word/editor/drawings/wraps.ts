@@ -39,9 +39,11 @@ function seenPlace(root: HTMLElement | undefined, id: string): ObjectPlacement {
   const scale = page.getBoundingClientRect().width / page.offsetWidth || 1
   const indent = Number.parseFloat(getComputedStyle(paragraph).marginLeft) || 0
   const above = Number(paragraph.getAttribute(marks.spaceAbove))
+  const down = (box.top - text.top) / scale + above
   return {
     horizontalPosition: { relativeTo: 'column', offsetPx: Math.round((box.left - text.left) / scale + indent) },
-    verticalPosition: { relativeTo: 'paragraph', offsetPx: Math.round((box.top - text.top) / scale + above) },
+    // Any higher, the line above would make way for it.
+    verticalPosition: { relativeTo: 'paragraph', offsetPx: Math.ceil(down - 0.1) },
   }
 }
 
