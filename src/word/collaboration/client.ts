@@ -81,6 +81,8 @@ interface Change extends LocalChange<RemoteTransaction> {
   readonly impact: TransactionImpact
   /** Nothing for changes other than typing. */
   readonly typed: TypedStretch | undefined
+  /** It was written behind the one before it. */
+  readonly writesOn: boolean
   /** As it was sent, perhaps with others: the service may have it. */
   parcel?: Parcel | undefined
   /** Somebody else has changed the same paragraphs since. */
@@ -163,6 +165,8 @@ export class DocxCollaboration {
   private readonly states = new Map<number, WordDocument>()
   /** While local changes are made anew after somebody else's: where their places are now. */
   private moved: MovedPlaces | undefined
+  /** The caret stands behind what was written here last. */
+  private isWritingOn = false
   /** While a step back or forward is taken out: what was written after it has to find its place without it. */
   private isWithoutStep = false
 
@@ -207,7 +211,9 @@ export class DocxCollaboration {
         },
         batch: (change) => {
           const before = controller.getDocument()
-          collaboration.batchChanges(change, (place) => this.moved?.caret(place, before, controller.getDocument()))
+          collaboration.batchChanges(change, (place) =>
+            this.moved?.caret(place, before, controller.getDocument(), this.isWritingOn),
+          )
           this.moved = undefined
         },
         moved: (transaction, madeUpon, madeTo) => this.follow(transaction, madeUpon, madeTo),
@@ -274,6 +280,7 @@ export class DocxCollaboration {
     )
     this.stopWatching = controller.subscribeView(({ type }) => {
       this.tellSelection()
+      if (type === 'selection') this.isWritingOn = false
       // Another document has come in the place of the shared one.
       if (type !== 'loaded') return
       this.isReplaced = true
@@ -392,7 +399,7 @@ export class DocxCollaboration {
     const next = isStep(transaction)
       ? this.controller.collaboration.stepNow(transaction, before, after)
       : this.moved
-        ? this.moved.follow(transaction, before, after, document)
+        ? this.moved.follow(transaction, before, after, document, change.writesOn)
         : transaction
     if (!next || next === transaction) return next
     if (change.parcel) change.isUncertain = true
@@ -417,6 +424,7 @@ export class DocxCollaboration {
     this.shared.note({
       transaction: portable,
       typed: states && typedStretch(portable, states, earlier),
+      writesOn: this.isWritingOn,
       scopes: [],
       details: scopesOfBlocks({ blockIds: [...blockIds, ...createdBlockIds], exclusive: false }),
       impact,
@@ -425,6 +433,7 @@ export class DocxCollaboration {
       hasMedia: false,
       refusals: 0,
     })
+    this.isWritingOn = true
   }
 
   private refused({ source, commands }: WordTransaction): void {

@@ -7,6 +7,7 @@ import { openTexts } from '../session/session.fixture'
 import { examplesOf, TEXTS } from '../ai/examples.fixture'
 import {
   type DocxCommand,
+  inlineLength,
   type ParagraphBlock,
   paragraphsOf,
   paragraphText,
@@ -242,6 +243,39 @@ test.each<[string, boolean, (blockId: string) => DocxCommand, readonly string[]]
   if (hasHeard) stepBack()
   await service.settle(...people)
   for (const one of [ann, bob]) expect(paragraphsOf(one.getDocument()).map(paragraphText)).toEqual(expected)
+})
+
+test.each([true, false])('no word is torn by who begins to write behind it, without a line: %s', async (isAway) => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const source = openDocument(body('See')).save()
+  const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
+  const [ann, bob] = people.map(({ controller }) => controller) as [WordEditorController, WordEditorController]
+  const goToEnd = (one: WordEditorController) => {
+    const [{ id: blockId, children }] = paragraphsOf(one.getDocument()) as [ParagraphBlock]
+    const end = { blockId, offset: inlineLength(children) }
+    one.execute({ type: 'selection.set', selection: { anchor: end, focus: end } })
+  }
+  const write = (one: WordEditorController, text: string) => {
+    for (const letter of text) one.execute({ type: 'text.insert', at: one.getSelection()!.focus, text: letter })
+  }
+  goToEnd(ann)
+  write(ann, ' mac')
+  await service.settle(...people)
+  goToEnd(bob)
+  if (isAway) {
+    service.disconnect('bob')
+    write(bob, ' We')
+  }
+  write(ann, 'hine.')
+  await service.settle(people[0]!)
+  if (isAway) service.reconnect('bob')
+  else write(bob, ' We')
+  await service.settle(...people)
+  write(ann, ' It')
+  await service.settle(...people)
+  for (const one of [ann, bob]) {
+    expect(paragraphsOf(one.getDocument()).map(paragraphText)).toEqual(['See machine. It We'])
+  }
 })
 
 test('tracked typing that went together can be undone', async () => {

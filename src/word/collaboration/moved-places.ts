@@ -188,12 +188,14 @@ export class MovedPlaces {
   /**
    * The next of these changes as it is to be made now. It led from the document `madeUpon` to `madeTo`, and will be made
    * upon `document`. Nothing when its place is gone, or when it would take away what the other has written.
+   * `writesOn` says that it goes on behind letters of the same person.
    */
   follow(
     transaction: RemoteTransaction,
     madeUpon: WordDocument,
     madeTo: WordDocument,
     document: WordDocument,
+    writesOn = true,
   ): RemoteTransaction | undefined {
     const created = new Set(transaction.intents.flatMap(({ createdBlockIds = [] }) => createdBlockIds))
     for (const id of paragraphsIn(transaction)) {
@@ -204,7 +206,8 @@ export class MovedPlaces {
     }
     const intents: Intent[] = []
     for (const intent of transaction.intents) {
-      const placed = this.commandNow(intent.command, madeUpon, document)
+      const isFirst = !writesOn && intents.length === 0
+      const placed = this.commandNow(intent.command, madeUpon, document, isFirst)
       const command = placed && withBothTexts(placed, madeUpon, madeTo, document)
       if (!command) return undefined
       const moved = command === intent.command ? intent : { ...intent, command }
@@ -219,11 +222,25 @@ export class MovedPlaces {
   }
 
   /** Where a caret is after all of these changes, if it stands where the other has written or they have. */
-  caret(place: WordPosition, before: WordDocument, after: WordDocument): WordPosition | undefined {
+  caret(place: WordPosition, before: WordDocument, after: WordDocument, writesOn: boolean): WordPosition | undefined {
     if (!this.old.has(place.blockId)) return undefined
     match(this.old, place.blockId, before)
     match(this.now, place.blockId, after)
-    return this.place(place)
+    return writesOn ? this.place(place) : this.placeBehindWord(place)
+  }
+
+  /** Who begins to write where the other is still writing a word comes behind what the other has written. */
+  private placeBehindWord(position: WordPosition): WordPosition | undefined {
+    const place = this.place(position)
+    const letters = place && this.now.get(place.blockId)
+    if (!letters) return place
+    const old = this.old.get(position.blockId) ?? []
+    const isNew = (letter: Letter | undefined) => letter !== undefined && !old.includes(letter)
+    const isInWord = (letter: Letter | undefined) => letter !== undefined && /\S/.test(letter.sign)
+    let { offset } = place
+    if (!isNew(letters[offset]) || !isInWord(letters[offset - 1]) || !isInWord(letters[offset])) return place
+    while (isNew(letters[offset])) offset++
+    return { ...place, offset }
   }
 
   /** Behind the same letter as before. Nothing when the paragraph is gone with all that stood in it. */
@@ -255,11 +272,16 @@ export class MovedPlaces {
     return undefined
   }
 
-  private commandNow(command: DocxCommand, madeUpon: WordDocument, document: WordDocument): DocxCommand | undefined {
+  private commandNow(
+    command: DocxCommand,
+    madeUpon: WordDocument,
+    document: WordDocument,
+    isFirst: boolean,
+  ): DocxCommand | undefined {
     if (textGone(command, madeUpon) !== textGone(command, document)) return undefined
     const { at, range, selection } = placesOf(command)
     if (at) {
-      const place = this.place(at)
+      const place = command.type === 'text.insert' && isFirst ? this.placeBehindWord(at) : this.place(at)
       return place && (place === at ? command : ({ ...command, at: place } as DocxCommand))
     }
     if (selection) {

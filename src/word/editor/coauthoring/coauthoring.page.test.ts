@@ -147,8 +147,9 @@ test('two people write in one open footnote, and each sees what the other writes
   const open = () => document.activeElement?.textContent
   await expect.poll(open).toBe('Built of stone')
   await userEvent.keyboard('{End}, long')
-  const [note] = ann.editor.vm.getDocument().footnotes
-  ann.editor.vm.dispatch({ type: 'footnote.edit', footnoteId: note!.id, text: 'Newly built of stone' })
+  // With or without what Bob has typed just now.
+  const { id: footnoteId, text } = ann.editor.vm.getDocument().footnotes[0]!
+  ann.editor.vm.dispatch({ type: 'footnote.edit', footnoteId, text: text.replace('Built', 'Newly built') })
   await expect.poll(open).toBe('Newly built of stone, long')
   await userEvent.keyboard(' ago{Escape}')
   const both = 'Newly built of stone, long ago'
