@@ -97,7 +97,7 @@ function languageOf(language: SourceLanguage): Extension {
     directions,
     EditorView.inputHandler.of(closeFence),
     indentUnit.compute(['doc', 'selection'], indentOfCode),
-    Prec.highest(keymap.of([{ key: 'Enter', run: (view) => leaveList(view) || readCode(view) }])),
+    Prec.highest(keymap.of([{ key: 'Enter', run: (view) => leaveList(view) || leaveQuote(view) || readCode(view) }])),
   ]
 }
 
@@ -132,6 +132,26 @@ function leaveList({ state, dispatch }: EditorView): boolean {
       })
     },
   })
+}
+
+/** Two Enters end a quote, too: the second one leaves its empty line, as behind any other paragraph. */
+function leaveQuote({ state, dispatch }: EditorView): boolean {
+  const { head, empty } = state.selection.main
+  const { from, to, text, number } = state.doc.lineAt(head)
+  const [quote] = quoteMarks.exec(text)!
+  if (state.readOnly || !empty || !quote || quote !== text || number === 1) return false
+  const above = state.doc.line(number - 1).text
+  const isBelowWords = above.startsWith(quote.trimEnd()) && above.replace(quoteMarks, '').trim() !== ''
+  if (!isBelowWords || fencedCodeAt(state, head)) return false
+  const outer = quote.replace(/(?:^ {0,3})?> ?$/, '')
+  const insert = outer.trimEnd() + state.lineBreak + outer
+  dispatch({
+    changes: { from, to, insert },
+    selection: { anchor: from + insert.length },
+    scrollIntoView: true,
+    userEvent: 'input',
+  })
+  return true
 }
 
 function fencedCodeAt(state: EditorState, place: number) {

@@ -103,7 +103,9 @@ describe('typing', () => {
     ['1. a\n2. b\n3. [ ] d', '1. a\n2. b\n3. [ ] d\n\nc'],
     ['- a\n- b\n  - d\n  - e', '- a\n- b\n  - d\n  - e\n- c'],
     ['> - a\n> - [ ] b', '> - a\n> - [ ] b\n>\n> c'],
-  ])('Enter behind the mark of an empty item ends the list: %j', async (source, expected) => {
+    ['> a', '> a\n\nc'],
+    ['> a\n> > b', '> a\n> > b\n>\n> c'],
+  ])('a second Enter ends the list or quote: %j', async (source, expected) => {
     const { select, type, text } = open(source)
     select(source.length)
     await type('{Enter}{Enter}c')
