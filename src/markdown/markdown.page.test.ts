@@ -6,6 +6,7 @@ import { h, shallowRef } from 'vue'
 import { createMemoryAiHost } from '@/core/ai'
 import { UiArtifactFormatRegistry, type EditorBindingContext } from '@/core/artifacts'
 import { registerFileDelivery, type FileDeliveryRequest } from '@/core/host'
+import { WORD_FRAGMENT_MIME } from '@/word/canvas'
 import { MARKDOWN_FORMAT_CONTRIBUTION, MarkdownViewer } from '.'
 
 const cleanups: (() => void)[] = []
@@ -212,6 +213,20 @@ test('what is pasted from the web becomes Markdown on the page, too', async () =
   find('.vornix-markdown-word [contenteditable="true"]').dispatchEvent(paste)
   const pasted = '## T\n\n```\nlet a\n  b\n```\n\n| K | V |\n| --- | ---: |\n| x | 1 |\n\nend'
   await expect.poll(content).toBe(`a\n\n${pasted}\n\nword`)
+})
+
+test('pictures of documents come to the page, too', async () => {
+  const { content, find } = await open('a', {}, { viewMode: 'word' })
+  await userEvent.click(page.getByText('a', { exact: true }))
+  const clipboardData = new DataTransfer()
+  const source = 'data:image/gif;base64,R0lGODlhAQABAAAAACw='
+  const picture = { id: 'p', type: 'inlinePicture', relationshipId: 'rId1', src: source }
+  const blocks = [{ id: 'b', type: 'paragraph', format: {}, children: [picture] }]
+  clipboardData.setData(WORD_FRAGMENT_MIME, JSON.stringify({ version: 1, blocks }))
+  clipboardData.setData('text/html', `<div data-vornhall-copy="t"><p><img src="${source}" alt="Moon"></p></div>`)
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  find('.vornix-markdown-word [contenteditable="true"]').dispatchEvent(paste)
+  await expect.poll(content).toContain(`![Moon](${source})`)
 })
 
 test('what is typed while the page opens stands there', async () => {

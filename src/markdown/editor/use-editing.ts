@@ -45,6 +45,9 @@ const maxStyledLength = 200_000
 const arePictures = ({ html, plainText, images }: Pick<ClipboardReadResult, 'html' | 'plainText' | 'images'>) =>
   images.length > 0 && !plainText.trim() && !/<img\b[^>]*\ssrc="https?:/i.test(html)
 
+/** These stand in cells, too. */
+const isPicture = /^!\[[^\n]*\)$/
+
 /** Previews show no vector pictures that stand in the text, and others as large as their pixels are. */
 async function richTextOf(html: string, plainText: string): Promise<string> {
   const drawn = hasVectorPictures({ html }) ? await withDrawnPictures({ html }, 1) : { html }
@@ -147,13 +150,15 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
       if (isReadonly() || !clipboardData) return
       const [html, plainText] = [clipboardData.getData('text/html'), clipboardData.getData('text/plain')]
       if (showsWord.value) {
-        // What comes from a document or a sheet says more than its text, and the page takes it as it is.
+        const { value: view } = wordView
+        // What comes from a document or a sheet says more than its text, and the page takes it as it is if it can.
         const isWebs = clipboardData.types.every((type) => type.startsWith('text/')) && !readClipboardHtmlToken(html)
-        const text = isWebs && wordView.value?.takesBlocks() ? importToPage(html, plainText) : undefined
-        if (text === undefined) return
+        const text = isWebs || view?.takesWhole(clipboardData) === false ? importToPage(html, plainText) : undefined
+        const fits = view?.takesBlocks() || (!isWebs && isPicture.test(text ?? ''))
+        if (text === undefined || !fits) return
         event.preventDefault()
         event.stopPropagation()
-        return wordView.value?.insertMarkdown(text)
+        return view?.insertMarkdown(hasVectorPictures({ html }) ? await richTextOf(html, plainText) : text)
       }
       // The preview is there to be read.
       if (!showsSource.value) return

@@ -1,6 +1,7 @@
 export type * from './canvas-props'
 /** Goes with a paste that is to look like the text around it. */
 export { MATCHING_PASTE_MIME } from './clipboard/clipboard-controller'
+export { WORD_FRAGMENT_MIME } from './clipboard/clipboard-payload'
 export { parseCssColorHex } from './clipboard/css-values'
 export { renderTextAsPicture, TEXT_PICTURE_DENSITY } from './clipboard/text-picture'
 export { pageNumberLabels } from './pages/page-numbers'
