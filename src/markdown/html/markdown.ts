@@ -160,6 +160,7 @@ export function htmlListToMarkdown(list: Element, options: HtmlConversionOptions
       .join('')
       .replaceAll(/ {2,}/g, ' ')
       .trim()
+      .replace(/^[☐☑☒](?= )/, (box) => (box === '☐' ? '[ ]' : '[x]'))
     const mark = isOrdered ? `${++number}. ` : '- '
     inside = indent + ' '.repeat(mark.length)
     lines.push(indent + mark + text)

@@ -5,7 +5,7 @@ import type { WordDocument } from '../records/document'
 import type { TextFormat } from '../records/format'
 import type { InlineNode } from '../records/inline'
 import type { TextRange } from '../records/position'
-import { blocksToMarkdown, inlinesToHtml } from '../render'
+import { blocksToHtml, blocksToMarkdown, inlinesToHtml } from '../render'
 import { blockPlainText, createParagraph } from '../text/text'
 import { positionAfterDeletion, tableDeleteCommand } from './edit-selection'
 import { captureClipboardFragment, fragmentToClipboardHtml } from './fragment'
@@ -116,6 +116,18 @@ describe('as text for others', () => {
     const html = fragmentToClipboardHtml({ version: 1, blocks: [createParagraph('p', 'Hi')] })
     expect(html).toContain(
       '<!--StartFragment--><div data-selkadyne-word-fragment="1"><p>Hi</p></div><!--EndFragment-->',
+    )
+  })
+
+  it('gives quotes and code as what they are', () => {
+    const styled = (styleId: string, words: string) => ({ ...createParagraph(words, words), styleId })
+    const code = {
+      ...styled('MarkdownCode', 'a\n  <b'),
+      sourceType: 'markdown:code-block',
+      sourcePath: 'js {.wide}',
+    } as const
+    expect(blocksToHtml([styled('Quote', 'x'), styled('Quote', 'y'), code])).toBe(
+      '<blockquote><p>x</p><p>y</p></blockquote><pre><code class="language-js">a\n  &lt;b</code></pre>',
     )
   })
 

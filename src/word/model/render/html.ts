@@ -4,12 +4,12 @@ import { escapeHtml } from '@/ooxml'
 import { equationHtml } from '@/text/equations'
 import { presetBorders } from '../looks/table-lines'
 import { resolveTableStyle } from '../looks/table-style'
-import type { CellBorder, TableBlock, WordBlock } from '../records/block'
+import type { CellBorder, ParagraphBlock, TableBlock, WordBlock } from '../records/block'
 import type { TextFormat } from '../records/format'
 import { childrenOf, isDeletion, type HyperlinkNode, type InlineNode } from '../records/inline'
 import type { WordTableStyle } from '../records/style'
 import { tableCellGrid, type TableGridEntry } from '../structure'
-import { drawingWords } from '../text/text'
+import { drawingWords, inlinePlainText } from '../text/text'
 import { rowGridWidth } from '../text/walk'
 import { seenPicture } from './seen-picture'
 
@@ -130,7 +130,7 @@ function inlineToHtml(node: InlineNode): string {
 
 /** Tables without lines of their own have those of their styles. */
 export const blocksToHtml = (blocks: readonly WordBlock[], tableStyles: readonly WordTableStyle[] = []): string =>
-  withLists(blocks.map((block) => blockToHtml(block, tableStyles)))
+  withLists(blocks.map((block) => blockToHtml(block, tableStyles))).replaceAll('</blockquote><blockquote>', '')
 
 const SIDES = ['top', 'right', 'bottom', 'left'] as const
 
@@ -180,10 +180,20 @@ function tableToHtml(table: TableBlock, tableStyles: readonly WordTableStyle[]):
   return `<table style="border-collapse:collapse"><tbody>${rows.join('')}</tbody></table>`
 }
 
+/** Of documents made from Markdown. */
+const CODE_STYLE = 'MarkdownCode'
+
+function codeToHtml({ children, sourceType, sourcePath = '' }: ParagraphBlock): string {
+  const [language] = (sourceType === 'markdown:code-block' && /^[\w+#-]+/.exec(sourcePath)) || []
+  const kind = language ? ` class="language-${language}"` : ''
+  return `<pre><code${kind}>${escapeHtml(inlinePlainText(children))}</code></pre>`
+}
+
 function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[], space?: string): CopiedParagraph {
   if (block.type === 'opaque') return { html: `<p>${escapeHtml(block.textFallback)}</p>` }
   if (block.type === 'sectionBreak') return { html: '' }
   if (block.type === 'paragraph') {
+    if (block.styleId === CODE_STYLE) return { html: codeToHtml(block) }
     const heading = /^heading([1-6])$/i.exec(block.styleId ?? '')?.[1]
     const tag = heading ? `h${heading}` : block.format.listType ? 'li' : 'p'
     const { listType, listLevel } = block.format
@@ -197,8 +207,9 @@ function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[], s
       ['margin-left', isItem ? undefined : pt(block.format.leftIndentPt)],
       ['margin-right', pt(block.format.rightIndentPt)],
     ])
+    const html = `<${tag}${direction}${style}>${inlinesToHtml(block.children)}</${tag}>`
     return {
-      html: `<${tag}${direction}${style}>${inlinesToHtml(block.children)}</${tag}>`,
+      html: tag === 'p' && block.styleId === 'Quote' ? `<blockquote>${html}</blockquote>` : html,
       ...(isItem && {
         list: listType === 'bullet' ? 'ul' : 'ol',
         level: listLevel,
