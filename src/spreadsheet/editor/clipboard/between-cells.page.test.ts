@@ -1,5 +1,5 @@
 import { mount } from '@vue/test-utils'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { newChartMarkup } from '@/graphics/charts'
 import { OFFICE_DRAWING_MIME_TYPE } from '@/graphics/payloads'
@@ -119,6 +119,28 @@ test('what refers to a cell that was cut follows it, also from below the rows th
   await select('D1')
   await userEvent.keyboard('{Control>}v{/Control}')
   await expect.poll(() => contents('A200', 'D1', 'E1')).toEqual([null, 5, '=D1'])
+})
+
+test('cells that were cut leave their workbook once another one has them, and come back by undo', async () => {
+  const set = (address: string) => ({ type: 'cell.set', sheet: 'sheet-1', address, cell: { value: 'away' } }) as const
+  session.apply({ actions: [set('G1'), set('G2')] })
+  const other = sessionOf({ A1: 'here' })
+  await select('G1:G2')
+  await userEvent.keyboard('{Control>}x{/Control}')
+  const second = mount(XlsxEditor, { attachTo: document.body, props: { source: other } })
+  onTestFinished(() => second.unmount())
+  await expect.poll(() => second.vm.ready()).toBe(true)
+  second.vm.focusRange('A2')
+  await vi.waitFor(() => second.find<HTMLElement>('.qrn-kit-xlsx-cell-editor textarea').element.focus())
+  expect(contents('G1', 'G2')).toEqual(['away', 'away'])
+  await userEvent.keyboard('{Control>}v{/Control}')
+  await expect.poll(() => contents('G1', 'G2')).toEqual([null, null])
+  expect(other.getSnapshot().workbook.worksheets[0]!.cells).toMatchObject({
+    A2: { value: 'away' },
+    A3: { value: 'away' },
+  })
+  session.undo()
+  expect(contents('G1', 'G2')).toEqual(['away', 'away'])
 })
 
 test('cells that were cut go to a sheet that is added before they are pasted', async () => {

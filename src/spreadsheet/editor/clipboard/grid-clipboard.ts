@@ -169,6 +169,15 @@ let largeCopy:
     }
   | undefined
 
+/** The workbook of this page in which cells were cut last, until it closes. */
+let lastCut:
+  | {
+      readonly workbook: WorkbookBinding
+      /** Once another workbook has them, they leave their own in a step of its own. */
+      readonly takeAway: (payload: SpreadsheetPayload) => Promise<unknown>
+    }
+  | undefined
+
 /** The copied cells, also of a large copy that was made in this page. */
 function cellsOf(payload: SpreadsheetPayload): SpreadsheetPayload['cells'] {
   const { workbookId, sheetId, range, revision } = payload
@@ -222,6 +231,7 @@ export function useGridClipboard(
   let copying: Promise<void> | undefined
   onScopeDispose(() => {
     if (largeCopy?.workbook === workbook) largeCopy = undefined
+    if (lastCut?.workbook === workbook) lastCut = undefined
   })
 
   /** The selected area; whole rows and columns, and very large areas, only as far as the sheet is used. */
@@ -419,6 +429,20 @@ export function useGridClipboard(
     const { range } = selection.selection.value
     const at = { sheetId: sheet.value.id }
     source.value = joined ? undefined : { ...at, range, isCut, sheet: sheetOf(at) }
+    if (isCut) lastCut = { workbook, takeAway }
+  }
+
+  async function takeAway(payload: SpreadsheetPayload) {
+    const cut = freshSource()
+    if (!cut?.isCut || payload.workbookId !== workbookId() || !isStored(payload)) return
+    source.value = undefined
+    const from = { sheet: cut.sheetId, range: cut.range, onlyShown: true }
+    // Comments and rules stay: they didn't go along.
+    await workbook.run([
+      { type: 'range.clear', ...from, applyTo: 'contents' },
+      { type: 'range.clear', ...from, applyTo: 'formats' },
+      { type: 'range.clear', ...from, applyTo: 'hyperlinks' },
+    ])
   }
 
   function copyLargeRange(range: CellRange, isCut: boolean): Promise<void> {
@@ -703,6 +727,7 @@ export function useGridClipboard(
       const matrix = others.cells as readonly (readonly CellInput[])[]
       if (!(await pasteCells(matrix, merges, parseRangeAddress(range).start, true))) return false
       if (others.hasResults) notify('clipboardResults')
+      else await lastCut?.takeAway(payload)
       return true
     }
     const copied = freshSource()
