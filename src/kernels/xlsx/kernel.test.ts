@@ -260,6 +260,9 @@ test.each<[string, string, string | undefined, unknown[]]>([
     [-0.3732209835446072, -2.517372390284928, '1234567890123456'],
   ],
   ['postal', 'a,02997\nb,12345\n7,x', undefined, ['02997', '12345', 7]],
+  ['article numbers', 'a,12E3\nb,0012\n7,x', undefined, ['12E3', '0012', 7]],
+  ['part numbers', 'a,12E3\nb,12F3\n7,x', undefined, ['12E3', '12F3', 7]],
+  ['powers', 'a,Q1\nb,12E3\n7,x', undefined, ['Q1', 12_000, 7]],
 ])('%s text is read as it is written', (_, text, locale, [first, second, third]) => {
   const { model } = ask('openDelimited', { workbook: createDefaultWorkbookState('Text'), text })
   const { cells } = model.worksheets[0]

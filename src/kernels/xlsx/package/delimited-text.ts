@@ -25,6 +25,9 @@ const ROWS_AT_ONCE = 500
 const A4 = 9
 /** Characters of "2026-01-05 08:30:00" and some room. */
 const SECONDS_WIDTH = 20
+const POWER = /^\d+e\d+$/i
+/** Letters and digits in one word. */
+const CODE = /^(?=.*\d)(?=.*[a-z])[\da-z]+$/i
 const GROUPED = ['#,##0', '#,##0.00'] as const
 
 /** Writes the text's records into a new workbook's first sheet, straight into its cells: there may be millions. */
@@ -51,6 +54,8 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
   }
   /** Columns in which a number begins with zeros, as postcodes do: all whole numbers of theirs stay texts. */
   const codes = new Set<number>()
+  /** By column and row, fields such as "12E3": a number, but not where others are codes as well. */
+  const powers = new Map<number, Map<number, string>>()
   /** Formats of columns in which groups of digits are parted: all plain numbers of theirs look alike. */
   const groupings = new Map<number, string>()
   const withShortDates = new Set<number>()
@@ -89,6 +94,8 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
         sheet.cells.setValue(row, column, field.replaceAll(/\r\n?/g, '\n'))
         sheet.cells.setStyle(row, column, (wrapped ??= context.styleIndex({ wrapText: true }, 0)))
       } else sheet.cells.setValue(row, column, inferTypes && !isForeign ? inferValue(field) : field)
+      if (inferTypes && POWER.test(field))
+        powers.set(column, (powers.get(column) ?? new Map<number, string>()).set(row, field))
     }
     row++
     if (row % ROWS_AT_ONCE === 0) yield
@@ -107,6 +114,17 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
   }
   for (const column of withShortDates) {
     yield* readShortDates(context, sheet, column, row, (text) => shortDate(text.trim(), written!))
+  }
+  for (const [column, fields] of powers) {
+    // The first row names the columns.
+    let areCodes = codes.has(column)
+    for (let at = 1; at < row && !areCodes; at++) areCodes = CODE.test(String(sheet.cells.value(at, column) ?? ''))
+    if (!areCodes) continue
+    for (const [at, field] of fields) {
+      sheet.cells.setValue(at, column, field)
+      sheet.cells.setStyle(at, column, styleOf('@'))
+    }
+    yield
   }
   for (const column of codes) {
     for (let at = 0; at < row; at++) {

@@ -21,14 +21,14 @@ test('titles above a table keep the room that they had over empty cells', () => 
 test('in a column of codes, digits stay as they were written', () => {
   const rows = [
     ['0041', '0.5'],
-    ['1205', '12%'],
+    ['12E5', '12%'],
     ['Sum', '7'],
   ].map((row) => row.map((text) => ({ text })))
   const { cells } = cellsFromOfficeTable({ kind: 'office-table', version: 1, rows })
   expect(cells).toMatchObject([
     [{ value: '0041', style: { numberFormat: '@' } }, { value: 0.5 }],
     [
-      { value: '1205', style: { numberFormat: '@' } },
+      { value: '12E5', style: { numberFormat: '@' } },
       { value: 0.12, style: { numberFormat: '0%' } },
     ],
     [{ value: 'Sum' }, { value: 7 }],

@@ -72,7 +72,7 @@ export function pastedInputReader(
     ),
   )
   return (text, column) =>
-    codes.has(column) && /^\s*[\d０-９٠-٩۰-۹]+\s*$/.test(text)
+    codes.has(column) && /^\s*(?:[\d０-９٠-٩۰-۹]+|\d+e\d+)\s*$/i.test(text)
       ? { value: text.trim(), numberFormat: '@' }
       : parseCellInput(text, options)
 }
