@@ -139,6 +139,19 @@ test('the dialog reduces all pictures of the document', async () => {
   dialog.unmount()
 })
 
+test.each(['crop', 'adjust'] as const)(
+  'a photo stays one after "%s", else it would be several times as large',
+  async (mode) => {
+    const source = await picture([['red', 'blue']], 'image/jpeg')
+    const props = { modelValue: true, source, sourceName: 'Boat.jpg', mode }
+    const dialog = mount(UiImageTransformDialog, { attachTo: document.body, props })
+    await expect.poll(() => button('Apply')).toBeTruthy()
+    button('Apply')!.click()
+    await expect.poll(() => dialog.emitted<[File[]]>('processed')?.[0]![0][0]?.type).toBe('image/jpeg')
+    dialog.unmount()
+  },
+)
+
 test('a picture that can not be read is reported, and the dialog stays', async () => {
   const source = new Blob(['x'], { type: 'image/png' })
   const dialog = mount(UiImageTransformDialog, {

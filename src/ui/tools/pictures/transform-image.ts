@@ -49,6 +49,7 @@ export interface TransformOptions {
   readonly maxDimension?: number
   /** What source and result may have at most; 40 million. */
   readonly maxPixels?: number
+  /** As the source unless given: photos would be several times as large as PNG files. */
   readonly format?: PictureFormat
   /** 0.1 to 1; 0.9 unless given. */
   readonly quality?: number
@@ -105,7 +106,7 @@ function insetsOf(size: PictureSize, { insets, aspectRatio, focusX, focusY }: No
 
 /** Crops, turns, flips and colours a picture, in this order, into a new one. */
 export async function transformImage(source: PictureSource, options: TransformOptions = {}): Promise<TransformResult> {
-  const { signal, format = 'png', maxDimension, maxPixels = MAX_PIXELS, adjustments = {}, recolor } = options
+  const { signal, format = 'original', maxDimension, maxPixels = MAX_PIXELS, adjustments = {}, recolor } = options
   const input = await loadImageBlob(source, signal)
   const picture = await decodeImageForCanvas(input, signal)
   try {
