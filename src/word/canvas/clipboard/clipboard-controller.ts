@@ -24,6 +24,7 @@ import {
   writeClipboardContentToTransfer,
 } from '@/ui/canvas'
 import {
+  behindText,
   type ClipboardFragment,
   createParagraph,
   type DocxCommand,
@@ -173,7 +174,8 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       fragment: inserted,
       ...(mediaAssets.length > 0 && { mediaAssets }),
     })
-    const fragment = withLastEnd(copied, selection, at)
+    const ended = withLastEnd(copied, selection, at)
+    const fragment = isCollapsed(selection) ? behindText(props.document!, ended, at) : ended
     const last = fragment.blocks.at(-1)
     const hasEnd = fragment.blocks.length > 1 && last?.type === 'paragraph' && last.children.length === 0
     const whole = hasEnd ? chosenParagraph.withEnd(props.document!, selection) : selection

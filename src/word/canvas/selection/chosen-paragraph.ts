@@ -72,7 +72,7 @@ export function createChosenParagraph(isAll: (range: TextRange) => boolean = () 
     // The last one, or one before a table, has no paragraph behind it to end at. A cell's stays text for other cells.
     const isAlone = range.focus.blockId === chosen && placeIn(document, selection)?.blocks === document.blocks
     if (!captured || !isAlone) return captured
-    return { ...captured, blocks: [...captured.blocks, createParagraph(`${chosen}-clipboard-after`)] }
+    return { ...captured, blocks: [...captured.blocks, createParagraph(`${chosen}-clipboard-after`)], hasEnd: true }
   }
   return {
     note: (blockId) => void (chosen = blockId),

@@ -5,8 +5,8 @@ import { isDeletion } from '../records/inline'
 import type { TextRange, WordPosition, WordSelection } from '../records/position'
 import { orderSelection } from '../text/selection'
 import { tableCellGrid } from '../structure'
-import { inlineLength } from '../text/text'
-import { findTable, locateBlock, paragraphsOf, walkInlineNodes } from '../text/walk'
+import { createParagraph, inlineLength } from '../text/text'
+import { findParagraph, findTable, locateBlock, paragraphsOf, walkInlineNodes } from '../text/walk'
 import type { ClipboardFragment } from './fragment'
 
 /** Where a drop lands once the dragged text is gone; nothing when it lies inside that text. */
@@ -59,6 +59,18 @@ export function takeOutCommands(
       command.type === 'text.delete' && carriedNodeIds.length > 0 ? { ...command, carriedNodeIds } : command,
     ),
   ]
+}
+
+/** A fragment as it goes in at a place: whole paragraphs follow the one at whose end they are put. */
+export function behindText(
+  document: WordDocument,
+  fragment: ClipboardFragment,
+  { blockId, offset }: WordPosition,
+): ClipboardFragment {
+  const { blocks, hasEnd } = fragment
+  const target = hasEnd && blocks.at(-1)?.type === 'paragraph' ? findParagraph(document, blockId) : undefined
+  if (!target || offset === 0 || offset < inlineLength(target.children)) return fragment
+  return { ...fragment, blocks: [createParagraph('pasted-start'), ...blocks.slice(0, -1)] }
 }
 
 /** Where a paste lands when it replaces the selection. */

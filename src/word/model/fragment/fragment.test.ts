@@ -163,6 +163,17 @@ it.each<[text: string, dragged: string, to: number, expected: string]>([
   expect(result).toBe(expected)
 })
 
+it.each<[name: string, dragged: TextRange, inserted: string[]]>([
+  ['a whole paragraph follows it', range('b', 0, 'c', 0), ['', 'moved']],
+  ['a part with an end goes on with it', range('b', 3, 'c', 0), ['ed', '']],
+])('dropped at the end of another paragraph, %s', (_, dragged, inserted) => {
+  const one = documentOf(...['a first', 'b moved', 'c'].map((line) => createParagraph(line[0]!, line.slice(2))))
+  const fragment = captureClipboardFragment(one, dragged)!
+  const commands = moveDraggedText(one, dragged, fragment, { blockId: 'a', offset: 5 })!
+  const insert = commands.find((command) => command.type === 'fragment.insert')!
+  expect(insert.fragment.blocks.map(blockPlainText)).toEqual(inserted)
+})
+
 it.each([
   ['whole paragraphs', range('b', 2, 'a', 0), range('a', 0, 'c', 0)],
   ['a part of one', range('a', 1, 'b', 2), range('a', 1, 'b', 2)],

@@ -23,6 +23,8 @@ export interface ClipboardFragment extends FragmentRecords {
   readonly section?: WordSection
   /** Several paragraphs, from the start of the first to the last letter of the last one. */
   readonly isWhole?: boolean
+  /** Whole paragraphs, the last one with its end: an empty paragraph behind it stands for that. */
+  readonly hasEnd?: boolean
 }
 
 /**
@@ -43,8 +45,17 @@ export function captureClipboardFragment(
   const blocks = withoutNodes(withWholeLists(document, captured, cut), left)
   const section = sectionBefore(document, blocks)
   const isWhole = blocks.length > 1 && cut.size === 0
+  const { start, end } = selected
+  const hasEnd = start.offset === 0 && end.offset === 0 && start.blockId !== end.blockId
   const records = recordsOfBlocks(document, blocks, cut)
-  return { version: 1, blocks, ...(isWhole && { isWhole }), ...(section && { section }), ...records }
+  return {
+    version: 1,
+    blocks,
+    ...(isWhole && { isWhole }),
+    ...(hasEnd && { hasEnd }),
+    ...(section && { section }),
+    ...records,
+  }
 }
 
 function withoutNodes(blocks: readonly WordBlock[], ids: ReadonlySet<string>): readonly WordBlock[] {

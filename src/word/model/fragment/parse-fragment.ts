@@ -36,6 +36,7 @@ export function parseClipboardFragment(json: string): ClipboardFragment | undefi
     version: 1,
     ...(part && { part }),
     ...(fragment.isWhole === true && { isWhole: true }),
+    ...(fragment.hasEnd === true && { hasEnd: true }),
     ...readRecords(fragment),
     blocks: (fragment.blocks as WordBlock[]).filter(({ type }) => type !== 'sectionBreak').map(refreshBlock),
   }

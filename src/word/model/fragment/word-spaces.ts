@@ -3,7 +3,7 @@ import type { WordDocument } from '../records/document'
 import type { TextRange, WordPosition } from '../records/position'
 import { inlineLength, paragraphText } from '../text/text'
 import { findParagraph } from '../text/walk'
-import { positionAfterDeletion, takeOutCommands } from './edit-selection'
+import { behindText, positionAfterDeletion, takeOutCommands } from './edit-selection'
 import type { ClipboardFragment } from './fragment'
 
 /** Letters and digits of scripts that put spaces between words. */
@@ -55,7 +55,7 @@ function insertDragged(
   const words = wordsIn(document, range)
   const [piece] = fragment.blocks
   const target = findParagraph(document, dropped.blockId)
-  const insert: DocxCommand = { type: 'fragment.insert', at, fragment }
+  const insert: DocxCommand = { type: 'fragment.insert', at, fragment: behindText(document, fragment, dropped) }
   if (!words || !target || piece?.type !== 'paragraph') return [insert]
   const text = paragraphText(target)
   const [before, after] = [text.charAt(dropped.offset - 1), text.charAt(dropped.offset)]
