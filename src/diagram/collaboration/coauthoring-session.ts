@@ -237,6 +237,8 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
   /** As the service had confirmed it at the end. */
   private last: readonly VsdxPage[] | undefined
   private readonly history: Record<Direction, HistoryEntry[]> = { undo: [], redo: [] }
+  /** Where the first step stood that was refused last. */
+  private gap = Infinity
 
   constructor(
     private readonly drawing: VsdxKernelEditorSession,
@@ -334,18 +336,23 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
 
   private write(
     actions: readonly VsdxAction[],
-    { history = true, source, actorId }: TransactionOptions,
+    { history = true, source, actorId, isLate = false }: TransactionOptions,
   ): VsdxTransactionResult {
     const before = this.drawing.peekPages()
     const by = source === 'ai' || source === 'system' ? source : 'user'
     const edit = this.edit(actions, { source: by, ...(actorId !== undefined && { actorId }) })
     if (edit.applied && this.renamed) this.tell({ type: 'remapped', remap: this.renamed })
     if (edit.applied && history) {
+      const { undo } = this.history
       const entry = historyEntryOf(before, this.drawing.peekPages())
-      if (entry) this.history.undo.push(entry)
-      this.history.redo = []
+      if (entry) undo.splice(isLate ? this.gap : undo.length, 0, entry)
+      if (isLate) this.gap = Infinity
+      else this.history.redo = []
       void edit.done.then(({ status }) => {
-        if (status === 'rejected') this.history.undo = this.history.undo.filter((one) => one !== entry)
+        const place = entry && status === 'rejected' ? undo.indexOf(entry) : -1
+        if (place < 0) return
+        undo.splice(place, 1)
+        this.gap = Math.min(this.gap, place)
       })
     }
     return this.resultOf(edit)

@@ -275,6 +275,25 @@ test('people take back their own steps, unless somebody else has changed the sam
   expect(ann.session.canUndo).toBe(false)
 })
 
+test('undoing takes back what was done last, not what had to be written again since', async () => {
+  const service = new TestService({ format: 'vsdx' })
+  const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
+  const write = ({ session }: typeof ann, text: string, isLate = false) =>
+    session.transact([{ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { text } }], { isLate })
+  service.disconnect('ann')
+  write(ann, 'Quay')
+  ann.session.transact([{ type: 'elements.delete', pageId: 1, elementIds: ['shape-6'] }])
+  write(bob, 'Port')
+  await service.settle(bob)
+  service.reconnect('ann')
+  await service.settle(ann, bob)
+  write(ann, 'Port Quay', true)
+  ann.session.undo()
+  await service.settle(ann, bob)
+  const [one, two] = contentOf(bob.session)
+  expect([(one!.elements[0] as VsdxShape).text, two!.elements.length]).toEqual(['Port Quay', 1])
+})
+
 test('a deleted shape comes back with the line that it held, on the way that this had', async () => {
   const service = new TestService({ format: 'vsdx' })
   const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]

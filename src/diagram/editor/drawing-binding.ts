@@ -28,7 +28,7 @@ export interface DrawingBinding extends Omit<OpenDocument<DrawingSource>, 'attem
   /** One step to undo. Nothing when it was refused: the reason is then in `message`. */
   run(
     actions: readonly VsdxAction[],
-    options?: Pick<TransactionOptions, 'continuesStep'>,
+    options?: Pick<TransactionOptions, 'continuesStep' | 'isLate'>,
   ): VsdxTransactionResult | undefined
   undo(): void
   redo(): void

@@ -51,12 +51,13 @@ export function useDrawingTexts(drawing: DrawingBinding, session: () => Sharing 
     isTaken: ({ pageId }) => sharing()?.holderOf([scopeId(['page', pageId])]) !== undefined,
     ownSteps: drawing.ownSteps,
     textAt: (place) => textIn(drawing.pages.value, place),
-    put(place, text, { continuesStep = false } = {}) {
+    put(place, text, { continuesStep = false, isAhead: isLate = false } = {}) {
       const { pageId, elementId, memberId, slotId } = place
       const before = sharing()?.latestEdit
       const element = elementAt(drawing.pages.value, place)!
       const changes = changesWithin(element, memberId, changesTo(memberOf(element, memberId)!.member, text, slotId))
-      if (!drawing.run([{ type: 'element.update', pageId, elementId, changes }], { continuesStep })) return undefined
+      if (!drawing.run([{ type: 'element.update', pageId, elementId, changes }], { continuesStep, isLate }))
+        return undefined
       const latest = sharing()?.latestEdit
       return latest === before ? '' : latest
     },

@@ -44,6 +44,8 @@ export interface TransactionOptions {
   readonly continuesStep?: boolean
   /** A person is typing meanwhile: undoing takes that back first, if this changes other things. */
   readonly isBesideTyping?: boolean
+  /** It had been taken out of a shared drawing: undoing takes back first what was done since. */
+  readonly isLate?: boolean
 }
 
 export interface VsdxProbe {
@@ -202,7 +204,7 @@ export class VsdxKernelEditorSession extends KernelSession<Heard, VsdxEditHook> 
 
   /** The same without asking co-authoring, which uses it itself. */
   carryOut(actions: readonly VsdxAction[], options: TransactionOptions = {}): VsdxTransactionResult {
-    const { actorId, ...request } = options
+    const { actorId, isLate: _, ...request } = options
     const { source } = options
     const reply = this.request<DrawingReply & { result: VsdxTransactionResult }>({
       op: 'apply',
