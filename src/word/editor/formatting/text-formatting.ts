@@ -5,6 +5,7 @@ import {
   findParagraph,
   inlineLength,
   type ParagraphBlock,
+  paragraphsOf,
   type Patch,
   selectionFormat,
   type TextFormat,
@@ -155,14 +156,20 @@ export function useDocxTextFormatting(
     if (!(event instanceof KeyboardEvent) || event.key === 'Shift') setTimeout(paint)
   }
 
-  /** One command for each paragraph of the selected cells, which stay selected. */
+  /** One command, and so one tracked change, for selected cells that follow one another. They stay selected. */
   function forCells(selection: WordSelection, make: (range: WordSelection) => DocxCommand) {
-    const paragraphs = tableSelectionParagraphs(editor.snapshot.value.document, selection)
-    if (!paragraphs.length) return
-    editor.applyChanges([
-      ...paragraphs.map((paragraph) => make(wholeParagraph(paragraph))),
-      { type: 'selection.set', selection },
-    ])
+    const { document } = editor.snapshot.value
+    const selected = new Set(tableSelectionParagraphs(document, selection).map(({ id }) => id))
+    const ranges: WordSelection[] = []
+    let isOpen = false
+    for (const paragraph of paragraphsOf(document)) {
+      const isSelected = selected.has(paragraph.id)
+      const range = wholeParagraph(paragraph)
+      if (isSelected && isOpen) ranges.push({ ...ranges.pop()!, focus: range.focus })
+      else if (isSelected) ranges.push(range)
+      isOpen = isSelected
+    }
+    if (ranges.length > 0) editor.applyChanges([...ranges.map(make), { type: 'selection.set', selection }])
   }
 
   function applyTextFormat(change: TextPatch) {

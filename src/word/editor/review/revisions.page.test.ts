@@ -44,17 +44,27 @@ test('the change at the caret or in the selection is decided, not one that ends 
   await expect.element(page.getByText('steamers')).not.toBeInTheDocument()
 })
 
-test('with cells selected, a change in them is decided', async () => {
+test('with cells selected, a change in them is decided, and a format that they get is one change', async () => {
   const cell = (content: string) => `<w:tc><w:p>${content}</w:p></w:tc>`
-  const row = `<w:tr>${cell('<w:r><w:t>Meal</w:t></w:r>')}${cell(ins!('<w:r><w:t>Price</w:t></w:r>'))}</w:tr>`
-  const grid = '<w:tblGrid><w:gridCol w:w="2000"/><w:gridCol w:w="2000"/></w:tblGrid>'
+  const [meal, price, remark] = ['Meal', 'Price', 'Remark'].map((text) => `<w:r><w:t>${text}</w:t></w:r>`)
+  const row = `<w:tr>${cell(meal!)}${cell(ins!(price!))}${cell(remark!)}</w:tr>`
+  const grid = `<w:tblGrid>${'<w:gridCol w:w="2000"/>'.repeat(3)}</w:tblGrid>`
   const editor = await openEditor(`<w:p>${ins!('<w:r><w:t>First</w:t></w:r>')}</w:p><w:tbl>${grid}${row}</w:tbl><w:p/>`)
   const table = editor.vm.getDocument().blocks[1] as TableBlock
   const at = { blockId: table.id, offset: 0 }
-  editor.vm.setSelection({ kind: 'table', anchor: at, focus: at, objectIds: [table.rows[0]!.id] })
+  const selectRow = () =>
+    editor.vm.setSelection({ kind: 'table', anchor: at, focus: at, objectIds: [table.rows[0]!.id] })
+  selectRow()
   await page.getByRole('button', { name: 'Reject', exact: true }).click()
   await expect.element(page.getByText('Price')).not.toBeInTheDocument()
   await expect.element(page.getByText('First')).toBeInTheDocument()
+
+  await page.getByRole('button', { name: 'Track changes', exact: true }).click()
+  selectRow()
+  await page.getByRole('tab', { name: 'Home' }).click()
+  await page.getByRole('button', { name: 'Bold', exact: true }).click()
+  const types = () => editor.vm.getDocument().revisions.map(({ type }) => type)
+  await expect.poll(types).toEqual(['insert', 'format'])
 })
 
 test('from the caret one comes to the next change, and sees it alone selected', async () => {
