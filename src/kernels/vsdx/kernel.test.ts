@@ -400,6 +400,12 @@ test('a line between two rows runs beside the border of their lanes, where it ca
     element: { ...LINK, ...sides, connectorType: 'elbow' },
   })
   expect(lineOf(drawing.page)).toHaveProperty('path', 'M 400 50 L 424 50 L 424 88 L 276 88 L 276 150 L 300 150')
+  // Nor does it make way for another line there.
+  const other = { ...LINK, ...sides, id: 'other', sourceShapeId: -8, fromShapeId: -6, toShapeId: -7 }
+  drawing.apply(add(6, 'rect', 450, 25, 100, 50), add(7, 'rect', 430, 125, 100, 50))
+  drawing.apply({ type: 'element.add', pageId, element: { ...other, connectorType: 'elbow' } })
+  const path = 'M 550 50 L 574 50 L 574 80 L 404 80 L 404 150 L 430 150'
+  expect(lineOf(drawing.page, 'other')).toHaveProperty('path', path)
 })
 
 test('lines leave the names of lanes free, and steps on lanes don’t vanish behind them', () => {
@@ -818,6 +824,9 @@ test('a line doesn’t seem to go on where another one turns off', () => {
     [300, 320],
     [100, 440],
     [300, 80],
+    [900, 80],
+    [700, 260],
+    [900, 440],
   ]
   const line = { ...LINK, connectorType: 'elbow', fromConnectionSite: 1 }
   drawing.apply(
@@ -825,9 +834,13 @@ test('a line doesn’t seem to go on where another one turns off', () => {
     add({ ...line, id: 'one', sourceShapeId: -8, fromShapeId: -1, toShapeId: -2, toConnectionSite: 3 }),
   )
   drawing.apply(add({ ...line, id: 'other', sourceShapeId: -9, fromShapeId: -3, toShapeId: -4, toConnectionSite: 2 }))
-  const [one, other] = ['one', 'other'].map((id) => (lineOf(drawing.page, id) as VsdxConnector).path)
-  expect(one).toBe('M 200 230 L 250 230 L 250 350 L 300 350')
-  expect(other).toBe('M 200 470 L 258 470 L 258 246 L 350 246 L 350 140')
+  const pathOf = (id: string) => (lineOf(drawing.page, id) as VsdxConnector).path
+  expect(pathOf('one')).toBe('M 200 230 L 250 230 L 250 350 L 300 350')
+  expect(pathOf('other')).toBe('M 200 470 L 274 470 L 274 246 L 350 246 L 350 140')
+  drawing.apply(add({ ...line, id: 'down', sourceShapeId: -10, fromShapeId: -6, toShapeId: -7, toConnectionSite: 0 }))
+  drawing.apply(add({ ...line, id: 'up', sourceShapeId: -11, fromShapeId: -7, toShapeId: -5, toConnectionSite: 2 }))
+  expect(pathOf('down')).toBe('M 800 290 L 950 290 L 950 440')
+  expect(pathOf('up')).toBe('M 1000 470 L 1024 470 L 1024 266 L 950 266 L 950 140')
 })
 
 test('where one line turns, no other one turns as well, nor does it run on the edge of a shape', () => {
@@ -851,7 +864,7 @@ test('where one line turns, no other one turns as well, nor does it run on the e
     [1, 3],
     [2, 4],
   ] as const
-  expect(turnsOf(links, ...steps)).toEqual([336, 328])
+  expect(turnsOf(links, ...steps)).toEqual([336, 312])
   expect(turnsOf([[1, 4]], ...steps, at(5, 2.95, 7))).toEqual([343.2])
 })
 

@@ -580,9 +580,11 @@ function withPieceAt(
 /** Nearer to one another, lines can't be told apart. */
 const NEAR_LINE = 6
 const BESIDE_LINE = 8
-const FARTHEST_BESIDE = 3 * BESIDE_LINE
+const FARTHEST_BESIDE = 5 * BESIDE_LINE
 /** Where one turns off and, so near to it, the other begins on about the same level, they look like one line. */
 const [NEAR_END, NEAR_LEVEL] = [4 * BESIDE_LINE, 2 * BESIDE_LINE]
+/** Where there is less room, this has to do between two on the very same level. */
+const NEAR_TURN = 3 * BESIDE_LINE - 1
 
 function extentOf(corners: readonly Point[]) {
   const [xs, ys] = [corners.map(({ x }) => x), corners.map(({ y }) => y)]
@@ -615,7 +617,7 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
   const isNear = (a: Point, b: Point) => Math.abs(a.x - b.x) < 1 && Math.abs(a.y - b.y) < 1
   const strangers: VsdxConnector[] = []
   const elements = others()
-  const { lines, kept } = boxesIn(elements)
+  const { lines, lanes, kept } = boxesIn(elements)
   for (const place of lines) {
     const other = elements[place] as VsdxConnector
     if (other.connectorType !== 'elbow' || other.id === line.id) continue
@@ -644,14 +646,25 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
   for (let i = 1; i < route.length - 2; i++) {
     const piece = [points[i]!, points[i + 1]!] as const
     if (isFree(piece)) continue
-    const place = piece[0][isLevel(piece) ? 'y' : 'x']
-    const places = [1, -1, 2, -2, 3, -3].map((step) => place + step * BESIDE_LINE)
+    const across = isLevel(piece) ? 'y' : 'x'
+    const places = [1, -1, 2, -2, 3, -3, 4, -4, 5, -5].map((step) => piece[0][across] + step * BESIDE_LINE)
+    const near = places.slice(0, 6)
+    const isOffBorders = (place: number) => {
+      const [a, b] = piece.map((point) => ({ ...point, [across]: place }))
+      return borderAt([a!, b!], lanes) === undefined
+    }
     /** With the pieces before and after it, which became longer or shorter, apart from others as well. */
-    const freed = (pieces: readonly number[], ends?: readonly [number, number]) =>
-      withPieceAt(points, i, places, kept, (next) => pieces.every((at) => isFree([next[at]!, next[at + 1]!], ends)))
+    const freed = (among: readonly number[], pieces: readonly number[], ends?: readonly [number, number]) =>
+      withPieceAt(points, i, among, kept, (next) => pieces.every((at) => isFree([next[at]!, next[at + 1]!], ends)))
     const all = [i, i - 1, i + 1]
-    const close = [NEAR_LINE, NEAR_LINE] as const
-    points = freed(all) ?? freed(all, close) ?? freed([i], close) ?? points
+    const moved = (among: readonly number[]) =>
+      freed(among, all) ?? freed(among, all, [NEAR_TURN, NEAR_LINE]) ?? freed(among, all, [NEAR_LINE, NEAR_LINE])
+    points =
+      moved(near.filter(isOffBorders)) ??
+      moved(places.filter(isOffBorders)) ??
+      moved(near) ??
+      freed(near, [i], [NEAR_LINE, NEAR_LINE]) ??
+      points
   }
   return points
 }
