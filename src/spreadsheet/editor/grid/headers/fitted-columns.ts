@@ -5,6 +5,9 @@ import type { MakeActions, WorkbookBinding } from '../../workbook-binding'
 import { lastUsedCell } from '../grid-selection'
 import type { DimensionInterval } from './dimension-ranges'
 
+/** Pixels that a filter's button and a rule's icon take. */
+const BESIDE_TEXT = 18
+
 /** Widths in which the columns show all that they hold, as it is measured on the screen. */
 export function fitColumnActions(
   { session, snapshot, sheet: active }: WorkbookBinding,
@@ -28,10 +31,12 @@ export function fitColumnActions(
         if (!found.length) continue
         const column = index + offset
         const widths = found.map((row) => {
-          const text = view.formatCellDisplay(id, formatCellAddress({ row, column }))
+          const address = formatCellAddress({ row, column })
+          const text = view.formatCellDisplay(id, address)
           const { richText } = cellAt(sheet.cells, row, column) ?? {}
-          const button = headings.has(row) ? 18 : 0
-          return neededWidth(text, cellStyleAt(workbook, sheet, row, column), richText, workbook) + button
+          const button = headings.has(row) ? BESIDE_TEXT : 0
+          const icon = view.getConditionalCellVisual(id, address)?.icon ? BESIDE_TEXT : 0
+          return neededWidth(text, cellStyleAt(workbook, sheet, row, column), richText, workbook) + button + icon
         })
         const size = charactersFor(Math.max(...widths))
         actions.push({ type: 'column.width.set', sheet: id, index: column, count: 1, size })
