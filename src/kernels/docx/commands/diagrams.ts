@@ -8,7 +8,7 @@ import {
   type SmartArtRequest,
 } from '@/graphics/smartart'
 import { KernelFailure } from '@/kernels/frame'
-import type { DocxCommand, DrawingNode } from '@/word/model'
+import type { DocxCommand, DrawingNode, WordDrawingElement } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { findNode, replaceNode } from '../edit/inline-nodes'
 import { type DiagramObject, diagramOf, themeOptions } from '../smart-art/diagram'
@@ -43,6 +43,35 @@ function drawn(edit: DocumentEdit, node: DrawingNode, diagram: DiagramObject): D
 export function withDiagramDrawing(edit: DocumentEdit, node: DrawingNode): DrawingNode {
   const diagram = node.elements.length === 0 ? diagramOf(node) : undefined
   return diagram ? drawn(edit, node, diagram) : node
+}
+
+/** Half a pixel: saved places are rounded. */
+const standsAt = (one: WordDrawingElement, other: WordDrawingElement | undefined) =>
+  other !== undefined &&
+  (['x', 'y', 'width', 'height'] as const).every((side) => Math.abs(one[side] - other[side]) < 0.5)
+
+/**
+ * A drawing that got another size. A diagram is laid out anew as long as nobody has moved its shapes; an arrangement by
+ * hand, or one that came with the file, is stretched.
+ */
+export function withDiagramInFrame(edit: DocumentEdit, node: DrawingNode, before: DrawingNode): DrawingNode {
+  const diagram = diagramOf(before)
+  const { widthPx = SIZE.widthPx, heightPx = SIZE.heightPx } = before
+  const [across, down] = [(node.widthPx ?? widthPx) / widthPx, (node.heightPx ?? heightPx) / heightPx]
+  if (!diagram || (across === 1 && down === 1)) return node
+  const old = drawn(edit, before, diagram).elements
+  const isAsDrawn =
+    old.length === before.elements.length && old.every((shape, index) => standsAt(shape, before.elements[index]))
+  const elements = isAsDrawn
+    ? withOldLooks(drawn(edit, node, diagram).elements, before.elements, old)
+    : before.elements.map((shape) => ({
+        ...shape,
+        x: shape.x * across,
+        y: shape.y * down,
+        width: shape.width * across,
+        height: shape.height * down,
+      }))
+  return { ...node, elements }
 }
 
 /** A drawing with a new diagram. */

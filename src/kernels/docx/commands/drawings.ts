@@ -26,7 +26,7 @@ import { formatOf, patchFormat } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
 import { recordChanges } from '../edit/references'
 import { copyBlocks } from './copy-blocks'
-import { newDiagram } from './diagrams'
+import { newDiagram, withDiagramInFrame } from './diagrams'
 import type { CommandFamily } from './family'
 import { keepLinkStyle } from './links'
 import { withPastedLists } from './lists'
@@ -222,7 +222,8 @@ export const drawingCommands = {
   'drawing.format'(edit, { drawingId, format }) {
     edit.isTracked = false
     const found = find(edit, drawingId)
-    replaceNode(edit, found, [patchFormat<DrawingNode>(found.node, format as Patch<DrawingNode>)])
+    const node = patchFormat<DrawingNode>(found.node, format as Patch<DrawingNode>)
+    replaceNode(edit, found, [withDiagramInFrame(edit, node, found.node)])
   },
   'drawing.duplicate'(edit, { drawingId, at, offsetX, offsetY }) {
     const { node, paragraph, offset } = find(edit, drawingId)

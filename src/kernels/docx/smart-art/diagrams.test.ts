@@ -144,3 +144,18 @@ test('a diagram that comes with its look keeps the colours when a text changes',
   expect(fills()).toEqual(['#aa0000', '#00aa00'])
   expect(drawings(reopened(kernel))).toHaveLength(1)
 })
+
+test('a timeline keeps its dots when a text changes, and is laid out anew in a narrower frame', () => {
+  const kernel = withDiagram('hProcess11')
+  const looks = () => drawings(kernel)[0]!.elements.map(({ shapeType, fill }) => [shapeType, fill])
+  const before = looks()
+  const { id: drawingId, heightPx = 0 } = drawings(kernel)[0]!
+  run(kernel, { type: 'drawing.smartArt.node.update', drawingId, nodeId: 'a', text: 'New' })
+  expect(looks()).toEqual(before)
+  run(kernel, { type: 'drawing.format', drawingId, format: { widthPx: 300 } })
+  const dots = drawings(kernel)[0]!.elements.filter(({ shapeType }) => shapeType === 'ellipse')
+  expect(dots.map(({ width, height }) => width / height)).toEqual([1, 1])
+  const shapes = drawings(reopened(kernel))[0]!.elements
+  expect(Math.max(...shapes.map(({ x, width }) => x + width))).toBeCloseTo(300, 0)
+  expect(Math.max(...shapes.map(({ y, height }) => y + height))).toBeLessThanOrEqual(heightPx)
+})

@@ -63,11 +63,18 @@ export function withOldLooks(
   before: readonly WordDrawingElement[],
   drawn: readonly WordDrawingElement[],
 ): WordDrawingElement[] {
+  // A text and the shape behind it may have the same name.
+  const ofKind = (name: string | undefined, element: WordDrawingElement) => `${isPainted(element)} ${name}`
   const known = new Map(
     namesOf(before)
-      .map((name, index) => [name, before[index]!] as const)
+      .flatMap((name, index) => [
+        [name, before[index]!] as const,
+        [ofKind(name, before[index]!), before[index]!] as const,
+      ])
       .toReversed(),
   )
+  const oldOf = (name: string | undefined, element: WordDrawingElement) =>
+    name === undefined ? undefined : (known.get(ofKind(name, element)) ?? known.get(name))
   const areNamed = before.some(({ diagramShapeId }) => diagramShapeId !== undefined)
   const keyOf = (element: WordDrawingElement) => {
     const { kind, text, textFormat } = element
@@ -77,7 +84,7 @@ export function withOldLooks(
   const alike = new Map(
     namesOf(drawn)
       .flatMap((name, index) => {
-        const old = name === undefined ? undefined : known.get(name)
+        const old = oldOf(name, drawn[index]!)
         return old ? [[keyOf(drawn[index]!), old] as const] : []
       })
       .toReversed(),
@@ -85,7 +92,7 @@ export function withOldLooks(
   const names = namesOf(elements)
   return elements.map((element, index) => {
     const name = names[index]
-    const old = (name !== undefined && known.get(name)) || alike.get(keyOf(element))
+    const old = oldOf(name, element) ?? alike.get(keyOf(element))
     if (!old || element.kind === 'image') return element
     const { fontSizePt: _, ...letters } = old.textFormat ?? {}
     const textFormat = element.textFormat && { textFormat: { ...element.textFormat, ...letters } }

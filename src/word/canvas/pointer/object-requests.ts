@@ -29,7 +29,8 @@ export function drawingResizeCommands(document: WordDocument, request: ObjectRes
   const drawing = node?.type === 'inlineDrawing' ? node : undefined
   const ownHeight = Math.abs(heightPx - fromHeightPx) < 0.5 ? drawing?.heightPx : undefined
   const shown = drawing && ownHeight === undefined ? drawingAsShown(document, drawing) : drawing
-  const elements = shown?.advancedObject?.kind === 'chart' ? [] : (shown?.elements ?? [])
+  // Charts and diagrams are drawn anew in their frame.
+  const elements = shown?.advancedObject ? [] : (shown?.elements ?? [])
   return [
     { type: 'drawing.format', drawingId, format: { widthPx, heightPx: ownHeight ?? heightPx } },
     ...elements.map((element): DocxCommand => {
