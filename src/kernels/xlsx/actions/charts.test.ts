@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { fromBack, isChart, type WorksheetState } from '@/spreadsheet/session/model'
 import { OpenWorkbook } from '../open-workbook'
 import { change, CLOCK, workbookOf } from '../workbook.fixture'
 
@@ -90,6 +91,16 @@ test('columns that fill up to 100 % stay so in copies and after saving', () => {
   change(workbook, { type: 'chart.create', sheet, range: 'A1:C2', options: { stacked: true, look } })
   for (const one of [workbook, OpenWorkbook.open(workbook.save(), CLOCK)]) {
     expect(one.introduce().model.worksheets[0]!.charts[0]!.look!.grouping).toBe('percentStacked')
+  }
+})
+
+test('a shape lies on the chart that was there before, and a later chart on both, also after saving', () => {
+  const workbook = workbookOf({ A1: 1, A2: 2 })
+  const chart = { type: 'chart.create', sheet, range: 'A1:A2' } as const
+  change(workbook, chart, { type: 'drawing.shape.add', sheet }, chart)
+  const kinds = ({ charts, drawings }: WorksheetState) => fromBack(charts, drawings).map(isChart)
+  for (const one of [workbook, OpenWorkbook.open(workbook.save(), CLOCK)]) {
+    expect(kinds(one.introduce().model.worksheets[0]!)).toEqual([true, false, true])
   }
 })
 

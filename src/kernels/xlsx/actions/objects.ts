@@ -18,6 +18,10 @@ const PICTURE_TYPES = /^data:image\/(?:png|jpeg|gif|webp|bmp|svg\+xml|x-emf|emf|
 /** Without a ground some programs let the cells show through. */
 export const CHART_GROUND = { background: '#FFFFFF' } as const
 
+/** The layer of a new object, above all others. */
+export const topLayer = ({ charts, drawings }: Sheet['settings']): number =>
+  Math.max(-1, ...[...charts, ...drawings].map(({ layer = 0 }) => layer)) + 1
+
 const formats = (context: ActionContext, sheet: Sheet) => (row: number, column: number) =>
   formatOf(context, sheet, row, column)
 
@@ -41,6 +45,7 @@ export const objectHandlers: ActionHandlers = {
       ...options,
       ...layout,
       id: context.newId('chart'),
+      layer: topLayer(sheet.settings),
       name: options.name ?? freeName('Chart', [...charts, ...sheet.settings.drawings]),
       type,
       sourceRange: sourceRangeText(source.sheet, source.areas),
@@ -126,7 +131,8 @@ export const objectHandlers: ActionHandlers = {
     const { drawings } = sheet.settings
     const top = drawings.findLastIndex((one) => members.has(one)) + 1
     const others = (part: typeof drawings) => part.filter((one) => !members.has(one))
-    const group = drawings.filter((one) => members.has(one)).map((one) => ({ ...one, groupId }))
+    const { layer = 0 } = drawings[top - 1]!
+    const group = drawings.filter((one) => members.has(one)).map((one) => ({ ...one, groupId, layer }))
     context.set(sheet, { drawings: [...others(drawings.slice(0, top)), ...group, ...others(drawings.slice(top))] })
     context.created.add(groupId)
     return members.size
@@ -160,6 +166,7 @@ function add(
   const drawing: DrawingRecord = {
     ...options,
     id: context.newId('drawing'),
+    layer: topLayer(sheet.settings),
     name: options.name ?? freeName(options.type === 'image' ? 'Picture' : 'Shape', sheet.settings.drawings),
     anchor: {
       row: 0,

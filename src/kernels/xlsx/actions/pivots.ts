@@ -20,7 +20,7 @@ import { itemKey, itemValue, type PivotSource, readPivotSource } from '../pivots
 import { type Area, contains, intersection, LAST_COLUMN, LAST_ROW, type Sheet, type WorkbookContent } from '../store'
 import { fitColumns } from './autofit'
 import { type ActionContext, type ActionHandlers, areaOf, cellOf } from './context'
-import { CHART_GROUND, findObject, freeAnchor } from './objects'
+import { CHART_GROUND, findObject, freeAnchor, topLayer } from './objects'
 
 const DEFAULT_STYLE = 'PivotStyleLight16'
 
@@ -122,6 +122,7 @@ export const pivotHandlers: ActionHandlers = {
       ...options,
       ...source,
       id: context.newId('chart'),
+      layer: topLayer(edited.settings),
       name: options.name ?? `Chart ${number}`,
       type: options.type ?? 'column',
       anchor: freeAnchor(context, edited, { ...beside, width: 480, height: 288 }, options.anchor),

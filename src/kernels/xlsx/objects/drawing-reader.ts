@@ -115,8 +115,10 @@ function readObject(context: Context, node: XmlNode, anchor: ObjectAnchor, group
   const properties = [...descendantsOf(node, 'xdr:cNvPr')][0]?.attributes
   const { id = '0', name = '', descr, hidden } = properties ?? {}
   const picture = isOn(hidden) ? context.controlPictures.get(id) : undefined
+  const layer = context.drawings.length + context.charts.length
   const common = {
     name,
+    layer,
     ...(descr ? { altText: descr } : {}),
     anchor,
     ...(groupId ? { groupId } : {}),
@@ -134,7 +136,7 @@ function readObject(context: Context, node: XmlNode, anchor: ObjectAnchor, group
     const chart = context.file.loadRelationships(context.part).find((one) => one.id === reference)?.partPath
     if (!chart) return
     const frame = { id: context.idOf('chart', id), name, anchor }
-    context.charts.push(readChart(context.file.load(chart)!, frame, context.theme))
+    context.charts.push({ ...readChart(context.file.load(chart)!, frame, context.theme), layer })
     context.chartParts.set(frame.id, chart)
   } else if (node.name === 'xdr:grpSp') readGroup(context, node, anchor, context.idOf('group', id))
 }
@@ -170,7 +172,7 @@ function frameOf(transform: XmlNode | undefined, offset: string, extent: string)
   return { x: pixels(place.x), y: pixels(place.y), width: pixels(size.cx), height: pixels(size.cy) }
 }
 
-type CommonFields = Pick<DrawingRecord, 'id' | 'name' | 'altText' | 'anchor' | 'groupId' | 'hidden'>
+type CommonFields = Pick<DrawingRecord, 'id' | 'name' | 'altText' | 'anchor' | 'layer' | 'groupId' | 'hidden'>
 
 function readPicture(context: Context, node: XmlNode, common: CommonFields): DrawingRecord {
   const blip = childOf(childOf(node, 'xdr:blipFill'), 'a:blip')

@@ -11,13 +11,16 @@ import {
   type PackageEditor,
   parseDataUrl,
 } from '@/ooxml'
-import type {
-  ChartData,
-  ChartRecord,
-  DrawingRecord,
-  DrawingStyle,
-  ObjectAnchor,
-  SlicerRecord,
+import {
+  type ChartData,
+  type ChartRecord,
+  type DrawingRecord,
+  type DrawingStyle,
+  fromBack,
+  isChart,
+  type ObjectAnchor,
+  type SheetObject,
+  type SlicerRecord,
 } from '@/spreadsheet/session/model'
 import { KernelFailure } from '@/kernels/frame'
 import { sideText } from '../package/damaged-part'
@@ -36,9 +39,6 @@ const NEWER_CHART = officeNamespace('cx')
 const SLICER = officeNamespace('sle')
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
 const EMPTY_DRAWING = `${HEAD}<xdr:wsDr xmlns:xdr="${SHEET_DRAWING}" xmlns:a="${DRAWING}"></xdr:wsDr>`
-
-type SheetObject = DrawingRecord | ChartRecord
-const isChart = (object: SheetObject): object is ChartRecord => 'series' in object
 
 /** What the writer asks of the workbook. */
 export interface DrawingSources {
@@ -74,7 +74,7 @@ export function writeDrawing(
     editor.add({ path: part, contentType, content: EMPTY_DRAWING })
   }
   const text = new DrawingWriter(editor, part, sources).write(
-    [...drawings, ...charts],
+    fromBack(charts, drawings),
     [...old.drawings, ...old.charts],
     slicers,
     old.slicers,

@@ -24,6 +24,7 @@ export {
 export * from './format-values'
 export { iconSymbol, iconSymbols } from './icon-sets'
 export { nextModelId } from './model-id'
+export { fromBack, isChart, type SheetObject } from './object-layers'
 export {
   BLOCK_ROWS,
   cellAt,

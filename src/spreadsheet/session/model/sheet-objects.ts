@@ -217,6 +217,8 @@ export interface ChartRecord {
     readonly palette?: readonly string[]
   }
   readonly anchor: ObjectAnchor
+  /** Its place among the charts and drawings of the sheet, from the back. */
+  readonly layer?: number
   readonly pivotTable?: string
   readonly series: readonly ChartSeries[]
   /** How its file draws it, without the values. The fields above win over it. */
@@ -281,6 +283,8 @@ export interface DrawingRecord {
   readonly name: string
   readonly altText?: string
   readonly anchor: ObjectAnchor
+  /** Its place among the charts and drawings of the sheet, from the back. */
+  readonly layer?: number
   readonly groupId?: string
   /** Not shown: the stand-in of a control, or something that its author hid. */
   readonly hidden?: boolean

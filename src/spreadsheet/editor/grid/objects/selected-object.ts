@@ -5,6 +5,7 @@ import {
   type DrawingRecord,
   formatCellAddress,
   formatRangeAddress,
+  fromBack,
   type ObjectAnchor,
   parseRangeAddress,
   type PivotTableRecord,
@@ -183,7 +184,8 @@ export function useSelectedObjects(
     },
     selectNext(step) {
       const { charts, drawings } = sheet.value
-      const all = [...drawings.filter(({ hidden }) => !hidden), ...charts]
+      const shown = drawings.filter(({ hidden }) => !hidden)
+      const all = fromBack(charts, shown)
       const next = all[all.findIndex(({ id }) => id === clickedId.value) + step]
       if (!next) {
         clickedId.value = ''
