@@ -257,7 +257,8 @@ export class PageAssembler {
     let box = paragraphBox(piece, width, this.context, gridPitchPx)
     if (box.height === 0) return this.addHidden(piece)
     const isTop = flow.previous === undefined
-    if (!isTop && this.mustMoveWithNext(piece, box)) return this.moveOn(source)
+    const goesAway = flow.away.size > 0 && this.objectsOf(piece, 0).some(({ nodeId }) => flow.away.has(nodeId))
+    if (!isTop && (goesAway || this.mustMoveWithNext(piece, box))) return this.moveOn(source)
 
     const space = this.spaceAbove(piece, box)
     const { styles } = context
@@ -372,7 +373,10 @@ export class PageAssembler {
     if (isSameReach(found, reaching)) return
     // Objects move with text that makes way for them: after a while they stay, and only text moves.
     const places = repeats > 0 ? [...found.map(({ nodeId, pageTop }) => [nodeId, pageTop] as const), ...pinned] : []
-    const began = { ...this.bandBegan, reaching: found, repeats: repeats + 1, pinned: new Map(places), lastSeen }
+    const here = new Set(objects.map(({ nodeId }) => nodeId))
+    const gone = reaching.map(({ nodeId }) => nodeId).filter((id) => !here.has(id))
+    const away = new Set([...this.flow.away, ...gone])
+    const began = { ...this.bandBegan, reaching: found, repeats: repeats + 1, pinned: new Map(places), away, lastSeen }
     this.repeat = { began, pageCount: this.pages.length }
   }
 
@@ -674,7 +678,15 @@ export class PageAssembler {
       flow.bandStart = flow.blocks.length
       flow.frames = []
     }
-    Object.assign(flow, { tallest: 0, tallestWithSpace: 0, objects: [], reaching: [], repeats: 0, pinned: new Map() })
+    Object.assign(flow, {
+      tallest: 0,
+      tallestWithSpace: 0,
+      objects: [],
+      reaching: [],
+      repeats: 0,
+      pinned: new Map(),
+      away: new Set(),
+    })
     beginColumn(flow, 0, true)
   }
 

@@ -51,11 +51,13 @@ export interface PageFlow {
   /** Objects of the current section on this page. */
   objects: readonly PlacedBox[]
   /** What is known to reach from them into other columns and into text above, once the section is laid out again. */
-  reaching: readonly Overhang[]
+  reaching: readonly (Overhang & PlacedBox)[]
   /** How often it was. */
   repeats: number
   /** Objects that stay at a height of the page, however their paragraphs move. By id, from the top of the page. */
   pinned: ReadonlyMap<string, number>
+  /** Objects that go to the next page with their paragraph: here it has no room beside the text that made way for them. */
+  away: ReadonlySet<string>
   /** Down to this height the column's text knows what reaches into it. */
   knownTo: number
 }
@@ -90,6 +92,7 @@ export const beginPage = (start: PageStart): PageFlow => ({
   reaching: [],
   repeats: 0,
   pinned: new Map(),
+  away: new Set(),
   knownTo: -Infinity,
 })
 

@@ -242,6 +242,21 @@ describe('sections', () => {
     expect(roomsWith(3, 20, -60)).toEqual([['b1', 'left 20-60 60']])
   })
 
+  test('a picture that text above has no room beside goes to the next page with its paragraph, and the text stays', () => {
+    const picture = {
+      id: 'p',
+      type: 'inlinePicture',
+      wrap: 'topBottom',
+      widthPx: 260,
+      heightPx: 60,
+      horizontalPosition: { relativeTo: 'page', offsetPx: 20 },
+      verticalPosition: { relativeTo: 'page', offsetPx: 60 },
+    }
+    const holder = lines('b', 1)
+    const blocks = [lines('a', 9), { ...holder, children: [picture as InlineNode, ...holder.children] }]
+    expect(textsOf(pagesOf(blocks))).toEqual(['a1 a2 a3 a4 a5 a6 a7 a8 a9', `${OBJECT_CHARACTER}b1`])
+  })
+
   test('lines above a picture that has no text beside it stay there', () => {
     const place = { relativeTo: 'paragraph', offsetPx: 45 }
     const picture = { id: 'p', type: 'inlinePicture', wrap: 'topBottom', verticalPosition: place, widthPx: 50 }
