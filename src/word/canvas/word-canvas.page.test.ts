@@ -926,14 +926,16 @@ test('where two content controls touch, one writes in the one that is pressed, o
 })
 
 test('the end of a text is shown where it is a picture, too', async () => {
-  const picture = { id: 'pic', type: 'inlinePicture', src: PIXEL, widthPx: 20, heightPx: 20 } as const
+  const picture = { id: 'pic', type: 'inlinePicture', src: PIXEL, widthPx: 20, heightPx: 300 } as const
   const texts = Array.from({ length: 150 }, (_, index) => `Paragraph ${index}`)
   const end = { ...createParagraph('end'), children: [picture] }
   const { caret, focus, host } = await mountCanvas([...paragraphs(...texts), end])
   await caret('p0', 3)
   await userEvent.keyboard('{Control>}{End}{/Control}')
   await expect.poll(focus).toEqual({ blockId: 'end', offset: 1 })
-  await expect.poll(() => host.closest('.qrn-kit-docx-word-canvas')!.scrollTop).toBeGreaterThan(2000)
+  const { bottom } = host.closest('.qrn-kit-docx-word-canvas')!.getBoundingClientRect()
+  const lowest = () => host.querySelector('[data-word-block-id="end"] img')?.getBoundingClientRect().bottom
+  await expect.poll(lowest).toBeLessThan(bottom)
 })
 
 test('who selects into an equation from the text before it has all of it', async () => {

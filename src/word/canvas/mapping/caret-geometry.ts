@@ -238,9 +238,16 @@ export function isCaretSeen(
 
 const MARGIN = 8
 
+/** The caret beside an object is as high as that, so that what was pasted is seen. */
+function caretBesideObject(host: Element, position: WordPosition): DOMRect | undefined {
+  const fragment = fragmentOf(host, position)
+  const node = fragment && positionToDomPoint(fragment, position.offset).node
+  return node?.parentElement?.closest(`.${classes.objectCaretAnchor}`)?.getBoundingClientRect()
+}
+
 /** Scrolls only as far as the caret needs. Answers whether it did; nothing when the caret isn't drawn. */
 export function scrollCaretIntoView(root: HTMLElement, host: Element, position: WordPosition): boolean | undefined {
-  const caret = caretRectInHost(host, position)
+  const caret = caretBesideObject(host, position) ?? caretRectInHost(host, position)
   if (!caret) return undefined
   const box = root.getBoundingClientRect()
   const ruler = root.querySelector(`.${rulerClass}`)?.getBoundingClientRect().bottom ?? -Infinity
@@ -250,7 +257,9 @@ export function scrollCaretIntoView(root: HTMLElement, host: Element, position: 
   const right = box.left + root.clientWidth - MARGIN
   const shift = (start: number, end: number, from: number, to: number) =>
     start < from ? start - from : end > to ? end - to : 0
-  const [dx, dy] = [shift(caret.left, caret.right, left, right), shift(caret.top, caret.bottom, top, bottom)]
+  // Of what is higher than the window, the lower end counts.
+  const caretTop = Math.max(caret.top, caret.bottom - (bottom - top))
+  const [dx, dy] = [shift(caret.left, caret.right, left, right), shift(caretTop, caret.bottom, top, bottom)]
   if (Math.abs(dx) < 0.5 && Math.abs(dy) < 0.5) return false
   root.scrollLeft += dx
   root.scrollTop += dy
