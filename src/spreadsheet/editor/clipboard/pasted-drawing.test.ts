@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import type { DrawingElement } from '@/graphics/shapes'
+import { type DrawingElement, drawingmlCustomGeometryXml } from '@/graphics/shapes'
+import type { SpreadsheetActionOf } from '../../session'
 import { pastedDrawingActions } from './pasted-drawing'
 
 test('lines keep their heads, and their box has room for them', () => {
@@ -27,6 +28,15 @@ test('lines keep their heads, and their box has room for them', () => {
       style: { fillEnabled: true, fill: '#112233', lineColor: '#112233' },
     },
   })
+})
+
+test('round shapes have outlines that files can hold', () => {
+  const shape = { id: 'a', kind: 'shape', shapeType: 'roundRect', x: 0, y: 0, width: 40, height: 20 } as DrawingElement
+  const place = { row: 0, column: 0 }
+  const drawing = { kind: 'office-drawing', version: 1, elements: [shape] } as const
+  const [action] = pastedDrawingActions(drawing, 'Sheet1', place, () => place)
+  const { customGeometry } = (action as SpreadsheetActionOf<'drawing.shape.add'>).options!
+  expect(drawingmlCustomGeometryXml(customGeometry!)).toContain('<a:cubicBezTo>')
 })
 
 test('the parts of a drawing move together, shapes beside one another by themselves', () => {

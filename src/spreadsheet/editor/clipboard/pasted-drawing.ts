@@ -2,6 +2,7 @@ import { chartKind, describedKind, isChartMarkup, parseDrawingmlChart } from '@/
 import type { OfficeChart, OfficeDrawingPayload } from '@/graphics/payloads'
 import {
   type Box,
+  canvasGeometryOf,
   customGeometryOf,
   type DrawingElement,
   type DrawingmlCustomGeometry,
@@ -105,9 +106,12 @@ function drawnLine(element: PastedElement): Box & { readonly outline: DrawingmlC
   return { x: left, y: top, width, height, outline: { ...outline, paths } }
 }
 
-/** Sheets know few shapes by name. */
-const outlineOf = ({ shapeType = 'rect', shapeAdjustments, width, height }: PastedElement) =>
-  /^(?:rect|rectangle|textBox)$/.test(shapeType) ? undefined : presetOutline(shapeType, width, height, shapeAdjustments)
+/** Sheets know few shapes by name, and their files no arcs. */
+function outlineOf({ shapeType = 'rect', shapeAdjustments, width, height }: PastedElement) {
+  if (/^(?:rect|rectangle|textBox)$/.test(shapeType)) return undefined
+  const outline = presetOutline(shapeType, width, height, shapeAdjustments)
+  return outline && customGeometryOf(canvasGeometryOf(outline))
+}
 
 function elementAction(
   element: PastedElement,
