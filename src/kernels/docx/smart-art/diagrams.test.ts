@@ -12,12 +12,9 @@ const drawings = (kernel: WordKernel): DrawingNode[] =>
 const PICTURE =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
-function withDiagram(layout = 'process1'): WordKernel {
+function withDiagram(layout = 'process1', texts: readonly [string, string] = ['A', 'B']): WordKernel {
   const kernel = openDocument('One')
-  const items = [
-    { id: 'a', text: 'A' },
-    { id: 'b', text: 'B' },
-  ]
+  const items = ['a', 'b'].map((id, index) => ({ id, text: texts[index]! }))
   run(kernel, {
     type: 'drawing.insert',
     at: { blockId: ids(kernel)[0]!, offset: 0 },
@@ -146,7 +143,7 @@ test('a diagram that comes with its look keeps the colours when a text changes',
 })
 
 test('a timeline keeps its dots when a text changes, and is laid out anew in a narrower frame', () => {
-  const kernel = withDiagram('hProcess11')
+  const kernel = withDiagram('hProcess11', ['Text', 'Text'])
   const looks = () => drawings(kernel)[0]!.elements.map(({ shapeType, fill }) => [shapeType, fill])
   const before = looks()
   const { id: drawingId, heightPx = 0 } = drawings(kernel)[0]!

@@ -44,11 +44,16 @@ const paintOf = (element: WordDrawingElement): Partial<WordDrawingElement> =>
 const isPainted = ({ fillGradient, fill, stroke }: WordDrawingElement): boolean =>
   fillGradient !== undefined || [fill, stroke].some((paint) => paint !== undefined && paint !== 'none')
 
+const liesOn = (text: WordDrawingElement, { x, y, width, height }: WordDrawingElement): boolean => {
+  const [across, down] = [text.x + text.width / 2 - x, text.y + text.height / 2 - y]
+  return across >= 0 && across <= width && down >= 0 && down <= height
+}
+
 /** By what each shape is known again: its point, or else the text that it says or that lies on it. */
 function namesOf(elements: readonly WordDrawingElement[]): readonly (string | undefined)[] {
   return elements.map((element, index) => {
     const next = elements[index + 1]
-    const isUnder = next?.text && !element.text && isPainted(element) && !isPainted(next)
+    const isUnder = next?.text && !element.text && isPainted(element) && !isPainted(next) && liesOn(next, element)
     const text = (isUnder ? next.text : element.text)?.replaceAll(/[\s•]+/g, ' ').trim()
     return element.diagramShapeId ?? (text ? `text ${text}` : undefined)
   })
