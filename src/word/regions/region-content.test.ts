@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
-import { createBlankDocument, createParagraph, type HeaderFooterMarkup } from '@/word/model'
+import { createBlankDocument, createParagraph, type HeaderFooterMarkup, type ParagraphBlock } from '@/word/model'
 import { regionContent, regionDocument } from './region-content'
+import { textBoxDocument } from './text-box-content'
 
 test('a header keeps its empty last line while it is edited', () => {
   const owner = createBlankDocument('Test')
@@ -8,4 +9,13 @@ test('a header keeps its empty last line while it is edited', () => {
   const content: HeaderFooterMarkup[] = regionContent({ blocks: lines, contentControls: [] })
   expect(content.map(({ runs }) => runs.length)).toEqual([1, 0])
   expect(regionContent(regionDocument(content, owner, 600, () => ''))).toEqual(content)
+})
+
+test.each([
+  ['middle', 'center'],
+  ['top', undefined],
+] as const)('text at the %s of a shape begins at side %s', (verticalAlignment, alignment) => {
+  const shape = { id: 's', kind: 'shape', x: 0, y: 0, width: 90, height: 60, verticalAlignment } as const
+  const [block] = textBoxDocument(shape, createBlankDocument('test'), 90).blocks as ParagraphBlock[]
+  expect(block!.format?.alignment).toBe(alignment)
 })

@@ -9,8 +9,10 @@ import {
   type WordDrawingElement,
 } from '@/word/model'
 
-/** The text of a shape that has no blocks yet. */
-function plainBlocks({ id, text = '', textFormat, textAlignment }: WordDrawingElement): ParagraphBlock[] {
+/** The text of a shape that has no blocks yet. Half way down it stands in the middle across, too. */
+function plainBlocks(element: WordDrawingElement): ParagraphBlock[] {
+  const { id, text = '', textFormat, verticalAlignment } = element
+  const { textAlignment = verticalAlignment === 'middle' ? 'center' : 'left' } = element
   const { fontFamily, fontSizePt, bold, italic, color } = textFormat ?? {}
   const format = Object.fromEntries(
     Object.entries({ fontFamily, fontSizePt, bold, italic, color }).filter(([, value]) => value !== undefined),
@@ -18,7 +20,7 @@ function plainBlocks({ id, text = '', textFormat, textAlignment }: WordDrawingEl
   return text.split('\n').map((line, index) => ({
     id: `${id}-text-${index}`,
     type: 'paragraph',
-    format: textAlignment && textAlignment !== 'left' ? { alignment: textAlignment } : {},
+    format: textAlignment !== 'left' ? { alignment: textAlignment } : {},
     children: line ? [{ id: `${id}-text-${index}-run`, type: 'text', text: line, format }] : [],
   }))
 }
