@@ -166,6 +166,32 @@ test('texts stay as they are where the layout here has only a badge for them, an
   expect(text).not.toHaveProperty('paragraphs[0].runs[0].color', '#FFFFFF')
 })
 
+test('a slide with texts gets a layout with a place for them', () => {
+  const [source, target] = [session(), session()]
+  const { slides, layouts } = source.peekDocument()
+  const layoutOf = (kind: string) => layouts!.find(({ type }) => type === kind)!.id
+  applyEditorActions(source, [{ type: 'applySlideLayout', slideId: slides[0]!.id, layout: layoutOf('obj') }])
+  const [title, body] = source.peekDocument().slides[0]!.elements
+  applyEditorActions(source, [
+    { type: 'rewriteSlideText', slideId: slides[0]!.id, elementId: title!.id, text: 'Ships' },
+    { type: 'rewriteSlideText', slideId: slides[0]!.id, elementId: body!.id, text: 'All' },
+  ])
+  applyEditorActions(
+    target,
+    slides.map(({ id }) => ({ type: 'applySlideLayout', slideId: id, layout: layoutOf('titleOnly') })),
+  )
+  const found = source.peekDocument()
+  const foreign = foreignSlides(found, [found.slides[0]!])
+  const unknown = {
+    ...foreign,
+    slides: foreign.slides.map((one) => ({ ...one, layoutName: 'Ours', layoutType: 'cust' })),
+  }
+  applyEditorActions(target, adoptingActions(unknown, 'destination', target, 1).actions)
+  const { layoutId } = target.peekDocument().slides[1]!
+  const places = layouts!.find(({ id }) => id === layoutId)!.elements.map(({ placeholder }) => placeholder?.type)
+  expect(places).toContain('obj')
+})
+
 test('a slide without some of the texts of its layout gets none of them elsewhere', () => {
   const [source, target] = [session(), session()]
   const { slides, layouts } = source.peekDocument()

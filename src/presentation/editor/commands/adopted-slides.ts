@@ -77,11 +77,11 @@ function selfContained(
 }
 
 /**
- * The layout that does the same here as the slide's did, else the one that most slides have. It is of the master that the
- * slide before has.
+ * The layout that does the same here as the slide's did, else the one that most slides have, if that has room for what the
+ * slide says. It is of the master that the slide before has.
  */
 function layoutFor(
-  { layoutName, layoutType }: PptxForeignSlide,
+  { layoutName, layoutType, elements }: PptxForeignSlide,
   { layouts: all = [], slides }: Pick<PptxDocument, 'layouts' | 'slides'>,
   before: PptxSlide | undefined,
 ): PptxLayout | undefined {
@@ -90,34 +90,43 @@ function layoutFor(
   const count = (layout: PptxLayout) => slides.filter(({ layoutId }) => layoutId === layout.id).length
   const usual = layouts.filter(({ type }) => type !== 'title').toSorted((one, other) => count(other) - count(one))
   const same = usual.filter(({ type }) => type !== undefined && type === layoutType)
+  const hasTexts = elements.some((element) => isContent(element) && holdsSomething(element))
+  const roomy = hasTexts
+    ? usual.find((layout) => layout.elements.some((one) => isContent(one) && !isPainted(one)))
+    : undefined
   return (
     layouts.find(({ name, type }) => name === layoutName && type === layoutType) ??
     same[0] ??
     layouts.find(({ type }) => type === 'title' && type === layoutType) ??
+    roomy ??
     usual[0] ??
     layouts[0]
   )
 }
 
 const FOOTER = /^(?:dt|ftr|sldNum)$/
+/** Places for more than a title. */
+const isContent = ({ placeholder }: PptxElement) =>
+  placeholder !== undefined && !FOOTER.test(placeholder.type) && !/title$/i.test(placeholder.type)
 const isPainted = (element: PptxElement): boolean =>
   element.type === 'text' &&
   (Boolean(element.fillGradient ?? element.fillImage) || !/^(?:none|transparent)?$/.test(element.fill ?? ''))
 
 /**
- * The slide without places for its texts where the layout has only painted ones, such as a badge or a coloured strip for
- * a few letters. Its texts stay where they were.
+ * The slide with texts that stay where they were, if the layout has only narrow columns for them, or only painted places,
+ * such as a badge or a coloured strip for a few letters.
  */
-function withoutBadges(slide: PptxForeignSlide, layout: PptxLayout | undefined): PptxForeignSlide {
-  const isContent = ({ placeholder }: PptxElement) =>
-    placeholder !== undefined && !FOOTER.test(placeholder.type) && !/title$/i.test(placeholder.type)
+function withRoomForTexts(slide: PptxForeignSlide, layout: PptxLayout | undefined): PptxForeignSlide {
   const places = layout?.elements.filter(isContent) ?? []
-  if (places.length === 0 || !places.every(isPainted)) return slide
+  if (places.length === 0) return slide
+  const hasBadges = places.every(isPainted)
+  const isInColumns = (text: PptxElement) => places.length > 1 && places.every(({ width }) => width < text.width * 0.75)
   const elements = slide.elements.map((element): PptxElement => {
-    if (element.type !== 'text' || isInheritedProjection(element) || !isContent(element) || isPainted(element)) {
-      return element
-    }
-    const { sourceTransform: _, placeholder: __, ...free } = element
+    if (element.type !== 'text' || isInheritedProjection(element) || !isContent(element)) return element
+    const { sourceTransform: _, ...placed } = element
+    if (!hasBadges) return isInColumns(element) ? placed : element
+    if (isPainted(element)) return element
+    const { placeholder: __, ...free } = placed
     return free
   })
   return { ...slide, elements }
@@ -235,7 +244,7 @@ export function adoptingActions(
   const adopted =
     look === 'source'
       ? slides.map((slide, at) => selfContained(slide, layouts[at], foreign.theme))
-      : slides.map((slide, at) => legibleOn(withoutBadges(slide, layouts[at]), layouts[at], deck))
+      : slides.map((slide, at) => legibleOn(withRoomForTexts(slide, layouts[at]), layouts[at], deck))
   const actions: EditorAction[] = [
     { type: 'pasteSlides', slides: adopted, index, newSlideIds: slideIds },
     ...(look === 'destination' ? layouts : []).flatMap((layout, at): EditorAction[] =>
