@@ -73,6 +73,17 @@ test.each([
   }
 })
 
+test('a word in another script is in the language and font of such words beside it', () => {
+  const english = { language: 'en-US', fontFamily: 'Calibri', themeRefs: { fontFamily: '+mn-lt' } }
+  const hebrew = { ...english, language: 'he-IL', complexFontFamily: 'David' }
+  const runs = [
+    { text: 'שלום ', ...hebrew },
+    { text: 'sea', ...english, bold: true },
+  ]
+  expect(rewriteText([{ runs }], 'שלום ים')[0]!.runs[1]).toEqual({ text: 'ים', ...hebrew, bold: true })
+  expect(rewriteText([{ runs }], 'שלום bay')[0]!.runs[1]).toEqual({ text: 'bay', ...english, bold: true })
+})
+
 test('fields and equations go whole or stay whole', () => {
   const number: PptxRun = { text: '12', fieldType: 'slidenum' }
   const [paragraph] = deleteRange([{ runs: [{ text: 'page ' }, number] }], at(0, 6), at(0, 7))

@@ -1,5 +1,6 @@
 import { isEqual } from '@/schema'
 import { changesBetween, placeAfter, type TextChange } from '@/text/differences'
+import { classifyScript, firstLetter, isComplexScript } from '@/text/scripts'
 import {
   type PptxLinks,
   type PptxParagraph,
@@ -97,15 +98,18 @@ const LINK_LOOK = ['color', 'underline', 'underlineStyle'] as const
 
 const isPlain = (style: PptxRunStyle) => LINK.every((name) => style[name] === undefined)
 
-/** The style without its link, in the colour and with the underline of a plain one. */
-function unlinked(style: PptxRunStyle, plain: PptxRunStyle): PptxRunStyle {
+/** The style with some fields as another one has them, and as its theme gives them. */
+function withFieldsOf(style: PptxRunStyle, other: PptxRunStyle, names: readonly (keyof PptxRunStyle)[]): PptxRunStyle {
   const next: Record<string, unknown> = { ...style }
-  for (const name of [...LINK, ...LINK_LOOK]) delete next[name]
-  for (const name of LINK_LOOK) if (plain[name] !== undefined) next[name] = plain[name]
-  const { color: _, ...refs } = style.themeRefs ?? {}
-  const color = plain.themeRefs?.color
-  const themeRefs = color === undefined ? refs : { ...refs, color }
-  if (Object.keys(themeRefs).length > 0) next.themeRefs = themeRefs
+  const refs: Record<string, string> = { ...style.themeRefs }
+  for (const name of names) {
+    delete next[name]
+    delete refs[name]
+    if (other[name] !== undefined) next[name] = other[name]
+    const ref = other.themeRefs?.[name]
+    if (ref !== undefined) refs[name] = ref
+  }
+  if (Object.keys(refs).length > 0) next.themeRefs = refs
   else delete next.themeRefs
   return next
 }
@@ -118,7 +122,8 @@ function typedStyleAt(paragraph: PptxParagraph, offset: number, fallback: PptxRu
   const [last, next] = [before.at(-1), after[0]]
   if (last && next && LINK.every((name) => last[name] === next[name])) return style
   const around = [...before.toReversed(), ...after, paragraph.endRunStyle ?? fallback, fallback]
-  return unlinked(style, around.find(isPlain) ?? {})
+  // In the colour and with the underline of what is no link.
+  return withFieldsOf(style, around.find(isPlain) ?? {}, [...LINK, ...LINK_LOOK])
 }
 
 /** Runs of plain text; tabs and breaks are runs of their own. */
@@ -259,11 +264,28 @@ function withChange(
   fallback: PptxRunStyle | undefined,
 ): readonly PptxParagraph[] {
   const from = positionAt(paragraphs, start)
-  if (start === end) return insertText(paragraphs, from, text, fallback)
+  const paragraph = paragraphs[from.paragraph]!
+  const typed = (style: PptxRunStyle) => inOwnScript(style, text, paragraphs)
+  if (start === end)
+    return insertText(paragraphs, from, text, fallback, typed(typedStyleAt(paragraph, from.offset, fallback)))
   const cut = deleteRange(paragraphs, from, positionAt(paragraphs, end))
   if (text === '') return cut
   // What replaces letters looks like the first of them, not like the one before.
-  return insertText(cut, from, text, fallback, styleAt(paragraphs[from.paragraph]!, from.offset + 1, fallback))
+  return insertText(cut, from, text, fallback, typed(styleAt(paragraph, from.offset + 1, fallback)))
+}
+
+const complexScriptOf = (text: string) => {
+  const script = classifyScript(firstLetter(text) ?? '')
+  return isComplexScript(script) ? script : undefined
+}
+
+/** Hebrew among English words, and the like, is in the language and font of the Hebrew words beside it. */
+function inOwnScript(style: PptxRunStyle, text: string, paragraphs: readonly PptxParagraph[]): PptxRunStyle {
+  const script = complexScriptOf(text)
+  const like = script && paragraphs.flatMap(({ runs }) => runs).find((run) => complexScriptOf(run.text) === script)
+  if (!like || like.language === style.language) return style
+  // The theme's fonts go by the language.
+  return withFieldsOf(style, like, ['language', 'complexFontFamily', 'eastAsianFontFamily'])
 }
 
 /** Changes the style of the runs between two offsets. */
