@@ -103,9 +103,13 @@ test('a new table is typed in cell by cell, and leaves as a whole', async () => 
   await button('Insert below').click()
   await userEvent.keyboard('Jib')
   await expect.poll(texts).toEqual([['Ships', 'Crews', 'Jib', '', 'Ida', '']])
+  // The caret goes along.
+  await button('Insert below').click()
+  await userEvent.keyboard('Log')
+  await expect.poll(texts).toEqual([['Ships', 'Crews', 'Jib', '', 'Log', '', 'Ida', '']])
   // From one cell to all, and with the next Escape to the table.
   await userEvent.keyboard('{Escape}{Control>}a{/Control}{Control>}i{/Control}')
-  await expect.poll(() => slanted().flat()).toEqual(Array(6).fill(false))
+  await expect.poll(() => slanted().flat()).toEqual(Array(8).fill(false))
   await userEvent.keyboard('{Escape}{Delete}')
   await expect.poll(texts).toEqual([])
 })
@@ -246,6 +250,9 @@ test('one types on behind letters that got a link, and nothing typed there is in
   await expect.poll(() => runs().map((run) => run.text)).toEqual(['Ha', 'rbour'])
   await userEvent.keyboard('{End}{Backspace}{Backspace}or{Home}A ')
   await expect.poll(() => runs().map((run) => run.text)).toEqual(['A Ha', 'rbo', 'or'])
+  // The link's last word is another one now.
+  await userEvent.keyboard('{End}{ArrowLeft}{ArrowLeft}{Shift>}{ArrowLeft}{ArrowLeft}{/Shift}ven')
+  await expect.poll(() => runs().map((run) => run.text)).toEqual(['A Ha', 'rven', 'or'])
 })
 
 test('before and behind a line that is a link one types plain text, in the next line too', async () => {
@@ -465,8 +472,12 @@ test('a double click selects a word also in a group, and no end of a line', asyn
   await expect.poll(words).toBe('Quay\nPier')
   // The first click chooses the group, the second one of its texts.
   await userEvent.keyboard('{Escape}{Escape}{Escape}')
-  await page.getByRole('application').getByText('Quay').last().dblClick({ force: true })
+  await page.getByRole('application').getByText('Quay').last().dblClick({ force: true, delay: 60 })
   await userEvent.keyboard('Dock')
+  await expect.poll(words).toBe('Dock\nPier')
+  await userEvent.keyboard('{Control>}a{/Control}Sea')
+  await expect.poll(words).toBe('Sea')
+  await userEvent.keyboard('{Control>}z{/Control}')
   await expect.poll(words).toBe('Dock\nPier')
 })
 
@@ -560,6 +571,11 @@ test('a double click on a merged cell means the word there, also where columns m
   })
   await userEvent.keyboard('Our ')
   await expect.element(page.getByText('Our Crew').last()).toBeVisible()
+  // The last row is one to its frame.
+  await page.elementLocator(document.body).click({ position: { x: edge, y: top + height / 2 } })
+  await page.elementLocator(document.body).click({ position: { x: cell.right - 20, y: cell.bottom - 4 } })
+  await userEvent.keyboard('s')
+  await expect.element(page.getByText('Our Crews').last()).toBeVisible()
 })
 
 test('what is inserted on a slide chosen in the list has the keyboard, so that Delete takes back it alone', async () => {

@@ -58,14 +58,16 @@ const isField = (target: Element) =>
 const TEXT_PLACES: ReadonlySet<string | undefined> = new Set(['title', 'ctrTitle', 'subTitle', 'body', 'obj'])
 const isTextPlace = (element: PptxElement) =>
   element.type === 'text' && TEXT_PLACES.has(element.placeholder?.type) && isSelectable(element)
-/** Where letters go while nothing is selected, as on a new slide: the first place that waits for text. */
-export const waitingPlace = (slide: PptxSlide | undefined): PptxElement | undefined =>
-  slide?.elements.find(
+/** Where letters go while nothing is selected, as on a new slide: the title, else the first place that waits for text. */
+export function waitingPlace(slide: PptxSlide | undefined): PptxElement | undefined {
+  const waiting = slide?.elements.filter(
     (element) =>
       isTextPlace(element) &&
       element.type === 'text' &&
       element.paragraphs.every((paragraph) => paragraphText(paragraph) === ''),
   )
+  return waiting?.find(({ placeholder }) => /^(?:title|ctrTitle)$/.test(placeholder!.type)) ?? waiting?.[0]
+}
 
 /** Into the only selected element, or its selected cell. False: it has no text. */
 export function beginTyping({ selection, text, typeInDiagram }: PresentationEditor, caret: 'all' | 'end'): boolean {

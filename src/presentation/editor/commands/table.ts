@@ -30,17 +30,28 @@ const change = (
     const { value: before } = cells
     const elementId = table.value!.id
     const action = make({ slideId: slide.value!.id, elementId }, rangeOf(editor))
-    if (editor.run([action]) && before && !editor.text.place.value) chooseNew(editor, elementId, before, action)
+    if (editor.run([action]) && before) chooseNew(editor, elementId, before, action)
   },
 })
 
 /** What is typed next is for the new cells: it would replace the words of those that were selected. */
-function chooseNew({ selection }: PresentationEditor, elementId: string, before: CellRange, action: EditorAction) {
+function chooseNew(
+  { selection, text }: PresentationEditor,
+  elementId: string,
+  before: CellRange,
+  action: EditorAction,
+) {
   const down = action.type === 'insertTableRows' ? action.index - before.startRow : 0
   const across = action.type === 'insertTableColumns' ? action.index - before.startColumn : 0
   if (!down && !across) return
+  const { value: place } = text.place
   selection.selectCells(elementId, before.startRow + down, before.startColumn + across)
   selection.selectCells(elementId, before.endRow + down, before.endColumn + across, { extends: true })
+  if (!place?.cell) return
+  const cell = { row: place.cell.row + down, column: place.cell.column + across }
+  text.end()
+  // The new cells have to be drawn first.
+  requestAnimationFrame(() => text.begin({ ...place, cell }, 'all'))
 }
 
 /** Rows, columns and cells of the selected table. */

@@ -145,6 +145,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
   const anchors = shallowRef<readonly Point[]>([])
   const isSnapping = ref(true)
   let stop = () => {}
+  let lastPress: PointerEvent | undefined
 
   const shownSlide = computed(() => {
     const slide = withLine(selection.slide.value, drawnLine.value)
@@ -552,27 +553,31 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
   }
 
   /**
-   * Close to the frame of something selected: there it is moved, even while its text has the caret. Just outside of the
-   * frame, the words of another text come first.
+   * Close to the frame of something selected: there it is moved, even while its text has the caret. Letters and cells come
+   * first, and so do the words of another text just outside of the frame.
    */
   function isOnEdge(event: PointerEvent, point: Point): boolean {
     const reach = 6 / (view.zoom.value / 100)
     const { value: selected } = selection.elements
-    const near = selected.filter((element) => {
-      if (element.rotation || (element.type !== 'text' && element.type !== 'table')) return false
-      const { x, y, width, height } = element
-      const isNear =
-        point.x > x - reach && point.x < x + width + reach && point.y > y - reach && point.y < y + height + reach
-      const isInside =
-        point.x > x + reach && point.x < x + width - reach && point.y > y + reach && point.y < y + height - reach
-      return isNear && !isInside
-    })
-    if (!near.length) return false
-    const isOutside = near.every(
-      ({ x, y, width, height }) => point.x < x || point.x > x + width || point.y < y || point.y > y + height,
+    const isWithin = ({ id, x, y, width, height }: PptxElement, margin: number) => {
+      // Rows may be higher than their records say.
+      const bottom = y + (view.rendered.value?.elementNode(id)?.querySelector('table')?.offsetHeight ?? height)
+      return point.x > x - margin && point.x < x + width + margin && point.y > y - margin && point.y < bottom + margin
+    }
+    const near = selected.filter(
+      (element) =>
+        !element.rotation &&
+        (element.type === 'text' || element.type === 'table') &&
+        isWithin(element, reach) &&
+        !isWithin(element, -reach),
     )
-    const hit = isOutside ? hitAt(view.sheet.value!, selection.slide.value!, event) : undefined
-    return !hit?.isText || isBlank(hit.element) || selected.includes(hit.element)
+    if (!near.length) return false
+    // A finger takes the frame, and its tap means the text all the same.
+    const isTouch = event.pointerType === 'touch'
+    if (!isTouch && near.some((element) => element.type === 'table' && isWithin(element, -reach / 3))) return false
+    const hit = hitAt(view.sheet.value!, selection.slide.value!, event)
+    if (hit && selected.includes(hit.element)) return isTouch || !hit.isLetter || hit.cell !== undefined
+    return near.some((element) => isWithin(element, 0)) || !hit?.isText || isBlank(hit.element)
   }
 
   /** On an object that lies over the text that is typed in, whose copy takes the pointer. */
@@ -596,8 +601,12 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
       '[data-editor-resize-handle], [data-editor-rotate-handle], [data-editor-connector-handle], [data-editor-crop-handle]',
     )
     const point = view.toSlide(event)
-    const isAtEdge = isOnEdge(event, point)
     const isTyping = node.closest('[data-editor-editing]') !== null && !isOverTyped(event)
+    // The first press of a double click has put a frame around the text that the second one is about.
+    const isSecond =
+      lastPress && event.timeStamp - lastPress.timeStamp < 500 && screenDistance(event, lastPress) < SLACK
+    lastPress = event
+    const isAtEdge = !(isTyping && isSecond) && isOnEdge(event, point)
     if (!handle && !isAtEdge && isTyping) return chooseBeyond(event, node)
     event.preventDefault()
     if (deck.isEditable.value && handle) {

@@ -6,6 +6,8 @@ export interface StageHit {
   readonly element: PptxElement
   /** On a line of text, or where one shall be. */
   readonly isText: boolean
+  /** On the letters themselves. */
+  readonly isLetter: boolean
   /** On what is painted there, not on empty room. */
   readonly isSolid: boolean
   readonly cell?: { readonly row: number; readonly column: number }
@@ -36,7 +38,7 @@ export function hitAt(
   const line = lineAt(sheet, Array.from(elements.values()), { x: place.clientX, y: place.clientY })
   const solid = hits.find(({ element, nodes }) => isSolid(element, nodes))
   const isLineAbove = line && (!solid || slide.elements.indexOf(line) > slide.elements.indexOf(solid.element))
-  if (isLineAbove) return { element: line, isText: false, isSolid: true }
+  if (isLineAbove) return { element: line, isText: false, isLetter: false, isSolid: true }
   const hit = solid ?? hits[0]
   if (!hit) return undefined
   const { element, nodes } = hit
@@ -44,6 +46,7 @@ export function hitAt(
   return {
     element,
     isSolid: solid !== undefined,
+    isLetter: !isBlank(element) && nodes.some((node) => node.closest('p span, p a')),
     isText: isBlank(element) ? isForText(element) : element.type === 'text' && nodes.some((node) => node.closest('p')),
     ...(td && { cell: { row: Number(td.dataset.row), column: Number(td.dataset.column) } }),
   }

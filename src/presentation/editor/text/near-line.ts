@@ -1,3 +1,5 @@
+import { textPlaceAt } from '@/ui/base'
+
 /** How far beside the middle of a line a press still means its letters, in heights of the line. */
 const REACH = 1
 /** So close to the middle browsers find the letter by themselves. */
@@ -31,4 +33,16 @@ export function placeOnLine(
     }
   }
   return away < REACH ? { x, y: middle, isMoved: true } : own
+}
+
+/** The letter at a place, even where a handle of the text's frame lies over it. */
+export function uncoveredPlace(host: HTMLElement, x: number, y: number): readonly [Node, number] | undefined {
+  const found = document.elementsFromPoint(x, y) as HTMLElement[]
+  const depth = found.findIndex((node) => host.contains(node))
+  const above = found.slice(0, Math.max(0, depth))
+  const before = above.map(({ style }) => style.pointerEvents)
+  for (const { style } of above) style.pointerEvents = 'none'
+  const place = textPlaceAt(x, y)
+  above.forEach(({ style }, index) => (style.pointerEvents = before[index]!))
+  return place
 }

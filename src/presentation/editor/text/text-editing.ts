@@ -29,7 +29,7 @@ import {
   wholeText,
 } from './text-dom'
 import { directionActions } from './first-letter'
-import { placeOnLine } from './near-line'
+import { placeOnLine, uncoveredPlace } from './near-line'
 import { type ListItem, markedRanges, type MarkedText } from './pasted-text'
 import { offsetOfPoint, pointAtOffset } from './text-offsets'
 import { type DeckTexts, paragraphsAt, type TextPlace } from './typed-texts'
@@ -91,6 +91,8 @@ export interface TextEditing {
 const PAUSE = 700
 
 const textsOfWhole = (text: string): string[] => text.split('\n').map((line) => line.replaceAll('\v', '\n'))
+
+const isLinked = ({ hyperlink, hyperlinkAction }: PptxRunStyle) => (hyperlink ?? hyperlinkAction) !== undefined
 
 export interface Stretch {
   readonly paragraphIndex: number
@@ -191,7 +193,8 @@ export function useTextEditing(
     }
     more.push(...pasted)
     if (target.type === 'text') more.push(...fittingActions(at.slideId, target))
-    nextStyle.value = {}
+    // What is typed over a link's end stays in the link, letter by letter.
+    if (!isLinked(nextStyle.value)) nextStyle.value = {}
     isWriting = true
     const continuesStep = begunAt !== undefined && begunAt === deck.revision.value
     begunAt = undefined
@@ -404,7 +407,7 @@ export function useTextEditing(
   function hasShortenedLink({ inputType }: InputEvent): boolean {
     const at = host && selectedRange(host)
     const runs = at && paragraphs()?.[at.from.paragraph]?.runs
-    return inputType.startsWith('delete') && !!runs?.some((run) => run.hyperlink ?? run.hyperlinkAction)
+    return inputType.startsWith('delete') && !!runs?.some(isLinked)
   }
 
   function listen(target: HTMLElement) {
@@ -424,7 +427,7 @@ export function useTextEditing(
         flush()
         begunAt = deck.revision.value
       }
-      if (!isFirst) pause = setTimeout(rest, PAUSE)
+      if (!isFirst || isLinked(nextStyle.value)) pause = setTimeout(rest, PAUSE)
     })
     // Browsers would go before the first bullet.
     on('keydown', (event) => {
@@ -452,7 +455,7 @@ export function useTextEditing(
     const now = host && document.activeElement === host ? selectedRange(host) : undefined
     if (!now || JSON.stringify(now) === JSON.stringify(range.value)) return
     if (!isWriting && isCollapsed(now) && Object.keys(nextStyle.value).length) {
-      const last = range.value?.to
+      const last = range.value?.from
       if (last?.paragraph !== now.to.paragraph || Math.abs(last.offset - now.to.offset) > 1) nextStyle.value = {}
     }
     range.value = now
@@ -464,6 +467,10 @@ export function useTextEditing(
     if (!now || !host) return
     const { inputType } = event
     if (/^(?:format|history)/.test(inputType)) return event.preventDefault()
+    if (inputType === 'insertParagraph' && isLinked(nextStyle.value)) nextStyle.value = {}
+    else if (/^insert(?:Text|CompositionText)$/.test(inputType) && !isCollapsed(now)) {
+      nextStyle.value = { ...linkTypedOver(now), ...nextStyle.value }
+    }
     if (event.isComposing || isComposing) return
     const act = (stretch: TextRange, text: string) => {
       event.preventDefault()
@@ -475,7 +482,10 @@ export function useTextEditing(
     if (inputType === 'insertFromPaste' || inputType === 'insertFromDrop') return event.preventDefault()
     const isOverParagraphs = now.from.paragraph !== now.to.paragraph
     if (inputType.startsWith('insert')) {
-      if (isOverParagraphs) act(now, event.data ?? '')
+      if (!isOverParagraphs) return
+      act(now, event.data ?? '')
+      begunAt = deck.revision.value
+      pause = setTimeout(rest, PAUSE)
       return
     }
     if (!inputType.startsWith('delete')) return
@@ -492,6 +502,19 @@ export function useTextEditing(
       if (paragraph === texts.length - 1) return event.preventDefault()
       act({ from: now.from, to: { paragraph: paragraph + 1, offset: 0 } }, '')
     }
+  }
+
+  /** The link whose end is selected, with its look, if what replaces the selection joins it. */
+  function linkTypedOver({ from, to }: TextRange): PptxRunStyle | undefined {
+    const texts = paragraphs() ?? []
+    const [first] = runsBetween(texts[from.paragraph]?.runs ?? [], from.offset, from.offset + 1)
+    if (!first || !isLinked(first)) return undefined
+    const [next] = runsBetween(texts[to.paragraph]?.runs ?? [], to.offset, to.offset + 1)
+    if (next?.hyperlink === first.hyperlink && next?.hyperlinkAction === first.hyperlinkAction) return undefined
+    const { hyperlink, hyperlinkAction, hyperlinkTooltip, underline, underlineStyle } = first
+    const color = first.themeRefs?.color ?? first.color
+    const fields = { hyperlink, hyperlinkAction, hyperlinkTooltip, underline, underlineStyle, color }
+    return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))
   }
 
   const endOf = (texts: readonly string[], paragraph: number): TextPoint => ({
@@ -521,7 +544,7 @@ export function useTextEditing(
     const end = endOf(texts, texts.length - 1)
     if (typeof caret === 'object' && 'clientX' in caret) {
       const { x, y } = placeOnLine(host, caret)
-      const [node, offset] = textPlaceAt(x, y) ?? []
+      const [node, offset] = uncoveredPlace(host, x, y) ?? []
       const inside = node && host.contains(node)
       if (inside) document.getSelection()?.collapse(node, offset)
       else selectInPage(host, { from: end, to: end })
