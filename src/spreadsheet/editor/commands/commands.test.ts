@@ -283,6 +283,12 @@ test.each([
   expect([formatRangeAddress(list.range), list.hasHeader]).toEqual([range, hasHeader])
 })
 
+test('headings of which the last ones are merged belong to their list', () => {
+  const cells = { A1: 'Name', B1: 'Town', C1: 'Remarks', A2: 'Mia', B2: 'Kiel', A3: 'Ben', B3: 'Bonn', D3: 'x' }
+  const [people] = sessionOf(cells, { merges: ['C1:D1', 'C2:D2'] }).getSnapshot().workbook.worksheets
+  expect(formatRangeAddress(findList(people!, parseRangeAddress('A3')).range)).toBe('A1:D3')
+})
+
 test('chosen columns of a list go on below blank rows', () => {
   const cells = { A1: 'Town', B1: 'Sum', A2: 'Oslo', B2: 1, A4: 'Rome', B4: 2, D9: 'x' }
   const [gaps] = sessionOf(cells).getSnapshot().workbook.worksheets

@@ -203,14 +203,21 @@ export function filterAreas(sheet: WorksheetState): readonly FilterArea[] {
   return [...filters.filter(({ hasHeader }) => hasHeader !== false), ...ofTables]
 }
 
-/** A merged title right above a list isn't part of it. */
+/** A merged title right above a list isn't part of it. Headings may be merged, too, but fewer than stand alone. */
 function withoutTitle(sheet: WorksheetState, { start, end }: CellRange): CellRange {
-  let { row } = start
-  for (const merge of sheet.merges.map(parseRangeAddress).toSorted((one, other) => one.start.row - other.start.row)) {
-    const isTitle = merge.start.row <= row && merge.end.row >= row && merge.end.row < end.row
-    if (isTitle && merge.end.column >= start.column && merge.start.column <= end.column) row = merge.end.row + 1
+  const merges = sheet.merges
+    .map(parseRangeAddress)
+    .filter((merge) => merge.end.column >= start.column && merge.start.column <= end.column)
+  for (let { row } = start; ;) {
+    const titles = merges.filter((merge) => merge.start.row <= row && merge.end.row >= row && merge.end.row < end.row)
+    let alone = 0
+    for (let { column } = start; column <= end.column; column++) {
+      const isMerged = titles.some((title) => title.start.column <= column && title.end.column >= column)
+      if (!isMerged && (plainCellValue(cellAt(sheet.cells, row, column)) ?? '') !== '') alone++
+    }
+    if (titles.length === 0 || alone > titles.length) return { start: { ...start, row }, end }
+    row = Math.max(...titles.map((title) => title.end.row)) + 1
   }
-  return { start: { ...start, row }, end }
 }
 
 const MOST_ABOVE_HEADINGS = 4
