@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { encodePng } from '@/graphics/pictures'
 import { ids, openDocument, run } from '@/kernels/docx/document.fixture'
+import type { ParagraphBlock, PictureNode } from '@/word/model'
 import { openEditor } from '../editor.fixture'
 
 const picture = () => document.querySelector('.qrn-kit-docx-word-inline--picture')!
@@ -37,4 +38,19 @@ test('what is left of a picture behind the text stays where it was when its left
   handle.element().dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowRight', bubbles: true, cancelable: true }))
   await expect.poll(() => picture().getBoundingClientRect().left).toBeGreaterThan(left)
   expect(picture().getBoundingClientRect().right).toBeCloseTo(right, 0)
+})
+
+test('a cropped picture keeps its crop and its size when its background is removed', async () => {
+  const editor = await openPicture()
+  const node = () => (editor.getDocument().blocks[0] as ParagraphBlock).children[0] as PictureNode
+  await crop.click()
+  const handle = page.getByRole('button', { name: 'Crop, left', exact: true })
+  handle.element().dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowRight', bubbles: true, cancelable: true }))
+  await expect.poll(() => node().crop?.left).toBeGreaterThan(0)
+  const before = node()
+  await page.getByRole('button', { name: 'Remove background' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Apply' }).click()
+  await expect.poll(() => node().assetId).not.toBe(before.assetId)
+  const { crop: cut, widthPx, heightPx } = before
+  expect(node()).toMatchObject({ crop: cut, widthPx, heightPx })
 })

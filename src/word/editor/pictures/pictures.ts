@@ -55,14 +55,20 @@ async function sizeInDrawing(file: Blob): Promise<{ readonly width: number; read
   }
 }
 
-/** The largest size that a file's picture has in the box of another, in CSS pixels. */
-async function sizeWithin(file: Blob, { widthPx = 240, heightPx = 150 }: PictureNode) {
+async function pixelsOf(file: Blob) {
   const bitmap = await createImageBitmap(file).catch(() => undefined)
-  if (!bitmap) return undefined
-  const scale = Math.min(widthPx / bitmap.width, heightPx / bitmap.height)
-  const size = { widthPx: Math.round(bitmap.width * scale), heightPx: Math.round(bitmap.height * scale) }
-  bitmap.close()
+  const size = bitmap && { width: bitmap.width, height: bitmap.height }
+  bitmap?.close()
   return size
+}
+
+/** The largest size that pixels have in the box of a picture, in CSS pixels. */
+function sizeWithin(
+  { width, height }: { width: number; height: number },
+  { widthPx = 240, heightPx = 150 }: PictureNode,
+) {
+  const scale = Math.min(widthPx / width, heightPx / height)
+  return { widthPx: Math.round(width * scale), heightPx: Math.round(height * scale) }
 }
 
 const DEFAULT_SIZE = { width: 240, height: 150 }
@@ -79,6 +85,7 @@ export function useDocxPictures(
     | 'openDrawing'
     | 'selectedDrawingElementIds'
     | 'props'
+    | 'editorRoot'
     | 'selectObject'
     | 'revealInlineObject'
   >,
@@ -103,6 +110,15 @@ export function useDocxPictures(
     if (commands.length) editor.applyChanges(commands, { source: 'user' })
   }
   const nameOf = (file: Blob) => (file instanceof File && file.name ? { fileName: file.name } : {})
+
+  /** Whether pixels are in the proportions of the whole picture, without its crop. */
+  function isSameShape({ width, height }: { width: number; height: number }, { id }: PictureNode): boolean {
+    const image = editor.editorRoot.value?.querySelector<HTMLImageElement>(
+      `[data-word-node-id="${CSS.escape(id)}"] img`,
+    )
+    const { naturalWidth = 0, naturalHeight = 0 } = image ?? {}
+    return naturalHeight > 0 && Math.abs((width * naturalHeight) / (height * naturalWidth) - 1) < 0.02
+  }
 
   /** The object before a place. */
   function objectBefore({ blockId, offset }: WordPosition): InlineNode | undefined {
@@ -169,12 +185,7 @@ export function useDocxPictures(
           if (node?.type !== 'inlinePicture') continue
           const asset = await editor.controller.registerMediaAsset(file, nameOf(file))
           if (!isCurrent()) return
-          commands.push({
-            type: 'picture.replace',
-            pictureId: node.id,
-            assetId: asset.id,
-            ...(node.altText !== undefined && { altText: node.altText }),
-          })
+          commands.push({ type: 'picture.replaceMedia', pictureId: node.id, assetId: asset.id })
         }
         if (commands.length) editor.applyChanges(commands, { source: 'user' })
       } catch (reason) {
@@ -233,10 +244,15 @@ export function useDocxPictures(
         const asset = await editor.controller.registerMediaAsset(file, nameOf(file))
         if (!isCurrent()) return
         const altText = keepsAltText ? (picture.altText ?? '') : ''
-        const replaced = { type: 'picture.replace' as const, pictureId: picture.id, assetId: asset.id, altText }
-        // What was cut off makes the picture smaller, never larger.
-        const size = keepsAltText ? await sizeWithin(file, picture) : undefined
+        const target = { pictureId: picture.id, assetId: asset.id }
+        const pixels = keepsAltText ? await pixelsOf(file) : undefined
         if (!isCurrent()) return
+        // The same picture with other colours keeps its crop.
+        if (pixels && isSameShape(pixels, picture))
+          return void editor.applyChange({ type: 'picture.replaceMedia', ...target }, { source: 'user' })
+        const replaced = { type: 'picture.replace' as const, ...target, altText }
+        // What was cut off makes the picture smaller, never larger.
+        const size = pixels && sizeWithin(pixels, picture)
         editor.applyChanges([
           replaced,
           ...(size ? [{ type: 'picture.format' as const, pictureId: picture.id, format: size }] : []),
