@@ -32,7 +32,7 @@ import {
   inheritedGround,
   paragraphsOnGround,
   styleOnGround,
-  withLegibleCells,
+  withLegibleLetters,
 } from '../edit/legible'
 import { noSlide } from '../edit/operations'
 import {
@@ -635,8 +635,8 @@ export const slideActions: ActionTable = {
         const inOwn = { ...edit.deck, theme: own }
         const scopes = [{ ...deck, theme: themeOfSlide(deck, slide) ?? usual }, inOwn].map(scopeOfDeck)
         const elements = rethemed.elements.map((element, index) =>
-          element.type === 'table'
-            ? withLegibleCells(element, slide.elements[index]!, own)
+          element.type === 'table' || element.type === 'text'
+            ? withLegibleLetters(element, slide.elements[index]!, own)
             : rethemedDiagram(rethemedChart(element, inOwn, edit), scopes[0]!, scopes[1]!),
         )
         const changed = { ...rethemed, elements }

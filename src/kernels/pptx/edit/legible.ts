@@ -5,7 +5,6 @@ import type {
   PptxParagraph,
   PptxRunStyle,
   PptxSlide,
-  PptxTableElement,
   PptxTheme,
 } from '@/presentation/model'
 import { cssOfChannels } from '@/graphics/colour'
@@ -119,23 +118,35 @@ export const legibleParagraphs = (
     ...(paragraph.endRunStyle && { endRunStyle: legibleStyle(paragraph.endRunStyle, ground, theme) }),
   }))
 
+const isLostIn = (text: readonly PptxParagraph[], ground: number | undefined) =>
+  ground !== undefined && text.some(({ runs }) => runs.some((run) => isLost(run, ground)))
+
 /**
- * A table in the colours of a new theme, with letters that can still be read: dark and light change places in some themes
- * for texts, not for the cells of a style.
+ * A text or a table in the colours of a new theme, with letters that can still be read: dark and light change places in
+ * some themes for texts, not for what is painted under them.
  */
-export function withLegibleCells(table: PptxTableElement, before: PptxElement, theme: PptxTheme): PptxTableElement {
-  if (before === table || before.type !== 'table') return table
-  const isLostIn = ({ text, ...cell }: PptxTableElement['rows'][number]['cells'][number]) => {
-    const ground = groundLightness(cell)
-    return ground !== undefined && text.some(({ runs }) => runs.some((run) => isLost(run, ground)))
+export function withLegibleLetters(element: PptxElement, before: PptxElement, theme: PptxTheme): PptxElement {
+  if (element === before) return element
+  const legible = (
+    text: readonly PptxParagraph[],
+    fill: Filled,
+    oldText: readonly PptxParagraph[],
+    oldFill: Filled,
+  ) => {
+    const ground = groundLightness(fill)
+    if (!isLostIn(text, ground) || isLostIn(oldText, groundLightness(oldFill))) return text
+    return legibleParagraphs(text, ground!, theme)
   }
-  const rows = table.rows.map((row, rowIndex) => ({
+  if (element.type === 'text' && before.type === 'text') {
+    return { ...element, paragraphs: legible(element.paragraphs, element, before.paragraphs, before) }
+  }
+  if (element.type !== 'table' || before.type !== 'table') return element
+  const rows = element.rows.map((row, rowIndex) => ({
     ...row,
     cells: row.cells.map((cell, column) => {
       const old = before.rows[rowIndex]?.cells[column]
-      if (!isLostIn(cell) || !old || isLostIn(old)) return cell
-      return { ...cell, text: legibleParagraphs(cell.text, groundLightness(cell)!, theme) }
+      return old ? { ...cell, text: legible(cell.text, cell, old.text, old) } : cell
     }),
   }))
-  return { ...table, rows }
+  return { ...element, rows }
 }
