@@ -92,10 +92,13 @@ export function svgPattern(document: Document, id: string, fill: PptxFillPattern
   for (let y = 0; y < 8; y += 1) {
     for (let x = 0; x < 8; x += 1) if (isSet(x, y)) cells += `M${x} ${y}h1v1h-1z`
   }
-  const pattern = createSvg(document, 'pattern', { id, width: 8, height: 8, patternUnits: 'userSpaceOnUse' })
+  // Copies are painted with it while the shape itself is hidden.
+  const shown = { visibility: 'visible' }
+  const pattern = createSvg(document, 'pattern', { id, width: 8, height: 8, patternUnits: 'userSpaceOnUse', ...shown })
   pattern.append(
     createSvg(document, 'rect', { width: 8, height: 8, fill: fill.background }),
-    createSvg(document, 'path', { d: cells, fill: fill.foreground, 'shape-rendering': 'crispEdges' }),
+    // Small slides show the mean of both colours: crisp edges would fill it all with the first.
+    createSvg(document, 'path', { d: cells, fill: fill.foreground }),
   )
   return pattern
 }
