@@ -363,6 +363,13 @@ test('connectors follow what they are glued to', () => {
   deck.run({ type: 'addLine', slideId, x1: 0, y1: 0, x2: 500, y2: 300, startAnchor })
   deck.run({ type: 'nudgeSelection', slideId, elementIds: [element.id], dx: 50, dy: 7 })
   expect(deck.saved().element('shape', 1).connector?.start).toMatchObject({ elementId: element.id, x: 252, y: 91 })
+  // They hold on when they are made larger or turned together with it.
+  const both = { slideId, elementIds: [element.id, deck.element('shape', 1).id] }
+  deck.run(
+    { type: 'transformSelection', ...both, scaleX: 1, scaleY: 2 },
+    { type: 'rotateSelection', ...both, delta: 90 },
+  )
+  expect(deck.saved().element('shape', 1).connector?.start).toMatchObject({ elementId: element.id, side: 'right' })
 })
 
 test('shapes are spaced evenly among themselves, with the connectors between them', () => {
@@ -1314,6 +1321,15 @@ test('letters in a colour of their own can be read in a theme with another groun
   expect(colorOf()).toBe('#F3F7F0')
   inTheme('4A3624', 'FAF3E7', 'FAF3E7')
   expect(colorOf()).toBe('#4A3624')
+  // A box that stays white keeps dark letters.
+  const [slideId, id] = ['256', '256.40']
+  deck.run(
+    { type: 'addTextBox', slideId, id, text: 'Honey', width: 200, height: 40, x: 20, y: 600 },
+    { type: 'updateElementFill', slideId, elementIds: [id], fill: { type: 'solid', color: '#FFFFFF' } },
+    { type: 'updateTextStyle', slideId, elementIds: [id], color: 'theme:tx1' },
+  )
+  inTheme('12372A', 'F3F7F0', '12372A')
+  expect(colorOf()).toBe('#12372A')
 })
 
 test('what comes from a layout can be read on slides with a ground of their own', () => {
