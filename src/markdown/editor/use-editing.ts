@@ -83,11 +83,19 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
     work(wordView.value)
     wordView.value.focus()
   }
+  async function insertOnPage(text: string) {
+    const { value: view } = wordView
+    await view?.insertMarkdown(text)
+    // HTML is shown as what it means once the page reads the whole text.
+    if (/<[a-z]/i.test(text)) await view?.load(content(), undefined, true)
+  }
   async function runPageClipboard(command: ClipboardCommand) {
     const selected = wordView.value?.selectedText()
     if (command === 'paste') {
       const text = (await markdownOf(await readSystemClipboard())) || lastCopied
-      if (text) onPage((view) => view.insertMarkdown(text))
+      if (!text || isReadonly()) return
+      await insertOnPage(text)
+      wordView.value?.focus()
     } else if (selected) {
       lastCopied = selected
       await writeSystemClipboard({ plainText: selected })
@@ -158,7 +166,7 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
         if (text === undefined || !fits) return
         event.preventDefault()
         event.stopPropagation()
-        return view?.insertMarkdown(hasVectorPictures({ html }) ? await richTextOf(html, plainText) : text)
+        return insertOnPage(hasVectorPictures({ html }) ? await richTextOf(html, plainText) : text)
       }
       // The preview is there to be read.
       if (!showsSource.value) return

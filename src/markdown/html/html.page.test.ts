@@ -28,6 +28,7 @@ it.each([
     '``a`b`` ```c``d``` ~~c~~ <span style="color:#FF0000">d</span>',
   ],
   ['<ul><li><input type=checkbox checked> a<li><input type=checkbox>b</ul>', '- [x] a\n- [ ] b'],
+  ['<dl><dt>a</dt><dd>b</dd><dt>c</dt></dl>', 'a\n\nb\n\nc'],
   ['<ul><li>☑ a<li>☐ b</ul>', '- [x] a\n- [ ] b'],
   ['<p>10<sup>6</sup> H<sub>2</sub>O <kbd>x</kbd></p>', '10<sup>6</sup> H<sub>2</sub>O x'],
   ['<div>a<div>b</div>c</div><style>x{}</style><!--y-->', 'a\n\nb\n\nc'],
