@@ -185,6 +185,8 @@ export class ReadContext {
 
   private readonly textFormats = new Map<string, TextFormat>()
   private readonly controlIds = new Set<string>()
+  /** Changes of looks by what tells one action from another. */
+  private readonly formatActions = new Map<string, string>()
   private latestRevision: WordRevision | undefined
 
   constructor(
@@ -252,7 +254,14 @@ export class ReadContext {
       latest.headerFooter === undefined &&
       latest.note === undefined
     if (isMore) return latest.id
+    // Programs that tell seconds give the marks of one action the same time; others tell minutes only.
+    const isTimed = facts.type === 'format' && /T\d\d:\d\d:(?!00)/.test(date ?? '')
+    const { blockId: _, ...kind } = facts
+    const action = isTimed && !facts.table ? JSON.stringify([author, date, kind]) : undefined
+    const known = action === undefined ? undefined : this.formatActions.get(action)
+    if (known !== undefined) return known
     const id = this.freeRevisionId(number)
+    if (action !== undefined) this.formatActions.set(action, id)
     const revision: WordRevision = {
       id,
       ...facts,

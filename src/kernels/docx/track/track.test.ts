@@ -222,6 +222,20 @@ test('after saving, changes by one person in neighbouring cells are still decide
   expect(cells(again).map(({ blocks }) => blockText(blocks[0]!))).toEqual(['', 'b'])
 })
 
+test('after saving, a look that several paragraphs got at once is still one change', () => {
+  const kernel = openDocument(body('One', 'two', 'three'))
+  const commands: DocxCommand[] = [
+    { type: 'text.format', range: range(kernel, 0, 0, 2, 5), format: { bold: true } },
+    { type: 'paragraph.format', blockIds: ids(kernel), format: { alignment: 'center' } },
+  ]
+  run(kernel, commands, { intents: [{ tracked: true }, { tracked: true }] })
+  const again = saved(kernel)
+  expect(again.document.revisions).toHaveLength(2)
+  run(again, { type: 'revision.reject', revisionIds: [again.document.revisions[0]!.id] })
+  run(again, { type: 'revision.reject', revisionIds: [again.document.revisions[0]!.id] })
+  expect(again.document.blocks).toMatchObject(Array(3).fill({ format: {}, children: [{ format: {} }] }))
+})
+
 test('after saving, a deleted text in which a word had got another look is still one change', () => {
   const kernel = openDocument(body('one two.'))
   const commands: DocxCommand[] = [
