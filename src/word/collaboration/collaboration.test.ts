@@ -245,7 +245,7 @@ test.each<[string, boolean, (blockId: string) => DocxCommand, readonly string[]]
   for (const one of [ann, bob]) expect(paragraphsOf(one.getDocument()).map(paragraphText)).toEqual(expected)
 })
 
-test.each([true, false])('no word is torn by who begins to write behind it, without a line: %s', async (isAway) => {
+test.each([true, false])('no sentence is torn by who begins to write behind it, without a line: %s', async (isAway) => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const source = openDocument(body('See')).save()
   const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
@@ -266,15 +266,15 @@ test.each([true, false])('no word is torn by who begins to write behind it, with
     service.disconnect('bob')
     write(bob, ' We')
   }
-  write(ann, 'hine.')
+  write(ann, 'hine is')
   await service.settle(people[0]!)
   if (isAway) service.reconnect('bob')
   else write(bob, ' We')
   await service.settle(...people)
-  write(ann, ' It')
+  write(ann, ' old.')
   await service.settle(...people)
   for (const one of [ann, bob]) {
-    expect(paragraphsOf(one.getDocument()).map(paragraphText)).toEqual(['See machine. It We'])
+    expect(paragraphsOf(one.getDocument()).map(paragraphText)).toEqual(['See machine is old. We'])
   }
 })
 

@@ -226,11 +226,11 @@ export class MovedPlaces {
     if (!this.old.has(place.blockId)) return undefined
     match(this.old, place.blockId, before)
     match(this.now, place.blockId, after)
-    return writesOn ? this.place(place) : this.placeBehindWord(place)
+    return writesOn ? this.place(place) : this.placeBehindOther(place)
   }
 
-  /** Who begins to write where the other is still writing a word comes behind what the other has written. */
-  private placeBehindWord(position: WordPosition): WordPosition | undefined {
+  /** Who begins to write at a paragraph's end, or where the other is still writing a word, comes behind the other. */
+  private placeBehindOther(position: WordPosition): WordPosition | undefined {
     const place = this.place(position)
     const letters = place && this.now.get(place.blockId)
     if (!letters) return place
@@ -238,9 +238,10 @@ export class MovedPlaces {
     const isNew = (letter: Letter | undefined) => letter !== undefined && !old.includes(letter)
     const isInWord = (letter: Letter | undefined) => letter !== undefined && /\S/.test(letter.sign)
     let { offset } = place
-    if (!isNew(letters[offset]) || !isInWord(letters[offset - 1]) || !isInWord(letters[offset])) return place
+    const isAtEnd = position.offset >= old.length
+    if (!isAtEnd && !(isInWord(letters[offset - 1]) && isInWord(letters[offset]))) return place
     while (isNew(letters[offset])) offset++
-    return { ...place, offset }
+    return offset === place.offset ? place : { ...place, offset }
   }
 
   /** Behind the same letter as before. Nothing when the paragraph is gone with all that stood in it. */
@@ -281,7 +282,7 @@ export class MovedPlaces {
     if (textGone(command, madeUpon) !== textGone(command, document)) return undefined
     const { at, range, selection } = placesOf(command)
     if (at) {
-      const place = command.type === 'text.insert' && isFirst ? this.placeBehindWord(at) : this.place(at)
+      const place = command.type === 'text.insert' && isFirst ? this.placeBehindOther(at) : this.place(at)
       return place && (place === at ? command : ({ ...command, at: place } as DocxCommand))
     }
     if (selection) {
