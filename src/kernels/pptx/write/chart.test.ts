@@ -20,4 +20,7 @@ test('a treemap from another presentation comes as the kind of part that it is, 
   )
   expect(read(path!)).toContain('layoutId="treemap"')
   expect(read(path!)).not.toContain('externalData')
+  // The slide names it as what it is, too.
+  expect(read('ppt/slides/slide1.xml')).toMatch(/Requires="cx1"><p:graphicFrame>.*<cx:chart r:id="rId\d+"\/>/)
+  expect(deck.saved().element('chart')).toMatchObject({ x: 10, width: 300, chart: { type: 'treemapChart' } })
 })

@@ -18,7 +18,7 @@ export function writeChart(
   found: Partial<PptxChartElement>,
   part: PartWriter,
 ): void {
-  const reference = descendant(node, 'c:chart') as EditableElement | undefined
+  const reference = (descendant(node, 'c:chart') ?? descendant(node, 'cx:chart')) as EditableElement | undefined
   const { editor } = part.save
   const { chartPath, chartXml } = wanted
   const save = (path: string, markup: string, before: string) => saveChartPart(editor, path, markup, before, WORKBOOKS)

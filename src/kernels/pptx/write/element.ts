@@ -1,3 +1,4 @@
+import { isExtendedChart } from '@/graphics/charts'
 import { declaredPrefixes, EMU_PER_PIXEL, officeNamespace, tag } from '@/ooxml'
 import { isEqual } from '@/schema'
 import type { PptxElement, PptxElementBase, PptxImageElement } from '@/presentation/model'
@@ -56,7 +57,9 @@ export function emptyShape(element: PptxElement): EditableElement | undefined {
     case 'table':
       return fragment(frame(TABLES, '<a:tbl><a:tblPr/><a:tblGrid/></a:tbl>'))
     case 'chart':
-      return fragment(frame(CHARTS, '<c:chart r:id=""/>'))
+      return element.chartXml !== undefined && isExtendedChart(element.chartXml)
+        ? fragment(frame(officeNamespace('cx'), '<cx:chart r:id=""/>'))
+        : fragment(frame(CHARTS, '<c:chart r:id=""/>'))
     case 'diagram':
       return fragment(frame(DIAGRAMS, '<dgm:relIds r:dm="" r:lo="" r:qs="" r:cs=""/>'))
     default:

@@ -6,7 +6,7 @@ import { shapeNumberOf } from '../edit/deck-edit'
 import { ElementReader, type FoundElement, type FoundGroup, transformOf } from '../read/elements'
 import { namesOf } from '../read/facts'
 import { type EditableElement, fragment, newElement } from '../xml/editable'
-import { childNamed, childOf, type XmlElement } from '../xml/element'
+import { childNamed, childOf, descendant, type XmlElement } from '../xml/element'
 import { type ElementNames, emptyShape, writeElement } from './element'
 import { boxOf, inGroups, namesElement } from './facts'
 import { emu } from './markup'
@@ -22,6 +22,16 @@ export interface ShapeMarkup {
 export type FindModel = (element: PptxElement) => ShapeMarkup | undefined
 
 const SHAPES = /:(?:sp|cxnSp|pic|graphicFrame|grpSp|contentPart|AlternateContent)$/
+
+/** Charts of the newer kinds stand in a choice, which programs that don't know them leave out. */
+function forNewerPrograms(node: EditableElement): EditableElement {
+  const names = 'xmlns:cx1="http://schemas.microsoft.com/office/drawing/2015/9/8/chartex"'
+  const choice = fragment(
+    `<mc:AlternateContent><mc:Choice ${names} Requires="cx1"/><mc:Fallback/></mc:AlternateContent>`,
+  )
+  choice.child('mc:Choice')!.setChildren([node])
+  return choice
+}
 
 /** Makes the shapes of a slide, layout or master those of a list of elements. */
 export class TreeWriter implements ElementNames {
@@ -186,7 +196,7 @@ export class TreeWriter implements ElementNames {
   private newShape(element: PptxElement): ShapeMarkup | undefined {
     const empty = () => {
       const node = emptyShape(element)
-      return node && { node, holder: node }
+      return node && { node, holder: descendant(node, 'cx:chart') ? forNewerPrograms(node) : node }
     }
     const shape = this.findModel(element) ?? empty()
     if (!shape) {
