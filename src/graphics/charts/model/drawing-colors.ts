@@ -71,3 +71,14 @@ function colorIn(fill: XmlElement | undefined, schemeColors: SchemeColors): stri
   const channels = color && drawingColorOf(color, schemeColors)
   return channels && `#${hexOfChannels(channels)}`
 }
+
+function isLight(digits: string): boolean {
+  const [red, green, blue] = opaque(digits).rgb
+  return 0.3 * red + 0.6 * green + 0.1 * blue > 128
+}
+
+/** The colour of letters that say nothing of their own, where it isn't the dark one: on dark slides they are light. */
+export function usualLetters(schemeColors: SchemeColors): { readonly color?: string } {
+  const letters = schemeColors('tx1')
+  return letters && isLight(letters) ? { color: `#${letters}` } : {}
+}

@@ -1,11 +1,10 @@
 import { xmlChild, xmlChildren, type XmlElement } from '@/ooxml'
 import { CHART_KINDS } from '../kinds'
 import { attributeOf, descendantsOf, findIn, toNumber } from './chart-xml'
-import { accentsOf, drawingColor, type SchemeColors } from './drawing-colors'
+import { accentsOf, drawingColor, type SchemeColors, usualLetters } from './drawing-colors'
 import type { RenderChart, RenderSeries } from './render-chart'
 
-const LABELS = { textStyle: { fontSize: 9 } }
-const SHARES = { id: 'shares', position: 'r', min: 0, max: 1, majorUnit: 0.2, numberFormat: '0%', ...LABELS }
+const SHARES = { id: 'shares', position: 'r', min: 0, max: 1, majorUnit: 0.2, numberFormat: '0%' }
 
 /** Their own elements, and those of drawings in general that stand in them. */
 const nameOf = (name: string): string => (name.includes(':') ? name : `cx:${name}`)
@@ -25,6 +24,7 @@ export function readExtendedRenderChart(root: XmlElement, schemeColors: SchemeCo
   const isByName = layout === 'clusteredColumn' && find(nodes[0], 'aggregation') !== undefined
   const hasShares = isByName && nodes.length === 1 && shown.length > 1
   const accentOf = accentsOf(schemeColors)
+  const letters = usualLetters(schemeColors)
   const type = isByName
     ? 'barChart'
     : (CHART_KINDS.find(({ layoutId }) => layoutId === layout)?.element ?? `${layout}Chart`)
@@ -61,6 +61,7 @@ export function readExtendedRenderChart(root: XmlElement, schemeColors: SchemeCo
       // A funnel has no other place for its names.
       showCategoryName: attributeOf(shows, 'categoryName') === '1' || layout === 'funnel',
       showSeriesName: attributeOf(shows, 'seriesName') === '1',
+      ...(letters.color && { textStyle: letters }),
     }
     const subtotals = findAll(find(node, 'subtotals'), 'idx').flatMap((one) => toNumber(attributeOf(one, 'val')) ?? [])
     const plain = {
@@ -78,15 +79,19 @@ export function readExtendedRenderChart(root: XmlElement, schemeColors: SchemeCo
   })
   const title = childOf(chart, 'title')
   const legend = childOf(chart, 'legend')
+  const axis = { textStyle: { fontSize: 9, ...letters } }
   return {
     type,
     style: 2,
     series,
     ...(type === 'funnelChart' && { varyColors: false }),
-    ...(title && { title: textOf(title) ?? '' }),
-    axes: { value: LABELS, category: LABELS, ...(hasShares && { secondaryValue: SHARES }) },
+    ...(title && { title: textOf(title) ?? '', ...(letters.color && { titleStyle: letters }) }),
+    axes: { value: axis, category: axis, ...(hasShares && { secondaryValue: { ...SHARES, ...axis } }) },
     // The rings of a sunburst have no names of their own.
-    ...(legend && type !== 'sunburstChart' && { legend: { position: attributeOf(legend, 'pos') ?? 'r' } }),
+    ...(legend &&
+      type !== 'sunburstChart' && {
+        legend: { position: attributeOf(legend, 'pos') ?? 'r', ...(letters.color && { textStyle: letters }) },
+      }),
   }
 }
 

@@ -103,6 +103,9 @@ test('totals of a waterfall add nothing', () => {
   const subtotals = '<cx:subtotals><cx:idx val="0"/><cx:idx val="2"/></cx:subtotals>'
   const chart = readRenderChart(extended('waterfall', [10, 5, 15], [['A', 'B', 'C']], subtotals))
   expect(chart).toMatchObject({ type: 'waterfallChart', series: [{ subtotals: [0, 2] }] })
+  // Like those of other charts, its letters are light on a dark slide.
+  const dark = readRenderChart(extended('waterfall', [10], [['A']]), (name) => (name === 'tx1' ? 'F3F7F0' : undefined))
+  expect(dark.axes!.category!.textStyle!.color).toBe('#F3F7F0')
 })
 
 test('a Pareto chart counts by name, and says what share is reached', () => {

@@ -11,9 +11,16 @@ import {
   toFlag,
   toNumber,
 } from './chart-xml'
-import { hexOfChannels, opaque } from '@/graphics/colour'
+import { hexOfChannels } from '@/graphics/colour'
 import { chartFamily, is3DChart, readPlotFacts } from '../kinds'
-import { accentsOf, drawingColor, drawingGradient, lineColorOn, type SchemeColors } from './drawing-colors'
+import {
+  accentsOf,
+  drawingColor,
+  drawingGradient,
+  lineColorOn,
+  type SchemeColors,
+  usualLetters,
+} from './drawing-colors'
 import { cachedNumbers, cachedTexts, chartText, chartTitle, present } from './cached-values'
 import { readExtendedRenderChart } from './read-extended-chart'
 import type {
@@ -184,11 +191,6 @@ function kindOf(plot: XmlElement): string {
 
 type Reader = ReturnType<typeof reader>
 
-function isLight(digits: string): boolean {
-  const [red, green, blue] = opaque(digits).rgb
-  return 0.3 * red + 0.6 * green + 0.1 * blue > 128
-}
-
 /** Looks of shapes, lines and texts. */
 function reader(schemeColors: SchemeColors, common: XmlElement | undefined, namesThemeFonts: boolean, ground: string) {
   const color = (shape: XmlElement | undefined) => drawingColor(shape, schemeColors)
@@ -235,9 +237,7 @@ function reader(schemeColors: SchemeColors, common: XmlElement | undefined, name
   }
   // Texts that say nothing of their own look as the chart says, or have 10 points.
   const themeFont = namesThemeFonts && { fontFamily: '+mn-lt' }
-  // On dark slides the usual letters are light.
-  const letters = schemeColors('tx1')
-  const lightLetters = letters && isLight(letters) ? { color: `#${letters}` } : {}
+  const lightLetters = usualLetters(schemeColors)
   const commonStyle = { fontSize: 10, ...themeFont, ...lightLetters, ...ownTextStyle(common) }
   const textStyle = (text: XmlElement | undefined): RenderTextStyle => ({ ...commonStyle, ...ownTextStyle(text) })
   // Titles are larger than the other texts, and bold, like those of axes, unless the file says otherwise.

@@ -1,6 +1,7 @@
 import type {
   PptxBackground,
   PptxElement,
+  PptxFillPattern,
   PptxGradient,
   PptxParagraph,
   PptxRunStyle,
@@ -20,10 +21,17 @@ function lightness(css: string): number | undefined {
 interface Filled {
   readonly fill?: string
   readonly fillGradient?: PptxGradient
+  readonly fillPattern?: PptxFillPattern
 }
 
 /** How light the ground is that a fill gives to letters; nothing where there is none. */
-export function groundLightness({ fill, fillGradient }: Filled): number | undefined {
+export function groundLightness({ fill, fillGradient, fillPattern }: Filled): number | undefined {
+  if (fillPattern && fillPattern.mean === fill) {
+    const [drawn = 0.5, under = 0.5] = [fillPattern.foreground, fillPattern.background].map(lightness)
+    // Lines and figures leave most of the ground free.
+    const share = Number(/^pct(\d+)$/.exec(fillPattern.preset)?.[1] ?? 25) / 100
+    return drawn * share + under * (1 - share)
+  }
   if (!fillGradient) return fill && fill !== 'none' ? lightness(fill) : undefined
   const stops = fillGradient.stops.map(({ color }) => lightness(color) ?? 0.5)
   return stops.reduce((sum, one) => sum + one, 0) / stops.length
