@@ -153,7 +153,7 @@ function* changeTotalsRow(context: ActionContext, key: number, area: Area, isAdd
   if (!isFree) yield* changeCells(context, key, [below], 'row', 'insert')
 }
 
-/** A new totals row says what it said before, else it adds up or counts the last column. */
+/** A new totals row says what it said before, else it adds up the last column, or counts it if that holds texts only. */
 function writeTotals(context: ActionContext, sheet: Sheet, table: SheetTable): void {
   const { area, columns } = table
   const isKnown = columns.some(({ totalsFunction, totalsLabel }) => totalsFunction ?? totalsLabel)
@@ -165,16 +165,22 @@ function writeTotals(context: ActionContext, sheet: Sheet, table: SheetTable): v
   })
   if (isKnown) return
   const last = columns.length - 1
-  let hasNumbers = false
-  for (let row = area.top + table.headerRows; row < area.bottom && !hasNumbers; row++) {
-    hasNumbers = typeof sheet.cells.value(row, area.right) === 'number'
+  // What is still empty gets numbers more often than names.
+  let isSummed = true
+  for (let row = area.top + table.headerRows; row < area.bottom; row++) {
+    const value = sheet.cells.value(row, area.right)
+    if (typeof value === 'number') {
+      isSummed = true
+      break
+    }
+    if (value !== null && value !== undefined && value !== '') isSummed = false
   }
   if (last > 0) {
     const label = context.workbook.content.locale.locale.startsWith('zh') ? '汇总' : 'Total'
     writeValue(context, sheet, area.bottom, area.left, label)
     changeColumn(sheet, table, 0, (column) => ({ ...column, totalsLabel: label }))
   }
-  setTotal(context, sheet, table, last, hasNumbers ? 'sum' : 'count')
+  setTotal(context, sheet, table, last, isSummed ? 'sum' : 'count')
 }
 
 function setTotal(
