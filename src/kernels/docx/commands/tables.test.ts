@@ -269,3 +269,17 @@ test('whoever adds a row or a column goes on in its first cell', () => {
   expect(placeAfter({ type: 'table.row.insert', tableId, afterRowId: rows[0]!.id })).toEqual([[1, 0]])
   expect(placeAfter({ type: 'table.column.insert', tableId, columnIndex: 3 })).toEqual([[0, 3]])
 })
+
+test('what is typed in a new column has the font of the letters beside it, not that of their end', () => {
+  const fonts = (name: string) => `<w:rPr><w:rFonts w:ascii="${name}" w:hAnsi="${name}"/></w:rPr>`
+  const text = `<w:p><w:pPr>${fonts('Wingdings')}</w:pPr><w:r>${fonts('Georgia')}<w:t>A1</w:t></w:r></w:p>`
+  const kernel = openDocument(
+    `<w:tbl><w:tblGrid><w:gridCol w:w="2000"/></w:tblGrid><w:tr><w:tc>${text}</w:tc></w:tr></w:tbl><w:p/>`,
+  )
+  run(kernel, { type: 'table.column.insert', tableId: kernel.document.blocks[0]!.id, columnIndex: 1 })
+  const cell = (kernel.document.blocks[0] as TableBlock).rows[0]!.cells[1]!
+  run(kernel, { type: 'text.insert', at: { blockId: cell.blocks[0]!.id, offset: 0 }, text: 'A2' })
+  expect((kernel.document.blocks[0] as TableBlock).rows[0]!.cells[1]!.blocks).toMatchObject([
+    { children: [{ text: 'A2', format: { fontFamily: 'Georgia' } }] },
+  ])
+})

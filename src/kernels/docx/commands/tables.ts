@@ -19,6 +19,7 @@ import {
   type TableCell,
   TableDraft,
   type TableRow,
+  type TextFormat,
   twipsOf,
   type WordBlock,
 } from '@/word/model'
@@ -68,9 +69,19 @@ function placeChange(edit: DocumentEdit, tableId: string, draft: TableDraft, id:
   )
 }
 
+/** The look of a paragraph's end, in the font of its letters: the end itself may have another one, even one of signs. */
+function endLike(paragraph: ParagraphBlock): TextFormat | undefined {
+  const { children, __paragraphMarkFormat: end } = paragraph
+  if (!end || isEmptyInlines(children)) return end
+  const { fontFamily: _, fontSlots: __, ...others } = end
+  const { fontFamily, fontSlots } = typingFormat(paragraph, 0)
+  return { ...others, ...(fontFamily !== undefined && { fontFamily }), ...(fontSlots && { fontSlots }) }
+}
+
 /** Text in a cell, with the looks of a paragraph that it stands for. */
 function cellParagraph(edit: DocumentEdit, text: string, like?: ParagraphBlock): ParagraphBlock {
-  const { format = {}, styleId, listId, listLevel, numbering, lineHeightRule, __paragraphMarkFormat } = like ?? {}
+  const { format = {}, styleId, listId, listLevel, numbering, lineHeightRule } = like ?? {}
+  const end = like && endLike(like)
   return {
     ...createParagraph(edit.ids.paragraph()),
     format,
@@ -78,7 +89,7 @@ function cellParagraph(edit: DocumentEdit, text: string, like?: ParagraphBlock):
     // A checklist goes on with its marks.
     ...(listId !== undefined && { listId, listLevel, numbering }),
     ...(lineHeightRule && { lineHeightRule }),
-    ...(__paragraphMarkFormat && { __paragraphMarkFormat }),
+    ...(end && { __paragraphMarkFormat: end }),
     children: text === '' ? [] : edit.textNodes(text, like ? typingFormat(like, 0) : {}),
   }
 }
