@@ -156,9 +156,16 @@ function membersAt(
 const isOpaque = (element: VsdxElement): boolean =>
   element.kind === 'shape' && paints(element.fill) && (element.fillOpacity ?? 1) === 1
 
+const OUTWARDS: readonly Point[] = [
+  { x: 0, y: -1 },
+  { x: 1, y: 0 },
+  { x: 0, y: 1 },
+  { x: -1, y: 0 },
+]
+
 /**
- * The point of a shape's outline that is nearest to a point of the page, in fractions of the shape's box; nothing when
- * none is within reach.
+ * The point of a shape's outer outline that is nearest to a point of the page, in fractions of the shape's box; nothing
+ * when none is within reach.
  */
 export function vsdxOutlinePoint(element: VsdxElement, point: Point, reach: number): Point | undefined {
   if (element.kind === 'connector' || !element.width || !element.height) return undefined
@@ -169,6 +176,22 @@ export function vsdxOutlinePoint(element: VsdxElement, point: Point, reach: numb
     element.kind === 'shape'
       ? shapeOutline(element).map(({ d, place }) => ({ d, place }))
       : [{ d: `M 0 0 H ${width} V ${height} H 0 Z`, place: [1, 0, 0, 1, x, y] as Matrix }]
+  const areas = outlines.map(({ d, place }) => {
+    const area = new Path2D()
+    area.addPath(new Path2D(d), new DOMMatrix([...place]))
+    return area
+  })
+  const context = measure()
+  const isWithin = (at: Point) => areas.some((area) => context.isPointInPath(area, at.x, at.y))
+  // Lines within a picture, as around the windows of a house, have more of it on all sides.
+  const isOuter = (at: Point) =>
+    OUTWARDS.some((way) => {
+      for (let away = 2; ; away += 4) {
+        const next = { x: at.x + way.x * away, y: at.y + way.y * away }
+        if (!isIn(next, element)) return true
+        if (isWithin(next)) return false
+      }
+    })
   let nearest: Point | undefined
   let distance = reach
   for (const { d, place } of outlines) {
@@ -179,7 +202,7 @@ export function vsdxOutlinePoint(element: VsdxElement, point: Point, reach: numb
     for (let step = 0; length && step < steps; step++) {
       const at = moved(place, path.getPointAtLength((length * step) / steps))
       const away = Math.hypot(at.x - own.x, at.y - own.y)
-      if (away >= distance) continue
+      if (away >= distance || !isOuter(at)) continue
       distance = away
       nearest = { x: (at.x - x) / width, y: (at.y - y) / height }
     }

@@ -958,14 +958,33 @@ test.each([
 
 const pageText = (drawing: TestDrawing) => textOf(drawing.kernel.save(), 'visio/pages/page1.xml')
 
+/** The file with one part changed. */
+const withPart = (bytes: Uint8Array, part: string, change: (text: string) => string) =>
+  writeZip(
+    [...readZip(bytes).values()].map((entry) =>
+      entry.name === part
+        ? createZipEntry(part, new TextEncoder().encode(change(new TextDecoder().decode(entry.bytes()))))
+        : entry,
+    ),
+  )
+
+test('masters that are drawn to scale are offered as large as on paper', () => {
+  const master = shape({ id: 5, cells: BOX, content: RECTANGLE })
+  const scale = tag('PageSheet', {}, cells('PageScale=1 DrawingScale=12'))
+  const plans = withPart(drawingFile({ shapes: [], master }), 'visio/masters/masters.xml', (text) =>
+    text.replace(tag('PageSheet', {}), scale),
+  )
+  const { kernel } = new TestDrawing(plans)
+  const { stencil } = kernel.request<{ stencil: VsdxStencil }>({ op: 'documentStencil' })
+  expect(stencil.shapes).toMatchObject([{ width: 16 }])
+})
+
 test('copies keep their size on pages of any scale', () => {
-  const plain = open(...TWO_BOXES).bytes
-  const entries = [...readZip(plain).values()].map((entry) => {
-    if (entry.name !== 'visio/pages/pages.xml') return entry
-    const text = new TextDecoder().decode(entry.bytes()).replace(/(N="DrawingScale" V=)"1"/, '$1"12"')
-    return createZipEntry(entry.name, new TextEncoder().encode(text))
-  })
-  const drawing = new TestDrawing(writeZip(entries))
+  const drawing = new TestDrawing(
+    withPart(open(...TWO_BOXES).bytes, 'visio/pages/pages.xml', (text) =>
+      text.replace(/(N="DrawingScale" V=)"1"/, '$1"12"'),
+    ),
+  )
   const { page } = drawing
   expect(page.elements[0]).toMatchObject({ width: 16 })
   drawing.apply(

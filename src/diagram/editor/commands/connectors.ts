@@ -39,8 +39,14 @@ export function connectorBetween(
   }
 }
 
+/** A new line in the colours of its page. A colour that it has from something there is one of them already. */
+export function dressedLine(editor: DiagramEditor, line: VsdxConnector): VsdxConnector {
+  const next = dressed(editor, line)
+  return line.stroke === LINE.stroke ? next : { ...next, stroke: line.stroke }
+}
+
 function add(editor: DiagramEditor, page: VsdxPage, plain: VsdxConnector) {
-  const element = dressed(editor, plain)
+  const element = dressedLine(editor, plain)
   const result = editor.run([{ type: 'element.add', pageId: page.id, element }])
   if (result && !result.noop) editor.selection.select(result.createdIds)
 }

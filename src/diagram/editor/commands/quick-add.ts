@@ -15,11 +15,10 @@ import {
 } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { laneBesideActions } from '../stage/lanes'
-import { lineLookFrom } from './connectors'
+import { dressedLine, lineLookFrom } from './connectors'
 import { asSeen } from './formats'
 import { type GrowDirection, nearestConnectionSite } from './glue'
 import type { ElementIdentity } from './shapes'
-import { dressed } from './themes'
 
 /** The side that the connector leaves, and the one of the new element at which it arrives. */
 const QUICK_ADD_SITES: Readonly<Record<GrowDirection, readonly [from: number, to: number]>> = {
@@ -192,7 +191,7 @@ export function addConnectedProcess(
     const line = editor.nextIdentity('connector')
     const text = i18n.t('drawing.shape.newNode')
     const { node, connector } = quickAddNode({ page, source, direction, node: identity, line, text })
-    return [add(node), add(dressed(editor, connector))]
+    return [add(node), add(dressedLine(editor, connector))]
   }
   const text = i18n.t('drawing.shape.newLane')
   const growsPage = editor.view.autoSizePage.value

@@ -24,3 +24,21 @@ test('a line that begins a little inside a decision, beside its corner, leaves f
   const device = { ...element, connectionPoints: [{ x: 0.5, y: 0.5 }] } as VsdxElement
   expect(endNear([device], { x: 33, y: 25 }, 1)).toEqual({ x: 33, y: 25, element: device })
 })
+
+test('a line that begins in a picture holds on to all of it, not to a line within', () => {
+  const paths = ['M 0 0 H 200 V 200 H 0 Z', 'M 90 90 H 130 V 130 H 90 Z'].map((d) => ({ d }))
+  const house = {
+    id: 'a',
+    sourceShapeId: 1,
+    kind: 'shape',
+    shapeType: 'Shape',
+    x: 0,
+    y: 0,
+    width: 200,
+    height: 200,
+    zIndex: 0,
+  }
+  const element = { ...house, fill: '#ffffff', geometry: { width: 200, height: 200, paths } } as VsdxElement
+  expect(endNear([element], { x: 92, y: 100 }, 1)).toEqual({ x: 100, y: 100, element })
+  expect(endNear([element], { x: 3, y: 60 }, 1).position?.x).toBeCloseTo(0)
+})

@@ -49,6 +49,10 @@ function gluePointNear(elements: readonly VsdxElement[], { x, y }: Point, reach:
   return best
 }
 
+/** There a shape as a whole is meant, though the gap between two of its towers may be near. */
+const isInMiddle = ({ x, y, width, height }: VsdxElement, point: Point): boolean =>
+  Math.abs(point.x - x - width / 2) < width / 5 && Math.abs(point.y - y - height / 2) < height / 5
+
 /**
  * The nearest connection point, else the nearest outline. Inside a shape the end holds on to the shape as a whole, on the
  * side that faces the other end; elsewhere it is free.
@@ -63,6 +67,7 @@ export function endNear(elements: readonly VsdxElement[], point: Point, zoom: nu
   if (best) return best
   // What lies on top is meant.
   for (const element of near.toReversed()) {
+    if (isInMiddle(element, point)) continue
     const position = vsdxOutlinePoint(element, point, OUTLINE_REACH / zoom)
     if (!position) continue
     const place = placeOn(element, position)

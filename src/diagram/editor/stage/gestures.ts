@@ -36,10 +36,9 @@ import {
   type VsdxPage,
 } from '../../model'
 import { vsdxElementAt, vsdxMemberWithText } from '../../render'
-import { addConnectorFromGesture, connectorFromGesture, type DrawnConnector } from '../commands/connectors'
+import { addConnectorFromGesture, connectorFromGesture, dressedLine, type DrawnConnector } from '../commands/connectors'
 import { applyFormatPainter, carriedFormat } from '../commands/formats'
 import { applyLayoutPreview } from '../commands/layout'
-import { dressed } from '../commands/themes'
 import type { DiagramEditor } from '../editor-context'
 import { type ConnectorEnd, endNear, glueChanges } from './connector-ends'
 import {
@@ -240,6 +239,12 @@ export function useStageGestures(
       (prepared[Number(isCopy)] ??= referencesFor(chosen, new Set(elementIds), isCopy))
     let way: Point = { x: 0, y: 0 }
     const movedIds = new Set(elementIds)
+    /** Somebody else may move them meanwhile: they come to lie where the pointer leaves them all the same. */
+    const fromNow = (way: Point): Point => {
+      const [held] = chosen
+      const now = selection.elements.value.find(({ id }) => id === held?.id)
+      return held && now ? { x: way.x + held.x - now.x, y: way.y + held.y - now.y } : way
+    }
     const moving = (): readonly VsdxAction[] => [
       { type: 'elements.move', pageId, elementIds, dx: way.x, dy: way.y },
       ...passedLines(current(), (id) => (movedIds.has(id) ? way : undefined)),
@@ -266,6 +271,7 @@ export function useStageGestures(
       },
       end(_, last) {
         if (!canMove || (!way.x && !way.y)) return
+        way = fromNow(way)
         if (isCopying(last)) {
           const copies = editor.run([
             { type: 'elements.duplicate', pageId, elementIds, offsetX: way.x, offsetY: way.y },
@@ -450,7 +456,7 @@ export function useStageGestures(
         const end = findEnd(start, point, now)
         const box = { x: start.x, y: start.y, width: end.x - start.x, height: end.y - start.y }
         drawn = { ...box, ...glue('from', start), ...glue('to', end), isLine }
-        const element = dressed(editor, connectorFromGesture(drawnPage, drawn, identity))
+        const element = dressedLine(editor, connectorFromGesture(drawnPage, drawn, identity))
         changes.value = planWith(end.element)([{ type: 'element.add', pageId: drawnPage.id, element }])
       },
       end() {
