@@ -520,6 +520,24 @@ test.each<[string, (texts: readonly string[], id: string) => DocxCommand, (docum
   expect(texts()).toEqual([left, left])
 })
 
+test('two people give a document its first header at the same time', async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const source = openDocument(body('One')).save()
+  const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
+  service.disconnect('bob')
+  for (const [index, { controller }] of people.entries()) {
+    const content = [line(['Quay', 'Ships'][index]!)]
+    const sectionId = controller.getDocument().sections[0]!.id
+    controller.execute({ type: 'headerFooter.set', sectionId, kind: 'header', content })
+  }
+  await service.settle(people[0]!)
+  service.reconnect('bob')
+  await service.settle(...people)
+  const texts = people.map(({ controller }) => controller.getDocument().sections[0]!.header!.text!)
+  expect(texts[1]).toBe(texts[0])
+  expect(texts[0]!.match(/Quay|Ships/g)!.toSorted()).toEqual(['Quay', 'Ships'])
+})
+
 test('typing without a line where somebody else is at work is told as kept, other changes as taken back', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const source = openDocument(body('One', 'Two')).save()

@@ -2,6 +2,7 @@ import {
   blockPlainText,
   type DocxCommand,
   findInlineNode,
+  type HeaderFooterMarkup,
   headerFooterVariant,
   type PlainRun,
   type RichTextParagraph,
@@ -34,8 +35,8 @@ function headerOf(
   { sections }: WordDocument,
 ) {
   const section = sections.find(({ id }) => id === sectionId) ?? sections[0]
-  const { content } = headerFooterVariant(section?.[kind], variant)
-  return content?.map((markup) => {
+  const { content = [{ runs: [] }] } = headerFooterVariant(section?.[kind], variant)
+  return content.map((markup): HeaderFooterMarkup => {
     const { changes: _, markup: __, ...line } = markup
     return { ...line, runs: withoutMarks(line.runs) }
   })
@@ -81,8 +82,8 @@ export function withBothTexts(
   }
   if (command.type === 'headerFooter.set') {
     const [from, mine, theirs] = [before, after, now].map((document) => headerOf(command, document))
-    if (!command.content || !from || !mine || !theirs || isSame(from, theirs)) return command
-    return { ...command, content: linesOfBoth(from, mine, theirs)! }
+    if (!command.content || isSame(from, theirs)) return command
+    return { ...command, content: linesOfBoth(from!, mine!, theirs!)! }
   }
   if (command.type !== 'drawing.element.update') return command
   const { textBlocks: mine } = command.changes
