@@ -254,13 +254,19 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     const references = (isCopy: boolean) =>
       (prepared[Number(isCopy)] ??= prepareMoveSnapping(others(), moving, width, height, isCopy))
     const canMove = deck.isEditable.value && bounds !== undefined
+    /** Somebody else may move them meanwhile: they stay with the pointer all the same. */
+    const fromNow = (way: Point): Point => {
+      const now = selection.elements.value.find(({ id }) => moving.has(id))
+      const held = moved.find(({ id }) => id === now?.id)
+      return held && now ? { x: way.x + held.x - now.x, y: way.y + held.y - now.y } : way
+    }
     const start: Point = begin(event, {
       move(point, now) {
         if (!canMove) return
         let [dx, dy] = [point.x - start.x, point.y - start.y]
         if (now.shiftKey) [dx, dy] = Math.abs(dx) > Math.abs(dy) ? [dx, 0] : [0, dy]
         const snap = snapMoveTo(references(isCopying(now)), bounds, dx, dy)
-        shift(now.shiftKey ? { x: dx && snap.dx, y: dy && snap.dy } : { x: snap.dx, y: snap.dy })
+        shift(fromNow(now.shiftKey ? { x: dx && snap.dx, y: dy && snap.dy } : { x: snap.dx, y: snap.dy }))
         guides.value = {
           ...(!snap.verticalSpacing && snap.vertical !== undefined && { vertical: snap.vertical }),
           ...(!snap.horizontalSpacing && snap.horizontal !== undefined && { horizontal: snap.horizontal }),
