@@ -1496,6 +1496,43 @@ test('lanes that are copied together keep the lines from one to the other', () =
   expect(copied(lanes[0]!)).toEqual(['lane-0', 'shape-1'])
 })
 
+test('a figure within another one is a hole', () => {
+  const square = (from: number, to: number) =>
+    outline(
+      `MoveTo X=${from} Y=${from}`,
+      `LineTo X=${to} Y=${from}`,
+      `LineTo X=${to} Y=${to}`,
+      `LineTo X=${from} Y=${from}`,
+    )
+  const inner = square(0.25, 0.75).replace('IX="0"', 'IX="1"')
+  const drawing = open(shape({ id: 1, cells: 'PinX=1 PinY=9 Width=1 Height=1', content: square(0, 1) + inner }))
+  const { geometry } = drawing.page.elements[0] as VsdxShape
+  expect(geometry!.paths.map(({ d }) => d)).toEqual(['M 0 96 L 96 96 L 96 0 Z M 72 24 L 72 72 L 24 72 Z'])
+})
+
+test('a fill is for what is seen of a group, but for signs that would vanish in it', () => {
+  const unseen = tag(
+    'Section',
+    { N: 'Geometry', IX: 0 },
+    cells('NoFill=1 NoLine=1') + tag('Row', { T: 'LineTo', IX: 1 }),
+  )
+  const plate = shape({ id: 2, cells: `${BOX} FillForegnd=#ffffff`, content: RECTANGLE })
+  const sign = shape({ id: 3, cells: `${BOX} FillForegnd=#000000 LinePattern=0`, content: RECTANGLE })
+  const flag = shape({
+    id: 4,
+    cells: BOX,
+    attributes: { Type: 'Group' },
+    content: `<Shapes>${shape({ id: 5, cells: BOX })}</Shapes>`,
+  })
+  const content = `${unseen}<Shapes>${plate}${sign}${flag}</Shapes>`
+  const drawing = open(shape({ id: 1, attributes: { Type: 'Group' }, cells: `${BOX} FillForegnd=#ffffff`, content }))
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { fill: '#00ff00' } })
+  for (const { page } of [drawing, drawing.reopened()]) {
+    const children = [{ fill: '#00ff00' }, { fill: '#000000' }, { children: [{ fill: 'none' }] }]
+    expect(page.elements).toMatchObject([{ fill: '#00ff00', children }])
+  }
+})
+
 test('the paint of a group without an outline is that of its members', () => {
   const seen = 'PinX=1 PinY=0.5 Width=2 Height=1 LocPinX=1 LocPinY=0.5 FillForegnd=#ffa500 LineColorTrans=1'
   const group = shape({

@@ -6,7 +6,7 @@ import type {
   VsdxTextContent,
   VsdxTextFormat,
 } from '@/diagram/model'
-import { isBareGroup, vsdxDeepEqual } from '@/diagram/model'
+import { isBareGroup, parsePathData, pathBounds, vsdxDeepEqual } from '@/diagram/model'
 import { isNoPaint } from '../sheet/palette'
 import { followBox } from './element-geometry'
 
@@ -106,10 +106,54 @@ export const PAINTS = [
 /** Nothing of it is painted but its text, though there may be an outline around that. */
 const isOnlyText = (element: VsdxElement): boolean =>
   element.kind === 'shape' &&
-  !element.children?.length &&
+  (element.children ?? []).every(isOnlyText) &&
   (Boolean(element.text) || !(element.geometry || element.path)) &&
   element.fill === 'none' &&
   element.stroke === 'none'
+
+interface Part {
+  readonly fill: string | undefined
+  readonly isLined: boolean
+  readonly box: Readonly<Record<'left' | 'top' | 'right' | 'bottom', number>> | undefined
+}
+
+/** The parts that can't be told from what they lie on once both have one filling, such as the figure of a sign. */
+function signsAmong(parts: readonly Part[]): ReadonlySet<number> {
+  const signs = new Set<number>()
+  const plates: Part[] = []
+  for (const [index, part] of parts.entries()) {
+    const { fill, isLined, box } = part
+    if (!fill || !box || isNoPaint(fill)) continue
+    const isOn = ({ fill: beneath, box: plate }: Part) =>
+      fill !== beneath &&
+      box.left >= plate!.left &&
+      box.top >= plate!.top &&
+      box.right <= plate!.right &&
+      box.bottom <= plate!.bottom
+    if (!isLined && plates.some(isOn)) signs.add(index)
+    else plates.push(part)
+  }
+  return signs
+}
+
+const isLined = ({ stroke, strokeOpacity }: Pick<VsdxShape, 'stroke' | 'strokeOpacity'>) =>
+  !isNoPaint(stroke) && strokeOpacity !== 0
+
+function memberPart(member: VsdxElement): Part {
+  if (member.kind !== 'shape') return { fill: undefined, isLined: true, box: undefined }
+  const { x, y, width, height, fill } = member
+  return { fill, isLined: isLined(member), box: { left: x, top: y, right: x + width, bottom: y + height } }
+}
+
+/** It may have an outline of its own, but only its members are painted. */
+const showsMembersOnly = (shape: VsdxShape): boolean =>
+  isBareGroup(shape) ||
+  Boolean(
+    shape.children?.length &&
+    shape.geometry?.paths.every(
+      ({ noFill, noLine }) => (noFill || isNoPaint(shape.fill)) && (noLine || isNoPaint(shape.stroke)),
+    ),
+  )
 
 /** There is nothing to paint of the group but its members. What they have isn't said twice. */
 function paintMembers(before: VsdxShape, after: VsdxShape, changed: ReadonlySet<string>): VsdxShape {
@@ -120,10 +164,21 @@ function paintMembers(before: VsdxShape, after: VsdxShape, changed: ReadonlySet<
   const paintable: readonly VsdxElement[] = after.children.filter(({ kind }) => kind !== 'image')
   const drawn = paintable.filter((child) => !isOnlyText(child))
   const painted = new Set(drawn.length ? drawn : paintable)
-  const children = after.children.map((child) =>
-    painted.has(child) ? followChanges(child, merged(child, paint, unset), new Set(names)) : child,
+  const signs = changed.has('fill') ? signsAmong(after.children.map(memberPart)) : new Set()
+  const children = after.children.map((child, index) =>
+    painted.has(child) && !signs.has(index) ? followChanges(child, merged(child, paint, unset), new Set(names)) : child,
   )
-  return { ...merged(after, Object.fromEntries(PAINTS.map((name) => [name, before[name]]))), children }
+  const own = isBareGroup(before) ? Object.fromEntries(PAINTS.map((name) => [name, before[name]])) : {}
+  return { ...merged(after, own), children }
+}
+
+function pathPart(path: ShapeGeometryPath, { fill, stroke, strokeOpacity }: VsdxShape): Part {
+  return {
+    fill: path.noFill || path.transform ? undefined : (path.fill ?? fill),
+    isLined:
+      !path.noLine && isLined({ stroke: path.stroke ?? stroke, strokeOpacity: path.strokeOpacity ?? strokeOpacity }),
+    box: pathBounds(parsePathData(path.d)),
+  }
 }
 
 function followPaint(before: VsdxShape, after: VsdxShape, changed: ReadonlySet<string>): VsdxShape {
@@ -131,14 +186,16 @@ function followPaint(before: VsdxShape, after: VsdxShape, changed: ReadonlySet<s
   if (changed.has('fill') && !changed.has('fillGradient') && after.fill !== before.fill && after.fillGradient) {
     return followPaint(before, merged(after, {}, ['fillGradient']), changed)
   }
-  if (isBareGroup(before)) return paintMembers(before, after, changed)
+  if (showsMembersOnly(before)) return paintMembers(before, after, changed)
   const names = (['fill', 'stroke', 'strokeWidth'] as const).filter(
     (name) => changed.has(name) && after[name] !== before[name],
   )
   const { geometry } = after
   if (!names.length || !geometry) return after
-  const paths = geometry.paths.map((path) => {
-    if (isShade(path)) return path
+  const isFilled = names.includes('fill') && geometry.paths.length > 1
+  const signs = isFilled ? signsAmong(geometry.paths.map((path) => pathPart(path, before))) : new Set()
+  const paths = geometry.paths.map((path, index) => {
+    if (isShade(path) || signs.has(index)) return path
     const own = names.filter((name) => path[name] !== undefined && !(name === 'fill' ? path.noFill : path.noLine))
     if (!own.length) return path
     return { ...path, ...Object.fromEntries(own.map((name) => [name, after[name]])) }

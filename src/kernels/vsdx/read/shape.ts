@@ -27,6 +27,7 @@ import { cellColor } from '../sheet/palette'
 import type { Connect } from '../sheet/sheet'
 import { isSet, numberOf, type ShapeCells } from '../sheet/shape-cells'
 import { type Box, type Frame, normalDegrees, type Placement, placeShape } from './frame'
+import { withHoles } from './holes'
 import { readOutline } from './outline'
 import { readFill, readLine, readShadow } from './paint'
 import { joined, withoutGaps } from './record'
@@ -221,13 +222,20 @@ function readPicture(
 }
 
 function readOutlines(shape: ShapeCells, { width, height }: Placement): Outline[] {
-  return shape.sectionNames().flatMap((section): Outline[] => {
+  const outlines = shape.sectionNames().flatMap((section): Outline[] => {
     if (!section.startsWith('Geometry') || isSet(shape.sectionText(section, 'NoShow'))) return []
     const segments = readOutline(shape, section, width, height)
     if (segments.length < 2) return []
     const flag = (name: string) => isSet(shape.sectionText(section, name))
     return [{ segments, noFill: flag('NoFill'), noLine: flag('NoLine') }]
   })
+  // Shapes that were made here are drawn with their holes.
+  if (ownNote(shape, 'shapeType')) return outlines
+  const first = outlines.find(({ noFill }) => !noFill)
+  const filled = outlines.filter(({ noFill, noLine }) => !noFill && noLine === first?.noLine)
+  const segments = withHoles(filled.map((outline) => outline.segments))
+  if (!segments) return outlines
+  return outlines.flatMap((one) => (one === first ? { ...one, segments } : filled.includes(one) ? [] : one))
 }
 
 function isOpen({ segments }: Outline): boolean {

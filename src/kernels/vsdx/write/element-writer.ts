@@ -403,8 +403,9 @@ function writeBlock(
   const isInside = !band && left >= 0 && right >= 0 && top >= 0 && bottom >= 0 && !shape.textRotation
   const inside = isInside ? { left: 0, right: 0, top: 0, bottom: 0 } : { left, right, top, bottom }
   const scale = shape.width ? width / shape.width : shape.height ? height / shape.height : 1 / 96
-  const blockWidth = width - (inside.left + inside.right) * scale
-  const blockHeight = height - (inside.top + inside.bottom) * scale
+  const [across, along] = [width - (inside.left + inside.right) * scale, height - (inside.top + inside.bottom) * scale]
+  // Margins may leave less than nothing. Other programs turn the text of such a block upside down.
+  const [blockWidth, blockHeight] = [Math.max(0, across), Math.max(0, along)]
   const margins = { Left: left, Right: right, Top: top, Bottom: bottom }
   for (const [side, value] of Object.entries(margins)) editor.set(`${side}Margin`, isInside ? value / 96 : 0)
   if (isInside && !hasBlock) return
@@ -425,7 +426,7 @@ function writeBlock(
   const isUpright = Math.round((shape.textRotation ?? 0) / 90) % 2 !== 0
   set('TxtWidth', blockWidth, !isUpright)
   set('TxtHeight', blockHeight, isUpright)
-  const [fromLeft, fromBottom] = [inside.left * scale + blockWidth / 2, inside.bottom * scale + blockHeight / 2]
+  const [fromLeft, fromBottom] = [inside.left * scale + across / 2, inside.bottom * scale + along / 2]
   set('TxtPinX', isMirroredX ? width - fromLeft : fromLeft, true)
   set('TxtPinY', isMirroredY ? height - fromBottom : fromBottom, false)
   editor.set('TxtLocPinX', blockWidth / 2, { formula: 'TxtWidth*0.5' })
