@@ -274,6 +274,18 @@ test('before and behind a line that is a link one types plain text, in the next 
   expect(runs()[2]).toEqual({ ...plain, text: 's' })
 })
 
+test('a look that is chosen before Enter is that of the next line', async () => {
+  const { wrapper, text } = await open()
+  await text.click()
+  await userEvent.keyboard('{End}{Control>}i{/Control}{Enter}Tides')
+  const shown = () => {
+    const [title] = wrapper.vm.getDocument()!.slides[0]!.elements
+    const lines = title!.type === 'text' ? title!.paragraphs : []
+    return lines.map((line) => line.runs.map((run) => (run.italic ? `*${run.text}*` : run.text)).join('')).join('|')
+  }
+  await expect.poll(shown).toBe('Harbour|*Tides*')
+})
+
 test('two quick corrections leave the letters between them alone', async () => {
   const { wrapper, text, runs } = await open()
   const [slide] = wrapper.vm.getDocument()!.slides

@@ -298,8 +298,12 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
         return (selection.stepSlide(Infinity), true)
       default:
         // The letter itself is typed into the text, which has the caret by then. What waits to be drawn has none yet.
-        if (isLetter(event) && (gestures.tool.value?.kind ?? 'painter') === 'painter' && !beginTyping(editor, 'all'))
-          editor.typeInDiagram.value?.('')
+        if (
+          isLetter(event) &&
+          (gestures.tool.value?.kind ?? 'painter') === 'painter' &&
+          !editor.typeInDiagram.value?.('')
+        )
+          beginTyping(editor, 'all')
         return false
     }
   }

@@ -66,7 +66,7 @@ const isWithin = (inner: DOMRect, outer: DOMRect) =>
   inner.left >= outer.left && inner.right <= outer.right && inner.top >= outer.top && inner.bottom <= outer.bottom
 
 /**
- * The line under the pointer, or the first one of the shape there. The words of round shapes stand in a smaller one of
+ * The line under the pointer, or the nearest one of the shape there. The words of round shapes stand in a smaller one of
  * their own.
  */
 export function diagramLineAt(
@@ -79,11 +79,19 @@ export function diagramLineAt(
   const line = under.map((node) => node.closest('p')).find(Boolean)
   const all = diagramLines(diagram, drawn)
   const own = all.filter((one) => one.shape === shape)
-  if (own.length || !shape) return own.find((one) => one.line === line) ?? own[0]
+  if (own.length || !shape) return own.find((one) => one.line === line) ?? nearestLine(own, clientY)
   const around = shape.getBoundingClientRect()
   const inside = all.filter((one) => isWithin(one.shape.getBoundingClientRect(), around))
   // Behind the words of several shapes lies what belongs to none of them.
   return inside.every((one) => one.shape === inside[0]!.shape) ? inside[0] : undefined
+}
+
+function nearestLine(lines: readonly DiagramLine[], y: number): DiagramLine | undefined {
+  const away = lines.map(({ shape, line = shape }) => {
+    const { top, bottom } = line.getBoundingClientRect()
+    return Math.max(top - y, y - bottom)
+  })
+  return lines[away.indexOf(Math.min(...away))]
 }
 
 interface LetterUnder {

@@ -82,6 +82,12 @@ test('a press on another line of the same shape goes on there, where it was pres
   await userEvent.keyboard('Now {Enter}')
   const texts = () => Array.from(stage.element().querySelectorAll('.qrn-kit-pptx-part p'), (line) => line.textContent)
   await expect.poll(texts).toEqual(['Garden', '• Now Sow peas', '• Weed'])
+  // As in any list, Enter leads to a new line.
+  await userEvent.keyboard('Pick{Escape}')
+  await expect.poll(texts).toEqual(['Garden', '• Now Sow peas', '• Pick', '• Weed'])
+  const shape = stage.getByText('Weed').element().closest('.qrn-kit-pptx-part')!.getBoundingClientRect()
+  await stage.dblClick({ position: { x: shape.left - around!.left + 40, y: shape.bottom - around!.top - 3 } })
+  await expect.poll(() => (document.activeElement as HTMLTextAreaElement).value).toBe('Weed')
 })
 
 test('on a new diagram a press, or Tab, leads to the next shape, whose text is replaced', async () => {

@@ -477,7 +477,13 @@ export function useTextEditing(
       onTyped()
       replace(stretch, text)
     }
-    if (inputType === 'insertParagraph') return act(now, '\n')
+    if (inputType === 'insertParagraph') {
+      const chosen = nextStyle.value
+      act(now, '\n')
+      // It waits for the new line's first letter.
+      nextStyle.value = chosen
+      return
+    }
     if (inputType === 'insertLineBreak') return act(now, '\v')
     if (inputType === 'insertFromPaste' || inputType === 'insertFromDrop') return event.preventDefault()
     const isOverParagraphs = now.from.paragraph !== now.to.paragraph
