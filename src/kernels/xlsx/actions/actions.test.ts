@@ -253,6 +253,16 @@ describe('filling', () => {
     ],
     ['formulas shift', { A1: 1, B1: '=A1*2' }, fill('B1', 'B1:B2'), { A1: 1, B1: '=A1*2', B2: '=A2*2' }],
     [
+      'merged cells are filled once',
+      { A1: 'Item 1', B1: '=ROW()' },
+      [
+        { type: 'range.merge', sheet, range: 'A2:A3' },
+        { type: 'range.merge', sheet, range: 'B2:C3' },
+        ...fill('A1:B1', 'A1:B4'),
+      ],
+      { A1: 'Item 1', B1: '=ROW()', A2: 'Item 2', B2: '=ROW()', A4: 'Item 3', B4: '=ROW()' },
+    ],
+    [
       'texts count their number',
       { A1: 'Item 09' },
       fill('A1', 'A1:C1'),

@@ -1,6 +1,6 @@
 import { type CalendarDate, dateFromSerial, serialFromDate, isDateFormat } from '@/text/numbers'
 import type { Steps } from '@/kernels/frame'
-import { type Area, LAST_COLUMN, LAST_ROW, type Scalar, type Sheet } from '../store'
+import { type Area, contains, intersection, LAST_COLUMN, LAST_ROW, type Scalar, type Sheet } from '../store'
 import { writeValue } from './cell-input'
 import { releaseCovered } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
@@ -63,6 +63,7 @@ function* fillPart(
   const reach = isVertical ? part.bottom - part.top + 1 : part.right - part.left + 1
   const lines = isVertical ? [source.left, source.right] : [source.top, source.bottom]
   const isShown = (row: number) => !isFiltered(context, from, row)
+  const merges = to.merges.filter((merge) => intersection(merge, source) || intersection(merge, part))
   let count = 0
   for (let line = lines[0]!; line <= lines[1]!; line++) {
     if (!isVertical && !isShown(line)) continue
@@ -77,12 +78,16 @@ function* fillPart(
     const shown = all.filter(([row]) => isShown(row))
     const places = shown.length > 0 ? shown : all
     const series = mode === 'copy' ? undefined : seriesOf(context, from, places, mode, isBackwards)
+    const isCovered = (row: number, column: number) =>
+      merges.some((merge) => contains(merge, row, column) && (merge.top !== row || merge.left !== column))
     let step = 0
     for (let offset = 0; offset < reach; offset++) {
       if (offset % CELLS_AT_ONCE === 0) yield offset / reach
       const [row, column] = placeOf(length + offset)
       if (!isShown(row)) continue
       const [sourceRow, sourceColumn] = places[step % places.length]!
+      // A merged range takes one cell of the source, unless that is merged likewise.
+      if (merges.length && isCovered(row, column) && !isCovered(sourceRow, sourceColumn)) continue
       copyCell(context, from, sourceRow, sourceColumn, to, row, column, {
         content: 'formulas',
         style: true,
