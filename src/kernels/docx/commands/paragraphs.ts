@@ -141,18 +141,19 @@ export const paragraphCommands = {
   },
 
   'paragraph.insert'(edit, command): DocxCommand | void {
-    const { id, after, before, text = '', outsideContentControl, inheritTypography = true, comment } = command
+    const { id, after, before, text = '', inheritTypography = true, comment } = command
     const near = after ?? before
+    const isOutside = command.outsideContentControl || edit.isValue(near)
     if (id !== undefined && edit.blocks.find(id)) {
       throw new KernelFailure('InvalidArgument', `A block with the id ${id} exists already.`)
     }
     const neighbour = near === undefined ? edit.blocks.at(edit.blocks.length - 1) : edit.block(near)
-    if (near !== undefined && !outsideContentControl) edit.checkBlocks([near])
+    if (near !== undefined && !isOutside) edit.checkBlocks([near])
     const lines = text.split(/\r\n|\r|\n/)
     const model = inheritTypography ? paragraphOf(neighbour) : undefined
     const blocks = lines.map((line, index) => like(edit, model, index === 0 ? id : undefined, line))
     if (near === undefined) edit.appendBlocks(blocks)
-    else edit.insertBlocks(near, after !== undefined ? 'after' : 'before', blocks, outsideContentControl)
+    else edit.insertBlocks(near, after !== undefined ? 'after' : 'before', blocks, isOutside)
     const last = blocks.at(-1)!
     const length = inlineLength(last.children)
     edit.select(last.id, length)

@@ -353,13 +353,13 @@ const spansOf = (spans: unknown): readonly CellSpan[] => (Array.isArray(spans) ?
 
 function insertTable(edit: DocumentEdit, command: DocxCommand<'table.insert'>): void {
   const { id, at, before, rows, columns, values = [], clientKey, rowKeys = [], columnKeys = [] } = command
-  const { headerStyleId, bodyStyleId, firstColumnStyleId, outsideContentControl = false } = command
+  const { headerStyleId, bodyStyleId, firstColumnStyleId } = command
   if (!(rows >= 1 && columns >= 1 && columns <= 63)) refuse('A table has at least one row and 1 to 63 columns.')
   if (id !== undefined && edit.blocks.find(id)) refuse(`A block with the id ${id} exists already.`)
   const near = before ?? at?.blockId
   if (near !== undefined) {
     edit.block(near)
-    if (!outsideContentControl) edit.checkBlocks([near])
+    if (!command.outsideContentControl && !edit.isValue(near)) edit.checkBlocks([near])
   }
   const width = textWidthAt(edit, near)
   const widths = shareOut(width, columns)
@@ -426,9 +426,10 @@ function withSpans(table: TableBlock, width: number, spans: readonly CellSpan[])
 function placeTable(
   edit: DocumentEdit,
   table: TableBlock,
-  { at, before, outsideContentControl = false, trailingParagraph = true }: Partial<DocxCommand<'table.insert'>>,
+  { at, before, outsideContentControl, trailingParagraph = true }: Partial<DocxCommand<'table.insert'>>,
 ): void {
-  if (before !== undefined) return edit.insertBlocks(before, 'before', [table], outsideContentControl)
+  const isOutside = outsideContentControl || edit.isValue(before ?? at?.blockId)
+  if (before !== undefined) return edit.insertBlocks(before, 'before', [table], isOutside)
   if (!at) {
     const last = edit.blocks.at(edit.blocks.length - 1)
     edit.appendBlocks(trailingParagraph && last ? [table, createParagraph(edit.ids.paragraph())] : [table])
@@ -436,13 +437,14 @@ function placeTable(
   }
   const paragraph = edit.paragraph(at.blockId)
   if (isEmptyInlines(paragraph.children)) {
-    return edit.insertBlocks(paragraph.id, 'before', [table], outsideContentControl)
+    return edit.insertBlocks(paragraph.id, 'before', [table], isOutside)
   }
-  if (at.offset > 0 && at.offset < inlineLength(paragraph.children)) edit.splitParagraph(at)
+  const isWithin = at.offset > 0 && at.offset < inlineLength(paragraph.children)
+  if (isWithin && !edit.isValue(paragraph.id)) edit.splitParagraph(at)
   const list = edit.listOf(paragraph.id)
   const next = list[list.findIndex((block) => block.id === paragraph.id) + 1]
   const follows = next?.type === 'paragraph' ? [] : [createParagraph(edit.ids.paragraph())]
-  edit.insertBlocks(paragraph.id, 'after', [table, ...(trailingParagraph ? follows : [])], outsideContentControl)
+  edit.insertBlocks(paragraph.id, 'after', [table, ...(trailingParagraph ? follows : [])], isOutside)
 }
 
 /** Replaces a cell's text and keeps how it looks. */

@@ -89,6 +89,16 @@ export interface EditSettings {
   readonly readPart?: (path: string) => string | undefined
 }
 
+/** Kinds of controls that hold one value, and no further paragraphs or tables. */
+const VALUE_CONTROLS: ReadonlySet<string | undefined> = new Set([
+  'text',
+  'date',
+  'dropDownList',
+  'comboBox',
+  'checkBox',
+  'picture',
+])
+
 /** What comes by typing: words, tabs and new lines. */
 const isWritten = (node: InlineNode): boolean =>
   node.type === 'text' || node.type === 'tab' || (node.type === 'break' && node.breakType === 'line')
@@ -986,6 +996,15 @@ export class DocumentEdit {
 
   private hasControlsRound(id: string): boolean {
     return this.units.contentControls.some((control) => !control.inlineNodeId && control.blockIds?.includes(id))
+  }
+
+  /** Whether a block is the value of a control, such as a plain text or a date: what is new stands beside the control. */
+  isValue(id: string | undefined): boolean {
+    if (id === undefined) return false
+    return this.units.contentControls.some(
+      ({ type, inlineNodeId, blockIds }) =>
+        !inlineNodeId && VALUE_CONTROLS.has(type) && blockIds?.includes(id) === true,
+    )
   }
 
   private neighbour(id: string, side: 'before' | 'after'): WordBlock | undefined {

@@ -77,6 +77,23 @@ test.each<[name: string, control: string, item: string, shown: string]>([
   expect(new OpenXmlPackage(kernel.save()).load('customXml/item1.xml')).toBe(item)
 })
 
+test('new paragraphs and tables stand beside a control round one text, also in the file', () => {
+  const block = `<w:sdt><w:sdtPr><w:text/></w:sdtPr><w:sdtContent>${body('Ann')}</w:sdtContent></w:sdt>`
+  const kernel = opened([block, '<w:p/>'], '<a/>')
+  const { id } = kernel.document.blocks[0]!
+  run(kernel, [
+    { type: 'paragraph.insert', after: id, text: 'below' },
+    { type: 'paragraph.insert', before: id, text: 'above' },
+    { type: 'table.insert', at: { blockId: id, offset: 1 }, rows: 1, columns: 1 },
+  ])
+  const again = new WordKernel()
+  again.open(kernel.save())
+  for (const { document } of [kernel, again]) {
+    expect(document.blocks.map((one) => one.type[0])).toEqual(['p', 'p', 't', 'p', 'p'])
+    expect(document.contentControls.map(({ blockIds }) => blockIds)).toEqual([[document.blocks[1]!.id]])
+  }
+})
+
 test('a note in a bound control is no part of its value', () => {
   const file = saved([control('old', '/a[1]')], '<a>old</a>', ['new'], (kernel) => {
     run(kernel, { type: 'footnote.add', at: { blockId: kernel.document.blocks[0]!.id, offset: 1 }, text: 'Why?' })
