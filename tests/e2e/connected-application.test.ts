@@ -63,11 +63,32 @@ const blankDrawing = () => {
   return Uint8Array.from(kernel.request<{ bytes: number[] }>({ op: 'createBlank' }).bytes)
 }
 
+type Command = { readonly type: string; readonly [field: string]: unknown }
+
+/** What the only open document answers; nothing before it is there. */
+const runIn = (page: Page, command: Command, isWrite: boolean) =>
+  page.evaluate(
+    async ([wanted, writes]) => {
+      const agent = (window as unknown as { vornhallAgent: AgentLink }).vornhallAgent
+      const [document] = agent.listDocuments()
+      if (!document) return undefined
+      const context = await agent.getContext(document.artifactId)
+      if (!context.ok) return undefined
+      const answer = await agent.execute(document.artifactId, {
+        commands: [wanted],
+        ...(writes && { baseRevision: context.value.state.revision }),
+      })
+      if (!answer.ok) throw new Error(JSON.stringify(answer.error))
+      return JSON.stringify((answer.value.result as { values?: unknown }).values ?? null)
+    },
+    [command, isWrite] as const,
+  )
+
 interface Format {
   readonly name: string
   bytes(): Promise<Uint8Array | ArrayBuffer>
-  readonly read: { readonly type: string; readonly [field: string]: unknown }
-  readonly write: { readonly type: string; readonly [field: string]: unknown }
+  readonly read: Command
+  readonly write: Command
   /** What the document says after the write. */
   readonly shows?: string
   /** Where there is no button for it. */
@@ -121,29 +142,50 @@ test.for<Format>([
   const buffer = Buffer.from(new Uint8Array(await format.bytes()))
   await page.locator('input[type=file]').first().setInputFiles({ name: format.name, mimeType: '', buffer })
   const { read, write, shows = 'Harbour', undo } = format
-  const run = (command: { readonly type: string }, isWrite: boolean) =>
-    page.evaluate(
-      async ([wanted, writes]) => {
-        const agent = (window as unknown as { vornhallAgent: AgentLink }).vornhallAgent
-        const [document] = agent.listDocuments()
-        if (!document) return undefined
-        const context = await agent.getContext(document.artifactId)
-        if (!context.ok) return undefined
-        const answer = await agent.execute(document.artifactId, {
-          commands: [wanted],
-          ...(writes && { baseRevision: context.value.state.revision }),
-        })
-        if (!answer.ok) throw new Error(JSON.stringify(answer.error))
-        return JSON.stringify((answer.value.result as { values?: unknown }).values ?? null)
-      },
-      [command, isWrite] as const,
-    )
+  const run = (command: Command, isWrite: boolean) => runIn(page, command, isWrite)
   await expect.poll(() => run(read, false)).toContain('[')
   const before = await run(read, false)
   await run(write, true)
   expect(await run(read, false)).toContain(shows)
   await (undo ? undo(page) : page.getByRole('button', { name: /^Undo/ }).first().click())
   await expect.poll(() => run(read, false)).toBe(before)
+})
+
+const CORNER = { x: 0, y: 0, width: 300, height: 300, text: 'Harbour' }
+
+test.for([
+  {
+    name: 'talk.pptx',
+    bytes: () => Deck.create().kernel.save(),
+    add: { type: 'addShape', slideId: '256', shapeType: 'rect', id: 'a', ...CORNER },
+    move: { type: 'nudgeSelection', slideId: '256', elementIds: ['a'], dx: 300, dy: 0 },
+    read: { type: 'slide.geometry.get', reference: '256' },
+    grip: (page: Page) => page.getByRole('application').getByText('Harbour').first(),
+  },
+  {
+    name: 'plan.vsdx',
+    bytes: blankDrawing,
+    add: { type: 'shape.insert', pageId: 0, ...CORNER },
+    move: { type: 'elements.move', pageId: 0, elementIds: ['shape-new-1'], dx: 300, dy: 0 },
+    read: { type: 'elements.get', pageId: 0 },
+    grip: (page: Page) => page.locator('.qrn-kit-vsdx-viewer__page:visible'),
+  },
+])('$name: what a person drags stays with the pointer when an application moves it', async (format, { openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  const buffer = Buffer.from(format.bytes())
+  await page.locator('input[type=file]').first().setInputFiles({ name: format.name, mimeType: '', buffer })
+  await expect.poll(() => runIn(page, format.add, true)).toBeDefined()
+  const { x, y } = (await format.grip(page).boundingBox())!
+  await page.mouse.move(x + 10, y + 10)
+  await page.mouse.down()
+  await page.mouse.move(x + 40, y + 40, { steps: 3 })
+  await runIn(page, format.move, true)
+  await page.mouse.move(x + 60, y + 60, { steps: 3 })
+  await page.mouse.up()
+  const left = async () =>
+    Number(/"(?:a|shape-new-1)".*?"x":(-?[\d.]+)/.exec((await runIn(page, format.read, false))!)?.[1])
+  await expect.poll(left).toBeGreaterThan(20)
+  expect(await left()).toBeLessThan(250)
 })
 
 test('a connected application reads a PDF, which it may not change', async ({ openPage }) => {
