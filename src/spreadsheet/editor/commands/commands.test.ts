@@ -139,6 +139,7 @@ test.each([
   ['A1:C3', { B4: '=SUM(B2:B3)', C4: '=SUM(C2:C3)' }],
   ['B2:C4', { B4: '=SUM(B2:B3)', C4: '=SUM(C2:C3)' }],
   ['B2:D3', { D2: '=SUM(B2:C2)', D3: '=SUM(B3:C3)' }],
+  ['A1:D4', { B4: '=SUM(B2:B3)', C4: '=SUM(C2:C3)', D2: '=SUM(B2:C2)', D3: '=SUM(B3:C3)', D4: '=SUM(B4:C4)' }],
   ['D2:D3', { D2: '=SUM(B2:C2)', D3: '=SUM(B3:C3)' }],
   ['B2:C2', { D2: '=SUM(B2:C2)' }],
   ['A2:B2', { D2: '=SUM(A2:B2)' }],
@@ -192,6 +193,11 @@ test.each([
   ['B2:B8', { ...totals, B5: 5 }, { B8: '=SUM(B5:B7)' }],
   ['F2', { B2: 1, C2: 2, D2: '=SUM(B2:C2)', E2: 3 }, { F2: '=SUM(E2)' }],
   ['C5', { C2: '=SUM(A2:B2)', C3: '=SUM(A3:B3)', C4: 5 }, { C5: '=SUM(C2:C4)' }],
+  [
+    'B5:D5',
+    { B2: 1, B3: 2, B4: '=SUM(B2:B3)', C2: '=B2*2', C3: '=B3*2', C4: '=B4*2', D2: '=C2', D3: '=C3', D4: '=C4/$C$4' },
+    { B5: '=SUM(B4)', C5: '=SUM(C4)', D5: '=SUM(D4)' },
+  ],
 ])('the sum in %s counts nothing twice', (range, cells, sums) => {
   expect(sumsIn(cells as never, range)).toEqual(sums)
 })

@@ -14,6 +14,7 @@ import {
   type WorksheetState,
 } from '../../session'
 import { isInRange, lastUsedCell, withColumnsBeside, type GridSelection } from '../grid/grid-selection'
+import { tokenizeFormula } from '../formula/tokens'
 import type { FilterArea } from '../panels/filter-state'
 import type { WorkbookBinding } from '../workbook-binding'
 
@@ -47,6 +48,7 @@ interface Summary {
   readonly first: number
 }
 const SUMMARY = /^=(SUM|AVERAGE|COUNT|MAX|MIN|SUBTOTAL(?=\((\d+),))\((?:\d+,)?([^()!]+)\)$/i
+const AREA = /\$?[A-Z]+\$?[1-9]\d*(?::\$?[A-Z]+\$?[1-9]\d*)?/gi
 /** The functions of SUBTOTAL, which leaves out rows that a filter hides. */
 const SUBTOTALS: Readonly<Record<string, number>> = { AVERAGE: 1, COUNT: 2, MAX: 4, MIN: 5, SUM: 9 }
 /** So many blank rows or columns may part a total from its numbers. */
@@ -358,15 +360,15 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
   }
 
   /** What a cell says about cells before it in its own row or column, such as their total. */
-  function summaryAt(cell: CellPosition, axis: 'row' | 'column'): Summary | undefined {
+  function summaryAt(cell: CellPosition, axis: 'row' | 'column', seen = new Set<string>()): Summary | undefined {
     const { formula = '' } = cellAt(sheet.value.cells, cell.row, cell.column) ?? {}
     const [, name = '', code, summed = ''] = SUMMARY.exec(formula) ?? []
-    const areas = summed.match(/\$?[A-Z]+\$?[1-9]\d*(?::\$?[A-Z]+\$?[1-9]\d*)?/gi)?.map(parseRangeAddress) ?? []
+    const areas = summed.match(AREA)?.map(parseRangeAddress) ?? []
     const across = axis === 'row' ? 'column' : 'row'
     const isBefore = areas.every(
       ({ start, end }) => end[axis] < cell[axis] && start[across] <= cell[across] && end[across] >= cell[across],
     )
-    if (!areas.length || !isBefore) return undefined
+    if (!areas.length || !isBefore) return summaryBeside(cell, axis, formula, seen)
     const first = Math.min(...areas.map(({ start }) => start[axis]))
     return {
       isTotal: code === undefined ? name.toUpperCase() === 'SUM' : Number(code) % 100 === 9,
@@ -374,6 +376,33 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
       // A total of totals begins where the first of them does.
       first: summaryAt({ ...cell, [axis]: first }, axis)?.first ?? first,
     }
+  }
+
+  /** What is calculated from totals beside it, such as their year or share, is one of the cells of its own line. */
+  function summaryBeside(
+    cell: CellPosition,
+    axis: 'row' | 'column',
+    formula: string,
+    seen: Set<string>,
+  ): Summary | undefined {
+    const across = axis === 'row' ? 'column' : 'row'
+    const address = formatCellAddress(cell)
+    if (seen.has(address)) return undefined
+    seen.add(address)
+    for (const { kind, text } of tokenizeFormula(formula)) {
+      if (kind !== 'reference' || !/^\$?[A-Z]+\$?\d+(?::|$)/i.test(text)) continue
+      const { start, end } = parseRangeAddress(text)
+      if (start[axis] !== cell[axis] || end[axis] !== cell[axis]) continue
+      const summary = summaryAt(start, axis, seen)
+      if (!summary) continue
+      const own = { [across]: cell[across] }
+      const addends = summary.addends.replace(AREA, (one) => {
+        const area = parseRangeAddress(one)
+        return formatRangeAddress({ start: { ...area.start, ...own }, end: { ...area.end, ...own } })
+      })
+      return { ...summary, addends }
+    }
+    return undefined
   }
 
   /**
@@ -551,15 +580,25 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
       const summed = columns.filter((column) =>
         span(start.row, bottom).some((one) => addendAt({ row: one, column }, 'row')),
       )
-      workbook.apply(
-        (summed.length ? summed : columns).map((column) => {
-          const kind = addendAt({ row: bottom, column }, 'row')
-          let top = start.row
-          // Headings may be dates or years.
-          while (kind && top < bottom && addendAt({ row: top, column }, 'row') !== kind) top++
-          return set({ row, column }, name, addendsOf(name, { row: bottom + 1, column }, 'row', top))
-        }),
+      const firstIn = (column: number) => {
+        const kind = addendAt({ row: bottom, column }, 'row')
+        let top = start.row
+        // Headings may be dates or years.
+        while (kind && top < bottom && addendAt({ row: top, column }, 'row') !== kind) top++
+        return top
+      }
+      const below = (summed.length ? summed : columns).map((column) =>
+        set({ row, column }, name, addendsOf(name, { row: bottom + 1, column }, 'row', firstIn(column))),
       )
+      // With an empty column beside them as well, the rows get theirs, and the totals too.
+      const { column } = last
+      const isBothWays = summed.length > 0 && row <= last.row && isEmptyColumn(column)
+      const besides = isBothWays
+        ? [...span(Math.min(...summed.map(firstIn)), bottom).filter((one) => !isEmptyRow(one)), row].map((one) =>
+            set({ row: one, column }, name, addendsOf(name, { row: one, column }, 'column', summed[0]!)),
+          )
+        : []
+      workbook.apply([...below, ...besides])
       return true
     },
     fill(direction) {
