@@ -688,6 +688,25 @@ test('what fills a placeholder follows the layout, and comes back to it from one
   ).toEqual([boxOf(one!), boxOf(two!)])
 })
 
+test('texts of another layout come in its order, before those that the slide has', () => {
+  const deck = Deck.create().saved()
+  const { id: slideId } = deck.model.slides[1]!
+  const layoutOf = (kind: string) => deck.model.layouts!.find(({ type }) => type === kind)!
+  const { id: layout, elements: places } = layoutOf('twoTxTwoObj')
+  deck.run({ type: 'applySlideLayout', slideId, layout: layoutOf('obj').id })
+  const content = deck.model.slides[1]!.elements[1]!
+  deck.run(
+    { type: 'rewriteSlideText', slideId, elementId: content.id, text: 'Bees' },
+    { type: 'applySlideLayout', slideId, layout },
+  )
+  const now = deck.saved().model.slides[1]!.elements
+  const isText = ({ placeholder }: PptxElement) => placeholder && !/^(?:dt|ftr|sldNum)$/.test(placeholder.type)
+  expect(now.map(({ placeholder }) => placeholder!.idx)).toEqual(
+    places.filter(isText).map(({ placeholder }) => placeholder!.idx),
+  )
+  expect(now[3]).toMatchObject({ paragraphs: [{ runs: [{ text: 'Bees' }] }] })
+})
+
 test('the columns and rows of a table fill its place in another layout', () => {
   const deck = Deck.create().saved()
   const slideId = deck.model.slides[1]!.id
@@ -894,6 +913,13 @@ test('shapes of a diagram and the arrows between them keep the names that animat
   change({ type: 'node.add', text: 'Moor', referenceNodeId: idOf('Sail'), position: 'after' })
   change({ type: 'node.add', text: 'Rest', referenceNodeId: idOf('Load'), position: 'after' })
   change({ type: 'node.delete', nodeId: idOf('Sail') })
+  // Neither does one that was painted lose its colour when it says something else.
+  deck = deck.rewritten({
+    'ppt/diagrams/drawing1.xml': (text) => text.replace(/("{BOX}".*?<a:srgbClr val=")\w+/s, '$1AA0000'),
+  })
+  change({ type: 'node.update', nodeId: idOf('Load'), text: 'Stow' })
+  const box = deck.element('diagram', 1).diagramDrawingElements!.find((part) => part.diagramShapeId === '{BOX}')
+  expect(box).toMatchObject({ fill: '#AA0000' })
 })
 
 test('letters of charts and diagrams follow the fonts of the theme', () => {
@@ -1330,6 +1356,23 @@ test('letters in a colour of their own can be read in a theme with another groun
   )
   inTheme('12372A', 'F3F7F0', '12372A')
   expect(colorOf()).toBe('#12372A')
+})
+
+test('letters on a picture behind a slide stay as light as they are in themes with another ground', () => {
+  const deck = Deck.create().saved()
+  const target = { slideId: '256', elementId: deck.element('text').id }
+  const colorOf = () => deck.saved().element('text').paragraphs[0]!.runs[0]!.color
+  const inTheme = (dk1: string, lt1: string, bg1: string) =>
+    deck.run({ type: 'restyleDeck', theme: { colors: { dk1, lt1, bg1 } }, keepLegible: true })
+  deck.run(
+    { type: 'rewriteSlideText', ...target, text: 'Bees' },
+    { type: 'updateTextStyle', slideId: '256', elementIds: [target.elementId], color: 'theme:bg1' },
+    { type: 'updateSlideBackgroundFill', slideId: '256', fill: { type: 'image', image: { src: PNG } } },
+  )
+  inTheme('12372A', 'F3F7F0', '12372A')
+  expect(colorOf()).toBe('#F3F7F0')
+  inTheme('4A3624', 'FAF3E7', 'FAF3E7')
+  expect(colorOf()).toBe('#FAF3E7')
 })
 
 test('what comes from a layout can be read on slides with a ground of their own', () => {

@@ -588,6 +588,10 @@ test('a double click on a merged cell means the word there, also where columns m
   await page.elementLocator(document.body).click({ position: { x: cell.right - 20, y: cell.bottom - 4 } })
   await userEvent.keyboard('s')
   await expect.element(page.getByText('Our Crews').last()).toBeVisible()
+  // From outside its last line is the frame, which means the whole table.
+  await page.elementLocator(document.body).click({ position: { x: cell.right - 20, y: cell.bottom + 2 } })
+  await userEvent.keyboard('{Delete}')
+  await expect.poll(() => document.querySelector('[role="application"] td')).toBeNull()
 })
 
 test('what is inserted on a slide chosen in the list has the keyboard, so that Delete takes back it alone', async () => {
@@ -642,6 +646,25 @@ test('a slide style is for all slides, also for one that had a style of its own,
   await choose('Sand', 0)
   await expect.poll(grounds).toEqual(['#FAF3E7', '#FAF3E7'])
   expect(runs()[0]?.color).toBe('#4A3624')
+})
+
+test('a photo behind a slide covers it in its own proportions, and stays when all slides get another style', async () => {
+  const { wrapper } = await open()
+  const canvas = new OffscreenCanvas(40, 40)
+  canvas.getContext('2d')!.fillRect(0, 0, 40, 40)
+  const photo = new File([await canvas.convertToBlob()], 'sea.png', { type: 'image/png' })
+  const fill = () => wrapper.vm.getDocument()!.slides[0]!.backgroundFill
+  await page.getByRole('application').click({ button: 'right', position: { x: 400, y: 20 } })
+  await page.getByRole('menuitem', { name: 'Format background and size…' }).click()
+  await expect.element(page.getByText('Picture…')).toBeVisible()
+  await userEvent.upload(document.querySelector('[data-inspector-section="slide"] input[type=file]')!, photo)
+  const crop = { top: expect.closeTo(0.21875), bottom: expect.closeTo(0.21875) }
+  await expect.poll(fill).toMatchObject({ type: 'image', image: { crop } })
+  await page.getByRole('tab', { name: 'Design' }).click()
+  await button('Slide style').click()
+  await page.getByRole('menuitem', { name: 'Sand', exact: true }).first().click()
+  await expect.poll(() => wrapper.vm.getDocument()!.slides[1]!.inheritedBackground).toBe('#FAF3E7')
+  expect(fill()).toMatchObject({ type: 'image', image: { crop } })
 })
 
 test('a text box breaks its lines while one types in it', async () => {

@@ -27,6 +27,7 @@ import { readChartMarkup } from '../read/chart'
 import { movedText } from '../edit/layout-change'
 import {
   groundColor,
+  type Grounds,
   groundLightness,
   groundOf,
   inheritedGround,
@@ -123,8 +124,6 @@ function seenFill(fill: PptxFill): PptxFill {
   const color = fill.type === 'gradient' && fill.gradient ? cssGradient(fill.gradient) : fill.color
   return { ...fill, ...(color !== undefined && { resolved: color }) }
 }
-
-type Grounds = readonly [before: string | undefined, now: string | undefined]
 
 /** Texts and cells without a ground of their own, on another one of their slide. `before` had other letters, too. */
 function adaptTexts(
@@ -251,12 +250,16 @@ function applyLayout(edit: DeckEdit, slideId: string, layout: PptxLayout, use: L
   const isOther = layoutOf(edit.deck, slide)?.masterId !== layout.masterId
   const dressed = theme && isOther ? kept.map((element) => retheme(element, theme)) : kept
   const taken = new Set(pairs.values())
-  const added = reconcile
-    ? places
-        .filter((place) => !taken.has(place))
-        .map((place) => emptyPlaceholder(place, given.take() ?? `${slideId}.${++number}`, edit.deck))
-    : []
-  edit.updateSlide(slideId, { ...fields, elements: [...behind, ...dressed, ...added] })
+  const elements = [...dressed]
+  for (const [index, place] of places.entries()) {
+    if (!reconcile || taken.has(place)) continue
+    // In the layout's order, in which Ctrl+Enter and screen readers go from text to text.
+    const later = new Set(places.slice(index + 1))
+    const next = elements.findIndex(({ id }) => own.some((one) => one.id === id && later.has(pairs.get(one)!)))
+    const added = emptyPlaceholder(place, given.take() ?? `${slideId}.${++number}`, edit.deck)
+    elements.splice(next === -1 ? elements.length : next, 0, added)
+  }
+  edit.updateSlide(slideId, { ...fields, elements: [...behind, ...elements] })
   if (!reconcile) return
   adaptToGround(edit, slide)
   adaptToOwnGround(edit, slideId)
@@ -644,7 +647,8 @@ export const slideActions: ActionTable = {
           if (changed[field] !== slide[field]) edit.updateSlide(slide.id, { [field]: changed[field] })
         }
         if (keepLegible) {
-          const grounds = [groundOf(slide), groundOf(edit.slide(slide.id))] as const
+          const isPicture = slide.backgroundFill?.type === 'image'
+          const grounds = isPicture ? ([] as const) : ([groundOf(slide), groundOf(edit.slide(slide.id))] as const)
           adaptTexts(edit, slide.id, grounds, undefined, slide)
         }
       }

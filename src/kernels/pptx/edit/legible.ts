@@ -94,19 +94,26 @@ export const inheritedGround = ({ inheritedBackground: background, inheritedBack
 export const groundOf = (slide: PptxSlide): string | undefined =>
   slide.background === undefined ? inheritedGround(slide) : groundColor(slide)
 
+/** None for a picture that stays: what stood on it is as dark or light as somebody chose it for that. */
+export type Grounds = readonly [before: string | undefined, now: string | undefined] | readonly []
+
 /**
  * Paragraphs that came from one ground to another, in letters that the new one doesn't hide. `old` are the same ones as they
  * stood on the first, where their letters have changed as well.
  */
 export function paragraphsOnGround(
   paragraphs: readonly PptxParagraph[],
-  [before, now]: readonly [before: string | undefined, now: string | undefined],
+  grounds: Grounds,
   theme: PptxTheme | undefined,
   old: readonly PptxParagraph[] = paragraphs,
 ): readonly PptxParagraph[] {
-  // What was hidden before is so on purpose.
-  const legible = <Style extends PptxRunStyle>(style: Style, was: PptxRunStyle = style) =>
-    styleOnGround(was, before, theme) === was ? styleOnGround(style, now, theme) : style
+  const [before, now] = grounds
+  const groundFor = ({ color }: PptxRunStyle) => ((lightness(color ?? '#000000') ?? 0) > 0.5 ? '#000000' : '#FFFFFF')
+  const legible = <Style extends PptxRunStyle>(style: Style, was: PptxRunStyle = style) => {
+    if (!grounds.length) return styleOnGround(style, groundFor(was), theme)
+    // What was hidden before is so on purpose.
+    return styleOnGround(was, before, theme) === was ? styleOnGround(style, now, theme) : style
+  }
   return paragraphs.map((paragraph, index) => ({
     ...paragraph,
     runs: paragraph.runs.map((run, at) => legible(run, old[index]?.runs[at])),

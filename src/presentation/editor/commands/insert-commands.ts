@@ -4,7 +4,7 @@ import type { Box } from '@/graphics/shapes'
 import { uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
 import type { ReadingPictures } from '@/ui/document'
-import type { EditorAction, EditorActions, PptxSlide } from '../../model'
+import { coveringCrop, type EditorAction, type EditorActions, type PptxFill, type PptxSlide } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import type { ConnectorEnd } from '../stage/connector-ends'
@@ -87,6 +87,13 @@ export async function pictureSize(file: Blob): Promise<{ width: number; height: 
 export async function pictureDataUrl(file: Blob): Promise<string> {
   const picture = await uprightPicture(file)
   return toDataUrl(new Uint8Array(await picture.arrayBuffer()), picture.type || 'image/png')
+}
+
+/** A picture as the ground of frames, each of which it covers in its own proportions. */
+export async function pictureFill(file: Blob): Promise<(frame: Pick<Box, 'width' | 'height'>) => PptxFill> {
+  const picture = await uprightPicture(file)
+  const [size, src] = [await pictureSize(picture), await pictureDataUrl(picture)]
+  return (frame) => ({ type: 'image', image: { src, ...(size && { crop: coveringCrop(frame, size) }) } })
 }
 
 async function readPictures(files: readonly Blob[]) {

@@ -1,4 +1,5 @@
 import { uprightPicture } from '@/graphics/pictures/view'
+import type { Box } from '@/graphics/shapes'
 import { type EditorAction, isInheritedProjection, type PptxImageElement } from '../../model'
 import type { PresentationEditor } from '../editor-context'
 import { pictureDataUrl, pictureSize } from './insert-commands'
@@ -48,6 +49,21 @@ export function createPictureCommands({ deck, selection, view, cropping }: Share
   const elementOf = ({ slideId, elementId }: Pick<DeckPicture, 'slideId' | 'elementId'>) =>
     deck.document.value?.slides.find(({ id }) => id === slideId)?.elements.find(({ id }) => id === elementId)
 
+  /** The place of the layout that a picture fills as far as its proportions let it, else its own frame. */
+  function roomOf(slideId: string, element: PptxImageElement): Box {
+    const { slides, layouts = [] } = deck.document.value!
+    const layoutId = slides.find(({ id }) => id === slideId)?.layoutId
+    const { type, idx } = element.placeholder ?? {}
+    const place = layouts
+      .find(({ id }) => id === layoutId)
+      ?.elements.find(({ placeholder: one }) => one && one.type === type && one.idx === idx)
+    if (!place) return element
+    const [left, top] = [element.x - place.x, element.y - place.y]
+    const [right, bottom] = [place.width - element.width - left, place.height - element.height - top]
+    const isFitted = Math.abs(left - right) < 1 && Math.abs(top - bottom) < 1 && Math.abs(Math.min(left, top)) < 1
+    return isFitted ? place : element
+  }
+
   /** Nothing for a picture that is gone. */
   async function replacing(
     target: Pick<DeckPicture, 'slideId' | 'elementId'>,
@@ -69,12 +85,13 @@ export function createPictureCommands({ deck, selection, view, cropping }: Share
       if (!crop && !fillRect) return [put]
       return [put, { type: 'updateImageCrop', slideId, elementId, crop: crop ?? null, fillRect: fillRect ?? null }]
     }
-    // Within the frame of the old one, in its own proportions.
-    const scale = Math.min(element.width / size.width, element.height / size.height)
+    // Within the room of the old one, in its own proportions.
+    const room = roomOf(slideId, element)
+    const scale = Math.min(room.width / size.width, room.height / size.height)
     const [width, height] = [size.width * scale, size.height * scale]
     const box = {
-      x: element.x + (element.width - width) / 2,
-      y: element.y + (element.height - height) / 2,
+      x: room.x + (room.width - width) / 2,
+      y: room.y + (room.height - height) / 2,
       width,
       height,
     }
