@@ -11,6 +11,8 @@ export interface ItemParagraph {
   /** From 0. */
   readonly level: number
   readonly isBullet: boolean
+  /** How many levels with bullets are above it. */
+  readonly depth: number
 }
 
 /** Details stand in smaller letters below what they belong to. */
@@ -34,7 +36,8 @@ export function paragraphsOf({ name, shown, algorithm, variables }: Item): ItemP
   return shown.flatMap((point, i) => {
     const text = textOf(name, point)
     const level = levels[i]! - top
-    return text ? [{ point, text, level, isBullet: hasBullets && level + 1 >= first }] : []
+    const depth = Math.max(0, level + 1 - first)
+    return text ? [{ point, text, level, isBullet: hasBullets && level + 1 >= first, depth }] : []
   })
 }
 
@@ -175,8 +178,8 @@ export function paragraphHeights(
 
 const POINTS = 4 / 3
 
-export const indentOf = ({ isBullet, level }: ItemParagraph, size: number): number =>
-  isBullet ? size * (0.75 + 0.5 * Math.max(0, level - 1)) : 0
+export const indentOf = ({ isBullet, depth }: ItemParagraph, size: number): number =>
+  isBullet ? size * (0.75 + 0.5 * depth) : 0
 
 const SMALLEST = 5
 

@@ -134,8 +134,21 @@ function linesIn(paragraph: PptxParagraph): PptxParagraph[] {
   return lines.map((runs) => ({ ...paragraph, runs }))
 }
 
+/** Without the bullet that lines have as a letter once they were laid out. */
+function withoutBullet(line: PptxParagraph): PptxParagraph {
+  const [first, ...rest] = line.runs
+  if (!first?.text.startsWith('• ')) return line
+  const text = first.text.slice(2)
+  return { ...line, runs: text ? [{ ...first, text }, ...rest] : rest }
+}
+
 const byText = (paragraphs: readonly PptxParagraph[]) =>
-  new Map(paragraphs.flatMap(linesIn).map((line) => [textOf(line).trim(), line]))
+  new Map(
+    paragraphs
+      .flatMap(linesIn)
+      .map(withoutBullet)
+      .map((line) => [textOf(line).trim(), line]),
+  )
 
 /** A paragraph that was laid out, with the runs that its text was written in. Its size fits the shape, so it stays. */
 function asWritten(

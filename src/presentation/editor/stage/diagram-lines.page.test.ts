@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { diagramWordAt } from './diagram-lines'
+import { diagramLines, diagramWordAt } from './diagram-lines'
 
 test.each([
   ['Not', 'Not'],
@@ -21,4 +21,23 @@ test.each([
   const found = diagramWordAt({ node: { id: '1', text }, shape: line, line }, point)
   expect(found && text.slice(...found)).toBe(wanted)
   line.remove()
+})
+
+test('each line of a shape belongs to its own node, also where every line was laid out as a shape', () => {
+  const texts = ['Peas', 'Beans', 'Peas']
+  const nodes = texts.map((text, index) => ({ id: String(index), text }))
+  const connections = nodes.map(({ id }) => ({
+    type: 'presOf',
+    sourceId: id,
+    targetId: 'box',
+    targetOrder: Number(id),
+  }))
+  const shape = (inner: string) => `<div class="qrn-kit-pptx-part" data-diagram-shape-id="box">${inner}</div>`
+  const lines = texts.map((text) => `<p>• ${text}</p>`)
+  for (const markup of [shape(lines.join('')), shape('') + lines.map(shape).join('')]) {
+    const drawn = document.createElement('div')
+    drawn.innerHTML = markup
+    const found = diagramLines({ points: texts, nodes, connections }, drawn)
+    expect(found.map(({ node }) => node.id)).toEqual(['0', '1', '2'])
+  }
 })

@@ -19,20 +19,28 @@ const SHAPE = '.qrn-kit-pptx-part'
 /** All lines of a diagram, in the order in which they are drawn. `drawn` is the element's node on the slide. */
 export function diagramLines(diagram: DrawingmlDiagramData, drawn: HTMLElement): readonly DiagramLine[] {
   const { nodes: all = [] } = diagram
-  /** Without spaces: a line is drawn without those at which it breaks. What is typed in a shape is hidden there, and counts. */
-  const letters = (text = '') => text.replaceAll(/\s/g, '')
-  const said = (line: HTMLElement) => letters(line.textContent).replace(/^•/, '')
+  /**
+   * Without spaces and bullets: a line is drawn without those at which it breaks. What is typed in a shape is hidden there,
+   * and counts.
+   */
+  const letters = (text = '') => text.replaceAll(/[\s•]/g, '')
   /** Drawings that were made here don't name their nodes, but say their texts in the same order. */
   const taken = new Set<DrawingmlDiagramNode>()
-  const byWords = (line: HTMLElement) => {
-    const node = all.find((one) => !taken.has(one) && letters(one.text) && letters(one.text) === said(line))
+  const byWords = (drawn: HTMLElement, among = all) => {
+    const said = letters(drawn.textContent)
+    const node = said ? among.find((one) => !taken.has(one) && letters(one.text) === said) : undefined
     if (node) taken.add(node)
     return node
   }
   const shapes = Array.from(drawn.querySelectorAll<HTMLElement>(SHAPE))
   const found = shapes.flatMap((shape): readonly DiagramLine[] => {
-    const nodes = nodesOfShape(diagram, shape.dataset.diagramShapeId)
+    const own = nodesOfShape(diagram, shape.dataset.diagramShapeId)
     const lines = Array.from(shape.querySelectorAll('p'))
+    // Diagrams that were laid out here have a shape for each line, all with the name of the one around them.
+    const isOneOfMany = shapes.some((one) => one !== shape && isLike(one, shape) && one.querySelector('p'))
+    if (isOneOfMany && !lines.length && own.length > 1) return []
+    const only = isOneOfMany && (byWords(shape, own) ?? byWords(shape))
+    const nodes = only ? [only] : own
     const pairs = lines.length
       ? lines.map((line, index) => ({ line, node: nodes[Math.min(index, nodes.length - 1)] ?? byWords(line) }))
       : nodes.slice(0, 1).map((node) => ({ node }))
@@ -42,6 +50,9 @@ export function diagramLines(diagram: DrawingmlDiagramData, drawn: HTMLElement):
   const silent = drawingmlDiagramSemanticTree(diagram).nodes.filter(({ id, text }) => !letters(text) && !known.has(id))
   return silent.length ? [...found, ...silentLines(silent, shapes, found)] : found
 }
+
+const isLike = (one: HTMLElement, other: HTMLElement) =>
+  one === other || (!!one.dataset.diagramShapeId && one.dataset.diagramShapeId === other.dataset.diagramShapeId)
 
 /** Nodes without words in the shapes that look like those around the words of others, in the same order. */
 function silentLines(
@@ -75,10 +86,10 @@ export function diagramLineAt(
   { clientX, clientY }: { readonly clientX: number; readonly clientY: number },
 ): DiagramLine | undefined {
   const under = document.elementsFromPoint(clientX, clientY).filter((node) => drawn.contains(node))
-  const shape = under.map((node) => node.closest(SHAPE)).find(Boolean)
+  const shape = under.map((node) => node.closest<HTMLElement>(SHAPE)).find(Boolean)
   const line = under.map((node) => node.closest('p')).find(Boolean)
   const all = diagramLines(diagram, drawn)
-  const own = all.filter((one) => one.shape === shape)
+  const own = all.filter((one) => shape && isLike(one.shape, shape))
   if (own.length || !shape) return own.find((one) => one.line === line) ?? nearestLine(own, clientY)
   const around = shape.getBoundingClientRect()
   const inside = all.filter((one) => isWithin(one.shape.getBoundingClientRect(), around))
@@ -87,8 +98,8 @@ export function diagramLineAt(
 }
 
 function nearestLine(lines: readonly DiagramLine[], y: number): DiagramLine | undefined {
-  const away = lines.map(({ shape, line = shape }) => {
-    const { top, bottom } = line.getBoundingClientRect()
+  const away = lines.map(({ line }) => {
+    const { top, bottom } = line?.getBoundingClientRect() ?? { top: Infinity, bottom: 0 }
     return Math.max(top - y, y - bottom)
   })
   return lines[away.indexOf(Math.min(...away))]

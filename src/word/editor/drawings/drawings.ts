@@ -181,10 +181,13 @@ export function useDocxDrawings(
   /** Drawings that were made here don't name their nodes, but say their texts, in the same order where several are alike. */
   const nodeIdOf = (node: DrawingNode, element: WordDrawingElement) => {
     const { data } = (node.advancedObject ?? {}) as Partial<DrawingmlSmartArt>
-    const says = (one: { readonly text?: string }) => !!one.text?.trim() && one.text.trim() === element.text?.trim()
+    const wordsOf = ({ text = '' }: { readonly text?: string }) => text.replaceAll(/^• /gm, '').trim()
+    const says = (one: { readonly text?: string }) => !!wordsOf(one) && wordsOf(one) === wordsOf(element)
     const said = data?.nodes?.filter((one) => one.id && says(one)) ?? []
     const index = node.elements.filter((one) => canHoldText(one) && says(one)).indexOf(element)
-    return data && (nodesOfShape(data, element.diagramShapeId)[0]?.id ?? (said[index] ?? said[0])?.id)
+    const own = data ? nodesOfShape(data, element.diagramShapeId) : []
+    // Diagrams that were laid out here have a shape for each line, all with the name of the one around them.
+    return (own.find(says) ?? own[0] ?? said[index] ?? said[0])?.id
   }
   const selectedSmartArtShape = computed(() => {
     const node = selectedDrawing.value
