@@ -207,7 +207,7 @@ export class OpenWorkbook implements WorkbookView {
       if (trustsResults) adoptResults(workbook, state)
     }
     engine.follow()
-    engine.calculate()
+    yield* engine.calculateInSteps()
     const opened = state ? undefined : workbook.keep()
     const family = { ...opening, opened }
     writer.opened = opened

@@ -42,6 +42,15 @@ export const benchmarks: Benchmarks = {
       },
       'A1',
     ),
+  'count rows by two conditions at once in each of 100 formulas over 30,000 rows': () =>
+    edit(
+      {
+        ...column('A', 30_000, (row) => `V${(row * 7919) % 9000}`),
+        ...column('B', 30_000, (row) => row % 13),
+        ...column('C', 100, (row) => `=SUMPRODUCT((A$1:A$30000=A${row})*(B$1:B$30000>5))`),
+      },
+      'B1',
+    ),
   'edit a cell under a total of 500,000 cells': () =>
     edit({ ...column('A', 500_000, (row) => row), B1: '=SUM(A1:A500000)' }, 'A9'),
 }

@@ -10,7 +10,7 @@ import { arrayAt, writeArray } from './spill'
 /** Thrown by the gate: cells must be calculated before the formula that reads them. One object serves all throws. */
 const DEMAND = { isDemand: true }
 
-const FORMULAS_AT_ONCE = 64
+const MOST_FORMULAS_AT_ONCE = 64
 const MILLISECONDS_AT_ONCE = 5
 
 /** Spills may make each other grow; a workbook that never settles is left as it is. */
@@ -141,15 +141,22 @@ export class Calculation {
 
   private spilled: SheetArea[] = []
 
-  private calculated = 0
   private pauseAt = 0
+  /** So many formulas are calculated before the clock is read again: few where each of them takes long. */
+  private atOnce = 1
+  private leftAtOnce = 1
+  private lastLook = 0
 
   /** Calculates what is on the stack. False when it's time for a pause before all is done. */
   private workOff(): boolean {
     const { stack } = this
     while (stack.length > 0) {
-      if (++this.calculated % FORMULAS_AT_ONCE === 0) {
+      if (--this.leftAtOnce <= 0) {
         const now = Date.now()
+        const isQuick = now - this.lastLook < MILLISECONDS_AT_ONCE
+        this.atOnce = isQuick ? Math.min(this.atOnce * 2, MOST_FORMULAS_AT_ONCE) : 1
+        this.leftAtOnce = this.atOnce
+        this.lastLook = now
         if (now >= this.pauseAt) {
           this.pauseAt = now + MILLISECONDS_AT_ONCE
           return false

@@ -23,6 +23,16 @@ const comparison =
     return holds(coercion.compare(one, other))
   }
 
+const equality =
+  (isWanted: boolean): Operation =>
+  (one, other, coercion) => {
+    if (one instanceof CellError) return one
+    if (other instanceof CellError) return other
+    const isTexts = typeof one === 'string' && typeof other === 'string'
+    const isEqual = isTexts ? coercion.isSameText(one, other) : coercion.compare(one, other) === 0
+    return isEqual === isWanted
+  }
+
 export function power(base: number, exponent: number): number | CellError {
   if (base === 0 && exponent <= 0) return exponent === 0 ? NUMBER_ERROR : DIVISION_BY_ZERO
   const result = base ** exponent
@@ -41,8 +51,8 @@ export const OPERATIONS: Readonly<Record<BinaryOperator, Operation>> = {
     const b = coercion.toText(other)
     return typeof b === 'string' ? a + b : b
   },
-  '=': comparison((order) => order === 0),
-  '<>': comparison((order) => order !== 0),
+  '=': equality(true),
+  '<>': equality(false),
   '<': comparison((order) => order < 0),
   '>': comparison((order) => order > 0),
   '<=': comparison((order) => order <= 0),

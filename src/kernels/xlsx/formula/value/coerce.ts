@@ -97,7 +97,22 @@ export class Coercion {
     if (one === other) return 0
     return this.language.collator.compare(one, other)
   }
+
+  /** Most texts that aren't equal differ in an early letter, which is seen much faster than their order. */
+  isSameText(one: string, other: string): boolean {
+    if (one === other) return true
+    const length = Math.min(one.length, other.length)
+    let index = 0
+    while (index < length && one.charCodeAt(index) === other.charCodeAt(index)) index++
+    const [a, b] = [one.charCodeAt(index), other.charCodeAt(index)]
+    // The language knows about accents, signs and the case of letters.
+    if (isPlainLetter(a) && isPlainLetter(b) && (a | 32) !== (b | 32)) return false
+    return this.compareTexts(one, other) === 0
+  }
 }
+
+/** A to Z, in either case, and the digits. */
+const isPlainLetter = (code: number) => (code >= 48 && code <= 57) || ((code | 32) >= 97 && (code | 32) <= 122)
 
 /** Small numbers are written out as long as that takes 20 characters: 1E-10 is "0.0000000001". */
 export function expanded(text: string): string {

@@ -255,7 +255,9 @@ export class Evaluation {
   matrix(area: SheetArea): Matrix {
     const [rows, columns] = [area.bottom - area.top + 1, area.right - area.left + 1]
     if (rows * columns > MAX_VALUES) throw NUMBER_ERROR
-    const values = Array.from<Scalar>({ length: rows * columns }).fill(null)
+    const values: Scalar[] = []
+    values.length = rows * columns
+    values.fill(null)
     this.cells(area, (value, row, column) => {
       values[(row - area.top) * columns + column - area.left] = value
     })

@@ -14,7 +14,8 @@ export class Matrix {
   }
 
   static fill(rows: number, columns: number, valueAt: (row: number, column: number) => Scalar): Matrix {
-    const values = Array.from<Scalar>({ length: rows * columns })
+    const values: Scalar[] = []
+    values.length = rows * columns
     for (let row = 0, index = 0; row < rows; row++) {
       for (let column = 0; column < columns; column++) values[index++] = valueAt(row, column)
     }
