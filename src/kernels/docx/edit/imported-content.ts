@@ -20,6 +20,7 @@ import {
   type WordStyle,
 } from '@/word/model'
 import type { DocumentEdit } from './document-edit'
+import { waitingName } from './moved-bookmarks'
 
 /** Where a node stood in its own package says nothing in this one. */
 function withoutSource<Node extends object>(node: Node): Node {
@@ -170,6 +171,14 @@ export class ImportedContent {
   /** Whether the content has been in this document before. */
   private get isOwn(): boolean {
     return this.rules.pasted === 'here'
+  }
+
+  /** A bookmark's name stands for one place in its document. */
+  private freeName(name: string): string | undefined {
+    const isTaken = (one: string) => this.taken.has(one.toLowerCase())
+    if (!isTaken(name)) return name
+    const waiting = waitingName(this.edit.document, name)
+    return waiting === undefined || isTaken(waiting) ? undefined : waiting
   }
 
   /** Where a node stood in its own package says nothing in another one. Markdown has its own text there. */
@@ -467,9 +476,10 @@ export class ImportedContent {
           return [{ ...own, commentId: this.comments.of(own.commentId), children: this.copyNodes(own.children) }]
         case 'bookmark': {
           const children = this.copyNodes(own.children)
-          // Zones belong to the document that they were made in, and a name to one place.
-          const isLeft = this.isOwn ? this.taken.has(own.name.toLowerCase()) : /^_zone_/i.test(own.name)
-          return isLeft ? children : [{ ...own, name: this.bookmarks.of(own.name), children }]
+          // Zones belong to the document that they were made in.
+          if (!this.isOwn && /^_zone_/i.test(own.name)) return children
+          const name = this.isOwn ? this.freeName(own.name) : this.bookmarks.of(own.name)
+          return name === undefined ? children : [{ ...own, name, children }]
         }
         case 'hyperlink': {
           const { anchor, url } = own

@@ -1,6 +1,6 @@
 import { type InlineNode, isEmptyInlines, type ParagraphBlock, type RevisionMove, type WordBlock } from '@/word/model'
-import { copyBlocks } from '../commands/copy-blocks'
 import type { DocumentEdit } from '../edit/document-edit'
+import { ImportedContent } from '../edit/imported-content'
 import type { MarkerNode } from '../read/inline'
 import { revisionNode } from './changes'
 
@@ -53,11 +53,12 @@ function withRange(
  */
 export function moveTracked(edit: DocumentEdit, blockIds: readonly string[]): WordBlock[] {
   const blocks = blockIds.map((id) => edit.block(id))
-  const copies = copyBlocks(edit, blocks)
+  // With comments and bookmarks of their own, as the old place keeps its.
+  const arriving = () => new ImportedContent(edit, { ...edit.document, blocks }, { pasted: 'here' }).blocks
   const paragraphs = blocks.filter((block): block is ParagraphBlock => block.type === 'paragraph')
   if (edit.get('settings').doNotTrackMoves || paragraphs.length < blocks.length) {
     edit.deleteBlocks(blockIds)
-    return edit.asInserted(copies)
+    return edit.asInserted(arriving())
   }
   const move = {
     name: edit.ids
@@ -67,6 +68,6 @@ export function moveTracked(edit: DocumentEdit, blockIds: readonly string[]): Wo
   }
   const left = paragraphs.map((block) => asMoved(edit, block, 'delete', move))
   for (const block of withRange(edit, left, 'delete', move)) edit.replace(block)
-  const arrived = (copies as ParagraphBlock[]).map((block) => asMoved(edit, block, 'insert', move))
+  const arrived = (arriving() as ParagraphBlock[]).map((block) => asMoved(edit, block, 'insert', move))
   return withRange(edit, arrived, 'insert', move)
 }

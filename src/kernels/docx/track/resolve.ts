@@ -31,6 +31,8 @@ import {
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { joinCuts } from '../edit/inline-edit'
+import { unwrapNodes } from '../edit/inline-nodes'
+import { settleMovedBookmarks } from '../edit/moved-bookmarks'
 import { dropSectionBefore, setSections } from '../edit/section-breaks'
 import { holdsBoxes } from '../lists/labels'
 import { isPartOf } from '../read/context'
@@ -165,6 +167,14 @@ function decideParagraph(paragraph: ParagraphBlock, decision: Decision): Paragra
   }
 }
 
+/** A paragraph whose end goes. Bookmarks and comments of one that goes whole aren't about the next one. */
+function withoutPlaces(before: ParagraphBlock, decided: ParagraphBlock): ParagraphBlock {
+  if (hasVisibleContent(decided.children) || !hasVisibleContent(before.children)) return decided
+  const isOwn = (node: InlineNode) =>
+    (node.type === 'bookmark' || node.type === 'commentAnchor') && (node.rangeRole ?? 'single') === 'single'
+  return { ...decided, children: unwrapNodes(decided.children, isOwn) }
+}
+
 /** The blocks of one list, with paragraphs joined whose mark goes. */
 function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonly WordBlock[] {
   const out: WordBlock[] = []
@@ -216,7 +226,7 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
       open = undefined
     }
     if (next !== block) isChanged = true
-    if (isDecided && !stays(decision, mark.type)) open = next
+    if (isDecided && !stays(decision, mark.type)) open = withoutPlaces(block, next)
     else out.push(next)
   }
   const last = open
@@ -494,6 +504,7 @@ export function decideRevisions(edit: DocumentEdit, ids: readonly string[] | und
     for (const block of blocks) if (!before.has(block)) edit.affected.add(block.id)
     edit.blocks.replaceAll(blocks.length > 0 ? blocks : document.blocks.slice(0, 1))
   }
+  settleMovedBookmarks(edit)
   setSections(edit, decideSections(document.sections, decision))
   for (const id of decision.joined) dropSectionBefore(edit, id)
   edit.set('footnotes', decideNotes(document.footnotes, decision))

@@ -2,10 +2,15 @@ import { expect, test } from 'vitest'
 import { OpenXmlPackage } from '@/ooxml'
 import {
   blockText,
+  bookmarkOffsets,
+  captureClipboardFragment,
+  collectCommentAnchors,
   collectTextSpans,
   type DocxCommand,
   type DrawingNode,
+  moveDraggedText,
   type ParagraphBlock,
+  paragraphsOf,
   type TableBlock,
 } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
@@ -47,6 +52,44 @@ const changes: [name: string, make: Make, accepted: string[]][] = [
     ['One', 'cell', ' two', 'three', 'four'],
   ],
 ]
+
+test.each<[way: string, make: (kernel: WordKernel) => readonly DocxCommand[], accepted: string[]]>([
+  [
+    'dragged',
+    (k) => {
+      const clause = range(k, 1, 0, 2, 0)
+      return moveDraggedText(k.document, clause, captureClipboardFragment(k.document, clause)!, at(k, 0, 0))!
+    },
+    ['three: Clause: why?', 'One two', 'four'],
+  ],
+  [
+    'moved',
+    (k) => [{ type: 'document.blocks.move', blockIds: [ids(k)[1]!], afterBlockId: ids(k)[2]! }],
+    ['One two', 'four', 'three: Clause: why?'],
+  ],
+  ['deleted', (k) => [{ type: 'paragraph.delete', blockIds: [ids(k)[1]!] }], ['One two', 'four']],
+])('bookmarks and comments go where their paragraph goes, %s, as soon as that is accepted', (_way, make, accepted) => {
+  const tracked = openDocument(start)
+  run(tracked, [
+    { type: 'bookmark.add', range: range(tracked, 1, 0, 1, 5), name: 'Clause' },
+    { type: 'comment.add', range: range(tracked, 1, 0, 1, 3), text: 'why?' },
+    { type: 'tracking.set', enabled: true },
+  ])
+  run(tracked, make(tracked))
+  const decide = (type: 'revision.accept' | 'revision.reject') => {
+    const kernel = new WordKernel()
+    kernel.open(tracked.save())
+    run(kernel, { type })
+    return paragraphsOf(kernel.document).map((one) => {
+      const comments = [...collectCommentAnchors([one]).keys()].map(
+        (id) => kernel.document.comments.find((comment) => comment.id === id)?.text,
+      )
+      return [blockText(one), ...bookmarkOffsets(one).keys(), ...comments].join(': ')
+    })
+  }
+  expect(decide('revision.accept')).toEqual(accepted)
+  expect(decide('revision.reject')).toEqual(['One two', 'three: Clause: why?', 'four'])
+})
 
 test.each(changes)('%s is recorded, and accepted or rejected after saving', (_name, make, accepted) => {
   const tracked = openDocument(start)
