@@ -94,8 +94,9 @@ function shapeHit(shape: VsdxShape, point: Point, reach: number): Hit {
     path.addPath(new Path2D(d), new DOMMatrix([...place]))
     const isWithin = context.isPointInPath(path, point.x, point.y)
     if (isWithin && paint.fill) return 'paint'
+    // Pictures of several parts have small gaps between them.
     context.lineWidth = Math.max(paint.stroke?.width ?? 0, 1) + 2 * reach
-    if (paint.stroke && context.isPointInStroke(path, point.x, point.y)) return 'paint'
+    if ((paint.stroke || paint.fill) && context.isPointInStroke(path, point.x, point.y)) return 'paint'
     isInside ||= isWithin
   }
   return isInside && !isBareGroup(shape) ? 'inside' : undefined

@@ -254,6 +254,18 @@ test('connectors follow their shapes, and stay when these go', () => {
   expect(lineOf(drawing.page)).not.toHaveProperty('fromShapeId')
 })
 
+test('connectors end beside a picture of groups in groups', () => {
+  const drawing = open()
+  const bare = { kind: 'shape', shapeType: 'Shape', y: 300, height: 100, fill: 'none', stroke: 'none', zIndex: 1 }
+  const tower = (number: number, x: number) => ({ ...bare, id: `n${number}`, sourceShapeId: -number, x, width: 50 })
+  const inner = { ...tower(11, 650), children: [{ ...tower(12, 650), fill: '#000000' }] }
+  const skyline = { ...tower(10, 600), width: 100, children: [{ ...tower(13, 600), fill: '#000000' }, inner] }
+  const harbour = { ...tower(14, 900), fill: '#000000' }
+  const road = { ...LINK, sourceShapeId: -15, connectorType: 'elbow', fromShapeId: -10, toShapeId: -14 }
+  for (const element of [skyline, harbour, road]) drawing.apply({ type: 'element.add', pageId: 0, element })
+  expect(lineOf(drawing.page)).toMatchObject({ x: 700, width: 200 })
+})
+
 test('connectors reach the outline of a slanted shape, whose text breaks in the file as on the screen', () => {
   const drawing = connected()
   const connectionPoints = [
@@ -1516,19 +1528,27 @@ test('a fill is for what is seen of a group, but for signs that would vanish in 
     { N: 'Geometry', IX: 0 },
     cells('NoFill=1 NoLine=1') + tag('Row', { T: 'LineTo', IX: 1 }),
   )
-  const plate = shape({ id: 2, cells: `${BOX} FillForegnd=#ffffff`, content: RECTANGLE })
-  const sign = shape({ id: 3, cells: `${BOX} FillForegnd=#000000 LinePattern=0`, content: RECTANGLE })
-  const flag = shape({
-    id: 4,
-    cells: BOX,
-    attributes: { Type: 'Group' },
-    content: `<Shapes>${shape({ id: 5, cells: BOX })}</Shapes>`,
+  const plate = shape({
+    id: 2,
+    cells: 'PinX=1 PinY=0.5 Width=2 Height=1 LocPinX=1 LocPinY=0.5 FillForegnd=#ffffff',
+    content: RECTANGLE,
   })
-  const content = `${unseen}<Shapes>${plate}${sign}${flag}</Shapes>`
+  const sign = (id: number) =>
+    shape({ id, cells: 'PinX=1 PinY=0.5 Width=1 Height=0.5 FillForegnd=#000000 LinePattern=0', content: RECTANGLE })
+  const group = (id: number, member: string) =>
+    shape({
+      id,
+      cells: 'PinX=1 PinY=0.5 Width=2 Height=1 LocPinX=1 LocPinY=0.5',
+      attributes: { Type: 'Group' },
+      content: `<Shapes>${member}</Shapes>`,
+    })
+  const hidden = group(4, shape({ id: 5, cells: BOX }))
+  const content = `${unseen}<Shapes>${plate}${sign(3)}${hidden}${group(6, sign(7))}</Shapes>`
   const drawing = open(shape({ id: 1, attributes: { Type: 'Group' }, cells: `${BOX} FillForegnd=#ffffff`, content }))
   drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { fill: '#00ff00' } })
   for (const { page } of [drawing, drawing.reopened()]) {
-    const children = [{ fill: '#00ff00' }, { fill: '#000000' }, { children: [{ fill: 'none' }] }]
+    const [figure, none] = [{ fill: '#000000' }, { fill: 'none' }]
+    const children = [{ fill: '#00ff00' }, figure, { children: [none] }, { children: [figure] }]
     expect(page.elements).toMatchObject([{ fill: '#00ff00', children }])
   }
 })

@@ -41,4 +41,7 @@ test('a line that begins in a picture holds on to all of it, not to a line withi
   const element = { ...house, fill: '#ffffff', geometry: { width: 200, height: 200, paths } } as VsdxElement
   expect(endNear([element], { x: 92, y: 100 }, 1)).toEqual({ x: 100, y: 100, element })
   expect(endNear([element], { x: 3, y: 60 }, 1).position?.x).toBeCloseTo(0)
+  const towers = ['M 0 0 H 97 V 200 H 0 Z', 'M 103 0 H 200 V 200 H 103 Z'].map((d) => ({ d, noLine: true }))
+  const skyline = { ...element, geometry: { width: 200, height: 200, paths: towers } } as VsdxElement
+  expect(endNear([skyline], { x: 100, y: 100 }, 1).element).toBe(skyline)
 })

@@ -73,7 +73,7 @@ export function endNear(elements: readonly VsdxElement[], point: Point, zoom: nu
     const place = placeOn(element, position)
     return gluePointNear([element], place, BESIDE_POINT / zoom) ?? { ...place, element, position }
   }
-  const hit = vsdxElementAt(near, point, 0)
+  const hit = vsdxElementAt(near, point, OUTLINE_REACH / zoom)
   // Whoever draws a line on a lane means the place there, not the lane.
   if (!hit?.isPainted || isOnLaneFloor(hit.element, point, 0)) return point
   const { element } = hit

@@ -139,10 +139,14 @@ function signsAmong(parts: readonly Part[]): ReadonlySet<number> {
 const isLined = ({ stroke, strokeOpacity }: Pick<VsdxShape, 'stroke' | 'strokeOpacity'>) =>
   !isNoPaint(stroke) && strokeOpacity !== 0
 
+/** A group counts as the first of its members that is filled. */
 function memberPart(member: VsdxElement): Part {
   if (member.kind !== 'shape') return { fill: undefined, isLined: true, box: undefined }
   const { x, y, width, height, fill } = member
-  return { fill, isLined: isLined(member), box: { left: x, top: y, right: x + width, bottom: y + height } }
+  const box = { left: x, top: y, right: x + width, bottom: y + height }
+  if (!showsMembersOnly(member)) return { fill, isLined: isLined(member), box }
+  const filled = member.children!.map(memberPart).find((part) => part.fill && !isNoPaint(part.fill))
+  return { fill: filled?.fill, isLined: filled?.isLined ?? true, box }
 }
 
 /** It may have an outline of its own, but only its members are painted. */

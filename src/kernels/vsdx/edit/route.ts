@@ -69,12 +69,16 @@ function turn(point: Point, about: Point, degrees: number): Point {
   return { x, y }
 }
 
+const isDrawn = (element: VsdxElement): boolean =>
+  element.kind !== 'shape' ||
+  element.fill !== 'none' ||
+  element.stroke !== 'none' ||
+  Boolean(element.children?.some(isDrawn))
+
 /** Groups without an outline are held where their members can be seen. */
 function heldPart(shape: VsdxElement): VsdxElement {
   if (shape.kind !== 'shape' || !isBareGroup(shape)) return shape
-  const drawn = shape.children!.filter(
-    (child) => child.kind !== 'shape' || child.fill !== 'none' || child.stroke !== 'none',
-  )
+  const drawn = shape.children!.filter(isDrawn).map(heldPart)
   if (!drawn.length) return shape
   const { left, top, right, bottom } = commonBounds(drawn)
   return { ...shape, x: left, y: top, width: right - left, height: bottom - top }
