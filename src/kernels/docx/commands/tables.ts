@@ -1,5 +1,6 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
+  collectTextSpans,
   type CellPlace,
   coversColumn,
   coversRow,
@@ -69,13 +70,23 @@ function placeChange(edit: DocumentEdit, tableId: string, draft: TableDraft, id:
   )
 }
 
-/** The look of a paragraph's end, in the font of its letters: the end itself may have another one, even one of signs. */
+/**
+ * The look of a paragraph's end, as far as its letters have it: nobody sees that the end is highlighted or in a font of
+ * signs.
+ */
 function endLike(paragraph: ParagraphBlock): TextFormat | undefined {
   const { children, __paragraphMarkFormat: end } = paragraph
   if (!end || isEmptyInlines(children)) return end
+  const letters = collectTextSpans(children).map(({ format }) => format)
   const { fontFamily: _, fontSlots: __, ...others } = end
+  const isSeen = ([key, value]: [string, unknown]) =>
+    letters.length === 0 || letters.some((one) => isEqual(one[key as keyof TextFormat], value))
   const { fontFamily, fontSlots } = typingFormat(paragraph, 0)
-  return { ...others, ...(fontFamily !== undefined && { fontFamily }), ...(fontSlots && { fontSlots }) }
+  return {
+    ...Object.fromEntries(Object.entries(others).filter(isSeen)),
+    ...(fontFamily !== undefined && { fontFamily }),
+    ...(fontSlots && { fontSlots }),
+  }
 }
 
 /** Text in a cell, with the looks of a paragraph that it stands for. */
