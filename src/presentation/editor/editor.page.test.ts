@@ -658,13 +658,13 @@ test('a photo behind a slide covers it in its own proportions, and stays when al
   await page.getByRole('menuitem', { name: 'Format background and size…' }).click()
   await expect.element(page.getByText('Picture…')).toBeVisible()
   await userEvent.upload(document.querySelector('[data-inspector-section="slide"] input[type=file]')!, photo)
-  const crop = { top: expect.closeTo(0.21875), bottom: expect.closeTo(0.21875) }
-  await expect.poll(fill).toMatchObject({ type: 'image', image: { crop } })
+  const fillRect = { top: expect.closeTo(-0.38889), bottom: expect.closeTo(-0.38889) }
+  await expect.poll(fill).toMatchObject({ type: 'image', image: { fillRect } })
   await page.getByRole('tab', { name: 'Design' }).click()
   await button('Slide style').click()
   await page.getByRole('menuitem', { name: 'Sand', exact: true }).first().click()
   await expect.poll(() => wrapper.vm.getDocument()!.slides[1]!.inheritedBackground).toBe('#FAF3E7')
-  expect(fill()).toMatchObject({ type: 'image', image: { crop } })
+  expect(fill()).toMatchObject({ type: 'image', image: { fillRect } })
 })
 
 test('a text box breaks its lines while one types in it', async () => {

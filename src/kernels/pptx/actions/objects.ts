@@ -7,13 +7,7 @@ import {
   type SmartArtRequest,
 } from '@/graphics/smartart'
 import { cssOfChannels } from '@/graphics/colour'
-import {
-  coveringCrop,
-  type PptxChartElement,
-  type PptxDiagramElement,
-  type PptxElement,
-  type PptxRect,
-} from '@/presentation/model'
+import type { PptxChartElement, PptxDiagramElement, PptxElement, PptxRect } from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
 import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
 import { groundOf, styleOnGround } from '../edit/legible'
@@ -98,6 +92,14 @@ function diagramOf(edit: DeckEdit, slideId: string, elementId: string): PptxDiag
     throw new KernelFailure('InvalidAction', `The element "${elementId}" is no diagram that can be edited.`)
   }
   return element
+}
+
+/** The part of a picture that covers a frame. */
+function coveringCrop(width: number, height: number, imageWidth: number, imageHeight: number): PptxRect {
+  const [frame, image] = [width / height, imageWidth / imageHeight]
+  const side = frame > image ? (1 - image / frame) / 2 : (1 - frame / image) / 2
+  if (side < 1e-6) return {}
+  return frame > image ? { top: side, bottom: side } : { left: side, right: side }
 }
 
 const isPicture = (element: PptxElement) => element.type === 'image' || element.type === 'media'
@@ -189,8 +191,7 @@ export const objectActions: ActionTable = {
       const kept = operation.type === 'node.update' ? withNewTexts(shapes, art.data, data) : undefined
       const redraw = () => {
         const drawn = drawnDiagram(next, scope)
-        const isPaintedAnew = !structureChanged && operation.type !== 'node.update'
-        if (isPaintedAnew || layout !== art.layout) return drawn
+        if (!structureChanged || layout !== art.layout) return drawn
         return withOldLooks(drawn, shapes, drawnDiagram(element, scope))
       }
       edit.updateElement(slideId, element, { ...next, diagramDrawingElements: kept ?? redraw() })
@@ -244,7 +245,7 @@ export const objectActions: ActionTable = {
     }
     const { x, y, width, height } = element
     if (mode === 'fill') {
-      const covering = coveringCrop(element, { width: imageWidth, height: imageHeight })
+      const covering = coveringCrop(width, height, imageWidth, imageHeight)
       const fields = { crop: isWhole(covering) ? null : covering, fillRect: null }
       edit.updateElement(slideId, element, withFields(element, fields, undefined))
       return

@@ -4,7 +4,7 @@ import type { Box } from '@/graphics/shapes'
 import { uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
 import type { ReadingPictures } from '@/ui/document'
-import { coveringCrop, type EditorAction, type EditorActions, type PptxFill, type PptxSlide } from '../../model'
+import type { EditorAction, EditorActions, PptxFill, PptxSlide } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import type { ConnectorEnd } from '../stage/connector-ends'
@@ -93,7 +93,13 @@ export async function pictureDataUrl(file: Blob): Promise<string> {
 export async function pictureFill(file: Blob): Promise<(frame: Pick<Box, 'width' | 'height'>) => PptxFill> {
   const picture = await uprightPicture(file)
   const [size, src] = [await pictureSize(picture), await pictureDataUrl(picture)]
-  return (frame) => ({ type: 'image', image: { src, ...(size && { crop: coveringCrop(frame, size) }) } })
+  return (frame) => {
+    if (!size) return { type: 'image', image: { src } }
+    const scale = Math.max(frame.width / size.width, frame.height / size.height)
+    const [x, y] = [size.width / frame.width, size.height / frame.height].map((share) => (1 - share * scale) / 2)
+    // It reaches beyond its frame, which other programs know better than cropped fills.
+    return { type: 'image', image: { src, fillRect: { left: x!, right: x!, top: y!, bottom: y! } } }
+  }
 }
 
 async function readPictures(files: readonly Blob[]) {
