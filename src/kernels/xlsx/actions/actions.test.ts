@@ -86,6 +86,43 @@ test.each([
   expect(cellsOf(workbook)).toMatchObject(after)
 })
 
+test.each([
+  [
+    'more rows',
+    [
+      ['b', 2],
+      ['c', 3],
+      ['d', 4],
+    ],
+    'A1:B4',
+  ],
+  [
+    'rows with their sum',
+    [
+      ['b', 2],
+      ['c', 3],
+      ['Total', '=SUM(B2:B3)'],
+    ],
+    'A1:B3',
+  ],
+  [
+    'rows that are wider',
+    [
+      ['b', 2, 0],
+      ['c', 3, 0],
+    ],
+    'A1:B2',
+  ],
+])('%s written over the end of a table', (_, rows, range) => {
+  const workbook = workbookOf({ A1: 'Item', B1: 'Costs', A2: 'a', B2: 1 })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:B2' })
+  const cells = rows.map((row) =>
+    row.map((value) => (`${value}`.startsWith('=') ? { formula: `${value}` } : { value })),
+  )
+  change(workbook, { type: 'range.setCells', sheet, range: 'A2', cells })
+  expect(workbook.introduce().model.worksheets[0]!.tables[0]!.range).toBe(range)
+})
+
 test('sizes follow what cells show', () => {
   const workbook = workbookOf({
     A1: { value: 45_000, style: { numberFormat: 'yyyy-mm-dd' } },

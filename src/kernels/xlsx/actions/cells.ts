@@ -4,7 +4,7 @@ import { type Area, bandsOf, type Sheet } from '../store'
 import { removeComments } from './comments'
 import { changeStyles } from './formats'
 import { cutRanges } from './rules'
-import { growTable } from './table-growth'
+import { growTable, growTableUnder } from './table-growth'
 import { releaseCovered, repeatedArea } from './target-area'
 import { checkInput } from './validation'
 import {
@@ -62,6 +62,7 @@ export const cellHandlers: ActionHandlers = {
         writeWholeCell(context, sheet, row, column, cell, from)
       }
     }
+    growTableUnder(context, sheet, target)
     return areaSize(target)
   },
 

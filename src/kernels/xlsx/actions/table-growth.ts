@@ -1,4 +1,12 @@
-import { contains, hasContentIn, intersection, type Sheet, type SheetTable, type TableColumnRecord } from '../store'
+import {
+  type Area,
+  contains,
+  hasContentIn,
+  intersection,
+  type Sheet,
+  type SheetTable,
+  type TableColumnRecord,
+} from '../store'
 import { ownNumberFormat, writeFormula, writeStyle, writeValue } from './cell-input'
 import type { ActionContext } from './context'
 import { copyCell } from './copy'
@@ -21,6 +29,32 @@ export function growTable(context: ActionContext, sheet: Sheet, row: number, col
     else continue
     return
   }
+}
+
+/** What is written over the end of a table, in its columns, makes it longer. A row of sums at the end stays below it. */
+export function growTableUnder(context: ActionContext, sheet: Sheet, written: Area): void {
+  const { top, left, right } = written
+  const table = sheet.tables.find(
+    ({ area, totalsRows }) =>
+      !totalsRows &&
+      top >= area.top &&
+      top <= area.bottom &&
+      written.bottom > area.bottom &&
+      left >= area.left &&
+      right <= area.right,
+  )
+  if (!table) return
+  const area = { ...table.area, bottom: written.bottom - 1 }
+  const columns = Array.from({ length: right - left + 1 }, (_, offset) => left + offset)
+  const isSum = columns.some((column) => sumsUp(context, sheet, { ...table, area }, written.bottom, column))
+  if (!isSum) area.bottom++
+  if (area.bottom <= table.area.bottom || !mayGrow(sheet, table, area)) return
+  for (let row = table.area.bottom + 1; row <= area.bottom; row++) {
+    for (let column = area.left; column <= area.right; column++) {
+      if ((column < left || column > right) && hasContent(sheet, row, column)) return
+    }
+  }
+  takeInRows(context, sheet, table, area.bottom)
 }
 
 export function withoutTotal(column: TableColumnRecord): TableColumnRecord {

@@ -612,20 +612,22 @@ export function useGridClipboard(
     return stretches.length > 1 ? stretches : undefined
   }
 
-  /** A table takes in what is pasted right below it, as it does with what is typed there. */
+  /** A table takes in what is pasted right below it or over its end, as it does with what is typed there. */
   function tableGrowth(target: CellRange): SpreadsheetAction[] {
     const { tables, cells } = sheet.value
     const areas = tables.map((table) => ({ table, area: parseRangeAddress(table.range) }))
     const found = areas.find(
       ({ table, area }) =>
         !table.totalsRow &&
-        target.start.row === area.end.row + 1 &&
+        target.start.row >= area.start.row &&
+        target.start.row <= area.end.row + 1 &&
+        target.end.row > area.end.row &&
         target.start.column >= area.start.column &&
         target.end.column <= area.end.column,
     )
     if (!found) return []
     const { start, end } = found.area
-    const added = { start: { ...start, row: target.start.row }, end: { ...end, row: target.end.row } }
+    const added = { start: { ...start, row: end.row + 1 }, end: { ...end, row: target.end.row } }
     if (areas.some(({ area }) => rangesIntersect(area, added))) return []
     for (let { row } = added.start; row <= added.end.row; row++) {
       for (let { column } = start; column <= end.column; column++) {
