@@ -648,6 +648,22 @@ test('a slide style is for all slides, also for one that had a style of its own,
   expect(runs()[0]?.color).toBe('#4A3624')
 })
 
+test('tabs before the lines of a plain text that is pasted into a list are levels', async () => {
+  const { wrapper, text } = await open()
+  await text.click()
+  await userEvent.keyboard('{Control>}m{/Control}Night{Control>}{Enter}{/Control}')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'Dough\n\tfirst mix\n\t\trest\nOven')
+  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  document.activeElement!.dispatchEvent(event)
+  const lines = () =>
+    wrapper.vm
+      .getDocument()!
+      .slides[1]!.elements.flatMap((one) => (one.type === 'text' ? one.paragraphs : []))
+      .map((line) => `${line.level ?? 0} ${paragraphText(line)}`)
+  await expect.poll(lines).toEqual(['0 Night', '0 Dough', '1 first mix', '2 rest', '0 Oven'])
+})
+
 test('a photo behind a slide covers it in its own proportions, and stays when all slides get another style', async () => {
   const { wrapper } = await open()
   const canvas = new OffscreenCanvas(40, 40)

@@ -266,6 +266,19 @@ export function useTextEditing(
     if (isDone) range.value = caret
   }
 
+  /** In a list, tabs before the lines of plain text tell their levels. */
+  function withLevels(given: string, { paragraph }: TextPoint): string | MarkedText {
+    const { autoNumber, bullet, bulletChar, level: own = 0 } = paragraphs()?.[paragraph] ?? {}
+    if (place.value?.cell || !(bullet || bulletChar || autoNumber) || !/\n\t/.test(given)) return given
+    const lines = given.split('\n').map((line) => /^(\t*)(.*)/s.exec(line)!)
+    const listItems = lines.map(([, tabs], paragraphIndex) => ({
+      paragraphIndex,
+      level: Math.min(8, own + tabs!.length),
+      isNumbered: Boolean(autoNumber),
+    }))
+    return { text: lines.map(([, , words]) => words).join('\n'), marks: [], listItems }
+  }
+
   /** Items come on their levels; one that is put into a line joins that. */
   function listActions({ text, listItems = [], paragraphFormats = [] }: MarkedText, { from, to }: TextRange) {
     const { value: at } = place
@@ -632,7 +645,7 @@ export function useTextEditing(
     },
     insert(text) {
       const now = host && (selectedRange(host) ?? range.value)
-      if (now) replace(now, text)
+      if (now) replace(now, typeof text === 'string' ? withLevels(text, now.from) : text)
     },
     change(actions, caret) {
       clearTimeout(pause)
