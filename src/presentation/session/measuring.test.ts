@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/pptx'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
-import type { PptxTextElement } from '../model'
+import { paragraphText, type PptxTableElement, type PptxTextElement } from '../model'
 import { applyEditorActions, PptxKernelSession } from './session'
 import { measureText } from './text-layout'
 
@@ -43,4 +43,32 @@ test('lines of a fixed height shrink with their letters, which stay legible', ()
   ])
   const shown = session.peekDocument().slides[0]!.elements.find(({ id }) => id === elementId)
   expect(shown).toMatchObject({ autoFit: { fontScale: 80, lineSpacingReduction: 20 } })
+})
+
+test('text is replaced in cells, too, and what is merged above and below a new row is merged in it', () => {
+  const session = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), Deck.create().kernel.save(), 'deck')
+  const { id: slideId } = session.peekDocument().slides[0]!
+  const elementId = `${slideId}.70`
+  const range = { startRow: 0, endRow: 0, startColumn: 1, endColumn: 2 }
+  const target = { slideId, elementId }
+  applyEditorActions(session, [
+    {
+      type: 'addTable',
+      slideId,
+      id: elementId,
+      values: [
+        ['Date', '3 May\n4 May', ''],
+        ['Place', 'Quay', ''],
+        ['Note', '', ''],
+      ],
+    },
+    { type: 'mergeTableCells', ...target, range },
+    { type: 'mergeTableCells', ...target, range: { ...range, startRow: 1, endRow: 1 } },
+    { type: 'replaceText', query: 'May', replacement: 'June' },
+    { type: 'insertTableRows', ...target, index: 1 },
+    { type: 'insertTableRows', ...target, index: 3 },
+  ])
+  const table = session.peekDocument().slides[0]!.elements.find(({ id }) => id === elementId) as PptxTableElement
+  expect(table.rows[0]!.cells[1]!.text.map(paragraphText)).toEqual(['3 June', '4 June'])
+  expect(table.rows.map(({ cells }) => cells[1]!.colSpan ?? 1)).toEqual([2, 2, 2, 1, 1])
 })

@@ -113,20 +113,33 @@ function measureAction(
 
 function replacementsIn(deck: PptxDocument, action: Extract<EditorAction, { readonly type: 'replaceText' }>) {
   const pattern = createTextPattern(action.query, action)
+  const writtenFor = (found: string) =>
+    action.regex ? found.replace(createTextPattern(action.query, action), action.replacement) : action.replacement
   return deck.slides.flatMap((slide) => {
     if (action.slideIds && !action.slideIds.includes(slide.id)) return []
     return slide.elements.flatMap((element) => {
-      if (element.type !== 'text' || isExcludedFromSearch(element)) return []
+      if (isExcludedFromSearch(element)) return []
       if (action.elementIds && !action.elementIds.includes(element.id)) return []
+      if (element.type === 'table') {
+        const cells = element.rows.flatMap(({ cells: row }, rowIndex) =>
+          row.flatMap(({ text: paragraphs }, columnIndex) => {
+            const before = paragraphs.map(paragraphText)
+            const after = before.map((line) => line.replace(pattern, (found) => (found ? writtenFor(found) : found)))
+            if (isEqual(before, after)) return []
+            // Lines within a paragraph stay in it.
+            return [{ rowIndex, columnIndex, text: after.map((line) => line.replaceAll('\n', '\v')).join('\n') }]
+          }),
+        )
+        return cells.length ? [{ slideId: slide.id, elementId: element.id, paragraphs: [], cells }] : []
+      }
+      if (element.type !== 'text') return []
       const paragraphs = element.paragraphs.flatMap((paragraph, paragraphIndex) => {
         const hits = Array.from(paragraphText(paragraph).matchAll(pattern))
           .filter(([found]) => found !== '')
           .map(({ index, 0: found }) => ({
             start: index,
             end: index + found.length,
-            replacement: action.regex
-              ? found.replace(createTextPattern(action.query, action), action.replacement)
-              : action.replacement,
+            replacement: writtenFor(found),
           }))
         return hits.length ? [{ paragraphIndex, hits }] : []
       })

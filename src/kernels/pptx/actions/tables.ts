@@ -116,9 +116,18 @@ function insertRows(shape: Shape, index: number, count: number): Shape {
   const { cells, merges } = shape.grid
   const model = index > 0 ? index - 1 : 0
   const rows = Array.from({ length: count }, () => cells[model]!.map(emptied))
+  // Cells that are one above and below are one in the new rows, too.
+  const isAt = (at: number, { column, columns }: Merge) =>
+    merges.some((one) => one.row === at && one.rows === 1 && one.column === column && one.columns === columns)
+  const beside = [index - 1, index].filter((at) => at in cells)
+  const alike = merges.filter((merge) => merge.row === model && beside.every((at) => isAt(at, merge)))
+  const added = rows.flatMap((_, offset) => alike.map((merge) => ({ ...merge, row: index + offset })))
   return {
     ...shape,
-    grid: { cells: cells.toSpliced(index, 0, ...rows), merges: insertedMerges(merges, 'row', index, count) },
+    grid: {
+      cells: cells.toSpliced(index, 0, ...rows),
+      merges: [...insertedMerges(merges, 'row', index, count), ...added],
+    },
     heights: shape.heights.toSpliced(index, 0, ...Array<number>(count).fill(shape.heights[model]!)),
   }
 }

@@ -313,6 +313,8 @@ interface MeasuredReplacement {
     readonly paragraphIndex: number
     readonly hits: readonly { readonly start: number; readonly end: number; readonly replacement: string }[]
   }[]
+  /** New texts of a table's cells. */
+  readonly cells?: readonly { readonly rowIndex: number; readonly columnIndex: number; readonly text: string }[]
 }
 
 function checkedPosition(element: PptxTextElement, paragraphIndex: number, offset: number) {
@@ -461,7 +463,19 @@ export const textActions: ActionTable = {
 
   replaceText(edit) {
     const { replacements = [] } = (edit.facts.measurement ?? {}) as { replacements?: readonly MeasuredReplacement[] }
-    for (const { slideId, elementId, paragraphs: hits } of replacements) {
+    for (const { slideId, elementId, paragraphs: hits, cells } of replacements) {
+      if (cells) {
+        edit.updateElements(slideId, [elementId], (table) => {
+          if (table.type !== 'table') return table
+          const rows = table.rows.map((row) => ({ ...row, cells: [...row.cells] }))
+          for (const { rowIndex, columnIndex, text } of cells) {
+            const cell = rows[rowIndex]!.cells[columnIndex]!
+            rows[rowIndex]!.cells[columnIndex] = { ...cell, text: rewriteText(cell.text, text) }
+          }
+          return { ...table, rows }
+        })
+        continue
+      }
       const element = textElement(edit, slideId, elementId)
       let { paragraphs } = element
       const places = hits
