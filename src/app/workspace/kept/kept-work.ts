@@ -21,9 +21,14 @@ export async function refreshKeptWork(workspace: Workspace): Promise<void> {
     state.keptWork = left.filter(
       (work) => !state.records.some(isOf(work)) && appFormats.some(({ format }) => format === work.format),
     )
-    state.recordsWithKeptWork = state.records
-      .filter((record) => left.some((work) => isOf(work)(record)))
-      .map(({ id }) => id)
+    // Of files with one name, the one that was opened last is the one that the crash has hit.
+    const rest = new Set(state.records.toSorted((one, other) => other.savedAt - one.savedAt))
+    state.recordsWithKeptWork = left.flatMap((work) => {
+      const record = [...rest].find(isOf(work))
+      if (!record) return []
+      rest.delete(record)
+      return record.id
+    })
   } catch (error) {
     reportError(workspace, error)
   }

@@ -53,10 +53,13 @@ const idle = () =>
     else setTimeout(goOn, 30)
   })
 
-/** A large workbook is packed bit by bit, so that nobody notices. */
-async function prepareExport({ session }: WorkbookBinding, signal: AbortSignal | undefined): Promise<void> {
+/**
+ * A large workbook is packed bit by bit, so that nobody notices. During long work the page is never idle, but nobody
+ * types then either.
+ */
+async function prepareExport({ session, work }: WorkbookBinding, signal: AbortSignal | undefined): Promise<void> {
   while (session.value?.prepareExport() === false) {
-    await idle()
+    await (work.value ? new Promise((resolve) => setTimeout(resolve)) : idle())
     throwIfEditorTaskAborted(signal)
   }
 }
