@@ -283,6 +283,11 @@ async function deliverForEditor(
     if (keepsWork) await keepBeside(workspace, tab, () => keepDraft(tab))
   } else if (tab && isWhole !== false && (intent === 'save' || intent === 'save-as')) {
     tab.savedRevision = revision
+    // From now on the new file is the document's: saving again must neither ask anew nor change the first one.
+    if (isWhole && result.source && nameOfContent(result.source.name, blob.type) === result.source.name) {
+      noteSourceFile(tab, result, blob, result.source.name, revision)
+      tab.fileName = result.source.name
+    }
   }
   // Whoever saves on the desktop finds the saved document in the recent list, not the one that was opened.
   const isSaved = intent === 'save' || intent === 'save-as'

@@ -271,6 +271,20 @@ test('what an editor saves on the desktop is what the recent list holds, and ful
   expect(workspace.state.message).toMatchObject({ key: 'deliver.savedOnly' })
 })
 
+test('who saves under another name goes on in the new file', async () => {
+  const { workspace, openText, host } = setUp({ host: {} })
+  workspace.state.phone = false
+  const { tab, editor } = await openText('a.txt', 'one', { sourceRef })
+  const save = (intent: 'save' | 'save-as', fileName: string) =>
+    handleEditorDelivery(workspace, { blob: new Blob([editor.text]), fileName, intent, isCurrent: () => true })
+  editor.change('two')
+  await save('save-as', 'b.txt')
+  editor.change('three')
+  await save('save', tab.fileName)
+  const files = [...host.files].map(([name, bytes]) => [name, new TextDecoder().decode(bytes)])
+  expect([files, tab.fileName]).toEqual([[['b.txt', 'three']], 'b.txt'])
+})
+
 const ways: Record<string, (workspace: Workspace, editor: TextEditor) => Promise<unknown>> = {
   'as a copy': saveCopy,
   'over its file': (workspace) => deliverActiveDocument(workspace, { intent: 'save' }),
@@ -631,12 +645,15 @@ test('what a crash left stands on the start page, unless the recent list has the
     await store.put({ documentId: fileName, format: 'text', revision: 1, createdAt, blob: new Blob(['…']), fileName })
   }
   const listed = { id: '1', format: 'text', fileName: 'listed.txt', blob: new Blob(), savedAt: 1, isDraft: false }
-  workspace.state.records = [{ ...listed, favorite: false }]
+  workspace.state.records = [1, 2].map((savedAt) => ({ ...listed, id: `${savedAt}`, savedAt, favorite: false }))
   const shown = () => workspace.state.keptWork.map(({ fileName }) => fileName)
   await refreshKeptWork(workspace)
   expect(shown()).toEqual(['left.txt'])
-  const entry = recentEntries(workspace.state, workspace.appFormats)[0]
-  expect(entry).toMatchObject({ fileName: 'listed.txt', hasKeptWork: true })
+  const entries = recentEntries(workspace.state, workspace.appFormats)
+  expect(entries.map(({ savedAt, hasKeptWork }) => [savedAt, hasKeptWork])).toEqual([
+    [2, true],
+    [1, false],
+  ])
   await restoreKeptWork(workspace, workspace.state.keptWork[0]!)
   expect(activeTab(workspace)?.fileName).toBe('left.txt')
   await discardKeptWork(workspace, workspace.state.keptWork[0]!)
