@@ -451,15 +451,28 @@ export class WordEditorController {
     return this.transact([{ type: 'history.redo' }], { source: 'system' })
   }
 
-  /** What another state of the document would become by commands. Neither that nor the open document changes. */
+  /**
+   * What another state of the document would become by commands. Neither that nor the open document changes. What comes from
+   * it into the open document needs a `siteId` of its own, by which new nodes are named.
+   */
   rehearse(
     document: WordDocument,
     commands: readonly DocxCommand[],
-    { actorId = this.state.actorId, actorName }: Pick<TransactionOptions, 'actorId' | 'actorName'> = {},
+    {
+      actorId = this.state.actorId,
+      actorName,
+      siteId,
+    }: Pick<TransactionOptions, 'actorId' | 'actorName'> & { readonly siteId?: string } = {},
   ): WordDocument {
     const { session } = requireKernel(this.state, 'planning DOCX edits')
     const { sequence } = this.state
-    const transaction = { commands, sequence, actor: actorId, ...(actorName !== undefined && { actorName }) }
+    const transaction = {
+      commands,
+      sequence,
+      actor: actorId,
+      ...(actorName !== undefined && { actorName }),
+      ...(siteId !== undefined && { siteId }),
+    }
     return new DetachedReplay(session).execute(document, transaction, document.revision)
   }
 

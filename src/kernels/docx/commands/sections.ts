@@ -26,6 +26,7 @@ import {
 import { bringControls } from '../edit/brought-controls'
 import type { DocumentEdit } from '../edit/document-edit'
 import { patchFormat } from '../edit/inline-edit'
+import { recordChanges } from '../edit/references'
 import { HEADER_MEMBERS as MEMBERS, removeSectionBreak } from '../edit/section-breaks'
 import { sectionAt } from '../edit/text-width'
 import { trackedSetup } from '../track/properties'
@@ -316,8 +317,12 @@ function setHeaderFooter(edit: DocumentEdit, command: DocxCommand<'headerFooter.
   const { mediaAssets: _, contentControls: ____, ...options } = more
   bringControls(edit, command)
   if (content) {
-    const blocks = content.map((line, index) => headerBlock(line, String(index)))
+    const blocks = content.map(({ markup: _markup, changes: _changes, ...line }, index) =>
+      headerBlock(line, String(index)),
+    )
     keepLinkStyle(edit, blocks)
+    // Those of tables and text boxes come with them; the others are found anew.
+    recordChanges(edit, blocks, { headerFooter: { sectionId, part: kind, slot: variant } })
   }
   const index = sectionIndex(edit, sectionId)
   const names = MEMBERS[variant]

@@ -57,8 +57,12 @@ function collectInlines(nodes: readonly InlineNode[], found: References): void {
   }
 }
 
-/** Keeps records of tracked changes that came with blocks, as those of text boxes do, which are edited apart. */
-export function recordChanges(edit: DocumentEdit, blocks: readonly WordBlock[]): void {
+/** Keeps records of tracked changes that came with blocks and their text boxes, as those do that are edited apart. */
+export function recordChanges(
+  edit: DocumentEdit,
+  blocks: readonly WordBlock[],
+  place: Pick<WordRevision, 'headerFooter'> = {},
+): void {
   const known = new Set(edit.get('revisions').map(({ id }) => id))
   const made: WordRevision[] = []
   const add = (
@@ -69,9 +73,9 @@ export function recordChanges(edit: DocumentEdit, blocks: readonly WordBlock[]):
     known.add(change.id)
     const { id, author, date, move } = change
     const by = { ...(author !== undefined && { author }), ...(date !== undefined && { date }), ...(move && { move }) }
-    made.push({ id, ...by, ...facts, status: 'pending' })
+    made.push({ id, ...by, ...facts, ...place, status: 'pending' })
   }
-  walkBlocks(blocks, (block) => {
+  const record = (block: WordBlock) => {
     const { id: blockId } = block
     if (block.type === 'table') {
       for (const { id: rowId, revision, cells } of block.rows) {
@@ -86,13 +90,16 @@ export function recordChanges(edit: DocumentEdit, blocks: readonly WordBlock[]):
     const visit = (nodes: readonly InlineNode[]) => {
       for (const node of nodes) {
         if (node.type === 'revision') add({ ...node, id: node.revisionId }, { type: node.changeType, blockId })
+        if (node.type === 'inlineDrawing')
+          for (const { textBlocks = [] } of node.elements) walkBlocks(textBlocks, record)
         visit(childrenOf(node) ?? [])
       }
     }
     visit(block.children)
     add(block.markFormatRevision, { type: 'format', blockId, paragraphFormat: true })
     if (block.markRevision) add(block.markRevision, { type: block.markRevision.type, blockId, paragraphMark: true })
-  })
+  }
+  walkBlocks(blocks, record)
   if (made.length > 0) edit.set('revisions', [...edit.get('revisions'), ...made])
 }
 

@@ -8,6 +8,7 @@ import {
   hasVisibleContent,
   type HeaderFooter,
   type HeaderFooterMarkup,
+  type HeaderFooterRun,
   type InlineNode,
   isEmptyInlines,
   type MarkRevision,
@@ -432,6 +433,20 @@ function withoutEmptied<Line>(
   return left.length > 0 ? left : decided.slice(0, 1)
 }
 
+/** Text boxes in a line of a header or footer. */
+function decideBoxesIn(line: HeaderFooterMarkup, decision: Decision): HeaderFooterMarkup {
+  const decideIn = (runs: readonly HeaderFooterRun[]): readonly HeaderFooterRun[] => {
+    const next = runs.map((run) => {
+      if (run.type !== 'object' || !holdsBoxes(run.node)) return run
+      const node = decideBoxes(run.node, decision)
+      return node === run.node ? run : { ...run, node }
+    })
+    return isSameList(next, runs) ? runs : next
+  }
+  const [runs, markup] = [decideIn(line.runs), line.markup && decideIn(line.markup)]
+  return runs === line.runs && markup === line.markup ? line : { ...line, runs, ...(markup && { markup }) }
+}
+
 function decideMarkup(content: readonly HeaderFooterMarkup[] | undefined, decision: Decision) {
   const known = content?.some((line) => isParagraphMeant(line, decision))
     ? decideAsBlocks(
@@ -441,11 +456,12 @@ function decideMarkup(content: readonly HeaderFooterMarkup[] | undefined, decisi
         (block, { partPath = '' }) => markupOf([block], partPath, new Map())[0],
       )
     : content
-  const decided = known?.map((one): HeaderFooterMarkup => {
-    if (one.table) {
-      const table = decideTable(one.table, decision)
-      return table && table !== one.table ? { ...one, table } : one
+  const decided = known?.map((line): HeaderFooterMarkup => {
+    if (line.table) {
+      const table = decideTable(line.table, decision)
+      return table && table !== line.table ? { ...line, table } : line
     }
+    const one = decideBoxesIn(line, decision)
     const runs = one.markup && decideRuns(one.markup, decision)
     if (!runs || runs === one.markup) return one
     const { markup: _, ...rest } = one

@@ -576,6 +576,23 @@ test.each(['header', 'footnote'] as const)(
   },
 )
 
+test("changes in a header's text box are settled like those beside it", () => {
+  const inserted = `<w:ins w:id="1" ${by}>${plain('new')}</w:ins>`
+  const box =
+    '<w:r><w:drawing><wp:inline><wp:extent cx="2000000" cy="900000"/><wp:docPr id="1" name="Box"/><a:graphic>' +
+    '<a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:spPr/><wps:txbx>' +
+    `<w:txbxContent><w:p>${plain('old ')}${inserted}</w:p></w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp>` +
+    '</a:graphicData></a:graphic></wp:inline></w:drawing></w:r>'
+  const type = 'application/vnd.openxmlformats-officedocument.wordprocessingml.header+xml'
+  const kernel = openDocument({
+    section: '<w:sectPr><w:headerReference w:type="default" r:id="rId4"/></w:sectPr>',
+    parts: [{ path: 'word/header1.xml', kind: 'header', type, text: `<w:hdr${NAMESPACES}><w:p>${box}</w:p></w:hdr>` }],
+  })
+  run(kernel, { type: 'revision.reject' })
+  const xml = new OpenXmlPackage(kernel.save()).load('word/header1.xml')
+  expect(xml!.match(/(?<=<w:t[^>]*>)[^<]+|<w:ins/g)).toEqual(['old '])
+})
+
 test('deleting the first half of a paragraph that was cut while changes are tracked leaves it whole once that is rejected', () => {
   const kernel = openDocument(body('One two'))
   const tracked = { intents: [{ tracked: true }] }

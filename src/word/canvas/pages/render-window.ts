@@ -2,6 +2,7 @@ import { computed, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { findTopLevelBlock, type WordBlock, type WordPosition } from '@/word/model'
 import type { LayoutPage } from '@/word/layout'
 import type { WordCanvasProps } from '../canvas-props'
+import type { CanvasPage } from './endnotes'
 import type { PageView } from './page-frame'
 
 /** Pages that the window shows, by index, both included. */
@@ -30,14 +31,18 @@ const holdsBlock = (blocks: readonly WordBlock[], id: string): boolean =>
       (block.type === 'table' && block.rows.some(({ cells }) => cells.some((cell) => holdsBlock(cell.blocks, id)))),
   )
 
-/** The last page that shows some of a block, or the one with a place in it. */
+/** The last page that shows some of a block, or the one with a place in it. A note's paragraphs are blocks, too. */
 export function pageOfBlock(
   { document }: Pick<WordCanvasProps, 'document'>,
-  pages: readonly LayoutPage[],
+  pages: readonly CanvasPage[],
   { blockId, offset }: { readonly blockId: string; readonly offset?: number },
 ): LayoutPage | undefined {
   const top = document && findTopLevelBlock(document, blockId)
-  if (!top) return undefined
+  if (!top) {
+    return pages.find(({ footnotes = [], endnotes = [] }) =>
+      [...footnotes, ...endnotes].some(({ paragraph }) => paragraph.id === blockId),
+    )
+  }
   let found: LayoutPage | undefined
   for (const page of pages) {
     for (const piece of page.blocks) {
@@ -57,7 +62,7 @@ export function pageOfBlock(
  */
 export function usePageRenderWindow(
   props: Readonly<WordCanvasProps>,
-  pages: Readonly<Ref<readonly LayoutPage[]>>,
+  pages: Readonly<Ref<readonly CanvasPage[]>>,
   view: Readonly<Ref<PageView>>,
   visible: Readonly<Ref<VisiblePages>>,
 ) {

@@ -1,87 +1,217 @@
 import { computed, shallowRef, type ComputedRef } from 'vue'
 import type { EditorFindSource } from '@/ui/tools'
-import type { TextHighlight } from '@/word/canvas'
-import { type DocxCommand, findParagraph, type FindOptions, lockedSpans, type TextRange } from '@/word/model'
+import { pageNumberLabels, runningFieldText, type TextHighlight } from '@/word/canvas'
+import {
+  type DocxCommand,
+  type FindMatch,
+  findMatches,
+  type FindOptions,
+  findParagraph,
+  lockedSpans,
+  type TextRange,
+  type WordDocument,
+} from '@/word/model'
+import { anchoredTexts, type DrawnPage, isShownOn, runningTexts, type TextBeside } from '@/word/regions'
 import type { DocxEditorController } from '../editor-context'
+import { paragraphOrder, positionOrder } from '../review/positions'
 
-export interface DocxMatch {
-  readonly id: string
-  readonly blockId: string
-  readonly start: number
-  readonly end: number
-  readonly text: string
-  readonly preview: string
+export interface DocxMatch extends FindMatch {
+  /** The texts that it stands in, the outermost first, where that isn't the body. */
+  readonly inside?: readonly TextBeside[]
 }
 
 export interface DocxFind {
   readonly findSource: EditorFindSource<DocxMatch>
   readonly findTextHighlights: ComputedRef<readonly TextHighlight[]>
+  /** Answers how many were replaced. Boxes, notes, headers and footers stay as they are. */
+  replaceInBody(query: string, replacement: string): number
+}
+
+/** Lists are made of the text, and stay until they are updated. Locked text stays too. */
+const replaceable = (document: WordDocument, matches: readonly FindMatch[]) =>
+  matches.filter(({ blockId, start, end }) => {
+    const paragraph = findParagraph(document, blockId)
+    if (!paragraph || paragraph.generatedList) return false
+    return !lockedSpans(document.contentControls, paragraph).some((span) => start < span.end && end > span.start)
+  })
+
+/** What comes in looks like what it replaces. */
+function replacing(query: string, replacement: string, options: FindOptions, range?: TextRange): DocxCommand {
+  const type = 'text.replaceAll'
+  const scope = range && { scope: { range } }
+  // Queries of spaces alone are taken for none, but people do make one space of two.
+  if (query.trim() !== '') return { type, query, replacement, options, ...scope }
+  return {
+    type,
+    query: `(?:${query})`,
+    replacement: replacement.replaceAll('$', '$$$$'),
+    options: { ...options, useRegExp: true },
+    ...scope,
+  }
+}
+
+const replacingMatch = ({ blockId, start, end, text }: FindMatch, replacement: string) =>
+  replacing(
+    text,
+    replacement,
+    { matchCase: true },
+    { anchor: { blockId, offset: start }, focus: { blockId, offset: end } },
+  )
+
+function matchesIn(texts: readonly TextBeside[], query: string, around: readonly TextBeside[] = []): DocxMatch[] {
+  return texts.flatMap((text) => {
+    const inside = [...around, text]
+    const own = findMatches(text.document, query).matches.map((match) => ({ ...match, inside }))
+    return [...own, ...matchesIn(anchoredTexts(text.document), query, inside)]
+  })
+}
+
+/** Notes and boxes are read where they belong to the text, headers and footers behind it. */
+function inReadingOrder(document: WordDocument, body: readonly FindMatch[], beside: readonly DocxMatch[]) {
+  if (beside.length === 0) return body
+  const compare = positionOrder(paragraphOrder(document))
+  const placeOf = ({ inside, blockId, start }: DocxMatch) => (inside ? inside[0]!.at : { blockId, offset: start })
+  return [...body, ...beside].toSorted((one, other) => compare(placeOf(one), placeOf(other)))
 }
 
 export function useDocxFind(
-  editor: Pick<DocxEditorController, 'snapshot' | 'controller' | 'readonlySurface' | 'revealText' | 'applyChange'>,
+  editor: Pick<
+    DocxEditorController,
+    | 'snapshot'
+    | 'controller'
+    | 'readonlySurface'
+    | 'revealText'
+    | 'revealRange'
+    | 'setEditorSelection'
+    | 'applyChanges'
+    | 'laidOutDocument'
+    | 'editorFileName'
+    | 'i18n'
+    | 'reviewUser'
+    | 'trackingEnabled'
+    | 'trackingLocked'
+  >,
 ): DocxFind {
   const matches = shallowRef<readonly DocxMatch[]>([])
   const activeId = shallowRef('')
+
+  /** The first page that shows a header or footer, which is drawn anew on each. */
+  function pageOf({ region }: TextBeside) {
+    const pages = editor.laidOutDocument.value?.pages ?? []
+    const { sections } = editor.snapshot.value.document
+    const page = region && pages.find((one) => isShownOn(sections, region, one))
+    if (!page) return undefined
+    const { index, section } = page
+    const facts = {
+      label: () => pageNumberLabels(pages, sections).get(index) ?? '',
+      pageCount: () => pages.length,
+      sectionPageCount: () => pages.filter((one) => one.section.id === section.id).length,
+      sectionNumber: () => sections.findIndex(({ id }) => id === section.id) + 1,
+      fileName: () => editor.editorFileName.value,
+      locale: () => editor.i18n.value.locale,
+    }
+    const drawn: DrawnPage = { index, fieldText: (run) => runningFieldText(run, facts) }
+    return { ...drawn, blockId: page.blocks[0]?.id }
+  }
+  function rangeOf({ inside, blockId, start, end }: DocxMatch): TextRange {
+    const page = inside && pageOf(inside[0]!)
+    const [anchor, focus] = [start, end].map((offset) => {
+      const place = { blockId, offset }
+      return inside?.at(-1)!.drawnAt(place, page) ?? place
+    }) as [TextRange['anchor'], TextRange['focus']]
+    return { anchor, focus }
+  }
+
+  const textsBeside = () => {
+    const { document } = editor.snapshot.value
+    return [...anchoredTexts(document), ...runningTexts(document)]
+  }
+  /** What the document around some texts takes to have other words in them. */
+  function replaceBeside(
+    texts: readonly TextBeside[],
+    chosen: (document: WordDocument) => readonly FindMatch[],
+    replacement: string,
+  ) {
+    const places: string[] = []
+    const isTracked = editor.trackingEnabled.value
+    const { id: actorId, name: actorName } = editor.reviewUser.value
+    const commands = texts.flatMap((text): readonly DocxCommand[] => {
+      if (text.isBox && editor.trackingLocked.value) return []
+      const found = replaceable(text.document, chosen(text.document))
+      const inner = replaceBeside(anchoredTexts(text.document), chosen, replacement)
+      places.push(...found.map(({ id }) => id), ...inner.places)
+      const edits = [...found.toReversed().map((match) => replacingMatch(match, replacement)), ...inner.commands]
+      if (edits.length === 0) return []
+      let document = { ...text.document, trackChanges: isTracked }
+      // A note that is written anew has one mark for all that differs: each word comes by itself.
+      const steps = isTracked && !text.isBox ? edits.map((edit) => [edit]) : [edits]
+      return steps.flatMap((step) => {
+        const siteId = crypto.randomUUID().slice(0, 8)
+        document = editor.controller.rehearse(document, step, { actorId, actorName, siteId })
+        return text.handOver(document)
+      })
+    })
+    return { places, commands }
+  }
+  const apply = (commands: readonly DocxCommand[], count: number) =>
+    count > 0 && editor.applyChanges(commands, { source: 'user' }) ? count : 0
+
+  function replaceAll(query: string, replacement: string, texts: readonly TextBeside[]) {
+    const { document } = editor.snapshot.value
+    const { length } = replaceable(document, editor.controller.findMatches(query, {}).matches)
+    const beside = replaceBeside(texts, (one) => findMatches(one, query).matches, replacement)
+    const body = length > 0 ? [replacing(query, replacement, {})] : []
+    return apply([...body, ...beside.commands], length + new Set(beside.places).size)
+  }
 
   const findSource: EditorFindSource<DocxMatch> = {
     capability: () => ({ replace: !editor.readonlySurface.value }),
     revision: () => editor.snapshot.value.document,
     async search(query, { limit }) {
-      const found = editor.controller.findMatches(query, {}, limit)
-      return { matches: found.matches, total: found.total }
+      const { document } = editor.snapshot.value
+      const body = editor.controller.findMatches(query, {}, limit)
+      // Headers that several sections have are read once.
+      const beside = [...new Map(matchesIn(textsBeside(), query).map((match) => [match.id, match])).values()]
+      const matches = inReadingOrder(document, body.matches, beside).slice(0, limit)
+      return { matches, total: body.total + beside.length }
     },
     describe({ id, preview, text }) {
       const start = preview.indexOf(text)
       return { id, label: preview, ...(start < 0 ? {} : { labelRange: [start, start + text.length] as const }) }
     },
-    reveal: ({ blockId, start, end }) => editor.revealText(blockId, start, end),
+    reveal(match) {
+      const { inside, blockId, start, end } = match
+      if (!inside) return editor.revealText(blockId, start, end)
+      // Words beside the body can't be selected from here: the caret goes where they belong.
+      const page = pageOf(inside[0]!)
+      const near = inside[0]!.at ?? (page?.blockId === undefined ? undefined : { blockId: page.blockId, offset: 0 })
+      if (!near) return undefined
+      editor.setEditorSelection({ anchor: near, focus: near })
+      return editor.revealRange(rangeOf(match), near.blockId)
+    },
     highlight(found, id) {
       matches.value = found
       activeId.value = id
     },
-    replaceOne({ blockId, start, end, text }, replacement) {
-      const range = { anchor: { blockId, offset: start }, focus: { blockId, offset: end } }
-      return replace(text, replacement, { matchCase: true }, { range }) ? 1 : 0
+    replaceOne(match, replacement) {
+      if (!match.inside) return apply([replacingMatch(match, replacement)], 1)
+      const isMeant = ({ id }: FindMatch) => id === match.id
+      const chosen = (one: WordDocument) => findMatches(one, match.text, { matchCase: true }).matches.filter(isMeant)
+      const { commands, places } = replaceBeside(textsBeside(), chosen, replacement)
+      return apply(commands, new Set(places).size)
     },
-    replaceAll(query, replacement) {
-      const { document } = editor.snapshot.value
-      // Lists are made of the text, and stay until they are updated. Locked text stays too.
-      const count = editor.controller.findMatches(query, {}).matches.filter(({ blockId, start, end }) => {
-        const paragraph = findParagraph(document, blockId)
-        if (!paragraph || paragraph.generatedList) return false
-        return !lockedSpans(document.contentControls, paragraph).some((span) => start < span.end && end > span.start)
-      }).length
-      return count && replace(query, replacement, {}) ? count : 0
-    },
-  }
-
-  /** What comes in looks like what it replaces. */
-  function replace(query: string, replacement: string, options: FindOptions, scope?: { readonly range: TextRange }) {
-    const type = 'text.replaceAll'
-    // Queries of spaces alone are taken for none, but people do make one space of two.
-    const isBlank = query.trim() === ''
-    const command: DocxCommand = isBlank
-      ? {
-          type,
-          query: `(?:${query})`,
-          replacement: replacement.replaceAll('$', '$$$$'),
-          options: { ...options, useRegExp: true },
-        }
-      : { type, query, replacement, options }
-    return editor.applyChange({ ...command, ...(scope && { scope }) }, { source: 'user' })
+    replaceAll: (query, replacement) => replaceAll(query, replacement, textsBeside()),
   }
 
   return {
     findSource,
     findTextHighlights: computed(() =>
-      matches.value.map(({ id, blockId, start, end }) => ({
-        blockId,
-        start,
-        end,
-        kind: 'find',
-        active: id === activeId.value,
-      })),
+      matches.value.map((match) => {
+        const { anchor, focus } = rangeOf(match)
+        const { blockId, offset: start } = anchor
+        return { blockId, start, end: focus.offset, kind: 'find', active: match.id === activeId.value }
+      }),
     ),
+    replaceInBody: (query, replacement) => replaceAll(query, replacement, []),
   }
 }

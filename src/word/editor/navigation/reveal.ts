@@ -12,8 +12,11 @@ export interface Reveal {
   revealInlineObject(nodeId: string, paragraphId: string): Promise<boolean>
   /** Brings a change in a page's header or footer into view. The block stands on the page, too. */
   revealRunningRevision(revisionId: string, pageId: string, blockId: string): Promise<boolean>
-  /** Brings the beginning of a text into view, on whichever page its paragraph has it. */
-  revealRange(range: TextRange): Promise<boolean>
+  /**
+   * Brings the beginning of a text into view, on whichever page its paragraph has it. Beside the body, it is drawn together
+   * with a block of the body.
+   */
+  revealRange(range: TextRange, besideId?: string): Promise<boolean>
   /** Selects the text and brings it into view. */
   revealText(blockId: string, start: number, end: number): Promise<boolean>
 }
@@ -52,11 +55,12 @@ export function useDocxReveal(
   const revealRenderBlockIds = shallowRef<readonly string[]>([])
   let latest = 0
 
-  /** Pages far away are drawn first, which takes some frames. */
+  /** Pages far away are drawn first, which takes some frames: those with the block, and with a note's paragraph. */
   async function reveal(
     blockId: string,
     findIn: (canvas: Element) => Element | null | undefined,
     show: (element: Element) => void = (element) => centreInCanvas(element),
+    drawnId = blockId,
   ): Promise<boolean> {
     if (!findBlock(editor.snapshot.value.document, blockId)) return false
     const request = ++latest
@@ -66,7 +70,7 @@ export function useDocxReveal(
       return canvas && findIn(canvas)
     }
     if (!find()) {
-      revealRenderBlockIds.value = [blockId]
+      revealRenderBlockIds.value = [blockId, drawnId]
       await nextTick()
     }
     let element = find()
@@ -86,14 +90,15 @@ export function useDocxReveal(
 
   const first = (selector: string) => (canvas: Element) => canvas.querySelector(selector)
   const revealBlock = (id: string, place?: 'top') => reveal(id, first(piecesOf(id)), place && putOnTop)
-  const revealRange = (range: TextRange) =>
+  const revealRange = (range: TextRange, besideId = range.anchor.blockId) =>
     reveal(
-      range.anchor.blockId,
+      besideId,
       (canvas) => pieceWith(canvas, range.anchor),
       (piece) => {
         const text = positionToDomRange(piece.closest('.qrn-kit-docx-word-canvas')!, range)?.getBoundingClientRect()
         centreInCanvas(piece, text?.height ? text : undefined)
       },
+      range.anchor.blockId,
     )
 
   return {

@@ -258,7 +258,17 @@ export interface StampDifference {
 /** A transaction that is replayed on a document which no instance holds. */
 export type DetachedTransaction = Pick<
   ExecuteMembers,
-  'commands' | 'intents' | 'id' | 'sequence' | 'actor' | 'actorName' | 'timestamp' | 'date' | 'remote' | 'participantId'
+  | 'commands'
+  | 'intents'
+  | 'id'
+  | 'sequence'
+  | 'siteId'
+  | 'actor'
+  | 'actorName'
+  | 'timestamp'
+  | 'date'
+  | 'remote'
+  | 'participantId'
 >
 
 type DetachedReplay =
