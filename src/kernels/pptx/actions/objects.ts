@@ -191,7 +191,8 @@ export const objectActions: ActionTable = {
       const kept = operation.type === 'node.update' ? withNewTexts(shapes, art.data, data) : undefined
       const redraw = () => {
         const drawn = drawnDiagram(next, scope)
-        if (!structureChanged || layout !== art.layout) return drawn
+        const isPaintedAnew = !structureChanged && operation.type !== 'node.update'
+        if (isPaintedAnew || layout !== art.layout) return drawn
         return withOldLooks(drawn, shapes, drawnDiagram(element, scope))
       }
       edit.updateElement(slideId, element, { ...next, diagramDrawingElements: kept ?? redraw() })

@@ -120,6 +120,11 @@ const LOOK = [
   'threeD',
   'opacity',
 ] as const
+/** Which colours of the theme that look has. */
+function themedLook({ themeRefs = {} }: PptxElement): Pick<PptxElement, 'themeRefs'> {
+  const refs = Object.entries(themeRefs).filter(([path]) => LOOK.some((field) => field === path.split('.')[0]))
+  return refs.length ? { themeRefs: Object.fromEntries(refs) } : {}
+}
 const NO_LINK = { hyperlink: undefined, hyperlinkAction: undefined, underline: undefined }
 
 const RIGHT_TO_LEFT = /[\u0590-\u08ff]/
@@ -164,7 +169,8 @@ function asWritten(
   const isRightToLeft = old ? old.rtl : RIGHT_TO_LEFT.test(text) && [...written.values()].some(({ rtl }) => rtl)
   const direction = isRightToLeft && { rtl: true, align: paragraph.align === 'ctr' ? ('ctr' as const) : ('r' as const) }
   if (!old || old.runs.length === 0) {
-    return { ...paragraph, ...direction, runs: paragraph.runs.map((run) => ({ ...run, ...look })) }
+    const themed = (run: PptxRun) => look.themeRefs && { themeRefs: { ...run.themeRefs, ...look.themeRefs } }
+    return { ...paragraph, ...direction, runs: paragraph.runs.map((run) => ({ ...run, ...look, ...themed(run) })) }
   }
   const { fontSize } = plain
   const runs = old.runs.map((run) => ({ ...plain, ...run, ...(fontSize && { fontSize }) }))
@@ -212,10 +218,17 @@ export function withOldLooks(
     const old = known(shape) ?? alike.get(lookOf(shape))
     if (!old) return shape
     const isPainted = 'fill' in shape || 'fillGradient' in shape
-    const painted = isPainted ? { ...without(shape, LOOK), ...only(old, LOOK) } : shape
+    const painted = isPainted ? { ...without(shape, LOOK), ...only(old, LOOK), ...themedLook(old) } : shape
     if (painted.type !== 'text' || old.type !== 'text') return painted as PptxElement
-    const { color = old.defaultRunStyle?.color, bold = false, italic } = old.paragraphs[0]?.runs[0] ?? {}
-    const look = { ...(color && { color }), bold, ...(italic && { italic }) }
+    const letters: PptxRunStyle = old.paragraphs[0]?.runs[0] ?? {}
+    const { color, themeRefs } = letters.color ? letters : (old.defaultRunStyle ?? {})
+    const { bold = false, italic } = letters
+    const look = {
+      ...(color && { color }),
+      ...(themeRefs?.color && { themeRefs: { color: themeRefs.color } }),
+      bold,
+      ...(italic && { italic }),
+    }
     const paragraphs = painted.paragraphs.map((paragraph) => asWritten(paragraph, written, look))
     return { ...painted, paragraphs } as PptxElement
   })
