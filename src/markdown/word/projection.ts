@@ -375,7 +375,9 @@ class Projection {
     const start = Number(token.attrGet('start') ?? 1)
     const id = String(200 + this.definitions.length)
     const definition = this.definitions[isBullet ? 0 : 1]!
-    const levels = itemLevels(definition.levels).map((level) => ({ ...level, start }))
+    const levels = itemLevels(definition.levels).map((one) =>
+      one.level === this.lists.length ? { ...one, start } : one,
+    )
     this.definitions.push({ ...definition, id, abstractId: id, levels, modified: true })
     this.lists.push({ type: isBullet ? 'bullet' : 'decimal', id })
   }

@@ -155,20 +155,20 @@ export class MarkdownWordDocument {
       if (this.isClosed) return
       options.onView(snapshot)
       if (type !== 'transaction' && type !== 'history') return
-      const { blocks } = snapshot.document
+      const { blocks, numberingDefinitions } = snapshot.document
       if (type === 'history') {
         this.stepStart = undefined
         const step = transaction?.commands[0]?.type === 'history.redo' ? 'redo' : 'undo'
         const { before, after } = controller.nextStep(step === 'undo' ? 'redo' : 'undo')!
         if (step === 'undo') this.states.set(after, written.state)
         const state = this.states.get(step === 'undo' ? before : after)
-        const edit = state ? written.restore(state, blocks) : written.update(blocks)
+        const edit = state ? written.restore(state, blocks) : written.update(blocks, numberingDefinitions)
         if (edit) options.onEdit(edit, step)
         return
       }
       const start = controller.nextStep('undo')?.before
       if (start && !this.states.has(start)) this.states.set(start, written.state)
-      const edit = written.update(blocks)
+      const edit = written.update(blocks, numberingDefinitions)
       if (!edit) return
       const isContinued = start !== undefined && start === this.stepStart
       this.stepStart = start
@@ -455,14 +455,15 @@ export class MarkdownWordDocument {
   insertMarkdown(text: string, pictureSizes: ReadonlyMap<string, PictureSize> = new Map()): void {
     const selection = this.controller.getSelection()
     if (!selection) return
-    const { blocks } = projectMarkdownToWord(text, { pictureSizes }).document
+    const { blocks, numberingDefinitions } = projectMarkdownToWord(text, { pictureSizes }).document
     const own = Date.now().toString(36)
     const renamed = JSON.parse(JSON.stringify(blocks).replaceAll('"id":"markdown-', `"id":"${own}-`)) as typeof blocks
     const listed = renamed.map((block) => {
       if (block.type !== 'paragraph' || !block.format.listType) return block
-      const { listId: _, listLevel: level = 0, ...rest } = block
+      const { listId, listLevel: level = 0, ...rest } = block
+      const start = numberingDefinitions.find(({ id }) => id === listId)?.levels[level]?.start
       const isBullet = block.format.listType === 'bullet'
-      const list = { kind: isBullet ? 'bullet' : 'numbering', level, format: isBullet ? 'bullet' : 'decimal' }
+      const list = { kind: isBullet ? 'bullet' : 'numbering', level, format: isBullet ? 'bullet' : 'decimal', start }
       return { ...rest, __pastedList: list }
     })
     const { start, end } = orderSelection(this.document, selection)

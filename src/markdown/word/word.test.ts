@@ -507,6 +507,16 @@ it.each(['- a\n\n- b', '- a\n- b\n  - c'])('a list that is copied looks and is w
   document.close()
 })
 
+it.each(['4. a\n5. b', '2. a\n\nb\n\n4. c', '- a\n- b\n  1. c'])(
+  'a pasted list keeps its numbers: %j',
+  async (list) => {
+    const { document, source } = await openToType('')
+    document.insertMarkdown(list)
+    expect(source().trim()).toBe(list)
+    document.close()
+  },
+)
+
 it.each<[string, (at: WordPosition) => DocxCommand]>([
   ['text', (at) => ({ type: 'text.insert', at, text: 'x\n  y' })],
   [

@@ -1,4 +1,4 @@
-import type { ParagraphBlock, WordBlock } from '@/word/model'
+import type { NumberingDefinition, ParagraphBlock, WordBlock } from '@/word/model'
 import { lineBreakOf, smallestChange, type SourceRange } from '../model'
 import type { MarkdownWordProjection } from './projection'
 import { isLooseItem, markdownStyleIds } from './styles'
@@ -64,6 +64,7 @@ export class WrittenMarkdown {
   private readonly head: string
   private readonly tail: string
   private readonly lineBreak: string
+  private lists: readonly NumberingDefinition[] = []
   private readonly linkNames: LinkNames
   /** How blocks stood in the source before they were changed, by what they say: an undone change brings it back. */
   private readonly before = new Map<string, string>()
@@ -107,8 +108,9 @@ export class WrittenMarkdown {
     return { start: this.head.length + start, end: this.head.length + end, text: insert }
   }
 
-  /** What has to change in the source so that it says what the blocks say; nothing when it does. */
-  update(blocks: readonly WordBlock[]): SourceEdit | undefined {
+  /** What has to change in the source so that it says what the blocks say, with lists by `lists`; nothing when it does. */
+  update(blocks: readonly WordBlock[], lists: readonly NumberingDefinition[] = []): SourceEdit | undefined {
+    this.lists = lists
     const old = this.entries
     const shorter = Math.min(old.length, blocks.length)
     let first = 0
@@ -262,10 +264,21 @@ export class WrittenMarkdown {
     const below = parent && !above ? this.nextItem(end, level) : undefined
     const sibling = above ?? (below && widthOf(below.indent) >= widthOf(inner) ? below : undefined)
     const outer = continued(sibling?.indent ?? inner)
-    if (sibling?.type !== type) return `${outer}${type === 'bullet' ? '-' : '1.'} `
+    if (sibling?.type !== type) return `${outer}${type === 'bullet' ? '-' : this.firstNumber(block, written, first)} `
     const mark =
       type === 'decimal' && above ? String(Number.parseInt(above.mark, 10) + 1) + above.mark.slice(-1) : sibling.mark
     return outer + mark + sibling.room
+  }
+
+  /** A list that goes on after something else begins with 1 again. */
+  private firstNumber({ listId }: ParagraphBlock, written: readonly Entry[], first: number): string {
+    const before = [...this.entries.slice(0, first), ...written].map(({ block }) => block)
+    const previous = before.at(-1)
+    // Right below an item, only a 1 begins a list of its own.
+    const isBelowItem = previous && (isListItem(previous) || isListText(previous))
+    const isSame = (block: WordBlock) => isListItem(block) && block.listId === listId
+    const list = isBelowItem || before.some(isSame) ? undefined : this.lists.find(({ id }) => id === listId)
+    return `${list?.levels[0]?.start ?? 1}.`
   }
 
   /** Between two blocks that didn't stand side by side. What the gaps in the source held stays. */
