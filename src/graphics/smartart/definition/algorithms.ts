@@ -25,6 +25,8 @@ export function wantedSize(item: Item, room: Size, context: PlacingContext): Siz
     if (from !== undefined && refType !== type) values[type] = from * factor
   }
   ;[w, h] = [known(values.w), known(values.h)]
+  // What is as deep as its content knows already that people changed that.
+  if (isLine && (isDown(item) ? w : h) === undefined) item.depth ??= 1
   if (isLine) {
     const content = lineSize(item, { width: w ?? room.width, height: h ?? room.height }, context)
     w ??= content.width

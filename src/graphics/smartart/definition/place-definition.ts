@@ -71,7 +71,8 @@ export function placeByDefinition(
     const fits = (letters: number) => {
       const placed = place(letters)
       sizes = placed.sizes
-      return !placed.context.overflows && Math.min(letters, ...sizes.values()) >= letters * 0.7
+      const isLarge = ([item, size]: readonly [Item, number]) => size >= wantedLetters(item, letters) * 0.7
+      return !placed.context.overflows && Array.from(sizes).every(isLarge)
     }
     if (!fits(most)) {
       let [low, high] = [SMALLEST_LETTERS, most]
@@ -87,6 +88,12 @@ export function placeByDefinition(
   }
   shiftByHand(items)
   return scenes(root, items, sizes, options)
+}
+
+/** Letters of a size of their own, and those in shapes that people made smaller, don't say how large the others can be. */
+function wantedLetters({ shown, custom }: Item, letters: number): number {
+  const own = (shown[0]?.node?.fontSize ?? Infinity) / POINT
+  return Math.min(letters, own) * Math.min(1, custom?.customScaleX || 1, custom?.customScaleY || 1)
 }
 
 const isDrawnItem = ({ box, shape }: Item) => Boolean(box && shape?.type && !shape.isHidden)

@@ -155,6 +155,22 @@ test('rows are as high as their shapes, which people may have scaled and given a
     ['hexagon', 50, 100],
     ['hexagon', 150, 150],
   ])
+  // Rows that are as high as what stands in them.
+  const own =
+    '<dgm:constr type="h" for="ch" forName="row" val="INF"/><dgm:constr type="h" for="des" forName="box" refType="h" fact="0.2"/>'
+  const content = source.replace(constraint('row'), own).replace(constraint('box'), '')
+  const scene = layoutDrawingmlDiagram(
+    { ...data, nodes: [...data.nodes!, ...custom] },
+    { ...layout, source: content },
+    90,
+    300,
+  )
+  const sizes = scene.nodes.map(({ shapes: [shape] }) => [shape!.width, shape!.height].map(Math.round))
+  expect(sizes).toEqual([
+    [90, 30],
+    [90, 60],
+    [90, 90],
+  ])
 })
 
 test('shapes and the lines between them are named as the points that present them, and turned as those say', () => {
