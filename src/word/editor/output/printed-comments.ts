@@ -19,6 +19,8 @@ interface Room {
   readonly x: number
   readonly top: number
   readonly column: { readonly x: number; readonly width: number; readonly height: number }
+  /** Where lines of text end on the side of the balloons. */
+  readonly textEdge: number
   /** Balloons and their lines, over the whole sheet. */
   readonly layer: HTMLElement
 }
@@ -71,6 +73,7 @@ interface Anchored {
   readonly thread: WordComment
   readonly x: number
   readonly y: number
+  readonly bottom: number
 }
 
 /** The threads whose text is on a page, from top to bottom. */
@@ -106,6 +109,7 @@ export function printComments(
     const anchors = anchorsOn(page, waiting, (box) => ({
       x: room.x + ((isLeft ? box.left : box.right) - sheet.left) * room.scale,
       y: room.top + (box.top - sheet.top) * room.scale,
+      bottom: room.top + (box.bottom - sheet.top) * room.scale,
     }))
     const padding = Math.min(12, room.column.width / 8)
     const bottom = page.offsetHeight - padding
@@ -135,7 +139,7 @@ export function printComments(
     }
     if (options.showConnectingLines && placed.length > 0) {
       const edge = isLeft ? room.column.x + room.column.width - padding : room.column.x + padding
-      room.layer.prepend(linesOf(page, placed, edge))
+      room.layer.prepend(linesOf(page, placed, room.textEdge, edge))
     }
   }
   if (!isAnyPlaced) {
@@ -201,21 +205,25 @@ function makeRoom(page: HTMLElement, { balloonMargin, balloonWidthIn }: BalloonO
   const balloons = balloonWidthIn * 96
   const scale = Math.min(1, width / (width - margin + GAP_BESIDE_TEXT + balloons))
   const column = balloons * scale
+  const x = isLeft ? width * (1 - scale) : 0
   const layer = element('layer')
   layer.style.cssText = `width:${width}px;height:${height}px`
   page.parentElement!.append(layer)
   return {
     scale,
-    x: isLeft ? width * (1 - scale) : 0,
+    x,
     top: (height * (1 - scale)) / 2,
     column: { x: isLeft ? 0 : width - column, width: column, height: height * scale },
+    textEdge: x + (isLeft ? margin : width - margin) * scale,
     layer,
   }
 }
 
+/** Lines from commented text to its balloon. They go below the words behind it, which would look struck out. */
 function linesOf(
   page: HTMLElement,
   placed: readonly (Anchored & { readonly top: number })[],
+  textEdge: number,
   edge: number,
 ): SVGSVGElement {
   const made = <Name extends 'svg' | 'line'>(name: Name, attributes: Readonly<Record<string, string | number>>) => {
@@ -224,8 +232,10 @@ function linesOf(
     return node
   }
   const svg = made('svg', { width: page.offsetWidth, height: page.offsetHeight }) as SVGSVGElement
-  for (const { x, y, top } of placed) {
-    svg.append(made('line', { x1: x, y1: y, x2: edge, y2: top + 4, stroke: '#787878', 'stroke-width': 0.5 }))
+  const line = { stroke: '#787878', 'stroke-width': 0.5, 'stroke-dasharray': '2 2' }
+  for (const { x, bottom: y, top } of placed) {
+    svg.append(made('line', { x1: x, y1: y, x2: textEdge, y2: y, ...line }))
+    svg.append(made('line', { x1: textEdge, y1: y, x2: edge, y2: top + 4, ...line }))
   }
   return svg
 }
