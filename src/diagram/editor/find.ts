@@ -2,17 +2,17 @@ import type { EditorFindSource, FindMatch } from '@/ui/tools'
 import type { VsdxAction, VsdxElement } from '../model'
 import type { DrawingBinding } from './drawing-binding'
 import type { DrawingSelection } from './drawing-selection'
-import { textChanges, textOf } from './element-text'
+import { changesWithin, memberOf, textChanges, textOf } from './element-text'
 
 export interface DrawingMatch extends FindMatch {
   readonly pageId: number
   readonly pageName: string
   readonly elementId: string
+  /** What says it inside of a group. */
+  readonly memberId?: string
   readonly text: string
   readonly start: number
   readonly end: number
-  /** Texts inside a group are found, and replaced by typing there. */
-  readonly isMember: boolean
 }
 
 /** Letters around a match in the list of results. */
@@ -35,7 +35,8 @@ export function createDrawingFindSource(
         const text = textOf(element)
         for (const [start, end] of hitsIn(text, query)) {
           const id = [pageId, top.id, element.id, start].join(':')
-          found.push({ id, pageId, pageName, elementId: top.id, text, start, end, isMember: element !== top })
+          const member = element !== top && { memberId: element.id }
+          found.push({ id, pageId, pageName, elementId: top.id, ...member, text, start, end })
         }
         if (element.kind === 'shape') element.children?.forEach((child) => visit(child, top))
       }
@@ -44,21 +45,25 @@ export function createDrawingFindSource(
     return found
   }
 
-  /** Several places in one text are replaced at once. */
+  /** Several places in one text are replaced at once, and what a group's members say one after the other. */
   function replace(matches: readonly DrawingMatch[], by: string): number {
-    const own = matches.filter(({ isMember }) => !isMember)
     const places = new Map<string, DrawingMatch[]>()
-    for (const match of own) {
-      const place = `${match.pageId}:${match.elementId}`
+    for (const match of matches) {
+      const place = [match.pageId, match.elementId, match.memberId].join(':')
       places.set(place, [...(places.get(place) ?? []), match])
     }
+    const changed = new Map<string, VsdxElement>()
     const actions = Array.from(places.values(), (here): VsdxAction => {
-      const { pageId, elementId, text } = here[0]!
-      const element = drawing.pages.value.find(({ id }) => id === pageId)!.elements.find(({ id }) => id === elementId)!
+      const { pageId, elementId, memberId, text } = here[0]!
+      const place = `${pageId}:${elementId}`
+      const known = drawing.pages.value.find(({ id }) => id === pageId)!.elements.find(({ id }) => id === elementId)!
+      const element = changed.get(place) ?? known
       const next = here.reduceRight((rest, { start, end }) => rest.slice(0, start) + by + rest.slice(end), text)
-      return { type: 'element.update', pageId, elementId, changes: textChanges(element, next) }
+      const changes = changesWithin(element, memberId, textChanges(memberOf(element, memberId)!.member, next))
+      changed.set(place, { ...element, ...changes } as VsdxElement)
+      return { type: 'element.update', pageId, elementId, changes }
     })
-    return drawing.run(actions) ? own.length : 0
+    return drawing.run(actions) ? matches.length : 0
   }
 
   return {

@@ -89,7 +89,6 @@ export function useDocxFind(
     | 'i18n'
     | 'reviewUser'
     | 'trackingEnabled'
-    | 'trackingLocked'
   >,
 ): DocxFind {
   const matches = shallowRef<readonly DocxMatch[]>([])
@@ -136,7 +135,6 @@ export function useDocxFind(
     const isTracked = editor.trackingEnabled.value
     const { id: actorId, name: actorName } = editor.reviewUser.value
     const commands = texts.flatMap((text): readonly DocxCommand[] => {
-      if (text.isBox && editor.trackingLocked.value) return []
       const found = replaceable(text.document, chosen(text.document))
       const inner = replaceBeside(anchoredTexts(text.document), chosen, replacement)
       places.push(...found.map(({ id }) => id), ...inner.places)

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import type { VsdxAction, VsdxElement } from '../model'
+import type { DrawingBinding } from './drawing-binding'
+import type { DrawingSelection } from './drawing-selection'
+import { createDrawingFindSource } from './find'
+
+test('words are replaced at every depth of a group', () => {
+  const box = { x: 0, y: 0, width: 100, height: 50, zIndex: 0, kind: 'shape', shapeType: 'rect' } as const
+  const shape = (id: string, text: string, ...children: object[]) => ({ ...box, id, text, children }) as VsdxElement
+  const inner = shape('b', 'Old and old', shape('c', 'An old one'))
+  let element = shape('a', 'Old', inner, shape('d', 'New'))
+  const run = (actions: readonly VsdxAction[]) => {
+    for (const action of actions)
+      if (action.type === 'element.update') element = { ...element, ...action.changes } as never
+    return true
+  }
+  const drawing = { pages: { value: [{ id: 1, name: 'Page', elements: [element] }] }, run }
+  const source = createDrawingFindSource(drawing as unknown as DrawingBinding, {} as DrawingSelection)
+  expect(source.replaceAll!('old', 'new', { limit: 250 })).toBe(4)
+  expect(element).toMatchObject({
+    text: 'new',
+    children: [{ text: 'new and new', children: [{ text: 'An new one' }] }, { text: 'New' }],
+  })
+})
