@@ -7,6 +7,7 @@ import {
   withoutFields,
 } from '../../../../tools/documents/connected-application'
 import { createXlsxArtifactPlugin } from '../format'
+import { fromBack } from '../model'
 
 const ROWS = [
   ['Name', 'City', 'Age', 'Sum'],
@@ -203,9 +204,9 @@ async function examples({ read, write }: Application): Promise<readonly Example[
   ]
 }
 
-/** Ids are the session's own, and how the cells of a chart lie is concluded from their ranges. */
+/** Ids are the session's own, layers count as an order only, and how a chart's cells lie is concluded from ranges. */
 const OWN =
-  /^id$|Ids?$|^(?:pivotTable|seriesIn|sourceRange|firstRowAsHeaders|firstColumnAsCategories|sourceColumn|rowCount|columnCount)$/
+  /^id$|Ids?$|^(?:layer|pivotTable|seriesIn|sourceRange|firstRowAsHeaders|firstColumnAsCategories|sourceColumn|rowCount|columnCount)$/
 
 const LISTS = ['charts', 'tables', 'comments', 'drawings', 'conditionalFormats', 'dataValidations', 'pivots', 'names']
 
@@ -222,7 +223,9 @@ async function describe({ read }: Application): Promise<unknown> {
     const contents = cells.map((row: readonly { readonly formula?: string }[]) =>
       row.map(({ formula, ...content }) => formula ?? content),
     )
-    seen.push(withoutFields({ name, sheet: await of('sheet.get'), contents, lists }, OWN))
+    const sheet = await of('sheet.get')
+    const layers = fromBack(sheet.charts, sheet.drawings).map((object) => object.name)
+    seen.push(withoutFields({ name, sheet, layers, contents, lists }, OWN))
   }
   return seen
 }
