@@ -1,7 +1,7 @@
 import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { computed, h, nextTick, ref } from 'vue'
+import { computed, h, nextTick, ref, shallowRef } from 'vue'
 import type { FindController } from './find-controller'
 import UiDocumentOpenError from './UiDocumentOpenError.vue'
 import UiEditorDock from './UiEditorDock.vue'
@@ -103,6 +103,23 @@ describe('the shell', () => {
     shell.vm.focusFind()
     await userEvent.keyboard('tea{Tab}green')
     expect([find.query.value, find.replacement.value]).toEqual(['tea', 'green'])
+  })
+
+  test('the words beside a box limit the search, and one types on', async () => {
+    const isOn = ref(false)
+    const find = { ...createFind(), limits: shallowRef([{ label: 'This sheet', isOn }]) }
+    const shell = mount(UiEditorShell, { props: { find, titlebarHidden: true }, attachTo: document.body })
+    shell.vm.focusFind()
+    await userEvent.keyboard('tea{Tab}green')
+    for (const keys of ['{End}', '{Control>}a{/Control}']) {
+      await userEvent.keyboard(keys)
+      await userEvent.click(shell.get('.qrn-kit-ui-checkbox__label').element)
+    }
+    expect(isOn.value).toBe(false)
+    await userEvent.click(shell.get('.qrn-kit-ui-checkbox__label').element)
+    expect(isOn.value).toBe(true)
+    await userEvent.keyboard('mint')
+    expect(find.replacement.value).toBe('mint')
   })
 
   test('one goes on from match to match by Enter and buttons, and with Escape to the text, also when it was drawn anew', async () => {
