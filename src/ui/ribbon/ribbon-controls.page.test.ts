@@ -317,7 +317,7 @@ test('a font size is chosen from the list or typed, in whole and half points', a
   document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
   await type('30{Escape}')
   await type('{Escape}')
-  await userEvent.dblClick(button)
+  await userEvent.tripleClick(button)
   await userEvent.keyboard('32{Enter}')
   expect(shown.map(([item]) => (item as { id: string }).id)).toEqual(['17', '10.5', '28', '32'])
 })

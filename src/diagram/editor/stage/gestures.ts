@@ -462,6 +462,12 @@ export function useStageGestures(
       end() {
         if (drawn && Math.hypot(drawn.width, drawn.height) >= 4) addConnectorFromGesture(editor, drawn)
       },
+      // Who only clicks on a connection point means its shape.
+      click({ shiftKey, ctrlKey, metaKey }) {
+        if (!from?.element || tool.value !== 'pointer') return
+        if (shiftKey || ctrlKey || metaKey) selection.toggle(from.element.id)
+        else selection.select([from.element.id])
+      },
     })
   }
 

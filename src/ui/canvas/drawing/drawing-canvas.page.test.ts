@@ -216,6 +216,24 @@ test('a drawn connector holds on where it begins and ends', () => {
   expect([sent('toolCancel').length, sent('selectionChange').length]).toEqual([1, 0])
 })
 
+test('a click on a connection point selects its shape, and a drag begins a connector there', async () => {
+  const { sent, last } = draw([box('a', 10, 10), box('b', 300, 200)], { showConnectionPoints: true })
+  pointer('pointerover', shapeNode('a'), 60, 30)
+  await nextTick()
+  const point = '[data-ui-drawing-connection-handle]'
+  drag([[60, 10]], {}, point)
+  expect([last('select'), sent('createConnector').length]).toEqual([['a', false], 0])
+  drag(
+    [
+      [60, 10],
+      [200, 100],
+    ],
+    {},
+    point,
+  )
+  expect([sent('select').length, sent('createConnector').length]).toEqual([1, 1])
+})
+
 test('the end of a connector lets go of one shape and takes the outline of another', async () => {
   const connector = {
     ...box('c', 0, 0, { text: '' }),

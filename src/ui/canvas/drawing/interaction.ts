@@ -332,6 +332,8 @@ export function useDrawingCanvasInteraction({ props, send, elements, node, previ
       release(released) {
         const line = update(released)
         if (Math.hypot(line.width, line.height) >= 4) send('createConnector', line)
+        // Who only clicks on a connection point means its shape.
+        else if (from) send('select', from.elementId, isAdditive(event))
         end()
       },
       cancel: end,
