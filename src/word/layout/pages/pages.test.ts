@@ -531,6 +531,16 @@ describe('after a change', () => {
     expect(after.findIndex((page, index) => page !== before[index])).toBe(3)
   })
 
+  test('a table that went to the next page as a whole still begins there', () => {
+    const table = rows('t', [2, 2], { allowBreakAcrossPages: false })
+    const changed = { ...table, rows: [table.rows[0]!, rows('x', [3]).rows[0]!] }
+    const paginator = new WordPaginator()
+    const document = documentOf([lines('a', 9), table])
+    expect(paginator.paginate(document)[1]!.blocks).toEqual([table])
+    const after = paginator.paginate({ ...document, blocks: [document.blocks[0]!, changed] })
+    expect(after[1]!.blocks).toEqual([changed])
+  })
+
   test('the look of a cell counts as much as its text', () => {
     const table = rows('t', [1, 1])
     const shaded = table.rows.map((row) => ({

@@ -147,6 +147,8 @@ function piecesOf({ table, headers }: Split, rows: readonly TableRow[], rest: re
  * be told without laying out the whole table.
  */
 export function restAfterChange(rest: TablePiece, table: TablePiece, firstChanged: number): TablePiece | undefined {
+  // A table that went to the next page as a whole may have room on the page before now.
+  if (!rest.__layoutContinuation) return undefined
   const source = sourceOf(rest)
   const repeated = rest.__layoutRepeatedRows ?? 0
   const first = rest.rows[repeated]
