@@ -321,6 +321,17 @@ test('page and source share one history, in which letters typed in a row are one
   await vi.waitFor(async () => expect(await content()).toBe('one two'))
 })
 
+test('what was written on the page and is undone in the source leaves the caret there', async () => {
+  const { content, press } = await open('# One\n\ntwo\n\nthree', {}, { viewMode: 'word' })
+  await userEvent.click(page.getByText('two'))
+  await userEvent.keyboard('{End} more')
+  await vi.waitFor(async () => expect(await content()).toContain('two more'))
+  await press('Source', 'tab')
+  await press('Undo')
+  await userEvent.keyboard('!')
+  expect(await content()).toBe('# One\n\ntwo!\n\nthree')
+})
+
 test('an application waits until nobody types on the page, and the caret stays at its letters', async () => {
   const { registry, editor, content, find } = await open('# Plan\n\none\n\ntwo', {}, { viewMode: 'word' })
   await userEvent.click(page.getByText('one'))
