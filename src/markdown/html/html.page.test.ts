@@ -18,6 +18,10 @@ it.each([
   ['<pre><code class="language-js">a```b\n</code></pre>', '````js\na```b\n````'],
   ['<blockquote><p>a</p><p>b</p></blockquote>', '> a\n>\n> b'],
   ['<table><tr><td>a<td><p>x</p><p><b>y</b></p><li>z</li><li>w</table>', '| a | x **y** z w |\n| --- | --- |'],
+  [
+    '<table><tr><td>a<ul><li>b</li></ul></table>',
+    '<table style="border-collapse:collapse">\n  <tr>\n    <td style="">a<ul><li>b</li></ul></td>\n  </tr>\n</table>',
+  ],
   ['<table><tr><th>a|b<td>x<br>y</table>', '| a\\|b | x y |\n| --- | --- |'],
   [
     '<p>2 * 3 * 4, snake_case, _x_, [a], # b</p><p># c</p><p>1. d</p>',

@@ -119,7 +119,7 @@ export function htmlBlockToMarkdown(node: Node, options: HtmlConversionOptions =
     case 'pre':
       return writeCode(node).join('\n')
     case 'table':
-      return hasMergedCells(node) ? htmlTableToHtml(node, options) : htmlTableToPipeTable(node, options)
+      return needsHtml(node) ? htmlTableToHtml(node, options) : htmlTableToPipeTable(node, options)
     case 'blockquote':
       return blocksToMarkdown(node, options)
         .split('\n')
@@ -130,8 +130,11 @@ export function htmlBlockToMarkdown(node: Node, options: HtmlConversionOptions =
   }
 }
 
-function hasMergedCells(table: Element): boolean {
-  return readTableStructure(table).some(({ cells }) => cells.some(({ colSpan, rowSpan }) => colSpan > 1 || rowSpan > 1))
+/** Markdown's own cells are one line each: merged ones and lists have no place there. */
+function needsHtml(table: Element): boolean {
+  return readTableStructure(table).some(({ cells }) =>
+    cells.some(({ node, colSpan, rowSpan }) => colSpan > 1 || rowSpan > 1 || node.querySelector('ul, ol')),
+  )
 }
 
 /** What stands in an item; paragraphs and the like count as text, a blank apart. */

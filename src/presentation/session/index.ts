@@ -20,7 +20,7 @@ export {
   type SaveDiagnostic,
 } from './session'
 export { documentText } from './document-text'
-export { measureText } from './text-layout'
+export { INSETS, measureText } from './text-layout'
 export { validateEditorSessionSnapshot } from './snapshot'
 export type { EditorSessionSnapshot } from './saved-session'
 export { EditorSyncLink, type EditorSyncPort } from './sync'

@@ -36,7 +36,8 @@ const FACTORS: Readonly<Record<string, number>> = {
 }
 const DEFAULT_FONT = 'Calibri'
 const LINE_HEIGHT = 1.2
-const INSETS = { left: 9.6, top: 4.8, right: 9.6, bottom: 4.8 }
+/** Between a box and its text, unless it says something else. */
+export const INSETS = { left: 9.6, top: 4.8, right: 9.6, bottom: 4.8 }
 /** East Asian letters are as wide as high. Lines may end on both sides of them. */
 const WIDE = /[\u2E80-\u9FFF\uAC00-\uD7FF\uF900-\uFAFF\uFF00-\uFF60\u{20000}-\u{3FFFF}]/u
 

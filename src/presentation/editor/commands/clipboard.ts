@@ -411,7 +411,7 @@ export function useDeckClipboard(
     const place = insert.freePlace(['obj', 'tbl'])
     if (!place) return insert.add(tableActions(slideId, cells, widths))
     const { placeholderId, box } = place
-    const room = { x: box.x, y: box.y, width: box.width, height: ROW_HEIGHT * cells.length, placeholderId }
+    const room = { x: box.x, y: box.y, width: box.width, placeholderId }
     return insert.add(tableActions(slideId, cells, widths, room))
   }
 
@@ -443,12 +443,15 @@ export function useDeckClipboard(
     const areGiven = given.length === cells[0]?.length && given.some((width) => width > 0)
     const widths = areGiven ? given : widthsOfWords(cells)
     const total = widths.reduce((sum, width) => sum + width, 0)
-    const { width: room } = deck.document.value!.slideSize
+    const { width: room, height: whole } = deck.document.value!.slideSize
+    // Long tables are lower rather than run off the slide.
+    const free = Math.max(1, whole * 0.95 - (box.y ?? whole * 0.05))
+    const height = Math.min(ROW_HEIGHT * cells.length, free)
     // Sheets are narrow beside slides.
     const width = box.width ?? Math.min(room * 0.9, Math.max(total, room * 0.4))
     const elementId = insert.newElementId(before)
     return [
-      { type: 'addTable', slideId, id: elementId, cells, ...box, width } satisfies EditorAction,
+      { type: 'addTable', slideId, id: elementId, cells, ...box, width, height } satisfies EditorAction,
       {
         type: 'updateTableLayout',
         slideId,

@@ -171,6 +171,16 @@ test('pictures go as they are seen, and shapes as they point', () => {
   expect(turned!.geometry!.paths[0]!.transform).toMatch(/scale\(-1 1\)$/)
 })
 
+test('lines of the older kind run as they do, and words that run over their margins get the whole width', () => {
+  const leg = { ...box, id: '2', type: 'text', shapeType: 'line', flipH: true, paragraphs: [{ runs: [] }] } as const
+  const paragraphs = [{ runs: [{ text: 'Control' }], align: 'ctr' } as const]
+  const label = { ...box, id: '3', type: 'text', wrap: 'none', paragraphs } as const
+  expect(officeDrawingOf([leg, label], size)!.elements).toMatchObject([
+    { kind: 'connector', x: 110, y: 20, width: -100, height: 50 },
+    { textMargins: { left: 0, right: 0, top: 4.8, bottom: 4.8 } },
+  ])
+})
+
 test('links of words and shapes come along, those within a document stay behind', () => {
   const textRuns = [{ text: 'See ' }, { text: 'here', hyperlink: 'https://example.org/a' }]
   const deck = Deck.create()

@@ -16,6 +16,7 @@ import {
   type DrawingTextFormat,
   type DrawingTextRun,
   presetOutline,
+  rotatePoint,
   scaleWithText,
 } from '@/graphics/shapes'
 import { seenPart } from '@/graphics/pictures'
@@ -44,7 +45,7 @@ import {
   withEnds,
 } from '../../model'
 import { autoNumberLabels, croppedBox, showsBullet } from '../../render'
-import { measureText } from '../../session'
+import { INSETS, measureText } from '../../session'
 import { legibleTexts } from './legible-texts'
 
 /*
@@ -151,6 +152,13 @@ function boxOfText(element: PptxTextElement): Pick<DrawingElement, 'y' | 'height
   return { y: y - (verticalAlign === 'b' ? more : verticalAlign === 'ctr' ? more / 2 : 0), height: height + more }
 }
 
+/** Other editors break lines at the margins, also where words run over them here: those get the whole width. */
+function marginsOf({ padding, wrap, paragraphs: [first] }: PptxTextElement): DrawingElement['textMargins'] {
+  if (wrap !== 'none') return padding
+  const { align = 'l' } = first ?? {}
+  return { ...INSETS, ...padding, ...(align !== 'r' && { right: 0 }), ...(/^(?:ctr|r)$/.test(align) && { left: 0 }) }
+}
+
 /** Letters that shrink to fit are as small elsewhere. */
 const fontScaleOf = ({ autoFit }: Partial<Pick<PptxTextElement, 'autoFit'>>): number =>
   autoFit?.type === 'normal' ? (autoFit.fontScale ?? 100) / 100 : 1
@@ -220,6 +228,31 @@ function drawingElements(element: PptxElement): DrawingElement[] {
   return [picture, ...(text ? [words] : [])].map(defined)
 }
 
+/** From where to where a line runs; nothing for other shapes, and for those with words. */
+function lineOf(element: PptxTextElement | PptxShapeElement): Partial<DrawingElement> | undefined {
+  if (element.type === 'shape' && element.connector) {
+    const { type, start, end } = element.connector
+    return {
+      x: start.x,
+      y: start.y,
+      width: end.x - start.x,
+      height: end.y - start.y,
+      connectorType: type,
+      fromElementId: start.elementId,
+      toElementId: end.elementId,
+      fromConnectionSite: start.connectionIndex,
+      toConnectionSite: end.connectionIndex,
+    }
+  }
+  const { shapeType, x, y, width, height, flipH, flipV, rotation = 0 } = element
+  const hasWords =
+    element.type === 'text' && element.paragraphs.some(({ runs }) => runs.some(({ text }) => text.trim()))
+  if (shapeType !== 'line' || hasWords) return undefined
+  const middle = { x: x + width / 2, y: y + height / 2 }
+  const start = rotatePoint({ x: flipH ? x + width : x, y: flipV ? y + height : y }, middle, rotation)
+  return { ...start, width: 2 * (middle.x - start.x), height: 2 * (middle.y - start.y) }
+}
+
 function drawingElement(element: PptxElement): DrawingElement | undefined {
   const { id, name, hidden, x, y, width, height, opacity, rotation } = element
   const hyperlink = portableLink(element.hyperlink)
@@ -240,25 +273,17 @@ function drawingElement(element: PptxElement): DrawingElement | undefined {
       ? { ...common, kind: 'image', src: seenSource(src, element, element), altText, ...frame, ...stroke }
       : undefined
   }
-  if (element.type === 'shape' && element.connector) {
-    const { type, start, end } = element.connector
+  const way = lineOf(element)
+  if (way) {
     return defined({
       ...common,
       kind: 'connector' as const,
-      x: start.x,
-      y: start.y,
-      width: end.x - start.x,
-      height: end.y - start.y,
       rotation: undefined,
-      connectorType: type,
+      ...way,
       ...stroke,
       dashPattern: dashOf(line?.dash),
       startArrow: line?.headEnd?.type,
       endArrow: line?.tailEnd?.type,
-      fromElementId: start.elementId,
-      toElementId: end.elementId,
-      fromConnectionSite: start.connectionIndex,
-      toConnectionSite: end.connectionIndex,
     })
   }
   const isBox = element.type === 'text' && element.isTextBox
@@ -275,7 +300,7 @@ function drawingElement(element: PptxElement): DrawingElement | undefined {
     ...stroke,
     // Other canvases would draw a line of their own.
     stroke: stroke.stroke ?? 'none',
-    ...(element.type === 'text' && { ...boxOfText(element), textMargins: element.padding, ...textOf(element) }),
+    ...(element.type === 'text' && { ...boxOfText(element), textMargins: marginsOf(element), ...textOf(element) }),
   })
 }
 

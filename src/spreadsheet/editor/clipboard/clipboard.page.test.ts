@@ -47,7 +47,7 @@ test('a table of a web page keeps values, merges and looks, and the text around 
   const code = readSpreadsheetHtmlTable(
     '<table><caption>Codes</caption><tr><td><pre>a\n  b</pre></td></tr><tr><td><ul><li>c<ul><li>d</ul></ul></td></tr></table>',
   )
-  expect(code!.cells.map(([cell]) => cell!.value)).toEqual(['Codes', 'a\n  b', 'c\nd'])
+  expect(code!.cells.map(([cell]) => cell!.value)).toEqual(['Codes', 'a\n  b', '• c\n• d'])
 })
 
 test('letters look as the page says around them, and equations stay in their lines', () => {

@@ -83,8 +83,18 @@ function parsePage(html: string): Document | undefined {
   writeOutEquations(page)
   writeOutPage(page)
   writeOutLines(page)
+  writeOutMarks(page)
   for (const element of page.querySelectorAll(UNWANTED)) element.remove()
   return page
+}
+
+/** Cells have no lists: their items begin with what stood before them. */
+function writeOutMarks(page: Document): void {
+  for (const list of page.querySelectorAll<HTMLElement>(':is(td, th) :is(ul, ol)')) {
+    const items = Array.from(list.children).filter(({ nodeName }) => nodeName === 'LI')
+    const start = list instanceof HTMLOListElement ? list.start : undefined
+    for (const [index, item] of items.entries()) item.prepend(start === undefined ? '• ' : `${start + index}. `)
+  }
 }
 
 function readPage(page: Document): CopiedPage | undefined {

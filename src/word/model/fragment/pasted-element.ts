@@ -17,8 +17,11 @@ const isDrawn = (line: DrawingTextFormat['underline']) => line !== undefined && 
 
 function textFormatOf(given: DrawingTextFormat): TextFormat {
   const { underline, strikethrough, overline: _line, opacity: _opacity, ...format } = given
+  const { fontSizePt } = format
   return {
     ...format,
+    // Files know half points only, and a text that is larger in them wouldn't fit its shape any more.
+    ...(fontSizePt && { fontSizePt: Math.max(1, Math.floor(fontSizePt * 2) / 2) }),
     ...(isDrawn(underline) && { underline: underline === 'double' ? 'double' : 'single' }),
     ...(isDrawn(strikethrough) && { strikethrough: true }),
   }
