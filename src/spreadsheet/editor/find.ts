@@ -78,11 +78,13 @@ export function useWorkbookFind(
   }
 
   return {
-    cells: computed(() =>
-      here.value
-        .filter(({ found }) => unmarked.value.has(found.address))
-        .map(({ id, found }) => ({ address: found.address, isCurrent: id === activeId.value })),
-    ),
+    cells: computed(() => {
+      const current = here.value.find(({ id }) => id === activeId.value)?.found.address
+      // A cell can match twice, in its formula and its value.
+      return [...new Set(here.value.map(({ found }) => found.address))]
+        .filter((address) => unmarked.value.has(address))
+        .map((address) => ({ address, isCurrent: address === current }))
+    }),
     source: {
       capability: () => ({ replace: workbook.isEditable.value }),
       revision: () => JSON.stringify([workbook.snapshot.value.revision, limited()]),

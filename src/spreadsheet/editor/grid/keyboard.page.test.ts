@@ -44,6 +44,8 @@ test.each([
   ['C3', '{Shift>}{Home}{/Shift}', 'A3:C3'],
   ['C3', '{Control>}{Home}{/Control}', 'A1'],
   ['A1', '{Control>}{End}{/Control}', 'F5'],
+  // A cell that only has a look holds nothing.
+  ['H9', '{Control>}b{End}{/Control}', 'F5'],
   ['C3', '{Enter}', 'C4'],
   ['C3', '{Shift>}{Enter}{/Shift}', 'C2'],
   ['C3', '{Tab}', 'D3'],
@@ -296,6 +298,23 @@ test('one entry fills all selected cells, and stays open when they refuse it', a
     .toBe('=1+')
   expect(formulas()).toEqual([null, null, null])
   await userEvent.keyboard('{Escape}')
+})
+
+test('cells found by formula and value lose their marks with the search', async () => {
+  await begin('A1')
+  const formulas = { H1: '=DATE(2025,1,1)', I1: '=DATE(2025,2,1)', H2: '=2025-5', I2: '=2025-6' }
+  const written = Object.entries(formulas).map(([address, formula]) => ({
+    type: 'cell.set' as const,
+    sheet: 'sheet-1',
+    address,
+    cell: { formula, style: { numberFormat: 'mmm' } },
+  }))
+  session.apply({ actions: written })
+  const marked = () => wrapper.findAll('.qrn-kit-xlsx-find-cell').length
+  await userEvent.keyboard('{Control>}f{/Control}2025')
+  await expect.poll(marked).toBe(4)
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(marked).toBe(0)
 })
 
 test('a deleted row leaves the next one selected, so that the same keys take it away, too', async () => {
