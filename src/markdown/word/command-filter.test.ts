@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { parseMathLinear } from '@/text/equations'
 import { createParagraph, type InlineNode } from '@/word/model'
 import { plainBlocks } from './command-filter'
+import { projectMarkdownToWord } from './projection'
 
 const text = (letters: string): InlineNode => ({ id: letters, type: 'text', text: letters, format: {} })
 const { root: ast } = parseMathLinear({ text: 'a/b' })
@@ -16,4 +17,11 @@ test.each<[name: string, node: InlineNode, kept: string]>([
   const [block] = plainBlocks([{ ...createParagraph('p'), children: [node] }])
   const children = block!.type === 'paragraph' ? block!.children : []
   expect(children.map((one) => (one.type === 'text' ? one.text : one.sourcePath)).join('')).toBe(kept)
+})
+
+test('what is moved on the page looks as before', () => {
+  const source =
+    '# a\n\n- b\n  1. c\n\n> d\n\n```js\ne\n```\n\n$$\nf\n$$\n\n```mermaid\ngraph LR\nA-->B\n```\n\n---\n\n| g |\n| -: |\n| h |'
+  const { blocks } = projectMarkdownToWord(source).document
+  expect(plainBlocks(blocks)).toEqual(blocks)
 })

@@ -21,6 +21,7 @@ import {
 import {
   cellFormat,
   codeFont,
+  diagramFormat,
   headerShading,
   isLooseItem,
   isMarkdownStyle,
@@ -28,6 +29,7 @@ import {
   linkLook,
   looseItem,
   markdownStyleIds,
+  ruleFormat,
   tableLook,
   tightItem,
 } from './styles'
@@ -131,6 +133,7 @@ export function plainBlocks(blocks: readonly WordBlock[]): WordBlock[] {
         ...(columns && { columns }),
         ...marks,
         ...tableLook,
+        styleOptions: { headerRow: !isFrontMatter },
         ...(!isFrontMatter && { width: '100%' }),
       },
     ]
@@ -147,7 +150,8 @@ function plainParagraph(block: ParagraphBlock): ParagraphBlock {
       ...itemFormat(clampLevel(listLevel)),
       ...(isLooseItem(block.format) ? looseItem : tightItem),
     }),
-    ...(block.sourceType === 'markdown:horizontal-rule' && { borderPreset: 'bottom' }),
+    ...(block.sourceType === 'markdown:horizontal-rule' && ruleFormat),
+    ...(block.sourceType === 'markdown:mermaid' && diagramFormat),
   }
   const styleId = isMarkdownStyle(block.styleId) ? block.styleId : markdownStyleIds.normal
   return { ...block, styleId, format, children: plainInlines(block.children) }

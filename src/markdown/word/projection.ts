@@ -36,6 +36,7 @@ import {
 } from './inline-nodes'
 import {
   cellFormat,
+  diagramFormat,
   headerShading,
   headingStyleId,
   itemFormat,
@@ -44,6 +45,7 @@ import {
   looseItem,
   markdownStyleIds,
   markdownWordStyles,
+  ruleFormat,
   tableLook,
   tightItem,
 } from './styles'
@@ -415,9 +417,8 @@ class Projection {
       widthPx: Math.round(drawing.widthPx * scale),
       heightPx: Math.round(drawing.heightPx * scale),
     }
-    const format: ParagraphFormat = { alignment: 'center', spaceBeforePt: 6, spaceAfterPt: 6 }
-    const own = { styleId: markdownStyleIds.normal, format, sourcePath, sourceType: 'markdown:mermaid' } as const
-    const paragraph = this.paragraph([picture], own)
+    const own = { styleId: markdownStyleIds.normal, format: diagramFormat, sourcePath }
+    const paragraph = this.paragraph([picture], { ...own, sourceType: 'markdown:mermaid' })
     const { length } = drawing.ignored
     if (length) {
       const message = `The diagram was drawn without ${length} styling statement(s) this renderer does not apply.`
@@ -427,8 +428,8 @@ class Projection {
   }
 
   private rule(): ParagraphBlock {
-    const format: ParagraphFormat = { borderPreset: 'bottom', spaceBeforePt: 8, spaceAfterPt: 8 }
-    return this.paragraph([], { styleId: markdownStyleIds.normal, format, sourceType: 'markdown:horizontal-rule' })
+    const own = { styleId: markdownStyleIds.normal, format: ruleFormat }
+    return this.paragraph([], { ...own, sourceType: 'markdown:horizontal-rule' })
   }
 
   private table(tokens: readonly Token[]): TableBlock {

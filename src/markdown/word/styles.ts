@@ -34,6 +34,16 @@ export const tableLook = {
 } as const satisfies Partial<TableBlock>
 export const linkLook = { color: '0563C1', underline: 'single' } as const satisfies TextFormat
 export const cellFormat = { spaceAfterPt: 0 } as const satisfies ParagraphFormat
+export const diagramFormat = {
+  alignment: 'center',
+  spaceBeforePt: 6,
+  spaceAfterPt: 6,
+} as const satisfies ParagraphFormat
+export const ruleFormat = {
+  borderPreset: 'bottom',
+  spaceBeforePt: 8,
+  spaceAfterPt: 8,
+} as const satisfies ParagraphFormat
 export const headerShading = 'F6F8FA'
 
 export const levelIndent = 24
