@@ -152,6 +152,12 @@ export function membersOfList(elements: readonly VsdxElement[], list: VsdxElemen
   return elements.filter((element) => holders.get(element) === list).sort((a, b) => a.y - b.y || a.x - b.x)
 }
 
+/** The list's member with a text at a point of the page, also beside its letters. */
+export const rowAt = (elements: readonly VsdxElement[], list: VsdxElement, point: Point): VsdxElement | undefined =>
+  membersOfList(elements, list).findLast(
+    (member) => member.kind === 'shape' && member.text && isInside({ ...point, width: 0, height: 0 }, boxOf(member)),
+  )
+
 /** The chosen elements with the members of lists among them, which are deleted with it; in the page's order. */
 export function withListMembers(
   elements: readonly VsdxElement[],

@@ -45,6 +45,7 @@ export {
   type LaneBand,
   laneBand,
   membersOfList,
+  rowAt,
   standingOn,
   withContents,
   withListMembers,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { beneathShapes, isOnLaneFloor, type VsdxElement } from '../../model'
+import { beneathShapes, isOnLaneFloor, rowAt, type VsdxElement } from '../../model'
 import {
   laneBeneath,
   laneBesideActions,
@@ -183,4 +183,11 @@ test('the others make room for a lane that is resized, with what stands on them,
     { type: 'element.update', pageId: 0, elementId: 'c', changes: { y: 260 } },
   ])
   expect(roomAround(page, [elements.at(-1)!])).toBeUndefined()
+})
+
+test('a row of a class is meant beside its letters, too, and the class at its name', () => {
+  const list = { ...shape('class', 'rect', 0, 0, 200, 70), semanticRole: 'list' } as VsdxElement
+  const row = (id: string, y: number) => ({ ...shape(id, 'rect', 0, y, 200, 20), text: id }) as VsdxElement
+  const elements = [list, row('name', 30), row('seats', 50)]
+  expect([15, 40, 60].map((y) => rowAt(elements, list, { x: 180, y })?.id)).toEqual([undefined, 'name', 'seats'])
 })
