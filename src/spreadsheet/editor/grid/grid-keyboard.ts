@@ -96,7 +96,7 @@ export function createGridKeyboard({
       // Frozen cells are in view anyway: what moves goes back to its beginning, too.
       const { frozenRows: row, frozenColumns: column } = view.geometry.value
       view.reveal(isCommand ? { row, column } : { column })
-    } else if (key === 'End' && isCommand) goTo(selection.lastUsed(), shiftKey)
+    } else if (key === 'End' && isCommand) goTo(selection.lastFilled(), shiftKey)
     else return false
     return true
   }

@@ -48,7 +48,7 @@ export interface GridSelection {
   showSelected(): void
   /** Where a filter hides the active cell, the next row of its list that is shown gets what is typed. */
   leaveFilteredOut(): void
-  lastUsed(): CellPosition
+  lastFilled(): CellPosition
 }
 
 export function useGridSelection(workbook: WorkbookBinding, view: GridView): GridSelection {
@@ -203,7 +203,7 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
       const areSeveral = addresses.value.some((address) => address.includes(':'))
       if (!areSeveral || !ranges.value.some(view.isPartInView)) view.scrollTo(active.value)
     },
-    lastUsed: () => lastUsedCell(sheet.value),
+    lastFilled: () => lastFilledCell(sheet.value),
   }
 }
 
@@ -265,6 +265,19 @@ export function lastFilledRow(sheet: WorksheetState): number {
     if (found !== undefined) return found
   }
   return 0
+}
+
+/** The corner of the area in which anything stands: rows that were emptied don't count, whatever look they keep. */
+function lastFilledCell(sheet: WorksheetState): CellPosition {
+  const row = lastFilledRow(sheet)
+  const isBlank = (column: number) => {
+    const cells = cellsIn(sheet.cells, { start: { row: 0, column }, end: { row, column } })
+    for (const { cell } of cells) if (isFilled(cell)) return false
+    return true
+  }
+  let { column } = lastUsedCell(sheet)
+  while (column > 0 && isBlank(column)) column--
+  return { row, column }
 }
 
 /**
