@@ -221,6 +221,12 @@ describe('cells', () => {
       { A1: 1, A2: 2, B1: '=A1:A2*2', B2: 4, C1: '=B1:B2*2', C2: 8, D1: 5 },
     ],
     [
+      'an array formula shows an inserted blank cell as 0',
+      { A1: 1, A2: 2, C1: { formula: '=TRANSPOSE(A1:A2)', formulaType: 'array', formulaRange: 'C1:D1' } },
+      [{ type: 'row.insert', sheet, index: 1, count: 1 }],
+      { A1: 1, A3: 2, C1: '=TRANSPOSE(A1:A3)', D1: 0 },
+    ],
+    [
       'of a filtered list only what is shown is copied and emptied',
       { A1: 'Count', A2: 1, A3: 2, A4: 3 },
       [

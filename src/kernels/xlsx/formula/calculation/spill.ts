@@ -43,7 +43,10 @@ export function writeArray(
     const matrix = result instanceof Matrix ? result : new Matrix(1, 1, [result])
     // An array over one cell has no area of its own.
     const area = entry?.[1] ?? { top: row, left: column, bottom: row, right: column }
-    fill(workbook.edit(key), area, (y, x) => matrix.spread(y, x) ?? NOT_AVAILABLE)
+    fill(workbook.edit(key), area, (y, x) => {
+      const one = matrix.spread(y, x)
+      return one === undefined ? NOT_AVAILABLE : one
+    })
     return []
   }
   const wanted: Area = {

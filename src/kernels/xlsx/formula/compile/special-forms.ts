@@ -39,7 +39,8 @@ function chooseEach(e: Evaluation, conditions: Matrix, choose: (condition: Scala
   return Matrix.fill(rows, columns, (row, column) => {
     const [ownRow, ownColumn] = [conditions.rows === 1 ? 0 : row, conditions.columns === 1 ? 0 : column]
     if (ownRow >= conditions.rows || ownColumn >= conditions.columns) return NOT_AVAILABLE
-    return chosen[ownRow * conditions.columns + ownColumn]!.spread(row, column) ?? NOT_AVAILABLE
+    const one = chosen[ownRow * conditions.columns + ownColumn]!.spread(row, column)
+    return one === undefined ? NOT_AVAILABLE : one
   })
 }
 
