@@ -469,8 +469,10 @@ export class MarkdownWordDocument {
     const { start, end } = orderSelection(this.document, selection)
     const next = findParagraph(this.document, end.blockId)
     const isBeforeWords = next && end.offset < inlineLength(next.children)
-    // Whole paragraphs don't become the beginning of another one.
-    if (isBeforeWords && blocks.length > 1) listed.push(createParagraph(`${own}-end`))
+    const last = blocks.at(-1)
+    const isHtml = last?.type === 'paragraph' && last.sourceType === 'markdown:html'
+    // Whole paragraphs don't become the beginning of another one, and HTML isn't one.
+    if (isHtml || (isBeforeWords && blocks.length > 1)) listed.push(createParagraph(`${own}-end`))
     const remove: DocxCommand = { type: 'text.delete', range: selection }
     this.write([
       ...(selection.isCollapsed ? [] : [remove]),

@@ -507,12 +507,13 @@ it.each(['- a\n\n- b', '- a\n- b\n  - c'])('a list that is copied looks and is w
   document.close()
 })
 
-it.each(['4. a\n5. b', '2. a\n\nb\n\n4. c', '- a\n- b\n  1. c'])(
-  'a pasted list keeps its numbers: %j',
-  async (list) => {
+const htmlTable = '<table>\n  <tr>\n    <td>a</td>\n  </tr>\n</table>'
+it.each(['4. a\n5. b', '2. a\n\nb\n\n4. c', '- a\n- b\n  1. c', htmlTable, `a\n\n${htmlTable}`])(
+  'pasted text is written as it came: %j',
+  async (text) => {
     const { document, source } = await openToType('')
-    document.insertMarkdown(list)
-    expect(source().trim()).toBe(list)
+    document.insertMarkdown(text)
+    expect(source().trim()).toBe(text)
     document.close()
   },
 )

@@ -420,8 +420,15 @@ export function useGridClipboard(
     const isBeside = objects?.clicked.value?.record.id === object.record.id
     const action = objectPasteAction(object, sheet.value, isBeside ? undefined : selection.active.value)
     const created = workbook.apply([action])?.createdIds[0]
-    if (created) objects?.select(created)
+    if (created) choose(created)
     return true
+  }
+
+  /** What was pasted may have found its place far below. */
+  function choose(id: string): void {
+    objects?.select(id)
+    const { record } = objects?.clicked.value ?? {}
+    if (record) objects!.reveal(record.anchor)
   }
 
   /** Areas that were joined are no range that can be copied anew. */
@@ -928,7 +935,7 @@ export function useGridClipboard(
     const created = actions.length > 0 && workbook.apply(actions, step)?.createdIds
     if (!created) return false
     const last = created.at(-1)
-    if (last) objects?.select(last)
+    if (last) choose(last)
     return true
   }
 

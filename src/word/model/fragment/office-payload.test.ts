@@ -157,7 +157,7 @@ describe('drawings', () => {
     const payload: PortableDrawing = {
       kind: 'office-drawing',
       version: 1,
-      elements: [{ id: 'e', kind: 'shape', x: 10, y: 0, width: 40, height: 100 }],
+      elements: [{ id: 'e', kind: 'shape', x: 0, y: 0, width: 40, height: 100 }],
       diagrams: [
         {
           id: 'g',
@@ -181,6 +181,9 @@ describe('drawings', () => {
         { id: 'portable-10-diagram-1', name: 'Pasted SmartArt' },
       ],
     })
+    const moved = { ...payload, elements: [{ ...payload.elements[0]!, x: 400 }] }
+    const inOrder = [{ name: 'Pasted SmartArt' }, { name: 'Pasted drawing' }]
+    expect(officeDrawingToFragment(moved).blocks[0]).toMatchObject({ children: inOrder })
     expect(fragmentAsOfficeDrawing(pasted)!.diagrams).toEqual([
       {
         ...payload.diagrams![0],

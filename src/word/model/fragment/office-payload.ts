@@ -424,6 +424,10 @@ function drawnPart({ source, elements, canvasWidthPx, canvasHeightPx }: Portable
   }
 }
 
+/** What stands above comes first, then what stands further left. */
+const readingOrder = (one: Box, other: Box): number =>
+  one.y + one.height <= other.y ? -1 : other.y + other.height <= one.y ? 1 : one.x - other.x
+
 /** A paragraph that holds the drawings of a payload. The time makes its ids. */
 export function officeDrawingToFragment(payload: PortableDrawing, now = Date.now()): ClipboardFragment {
   const stamp = `portable-${now.toString(36)}`
@@ -452,14 +456,20 @@ export function officeDrawingToFragment(payload: PortableDrawing, now = Date.now
     name: diagram.name ?? 'Pasted SmartArt',
     advancedObject: smartArtFromDiagram(diagram),
   }))
-  const drawnCharts = charts.flatMap((chart, i): DrawingNode[] => {
+  const drawnCharts = charts.flatMap((chart, i): { box: Box; node: DrawingNode }[] => {
     const { name = 'Pasted chart', altText, markup } = chart
     if (!isChartMarkup(markup)) return []
     // Its record is read from the markup, in the colours of the document.
     const advancedObject = { kind: 'chart' as const, editable: true, markup }
-    return [{ ...inText(chart), id: `${stamp}-chart-${i + 1}`, name, ...(altText && { altText }), advancedObject }]
+    const node = { ...inText(chart), id: `${stamp}-chart-${i + 1}`, name, ...(altText && { altText }), advancedObject }
+    return [{ box: chart, node }]
   })
-  const children = [...pictures, ...(elements.length && !arePictures ? [drawing] : []), ...smartArt, ...drawnCharts]
+  const objects = [
+    ...(elements.length && !arePictures ? [{ box: selectionBounds(elements)!, node: drawing }] : []),
+    ...diagrams.map((box, index) => ({ box, node: smartArt[index]! })),
+    ...drawnCharts,
+  ].toSorted((one, other) => readingOrder(one.box, other.box))
+  const children = [...pictures, ...objects.map(({ node }) => node)]
   return { version: 1, blocks: [{ id: `${stamp}-paragraph`, type: 'paragraph', format: {}, children }] }
 }
 
