@@ -721,6 +721,15 @@ test('the columns and rows of a table fill its place in another layout', () => {
   expect(colWidths[0]! + colWidths[1]!).toBeCloseTo(width)
 })
 
+test('a new row is as high as the one before it, or as the lowest where the slide has no room for that', () => {
+  const { deck, slideId, element } = deckWith(table)
+  const target = { slideId, elementId: element.id }
+  const heights = () => deck.element('table', 1).rows.map(({ height }) => Math.round(height))
+  deck.run({ type: 'updateTableLayout', ...target, rowHeights: [30, 40, 120] })
+  deck.run({ type: 'insertTableRows', ...target, index: 2 }, { type: 'insertTableRows', ...target, index: 4 })
+  expect(heights()).toEqual([30, 40, 40, 120, 30])
+})
+
 test('a diagram is as large as before once its frame is, however narrow that was meanwhile', () => {
   const deck = Deck.create()
   const { id: slideId } = deck.model.slides[1]!

@@ -91,17 +91,22 @@ export function useDeckSelection(deck: DeckBinding, onChange: (selection: PptxDe
   // A slide or element that is gone can't stay chosen; its neighbour takes the place.
   watch(
     deck.document,
-    (document) => {
+    (document, before) => {
       if (!document) return
       const { slideId } = record.value
-      const isThere = slideId !== undefined && document.slides.some(({ id }) => id === slideId)
-      const near = document.slides[Math.min(lastIndex, document.slides.length - 1)]
       const known = new Set(document.slides.map(({ id }) => id))
+      const isThere = slideId !== undefined && known.has(slideId)
+      const isLeft = ({ id }: { readonly id: string }) => known.has(id)
+      const near =
+        before?.slides.slice(lastIndex).find(isLeft) ??
+        before?.slides.slice(0, lastIndex).findLast(isLeft) ??
+        document.slides[Math.min(lastIndex, document.slides.length - 1)]
       chosenSlides.value = chosenSlides.value.filter((id) => known.has(id))
       record.value = normalizeDeckSelection(
         document,
         isThere ? record.value : near ? { slideId: near.id, elementIds: [] } : {},
       )
+      if (slideIndex.value >= 0) lastIndex = slideIndex.value
     },
     { flush: 'sync' },
   )

@@ -112,9 +112,12 @@ function emptied(cell: PptxTableCell): PptxTableCell {
   return { ...cell, text: [{ ...format, runs: [], endRunStyle: styleAt(first, 1) }] }
 }
 
-function insertRows(shape: Shape, index: number, count: number): Shape {
+/** Rows as high as the one before them, or, where the slide has no room (px) for that, as the table's lowest. */
+function insertRows(shape: Shape, index: number, count: number, room: number): Shape {
   const { cells, merges } = shape.grid
   const model = index > 0 ? index - 1 : 0
+  const usual = shape.heights[model]!
+  const height = usual * count > room ? Math.min(...shape.heights) : usual
   const rows = Array.from({ length: count }, () => cells[model]!.map(emptied))
   // Cells that are one above and below are one in the new rows, too.
   const isAt = (at: number, { column, columns }: Merge) =>
@@ -128,9 +131,13 @@ function insertRows(shape: Shape, index: number, count: number): Shape {
       cells: cells.toSpliced(index, 0, ...rows),
       merges: [...insertedMerges(merges, 'row', index, count), ...added],
     },
-    heights: shape.heights.toSpliced(index, 0, ...Array<number>(count).fill(shape.heights[model]!)),
+    heights: shape.heights.toSpliced(index, 0, ...Array<number>(count).fill(height)),
   }
 }
+
+/** What is left of the slide below a table, in px; less than zero where it runs off. */
+const roomBelow = ({ y, height }: PptxTableElement, { slideSize }: PptxDocument): number =>
+  slideSize.height - y - height
 
 function insertColumns(shape: Shape, index: number, count: number): Shape {
   const { cells, merges } = shape.grid
@@ -375,7 +382,7 @@ export const tableActions: ActionTable = {
     let shape = shapeOf(table)
     const [rowCount, columnCount] = [shape.heights.length, shape.widths.length]
     checkSize(rows ?? rowCount, columns ?? columnCount)
-    if (rows && rows > rowCount) shape = insertRows(shape, rowCount, rows - rowCount)
+    if (rows && rows > rowCount) shape = insertRows(shape, rowCount, rows - rowCount, roomBelow(table, edit.deck))
     if (rows && rows < rowCount) shape = deleteLines(shape, 'row', rows, rowCount - rows)
     if (columns && columns > columnCount) shape = insertColumns(shape, columnCount, columns - columnCount)
     if (columns && columns < columnCount) shape = deleteLines(shape, 'column', columns, columnCount - columns)
@@ -387,7 +394,7 @@ export const tableActions: ActionTable = {
     const table = tableOf(edit, slideId, elementId)
     const at = Math.min(index, table.rows.length)
     checkSize(table.rows.length + count, table.colWidths.length)
-    const shape = insertRows(shapeOf(table), at, count)
+    const shape = insertRows(shapeOf(table), at, count, roomBelow(table, edit.deck))
     edit.updateElement(slideId, table, rebuilt(table, shape, edit.deck, afterInsertion('row', at, count)))
   },
 
@@ -451,7 +458,7 @@ export const tableActions: ActionTable = {
     const columns = columnIndex + Math.max(0, ...given.map((row) => row.length))
     checkSize(rows, columns)
     const [oldRows, oldColumns] = [shape.heights.length, shape.widths.length]
-    if (rows > oldRows) shape = insertRows(shape, oldRows, rows - oldRows)
+    if (rows > oldRows) shape = insertRows(shape, oldRows, rows - oldRows, roomBelow(table, edit.deck))
     if (columns > oldColumns) shape = insertColumns(shape, oldColumns, columns - oldColumns)
     const origin: Origin = (row, column) => [Math.min(row, oldRows - 1), Math.min(column, oldColumns - 1)]
     const sized = rebuilt(table, shape, edit.deck, origin)
