@@ -8,6 +8,7 @@ import { examplesOf, TEXTS } from '../ai/examples.fixture'
 import {
   type DocxCommand,
   inlineLength,
+  numberingPresets,
   type ParagraphBlock,
   paragraphsOf,
   paragraphText,
@@ -420,6 +421,40 @@ test('a footnote is written while somebody else writes in another paragraph', as
   bob.execute({ type: 'footnote.edit', footnoteId, body: [{ runs: [{ text: 'Why' }] }] })
   await service.settle(...people)
   expect(ann.getDocument().footnotes[0]!.body?.[0]!.runs[0]).toMatchObject({ text: 'Why' })
+})
+
+test('lists begin and are undone while others write or begin lists elsewhere', async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const source = openDocument(body('One', 'Two')).save()
+  const options = { leases: { idleReleaseMs: 60_000 } }
+  const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name, options)))
+  const [ann, bob] = people.map(({ controller }) => controller) as [WordEditorController, WordEditorController]
+  const [first, second] = paragraphsOf(bob.getDocument()).map(({ id }) => id) as [string, string]
+  const definition = (wanted: string) => numberingPresets().find(({ id }) => id === wanted)!
+  const list = (blockId: string, preset: string): DocxCommand => ({
+    type: 'paragraph.list',
+    blockIds: [blockId],
+    action: 'apply',
+    definition: definition(preset),
+  })
+  const labels = () =>
+    [ann, bob].map((one) => paragraphsOf(one.getDocument()).map(({ numbering }) => numbering?.marker ?? ''))
+  ann.execute({ type: 'text.insert', at: { blockId: first, offset: 3 }, text: '!' })
+  await service.settle(...people)
+  ann.execute(list(first, 'preset-number-upper-letter'))
+  bob.execute(list(second, 'preset-number-decimal-dot'))
+  await service.settle(...people)
+  expect(labels()).toEqual([
+    ['A.', '1.'],
+    ['A.', '1.'],
+  ])
+  ann.undo()
+  bob.execute({ type: 'text.insert', at: { blockId: second, offset: 3 }, text: '?' })
+  await service.settle(...people)
+  expect(labels()).toEqual([
+    ['', '1.'],
+    ['', '1.'],
+  ])
 })
 
 test.each<[string, (blockId: string, noteId: string) => DocxCommand]>([

@@ -124,14 +124,36 @@ export function analyzeTransactionImpact(document: WordDocument, transaction: Wo
     })
   }
   for (const id of notes) whole.add(id)
+  shareRecords(document, touched)
   const found = document.blocks.filter((block) => touchesBlock(block, touched)).map((block) => block.id)
   const blockIds = touchesHeaders ? [...found, headerFooterZoneId] : found
   const exclusive =
     replacesBody ||
     Array.from(touched).some((id) => whole.has(id) || DOCUMENT_WIDE.test(id)) ||
     // Whatever lies in no block belongs to the document.
-    (touched.size > 0 && blockIds.length + createdBlockIds.length === 0)
+    (touched.size + affected.size > 0 && blockIds.length + createdBlockIds.length === 0)
   return { exclusive, blockIds, createdBlockIds }
+}
+
+/** Leaves out records that nobody else can be using: new ones, and lists, which belong to the paragraphs that they count. */
+function shareRecords(document: WordDocument, touched: Set<string>): void {
+  const { styles, tableStyles, numberingDefinitions } = document
+  const known: Readonly<Record<string, readonly { readonly id: string }[] | undefined>> = {
+    style: styles,
+    'table-style': tableStyles,
+    numbering: numberingDefinitions,
+  }
+  for (const id of touched) {
+    const [, kind = '', name] = /^([a-z-]+):(.*)$/.exec(id) ?? []
+    const records = known[kind]
+    if (!records) continue
+    const isNew = !records.some((record) => record.id === name)
+    // Through a style, a list may count any paragraph.
+    const isOfParagraphs = kind === 'numbering' && !styles.some(({ listId }) => listId === name)
+    if (isNew || isOfParagraphs) touched.delete(id)
+    if (isNew || !isOfParagraphs) continue
+    for (const paragraph of paragraphsOf(document)) if (paragraph.listId === name) touched.add(paragraph.id)
+  }
 }
 
 /** Blocks that a step back or forward puts in again. Later changes in them have to wait for it. */
