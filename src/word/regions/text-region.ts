@@ -57,7 +57,8 @@ function beginning(document: WordDocument, pressed: PressedText | undefined): Te
   const at = Math.max(0, inlineLength(paragraph.children) - (pressed?.fromEnd ?? 0))
   const { start, end } = pressed?.isWord ? wordRangeAt(paragraphText(paragraph), at) : { start: at, end: at }
   const { id: blockId } = paragraph
-  return { anchor: { blockId, offset: start }, focus: { blockId, offset: end } }
+  const dragged = pressed?.to && beginning(document, { ...pressed.to, isWord: false })
+  return { anchor: { blockId, offset: start }, focus: dragged?.focus ?? { blockId, offset: end } }
 }
 
 const PAUSE = 400

@@ -1,4 +1,4 @@
-export { pageScale } from './gestures/drag'
+export { followDrag, pageScale } from './gestures/drag'
 export * from './gestures/requests'
 export { arrowStep } from './gestures/resize-by-handle'
 export {

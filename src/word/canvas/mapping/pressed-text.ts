@@ -11,10 +11,17 @@ export interface PressedText {
   readonly fromEnd: number
   /** The whole word is meant. */
   readonly isWord: boolean
+  /** As far as the pointer was dragged from there. */
+  readonly to?: Pick<PressedText, 'blockId' | 'fromEnd'>
 }
 
 /** The letters under the pointer, for an editor that opens in their place. */
-export function pressedText({ target, clientX, clientY, detail }: MouseEvent): PressedText | undefined {
+export function pressedText({
+  target,
+  clientX,
+  clientY,
+  detail,
+}: Pick<MouseEvent, 'target' | 'clientX' | 'clientY' | 'detail'>): PressedText | undefined {
   const root = target instanceof Element ? target.closest<HTMLElement>('[role=textbox]') : null
   if (!root) return undefined
   // The pointer doesn't find the text of shapes: they are pressed whole.

@@ -20,7 +20,7 @@ import {
 } from '@/word/model'
 import { textColumnWidth } from '@/word/layout'
 import { pressedText, type PressedText } from '@/word/canvas'
-import { wordClasses } from '@/word/render'
+import { followDrag, wordClasses } from '@/word/render'
 import type { WordTransaction } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
 import { type DrawingElementEditing, useDrawingElementEditing } from './element-editing'
@@ -71,6 +71,8 @@ export interface DocxDrawings extends DrawingElementEditing {
   editShapeText(event?: MouseEvent): void
   /** As `editShapeText`, where letters of a text box were pressed. */
   pressShapeText(event: MouseEvent): void
+  /** Dragging from letters of a text box that stands in a line marks them, as it does in the line. */
+  dragShapeText(press: PointerEvent): void
   editDrawingElementText(elementId: string): void
   finishShapeText(text: string | undefined): void
   paintSelectedShapes(paint: Paint): void
@@ -97,6 +99,16 @@ function inColumn(drawing: NewDrawing, columnWidth: number): NewDrawing {
   const [width, height] = [columnWidth, Math.min(heightPx, columnWidth)]
   const shapes = elements && { elements: elements.map((element) => ({ ...element, width, height })) }
   return { ...drawing, widthPx: width, heightPx: height, ...shapes }
+}
+
+/** What a pointer beside a text means in it: above it its beginning, below it its end. */
+function nearestIn({ left, right, top, bottom }: DOMRect, { clientX, clientY }: MouseEvent) {
+  const x = clientY < top ? left : clientY > bottom ? right : clientX
+  const place = {
+    clientX: Math.min(Math.max(x, left + 1), right - 1),
+    clientY: Math.min(Math.max(clientY, top + 1), bottom - 1),
+  }
+  return { ...place, target: document.elementFromPoint(place.clientX, place.clientY), detail: 1 }
 }
 
 const canHoldText = ({ kind }: WordDrawingElement) => kind === 'shape' || kind === 'text'
@@ -168,12 +180,24 @@ export function useDocxDrawings(
   function elementUnder(node: DrawingNode, event: MouseEvent | undefined): WordDrawingElement | undefined {
     const shapes = node.elements.filter(canHoldText)
     const box = event && event.target instanceof Element ? frameOf(event.target) : undefined
-    if (!box || !event) return shapes[0]
+    // A single one fills the drawing, also where it has grown with its text.
+    if (!box || !event || node.elements.length === 1) return shapes[0]
     const scale = box.width / (node.widthPx || box.width)
     const [x, y] = [(event.clientX - box.left) / scale, (event.clientY - box.top) / scale]
     return shapes.findLast(
       (shape) => x >= shape.x && x <= shape.x + shape.width && y >= shape.y && y <= shape.y + shape.height,
     )
+  }
+
+  /** The text box whose letters are under the pointer. Of several shapes, the drawing is taken first. */
+  function textUnder({ target, ctrlKey, metaKey, shiftKey, clientX: x, clientY: y }: MouseEvent) {
+    if (ctrlKey || metaKey || shiftKey || !(target instanceof Element)) return undefined
+    const box = target.closest(FRAME)?.querySelector(`.${wordClasses.textBox}`)?.getBoundingClientRect()
+    const isOnText = box && x >= box.left && x <= box.right && y >= box.top && y <= box.bottom
+    const id = isOnText ? frameId(target) : undefined
+    const node = id === undefined ? undefined : drawingOf(id)
+    const isBox = node?.type === 'inlineDrawing' && !node.advancedObject && node.elements.length === 1
+    return box && isBox ? { node, box } : undefined
   }
 
   /** By its place in the drawing: shapes are drawn anew with every change. */
@@ -373,15 +397,29 @@ export function useDocxDrawings(
       }
     },
     pressShapeText(event) {
-      const { target, ctrlKey, metaKey, shiftKey, type, clientX: x, clientY: y } = event
-      if (type !== 'click' || ctrlKey || metaKey || shiftKey || !(target instanceof Element)) return
-      const text = target.closest(FRAME)?.querySelector(`.${wordClasses.textBox}`)?.getBoundingClientRect()
-      const isOnText = text && x >= text.left && x <= text.right && y >= text.top && y <= text.bottom
-      const id = isOnText ? frameId(target) : undefined
-      const node = id === undefined ? undefined : drawingOf(id)
-      // Of several shapes, the drawing is taken first.
-      if (node?.type === 'inlineDrawing' && !node.advancedObject && node.elements.length === 1)
-        drawings.editShapeText(event)
+      if (event.type === 'click' && textUnder(event)) drawings.editShapeText(event)
+    },
+    dragShapeText(press) {
+      const isMouse = press.pointerType === 'mouse' && press.button === 0
+      if (!isMouse || press.defaultPrevented || editor.readonlySurface.value) return
+      const found = textUnder(press)
+      const from = found && pressedText(press)
+      if (!from) return
+      // The browser would mark what stands around the box.
+      press.preventDefault()
+      const target = press.target as Element
+      target.closest<HTMLElement>('[contenteditable="true"]')?.focus({ preventScroll: true })
+      const mark = (event: PointerEvent) => {
+        if (editedShape.value?.nodeId !== found.node.id) {
+          const place = findInlineNode(editor.snapshot.value.document, found.node.id)
+          if (!place) return
+          editor.selectObject(found.node.id, place.paragraph.id)
+          drawings.editShapeText(press)
+        }
+        const to = pressedText(nearestIn(found.box, event))
+        if (to && editedShape.value) editedShape.value = { ...editedShape.value, pressed: { ...from, to } }
+      }
+      followDrag(press, { move: (_x, _y, event) => mark(event), commit: mark })
     },
     editDrawingElementText(elementId) {
       const node = elements.openDrawing.value

@@ -17,6 +17,12 @@ const withText = shape.replace(
   '<wps:txbx><w:txbxContent><w:p><w:r><w:t>Hours</w:t></w:r></w:p></w:txbxContent></wps:txbx><wps:bodyPr/>',
 )
 
+const inLine = (xml: string) =>
+  xml
+    .replace(/<wp:anchor.*?<wp:extent/, '<wp:inline><wp:extent')
+    .replace(/<wp:wrapSquare[^>]*>/, '')
+    .replace('</wp:anchor>', '</wp:inline>')
+
 const frame = () => document.querySelector<HTMLElement>('.qrn-kit-docx-word-inline--drawing')!
 
 async function drag(element: Element, x: number, y: number) {
@@ -66,6 +72,22 @@ test('a text box that grew with its text leaves no room below it when its left e
   await expect.poll(() => [node().widthPx, node().heightPx]).toEqual([140, 20])
 })
 
+test('dragging over the words of a text box in a line marks them, also where the box has grown', async () => {
+  const low = inLine(withText).replaceAll('cy="952500"', 'cy="190500"')
+  const paragraphs = ['Mon', 'Tue', 'Fri'].map((text) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`).join('')
+  const editor = await openEditor(
+    low
+      .replace(/<w:p><w:r><w:t>Hours.*?<\/w:p>/, paragraphs)
+      .replace('<wps:bodyPr/>', '<wps:bodyPr><a:spAutoFit/></wps:bodyPr>'),
+  )
+  const node = () => (editor.getDocument().blocks[0] as ParagraphBlock).children[0] as DrawingNode
+  await expect.poll(() => frame()?.getBoundingClientRect().height).toBeGreaterThan(50)
+  await drag(frame(), 0, -100)
+  await expect.element(page.getByRole('group', { name: 'Text of the shape' })).toBeVisible()
+  await userEvent.keyboard('Open on ')
+  await expect.poll(() => node().elements[0]!.text).toBe('Open on \nFri')
+})
+
 test('a shape beside text is dragged without being chosen first, and goes on by the arrow keys', async () => {
   await openEditor(shape)
   await expect.poll(frame).not.toBeNull()
@@ -98,12 +120,8 @@ test('a chosen shape is pressed by the line round it, too', async () => {
 })
 
 test('a shape that leaves its line stays where it was', async () => {
-  const inline = shape
-    .replace(/<wp:anchor.*?<wp:extent/, '<wp:inline><wp:extent')
-    .replace(/<wp:wrapSquare[^>]*>/, '')
-    .replace('</wp:anchor>', '</wp:inline>')
-    .replace('<w:p>', '<w:p><w:pPr><w:spacing w:before="300"/><w:ind w:left="600"/></w:pPr><w:r><w:t>Words</w:t></w:r>')
-  await openEditor(inline)
+  const format = '<w:pPr><w:spacing w:before="300"/><w:ind w:left="600"/></w:pPr>'
+  await openEditor(inLine(shape).replace('<w:p>', `<w:p>${format}<w:r><w:t>Words</w:t></w:r>`))
   await expect.poll(frame).not.toBeNull()
   await page.elementLocator(frame()).click()
   const { left, top } = frame().getBoundingClientRect()
