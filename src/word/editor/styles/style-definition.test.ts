@@ -1,7 +1,15 @@
 import { expect, test } from 'vitest'
-import { createBlankDocument, createParagraph, type WordStyle } from '@/word/model'
+import {
+  createBlankDocument,
+  createParagraph,
+  type InlineNode,
+  type ParagraphBlock,
+  type TextFormat,
+  type WordStyle,
+} from '@/word/model'
 import {
   headingFor,
+  leaveToStyle,
   styleDraftOf,
   styleFromSelection,
   styleLikeSelection,
@@ -37,6 +45,22 @@ test('a style that matches the selection keeps its list, level and all else that
     ...heading,
     textFormat: { ...heading.textFormat, underline: 'single' },
   })
+})
+
+test('the text that was a style’s model follows the style from then on, but for what it has of its own', () => {
+  const [title] = document.blocks as readonly ParagraphBlock[]
+  const run = (text: string, format: TextFormat) =>
+    ({ ...createParagraph('', text).children[0]!, format }) as InlineNode
+  const children = [run('Winter ', { color: '#C00000', bold: true }), run('now', { color: '00FF00' })]
+  const style = { ...heading, textFormat: { ...heading.textFormat, color: 'C00000' } }
+  expect(leaveToStyle({ ...title!, children, format: { keepWithNext: true, alignment: 'center' } }, style)).toEqual([
+    { type: 'paragraph.format', blockIds: ['p1'], format: { keepWithNext: null } },
+    {
+      type: 'text.format',
+      range: { anchor: { blockId: 'p1', offset: 0 }, focus: { blockId: 'p1', offset: 7 } },
+      format: { bold: null, color: null },
+    },
+  ])
 })
 
 test('a new style says only what its base doesn’t', () => {

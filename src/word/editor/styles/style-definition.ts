@@ -4,11 +4,14 @@ import type { CSSProperties } from 'vue'
 import {
   chosenFont,
   defaultStyles,
+  type DocxCommand,
   findParagraph,
   fontsByScript,
+  formatRuns,
   paragraphStyleId,
   resolveStyle,
   styleKind,
+  type ParagraphBlock,
   type ParagraphFormat,
   type TextFormat,
   type WordDocument,
@@ -124,17 +127,18 @@ const UNSAID: Readonly<Record<string, unknown>> = {
   rightToLeft: false,
 }
 
+function valueIn(format: object, key: string) {
+  const value = (format as Readonly<Record<string, unknown>>)[key] ?? UNSAID[key]
+  if (typeof value !== 'string' || key !== 'color') return value
+  return value === 'auto' ? UNSAID.color : value.replace(/^#/, '').toUpperCase()
+}
+
 /** What a look says otherwise than another one, which stays in force for the rest. */
 function differences<Format extends object>(
   look: object,
   from: object,
   keys: readonly (keyof Format & string)[],
 ): Format {
-  const valueIn = (format: object, key: string) => {
-    const value = (format as Readonly<Record<string, unknown>>)[key] ?? UNSAID[key]
-    if (typeof value !== 'string' || key !== 'color') return value
-    return value === 'auto' ? UNSAID.color : value.replace(/^#/, '').toUpperCase()
-  }
   const other = keys.filter((key) => !isEqual(valueIn(look, key), valueIn(from, key)))
   return Object.fromEntries(
     other.flatMap((key) => {
@@ -179,6 +183,23 @@ export function styleLikeSelection(
       ...differences<ParagraphFormat>(look, paragraphFormat, PARAGRAPH_KEYS),
     },
   }
+}
+
+/** What a style says as a paragraph of it does, that paragraph says no longer: it follows the style from now on. */
+export function leaveToStyle({ id, children, format = {} }: ParagraphBlock, style: WordStyle): DocxCommand[] {
+  const shared = (own: object, given: object = {}, keys: readonly string[]) => {
+    const same = keys.filter((key) => key in own && key in given && isEqual(valueIn(own, key), valueIn(given, key)))
+    return same.length > 0 ? Object.fromEntries(same.map((key) => [key, null])) : undefined
+  }
+  const paragraph = shared(format, style.paragraphFormat, PARAGRAPH_KEYS)
+  return [
+    ...(paragraph ? [{ type: 'paragraph.format', blockIds: [id], format: paragraph } as const] : []),
+    ...formatRuns(children).flatMap(({ start, end, format: own }): DocxCommand[] => {
+      const text = shared(own, style.textFormat, ['fontFamily', ...TEXT_KEYS])
+      const range = { anchor: { blockId: id, offset: start }, focus: { blockId: id, offset: end } }
+      return text ? [{ type: 'text.format', range, format: text }] : []
+    }),
+  ]
 }
 
 /** A new style with the look of the selected text. */

@@ -2,9 +2,10 @@ import type { TextIn } from '@/ui/base'
 import { computed, type ComputedRef } from 'vue'
 import type { MenuItem } from '@/ui/menu'
 import type { RibbonGalleryItem } from '@/ui/ribbon'
-import { inlineLength, paragraphsOf, paragraphStyleId, type WordStyle } from '@/word/model'
+import { findParagraph, inlineLength, paragraphsOf, paragraphStyleId, type WordStyle } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import {
+  leaveToStyle,
   newStyleId,
   orderStyles,
   styleDraftOf,
@@ -120,7 +121,11 @@ export function useDocxStyles(
     const { document } = editor.snapshot.value
     const stored = document.styles.find(({ id }) => id === style.id) ?? style
     const next = styleLikeSelection(document, anchorBlock(), editor.selectionFormat.value, stored)
-    if (next) void editor.dispatchConfirmingUnmarked({ type: 'style.set', style: next })
+    if (!next) return
+    const model = findParagraph(document, anchorBlock()!)
+    const follows = model && paragraphStyleId(model, document.styles) === style.id
+    const own = follows ? leaveToStyle(model, next) : []
+    void editor.dispatchConfirmingUnmarked([{ type: 'style.set', style: next }, ...own])
   }
 
   async function deleteStyle({ id, builtIn }: WordStyle) {
