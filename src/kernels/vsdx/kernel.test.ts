@@ -380,6 +380,24 @@ test('lines between other shapes run beside one another, those that lead to the 
   expect([turnOf(6, -1, -3), turnOf(7, -2, -4), turnOf(8, -5, -3)]).toEqual([300, 308, 300])
 })
 
+test.each([
+  ['a manager, beside a line that turns off', 'rect', 0, 300, [150, 160]],
+  ['a step, not beside a line to the next one', 'rect', 100, 200, [200, 130]],
+  ['a decision, beside no other line', 'flowChartDecision', 0, 300, [200, 130]],
+] as const)('a line to a shape straight below leaves %s', (_, shapeType, x, y, [left, top]) => {
+  const drawing = open()
+  const { id: pageId } = drawing.page
+  const add = (element: object) => drawing.apply({ type: 'element.add', pageId, element })
+  const look = { kind: 'shape', shapeType: 'rect', width: 100, height: 60, zIndex: 0 }
+  add({ ...look, id: 'upper', sourceShapeId: -1, x: 100, y: 100, shapeType })
+  add({ ...look, id: 'other', sourceShapeId: -2, x, y })
+  add({ ...look, id: 'lower', sourceShapeId: -3, x: 100, y: 300 })
+  const line = { ...LINK, connectorType: 'elbow', path: '', fromShapeId: -1 }
+  add({ ...line, id: 'first', sourceShapeId: -4, toShapeId: -2 })
+  add({ ...line, id: 'second', sourceShapeId: -5, toShapeId: -3 })
+  expect(lineOf(drawing.page, 'second')).toMatchObject({ x: left, y: top })
+})
+
 test('connectors leave a wave downwards, not sideways through the shape', () => {
   const drawing = open(...TWO_BOXES)
   const wave = 'M 0 0 H 100 V 80 C 70 50 40 130 0 90 Z'

@@ -89,7 +89,7 @@ function attach(
   { site, position, index }: Glue,
   towards: Point,
   known: Point | undefined,
-  isTaken: (point: Point) => boolean,
+  isTaken: IsTaken,
 ): End {
   const isFixed = (position ?? index ?? site) !== undefined
   const shape = isFixed || held.rotation ? held : heldPart(held)
@@ -123,12 +123,7 @@ function namedSide(shape: VsdxElement): number | undefined {
  * The side that faces the place, or one beside it if another line leaves there, or if the line would run through the
  * shape's name and the place lies beyond that one, too.
  */
-function facingSide(
-  shape: VsdxElement,
-  towards: Point,
-  isTaken: (point: Point) => boolean,
-  named: number | undefined,
-): Point {
+function facingSide(shape: VsdxElement, towards: Point, isTaken: IsTaken, named: number | undefined): Point {
   const middle = middleOf(shape)
   const [dx, dy] = [towards.x - middle.x, towards.y - middle.y]
   const isNamed = named === (dy < 0 ? 0 : 2) && Math.abs(dx) > shape.width
@@ -136,20 +131,28 @@ function facingSide(
   const [across, along] = [dx < 0 ? 3 : 1, dy < 0 ? 0 : 2]
   const [first, next] = isBeside ? [across, along] : [along, across]
   const sides = [first, next, (next + 2) % 4].map((side) => outlineAt(shape, SIDES[side]!))
-  return sides.find((side) => !isTaken(pointOn(shape, side))) ?? sides[0]!
+  // To what lies straight ahead a line may branch off, as below a manager; the ways out of a decision stay apart.
+  const isAhead = isBeside ? Math.abs(dy) * 2 < Math.abs(shape.height) : Math.abs(dx) * 2 < Math.abs(shape.width)
+  const mayBranch = isAhead && shape.kind === 'shape' && !/decision|diamond/i.test(shape.shapeType)
+  return sides.find((side, place) => !isTaken(pointOn(shape, side), place === 0 && mayBranch)) ?? sides[0]!
 }
 
+/** Whether another line is there; with `mayBranch` not one that leaves there, too, and turns off to another shape. */
+type IsTaken = (point: Point, mayBranch?: boolean) => boolean
+
 /** Lines that hold on to the same point can't be told apart, unless they both arrive there. */
-function isSharedBy(line: VsdxConnector, end: 'from' | 'to', { others, isSettled }: Around) {
+function isSharedBy(line: VsdxConnector, end: 'from' | 'to', { others, isSettled }: Around): IsTaken {
   const shapeId = line[`${end}ShapeId`]
   let held: readonly VsdxConnector[] | undefined
   const isHeld = (one: VsdxElement): one is VsdxConnector =>
     one.kind === 'connector' && (one.fromShapeId === shapeId || one.toShapeId === shapeId)
-  return ({ x, y }: Point): boolean => {
+  return ({ x, y }, mayBranch = false) => {
     held ??= others().filter((one) => isHeld(one) && one.id !== line.id && isSettled(one)) as VsdxConnector[]
     return held.some((one) => {
       const isAt = (dx: number, dy: number) => Math.abs(one.x + dx - x) < 1 && Math.abs(one.y + dy - y) < 1
-      const leaves = one.fromShapeId === shapeId && isAt(0, 0)
+      const turnsOff = Math.min(Math.abs(one.width), Math.abs(one.height)) >= LEEWAY
+      const isBranch = mayBranch && turnsOff && end === 'from' && one.toShapeId !== line.toShapeId
+      const leaves = one.fromShapeId === shapeId && isAt(0, 0) && !isBranch
       return leaves || (end === 'from' && one.toShapeId === shapeId && isAt(one.width, one.height))
     })
   }
@@ -167,7 +170,7 @@ function keptSide(
   shape: VsdxElement,
   other: VsdxElement,
   [end, next]: readonly Point[],
-  isTaken: (point: Point) => boolean,
+  isTaken: IsTaken,
 ): Point | undefined {
   if (!end || !next || shape.rotation || other.rotation) return undefined
   const [a, b] = [heldPart(shape), heldPart(other)]
