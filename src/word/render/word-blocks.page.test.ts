@@ -384,3 +384,12 @@ test('cells take the width of the columns that they span', () => {
   ])
   expect(box('tall').bottom).toBeCloseTo(box('second').bottom, 0)
 })
+
+test('HTML is as high as what it holds, also in a narrower column', async () => {
+  const html = `<p style="margin: 0; font: 20px/20px serif">${'word '.repeat(40)}</p>`
+  const { element } = mountBlocks([{ id: 'html', type: 'opaque', textFallback: 'one', altChunk: { html } }])
+  const frame = element.querySelector('iframe')!
+  await expect.poll(() => frame.offsetHeight).toBeLessThan(120)
+  element.style.width = '200px'
+  await expect.poll(() => frame.offsetHeight).toBeGreaterThan(180)
+})
