@@ -28,7 +28,7 @@ import {
   type SourcePackage,
 } from './package/read/workbook-reader'
 import { WorkbookWriter } from './package/write/workbook-writer'
-import { adoptResults, adoptWorkbook, normalStyleOf } from './records/adopt-record'
+import { adoptFilters, adoptResults, adoptWorkbook, normalStyleOf } from './records/adopt-record'
 import { type WorkbookChanges, WorkbookRecords } from './records/workbook-records'
 import { changedAreas, changedBytes, type Clock, isSameContent, Workbook, type WorkbookContent } from './store'
 import { DEFAULT_INDEXED_COLORS } from './styles/color'
@@ -199,15 +199,18 @@ export class OpenWorkbook implements WorkbookView {
     const writer = new WorkbookWriter(source, workbook, engine)
     const opening = { source, records, writer, opened: undefined }
     const selection = { sheetId: `sheet-${workbook.content.activeSheet}`, range: 'A1' }
-    if (state) {
-      const maker = new OpenWorkbook(workbook, engine, opening, selection)
-      const context = maker.context(undefined)
+    const context = state && new OpenWorkbook(workbook, engine, opening, selection).context(undefined)
+    if (context) {
       adoptWorkbook(context, state)
       if (fill) yield* fill(context)
-      if (trustsResults) adoptResults(workbook, state)
+      if (trustsResults) yield* adoptResults(context, state)
     }
     engine.follow()
     yield* engine.calculateInSteps()
+    if (context && !trustsResults) {
+      yield* adoptFilters(context, state)
+      yield* engine.calculateInSteps()
+    }
     const opened = state ? undefined : workbook.keep()
     const family = { ...opening, opened }
     writer.opened = opened
@@ -514,8 +517,11 @@ export class OpenWorkbook implements WorkbookView {
     if (state.codec !== STATE_CODEC || state.version !== 1) {
       throw new KernelFailure('NotSupported', `Unknown co-authoring state: ${state.codec} ${state.version}`)
     }
-    adoptWorkbook(this.context(undefined), state.model)
+    const context = this.context(undefined)
+    adoptWorkbook(context, state.model)
     this.engine.follow()
+    this.engine.calculate()
+    finish(adoptFilters(context, state.model))
     this.engine.calculate()
     this.reported = this.workbook.keep()
     this.selection = state.selection

@@ -498,6 +498,17 @@ describe('sorting and filtering', () => {
     expect(state.cells.B1!.cachedValue).toBe(8)
   })
 
+  test.each([false, true])(
+    'a workbook made from a record shows what its filter accepts (results: %s)',
+    (trustsResults) => {
+      const workbook = workbookOf({ A1: 'Open', A2: '="Y"&"es"', A3: '="No"', A4: '=A2', B1: '=SUBTOTAL(103,A2:A4)' })
+      change(workbook, { type: 'filter.apply', sheet, range: 'A1:A4', column: 0, criteria: { values: ['Yes'] } })
+      const made = OpenWorkbook.create(workbook.introduce().model, CLOCK, { trustsResults })
+      expect(query(made, { type: 'sheet.filteredRows', sheet })).toEqual([2])
+      expect(valuesOf(made).B1).toBe(2)
+    },
+  )
+
   test('a column tells its values and colours, and its colours filter as they are shown', () => {
     const workbook = workbookOf({ A1: 'Head', A2: 5, A3: '5', A4: 'x', A5: '="x"', A7: 5 })
     change(

@@ -9,13 +9,14 @@ import {
 import { normalizeLocaleSettings } from '@/text/numbers'
 import { fillArray, writeArrayFormula, writeCell } from '../actions/cell-input'
 import type { ActionContext } from '../actions/context'
+import type { CellPlace } from '../calculation'
 import { type DataTableInputs, dataTableSource } from '../analysis/data-tables'
 import { filterRows } from '../actions/filters'
 import { formatColumns, formatRows } from '../actions/row-column-formats'
 import { parseArea } from '../package/references'
-import { finish } from '@/kernels/frame'
+import type { Steps } from '@/kernels/frame'
 import { fileWidthFromCharacters } from '../package/read/sheet-settings'
-import { type Area, CellError, type NameRecord, type Sheet, type SheetTable, type Workbook } from '../store'
+import { type Area, CellError, type NameRecord, type Sheet, type SheetTable } from '../store'
 
 /** Puts the content of a record into a workbook, in place of what it holds. */
 export function adoptWorkbook(context: ActionContext, state: WorkbookState): void {
@@ -98,18 +99,28 @@ function writeDataTable(context: ActionContext, sheet: Sheet, area: Area, { row,
  * Puts the results that a record holds into a workbook that was made from it. Formulas without one are left to be
  * calculated.
  */
-export function adoptResults(workbook: Workbook, state: WorkbookState): void {
-  workbook.dirty.take()
+export function* adoptResults(context: ActionContext, state: WorkbookState): Steps<void> {
+  const { workbook } = context
+  const left: CellPlace[] = []
   state.worksheets.forEach(({ cells }, index) => {
     const sheet = workbook.edit(workbook.content.sheets[index]!.key)
     for (const { row, column, cell } of cellsIn(cells)) {
       const number = sheet.cells.formula(row, column)
       if (!number) continue
       const value = (number > 0 ? cell.cachedValue : undefined) ?? cell.value
-      if (value === undefined) workbook.dirty.add(sheet.key, row, column)
+      if (value === undefined) left.push({ sheet: sheet.key, row, column })
       else sheet.cells.setResult(row, column, (typeof value === 'string' && CellError.of(value)) || value)
     }
   })
+  yield* adoptFilters(context, state)
+  workbook.dirty.take()
+  for (const { sheet, row, column } of left) workbook.dirty.add(sheet, row, column)
+}
+
+/** Hides what the filters of the record leave out, once the formulas that they look at have results. */
+export function* adoptFilters(context: ActionContext, { worksheets }: WorkbookState): Steps<void> {
+  const { sheets } = context.workbook.content
+  for (const [index, sheet] of worksheets.entries()) if (isFiltered(sheet)) yield* filterRows(context, sheets[index]!)
 }
 
 const OWN_FIELDS = [
@@ -190,7 +201,6 @@ function adoptSheet(context: ActionContext, sheet: Sheet, state: WorksheetState)
       style: state.rowStyles?.[row] && style(state.rowStyles[row]),
     }))
   }
-  if (isFiltered(state)) finish(filterRows(context, sheet))
   const columns = indicesOf(
     state.columnWidths,
     state.columnOutlineLevels,
