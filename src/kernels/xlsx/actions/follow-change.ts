@@ -16,7 +16,7 @@ import { closedUp, spreadOut } from '../intervals'
 import { type Area, LAST_COLUMN, LAST_ROW, PAGE_ROWS, type Sheet, type SheetTable, WHOLE_SHEET } from '../store'
 import type { ActionContext } from './context'
 import { filterRows } from './filters'
-import { mapFormulas } from './rules'
+import { mapFormulas, mapPoints } from './rules'
 
 /** Where a cell of the changed sheet stood before, on the same sheet unless another one is given. */
 export type FormerPlace = (row: number, column: number) => readonly [row: number, column: number, sheet?: number]
@@ -329,7 +329,9 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
       const ranges = rule.ranges.flatMap((text) => range(text) ?? [])
       const areas = rule.ranges.flatMap((text) => parseArea(text) ?? [])
       const follow = (text: string) => followSource(engine, text, key, areas, change)
-      return ranges.length ? same(rule, { ranges, ...mapFormulas(rule, follow) }) : undefined
+      return ranges.length
+        ? same(rule, { ranges, ...mapFormulas(rule, follow), ...mapPoints(rule, source) })
+        : undefined
     })
   }
   update('threadedComments', settings.threadedComments, (comment) => {

@@ -1,4 +1,9 @@
-import { type ConditionalFormat, type DataValidation, NEWER_ICON_SETS } from '@/spreadsheet/session/model'
+import {
+  type ConditionalFormat,
+  type DataValidation,
+  NEWER_ICON_SETS,
+  type ScalePoint,
+} from '@/spreadsheet/session/model'
 import type { CellPlace, ReferenceChange } from '../calculation'
 import { areaName, cellName, parseArea } from '../package/references'
 import { type Area, intersection, type Sheet, withoutArea } from '../store'
@@ -226,6 +231,20 @@ export function mapFormulas(
     ...(formula1 === undefined ? {} : { formula1: change(formula1) }),
     ...(formula2 === undefined ? {} : { formula2: change(formula2) }),
     ...(formulas === undefined ? {} : { formulas: formulas.map(change) }),
+  }
+}
+
+type Points = Pick<ConditionalFormat, 'stops' | 'thresholds' | 'min' | 'max'>
+
+/** The points of a scale, bar or icon set that are given, their formulas changed by a function. */
+export function mapPoints({ stops, thresholds, min, max }: Points, change: (source: string) => string): Points {
+  const changed = (point: ScalePoint) =>
+    typeof point.value === 'string' ? { ...point, value: change(point.value) } : point
+  return {
+    ...(stops && { stops: stops.map(changed) }),
+    ...(thresholds && { thresholds: thresholds.map(changed) }),
+    ...(min && { min: changed(min) }),
+    ...(max && { max: changed(max) }),
   }
 }
 

@@ -1,4 +1,4 @@
-import { attributeText, escapeXml10Text, officeNamespace } from '@/ooxml'
+import { attributeText, type EditableElement, escapeXml10Text, officeNamespace } from '@/ooxml'
 import type { ConditionalFormat, DataValidation, ScalePoint } from '@/spreadsheet/session/model'
 import { SPARKLINES_EXTENSION, writeSparklines } from '../../objects/sparklines'
 import { writeColor } from '../../styles/color'
@@ -92,7 +92,19 @@ function patchRule(text: string, source: XmlNode, rule: ConditionalFormat, prefi
     const items = formulas.map((formula) => `<${tag}formula>${escapeXml10Text(formula)}</${tag}formula>`)
     element.setMarkup('formula', items.join(''), ['formula', 'colorScale', 'dataBar', 'iconSet', 'extLst'])
   }
+  patchPoints(element, rule)
   return String(element)
+}
+
+/** What a scale's points refer to may have moved. */
+function patchPoints(element: EditableElement, { stops, thresholds, min, max }: ConditionalFormat): void {
+  const points = stops ?? thresholds ?? [min, max]
+  const scale = element.children.find(({ name }) => ['colorScale', 'dataBar', 'iconSet'].includes(name))
+  const written = scale?.children.filter(({ name }) => name === 'cfvo') ?? []
+  written.forEach((one, index) => {
+    const value = points[index]?.value
+    if (typeof value === 'string') one.set('val', value)
+  })
 }
 
 function writeRule(rule: ConditionalFormat, tag: string, patchIndex: PatchIndex, completion?: string): string {
