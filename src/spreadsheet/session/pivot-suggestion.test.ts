@@ -49,6 +49,12 @@ test.each<[string, SheetCells, string, Partial<PivotSuggestion>]>([
   ],
   ['headers above the range', cellsOf(['K', 'V', 'W'], ['x', 1, 2], ['y', 3, 4]), 'A2:C3', { sourceRange: 'A1:C3' }],
   [
+    'headings of which two are alike, below a title',
+    cellsOf(['Sales'], ['Town', 'Sum', 'Sum', 2025], ['Kiel', 1, 2, 3], ['Bonn', 3, 4, 5]),
+    'A2:D4',
+    { sourceRange: 'A2:D4', recordCount: 2 },
+  ],
+  [
     'texts alone',
     cellsOf(['A:B', 'C'], ['x', 'y'], ['z', 'w']),
     'A1:B3',

@@ -48,6 +48,7 @@ interface ColumnProfile {
 const MOST_COLUMNS = 12
 
 const isBlank = (value: CellValue) => value === null || (typeof value === 'string' && !value.trim())
+const filledOf = (row: readonly CellValue[]) => row.filter((value) => !isBlank(value))
 const share = (count: number) => 0.6 * count
 
 /** Whole numbers of one length that are seldom round, or that count the rows. */
@@ -69,7 +70,10 @@ export function suggestPivotTable(cells: SheetCells, rangeAddress: string): Pivo
 
   const first = rowAt(start.row)
   const second = end.row > start.row ? rowAt(start.row + 1) : []
-  const expandedHeaderRow = start.row > 0 && !isHeader(first, second) && isHeader(rowAt(start.row - 1), first)
+  const above = start.row > 0 ? rowAt(start.row - 1) : []
+  // A title above headings names few of the columns.
+  const isTitle = filledOf(above).length < share(filledOf(first).length)
+  const expandedHeaderRow = !isHeader(first, second) && isHeader(above, first) && !isTitle
   const top = expandedHeaderRow ? start.row - 1 : start.row
   const isTotal = (value: CellValue) => typeof value === 'string' && /^\s*(grand\s+)?total\s*$/i.test(value)
   const excludedTotalRow = end.row > top + 1 && rowAt(end.row).some(isTotal)
@@ -135,7 +139,7 @@ export function suggestPivotTable(cells: SheetCells, rangeAddress: string): Pivo
 
 /** Whether a row looks like the headers of the one below it. */
 function isHeader(row: readonly CellValue[], below: readonly CellValue[]): boolean {
-  const filled = row.filter((value) => !isBlank(value))
+  const filled = filledOf(row)
   const texts = filled.filter((value) => typeof value === 'string').length
   const names = new Set(filled.map((value) => String(value).trim().toLowerCase()))
   if (!filled.length || texts < share(filled.length) || names.size < filled.length) return false
