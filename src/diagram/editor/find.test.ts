@@ -6,7 +6,8 @@ import { createDrawingFindSource } from './find'
 
 test('words are replaced at every depth of a group', () => {
   const box = { x: 0, y: 0, width: 100, height: 50, zIndex: 0, kind: 'shape', shapeType: 'rect' } as const
-  const shape = (id: string, text: string, ...children: object[]) => ({ ...box, id, text, children }) as VsdxElement
+  const shape = (id: string, text: string, ...children: object[]) =>
+    ({ ...box, id, text, children }) as unknown as VsdxElement
   const inner = shape('b', 'Old and old', shape('c', 'An old one'))
   let element = shape('a', 'Old', inner, shape('d', 'New'))
   const run = (actions: readonly VsdxAction[]) => {
