@@ -24,6 +24,7 @@ import {
   withUnsetFields,
 } from '../model'
 import type { TransactionOptions, VsdxKernelEditorSession, VsdxProbe } from '../session'
+import { movedMembers } from './moved-members'
 import { joinedActions, letterChange, movedTexts } from './moved-texts'
 import { areSamePages, diffVsdxPages, type HistoryEntry, historyEntryOf } from './page-diff'
 import { GivenNumbers, type IdSpace, type Renamed, SharedNames, type TakeId } from './shared-names'
@@ -186,7 +187,7 @@ function sharedDrawing(
       const before = states.get(madeUpon)
       const now = session.peekPages()
       const texts = before ? movedTexts(transaction.intents, before, now) : transaction.intents
-      const intents = before ? withRoomOf(texts, before, now) : texts
+      const intents = before ? withRoomOf(movedMembers(texts, before, now), before, now) : texts
       return intents === transaction.intents ? transaction : { ...transaction, intents }
     },
     joined: joinedActions,

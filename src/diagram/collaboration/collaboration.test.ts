@@ -217,6 +217,27 @@ test('letters of a shape are typed and formatted by several people at once', asy
   }
 })
 
+test('people change different members of one group at once', async () => {
+  const service = new TestService({ format: 'vsdx', random: () => 0 })
+  const people = ['ann', 'bob', 'cid'].map((name) => join(service, name, {}))
+  const outcomes = people.map(({ session, client }, index) => {
+    const { children } = session.peekPages()[0]!.elements[2] as VsdxShape
+    const [id, changes] = [
+      ['shape-4', { text: 'Chair' }],
+      ['shape-5', { text: 'Treasurer' }],
+      ['shape-5', { fill: '#ff0000' }],
+    ][index] as [string, object]
+    const next = children!.map((child) => (child.id === id ? ({ ...child, ...changes } as VsdxElement) : child))
+    return client.edit([{ type: 'element.update', pageId: 0, elementId: 'shape-3', changes: { children: next } }]).done
+  })
+  await service.settle()
+  expect((await Promise.all(outcomes)).map(({ status }) => status)).toEqual(outcomes.map(() => 'acknowledged'))
+  for (const { session } of people) {
+    const [chair, treasurer] = (session.peekPages()[0]!.elements[2] as VsdxShape).children as VsdxShape[]
+    expect([chair!.text, treasurer!.text, treasurer!.fill]).toEqual(['Chair', 'Treasurer', '#ff0000'])
+  }
+})
+
 test('edits that wait for the answer to an earlier one travel together, and stay steps of their own', async () => {
   const service = new TestService({ format: 'vsdx', random: () => 0 })
   const [ann, bob] = [join(service, 'ann', {}), join(service, 'bob', {})]

@@ -1,5 +1,7 @@
 import { normalizeScopes, scopeId } from '@/core/collaboration'
+import { isEqual } from '@/schema'
 import type { VsdxAction, VsdxElement, VsdxPage } from '../model'
+import { memberPairs } from './moved-members'
 
 /** Order, number and names of the pages. */
 export const PAGE_ORDER_SCOPE = scopeId(['page-order'])
@@ -49,6 +51,21 @@ export const hasGrown = (before: Size, after: Size) => after.width >= before.wid
 const isGlued = (element: VsdxElement) =>
   element.kind === 'connector' && (element.fromShapeId !== undefined || element.toShapeId !== undefined)
 
+type Place = readonly (readonly [name: string, key?: string | number])[]
+
+/** The fields of an element that differ, and of a group those of its members. */
+function elementDetails(before: VsdxElement, after: VsdxElement, place: Place): readonly string[] {
+  // Places in the order shift with everything that is added.
+  return fieldsThatDiffer(before, after, ['zIndex']).flatMap((field) => {
+    const own: Place = [...place, ['field', field]]
+    const pairs = field === 'children' ? memberPairs(before, after) : undefined
+    if (!pairs) return scopeId(...own)
+    return pairs.flatMap(([old, next]) =>
+      isEqual(old, next) ? [] : elementDetails(old!, next!, [...own, ['member', next!.id]]),
+    )
+  })
+}
+
 /**
  * Every single thing that differs, so that two changes of different things are told from a conflict. Lines that only follow
  * their shapes do so whoever moves these: those count that the actions name.
@@ -78,10 +95,10 @@ export function changedDetails(
       if (old === element) return []
       if (old && isGlued(element) && isGlued(old) && !named.has(element.id)) return []
       if (!old) return [scopeId(['page', id], ['element', element.id])]
-      // Places in the order shift with everything that is added.
-      return fieldsThatDiffer(old, element, ['zIndex']).map((field) =>
-        scopeId(['page', id], ['element', element.id], ['field', field]),
-      )
+      return elementDetails(old, element, [
+        ['page', id],
+        ['element', element.id],
+      ])
     })
     return [
       ...own.map((field) => scopeId(['page', id], ['field', field])),
