@@ -271,17 +271,9 @@ test('a grey entry says why, and one Escape still closes the menu', async () => 
   )
   await menuShown()
   await focusedText('Paste')
+  await userEvent.hover(open()!.querySelector('[data-disabled]')!)
   const tooltip = () => document.querySelector('.qrn-kit-ui-tooltip')?.textContent ?? ''
-  // On a busy machine the first rest is missed at times.
-  await vi.waitFor(
-    async () => {
-      await userEvent.unhover(open()!)
-      await userEvent.hover(open()!.querySelector('[data-disabled]')!)
-      await new Promise((resolve) => setTimeout(resolve, 1000))
-      expect(tooltip()).toContain('Nothing is selected.')
-    },
-    { interval: 50 },
-  )
+  await vi.waitFor(() => expect(tooltip()).toContain('Nothing is selected.'), 15_000)
   await userEvent.keyboard('{Escape}')
   await vi.waitFor(() => expect([open(), tooltip()]).toEqual([null, '']))
 })
