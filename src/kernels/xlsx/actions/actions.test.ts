@@ -577,25 +577,22 @@ test('the copy of a filtered list has the rules of the rows that are shown', () 
   expect(found!.dataValidations.map(({ ranges }) => ranges)).toEqual([['A2:A3', 'C12'], ['A5']])
 })
 
-test('the limits of icons follow the cells that hold them', () => {
+test.each(['3Arrows', '3Stars'])('the limits of icons follow the cells that hold them, also in a file: %s', (name) => {
   const workbook = workbookOf({ A1: 10, A3: 4 })
   const thresholds = [
     { type: 'percent', value: 0 },
     { type: 'formula', value: '$A$1' },
     { type: 'percent', value: 80 },
   ]
-  change(
-    workbook,
-    {
-      type: 'conditionalFormatting.add',
-      sheet,
-      ranges: ['A3'],
-      rule: { type: 'iconSet', name: '3Arrows', thresholds },
-    },
-    { type: 'row.insert', sheet, index: 0, count: 1 },
-  )
-  const [rule] = workbook.introduce().model.worksheets[0]!.conditionalFormatting
-  expect(rule).toMatchObject({ ranges: ['A4'], thresholds: [{}, { value: '$A$2' }, {}] })
+  const rule = { type: 'iconSet', name, thresholds }
+  change(workbook, { type: 'conditionalFormatting.add', sheet, ranges: ['A3'], rule })
+  const reopened = (one: OpenWorkbook) => OpenWorkbook.open(one.save(), CLOCK)
+  const opened = reopened(workbook)
+  change(opened, { type: 'row.insert', sheet, index: 0, count: 1 })
+  for (const one of [opened, reopened(opened)]) {
+    const [found] = one.introduce().model.worksheets[0]!.conditionalFormatting
+    expect(found).toMatchObject({ ranges: ['A4'], thresholds: [{}, { value: '$A$2' }, {}] })
+  }
 })
 
 test('a formula that is sorted to where its reference leaves the sheet says so', () => {

@@ -108,7 +108,9 @@ test.each([
 test('the look that a file’s extension gives data bars goes with them, and when they go', () => {
   const id = '{D3FDCBF3-C3A3-1545-8D2D-B270B67A8F05}'
   const x14 = 'xmlns:x14="http://schemas.microsoft.com/office/spreadsheetml/2009/9/main"'
-  const look = `<x14:cfRule type="dataBar" id="${id}"><x14:dataBar gradient="0"/></x14:cfRule><xm:sqref>B2:B3</xm:sqref>`
+  const ends = `<x14:cfvo type="autoMin"/><x14:cfvo type="formula"><xm:f>$B$3</xm:f></x14:cfvo>`
+  const bar = `<x14:dataBar gradient="0">${ends}</x14:dataBar>`
+  const look = `<x14:cfRule type="dataBar" id="${id}">${bar}</x14:cfRule><xm:sqref>B2:B3</xm:sqref>`
   const made = workbookOf(cells)
   change(made, { type: 'conditionalFormatting.add', sheet, ranges: ['B2:B3'], rule: { type: 'dataBar' } })
   const bytes = fileOf(made, {
@@ -125,7 +127,7 @@ test('the look that a file’s extension gives data bars goes with them, and whe
   const workbook = OpenWorkbook.open(bytes, CLOCK)
   const written = () => partOf(readZip(workbook.save()), SHEET)
   change(workbook, { type: 'row.insert', sheet, index: 0, count: 2 })
-  expect(written()).toContain(look.replace('B2:B3', 'B4:B5'))
+  expect(written()).toContain(look.replace('$B$3', '$B$5').replace('B2:B3', 'B4:B5'))
   change(workbook, { type: 'conditionalFormatting.remove', sheet, ranges: ['B4:B5'] })
   expect(written()).not.toContain(id)
 })

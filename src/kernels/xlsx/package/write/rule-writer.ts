@@ -62,6 +62,8 @@ function newCompletions({ sheet, before, root }: SheetElementContext): Map<Condi
   return completions
 }
 
+type CompletedRules = ReadonlyMap<string, ConditionalFormat | undefined>
+
 /** The file's rules by the ids that they got when they were read. */
 function sourceRules(root: XmlNode): Map<string, XmlNode> {
   const sources = new Map<string, XmlNode>()
@@ -71,14 +73,14 @@ function sourceRules(root: XmlNode): Map<string, XmlNode> {
   return sources
 }
 
-/** Where the rules stand whose look the extension completes, by its ids for them: nowhere when a rule is gone. */
-function completedRanges(root: XmlNode, rules: readonly ConditionalFormat[]): Map<string, readonly string[]> {
+/** The rules whose look the extension completes, by its ids for them: none when a rule is gone. */
+function completedRules(root: XmlNode, rules: readonly ConditionalFormat[]): CompletedRules {
   const current = new Map(rules.map((rule) => [rule.id, rule]))
-  const completed = new Map<string, readonly string[]>()
+  const completed = new Map<string, ConditionalFormat | undefined>()
   for (const [id, source] of sourceRules(root)) {
     const rule = current.get(id)
-    const ranges = rule && rule.type === source.attributes.type ? rule.ranges : []
-    for (const { text } of descendantsOf(source, 'x14:id')) completed.set(text, ranges)
+    const same = rule?.type === source.attributes.type ? rule : undefined
+    for (const { text } of descendantsOf(source, 'x14:id')) completed.set(text, same)
   }
   return completed
 }
@@ -97,14 +99,15 @@ function patchRule(text: string, source: XmlNode, rule: ConditionalFormat, prefi
 }
 
 /** What a scale's points refer to may have moved. */
-function patchPoints(element: EditableElement, { stops, thresholds, min, max }: ConditionalFormat): void {
+function patchPoints(element: EditableElement, { stops, thresholds, min, max }: ConditionalFormat, prefix = ''): void {
   const points = stops ?? thresholds ?? [min, max]
-  const scale = element.children.find(({ name }) => ['colorScale', 'dataBar', 'iconSet'].includes(name))
-  const written = scale?.children.filter(({ name }) => name === 'cfvo') ?? []
-  written.forEach((one, index) => {
+  const scale = ['colorScale', 'dataBar', 'iconSet'].map((name) => element.child(prefix + name)).find(Boolean)
+  for (const [index, one] of (scale?.all(`${prefix}cfvo`) ?? []).entries()) {
     const value = points[index]?.value
-    if (typeof value === 'string') one.set('val', value)
-  })
+    if (typeof value !== 'string') continue
+    if (prefix) one.child('xm:f')?.setText(value)
+    else if (one.attributes.val !== undefined) one.set('val', value)
+  }
 }
 
 function writeRule(rule: ConditionalFormat, tag: string, patchIndex: PatchIndex, completion?: string): string {
@@ -206,7 +209,7 @@ export function writeExtensionRules(context: SheetElementContext): string | unde
   const items = childrenOf(list, 'ext').map((node) => {
     const extension = sourceElement(text, node, 'ext', prefix)
     if (hasFormats && isExtension(node, FORMATS_EXTENSION)) {
-      const completed = completedRanges(root, sheet.settings.conditionalFormatting)
+      const completed = completedRules(root, sheet.settings.conditionalFormatting)
       const content = extensionFormats(text, node, formats(sheet), completions, completed)
       return content && String(extension.setMarkup('x14:conditionalFormattings', content))
     }
@@ -233,7 +236,7 @@ function extensionFormats(
   node: XmlNode | undefined,
   rules: readonly ConditionalFormat[],
   completions: readonly string[],
-  completed: ReadonlyMap<string, readonly string[]> = new Map(),
+  completed: CompletedRules = new Map(),
 ): string {
   const sources = new Set<string | undefined>()
   const blocks: string[] = []
@@ -242,13 +245,16 @@ function extensionFormats(
       sources.add(source.attributes.id)
       const rule = rules.find(({ id }) => id === source.attributes.id)
       const isCompletion = source.attributes.priority === undefined
-      const place = rule?.ranges ?? completed.get(source.attributes.id ?? '')
+      const id = source.attributes.id ?? ''
+      const scale = rule ?? completed.get(id)
+      const place = scale?.ranges ?? (completed.has(id) ? [] : undefined)
       if ((!rule && !isCompletion) || place?.length === 0) continue
       const element = sourceElement(text, source, 'x14:cfRule')
       const formulas = rule ? formulasOf(rule) : []
       if (rule) element.set('priority', rule.priority)
       if (formulas.length)
         element.setMarkup('xm:f', formulas.map((one) => `<xm:f>${escapeXml10Text(one)}</xm:f>`).join(''), ['xm:f'])
+      if (scale) patchPoints(element, scale, 'x14:')
       const ranges = place?.join(' ') ?? childOf(block, 'xm:sqref')?.text ?? ''
       blocks.push(
         `<x14:conditionalFormatting xmlns:xm="${XM}">${String(element)}<xm:sqref>${ranges}</xm:sqref></x14:conditionalFormatting>`,
