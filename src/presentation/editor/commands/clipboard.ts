@@ -664,6 +664,8 @@ export function useDeckClipboard(
         const room = (size.height - start - margin - above) * (around?.pictures ? 0.5 : 1)
         const isAlone = !around?.text && !tables.length
         const place = { x, y: start + above, width: isAlone ? size.width - 2 * margin : width, height: room }
+        // What comes takes its room, and its prompt would show through.
+        const covered = insert.freePlace(['obj'])?.placeholderId
         return insert.add([
           ...(around?.text ? textActions(slideId, around, { x: margin, y: start, width }) : []),
           ...tables.flatMap((one, index): readonly EditorAction[] => {
@@ -672,6 +674,7 @@ export function useDeckClipboard(
           }),
           ...(objects ? pastedDrawing(drawingWithin(objects.drawing, place), slideId, size) : []),
           ...(await pictureActions(slideId, around?.pictures ?? [], false, objects ? above + room : above)),
+          ...(covered ? [{ type: 'deleteSelection', slideId, elementIds: [covered] } as const] : []),
         ])
       }
       if (first?.length) return pasteCells(first)
