@@ -77,13 +77,25 @@ test('replaces one and all, and says how many until something else is asked', as
   await find.replaceCurrent()
   expect([document.value, find.status.value, find.items.value.length]).toEqual(['a-a-b', '1 replaced', 2])
   await find.submit(1)
-  expect(find.status.value).toBe('1 of 2')
+  expect(find.status.value).toBe('2 of 2')
   await find.replaceAll()
   expect([document.value, find.status.value]).toEqual(['b-b-b', '2 replaced'])
   await find.replaceAll()
   expect(find.status.value).toBe('0 replaced')
   find.clear()
   expect(find.status.value).toBe('Enter a search term')
+})
+
+test.each([
+  ['what comes in may hold the query', 1, 'ab', 'ab-ab-ab'],
+  ['one that was passed over stays', 2, 'b', 'a-b-b'],
+])('after one was replaced, the next one behind it is shown and current: %s', async (_, steps, text, after) => {
+  const { find, document, revealed } = setUp('a-a-a')
+  await find.setQuery('a')
+  find.replacement.value = text
+  for (let step = 0; step < steps; step++) await find.submit(1)
+  for (let match = steps; match <= 3; match++) await find.replaceCurrent()
+  expect([document.value, revealed.length]).toEqual([after, 4])
 })
 
 test.each([

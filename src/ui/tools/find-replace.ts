@@ -196,10 +196,20 @@ export function useFindReplace<Match extends FindMatch>(
       total.value = 0
     },
     async replaceCurrent() {
-      const match = matches.value[Math.max(0, activePosition())]
+      const position = Math.max(0, activePosition())
+      const match = matches.value[position]
       if (!canReplace.value || !match) return
+      const others = total.value - 1
       replacedCount.value = await source.value!.replaceOne!(match, replacement.value)
       await refresh()
+      // The change itself may have asked for a search, too.
+      await running
+      // What came in may hold the query again, and is done with.
+      const next = position + Math.max(0, total.value - others)
+      const following = matches.value[next] ?? matches.value[0]
+      if (!following) return
+      activeId.value = following.id
+      await source.value?.reveal(following)
     },
     async replaceAll() {
       if (!canReplace.value || !query.value || !source.value?.replaceAll) return
