@@ -577,6 +577,30 @@ test('the copy of a filtered list has the rules of the rows that are shown', () 
   expect(found!.dataValidations.map(({ ranges }) => ranges)).toEqual([['A2:A3', 'C12'], ['A5']])
 })
 
+test('totals in the copy of a filtered list say what was seen, also once all rows are shown', () => {
+  const workbook = workbookOf({
+    A1: 'Town',
+    B1: 'Net',
+    C1: 'Tax',
+    A2: 'Bonn',
+    B2: 10,
+    C2: '=B2*$F$1',
+    A3: 'Kiel',
+    B3: 20,
+    C3: '=B3*$F$1',
+    A4: 'Bonn',
+    B4: 30,
+    C4: '=B4*$F$1',
+    B5: '=SUBTOTAL(9,B2:B4)',
+    F1: 2,
+  })
+  const copy = { sourceSheet: sheet, sourceRange: 'A1:C5', targetSheet: sheet, targetRange: 'H11', onlyShown: true }
+  change(workbook, { type: 'filter.apply', sheet, range: 'A1:C4', column: 0, criteria: { values: ['Bonn'] } })
+  change(workbook, { type: 'range.copy', ...copy })
+  change(workbook, { type: 'filter.clear', sheet })
+  expect(cellsOf(workbook)).toMatchObject({ I13: 30, J13: '=I13*$F$1', I14: 40 })
+})
+
 test.each(['3Arrows', '3Stars'])('the limits of icons follow the cells that hold them, also in a file: %s', (name) => {
   const workbook = workbookOf({ A1: 10, A3: 4 })
   const thresholds = [

@@ -115,6 +115,7 @@ export const copyHandlers: ActionHandlers = {
     }[mode]
     if (parts.content) releaseCovered(context, to, target)
     const outside = formulasOutside(context, from.key)
+    const bound = rows && parts.content === 'formulas' ? formulasAboutRows(context, from, source, rows) : undefined
     for (let row = target.top; row <= target.bottom; row++) {
       if (row % ROWS_AT_ONCE === 0) yield (row - target.top) / (target.bottom - target.top + 1)
       for (let column = target.left; column <= target.right; column++) {
@@ -138,7 +139,17 @@ export const copyHandlers: ActionHandlers = {
           }
           if (parts.style) copyCell(context, from, sourceRow, sourceColumn, to, row, column, { style: true })
         } else {
-          copyCell(context, from, sourceRow, sourceColumn, to, row, column, parts)
+          const isBound = bound?.has(`${sourceRow} ${sourceColumn}`)
+          copyCell(
+            context,
+            from,
+            sourceRow,
+            sourceColumn,
+            to,
+            row,
+            column,
+            isBound ? { ...parts, content: 'values' } : parts,
+          )
           let formula = parts.content === 'formulas' ? to.cells.formula(row, column) : 0
           if (formula > 0 && leavesTable(from, sourceRow, sourceColumn, to, row, column)) {
             formula = outside(formula, sourceRow, sourceColumn)
@@ -183,6 +194,26 @@ function formulasOutside({ engine }: ActionContext, sheet: number) {
     }
     return next
   }
+}
+
+/**
+ * The cells whose formulas read other rows of the list. Where some rows stay behind, such a total or running sum can only
+ * say what was seen: it would read the original, or rows that aren't there.
+ */
+function formulasAboutRows({ engine }: ActionContext, from: Sheet, source: Area, rows: readonly number[]) {
+  const found = new Set<string>()
+  for (const row of rows) {
+    for (let column = source.left; column <= source.right; column++) {
+      if (from.cells.formula(row, column) <= 0) continue
+      const readsOthers = engine
+        .precedents({ sheet: from.key, row, column })
+        .some(
+          (area) => area.sheet === from.key && intersection(area, source) && (area.top !== row || area.bottom !== row),
+        )
+      if (readsOthers) found.add(`${row} ${column}`)
+    }
+  }
+  return found
 }
 
 /** The rows of an area that no filter hides; undefined when none is hidden. */
