@@ -52,6 +52,8 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])('three people end with the same document (%i
   const service = new TestService({
     format: 'docx',
     capabilities: ['docx-replay:8'],
+    // What somebody held who lost the line keeps the others waiting for so long.
+    leaseMs: 500,
     random: () => pick(2 ** 30) / 2 ** 30,
   })
   const source = openDocument(start).save()
