@@ -408,13 +408,19 @@ test('a paragraph that was split and joined again stays whole while another step
   expect(told).toEqual([])
 })
 
-test('a footnote is written while somebody else writes in another paragraph', async () => {
+/** Two people in a document of two paragraphs, who keep what they have written in. */
+async function twoAtWork() {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const source = openDocument(body('One', 'Two')).save()
   const options = { leases: { idleReleaseMs: 60_000 } }
   const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name, options)))
   const [ann, bob] = people.map(({ controller }) => controller) as [WordEditorController, WordEditorController]
   const [first, second] = paragraphsOf(bob.getDocument()).map(({ id }) => id) as [string, string]
+  return { service, people, ann, bob, first, second }
+}
+
+test('a footnote is written while somebody else writes in another paragraph', async () => {
+  const { service, people, ann, bob, first, second } = await twoAtWork()
   bob.execute({ type: 'footnote.add', at: { blockId: first, offset: 3 }, body: [{ runs: [] }] })
   await service.settle(...people)
   ann.execute({ type: 'text.insert', at: { blockId: second, offset: 3 }, text: '!' })
@@ -426,12 +432,7 @@ test('a footnote is written while somebody else writes in another paragraph', as
 })
 
 test('lists begin and are undone while others write or begin lists elsewhere', async () => {
-  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
-  const source = openDocument(body('One', 'Two')).save()
-  const options = { leases: { idleReleaseMs: 60_000 } }
-  const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name, options)))
-  const [ann, bob] = people.map(({ controller }) => controller) as [WordEditorController, WordEditorController]
-  const [first, second] = paragraphsOf(bob.getDocument()).map(({ id }) => id) as [string, string]
+  const { service, people, ann, bob, first, second } = await twoAtWork()
   const definition = (wanted: string) => numberingPresets().find(({ id }) => id === wanted)!
   const list = (blockId: string, preset: string): DocxCommand => ({
     type: 'paragraph.list',
