@@ -217,6 +217,8 @@ test('a context menu swallows the press that opened it, nests, and gives the foc
   )
   const place = document.querySelector<HTMLElement>('#place')!
   const trigger = document.querySelector<HTMLElement>('.qrn-kit-ui-context-menu__trigger')!
+  // A pointer that another test left over the menu would take the keyboard from its items.
+  await userEvent.hover(place)
   const openMenu = async () => {
     focus.rememberReturnFocus(place)
     await focus.setActive(true)
