@@ -222,6 +222,26 @@ describe('reads', () => {
   })
 })
 
+test.each(['€', 'CHF', ''])('amounts in "%s" are numbers again when an exported sheet is opened', (sign) => {
+  const amounts = [1280.5, -1280.5, 0]
+  const money = sign && `"${sign}"`
+  const account = `_(${money}* #,##0.00_);_(${money}* \\(#,##0.00\\);_(${money}* "-"??_);_(@_)`
+  const formats = [account, `${money}#,##0.00_);[Red]\\(${money}#,##0.00\\)`, `#,##0.00" ${sign}"`]
+  const cells = formats.flatMap((numberFormat, column) =>
+    ['Net', ...amounts].map((value, row) => set(`${'ABC'[column]}${row + 1}`, { value, style: { numberFormat } })),
+  )
+  ask('apply', { actions: cells })
+  const text = ask('exportDelimited', { sheet: 'sheet-1' })
+  const { model } = ask('openDelimited', { workbook: createDefaultWorkbookState('Text'), text })
+  const read = model.worksheets[0].cells
+  // Without a sign, accounts write nothing as a mere dash.
+  const nothing = sign ? 0 : '-'
+  for (const column of 'ABC') {
+    const values = [1, 2, 3, 4].map((row) => read[`${column}${row}`].value)
+    expect(values).toEqual(['Net', 1280.5, -1280.5, column === 'A' ? nothing : 0])
+  }
+})
+
 test('delimited text becomes cells', () => {
   const text = '\ufeffname;count;day\r\n"a;""b""\r\nc";007;2024-03-05\r\nx;1.5;=1+1'
   const { model } = ask('openDelimited', {
@@ -252,6 +272,10 @@ test.each<[string, string, string | undefined, unknown[]]>([
   ['named months', 'a,07 Mar 2025\nb,7-MAR-2025\n 12.50 ,x', undefined, [45723, 45723, 12.5]],
   ['month first', 'a,"Mar 7, 2025"\nb,"Item 7, 2025"\n7,x', undefined, [45723, 'Item 7, 2025', 7]],
   ['American', 'a,"7,200"\nb,12.5%\n"$1,050.20",x', undefined, [7200, 0.125, 1050.2]],
+  ['bracketed', 'a,(12.50)\nb,"€(1,280.00)"\n"(1,280)",x', undefined, [-12.5, -1280, -1280]],
+  ['trailing German', 'a;12,50-\nb;1.234,50- €\n24.12.2026;x', 'de-DE', [-12.5, -1234.5, 46380]],
+  ['whole negative', 'a,(12)\nb,7\n(030),x', undefined, [-12, 7, '(030)']],
+  ['numbered', 'a,(1)\nb,(2)\n12-,x', undefined, ['(1)', '(2)', '12-']],
   ['Chinese', 'a,2025/3/1\nb,￥5600\n7,x', undefined, [45717, 5600, 7]],
   [
     'measured',

@@ -7,7 +7,7 @@ import { LAST_COLUMN, LAST_ROW, type Sheet } from '../store'
 import { isDateFormat, normalizeLocaleSettings, regionalSettings, usesLetterPaper } from '@/text/numbers'
 import { dateSerialFromIso } from './iso-date'
 import { fileWidthFromCharacters } from './read/sheet-settings'
-import { MOST_DIGITS, regionalValue, shortDate, writtenRegion } from './written-region'
+import { MOST_DIGITS, regionalValue, shortDate, wholeNegative, writtenRegion } from './written-region'
 
 export interface DelimitedOptions {
   /** A character, or "auto". */
@@ -59,6 +59,7 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
   /** Formats of columns in which groups of digits are parted: all plain numbers of theirs look alike. */
   const groupings = new Map<number, string>()
   const withShortDates = new Set<number>()
+  const withWholeNegatives = new Set<number>()
   /** Columns with seconds, which are wider than usual. */
   const wide = new Set<number>()
   let row = 0
@@ -88,6 +89,7 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
       }
       if (inferTypes && /^0\d+$/.test(field)) codes.add(column)
       if (written && shortDate(bare, written)) withShortDates.add(column)
+      if (written && wholeNegative(bare)) withWholeNegatives.add(column)
       // Where commas part decimals, a point parts thousands or nothing.
       const isForeign = written?.region.decimalSeparator === ',' && field.includes('.')
       if (/[\r\n]/.test(field)) {
@@ -113,7 +115,10 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
     yield
   }
   for (const column of withShortDates) {
-    yield* readShortDates(context, sheet, column, row, (text) => shortDate(text.trim(), written!))
+    yield* readAmongLikes(context, sheet, column, row, (text) => shortDate(text, written!), 'dates')
+  }
+  for (const column of withWholeNegatives) {
+    yield* readAmongLikes(context, sheet, column, row, wholeNegative, 'numbers')
   }
   for (const [column, fields] of powers) {
     // The first row names the columns.
@@ -138,29 +143,36 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
   }
 }
 
-/** "24.1.25" is a date where its column holds nothing else with digits below the heading, and not among versions. */
-function* readShortDates(
+/**
+ * "24.1.25" is a date where its column holds nothing else with digits below the heading, and not among versions; "(12)" is
+ * a negative number among other numbers.
+ */
+function* readAmongLikes(
   context: ActionContext,
   { cells }: Sheet,
   column: number,
   rows: number,
   read: (text: string) => RecognizedInput | undefined,
+  likes: 'dates' | 'numbers',
 ): Steps<void> {
   const { styles } = context.workbook
-  const found: { readonly row: number; readonly date: RecognizedInput }[] = []
+  const isDate = (style: number) => style > 0 && isDateFormat(styles.get(style - 1).numberFormat)
+  const found: { readonly row: number; readonly input: RecognizedInput }[] = []
+  let hasLikes = likes === 'dates'
   for (let row = 0; row < rows; row++) {
     const value = cells.value(row, column)
-    const date = typeof value === 'string' ? read(value) : undefined
-    if (date) found.push({ row, date })
+    const input = typeof value === 'string' ? read(value.trim()) : undefined
+    if (input) found.push({ row, input })
     else if (row && /\d/.test(String(value))) {
-      const style = cells.style(row, column)
-      if (!style || !isDateFormat(styles.get(style - 1).numberFormat)) return
+      if (typeof value !== 'number' || isDate(cells.style(row, column)) !== (likes === 'dates')) return
+      hasLikes = true
     }
     if (row % ROWS_AT_ONCE === 0) yield
   }
-  for (const { row, date } of found) {
-    cells.setValue(row, column, date.value)
-    cells.setStyle(row, column, context.styleIndex({ numberFormat: date.numberFormat! }, 0))
+  if (!hasLikes) return
+  for (const { row, input } of found) {
+    cells.setValue(row, column, input.value)
+    if (input.numberFormat) cells.setStyle(row, column, context.styleIndex({ numberFormat: input.numberFormat }, 0))
   }
 }
 

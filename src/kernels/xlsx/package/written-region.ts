@@ -17,9 +17,13 @@ const decimals = (point: string, group: string) =>
 const [COMMA_DECIMALS, POINT_DECIMALS] = [decimals(',', String.raw`\.`), decimals(String.raw`\.`, ',')]
 /** Blanks part groups of digits wherever commas part decimals, but alone they may part anything. */
 const BLANK_GROUPS = /^\D*\d{1,3}(?:\s\d{3})+,\d+\D*$/
-/** What stands around the digits of shares and amounts of money. */
-const SIGNS = new RegExp(String.raw`^([-+]?)${MONEY_SIGN}\s*|\s*(?:%|${MONEY_SIGN})$`, 'g')
-const HAS_SIGN = new RegExp(String.raw`^[-+]?${MONEY_SIGN}.*\d|\d\s*(?:%|${MONEY_SIGN})$`)
+/** What stands around the digits of shares, amounts of money and negative numbers. */
+const SIGNS = new RegExp(String.raw`^(?:[-+−–(]|${MONEY_SIGN}|\s)+|(?:[-)%]|${MONEY_SIGN}|\s)+$`, 'g')
+const HAS_SIGN = new RegExp(String.raw`^[-+−–(\s]*${MONEY_SIGN}.*[\d-]|\d[-)\s]*(?:%|${MONEY_SIGN})\)?$`)
+/** As in "−12.50", "(12.50)" and "12.50-". */
+const NEGATIVE = /^[-−–]\s*(.+)$|^\((.+)\)$|^(.*\d)\s*-$/
+/** As in "(12)" and "12-", which may be notes or parts of something, too. */
+const WHOLE_NEGATIVE = /^(?:\([1-9]\d{0,14}\)|[1-9]\d{0,14}\s*-)$/
 const DATE = /^(\d{1,2})([./])(\d{1,2})\2\d{4}(?: \d{1,2}:\d{2}(?::\d{2})?)?$/
 
 /** As in "24.1.25", which may be a version, too. */
@@ -44,7 +48,7 @@ export function writtenRegion(
   for (const record of records) {
     for (const written of record) {
       const field = written.trim()
-      const digits = field.replace(SIGNS, '$1')
+      const digits = field.replace(SIGNS, '')
       if (COMMA_DECIMALS.test(digits)) seen.comma = true
       else if (POINT_DECIMALS.test(digits)) seen.point = true
       const short = SHORT_DATE.exec(field)
@@ -76,6 +80,11 @@ export function shortDate(field: string, { region, isDateOpen }: WrittenRegion):
   return mark && (mark === '.' || !isDateOpen) ? recognizeDateTimeInput(field, { region }) : undefined
 }
 
+/** The negative number that a field such as "(12)" shows, if it is one: that depends on what else its column holds. */
+export function wholeNegative(field: string): RecognizedInput | undefined {
+  return WHOLE_NEGATIVE.test(field) ? { value: -Number(field.replaceAll(/\D/g, '')) } : undefined
+}
+
 /** Longer whole numbers, such as those of cards, would lose their last digits; decimals may have more than a number keeps. */
 export const MOST_DIGITS = 15
 
@@ -102,13 +111,15 @@ export function regionalValue(
     return date && { value: date.value, numberFormat }
   }
   if (HAS_SIGN.test(field)) return recognizeNumberInput(field, region)
+  if (WHOLE_NEGATIVE.test(field)) return undefined
   const { decimalSeparator: point, groupSeparator: group } = region
-  const [whole = '', decimals = '', ...rest] = field.replace(/^-/, '').split(point)
+  const positive = NEGATIVE.exec(field)?.slice(1).find(Boolean)
+  const [whole = '', decimals = '', ...rest] = (positive ?? field).split(point)
   const isWhole = whole ? /^(?:0|[1-9]\d*)$/.test(whole) : decimals !== ''
   const isGrouped =
     (group !== ' ' || hasBlanks) && /^[1-9]\d{0,2}(?:\D\d{3})+$/.test(whole) && !whole.replaceAll(group, '').match(/\D/)
   if (rest.length || !(isWhole || isGrouped) || !/^\d*$/.test(decimals)) return undefined
   if (field.includes(point) !== decimals.length > 0 || whole.length > MOST_DIGITS) return undefined
-  const value = Number(`${field.startsWith('-') ? '-' : ''}${whole.replaceAll(group, '')}.${decimals || 0}`)
+  const value = Number(`${positive === undefined ? '' : '-'}${whole.replaceAll(group, '')}.${decimals || 0}`)
   return isGrouped ? { value, numberFormat: decimals ? '#,##0.00' : '#,##0' } : { value }
 }

@@ -44,9 +44,11 @@ export function* exportDelimited(
   return lines.join('')
 }
 
-/** Numbers without a format keep the fifteen digits that count. */
+/** Numbers without a format keep the fifteen digits that count. Blanks by which a format sets texts in are left out. */
 function shownText({ workbook }: WorkbookView, value: Parameters<typeof plainText>[0], style: number): string {
   const code = workbook.styles.get(style ? style - 1 : 0).numberFormat ?? 'General'
-  if (code !== 'General') return formatScalar(workbook, value, style)
-  return plainText(typeof value === 'number' ? Number(value.toPrecision(15)) : value)
+  if (code === 'General') return plainText(typeof value === 'number' ? Number(value.toPrecision(15)) : value)
+  const shown = formatScalar(workbook, value, style)
+  if (typeof value === 'string') return shown.trim() === value.trim() ? value : shown
+  return shown.trim()
 }

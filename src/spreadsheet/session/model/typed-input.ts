@@ -29,20 +29,29 @@ export function recognizeNumberInput(
 ): RecognizedInput | undefined {
   let sign = 1
   let rest = text
+  /** Negative numbers may stand in brackets; "(030)" is the beginning of a telephone number. */
   const takeSign = () => {
-    if (!/^[+-]/.test(rest)) return
-    if (rest[0] === '-') sign = -sign
+    const [, bracketed] = /^\((?!0\d)(.*)\)$/s.exec(rest) ?? []
+    if (bracketed !== undefined) {
+      sign = -sign
+      rest = bracketed.trim()
+    }
+    if (!/^[-+−–]/.test(rest)) return
+    if (rest[0] !== '+') sign = -sign
     rest = rest.slice(1).trim()
-  }
-  if (/^\(.*\)$/s.test(rest)) {
-    sign = -1
-    rest = rest.slice(1, -1).trim()
   }
   takeSign()
   const currency = SIGN_BEFORE.exec(rest) ?? SIGN_BEHIND.exec(rest)
   if (currency) {
     rest = currency.index ? rest.slice(0, currency.index) : rest.slice(currency[0].length)
+    // Accounts write nothing as "€ -".
+    if (rest === '-') return { value: 0, numberFormat: moneyFormat(currency, true) }
     takeSign()
+  }
+  const isSignBehind = sign > 0 && /\d\s*-$/.test(rest)
+  if (isSignBehind) {
+    sign = -1
+    rest = rest.slice(0, -1).trim()
   }
   const isPercent = rest.endsWith('%')
   if (isPercent) rest = rest.slice(0, -1).trim()
@@ -64,6 +73,8 @@ export function recognizeNumberInput(
   const digits = new RegExp(`^(\\d{1,3}(?:${group}\\d{3})+|\\d+)?(?:${point}(\\d*))?(e[+-]?\\d+)?$`, 'i').exec(rest)
   if (!digits || !(digits[1] || digits[2])) return undefined
   const [, whole = '', decimals = '', exponent = ''] = digits
+  // "12-" may be the beginning of anything.
+  if (isSignBehind && !currency && !decimals) return undefined
   const value = sign * Number(`${whole.replace(/\D/g, '') || 0}.${decimals || 0}${exponent}`)
   if (!Number.isFinite(value)) return undefined
 
