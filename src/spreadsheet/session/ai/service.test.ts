@@ -69,8 +69,9 @@ test.each([
   ['its column', { type: 'column.delete', sheet: 'sheet-1', index: 1, count: 1 }],
   ['its sheet', { type: 'sheet.delete', sheet: 'sheet-1' }],
   ['it', { type: 'range.deleteCells', sheet: 'sheet-1', range: 'A4:C5', shift: 'up' }],
+  ['its place for totals', { type: 'table.create', sheet: 'Sheet1', range: 'A1:C4', options: { totalsRow: true } }],
   ['its row, once that has moved', { type: 'row.delete', sheet: 'sheet-1', index: 6, count: 1 }, 2],
-])('while a person types into a cell, nobody else deletes %s', async (_, command, rowsBefore = 0) => {
+])('while a person types into a cell, nobody else takes %s', async (_, command, rowsBefore = 0) => {
   const { session, run } = open({ typedCell: () => ({ sheet: 'sheet-1', row: 4, column: 1 }) })
   const insert = { type: 'row.insert', sheet: 'sheet-1', index: 0, count: rowsBefore }
   const failure = { code: 'RevisionConflict', details: { reason: 'PersonIsWriting' } }

@@ -14,7 +14,7 @@ import { SpreadsheetAiError, toSpreadsheetAiError } from '../errors'
 import { formatCellAddress, parseRangeAddress } from '../model'
 import type { XlsxKernelSession } from '../session'
 import { buildSpreadsheetAiContext, type SpreadsheetAiContext } from './context'
-import { type CellOfSheet, deletesCell } from './deleted-cell'
+import { type CellOfSheet, takesCell } from './taken-cell'
 import type { RevealCells } from './object-reads'
 import { spreadsheetReadCommands } from './read-commands'
 import { type AiActor, prepareAiWriteAction, type ResourceResolver, spreadsheetWriteCommands } from './write-commands'
@@ -158,7 +158,7 @@ async function applyCommands(
         : action
     })
     const typed = typedCell?.()
-    if (typed && deletesCell(actions, typed, (name) => session.view.getWorksheet(name)?.id))
+    if (typed && takesCell(actions, typed, (name) => session.view.getWorksheet(name)))
       throw personWritingConflict(plainError)
     const result = session.apply(
       { actions: placed, actor, ...(summary === undefined ? {} : { summary }) },

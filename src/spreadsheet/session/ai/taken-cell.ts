@@ -1,0 +1,46 @@
+import { parseRangeAddress, type WorksheetState, type SpreadsheetAction } from '../model'
+
+export interface CellOfSheet {
+  readonly sheet: string
+  readonly row: number
+  readonly column: number
+}
+
+/**
+ * Whether actions delete a cell, which those before them may have moved, or make it part of a table's totals. They may name
+ * its sheet in several ways.
+ */
+export function takesCell(
+  actions: readonly SpreadsheetAction[],
+  cell: CellOfSheet,
+  sheetNamed: (name: string) => Pick<WorksheetState, 'id' | 'tables'> | undefined,
+): boolean {
+  const place = { row: cell.row, column: cell.column }
+  const isBelow = (range: string) => {
+    const { start, end } = parseRangeAddress(range)
+    return place.row === end.row + 1 && place.column >= start.column && place.column <= end.column
+  }
+  for (const action of actions) {
+    if (action.type === 'table.update' && action.patch.totalsRow && !action.patch.range) {
+      const isNamed = ({ id, name }: { id: string; name: string }) => id === action.table || name === action.table
+      const table = sheetNamed(cell.sheet)?.tables.find(isNamed)
+      if (table && !table.totalsRow && isBelow(table.range)) return true
+    }
+    if (!('sheet' in action) || !action.sheet || sheetNamed(action.sheet)?.id !== cell.sheet) continue
+    if (action.type === 'sheet.delete') return true
+    if (action.type === 'table.create' && action.options?.totalsRow && isBelow(action.range)) return true
+    if (action.type === 'range.deleteCells') {
+      const { start, end } = parseRangeAddress(action.range)
+      const isWithin = (axis: 'row' | 'column') => place[axis] >= start[axis] && place[axis] <= end[axis]
+      if (isWithin('row') && isWithin('column')) return true
+    }
+    const axis = action.type.startsWith('row.') ? 'row' : 'column'
+    if (action.type === 'row.insert' || action.type === 'column.insert') {
+      if (place[axis] >= action.index) place[axis] += action.count
+    } else if (action.type === 'row.delete' || action.type === 'column.delete') {
+      if (place[axis] >= action.index + action.count) place[axis] -= action.count
+      else if (place[axis] >= action.index) return true
+    }
+  }
+  return false
+}
