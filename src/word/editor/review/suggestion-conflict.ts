@@ -87,7 +87,7 @@ export function useDocxSuggestionConflicts(editor: DocxEditorController): DocxSu
         {
           type: 'comment.add',
           range: { anchor, focus },
-          text: editor.tr('docx.suggestion.regenerated', { text: old.text, id: old.durableId ?? old.id }),
+          text: editor.tr('docx.suggestion.regenerated', { text: old.text }),
           suggestion: { ...old.suggestion, operations, status: 'pending' },
         },
       ])

@@ -54,7 +54,7 @@ export const reviewTexts = /* @__PURE__ */ defineTexts({
   'docx.suggestion.match': ['Same text, place {number}', '相同文本 {number}'],
   'docx.suggestion.proposed': ['New text', '建议文本'],
   'docx.suggestion.refresh': ['Look again', '刷新'],
-  'docx.suggestion.regenerated': ['{text} (in place of proposal {id})', '{text}（替代建议 {id}）'],
+  'docx.suggestion.regenerated': ['{text} (proposed anew)', '{text}（重新建议）'],
   'docx.suggestion.changed': [
     'The document changed meanwhile. Look at the places again.',
     '文档已被更改，请重新查看位置。',
