@@ -283,6 +283,11 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
     return this.state.selection
   }
 
+  /** Whether the person changed something so lately that they are likely to go on. */
+  isPersonWriting(): boolean {
+    return Date.now() - this.lastEntry <= PERSON_WRITING_PAUSE
+  }
+
   getSnapshot(): WorkbookSnapshot {
     const { canUndo, canRedo } = this.isShared ? { canUndo: false, canRedo: false } : this.state
     this.snapshot ??= {
@@ -389,7 +394,7 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
     { protection = true, isOthers = false, continuesStep = false }: ApplyOptions,
   ): OfficeKernelRequest {
     if (this.isShared) throw new Error('Connect XLSX collaboration before editing')
-    const isBesideTyping = isOthers && Date.now() - this.lastEntry <= PERSON_WRITING_PAUSE
+    const isBesideTyping = isOthers && this.isPersonWriting()
     if (!isOthers) this.lastEntry = Date.now()
     return {
       op: 'apply',

@@ -81,6 +81,19 @@ test.each([
   expect(session.getRevision()).toBe(1)
 })
 
+test('between two entries of a person, totals don’t take the place of the next one', async () => {
+  const { session, ai } = open({ typedCell: () => undefined })
+  const addTotals = () => {
+    const table = { type: 'table.create', sheet: 'Sheet1', range: 'A1:B2', options: { totalsRow: true } }
+    return ai.executeCommands([table], { baseRevision: session.getRevision() })
+  }
+  session.apply({ actions: [{ type: 'cell.set', sheet: 'sheet-1', address: 'A2', cell: { value: 'Elm' } }] })
+  session.select({ sheetId: 'sheet-1', range: 'A3' })
+  await expect(addTotals()).rejects.toMatchObject({ details: { reason: 'PersonIsWriting' } })
+  session.select({ sheetId: 'sheet-1', range: 'D3' })
+  expect(await addTotals()).toMatchObject({ noop: false })
+})
+
 test('a new chart leaves the selected cell in sight, into which somebody may be typing', async () => {
   const { session, run } = open()
   session.select({ sheetId: 'sheet-1', range: 'D4' })

@@ -147,7 +147,8 @@ async function applyCommands(
     )
     // People see what they type next.
     const { sheetId, range } = session.getSnapshot().selection
-    const keepFree = formatCellAddress(parseRangeAddress(range).start)
+    const { start: next } = parseRangeAddress(range)
+    const keepFree = formatCellAddress(next)
     const placed = actions.map((action) => {
       // People may have added columns since the range was read.
       if (action.type === 'range.sort' || action.type === 'range.removeDuplicates') {
@@ -157,7 +158,8 @@ async function applyCommands(
         ? { ...action, keepFree }
         : action
     })
-    const typed = typedCell?.()
+    // Between two entries the next one counts, too.
+    const typed = typedCell && (typedCell() ?? (session.isPersonWriting() ? { sheet: sheetId, ...next } : undefined))
     if (typed && takesCell(actions, typed, (name) => session.view.getWorksheet(name)))
       throw personWritingConflict(plainError)
     const result = session.apply(
