@@ -845,6 +845,20 @@ test('a line goes round a shape that is put upon it, and straight again when tha
   expect(move(-228).affectedIds).toEqual(['stone'])
 })
 
+test('lines cross the divider between two phases', () => {
+  const drawing = connected()
+  const straight = lineOf(drawing.page)
+  const geometry = { width: 100, height: 100, paths: [{ d: 'M 50 0 V 100', noFill: true }] }
+  const divider = { id: 'divider', sourceShapeId: -9, kind: 'shape', shapeType: 'divider', fill: '#ffffff', geometry }
+  const element = { ...divider, x: 430, y: 0, width: 8, height: 900, zIndex: 9 }
+  drawing.apply({ type: 'element.add', pageId: 0, element })
+  expect(lineOf(drawing.page)).toEqual(straight)
+  const again = drawing.reopened()
+  const [, , line, dividerAgain] = again.page.elements.map(({ id }) => id)
+  again.apply({ type: 'elements.move', pageId: 0, elementIds: [dividerAgain], dx: 10, dy: 0 })
+  expect(lineOf(again.page, line)).toMatchObject({ path: (straight as { path: string }).path })
+})
+
 test('a line doesn’t seem to go on where another one turns off', () => {
   const drawing = open()
   const add = (element: object) => ({ type: 'element.add', pageId: 0, element })

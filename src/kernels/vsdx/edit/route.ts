@@ -428,16 +428,28 @@ function newRoute(
   return { ...rest, ...(bends && { routePoints: bends }), path }
 }
 
-/** Shapes with something to see; lines run on lanes and under labels that stand alone. */
+/** A straight line, such as the one between two phases of a process, whatever fill it has. */
+function isDivider(element: VsdxElement): boolean {
+  const paths = (element.kind === 'shape' && !element.children?.length && element.geometry?.paths) || []
+  const isStraight = (d: string) => {
+    const bounds = pathBounds(parsePathData(d))
+    return bounds !== undefined && Math.min(bounds.right - bounds.left, bounds.bottom - bounds.top) < 0.01
+  }
+  return paths.length > 0 && paths.every(({ d, noFill }) => noFill && isStraight(d))
+}
+
+/** Shapes with something to see; lines run on lanes, across dividers and under labels that stand alone. */
 export const isObstacle = (element: VsdxElement): boolean =>
   !element.hidden &&
   element.kind !== 'connector' &&
   !isContainer(element) &&
+  !isDivider(element) &&
   (element.kind === 'image' || isBareGroup(element) || !isNoPaint(element.fill))
 
 interface Boxes {
   readonly obstacles: readonly Box[]
-  readonly lanes: readonly Box[]
+  /** Lanes and dividers: lines may cross their borders, but not run on them. */
+  readonly borders: readonly Box[]
   /** Where lanes have their names, at their left or top. */
   readonly names: readonly (LaneBand & { readonly box: Box })[]
   /** Obstacles and names: no piece of a line is moved onto them. */
@@ -459,7 +471,7 @@ function boxesIn(elements: readonly VsdxElement[]): Boxes {
     })
     boxes = {
       obstacles,
-      lanes: lanes.map(boxOf),
+      borders: [...lanes, ...elements.filter((element) => isDivider(element) && !element.hidden)].map(boxOf),
       names,
       kept: [...obstacles, ...names.map(({ box }) => box)],
       lines: elements.flatMap(({ kind }, place) => (kind === 'connector' ? place : [])),
@@ -523,17 +535,17 @@ const withBorder = ({ x, y, width, height }: Box): Box => ({
 const endsRunThrough = (way: readonly Point[], box: Box): boolean =>
   runsThrough(way.slice(0, 2), box) || runsThrough(way.slice(-2), box)
 
-/** Nearer to the border of a lane or to a shape, a line can't be told from its outline. */
+/** Nearer to the border of a lane, a divider or a shape, a line can't be told from its outline. */
 const NEAR_BORDER = 8
 const BESIDE_BORDER = 12
 
 /** The line with its pieces between two bends beside the borders of lanes and shapes, where they would run on them. */
 function besideBorders(route: readonly Point[], others: () => readonly VsdxElement[]): readonly Point[] {
   if (route.length < 4) return route
-  const { lanes, obstacles, kept } = boxesIn(others())
+  const { borders, obstacles, kept } = boxesIn(others())
   let points = route
   for (let i = 1; i < route.length - 2; i++) {
-    for (const boxes of [lanes, obstacles]) {
+    for (const boxes of [borders, obstacles]) {
       const piece = [points[i]!, points[i + 1]!] as const
       const border = borderAt(piece, boxes)
       if (border === undefined) continue
@@ -624,7 +636,7 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
   const isNear = (a: Point, b: Point) => Math.abs(a.x - b.x) < 1 && Math.abs(a.y - b.y) < 1
   const strangers: VsdxConnector[] = []
   const elements = others()
-  const { lines, lanes, kept } = boxesIn(elements)
+  const { lines, borders, kept } = boxesIn(elements)
   for (const place of lines) {
     const other = elements[place] as VsdxConnector
     if (other.connectorType !== 'elbow' || other.id === line.id) continue
@@ -658,7 +670,7 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
     const near = places.slice(0, 6)
     const isOffBorders = (place: number) => {
       const [a, b] = piece.map((point) => ({ ...point, [across]: place }))
-      return borderAt([a!, b!], lanes) === undefined
+      return borderAt([a!, b!], borders) === undefined
     }
     /** With the pieces before and after it, which became longer or shorter, apart from others as well. */
     const freed = (among: readonly number[], pieces: readonly number[], ends?: readonly [number, number]) =>
