@@ -280,6 +280,9 @@ const IDENTITY = [
   ...(['hidden', 'tags', 'hyperlink', 'hyperlinkAction', 'hyperlinkTooltip'] as const),
 ]
 
+/** What letters mean by their look, as in "H₂O" or a price that is struck out. */
+const STRESS = ['bold', 'italic', 'underline', 'underlineStyle', 'strike', 'baseline'] as const
+
 const LINK_LOOK = { color: 'theme:hlink', underline: true, underlineStyle: 'solid' }
 
 function inPlace(element: PptxElement, place: PptxElement, deck: PptxDocument, slide: PptxSlide): PptxElement {
@@ -314,25 +317,13 @@ function inPlace(element: PptxElement, place: PptxElement, deck: PptxDocument, s
       return {
         ...format,
         ...(paragraph.level !== undefined && { level: paragraph.level }),
-        runs: paragraph.runs.map(
-          ({ text, fieldType, fieldId, math, language, hyperlink, hyperlinkAction, hyperlinkTooltip, bold, italic }) =>
-            withFields(
-              { text, ...plain },
-              {
-                fieldType,
-                fieldId,
-                math,
-                language,
-                hyperlink,
-                hyperlinkAction,
-                hyperlinkTooltip,
-                ...(bold && { bold }),
-                ...(italic && { italic }),
-                ...((hyperlink ?? hyperlinkAction) && LINK_LOOK),
-              },
-              deck.theme,
-            ),
-        ),
+        runs: paragraph.runs.map((run) => {
+          const { text, fieldType, fieldId, math, language, hyperlink, hyperlinkAction, hyperlinkTooltip } = run
+          const stress = Object.fromEntries(STRESS.flatMap((name) => (run[name] ? [[name, run[name]]] : [])))
+          const said = { fieldType, fieldId, math, language, hyperlink, hyperlinkAction, hyperlinkTooltip }
+          const link = (hyperlink ?? hyperlinkAction) && LINK_LOOK
+          return withFields({ text, ...plain }, { ...said, ...stress, ...link }, deck.theme)
+        }),
         ...(paragraph.runs.length === 0 && { endRunStyle: plain }),
       }
     }),

@@ -3,7 +3,7 @@ import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/pptx'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { applyEditorActions, PptxKernelSession } from '../../session'
-import { isElementHidden, type PptxElement } from '../../model'
+import { isElementHidden, type PptxElement, type PptxTextElement } from '../../model'
 import { adoptedElements, adoptingActions, foreignSlides, inPresentTheme, type SlideLook } from './adopted-slides'
 import { portableRecords } from './portable-records'
 
@@ -137,6 +137,39 @@ test('slides that take the look here keep their texts where these had been moved
   expect(made.map(({ paragraphs }) => paragraphs.map(({ runs }) => runs[0]!.fontSize === 13))).toEqual([
     [false],
     [true, true],
+  ])
+})
+
+test('words that stand out from their text do so in the look here, too', () => {
+  const [source, target] = [session(), session()]
+  const { slides, layouts } = source.peekDocument()
+  const slideId = slides[0]!.id
+  const layout = layouts!.find(({ type }) => type === 'obj')!.id
+  applyEditorActions(source, [{ type: 'applySlideLayout', slideId, layout }])
+  const elementId = source.peekDocument().slides[0]!.elements[1]!.id
+  const letters = (startOffset: number, endOffset: number) => ({
+    ...({ type: 'updateTextRangeStyle', slideId, elementId } as const),
+    ranges: [{ paragraphIndex: 0, startOffset, endOffset }],
+  })
+  applyEditorActions(source, [
+    { type: 'rewriteSlideText', slideId, elementId, text: 'Never drink 5 m3 of H2O' },
+    { ...letters(0, 5), color: 'theme:accent2' },
+    { ...letters(6, 11), strike: true, underline: true },
+    { ...letters(15, 16), baseline: 30 },
+  ])
+  const found = source.peekDocument()
+  const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', target, 1)
+  applyEditorActions(target, actions)
+  const { theme, slides: made } = target.peekDocument()
+  const { runs } = (made[1]!.elements.find(({ placeholder }) => placeholder?.idx === 1) as PptxTextElement)
+    .paragraphs[0]!
+  expect(runs).toMatchObject([
+    { text: 'Never', color: `#${theme!.colors!.accent2}`, themeRefs: { color: 'theme:accent2' } },
+    { text: ' ' },
+    { text: 'drink', strike: true, underline: true },
+    { text: ' 5 m' },
+    { text: '3', baseline: 30 },
+    { text: ' of H2O' },
   ])
 })
 

@@ -5,6 +5,9 @@ import {
   type PptxElement,
   type PptxForeignSlide,
   type PptxLayout,
+  type PptxParagraph,
+  type PptxRun,
+  type PptxRunStyle,
   type PptxSlide,
   type PptxTextElement,
 } from '../../model'
@@ -150,32 +153,69 @@ function legibleOn(
 const holdsSomething = (element: PptxElement) =>
   element.type !== 'text' || element.paragraphs.some(({ runs }) => runs.length > 0)
 
-/** Letters as large as they are shown, wherever the place of their text stays as large as it was. */
-function keptSizes(slideId: string, elementId: string, { paragraphs, autoFit }: PptxTextElement): EditorAction[] {
-  const scale = autoFit?.type === 'normal' ? (autoFit.fontScale ?? 100) / 100 : 1
-  const ranges = new Map<number, { paragraphIndex: number; startOffset: number; endOffset: number }[]>()
-  paragraphs.forEach(({ runs }, paragraphIndex) => {
+type RunLook = Pick<PptxRunStyle, 'fontSize' | 'color' | 'highlight'>
+
+/** The letters of a text with what is to be kept of their look. */
+function keptLetters(
+  slideId: string,
+  elementId: string,
+  { paragraphs }: PptxTextElement,
+  lookOf: (run: PptxRun, paragraph: PptxParagraph) => RunLook,
+): EditorAction[] {
+  const ranges = new Map<string, { paragraphIndex: number; startOffset: number; endOffset: number }[]>()
+  paragraphs.forEach((paragraph, paragraphIndex) => {
     let endOffset = 0
-    for (const { text, fontSize } of runs) {
+    for (const run of paragraph.runs) {
       const startOffset = endOffset
-      endOffset += text.length
-      if (fontSize === undefined || text === '') continue
-      const size = Math.round(fontSize * scale * 10) / 10
-      ranges.set(size, [...(ranges.get(size) ?? []), { paragraphIndex, startOffset, endOffset }])
+      endOffset += run.text.length
+      const look = JSON.stringify(lookOf(run, paragraph))
+      if (look === '{}' || run.text === '') continue
+      ranges.set(look, [...(ranges.get(look) ?? []), { paragraphIndex, startOffset, endOffset }])
     }
   })
-  return Array.from(ranges, ([fontSize, own]) => ({
+  return Array.from(ranges, ([look, own]) => ({
     type: 'updateTextRangeStyle',
     slideId,
     elementId,
     ranges: own,
-    fontSize,
+    ...(JSON.parse(look) as RunLook),
   }))
+}
+
+/** Letters as large as they are shown, wherever the place of their text stays as large as it was. */
+function keptSizes(slideId: string, elementId: string, element: PptxTextElement): EditorAction[] {
+  const { autoFit } = element
+  const scale = autoFit?.type === 'normal' ? (autoFit.fontScale ?? 100) / 100 : 1
+  return keptLetters(slideId, elementId, element, ({ fontSize }) =>
+    fontSize === undefined ? {} : { fontSize: Math.round(fontSize * scale * 10) / 10 },
+  )
+}
+
+const colorName = ({ color, themeRefs }: PptxRunStyle) => themeRefs?.color ?? color
+
+/** The colour that most letters of a level have. */
+function usualColor({ paragraphs }: PptxTextElement, ofLevel = 0): string | undefined {
+  const letters = new Map<string | undefined, number>()
+  for (const { level = 0, runs } of paragraphs) {
+    if (level !== ofLevel) continue
+    for (const run of runs) letters.set(colorName(run), (letters.get(colorName(run)) ?? 0) + run.text.length)
+  }
+  return [...letters].toSorted(([, one], [, other]) => other - one)[0]?.[0]
+}
+
+/** Words that stand out from their text by their colour do so here, too. */
+function keptStress(slideId: string, elementId: string, element: PptxTextElement): EditorAction[] {
+  return keptLetters(slideId, elementId, element, (run, { level }) => {
+    const { highlight, hyperlink, hyperlinkAction } = run
+    const color = colorName(run)
+    const isStressed = !hyperlink && !hyperlinkAction && color !== usualColor(element, level)
+    return { ...(isStressed && color && { color }), ...(highlight && { highlight }) }
+  })
 }
 
 /**
  * A layout gives texts its places and bullets. Those that somebody had moved stay where they were, since other things
- * stand around them, and plain paragraphs stay plain.
+ * stand around them, plain paragraphs stay plain, and stressed words stressed.
  */
 function keptArrangement(slideId: string, { id: before, elements }: PptxSlide): EditorAction[] {
   return elements.flatMap((element): EditorAction[] => {
@@ -191,6 +231,7 @@ function keptArrangement(slideId: string, { id: before, elements }: PptxSlide): 
         ? [{ type: 'updateElementGeometry', slideId, elements: [{ elementId, x, y, width, height }] } as const]
         : []),
       ...(isMoved && content ? keptSizes(slideId, elementId, content) : []),
+      ...(element.type === 'text' ? keptStress(slideId, elementId, element) : []),
       ...(content?.paragraphs ?? []).flatMap(
         ({ bullet, autoNumber, marginLeft = 0, indent = 0 }, paragraphIndex): EditorAction[] => {
           if (bullet || autoNumber) return []
