@@ -95,6 +95,13 @@ test('who pauses with the pen down writes on, and what is typed right after a cl
   await saved
   await page.keyboard.type(' or two')
   expect(await typed()).toBe('Bring a ruler or two')
+
+  // A line that leaves the window takes the page along, and the pen still writes where it is.
+  await page.keyboard.type(' and whatever else draws a line'.repeat(8))
+  await page.keyboard.press('Escape')
+  await page.locator('[data-pen-style="marker"]').click()
+  await drag(page, [105, 305], [305, 305])
+  await expect.poll(() => inkAt(page, 205, 305)).toBe(true)
 })
 
 test('a press that closes a panel leaves no ink, and a shape stays chosen when its button is pressed again', async ({

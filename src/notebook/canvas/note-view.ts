@@ -248,6 +248,16 @@ export function useNoteView(options: ViewOptions) {
     moved()
   }
 
+  /** The browser scrolls a board's paper to show the caret or the focus past its edge. The view moves there instead. */
+  function followScroll(): void {
+    const sheet = options.paper()
+    if (!sheet || !isBoard.value) return
+    const { scrollLeft: x, scrollTop: y } = sheet
+    if (!x && !y) return
+    sheet.scrollTo(0, 0)
+    pan(turnVector({ x, y }, settings.rotation))
+  }
+
   let anchor: { world: Point; client: Point } | undefined
   let zoomRequests = 0
 
@@ -419,6 +429,7 @@ export function useNoteView(options: ViewOptions) {
     toPage,
     toClient,
     pan,
+    followScroll,
     zoomAt,
     focusView,
     viewBounds,
