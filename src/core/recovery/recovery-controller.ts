@@ -100,8 +100,8 @@ export class RecoveryController {
     return this.isDisposed || !this.state.enabled || !this.options.artifact.dirty
   }
 
-  /** Editors call it after every change. */
-  schedule(): void {
+  /** Editors call it after every change, with how long ago that was made, in milliseconds. */
+  schedule(age = 0): void {
     if (this.isIdle) return
     const generation = ++this.generation
     clearTimeout(this.timer)
@@ -110,7 +110,7 @@ export class RecoveryController {
     const pause = Math.max(this.options.debounceMs ?? 1500, Math.min(LONGEST_PAUSE, this.cost * PAUSE_PER_COST))
     if (!this.state.pending) this.waitingSince = performance.now()
     const left = this.waitingSince + Math.max(pause, LONGEST_WAIT) - performance.now()
-    this.timer = setTimeout(capture, Math.max(0, Math.min(pause, left)))
+    this.timer = setTimeout(capture, Math.max(0, Math.min(pause - age, left)))
     if (!this.state.pending || this.state.error) this.update({ pending: true, error: undefined })
   }
 

@@ -92,6 +92,7 @@ export function createNotesEditor(firstName: string, settings: NotesEditorSettin
     // On phones the workspace keeps drafts.
     isEnabled: () => !isCompact() && !isReadonly(),
     whenPenRests,
+    changeAge: texts.changeAge,
     report,
   })
 

@@ -11,6 +11,8 @@ interface RecoveryOptions {
   isEnabled(): boolean
   /** Resolves when nothing is being drawn: copying a full notebook takes longer than a frame. */
   whenPenRests(): Promise<void>
+  /** How long ago somebody made the change that comes now, in milliseconds. */
+  changeAge(): number
   report(error: unknown): void
 }
 
@@ -19,7 +21,7 @@ interface RecoveryOptions {
  */
 export function useNotebookRecovery(
   notebook: OpenNotebook,
-  { fileName, source, isEnabled, whenPenRests, report }: RecoveryOptions,
+  { fileName, source, isEnabled, whenPenRests, changeAge, report }: RecoveryOptions,
 ): PersistenceWorkspace {
   const { session } = notebook
   const workspace = createPersistenceWorkspace({
@@ -54,7 +56,7 @@ export function useNotebookRecovery(
     onOpenCopy: () => undefined,
   })
   notebook.subscribe(() => {
-    if (session.value?.isDirty()) workspace.documentChanged()
+    if (session.value?.isDirty()) workspace.documentChanged(changeAge())
     else workspace.confirmSaved().catch(report)
   })
   return workspace

@@ -76,6 +76,7 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
 
   let timer: ReturnType<typeof setTimeout> | undefined
   let waitingSince: number | undefined
+  let changeAge = 0
   const stopWaiting = () => {
     clearTimeout(timer)
     waitingSince = undefined
@@ -87,13 +88,13 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
       clearTimeout(timer)
       if (text === undefined) return stopWaiting()
       waitingSince ??= now
-      timer = setTimeout(
-        () => {
-          stopWaiting()
-          keep()
-        },
-        Math.min(PAUSE, waitingSince + LONGEST_WAIT - now),
-      )
+      const pause = Math.min(PAUSE, waitingSince + LONGEST_WAIT - now)
+      timer = setTimeout(() => {
+        stopWaiting()
+        changeAge = pause
+        keep()
+        changeAge = 0
+      }, pause)
     },
   )
   onScopeDispose(stopWaiting)
@@ -114,5 +115,14 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
     return { ...page, layers }
   })
 
-  return { edit, open, settle, keep, setColor, drop: () => (edit.value = undefined), shownPage }
+  return {
+    edit,
+    open,
+    settle,
+    keep,
+    changeAge: () => changeAge,
+    setColor,
+    drop: () => (edit.value = undefined),
+    shownPage,
+  }
 }

@@ -64,8 +64,8 @@ export interface PersistenceWorkspace {
    * Another document was loaded, or couldn't be: offers what was kept of it. Not for snapshots that are restored.
    */
   documentOpened(): Promise<void>
-  /** After every change, also of a text that is still being typed. */
-  documentChanged(): void
+  /** After every change, also of a text that is still being typed. Its age is in milliseconds. */
+  documentChanged(age?: number): void
   /** The document was saved, or has no changes any more. */
   confirmSaved(): Promise<void>
   refreshVersions(): Promise<void>
@@ -300,11 +300,11 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     recovery.schedule()
   }
 
-  function documentChanged() {
+  function documentChanged(age?: number) {
     if (!isWanted()) return
     waitingSince ??= Date.now()
     if (Date.now() - waitingSince < LONGEST_WAIT) {
-      recovery.schedule()
+      recovery.schedule(age)
       return
     }
     waitingSince = undefined
