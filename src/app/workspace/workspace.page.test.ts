@@ -20,7 +20,7 @@ import { recentEntries } from './kept/recent-entries'
 import { startNativeTabSession } from './native-window'
 import { createNewDocument, openDocument, openDraft, openFiles } from './opening'
 import { deleteDocumentRecord, renameDocument, runBatchAction } from './kept/recent-actions'
-import { activeTab, createWorkspace, HOME, type Workspace } from './workspace'
+import { activeTab, createWorkspace, HOME, reportError, type Workspace } from './workspace'
 
 /** An editor without a face: tests change its text and see its exports. */
 class TextEditor {
@@ -563,6 +563,16 @@ test('a file of a known kind that a converter won’t take is refused with its r
   })
   await openFiles(workspace, [new File([new Uint8Array(4097)], 'picture')])
   expect(workspace.state.message).toEqual({ text: '图片超过 128 MB，无法打开。' })
+})
+
+test('that there is no connection is said until there is one', () => {
+  const { workspace } = setUp()
+  vi.stubGlobal('navigator', { onLine: false })
+  const failure = new TypeError('Failed to fetch dynamically imported module: picker.js')
+  reportError(workspace, failure)
+  expect(workspace.state.message).toMatchObject({ text: expect.stringContaining('网络') })
+  dispatchEvent(new Event('online'))
+  expect(workspace.state.message).toBeUndefined()
 })
 
 test('a file that an editor opens waits its turn like any other, and comes as it is', async () => {

@@ -218,8 +218,14 @@ export function reportError(workspace: Workspace, error: unknown): void {
   const isRefusal = error instanceof Error && typeof (error as { readonly code?: unknown }).code === 'string'
   if (isRefusal) console.warn(error)
   else console.error(error)
-  const text = failureText(createAppI18n(workspace.state.settings), error)
-  workspace.state.message = error instanceof Error && text ? { text } : { key: 'error.unknown' }
+  const { state } = workspace
+  const i18n = createAppI18n(state.settings)
+  const text = failureText(i18n, error)
+  const message: Message = error instanceof Error && text ? { text } : { key: 'error.unknown' }
+  state.message = message
+  if (text !== i18n.t('failure.offline')) return
+  const takeBack = () => void (state.message === message && (state.message = undefined))
+  addEventListener('online', takeBack, { once: true })
 }
 
 const catalogs = /* @__PURE__ */ defineTexts(appTexts)

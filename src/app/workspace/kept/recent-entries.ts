@@ -93,10 +93,13 @@ export function relativeTime(i18n: EditorI18n, time: number, now = Date.now()): 
   return i18n.date(time, { month: 'short', day: 'numeric', ...(!isThisYear && { year: 'numeric' }) })
 }
 
+/** Whether the document's latest words are in no file. */
+export const isOnlyKept = ({ hasKeptWork, isDraft, isInFile }: RecentEntry) => hasKeptWork || (isDraft && !isInFile)
+
 /** Where the document's latest words are: only here, or also in a file. */
 export function storageText(i18n: EditorI18n, entry: RecentEntry): string {
   if (entry.hasKeptWork) return i18n.t('kept.title')
-  if (entry.isDraft && !entry.isInFile) return i18n.t(entry.deliveryStatus ? 'recent.draft' : 'recent.draftNotExported')
+  if (isOnlyKept(entry)) return i18n.t(entry.deliveryStatus ? 'recent.draft' : 'recent.draftNotExported')
   return i18n.t('recent.saved')
 }
 
