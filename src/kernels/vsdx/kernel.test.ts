@@ -845,7 +845,7 @@ test('a line goes round a shape that is put upon it, and straight again when tha
   expect(move(-228).affectedIds).toEqual(['stone'])
 })
 
-test('lines cross the divider between two phases', () => {
+test('lines cross the divider between two phases, and never run on it', () => {
   const drawing = connected()
   const straight = lineOf(drawing.page)
   const geometry = { width: 100, height: 100, paths: [{ d: 'M 50 0 V 100', noFill: true }] }
@@ -857,6 +857,12 @@ test('lines cross the divider between two phases', () => {
   const [, , line, dividerAgain] = again.page.elements.map(({ id }) => id)
   again.apply({ type: 'elements.move', pageId: 0, elementIds: [dividerAgain], dx: 10, dy: 0 })
   expect(lineOf(again.page, line)).toMatchObject({ path: (straight as { path: string }).path })
+  const move = (elementId: string, dx: number, dy: number) =>
+    drawing.apply({ type: 'elements.move', pageId: 0, elementIds: [elementId], dx, dy })
+  move('shape-2', 0, 200)
+  expect(lineOf(drawing.page)).toMatchObject({ path: 'M 288 192 L 442 192 L 442 392 L 576 392' })
+  move('divider', 10, 0)
+  expect(lineOf(drawing.page)).toMatchObject({ path: 'M 288 192 L 432 192 L 432 392 L 576 392' })
 })
 
 test('a line doesn’t seem to go on where another one turns off', () => {

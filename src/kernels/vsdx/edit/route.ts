@@ -266,7 +266,7 @@ export function routeConnector(
 
 /** Shapes that were moved on a page, and the page's elements before and after. */
 export interface Moves {
-  readonly moved: readonly { readonly from: Box; readonly to: Box }[]
+  readonly moved: readonly { readonly from: Box; readonly to: Box; readonly isCrossed: boolean }[]
   readonly before: readonly VsdxElement[]
   readonly after: readonly VsdxElement[]
 }
@@ -281,9 +281,11 @@ export const movesOf = (
   after,
   moved: after.flatMap((element) => {
     const old = known.get(element.id)
-    if (!old || old === element || !isObstacle(element)) return []
+    if (!old || old === element) return []
+    const isCrossed = !element.hidden && isDivider(element)
+    if (!isCrossed && !isObstacle(element)) return []
     const [from, to] = [boxOf(old), boxOf(element)]
-    return vsdxLooksEqual(from, to) ? [] : { from, to }
+    return vsdxLooksEqual(from, to) ? [] : { from, to, isCrossed }
   }),
 })
 
@@ -303,9 +305,11 @@ export function pastMovedShapes(
   const way = withBorder({ x: left, y: top, width: right - left, height: bottom - top })
   // What an end stands on can't be passed.
   const isInTheWay = (box: Box) => isTouching(box, way) && !held.some((one) => isTouching(box, one))
-  const near = moved.filter((one) => isInTheWay(one.from) || isInTheWay(one.to))
-  if (!near.length) return line
   const corners = cornersOf(line.path)
+  const runsOn = (box: Box) =>
+    corners.slice(2, -1).some((end, i) => borderAt([corners[i + 1]!, end], [box]) !== undefined)
+  const near = moved.filter((one) => (one.isCrossed ? runsOn(one.to) : isInTheWay(one.from) || isInTheWay(one.to)))
+  if (!near.length) return line
   const among = (elements: readonly VsdxElement[]) =>
     routeConnector({ ...line, path: '' }, from, to, line, () => elements)
   const isSame = (other: VsdxConnector, within = 0.5) => vsdxLooksEqual(cornersOf(other.path), corners, within)
