@@ -274,6 +274,8 @@ test.each<[string, string, string | undefined, unknown[]]>([
   ['American', 'a,"7,200"\nb,12.5%\n"$1,050.20",x', undefined, [7200, 0.125, 1050.2]],
   ['bracketed', 'a,(12.50)\nb,"€(1,280.00)"\n"(1,280)",x', undefined, [-12.5, -1280, -1280]],
   ['trailing German', 'a;12,50-\nb;1.234,50- €\n24.12.2026;x', 'de-DE', [-12.5, -1234.5, 46380]],
+  ['timed', 'a,0:45\nb,12:00:00\n"06:00 PM",x', undefined, [0.03125, 0.5, 0.75]],
+  ['scored', 'a,2:10\nb,1:0\n1/14/2025 6:00 PM,x', undefined, ['2:10', '1:0', 45671.75]],
   ['whole negative', 'a,(12)\nb,7\n(030),x', undefined, [-12, 7, '(030)']],
   ['numbered', 'a,(1)\nb,(2)\n12-,x', undefined, ['(1)', '(2)', '12-']],
   ['Chinese', 'a,2025/3/1\nb,￥5600\n7,x', undefined, [45717, 5600, 7]],

@@ -7,7 +7,7 @@ import { LAST_COLUMN, LAST_ROW, type Sheet } from '../store'
 import { isDateFormat, normalizeLocaleSettings, regionalSettings, usesLetterPaper } from '@/text/numbers'
 import { dateSerialFromIso } from './iso-date'
 import { fileWidthFromCharacters } from './read/sheet-settings'
-import { MOST_DIGITS, regionalValue, shortDate, wholeNegative, writtenRegion } from './written-region'
+import { bareTime, MOST_DIGITS, regionalValue, shortDate, wholeNegative, writtenRegion } from './written-region'
 
 export interface DelimitedOptions {
   /** A character, or "auto". */
@@ -59,6 +59,7 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
   /** Formats of columns in which groups of digits are parted: all plain numbers of theirs look alike. */
   const groupings = new Map<number, string>()
   const withShortDates = new Set<number>()
+  const withTimes = new Set<number>()
   const withWholeNegatives = new Set<number>()
   /** Columns with seconds, which are wider than usual. */
   const wide = new Set<number>()
@@ -89,6 +90,7 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
       }
       if (inferTypes && /^0\d+$/.test(field)) codes.add(column)
       if (written && shortDate(bare, written)) withShortDates.add(column)
+      if (inferTypes && bareTime(bare)) withTimes.add(column)
       if (written && wholeNegative(bare)) withWholeNegatives.add(column)
       // Where commas part decimals, a point parts thousands or nothing.
       const isForeign = written?.region.decimalSeparator === ',' && field.includes('.')
@@ -117,6 +119,7 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
   for (const column of withShortDates) {
     yield* readAmongLikes(context, sheet, column, row, (text) => shortDate(text, written!), 'dates')
   }
+  for (const column of withTimes) yield* readAmongLikes(context, sheet, column, row, bareTime, 'dates')
   for (const column of withWholeNegatives) {
     yield* readAmongLikes(context, sheet, column, row, wholeNegative, 'numbers')
   }
@@ -144,8 +147,8 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
 }
 
 /**
- * "24.1.25" is a date where its column holds nothing else with digits below the heading, and not among versions; "(12)" is
- * a negative number among other numbers.
+ * "24.1.25" is a date where its column holds nothing else with digits below the heading, and not among versions; so is
+ * "9:05" a time, and not among scores. "(12)" is a negative number among other numbers.
  */
 function* readAmongLikes(
   context: ActionContext,

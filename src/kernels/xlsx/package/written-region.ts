@@ -24,7 +24,8 @@ const HAS_SIGN = new RegExp(String.raw`^[-+−–(\s]*${MONEY_SIGN}.*[\d-]|\d[-)
 const NEGATIVE = /^[-−–]\s*(.+)$|^\((.+)\)$|^(.*\d)\s*-$/
 /** As in "(12)" and "12-", which may be notes or parts of something, too. */
 const WHOLE_NEGATIVE = /^(?:\([1-9]\d{0,14}\)|[1-9]\d{0,14}\s*-)$/
-const DATE = /^(\d{1,2})([./])(\d{1,2})\2\d{4}(?: \d{1,2}:\d{2}(?::\d{2})?)?$/
+const DATE = /^(\d{1,2})([./])(\d{1,2})\2\d{4}(?: \d{1,2}:\d{2}(?::\d{2})?(?: ?[ap]m)?)?$/i
+const TIME = /^\d{1,2}:\d{2}(?::\d{2})?(?: ?[ap]m)?$/i
 
 /** As in "24.1.25", which may be a version, too. */
 const SHORT_DATE = /^(\d{1,2})([./])(\d{1,2})\2\d{2}$/
@@ -78,6 +79,12 @@ export function writtenRegion(
 export function shortDate(field: string, { region, isDateOpen }: WrittenRegion): RecognizedInput | undefined {
   const mark = SHORT_DATE.exec(field)?.[2]
   return mark && (mark === '.' || !isDateOpen) ? recognizeDateTimeInput(field, { region }) : undefined
+}
+
+/** The time that a field such as "9:05" shows, if it is one: that depends on what else its column holds. */
+export function bareTime(field: string): RecognizedInput | undefined {
+  const time = TIME.test(field) ? recognizeDateTimeInput(field) : undefined
+  return time && field.startsWith('0') && field[2] === ':' ? { ...time, numberFormat: `h${time.numberFormat}` } : time
 }
 
 /** The negative number that a field such as "(12)" shows, if it is one: that depends on what else its column holds. */
