@@ -12,17 +12,45 @@ export function logActivity({ state }: Workspace, entry: ActivityEntry): void {
 /** Logs what connected AI applications do, as it happens. Gives the function that ends this. */
 export function followOperations(workspace: Workspace): () => void {
   let hasWritten = false
-  return workspace.registry.harness.subscribeOperations((record) => {
+  const pointer = followPointer()
+  const end = workspace.registry.harness.subscribeOperations((record) => {
     const { state, platform } = workspace
     if (!hasWritten && record.effect !== 'read') {
       hasWritten = true
       // Once: whoever closes the panel has seen it. On phones it would cover the document.
       const isWanted = state.settings.openAiActivityAutomatically && !platform.mobile && !state.phone
-      if (isWanted) showPanel(workspace, 'activity', true)
+      if (isWanted) pointer.whenFree(() => showPanel(workspace, 'activity', true))
     }
     state.lastRequest = record.startedAt
     logActivity(workspace, entryOf(workspace, record))
   })
+  return () => {
+    end()
+    pointer.stop()
+  }
+}
+
+/** Whoever selects or drags something would drop it elsewhere if the document moved meanwhile. */
+function followPointer() {
+  let isHeld = false
+  let waiting: (() => void) | undefined
+  const types = ['pointerdown', 'pointerup', 'pointercancel'] as const
+  const follow = ({ type }: PointerEvent) => {
+    isHeld = type === 'pointerdown'
+    // What is let go of comes first.
+    if (!isHeld && waiting) setTimeout(waiting)
+    if (!isHeld) waiting = undefined
+  }
+  for (const type of types) addEventListener(type, follow, true)
+  return {
+    whenFree(act: () => void) {
+      if (isHeld) waiting = act
+      else act()
+    },
+    stop() {
+      for (const type of types) removeEventListener(type, follow, true)
+    },
+  }
 }
 
 function entryOf({ state }: Workspace, record: OperationRecord): ActivityEntry {
