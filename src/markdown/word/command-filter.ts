@@ -130,7 +130,7 @@ export function plainBlocks(blocks: readonly WordBlock[]): WordBlock[] {
         id,
         type: 'table',
         rows,
-        ...(columns && { columns }),
+        ...(columns && { columns: isFrontMatter ? columns : columns.map(() => ({})) }),
         ...marks,
         ...tableLook,
         styleOptions: { headerRow: !isFrontMatter },

@@ -4,6 +4,7 @@ import { editorTaskAbortError, throwIfEditorTaskAborted, withEditorTaskAbort } f
 import { encodeBase64 } from '@/ooxml'
 import type { FontResolver } from '@/text/fonts'
 import type { ExportOptions } from '@/ui/document'
+import { resolveTableGeometry, textColumnWidth } from '@/word/layout'
 import {
   createParagraph,
   type InlineNode,
@@ -116,10 +117,21 @@ const withTablesApart = (document: WordDocument): WordDocument => ({
   ),
 })
 
+/** Not every program shares a table's width out by its texts, so that the file says how wide columns are. */
+function withColumnWidths(document: WordDocument): WordDocument {
+  const available = textColumnWidth(document.sections[0]!)
+  const blocks = document.blocks.map((block) => {
+    if (block.type !== 'table' || block.columns?.some(({ width }) => width)) return block
+    const { columnWidths } = resolveTableGeometry(block, available, document.styles)
+    return { ...block, columns: columnWidths.map((width) => ({ width: `${width * 0.75}pt` })) }
+  })
+  return { ...document, blocks }
+}
+
 async function writeDocx(source: string, settings: MarkdownExportSettings): Promise<Blob> {
   const { fileName: documentName, signal } = settings
   const { document } = projectMarkdownToWord(source, { documentName, ...(settings.allowHtml && { readHtml }) })
-  const complete = await withPictures(withTablesApart(document), settings)
+  const complete = withColumnWidths(await withPictures(withTablesApart(document), settings))
   const controller = createWordEditorController({ document: complete, documentName })
   try {
     await withEditorTaskAbort(controller.ready(), signal)

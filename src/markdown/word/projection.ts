@@ -104,8 +104,6 @@ interface OpenList {
 }
 
 const widestPicture = 624
-/** Of a page of the usual size, in points. */
-const textWidth = 468
 
 const deepestHtml = 8
 
@@ -305,9 +303,9 @@ class Projection {
           return { id: this.id('table-cell'), blocks, columnSpan, rowSpan, style: {}, ...(look && { shading: look }) }
         }),
       })),
-      // Without widths some programs take a merged cell for one column.
-      columns: Array.from({ length: width }, () => ({ width: `${Math.floor(textWidth / width)}pt` })),
+      columns: Array.from({ length: width }, () => ({})),
       ...tableLook,
+      width: '100%',
     }
   }
 

@@ -425,11 +425,14 @@ export class MarkdownWordDocument {
   private dressTable(): void {
     const table = findTopLevelBlock(this.document, this.controller.getSelection()?.focus.blockId ?? '')
     if (table?.type !== 'table') return
-    const cellIds = table.rows[0]!.cells.map(({ id }) => id)
+    const [header = [], ...others] = table.rows.map(({ cells }) => cells.map(({ id }) => id))
     const blockIds = paragraphsOf({ blocks: [table] }).map(({ id }) => id)
+    const { id: tableId, columns = [] } = table
     this.controller.transact(
       [
-        { type: 'table.cell.format', tableId: table.id, cellIds, format: { shading: headerShading } },
+        { type: 'table.cell.format', tableId, cellIds: header, format: { shading: headerShading, width: null } },
+        { type: 'table.cell.format', tableId, cellIds: others.flat(), format: { width: null } },
+        { type: 'table.format', tableId, format: { columns: columns.map(() => ({})) } },
         { type: 'paragraph.format', blockIds, format: cellFormat },
       ],
       { continuesStep: true },

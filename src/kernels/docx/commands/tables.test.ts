@@ -122,6 +122,17 @@ test('keeps the width of the table while columns come, go and are dragged', () =
   expect(tableOf(kernel).columns![1]).toEqual({ width: '30pt' })
 })
 
+test('a narrow table grows with new columns as far as the text reaches', () => {
+  const kernel = open()
+  const tableId = tableOf(kernel).id
+  const columns = [{ width: '100pt' }, { width: '60pt' }, { width: '140pt' }]
+  run(kernel, { type: 'table.format', tableId, format: { autoFit: 'content', width: '300pt', columns } })
+  run(kernel, { type: 'table.column.insert', tableId, afterColumn: 1 })
+  expect(tableOf(kernel)).toMatchObject({ width: '360pt', columns: columns.toSpliced(1, 0, { width: '60pt' }) })
+  run(kernel, { type: 'table.column.insert', tableId })
+  expect(tableOf(kernel).width).toBe('468pt')
+})
+
 test.each([
   ['300pt', '400pt'],
   ['60%', '80%'],

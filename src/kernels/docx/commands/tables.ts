@@ -207,6 +207,12 @@ function deleteRows(edit: DocumentEdit, tableId: string, rowIds: readonly string
   if (place && edit.blocks.find(place.id)) edit.select(place.id, 0)
 }
 
+/** How wide a table may get by itself. Shares of the page stay as they are. */
+function roomFor(edit: DocumentEdit, { id, width, autoFit, style }: TableBlock): number {
+  if (autoFit === 'window' || String(width).endsWith('%')) return 0
+  return textWidthAt(edit, id) - Math.max(0, twipsOf(style?.['margin-inline-start']) ?? 0)
+}
+
 function insertColumns(edit: DocumentEdit, command: DocxCommand<'table.column.insert'>): void {
   const { tableId, columnIndex, afterColumn, values = [] } = command
   const count = Math.max(1, command.count ?? values[0]?.length ?? 1)
@@ -214,11 +220,22 @@ function insertColumns(edit: DocumentEdit, command: DocxCommand<'table.column.in
   const at = columnIndex ?? (afterColumn === undefined ? draft.columnCount : afterColumn + 1)
   if (!Number.isInteger(at) || at < 0 || at > draft.columnCount) notFound('Column', at)
   const revision = edit.isTracked ? tableChange(edit, 'insert', tableId) : undefined
-  draft.insertColumns(at, count, ({ cell, row }, index) => {
-    const made = cellLike(edit, cell, values[row]?.[index] ?? '')
-    return revision ? { ...edit.withInsertedText(made), revision } : made
-  })
+  const before = sumOf(draft.widths)
+  const table = edit.table(tableId)
+  // A rejected column leaves a table as wide as it was.
+  const room = revision ? 0 : roomFor(edit, table)
+  draft.insertColumns(
+    at,
+    count,
+    ({ cell, row }, index) => {
+      const made = cellLike(edit, cell, values[row]?.[index] ?? '')
+      return revision ? { ...edit.withInsertedText(made), revision } : made
+    },
+    room,
+  )
   close(edit, tableId, draft, revision)
+  if (sumOf(draft.widths) !== before)
+    edit.replace({ ...edit.table(tableId), width: widthAfter(table.width, draft.widths, before) })
   const first = draft.places.find((place) => place.column === at)?.cell.blocks[0]
   if (first) edit.select(first.id, 0)
 }
@@ -531,6 +548,7 @@ export function completeTable(edit: DocumentEdit, tableId: string): void {
     place.cell = { ...place.cell, width: place.cell.width ?? pointsText(draft.widthOf(place)) }
   }
   const total = sumOf(draft.widths)
+  draft.hasWidths = true
   edit.replace({
     ...draft.toTable(),
     width: width ?? pointsText(total),
@@ -597,6 +615,7 @@ export const tableCommands = {
     if (width === undefined || !(widthPt > 0)) return notFound('Column', columnIndex)
     const next = draft.widths[columnIndex + 1]
     const before = sumOf(draft.widths)
+    draft.hasWidths = true
     draft.widths[columnIndex] = Math.max(200, Math.round(widthPt * 20))
     // The neighbour gives way, down to the least that a cell needs. Then the table grows.
     if (next !== undefined) draft.widths[columnIndex + 1] = Math.max(200, width + next - draft.widths[columnIndex]!)

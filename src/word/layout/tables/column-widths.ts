@@ -13,9 +13,10 @@ export const hasOwnWidth = (value: string | number | undefined): boolean =>
 
 /** Nothing in such a table asks for a width, so its content decides. */
 export function isContentSized(table: TableBlock): boolean {
-  if (isFixedLayout(table) || hasOwnWidth(table.width ?? table.style?.width)) return false
-  return !table.rows.some(({ cells }) => cells.some((cell) => hasOwnWidth(cell.width)))
+  return !isFixedLayout(table) && !hasOwnWidth(table.width ?? table.style?.width) && !hasCellWidths(table)
 }
+
+const hasCellWidths = ({ rows }: TableBlock) => rows.some(({ cells }) => cells.some(({ width }) => hasOwnWidth(width)))
 
 /** One width for each column of the grid. */
 export function tableColumnWidths(table: TableBlock, tableWidth: number, styles: readonly WordStyle[] = []): number[] {
@@ -66,8 +67,14 @@ export function autofitColumnWidths(
   return widths
 }
 
-/** The grid with room for the longest word of each column; nothing when it has that. */
+/**
+ * The grid with room for the longest word of each column; nothing when it has that. Where nobody said how wide columns are,
+ * they share the table by their texts.
+ */
 function widenedGrid(table: TableBlock, tableWidth: number, styles: readonly WordStyle[]): number[] | undefined {
+  const isGiven =
+    !table.columns?.length || table.columns.some(({ width }) => hasOwnWidth(width)) || hasCellWidths(table)
+  if (!isGiven) return distributeByContentBounds(tableColumnBounds(table, styles), tableWidth)
   const grid = gridWidths(table, tableWidth)
   const { widths } = columnContentMinimums(table, styles)
   return widths.some((width, index) => width > grid[index]! + 0.01)

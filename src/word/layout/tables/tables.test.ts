@@ -80,6 +80,13 @@ test('columns that nobody asked for a width take what their words need, whatever
     resolveTableGeometry(tableOf(columns, { autoFit: 'content', rows }), 600).columnWidths
   expect(widths(['300pt', '50pt'])).toEqual(widths(['50pt', '50pt']))
   expect(widths(['300pt', '50pt'])[1]).toBeGreaterThan(80)
+
+  const long = [
+    { id: 'long', cells: [words('a', 'Rest time'), words('b', 'How long the oven waits between two. '.repeat(9))] },
+  ]
+  const whole = tableOf([undefined, undefined], { autoFit: 'window', width: '100%', rows: long })
+  const [short, rest] = resolveTableGeometry(whole, 600).columnWidths
+  expect([short! < 100, short! + rest!]).toEqual([true, 600])
 })
 
 test('tables grow for their longest words as far as the text reaches, and short words stay whole', () => {

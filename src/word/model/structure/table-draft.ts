@@ -50,6 +50,8 @@ export class TableDraft {
   readonly widths: Twips[]
   readonly rows: RowDraft[]
   places: CellPlace[]
+  /** Where nobody gave a column a width, they share the table by their texts, until somebody does. */
+  hasWidths: boolean
   /** What the grid gave each cell at first, by their ids. */
   private readonly given: ReadonlyMap<string, Twips>
 
@@ -66,6 +68,8 @@ export class TableDraft {
       ...table.rows.map((row) => (row.gridBefore ?? 0) + (row.gridAfter ?? 0)),
     )
     const known = Array.from({ length: count }, (_, index) => twipsOf(table.columns?.[index]?.width))
+    const stated = [...(table.columns ?? []), ...grid.map(({ cell }) => cell)]
+    this.hasWidths = !table.columns?.length || stated.some(({ width }) => width !== undefined && width !== 'auto')
     const rest = known.filter((width) => width === undefined).length
     const used = known.reduce<Twips>((sum, width) => sum + (width ?? 0), 0)
     const shares = rest > 0 ? shareOut(Math.max(rest * 240, availableWidth - used), rest) : []
@@ -134,10 +138,15 @@ export class TableDraft {
   }
 
   /**
-   * New columns at a place; cells that cross it grow. `make` gives the others, each like the one beside it. The table keeps
-   * its width.
+   * New columns at a place; cells that cross it grow. `make` gives the others, each like the one beside it. The table gets
+   * wider as long as there is room, then its columns become narrower.
    */
-  insertColumns(at: number, count: number, make: (like: CellPlace, column: number) => TableCell): void {
+  insertColumns(
+    at: number,
+    count: number,
+    make: (like: CellPlace, column: number) => TableCell,
+    room: Twips = 0,
+  ): void {
     const total = this.widths.reduce((sum, width) => sum + width, 0)
     const neighbour = at > 0 ? at - 1 : 0
     const likes = this.places.filter((place) => coversColumn(place, neighbour))
@@ -157,8 +166,9 @@ export class TableDraft {
         this.places.push({ cell: make(like, index), row, rows, column: at + index, columns: 1 })
       }
     }
-    this.widths.splice(at, 0, ...Array<Twips>(count).fill(this.widths[neighbour]!))
-    this.stretch(total)
+    const width = this.widths[neighbour]!
+    this.widths.splice(at, 0, ...Array<Twips>(count).fill(width))
+    this.stretch(Math.min(total + count * width, Math.max(total, room)))
   }
 
   removeColumn(at: number): void {
@@ -212,6 +222,7 @@ export class TableDraft {
       return { ...rest, ...(before > 0 && { gridBefore: before }), ...(after > 0 && { gridAfter: after }), cells }
     })
     const columns = this.widths.map((width, index) => {
+      if (!this.hasWidths) return {}
       const known = this.table.columns?.[index]
       return known && twipsOf(known.width) === width ? known : { width: pointsText(width) }
     })
