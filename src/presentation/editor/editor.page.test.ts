@@ -7,7 +7,7 @@ import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { OFFICE_DRAWING_MIME_TYPE } from '@/graphics/payloads'
 import { createEditorI18n } from '@/ui/base'
 import type { Command } from '@/ui/commands'
-import { paragraphText, type PptxElement } from '../model'
+import { paragraphText, type PptxElement, type PptxSlide } from '../model'
 import { DECK_COMMANDS } from './commands'
 import type { PresentationEditor } from './editor-context'
 import PptxEditor from './PptxEditor.vue'
@@ -205,6 +205,28 @@ test('another effect reaches all selected objects, and leaves with all of them',
   await expect.poll(presets).toEqual([22, 22])
   await page.getByRole('tabpanel', { name: 'Ribbon' }).getByRole('button', { name: 'Remove animation' }).click()
   await expect.poll(presets).toEqual([])
+})
+
+test('an effect for a new group takes the place of those of its members', async () => {
+  const deck = Deck.create()
+  const [{ id: slideId, elements }] = deck.model.slides as [PptxSlide]
+  const shapes = ['a', 'b'].map((text, at) => {
+    return { type: 'addShape', slideId, id: `${slideId}.${8 + at}`, shapeType: 'rect', text, x: 300 * at } as const
+  })
+  const elementIds = shapes.map(({ id }) => id)
+  deck.run(
+    { type: 'deleteSelection', slideId, elementIds: elements.map(({ id }) => id) },
+    ...shapes,
+    { type: 'addElementAnimation', slideId, elementIds, preset: 'wipe' },
+    { type: 'groupElements', slideId, elementIds },
+  )
+  const { wrapper } = await open({ source: deck.kernel.save() })
+  const presets = () => wrapper.vm.getDocument()!.slides[0]!.animations?.map(({ presetId }) => presetId)
+  expect(presets()).toEqual([22, 22])
+  await page.getByRole('application').getByText('a', { exact: true }).last().click()
+  await page.getByRole('tab', { name: 'Animations' }).click()
+  await button('Fade').click()
+  await expect.poll(presets).toEqual([10])
 })
 
 test('an effect is seen on a text that is typed in, which then stands there once', async () => {

@@ -16,7 +16,7 @@ import {
 import { previewSlide, type SlidePreview } from '../../player'
 import { keepConnected } from '../stage/animated-connectors'
 import type { DeckBinding } from '../deck-binding'
-import type { DeckSelection } from '../deck-selection'
+import { type DeckSelection, groupOf } from '../deck-selection'
 import type { PresentationEditor } from '../editor-context'
 import type { StageView } from '../stage/stage-view'
 import type { TextEditing } from '../text/text-editing'
@@ -130,6 +130,17 @@ export function useSlideAnimations(
     })
   }
 
+  /** Animations of single members, where their whole group is selected and has none: another effect is meant for it as one. */
+  function ofMembers(): readonly AnimationStep[] {
+    const [{ value: slide }, { value: elements }] = [selection.slide, selection.elements]
+    const ids = new Set(elements.map(({ id }) => id))
+    const targets = new Set(steps.value.map(({ animation }) => animation.targetElementId))
+    const isWhole = (group: string | undefined) =>
+      group !== undefined && !targets.has(group) && animatedElements(slide!, group).every(({ id }) => ids.has(id))
+    const members = new Set(elements.filter((one) => isWhole(groupOf(one))).map(({ id }) => id))
+    return steps.value.filter(({ animation }) => members.has(animation.targetElementId ?? ''))
+  }
+
   let preview: SlidePreview | undefined
   function play(animationIds?: readonly string[]) {
     preview?.stop()
@@ -192,9 +203,14 @@ export function useSlideAnimations(
       if (!step || (selection.elementIds.value.length > 0 && !ofSelection.value.length)) {
         return give(selection.elementIds.value, preset)
       }
-      const changed = together(step)
+      const replaced = ofMembers()
+      const changed = together(step).filter((one) => !replaced.includes(one))
       const moved = new Set(changed.flatMap(({ targets }) => targets.map(({ id }) => id)))
-      const actions = changed.map((one) => changing(one, presetFields(preset, one.animation)))
+      const actions: EditorAction[] = changed.map((one) => changing(one, presetFields(preset, one.animation)))
+      if (replaced.length) {
+        const animationIds = replaced.map(({ animation }) => animation.id)
+        actions.push({ type: 'removeElementAnimations', slideId: slideId(), animationIds })
+      }
       const others = selection.elementIds.value.filter((id) => !moved.has(id))
       if (others.length) return give(others, preset, actions)
       deck.run(actions)
