@@ -688,6 +688,32 @@ test('what fills a placeholder follows the layout, and comes back to it from one
   ).toEqual([boxOf(one!), boxOf(two!)])
 })
 
+test('what is new takes the place of what was deleted, unless something lies there now', () => {
+  const deck = Deck.create().saved()
+  const slideId = deck.model.slides[1]!.id
+  const { id: layout, elements } = deck.model.layouts!.find(({ type }) => type === 'twoObj')!
+  deck.run({ type: 'applySlideLayout', slideId, layout })
+  const [left, right] = deck.model.slides[1]!.elements.filter(({ placeholder }) => placeholder?.type === 'obj')
+  const place = elements.find(({ placeholder }) => placeholder?.idx === right!.placeholder!.idx)!
+  const { placeholder, x, y, width } = right!
+  deck.run(
+    { type: 'rewriteSlideText', slideId, elementId: left!.id, text: 'Def' },
+    { type: 'deleteSelection', slideId, elementIds: [right!.id] },
+    { ...chart, slideId, placeholderId: place.id },
+  )
+  const filled = deck.element('chart', 1)
+  expect(filled).toMatchObject({ placeholder, x, y, width })
+  deck.run({ type: 'deleteSelection', slideId, elementIds: [filled.id] }, { ...table, slideId })
+  const { id: elementId } = deck.element('table', 1)
+  expect(deck.saved().element('table', 1)).toMatchObject({ placeholder, x, width })
+  deck.run(
+    { type: 'deleteSelection', slideId, elementIds: [elementId] },
+    { type: 'addShape', slideId, shapeType: 'rect', x: x + width / 2, y: y + 40 },
+    { ...chart, slideId },
+  )
+  expect(deck.element('chart', 1).placeholder).toBeUndefined()
+})
+
 test('texts of another layout come in its order, before those that the slide has', () => {
   const deck = Deck.create().saved()
   const { id: slideId } = deck.model.slides[1]!
@@ -837,11 +863,11 @@ test('numbers have more room than the dots that they take the place of, which ge
   const usual = room()
   const style = { type: 'updateParagraphStyle', slideId, elementIds: [elementId] } as const
   deck.run({ ...style, autoNumber: 'arabicPeriod' })
-  expect(room()).toEqual([38, -38])
+  expect(room()).toEqual([43, -43])
   deck.run({ ...style, bulletChar: '•' })
   expect(room()).toEqual(usual)
   deck.run({ ...style, bullet: false }, { ...style, autoNumber: 'arabicPeriod' })
-  expect(room()).toEqual([38, -38])
+  expect(room()).toEqual([43, -43])
 })
 
 test('changes of charts and diagrams are in every save after the theme changed, not only in the first', () => {

@@ -9,7 +9,7 @@ import type {
   PptxTableElement,
   PptxTextElement,
 } from '@/presentation/model'
-import { gluedEnd, isInheritedProjection, nearestSite, withEnds } from '@/presentation/model'
+import { gluedEnd, isInheritedProjection, nearestSite, openPlaces, unusedPlaces, withEnds } from '@/presentation/model'
 import { checkAction } from '../check-action'
 import { type CopyIds, renamedAnimation, renamedElement, type Renaming, shifted, withoutSource } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber, shapeNumberOf } from '../edit/deck-edit'
@@ -39,7 +39,7 @@ interface BoxRequest {
 const STEP = 24
 
 /**
- * The place and name of something new. An empty placeholder for one of `fills` gives it its room, unless the request has
+ * The place and name of something new. An open placeholder for one of `fills` gives it its room, unless the request has
  * a place of its own. Else it stands in the middle of the slide, and not quite on anything that is there.
  */
 export function newBase(
@@ -52,9 +52,7 @@ export function newBase(
 ): PptxElementBase {
   const slide = edit.slide(slideId)
   const isPlaced = [request.x, request.y, request.width, request.height].some((length) => length !== undefined)
-  const free = isPlaced
-    ? undefined
-    : slide.elements.find((one) => fills.includes(one.placeholder?.type ?? '') && isEmptyElement(one))
+  const [free] = isPlaced ? [] : openPlaces(edit.deck, slide, fills)
   const placeholderId = request.placeholderId ?? free?.id
   if (placeholderId !== undefined) return baseInPlace(edit, slideId, request, placeholderId, kind)
   const { width: slideWidth, height: slideHeight } = edit.deck.slideSize
@@ -76,7 +74,7 @@ export function newBase(
   return { id, x, y, width, height, name: `${kind} ${shapeNumberOf(id) || highestShapeNumber(slide) + 1}` }
 }
 
-/** What fills an empty placeholder is one itself, and follows the layout. */
+/** What fills an empty placeholder, or one of the layout that the slide no longer has, is one itself and follows the layout. */
 function baseInPlace(
   edit: DeckEdit,
   slideId: string,
@@ -84,15 +82,17 @@ function baseInPlace(
   placeholderId: string,
   kind: string,
 ): PptxElementBase {
-  const place = edit.element(slideId, placeholderId)
-  if (!place.placeholder || !isEmptyElement(place)) {
+  const unused = unusedPlaces(edit.deck, edit.slide(slideId)).find((one) => one.id === placeholderId)
+  const place = unused ?? edit.element(slideId, placeholderId)
+  if (!place.placeholder || (!unused && !isEmptyElement(place))) {
     throw new KernelFailure('InvalidAction', `The element "${placeholderId}" is no empty placeholder.`)
   }
   const { x = place.x, y = place.y, width = place.width, height = place.height } = request
   const id = edit.newElementId(slideId, given)
   const name = `${kind} ${shapeNumberOf(id) || highestShapeNumber(edit.slide(slideId)) + 1}`
-  deleteElements(edit, slideId, [placeholderId])
-  return { id, x, y, width, height, name, placeholder: place.placeholder }
+  if (!unused) deleteElements(edit, slideId, [placeholderId])
+  const { hasCustomPrompt: _, ...placeholder } = place.placeholder
+  return { id, x, y, width, height, name, placeholder }
 }
 
 const add = (edit: DeckEdit, slideId: string, element: PptxElement) =>

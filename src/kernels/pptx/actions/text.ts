@@ -1,5 +1,5 @@
 import { isEqual } from '@/schema'
-import { isEastAsianFamily } from '@/text/fonts'
+import { isEastAsianFamily, widthEstimate } from '@/text/fonts'
 import { KernelFailure } from '@/kernels/frame'
 import {
   type EditorActions,
@@ -256,12 +256,13 @@ function hangingFor(
     const isUsual = usual?.bullet && Math.abs((usual.marginLeft ?? 0) + (usual.indent ?? 0) - start) < 1
     return isUsual ? { marginLeft: usual.marginLeft, indent: usual.indent } : {}
   }
-  const needed = Math.round(((first ?? endRunStyle)?.fontSize ?? 18) * NUMBER_ROOM)
+  const { fontSize = 18, fontFamily } = first ?? endRunStyle ?? {}
+  const needed = Math.round(fontSize * widthEstimate('10.', fontFamily) * NUMBER_ROOM)
   return indent < 0 && -indent < needed ? { marginLeft: start + needed, indent: -needed } : {}
 }
 
-/** Pixels for each point of the letters: two digits and a full stop. */
-const NUMBER_ROOM = 1.9
+/** Pixels for each point of the letters, and a little air behind the full stop. */
+const NUMBER_ROOM = (4 / 3) * 1.1
 
 /** Many decks indent their paragraphs themselves, whatever the layout says. */
 const hasOwnIndent = (paragraph: PptxParagraph, inherited: Inherited): boolean =>

@@ -415,6 +415,12 @@ export function useDeckClipboard(
     return insert.add(tableActions(slideId, cells, widths, room))
   }
 
+  /** Takes an empty placeholder away; those of the layout aren't on the slide. */
+  const clearing = (slideId: string, placeholderId: string): readonly EditorAction[] =>
+    selection.slide.value!.elements.some(({ id }) => id === placeholderId)
+      ? [{ type: 'deleteSelection', slideId, elementIds: [placeholderId] }]
+      : []
+
   /** Charts and diagrams take the room of an empty placeholder, shapes only of the one where the caret was. */
   function pasteDrawing(slideId: string, drawing: OfficeDrawingPayload): boolean {
     const { slideSize } = deck.document.value!
@@ -428,7 +434,7 @@ export function useDeckClipboard(
     const placed = drawingWithin(drawing, box)
     return insert.add([
       ...pastedDrawing(isOneChart ? { ...placed, charts: [{ ...chart, ...box }] } : placed, slideId, slideSize),
-      { type: 'deleteSelection', slideId, elementIds: [placeholderId] },
+      ...clearing(slideId, placeholderId),
     ])
   }
 
@@ -674,7 +680,7 @@ export function useDeckClipboard(
           }),
           ...(objects ? pastedDrawing(drawingWithin(objects.drawing, place), slideId, size) : []),
           ...(await pictureActions(slideId, around?.pictures ?? [], false, objects ? above + room : above)),
-          ...(covered ? [{ type: 'deleteSelection', slideId, elementIds: [covered] } as const] : []),
+          ...(covered ? clearing(slideId, covered) : []),
         ])
       }
       if (first?.length) return pasteCells(first)

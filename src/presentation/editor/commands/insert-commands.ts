@@ -4,7 +4,7 @@ import type { Box } from '@/graphics/shapes'
 import { uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
 import type { ReadingPictures } from '@/ui/document'
-import type { EditorAction, EditorActions, PptxFill, PptxSlide } from '../../model'
+import { type EditorAction, type EditorActions, openPlaces, type PptxFill, type PptxSlide } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import type { ConnectorEnd } from '../stage/connector-ends'
@@ -33,7 +33,7 @@ export interface InsertCommands {
   add(actions: readonly EditorAction[]): boolean
   /** For an action that others of the same step refer to, after so many that have one already. */
   newElementId(before?: number): string
-  /** The empty placeholder of one of these kinds that something new fills, the selected one first. */
+  /** The open place for one of these kinds that something new fills, the selected one first. */
   freePlace(kinds: readonly string[]): FreePlace | undefined
   /** What was drawn with a tool; without a box it gets its usual size at the place. */
   draw(tool: Exclude<StageTool, { kind: 'painter' }>, box: Box | undefined, at: Point): void
@@ -128,7 +128,7 @@ function sideBySide({ x, y, width, height }: Box, count: number): Box[] {
   }))
 }
 
-/** An empty placeholder, and whether it is made for one picture, which fills it to its edges. */
+/** An empty placeholder, or a deleted one of the layout, and whether it is made for one picture, which fills it to its edges. */
 interface FreePlace {
   readonly placeholderId: string
   readonly box: Box
@@ -169,16 +169,11 @@ export function useInsertCommands(
     return true
   }
 
-  /** Empty placeholders of the slide give their room to what takes their place; a selected one comes first. */
+  /** Open places of the slide give their room to what takes them; a selected one comes first. */
   function placesFor(kinds: readonly string[], slide = selection.slide.value, selected = selection.elements.value) {
     const [only] = selected
-    const isEmpty = (one: typeof only) =>
-      one?.type === 'text' &&
-      one.placeholder !== undefined &&
-      kinds.includes(one.placeholder.type) &&
-      one.paragraphs.every(({ runs }) => runs.length === 0)
-    const found = slide?.elements.filter(isEmpty) ?? []
-    return found
+    const { value: document } = deck.document
+    return (document && slide ? openPlaces(document, slide, kinds) : [])
       .toSorted((one, other) => Number(other.id === only?.id) - Number(one.id === only?.id))
       .map(({ id: placeholderId, x, y, width, height, placeholder }): FreePlace => {
         return { box: { x, y, width, height }, placeholderId, isForPicture: placeholder?.type === 'pic' }
