@@ -34,8 +34,9 @@ export function followOperations(workspace: Workspace): () => void {
 function followPointer() {
   let isHeld = false
   let waiting: (() => void) | undefined
-  const types = ['pointerdown', 'pointerup', 'pointercancel'] as const
-  const follow = ({ type }: PointerEvent) => {
+  // The browser cancels the pointer of whoever drags something out or scrolls by finger.
+  const types = ['pointerdown', 'pointerup', 'dragend', 'touchend'] as const
+  const follow = ({ type }: Event) => {
     isHeld = type === 'pointerdown'
     // What is let go of comes first.
     if (!isHeld && waiting) setTimeout(waiting)
