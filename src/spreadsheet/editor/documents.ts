@@ -1,4 +1,4 @@
-import { effectScope } from 'vue'
+import { computed, effectScope } from 'vue'
 import {
   describer,
   type Dice,
@@ -49,7 +49,7 @@ async function open(bytes: Uint8Array<ArrayBuffer>): Promise<Hands | undefined> 
   const editor = scope.run(() => {
     const workbook = bindWorkbook((error) => void (failure = error))
     // Without a window nothing has to be brought into view.
-    const view = { reveal: nothing, scrollTo: nothing } as unknown as GridView
+    const view = { reveal: nothing, scrollTo: nothing, filteredOutRows: computed(() => []) } as unknown as GridView
     const selection = useGridSelection(workbook, view)
     const entries = useCellEntries(workbook, nothing, nothing)
     const editing = useCellEditing(workbook, view, selection, entries, { refusal: (reason) => reason ?? 'refused' })

@@ -1,4 +1,4 @@
-import { computed, shallowRef, type ComputedRef, type ShallowRef } from 'vue'
+import { computed, shallowRef, watch, type ComputedRef, type ShallowRef } from 'vue'
 import {
   type Axis,
   type CellPosition,
@@ -108,9 +108,22 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
     select([formatRangeAddress(area)], isOne ? position : extend ? anchor.value : area.start)
   }
 
+  /** What filters hid when the cells were chosen. Nobody meant those rows, so the selection ends when they come back. */
+  let unseen = view.filteredOutRows.value
+  watch([() => `${sheet.value.id} ${addresses.value.join()}`, view.filteredOutRows], ([chosen, hidden], [before]) => {
+    if (chosen !== before) {
+      unseen = hidden
+      return
+    }
+    const areas = ranges.value.filter(({ end }) => end.row < sheet.value.rowCount - 1)
+    const stillHidden = new Set(hidden)
+    const back = unseen.filter((row) => !stillHidden.has(row))
+    if (areas.some(({ start, end }) => back.some((row) => row >= start.row && row <= end.row))) moveTo(active.value)
+  })
+
   function leaveFilteredOut() {
     const { row, column } = active.value
-    if (!workbook.session.value?.view.getFilteredOutRows(sheet.value.id).includes(row)) return
+    if (!view.filteredOutRows.value.includes(row)) return
     const { rows } = view.geometry.value
     const lists = filtersOf(sheet.value).map(({ range: list }) => parseRangeAddress(list))
     const list = lists.find(({ start, end }) => row >= start.row && row <= end.row)

@@ -56,6 +56,8 @@ export interface GridView {
   readonly zoom: Ref<number>
   readonly scale: ComputedRef<number>
   readonly geometry: ComputedRef<GridGeometry>
+  /** The rows that filters hide; the same list until others are hidden. */
+  readonly filteredOutRows: ComputedRef<readonly number[]>
   /** Columns to draw: the frozen ones, then those in view. */
   readonly columns: ComputedRef<readonly number[]>
   /** Rows to draw beside the frozen ones. */
@@ -432,6 +434,7 @@ export function useGridView({ session, snapshot, sheet, fillWindow, onCellsMoved
     zoom,
     scale,
     geometry,
+    filteredOutRows,
     columns,
     rows,
     frozenRows,

@@ -526,6 +526,23 @@ test('a filtered list gets as many rows as one sees selected', async () => {
   expect(['B3', 'B4', 'B5', 'B7'].map(content)).toEqual([null, null, 4, 10])
 })
 
+test.each([
+  ['chosen in a filtered list end at the active cell when its rows come back', true, 'B3'],
+  ['chosen before a list was filtered stay chosen', false, 'B3:B5'],
+])('cells %s', async (_, isFilteredBefore, left) => {
+  await begin('B3')
+  const filter = { type: 'filter.apply', sheet: 'sheet-1', range: 'B2:D5', column: 1 } as const
+  const selectCells = () => userEvent.keyboard('{Shift>}{ArrowDown}{ArrowDown}{/Shift}')
+  if (!isFilteredBefore) await selectCells()
+  session.apply({ actions: [{ ...filter, criteria: { values: [5, 11] } }] })
+  await nextTick()
+  if (isFilteredBefore) await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}')
+  await expect.poll(() => session.getSnapshot().selection.range).toBe('B3:B5')
+  session.apply({ actions: [{ type: 'filter.clear', sheet: 'sheet-1' }] })
+  await nextTick()
+  expect(session.getSnapshot().selection.range).toBe(left)
+})
+
 test('a copied format goes to the cells, columns and rows that are pressed next', async () => {
   await begin('B2')
   await userEvent.keyboard('{Control>}b{/Control}')

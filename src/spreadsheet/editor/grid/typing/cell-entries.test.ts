@@ -43,7 +43,7 @@ function join(service: TestService, name: string) {
   const client = new WorkbookCoauthoringSession(session, service.join(name, { baseRevision: 0 }), {
     onRollback: (id) => entries.takeBack(id),
   })
-  const view = { reveal() {} } as unknown as GridView
+  const view = { reveal() {}, filteredOutRows: computed(() => []) } as unknown as GridView
   const overtaken: string[] = []
   const scope = effectScope()
   const [entries, editing] = scope.run(() => {
