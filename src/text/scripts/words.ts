@@ -2,6 +2,11 @@
 const UNSPACED =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u
 
+const LETTER = new RegExp(String.raw`^(?!${UNSPACED.source})[\p{L}\p{M}\p{N}]$`, 'u')
+
+/** Whether this is one letter or digit of a script that puts spaces between words. */
+export const isSpacedLetter = (character: string): boolean => LETTER.test(character)
+
 let segmenter: Intl.Segmenter | undefined
 
 /**

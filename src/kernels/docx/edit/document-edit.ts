@@ -47,6 +47,7 @@ import {
   deleteTracked,
   formatTracked,
   insertTracked,
+  isRecent,
   replaceTracked,
   revisionNode,
 } from '../track/changes'
@@ -279,12 +280,21 @@ export class DocumentEdit {
     return id
   }
 
+  /** The first words of a line that this person has just begun are one change with it. */
+  private continueLine(id: string): void {
+    const before = this.neighbour(id, 'before')
+    const mark = before?.type === 'paragraph' && this.isOwnEnd(before) ? before.markRevision : undefined
+    if (!mark || mark.move || this.revisionIds.has('insert') || !isRecent(mark, this.settings.date)) return
+    this.revisionIds.set('insert', mark.id)
+  }
+
   /** Content put into a paragraph at an offset. */
   insertInlines({ blockId, offset, breaks }: WordPosition, nodes: readonly InlineNode[]): void {
     const paragraph = this.editable({ blockId, offset })
     this.changed = blockId
     const isLineOfItsOwn = this.isTracked && inlineLength(nodes) > 0 && this.isStruckLine(paragraph)
     const at = { blockId, offset: Math.min(offset, inlineLength(paragraph.children)), breaks }
+    if (this.isTracked && at.offset === 0) this.continueLine(blockId)
     const children = changeBetweenBreaks(paragraph.children, at, (stretch, place) =>
       this.isTracked ? insertTracked(stretch, place, nodes, this.changeAuthor) : insertNodes(stretch, place, nodes),
     )

@@ -30,9 +30,12 @@ const HOUR = 3_600_000
 export const isOwn = (node: InlineNode, by: ChangeAuthor, type: ChangeType): node is RevisionNode =>
   node.type === 'revision' && node.changeType === type && node.author === by.author && !node.move
 
-/** Whether an own change is young enough to grow: what somebody writes or strikes without a break is decided at once. */
+/** Whether a change is young enough to grow: what somebody writes or strikes without a break is decided at once. */
+export const isRecent = (change: { readonly date?: string }, date: string): boolean =>
+  Math.abs(Date.parse(date) - Date.parse(change.date ?? '')) < HOUR
+
 const grows = (node: InlineNode, by: ChangeAuthor, type: ChangeType): node is RevisionNode =>
-  isOwn(node, by, type) && Math.abs(Date.parse(by.date) - Date.parse(node.date ?? '')) < HOUR
+  isOwn(node, by, type) && isRecent(node, by.date)
 
 export function revisionNode(by: ChangeAuthor, changeType: ChangeType, children: Nodes, neighbour?: RevisionNode) {
   const node: RevisionNode = {

@@ -9,6 +9,7 @@ import {
   runsOfNodes,
   splitInlines,
 } from '@/word/model'
+import { isSpacedLetter } from '@/text/scripts'
 import { changeRange, insertNodes, isSameFormat, removeRange } from '../edit/inline-edit'
 import { type ChangeAuthor, deleteTracked, insertTracked } from './changes'
 
@@ -68,6 +69,16 @@ export function changeRuns<Run extends PlainRun>(
   while (start < most && old[start] === now[start]) start++
   let end = 0
   while (end < most - start && old[old.length - 1 - end] === now[now.length - 1 - end]) end++
+  if (by && start + end < most) {
+    // What replaces a part of a word is read as another word.
+    const isLetter = (index: number) => isSpacedLetter(old[index] ?? '')
+    const [first, last] = [
+      [old[start]!, now[start]!],
+      [old.at(-1 - end)!, now.at(-1 - end)!],
+    ]
+    if (first.some(isSpacedLetter)) while (isLetter(start - 1)) start--
+    if (last.some(isSpacedLetter)) while (isLetter(old.length - end)) end--
+  }
   const to = old.length - end
   // What comes new stands behind what goes.
   if (now.length - end > start) {

@@ -388,6 +388,43 @@ test.each(outsideOfBody)('edits of %s are marked beside those of others, saved, 
   }
 })
 
+test.each(outsideOfBody)('in %s, other words come and go whole', (_, make) => {
+  const kernel = openDocument(start)
+  const { rewrite } = make(kernel)
+  const marked = (text: string) => {
+    run(kernel, rewrite(text), { intents: [{ tracked: true }] })
+    const { footnotes, sections } = kernel.document
+    const lines = [
+      ...(footnotes[0]?.body ?? []).map(({ runs }) => runs),
+      ...(sections[0]!.header?.content ?? []).map(({ markup = [] }) => markup),
+    ]
+    const said = lines
+      .flat()
+      .flatMap((one) => (one.revision && 'text' in one ? `${one.revision.type} ${one.text}` : []))
+    run(kernel, { type: 'revision.accept' })
+    return said
+  }
+  expect(['old rope', 'old ropes', 'old pipes and sails', '船は古い pipes'].map(marked)).toEqual([
+    ['delete note', 'insert rope'],
+    ['insert s'],
+    ['delete ropes', 'insert pipes and sails'],
+    ['delete old pipes and sails', 'insert 船は古い pipes'],
+  ])
+})
+
+test('a new clause is one change with the end that it brings, until somebody else writes there', () => {
+  const kernel = openDocument(body('One.', 'Two.'))
+  const tracked = { intents: [{ tracked: true }] }
+  run(kernel, { type: 'paragraph.split', at: at(kernel, 0, 4) }, tracked)
+  run(kernel, { type: 'text.insert', at: at(kernel, 1, 0), text: 'New.' }, tracked)
+  expect(kernel.document.revisions).toHaveLength(1)
+  run(kernel, { type: 'revision.reject', revisionIds: [kernel.document.revisions[0]!.id] })
+  expect(texts(kernel)).toEqual(['One.', 'Two.'])
+  run(kernel, { type: 'paragraph.split', at: at(kernel, 0, 4) }, tracked)
+  run(kernel, { type: 'text.insert', at: at(kernel, 1, 0), text: 'New.' }, { ...tracked, actor: 'Bob' })
+  expect(kernel.document.revisions).toHaveLength(2)
+})
+
 test('the set-up of a section is a change that can be taken back, and another program’s record of it stays as it is', () => {
   const setup = '<w:pgSz w:w="12240" w:h="15840" w:code="1"/><w:cols w:space="720"/>'
   const change = `<w:sectPrChange w:id="7" w:author="Bo" w:date="2026-01-02T03:04:00Z"><w:sectPr>${setup}</w:sectPr></w:sectPrChange>`

@@ -1,4 +1,5 @@
 import { onScopeDispose, watch } from 'vue'
+import { splitGraphemes } from '@/text/scripts'
 import {
   createHighlightPainter,
   HIGHLIGHT_DIFF_DELETE,
@@ -36,9 +37,26 @@ function blockRanges(pages: HTMLElement, blockIds: readonly string[]): Range[] {
   return contentRanges(pages, selector)
 }
 
-/** A change that is drawn as active: its text, or the row that came or went. */
+/** A change that is drawn as active: its text, or the row that came or went. Of a mere paragraph end, the letter before. */
 function revisionRanges(pages: HTMLElement, id: string | null | undefined): Range[] {
-  return id ? contentRanges(pages, `[${marks.revisionId}="${CSS.escape(id)}"]`) : []
+  if (!id) return []
+  const named = `[${marks.revisionId}="${CSS.escape(id)}"]`
+  const end = `[${marks.revisionBarScope}][${marks.revisionMark}]`
+  const contents = contentRanges(pages, `${named}:not(${end})`)
+  if (contents.length > 0) return contents
+  // Of a paragraph on several pages, the last piece has its end.
+  const pieces = [...pages.querySelectorAll(named + end)]
+  return [...new Map(pieces.map((piece) => [piece.getAttribute(marks.blockId), piece])).values()].flatMap(lastLetter)
+}
+
+function lastLetter(element: Element): Range[] {
+  const hasText = ({ textContent }: Node) => (textContent ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP)
+  const text = document.createTreeWalker(element, NodeFilter.SHOW_TEXT, hasText).lastChild() as Text | null
+  if (!text) return []
+  const range = document.createRange()
+  range.setStart(text, text.length - (splitGraphemes(text.data).at(-1)?.length ?? 0))
+  range.setEnd(text, text.length)
+  return [range]
 }
 
 function contentRanges(pages: HTMLElement, selector: string): Range[] {

@@ -146,7 +146,7 @@ test('changes outside of the text stand where they are read: headers first, note
   expect([...revisionPlaces(whole)]).toEqual([
     ['header', { blockId: 'p', running: { part: 'header', variant: 'default', content: header.content } }],
     ['d', { blockId: 'p' }],
-    ['note', { blockId: 'p', referenceId: 'mark' }],
+    ['note', { blockId: 'p', referenceId: 'mark', noteBlockId: 'word-layout-footnote-n-0' }],
     ['row', { blockId: 'in One' }],
     ['in row', { blockId: 'in two' }],
   ])

@@ -1,4 +1,4 @@
-import type { LayoutPage } from '@/word/layout'
+import { type LayoutPage, noteParagraphs } from '@/word/layout'
 import {
   childrenOf,
   findTable,
@@ -14,7 +14,6 @@ import {
   type TableBlock,
   type WordBlock,
   type WordDocument,
-  type WordNote,
   type WordRevision,
   type WordSection,
 } from '@/word/model'
@@ -24,6 +23,8 @@ export interface RevisionPlace {
   readonly blockId: string
   /** The note's mark in the text, for changes inside a note. */
   readonly referenceId?: string
+  /** The note's paragraph that it lies in, as pages draw it. */
+  readonly noteBlockId?: string
   /** It lies in a header or footer of the section that begins here. */
   readonly running?: RunningPart
 }
@@ -49,7 +50,10 @@ function findPlaces(document: WordDocument): Places {
   const add = (revision: { readonly id: string } | undefined, place: RevisionPlace) => {
     if (revision && !places.has(revision.id)) places.set(revision.id, place)
   }
-  const notes = new Map([...document.footnotes, ...document.endnotes].map((note) => [note.id, note]))
+  const notes = {
+    footnote: new Map(document.footnotes.map((note) => [note.id, note])),
+    endnote: new Map(document.endnotes.map((note) => [note.id, note])),
+  }
   const addLine = (
     runs: readonly { readonly revision?: MarkupRevision }[],
     changes: ParagraphChanges = {},
@@ -60,14 +64,18 @@ function findPlaces(document: WordDocument): Places {
     add(changes.markFormatRevision, place)
     add(changes.markRevision, place)
   }
-  const addNote = (note: WordNote | undefined, place: RevisionPlace) => {
-    for (const { runs, changes } of note?.body ?? []) addLine(runs, changes, place)
+  const addNote = (kind: keyof typeof notes, noteId: string, place: RevisionPlace) => {
+    const note = notes[kind].get(noteId)
+    for (const [index, { runs, changes }] of note?.body?.entries() ?? []) {
+      addLine(runs, changes, { ...place, noteBlockId: noteParagraphs(note!, kind)[index]!.id })
+    }
   }
   const visitInlines = (nodes: readonly InlineNode[], blockId: string) => {
     for (const node of nodes) {
       if (node.type === 'revision') add({ id: node.revisionId }, { blockId })
-      else if (node.type === 'footnoteReference') addNote(notes.get(node.footnoteId), { blockId, referenceId: node.id })
-      else if (node.type === 'endnoteReference') addNote(notes.get(node.endnoteId), { blockId, referenceId: node.id })
+      else if (node.type === 'footnoteReference') {
+        addNote('footnote', node.footnoteId, { blockId, referenceId: node.id })
+      } else if (node.type === 'endnoteReference') addNote('endnote', node.endnoteId, { blockId, referenceId: node.id })
       else if (node.type === 'inlineDrawing') {
         for (const { textBlocks = [] } of node.elements) visitBlocks(textBlocks, { blockId })
       }

@@ -112,6 +112,33 @@ test('a change in a header is shown on the first page that has it, after those o
   await expect.element(page.getByText('next year')).toBeInViewport()
 })
 
+test('a change in a note is shown there, a new clause without the one before it, and a mere end by its last letter', async () => {
+  const namespace = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"'
+  const ending = '<w:pPr><w:rPr><w:ins w:id="9" w:author="Bob"/></w:rPr></w:pPr>'
+  const text = (letters: string) => `<w:r><w:t>${letters}</w:t></w:r>`
+  await openEditor({
+    body: [
+      `<w:p>${text('Old')}<w:r><w:footnoteReference w:id="2"/></w:r></w:p>`,
+      `<w:p>${ending}${text('kept.')}</w:p><w:p>${ins!(text('New clause'))}</w:p>`,
+      `<w:p>${ending}${text('Cut')}</w:p><w:p>${text('here')}</w:p>`,
+    ].join(''),
+    parts: [
+      {
+        path: 'word/footnotes.xml',
+        kind: 'footnotes',
+        type: 'application/vnd.openxmlformats-officedocument.wordprocessingml.footnotes+xml',
+        text: `<w:footnotes ${namespace}><w:footnote w:id="2"><w:p>${ins!(text('since May'))}</w:p></w:footnote></w:footnotes>`,
+      },
+    ],
+  })
+  const marked = () => [...(CSS.highlights.get('qrn-kit-docx-word-persisted-selection') ?? [])].map(String)
+  for (const expected of ['since May', 'New clause', 't']) {
+    await page.getByRole('button', { name: 'Next change' }).click()
+    await expect.poll(marked).toEqual([expected])
+    if (expected === 'since May') await expect.element(page.getByText(expected)).toBeInViewport()
+  }
+})
+
 test('simple markup shows where something changed, and not what', async () => {
   await openEditor(`<w:p>${replaced('harbour', 'quayside')}</w:p><w:p><w:r><w:t>as it was</w:t></w:r></w:p>`)
   const bars = () => document.querySelectorAll('.qrn-kit-docx-word-page__revision-bar').length

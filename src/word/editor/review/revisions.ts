@@ -5,7 +5,9 @@ import {
   collectCommentAnchors,
   type DocxCommand,
   findParagraph,
+  inlineLength,
   inlineOffsetOf,
+  type ParagraphBlock,
   type WordPosition,
   type WordRevision,
   type WordSelection,
@@ -22,7 +24,7 @@ import { tableSelectionParagraphs } from '../formatting/paragraph-formatting'
 import { paragraphOrder, positionOrder } from './positions'
 import { type DocxReviewPermissions, useDocxReviewPermissions } from './review-permissions'
 import { inTextOrder, pageWithRunning, type RevisionPlace, revisionPlaces, revisionsAt } from './revision-places'
-import { describeRevisions, revisionSummary, revisionTextRange } from './revision-texts'
+import { describeRevisions, type RevisionSpan, revisionSummary, revisionTextRange } from './revision-texts'
 
 export type Decision = 'accept' | 'reject'
 
@@ -170,15 +172,26 @@ export function useDocxRevisions(
     activeRevisionId.value = id
     shownSelection.value = undefined
     if (!paragraph) return
-    const { referenceId, pageId } = place ?? {}
-    const mark = referenceId === undefined ? undefined : inlineOffsetOf(paragraph.children, referenceId)
-    const own = place && !place.running ? revisionTextRange(paragraph, id) : undefined
-    const { start, end } = own ?? { start: mark ?? 0, end: mark === undefined ? 0 : mark + 1 }
+    const { pageId, noteBlockId } = place ?? {}
+    const { start, end } = rangeIn(paragraph, revision, place)
     const { id: blockId } = paragraph
     const range = { anchor: { blockId, offset: start }, focus: { blockId, offset: end } }
     shownSelection.value = range
     editor.setEditorSelection(range)
-    void (pageId === undefined ? editor.revealRange(range) : editor.revealRunningRevision(id, pageId, blockId))
+    if (pageId !== undefined) void editor.revealRunningRevision(id, pageId, blockId)
+    else if (noteBlockId === undefined) void editor.revealRange(range)
+    else {
+      const beginning = { blockId: noteBlockId, offset: 0 }
+      void editor.revealRange({ anchor: beginning, focus: beginning }, blockId)
+    }
+  }
+  /** The text that it changed, or the caret's place for what can't be selected from the body. */
+  function rangeIn(paragraph: ParagraphBlock, { id }: WordRevision, place: RevisionPlace | undefined): RevisionSpan {
+    const at = (offset: number) => ({ start: offset, end: offset })
+    if (place?.running) return at(0)
+    if (place?.referenceId !== undefined) return at(inlineOffsetOf(paragraph.children, place.referenceId) ?? 0)
+    const isEnd = paragraph.markRevision?.id === id
+    return revisionTextRange(paragraph, id) ?? at(isEnd ? inlineLength(paragraph.children) : 0)
   }
   /** The caret stays silent: what became of the text, and how many changes there are, is only seen. */
   function goTo(list: readonly WordRevision[], index: number) {
@@ -206,11 +219,9 @@ export function useDocxRevisions(
     const caret = cell ? { blockId: cell.id, offset: 0 } : selection.focus
     const compare = positionOrder(paragraphOrder(document))
     const startOf = (revision: WordRevision): WordPosition | undefined => {
-      const { blockId = '', referenceId, running } = shownPlace(revision) ?? {}
-      const paragraph = findParagraph(document, blockId)
-      if (!paragraph) return undefined
-      const mark = referenceId === undefined ? undefined : inlineOffsetOf(paragraph.children, referenceId)
-      return { blockId, offset: mark ?? (running ? 0 : (revisionTextRange(paragraph, revision.id)?.start ?? 0)) }
+      const place = shownPlace(revision)
+      const paragraph = findParagraph(document, place?.blockId ?? '')
+      return paragraph && { blockId: paragraph.id, offset: rangeIn(paragraph, revision, place).start }
     }
     const index = list.findIndex((revision) => compare(startOf(revision), caret) >= 0)
     return index < 0 ? list.length : index

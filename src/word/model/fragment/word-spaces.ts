@@ -1,3 +1,4 @@
+import { isSpacedLetter } from '@/text/scripts'
 import type { DocxCommand } from '../commands'
 import type { WordDocument } from '../records/document'
 import type { TextRange, WordPosition } from '../records/position'
@@ -6,15 +7,11 @@ import { findParagraph } from '../text/walk'
 import { behindText, positionAfterDeletion, takeOutCommands } from './edit-selection'
 import type { ClipboardFragment } from './fragment'
 
-/** Letters and digits of scripts that put spaces between words. */
-const LETTER =
-  /^(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}])[\p{L}\p{M}\p{N}]/u
 const OPENING = /^[([{“‘«¿¡]/
 const CLOSING = /^[.,;:!?…)\]}”’»%]/
 
-const isLetter = (character: string) => LETTER.test(character)
-const beginsWord = (character: string) => isLetter(character) || OPENING.test(character)
-const endsWord = (character: string) => isLetter(character) || CLOSING.test(character)
+const beginsWord = (character: string) => isSpacedLetter(character) || OPENING.test(character)
+const endsWord = (character: string) => isSpacedLetter(character) || CLOSING.test(character)
 
 /** The text of a range that holds whole words of one paragraph, without a space at either end. */
 function wordsIn(document: WordDocument, { anchor, focus }: TextRange) {
@@ -25,7 +22,7 @@ function wordsIn(document: WordDocument, { anchor, focus }: TextRange) {
   const words = text.slice(from, to)
   const [first, last] = [words.charAt(0), words.slice(-1)]
   const [before, after] = [text.charAt(from - 1), text.charAt(to)]
-  const isCut = (isLetter(before) && isLetter(first)) || (isLetter(last) && isLetter(after))
+  const isCut = (isSpacedLetter(before) && isSpacedLetter(first)) || (isSpacedLetter(last) && isSpacedLetter(after))
   return isCut || !beginsWord(first) || !endsWord(last) ? undefined : { from, to, first, last, before, after }
 }
 

@@ -23,7 +23,7 @@ export function paragraphRevision(
     [marks.revisionBar]: changedLines,
     [marks.revisionBarScope]: isWhole ? 'paragraph' : undefined,
     [marks.revisionMark]: isMarked && isMarkShown ? markRevision.type : undefined,
-    [marks.revisionId]: isMarked && isWhole ? (markRevision ?? propertyRevision)?.id : undefined,
+    [marks.revisionId]: isMarked && isWhole ? (isMarkShown ? markRevision : propertyRevision)?.id : undefined,
     style: { [wordProperties.revisionBarColor]: reviewColor(changedLinesColor, author, review) },
   }
 }
