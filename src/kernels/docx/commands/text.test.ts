@@ -309,6 +309,13 @@ test('replacing all leaves locked places out, and says so when there are no othe
   expect(() => replace('a')).toThrow('has locked contents')
 })
 
+test('whoever replaces all stays at their words', () => {
+  const kernel = openDocument(body('a b a c', 'd', 'a'))
+  const selection = range(kernel, 0, 4, 0, 7)
+  const { receipt } = run(kernel, { type: 'text.replaceAll', query: 'a', replacement: 'long' }, { selection })
+  expect([texts(kernel), receipt.selection]).toEqual([['long b long c', 'd', 'long'], range(kernel, 0, 7, 0, 13)])
+})
+
 test.each([false, true])('objects stay where a pattern replaces the letters around them, tracked: %s', (tracked) => {
   const formula = '<m:oMath><m:r><m:t>x</m:t></m:r></m:oMath>'
   const kernel = openDocument(

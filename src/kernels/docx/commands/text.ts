@@ -1,4 +1,5 @@
 import { KernelFailure } from '@/kernels/frame'
+import { placeAfter, type TextChange } from '@/text/differences'
 import {
   childrenOf,
   collectTextSpans,
@@ -317,7 +318,9 @@ export const textCommands = {
         paragraphsOf(edit.document)
           .filter(({ generatedList }) => !generatedList)
           .map((paragraph) => ({ paragraph, from: 0, to: Infinity }))
-    let [isReplaced, locked]: [boolean, TextRange | undefined] = [false, undefined]
+    const { selection } = edit
+    const replaced = new Map<string, readonly TextChange[]>()
+    let locked: TextRange | undefined
     for (const { paragraph, from, to } of spans) {
       const text = paragraphText(paragraph)
       const matches = Array.from(text.matchAll(expression)).filter(
@@ -339,11 +342,21 @@ export const textCommands = {
         const text = options?.useRegExp ? withoutObjects(found.replace(single, replacement)) : replacement
         places.push({ from: index, to: end, text })
       }
-      if (places.length > 0) edit.replaceTexts(paragraph.id, places)
-      isReplaced ||= places.length > 0
+      if (places.length === 0) continue
+      edit.replaceTexts(paragraph.id, places)
+      const changes = places.map(({ from: start, to: end, text }) => ({ start, end, text }))
+      replaced.set(paragraph.id, changes.toReversed())
     }
     // Locked places are left out; where there are no others, that is said.
-    if (locked && !isReplaced) edit.checkRange(locked)
+    if (locked && replaced.size === 0) edit.checkRange(locked)
+    // Whoever replaces words everywhere stays where they are.
+    const place = ({ blockId, offset }: WordPosition) => ({
+      blockId,
+      offset: placeAfter(offset, replaced.get(blockId) ?? []),
+    })
+    if (!range && selection) {
+      edit.selection = { ...selection, anchor: place(selection.anchor), focus: place(selection.focus) }
+    }
   },
 
   'break.insert'(edit, { at, breakType }) {

@@ -220,6 +220,8 @@ export function useDocxSideBySide(
       if (!original || !options.compareHighlight.value) return []
       const document = side === 'removed' ? original.document : editor.analyzedDocument.value
       return compareDiffs.value.flatMap((diff) => {
+        // The text that a page begins with is the same.
+        if (diff.kind === 'page') return []
         const words = !options.compareWordLevel.value ? [] : diff[side]
         const isText = diff.kind === 'text' || diff.removed.length + diff.inserted.length > 0
         const blockId = side === 'removed' ? diff.originalBlockId : diff.currentBlockId
