@@ -1,4 +1,4 @@
-import { type Box, elementBounds, frameOf, outerBox, type Point } from '@/graphics/shapes'
+import { type Box, elementBounds, frameOf, outerBox, parsePathData, pathBounds, type Point } from '@/graphics/shapes'
 import type { VsdxElement } from './element'
 import { movingElements } from './element-sets'
 
@@ -32,6 +32,16 @@ export const isContainer = (element: VsdxElement): boolean =>
 
 /** Lanes and frames, on which the rest of a page stands. */
 export const isFloor = (element: VsdxElement): boolean => isContainer(element) && !isList(element)
+
+/** A straight line, such as the one between two phases of a process, whatever fill it has. */
+export function isDivider(element: VsdxElement): boolean {
+  const paths = (element.kind === 'shape' && !element.children?.length && element.geometry?.paths) || []
+  const isStraight = (d: string) => {
+    const bounds = pathBounds(parsePathData(d))
+    return bounds !== undefined && Math.min(bounds.right - bounds.left, bounds.bottom - bounds.top) < 0.01
+  }
+  return paths.length > 0 && paths.every(({ d, noFill }) => noFill && isStraight(d))
+}
 
 /**
  * The element as it comes onto a page: new lanes and frames lie on the others and on what is behind them all, but beneath
@@ -94,11 +104,23 @@ export function isOnLaneFloor(element: VsdxElement, { x, y }: Point, reach: numb
   return isAt(boxOf(element), -reach) && !isAt(title, reach)
 }
 
-/** Shapes may stick out a little: their middle decides. Lines to other containers belong to neither. */
-function standsOn({ kind }: VsdxElement, box: Box, area: Box): boolean {
-  if (kind === 'connector') return isInside(box, area)
-  const middle = { x: box.x + box.width / 2, y: box.y + box.height / 2, width: 0, height: 0 }
-  return box.width * box.height < area.width * area.height && isInside(middle, area)
+/** How far a divider may stick out of what it stands on. */
+const STICKING_OUT = 8
+
+/**
+ * Shapes may stick out a little: their middle decides. Lines to other containers belong to neither, nor do dividers that
+ * go through several.
+ */
+function standsOn(element: VsdxElement, box: Box, area: Box): boolean {
+  if (element.kind === 'connector') return isInside(box, area)
+  const isAround = (width: number, height: number) =>
+    isInside({ x: box.x + (box.width - width) / 2, y: box.y + (box.height - height) / 2, width, height }, area)
+  const inner = (length: number) => Math.max(0, length - 2 * STICKING_OUT)
+  return (
+    box.width * box.height < area.width * area.height &&
+    isAround(0, 0) &&
+    (isAround(inner(box.width), inner(box.height)) || !isDivider(element))
+  )
 }
 
 type Holders = ReadonlyMap<VsdxElement, VsdxElement>

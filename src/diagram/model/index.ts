@@ -35,6 +35,7 @@ export {
   boxOf,
   containerOf,
   isContainer,
+  isDivider,
   isFloor,
   isTouching,
   isInside,

@@ -185,6 +185,30 @@ test('the others make room for a lane that is resized, with what stands on them,
   expect(roomAround(page, [elements.at(-1)!])).toBeUndefined()
 })
 
+test('a line between phases stays in all the lanes that it goes through, whatever becomes of these', () => {
+  const textMargins = { left: 0, right: 450, top: 0, bottom: 0 }
+  const lane = (id: string, y: number) =>
+    ({ ...shape(id, 'crossFunctionalSwimlane', 10, y, 480, 100), textMargins }) as VsdxElement
+  const geometry = { width: 100, height: 100, paths: [{ d: 'M 50 0 V 100', noFill: true }] }
+  const line = (id: string, y: number, height: number) =>
+    ({ ...shape(id, 'crossFunctionalSeparator', 200, y, 8, height), geometry }) as VsdxElement
+  const [a, b] = [lane('a', 0), lane('b', 100)]
+  const elements = [a, b, line('all', -3, 210), line('on b', 100, 100)]
+  const page = { id: 0, name: '', width: 500, height: 500, isBackground: false, elements }
+  expect(laneOrderActions(page, a, { x: 0, y: 100 })).toMatchObject([
+    { elementIds: ['b', 'on b'], dy: -100 },
+    { elementIds: ['a'], dy: 100 },
+  ])
+  expect(roomAround(page, [a])!.actions([{ ...a, y: -40, height: 140 }])).toMatchObject([
+    { elementId: 'all', changes: { y: -43, height: 250 } },
+  ])
+  const added = { page, lane: a, direction: 'down', identity: { id: 'copy', sourceShapeId: -9 } } as const
+  expect(laneBesideActions({ ...added, text: '', growsPage: false })!.slice(2)).toMatchObject([
+    { elementIds: ['b', 'on b'], dy: 100 },
+    { elementId: 'all', changes: { y: -3, height: 310 } },
+  ])
+})
+
 test('a row of a class is meant beside its letters, too, and the class at its name', () => {
   const list = { ...shape('class', 'rect', 0, 0, 200, 70), semanticRole: 'list' } as VsdxElement
   const row = (id: string, y: number) => ({ ...shape(id, 'rect', 0, y, 200, 20), text: id }) as VsdxElement

@@ -2,6 +2,7 @@ import type { GrowDirection } from '../commands/glue'
 import {
   boxOf,
   isContainer,
+  isDivider,
   isFloor,
   isList,
   isSwimlane,
@@ -120,6 +121,39 @@ export function laneOrderActions(page: VsdxPage, lane: VsdxElement, way: Point):
   })
 }
 
+/** The lines between phases that go through all the lanes, which move and get longer with these. */
+function dividersThrough(
+  { id: pageId, elements }: Pick<VsdxPage, 'id' | 'elements'>,
+  slots: readonly Slot[],
+  isBelow: boolean,
+) {
+  const [from, size] = isBelow ? (['y', 'height'] as const) : (['x', 'width'] as const)
+  const [across, length] = isBelow ? (['x', 'width'] as const) : (['y', 'height'] as const)
+  const [first, last] = [slots[0]!, slots.at(-1)!]
+  const dividers = elements.filter(
+    (one) =>
+      one[from] < (first.start + first.end) / 2 &&
+      one[from] + one[size] > (last.start + last.end) / 2 &&
+      one[across] >= first.lane[across] &&
+      one[across] + one[length] <= first.lane[across] + first.lane[length] &&
+      isDivider(one) &&
+      !one.rotation &&
+      !one.hidden &&
+      !one.locked,
+  )
+  return {
+    elementIds: dividers.map(({ id }) => id),
+    /** By how much the lanes begin elsewhere, and how much longer they all are. */
+    actions: (way: number, growth: number): VsdxAction[] =>
+      Math.abs(way) < NOTHING && Math.abs(growth) < NOTHING
+        ? []
+        : dividers.map((one) => {
+            const changes = { [from]: one[from] + way, [size]: one[size] + growth }
+            return { type: 'element.update', pageId, elementId: one.id, changes }
+          }),
+  }
+}
+
 type LaneBox = Pick<VsdxElement, 'x' | 'y' | 'width' | 'height'>
 
 /** What becomes of the others when lanes or a list get another size. */
@@ -148,6 +182,7 @@ function roomBesideLanes(page: VsdxPage, lanes: readonly VsdxElement[]): LaneRoo
     const [, ...contents] = withLaneContents(page, [lane])
     return { lane, contents: contents.map(({ id }) => id), own: lanes.indexOf(lane) }
   })
+  const dividers = dividersThrough(page, slots, isBelow)
   const update = ({ id: elementId }: VsdxElement, changes: Partial<LaneBox>): VsdxAction => ({
     type: 'element.update',
     pageId,
@@ -155,7 +190,7 @@ function roomBesideLanes(page: VsdxPage, lanes: readonly VsdxElement[]): LaneRoo
     changes,
   })
   return {
-    elementIds: row.flatMap(({ lane, contents }) => [lane.id, ...contents]),
+    elementIds: [...row.flatMap(({ lane, contents }) => [lane.id, ...contents]), ...dividers.elementIds],
     actions(next) {
       const first = row.find(({ own }) => own >= 0)!
       const before = next[first.own]![from] - first.lane[from]
@@ -165,7 +200,7 @@ function roomBesideLanes(page: VsdxPage, lanes: readonly VsdxElement[]): LaneRoo
       const [box, old] = [next[0]!, lanes[0]!]
       const isLonger = box[across] !== old[across] || box[length] !== old[length]
       let shift = before
-      return row.flatMap(({ lane, contents, own }): VsdxAction[] => {
+      const moves = row.flatMap(({ lane, contents, own }): VsdxAction[] => {
         const start = shift
         const resized = next[own]
         if (resized) shift += resized[size] - lane[size]
@@ -181,6 +216,7 @@ function roomBesideLanes(page: VsdxPage, lanes: readonly VsdxElement[]): LaneRoo
           ...(isLonger && !resized ? [update(lane, { [across]: box[across], [length]: box[length] })] : []),
         ]
       })
+      return [...moves, ...dividers.actions(before, growth)]
     },
   }
 }
@@ -270,7 +306,10 @@ function roomBeside(
   return {
     x: lane.x + (isBefore || isBelow ? 0 : lane.width),
     y: lane.y + (isBefore || !isBelow ? 0 : lane.height),
-    moves: elementIds.length ? [{ type: 'elements.move', pageId, elementIds, ...step } as const] : [],
+    moves: [
+      ...(elementIds.length ? [{ type: 'elements.move', pageId, elementIds, ...step } as const] : []),
+      ...dividersThrough({ id: pageId, elements }, slots, isBelow).actions(0, step.dx + step.dy),
+    ],
     farthest: { ...last, x: last.x + step.dx, y: last.y + step.dy },
   }
 }

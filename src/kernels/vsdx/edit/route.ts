@@ -11,6 +11,7 @@ import {
   formatPathData,
   isBareGroup,
   isContainer,
+  isDivider,
   isFloor,
   isTextBeside,
   isTouching,
@@ -430,16 +431,6 @@ function newRoute(
     : usual
   const path = points.map(({ x, y }, i) => `${i ? 'L' : 'M'} ${roundLength(x)} ${roundLength(y)}`).join(' ')
   return { ...rest, ...(bends && { routePoints: bends }), path }
-}
-
-/** A straight line, such as the one between two phases of a process, whatever fill it has. */
-function isDivider(element: VsdxElement): boolean {
-  const paths = (element.kind === 'shape' && !element.children?.length && element.geometry?.paths) || []
-  const isStraight = (d: string) => {
-    const bounds = pathBounds(parsePathData(d))
-    return bounds !== undefined && Math.min(bounds.right - bounds.left, bounds.bottom - bounds.top) < 0.01
-  }
-  return paths.length > 0 && paths.every(({ d, noFill }) => noFill && isStraight(d))
 }
 
 /** Shapes with something to see; lines run on lanes, across dividers and under labels that stand alone. */
