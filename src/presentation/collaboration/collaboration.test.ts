@@ -28,7 +28,12 @@ const contentOf = (document: PptxDocument) => JSON.parse(JSON.stringify(document
 
 test.each([1, 2, 3, 4, 5, 6, 7, 8])('three people end with the same presentation (%i)', async (seed) => {
   const roll = dice(seed)
-  const service = new TestService({ format: 'pptx', random: () => roll(2 ** 30) / 2 ** 30 })
+  const service = new TestService({
+    format: 'pptx',
+    // What somebody held who lost the line keeps the others waiting for so long.
+    leaseMs: 500,
+    random: () => roll(2 ** 30) / 2 ** 30,
+  })
   const source = bytes()
   const errors: unknown[] = []
   const people = ['ann', 'bob', 'cid'].map((name) =>

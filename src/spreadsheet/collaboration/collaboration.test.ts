@@ -63,7 +63,12 @@ function randomAction(session: XlsxKernelSession, roll: (below: number) => numbe
 
 test.each([1, 2, 3, 4, 5, 6])('three people end with the same workbook (%i)', async (seed) => {
   const roll = dice(seed)
-  const service = new TestService({ format: 'xlsx', random: () => roll(2 ** 30) / 2 ** 30 })
+  const service = new TestService({
+    format: 'xlsx',
+    // What somebody held who lost the line keeps the others waiting for so long.
+    leaseMs: 500,
+    random: () => roll(2 ** 30) / 2 ** 30,
+  })
   const errors: unknown[] = []
   const onError = (error: unknown) => errors.push(error)
   const people = ['ann', 'bob', 'cid'].map((name) =>
