@@ -518,19 +518,11 @@ test('a double click selects a word also in a group, and no end of a line', asyn
 test('a click below the words of a text goes on there', async () => {
   const { wrapper, text } = await open()
   const [title] = wrapper.vm.getDocument()!.slides[0]!.elements
-  const place = () => text.element().closest('[data-element-id]')!.getBoundingClientRect()
-  // The slide takes its size when the ribbon and the panels have theirs.
-  await expect
-    .poll(async () => {
-      const { x, y, width } = place()
-      await new Promise((resolve) => setTimeout(resolve, 200))
-      return [place().x, place().y, place().width].join() === [x, y, width].join()
-    })
-    .toBe(true)
-  const box = place()
+  const frame = text.element().closest('[data-element-id]')!
+  const box = frame.getBoundingClientRect()
   const words = text.element().getBoundingClientRect()
-  const y = words.top - box.top > 20 ? box.top + 10 : box.bottom - 10
-  await page.elementLocator(document.body).click({ position: { x: box.left + 20, y } })
+  const y = words.top - box.top > 20 ? 10 : box.height - 10
+  await page.elementLocator(frame).click({ position: { x: 20, y }, force: true })
   await userEvent.keyboard('s')
   await expect
     .poll(() => {
