@@ -2,9 +2,10 @@ import { expect, test } from 'vitest'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/pptx'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
-import { applyEditorActions, PptxKernelSession } from '../../session'
+import { applyEditorActions, measureText, PptxKernelSession } from '../../session'
 import { isElementHidden, type PptxElement, type PptxTextElement } from '../../model'
 import { adoptedElements, adoptingActions, foreignSlides, inPresentTheme, type SlideLook } from './adopted-slides'
+import { withFittedPlaces } from './fitted-places'
 import { portableRecords } from './portable-records'
 
 const session = () =>
@@ -138,6 +139,47 @@ test('slides that take the look here keep their texts where these had been moved
     [false],
     [true, true],
   ])
+})
+
+test.each([
+  [6, 0],
+  [0, 300],
+])('a title stands where titles do here, unless it had been moved far: by %d and %d', (right, down) => {
+  const [source, target] = [session(), session()]
+  const { slides, layouts } = source.peekDocument()
+  const slideId = slides[0]!.id
+  const layout = layouts!.find(({ type }) => type === 'obj')!.id
+  applyEditorActions(source, [{ type: 'applySlideLayout', slideId, layout }])
+  const { id: elementId, x, y } = source.peekDocument().slides[0]!.elements[0]!
+  applyEditorActions(source, [
+    { type: 'rewriteSlideText', slideId, elementId, text: 'Ships' },
+    { type: 'updateElementGeometry', slideId, elements: [{ elementId, x: x + right, y: y + down }] },
+  ])
+  const found = source.peekDocument()
+  const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', target, 1)
+  applyEditorActions(target, actions)
+  expect(target.peekDocument().slides[1]!.elements[0]).toMatchObject({ x, y: y + down })
+})
+
+test('long texts fit the places that they get on slides from elsewhere, and in another layout', () => {
+  const [source, target] = [session(), session()]
+  target.setTextMeasurer((_deck, _slide, element) => measureText(element))
+  const { slides, layouts } = source.peekDocument()
+  const slideId = slides[0]!.id
+  const layoutOf = (kind: string) => layouts!.find(({ type }) => type === kind)!.id
+  applyEditorActions(source, [{ type: 'applySlideLayout', slideId, layout: layoutOf('obj') }])
+  const bodyOf = (of: PptxKernelSession, at: number) => of.peekDocument().slides[at]!.elements[1] as PptxTextElement
+  const text = Array.from({ length: 12 }, () => 'Ships leave the harbour at dawn and come back').join('\n')
+  applyEditorActions(source, [{ type: 'rewriteSlideText', slideId, elementId: bodyOf(source, 0).id, text }])
+  const found = source.peekDocument()
+  const { actions, slideIds } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', target, 1)
+  applyEditorActions(target, actions)
+  const scaleOf = ({ autoFit }: PptxTextElement) => (autoFit?.type === 'normal' && autoFit.fontScale) || 100
+  const scale = scaleOf(bodyOf(target, 1))
+  expect(scale).toBeLessThan(100)
+  const layout = { type: 'applySlideLayout', slideId: slideIds[0]!, layout: layoutOf('twoObj') } as const
+  applyEditorActions(target, withFittedPlaces([layout], new Set(slideIds), target))
+  expect(scaleOf(bodyOf(target, 1))).toBeLessThan(scale)
 })
 
 test('words that stand out from their text do so in the look here, too', () => {

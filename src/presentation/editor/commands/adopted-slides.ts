@@ -12,13 +12,24 @@ import {
   type PptxTextElement,
 } from '../../model'
 import type { PptxKernelSession } from '../../session'
+import { fittingPlaces } from './fitted-places'
 import { fixedChart } from './fixed-chart'
 import { legibleTexts } from './legible-texts'
 
+type Box = Pick<PptxElement, 'x' | 'y' | 'width' | 'height'>
+
+interface CarriedSlide extends PptxForeignSlide {
+  /** Where the slide's layout has its title. */
+  readonly titlePlace?: Box
+}
+
 /** Slides on their way into another presentation, with what they need to look the same there. */
 export interface ForeignSlides extends Pick<PptxDocument, 'slideSize' | 'theme'> {
-  readonly slides: readonly PptxForeignSlide[]
+  readonly slides: readonly CarriedSlide[]
 }
+
+/** Those of title pages stand elsewhere. */
+const isHeading = ({ placeholder }: PptxElement) => placeholder?.type === 'title'
 
 /** The look that foreign slides get: their own, or that of the presentation that they come into. */
 export type SlideLook = 'source' | 'destination'
@@ -32,9 +43,33 @@ export function foreignSlides(
     ...(theme && { theme }),
     slides: slides.map((slide) => {
       const layout = layouts.find(({ id }) => id === slide.layoutId)
-      return { ...slide, ...(layout && { layoutName: layout.name ?? '', layoutType: layout.type }) }
+      const title = layout?.elements.find(isHeading)
+      return {
+        ...slide,
+        ...(layout && { layoutName: layout.name ?? '', layoutType: layout.type }),
+        ...(title && { titlePlace: { x: title.x, y: title.y, width: title.width, height: title.height } }),
+      }
     }),
   }
+}
+
+/** How much of what two boxes cover together both do, from 0 to 1. */
+function sharedPart(one: Box, other: Box): number {
+  const across = Math.min(one.x + one.width, other.x + other.width) - Math.max(one.x, other.x)
+  const down = Math.min(one.y + one.height, other.y + other.height) - Math.max(one.y, other.y)
+  const both = Math.max(0, across) * Math.max(0, down)
+  return both / (one.width * one.height + other.width * other.height - both || 1)
+}
+
+/** Titles that were only nudged or widened stand where this presentation has its titles. */
+function withTitleInPlace(slide: PptxForeignSlide, place: Box | undefined): PptxForeignSlide {
+  if (!place) return slide
+  const elements = slide.elements.map((element) =>
+    isHeading(element) && sharedPart(element, place) > 0.5
+      ? { ...element, sourceTransform: { ...element.sourceTransform, inherited: true } }
+      : element,
+  )
+  return { ...slide, elements }
 }
 
 /** Values without the theme's names for them, so that another theme leaves them alone. */
@@ -191,14 +226,19 @@ function keptSizes(slideId: string, elementId: string, element: PptxTextElement)
   )
 }
 
-const colorName = ({ color, themeRefs }: PptxRunStyle) => themeRefs?.color ?? color
+/** Links have a colour of their own everywhere. */
+const colorName = ({ color, themeRefs, hyperlink, hyperlinkAction }: PptxRunStyle) =>
+  (hyperlink ?? hyperlinkAction) ? undefined : (themeRefs?.color ?? color)
 
 /** The colour that most letters of a level have. */
 function usualColor({ paragraphs }: PptxTextElement, ofLevel = 0): string | undefined {
-  const letters = new Map<string | undefined, number>()
+  const letters = new Map<string, number>()
   for (const { level = 0, runs } of paragraphs) {
     if (level !== ofLevel) continue
-    for (const run of runs) letters.set(colorName(run), (letters.get(colorName(run)) ?? 0) + run.text.length)
+    for (const run of runs) {
+      const color = colorName(run)
+      if (color !== undefined) letters.set(color, (letters.get(color) ?? 0) + run.text.length)
+    }
   }
   return [...letters].toSorted(([, one], [, other]) => other - one)[0]?.[0]
 }
@@ -206,9 +246,9 @@ function usualColor({ paragraphs }: PptxTextElement, ofLevel = 0): string | unde
 /** Words that stand out from their text by their colour do so here, too. */
 function keptStress(slideId: string, elementId: string, element: PptxTextElement): EditorAction[] {
   return keptLetters(slideId, elementId, element, (run, { level }) => {
-    const { highlight, hyperlink, hyperlinkAction } = run
+    const { highlight } = run
     const color = colorName(run)
-    const isStressed = !hyperlink && !hyperlinkAction && color !== usualColor(element, level)
+    const isStressed = color !== usualColor(element, level)
     return { ...(isStressed && color && { color }), ...(highlight && { highlight }) }
   })
 }
@@ -273,7 +313,10 @@ export function adoptingActions(
   const { width, height, type: sizeType } = deck.slideSize
   const isResized = foreign.slideSize.width !== width || foreign.slideSize.height !== height
   const usesTheme = look === 'destination' && deck.theme !== undefined && foreign.theme !== undefined
-  const made = { id: 'foreign', version: 1, ...foreign } as PptxDocument
+  const placed = foreign.slides.map(({ titlePlace, ...slide }) =>
+    look === 'destination' ? withTitleInPlace(slide, titlePlace) : slide,
+  )
+  const made = { id: 'foreign', version: 1, ...foreign, slides: placed } as PptxDocument
   const changes: EditorAction[] = [
     ...(isResized ? [{ type: 'updateSlideSize', width, height, ...(sizeType && { sizeType }) } as const] : []),
     ...(usesTheme ? [{ type: 'restyleDeck', theme: deck.theme! } as const] : []),
@@ -302,10 +345,9 @@ export function adoptingActions(
   const { id, version, slideSize, theme, masters, layouts: all } = deck
   const empty = { id, version, slideSize, slides: [], ...(theme && { theme }), ...(masters && { masters }) }
   const { document: planned } = session.planActionsOnDocument({ ...empty, ...(all && { layouts: all }) }, actions)
-  return {
-    slideIds,
-    actions: [...actions, ...slides.flatMap((slide, at) => withoutNewPrompts(slide, planned.slides[at]!))],
-  }
+  const unwanted = slides.flatMap((slide, at) => withoutNewPrompts(slide, planned.slides[at]!))
+  const fitting = look === 'destination' ? fittingPlaces(planned.slides) : []
+  return { slideIds, actions: [...actions, ...unwanted, ...fitting] }
 }
 
 /** Takes away the empty texts that a slide gets from its new layout: there is something else where they would be. */

@@ -6,6 +6,7 @@ import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import type { PresentationEditor } from '../editor-context'
 import { deckCommands, hasSlide, isWritable } from './conditions'
+import { withFittedPlaces } from './fitted-places'
 
 /** What is done with whole slides. All commands work on the slides that are selected in the list. */
 export interface SlideCommands {
@@ -64,6 +65,12 @@ export function useSlideCommands(
         .filter(({ id }) => !before.has(id))
         .map(({ id }) => id),
     )
+  }
+
+  /** Texts fit the places that the chosen slides get by the actions. */
+  function runAndFit(actions: readonly EditorAction[]) {
+    const { value: session } = deck.session
+    if (session) deck.run(withFittedPlaces(actions, new Set(chosen()), session))
   }
 
   function moveTo(index: number) {
@@ -136,13 +143,13 @@ export function useSlideCommands(
       moveTo(Math.max(0, before + by))
     },
     setLayout: (layoutId) =>
-      void deck.run(chosen().map((slideId) => ({ type: 'applySlideLayout', slideId, layout: layoutId }))),
+      runAndFit(chosen().map((slideId) => ({ type: 'applySlideLayout', slideId, layout: layoutId }))),
     reset() {
       const ids = new Set(chosen())
       const actions = slides().flatMap(({ id, layoutId }): EditorAction[] =>
         ids.has(id) && layoutId ? [{ type: 'applyDeckLayout', slideId: id, layoutId, reconcile: true }] : [],
       )
-      deck.run(actions)
+      runAndFit(actions)
     },
     areHidden,
     toggleHidden() {
