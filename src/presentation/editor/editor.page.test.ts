@@ -533,7 +533,14 @@ test('a click below the words of a text goes on there', async () => {
   // Objects are no words.
   const count = () => wrapper.vm.getDocument()!.slides[0]!.elements.length
   const before = count()
-  await userEvent.keyboard('{Escape}{Control>}c{/Control}{Enter}{Control>}v{/Control}')
+  // Other tests at the same time use the system's clipboard, too.
+  const clipboardData = new DataTransfer()
+  const send = (type: 'copy' | 'paste') =>
+    document.activeElement!.dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }))
+  await userEvent.keyboard('{Escape}')
+  send('copy')
+  await userEvent.keyboard('{Enter}')
+  send('paste')
   await expect.poll(count).toBe(before + 1)
 })
 
