@@ -84,7 +84,7 @@ const panels: readonly {
     range: 'E2',
     tab: 'Data',
     command: 'What-if',
-    fields: { 'Wanted result': '21', 'By changing cell': 'E1' },
+    fields: { 'Wanted result': '$21.00', 'By changing cell': 'E1' },
     apply: 'Find input',
     result: (workbook) => sheet(workbook).cells.E1,
     expected: { value: expect.closeTo(7, 3) },
@@ -111,6 +111,20 @@ test.each(panels)('$tab > $command makes what its fields say', async ({ range, t
   await expect.poll(() => panel.result(session.getSnapshot().workbook)).toMatchObject(panel.expected as object)
   session.undo()
   expect(panel.result(session.getSnapshot().workbook)).not.toMatchObject(panel.expected as object)
+})
+
+test('scenarios read what is typed as cells do, and cells of other sheets are refused with a reason', async () => {
+  const session = await open('E1')
+  await page.getByRole('tab', { name: 'Data', exact: true }).click()
+  await page.getByRole('button', { name: 'What-if', exact: true }).click()
+  await dialog().getByRole('textbox', { name: 'Cell with the formula' }).fill('E2')
+  await dialog().getByRole('textbox', { name: 'By changing cell' }).fill('Basics!B2')
+  await inDialog('Find input').click()
+  await expect.element(dialog().getByRole('alert')).toHaveTextContent('Basics!B2')
+  await dialog().getByText('Scenarios', { exact: true }).click()
+  await dialog().getByRole('textbox', { name: 'E1', exact: true }).fill('12%')
+  await inDialog('Save scenario').click()
+  await expect.poll(() => sheet(session.getSnapshot().workbook).scenarios).toMatchObject([{ values: { E1: 0.12 } }])
 })
 
 test('a second chart of the same cells stands below the first one', async () => {

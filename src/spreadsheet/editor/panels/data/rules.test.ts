@@ -4,6 +4,7 @@ import { newKernel, sessionOf } from '../../../session/session.fixture'
 import { createRuleFields, describeRule, fieldsOfRule, type RuleFields, ruleOf } from './condition-rule'
 import { listSource, operandSource, operandText } from './rule-operand'
 import { belowHeadings, rangesText, readRanges, wholeRanges } from './rule-ranges'
+import { valueList } from './value-list'
 
 test.each([
   ['10%', '0.1', '', '0.1'],
@@ -17,6 +18,11 @@ test.each([
   expect(operandSource(typed)).toBe(source)
   expect(operandText(source, kind)).toBe(shown)
 })
+
+test.each([
+  ['5%, $1.50, Tea', 'en-US', [0.05, 1.5, 'Tea']],
+  ['2,5; 3', 'de-DE', [2.5, 3]],
+])('"%s" are several values', (typed, locale, values) => expect(valueList(typed, { locale })).toEqual(values))
 
 test.each([
   ['Yes, No', '"Yes,No"'],

@@ -177,6 +177,10 @@ export const dataPanelTexts = /* @__PURE__ */ defineTexts({
   'xlsx.whatIf.modes': ['Ways to analyse', '分析工具'],
   'xlsx.whatIf.name': ['Name', '方案名'],
   'xlsx.whatIf.nonNegative': ['Changing cells can’t be negative', '可变单元格为非负数'],
+  'xlsx.whatIf.notHere': [
+    '“{cell}” isn’t a cell of this sheet. Only its own cells can be used here.',
+    '“{cell}”不是此工作表中的单元格。此处只能使用本工作表的单元格。',
+  ],
   'xlsx.whatIf.objective': ['Should be', '目标'],
   'xlsx.whatIf.objective.max': ['As high as possible', '最大值'],
   'xlsx.whatIf.objective.min': ['As low as possible', '最小值'],
