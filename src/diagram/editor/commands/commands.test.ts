@@ -1,6 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import { ref, shallowRef } from 'vue'
-import { shapeFromPreset, type VsdxElement, type VsdxElementChanges, type VsdxPage, type VsdxShape } from '../../model'
+import {
+  shapeFromPreset,
+  type VsdxElement,
+  type VsdxElementChanges,
+  type VsdxPage,
+  type VsdxShape,
+  type VsdxTextFormat,
+} from '../../model'
 import type { DrawingBinding } from '../drawing-binding'
 import { useDrawingSelection } from '../drawing-selection'
 import type { DiagramEditor } from '../editor-context'
@@ -8,7 +15,7 @@ import { buildCommentSubmission } from '@/ui/canvas'
 import { VSDX_BUILT_IN_THEMES } from './built-in-themes'
 import { connectorFromGesture } from './connectors'
 import { parseVsdxCsv } from './csv'
-import { changeShape, patchSelection, selectedLength } from './formats'
+import { changeShape, patchSelection, patchTextFormat, selectedLength } from './formats'
 import { nearestConnectionSite, nearestSide } from './glue'
 import { typedMember } from './letters'
 import { lineEndMaskImage, parseLineEnd } from './line-ends'
@@ -234,6 +241,22 @@ test('while a member of a group is typed into, colours are for it alone, and nam
   typedMember(editor).value = { elementId: group.id, memberId: other.id }
   expect(changesBy({ fill: 'red' })).toEqual({ children: [one, { ...other, fill: 'red' }] })
   expect(changesBy({ name: 'Team' })).toEqual({ name: 'Team' })
+})
+
+test('the attributes of a class take the colour of its name, those with a paint of their own keep theirs', () => {
+  const list = shape(0, 0, 200, 100, { semanticRole: 'list', text: 'Order', textFormat: { bold: true } })
+  const row = shape(0, 30, 200, 20, { text: 'total', fill: 'none', textFormat: { fontSizePt: 9 } })
+  const painted = shape(0, 60, 200, 20, { text: 'paid', fill: '#FFFFFF' })
+  const run = vi.fn()
+  const page = ref(pageOf([list, row, painted]))
+  const editor = { page, isReadOnly: ref(false), selection: { elements: ref([list]) }, run } as unknown as DiagramEditor
+  const textsBy = (changes: VsdxTextFormat) => {
+    patchTextFormat(editor, changes)
+    return run.mock.lastCall![0].map((action: { changes: VsdxElementChanges }) => action.changes)
+  }
+  const color = '#FFFFFF'
+  expect(textsBy({ color })).toEqual([{ textFormat: { bold: true, color } }, { textFormat: { fontSizePt: 9, color } }])
+  expect(textsBy({ italic: true })).toEqual([{ textFormat: { bold: true, italic: true } }])
 })
 
 test('lines hold on to the outline of a shape that becomes another one', () => {

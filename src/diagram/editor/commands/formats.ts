@@ -9,7 +9,15 @@ import type {
   VsdxTextFormat,
   VsdxTextMargins,
 } from '../../model'
-import { isBareGroup, parsePathData, type Point, presetOutline, VSDX_TEXT_MARGINS } from '../../model'
+import {
+  isBareGroup,
+  isList,
+  parsePathData,
+  type Point,
+  presetOutline,
+  VSDX_TEXT_MARGINS,
+  withListMembers,
+} from '../../model'
 import { connectionPointsOf } from '../../stencils'
 import type { DiagramEditor } from '../editor-context'
 import { changesWithin, memberOf } from '../element-text'
@@ -73,16 +81,32 @@ export const patchShapes = (editor: DiagramEditor, changes: VsdxElementChanges):
 export const patchConnectors = (editor: DiagramEditor, changes: VsdxElementChanges): void =>
   formatSelection(editor, ({ kind }) => (kind === 'connector' ? changes : undefined))
 
+/** Fields given as undefined fall back to what the text would have by itself. */
+function withTextFormat(element: VsdxElement, changes: VsdxTextFormat): VsdxElementChanges | undefined {
+  if (element.kind === 'image') return undefined
+  const merged = { ...element.textFormat, ...changes }
+  return { textFormat: Object.fromEntries(Object.entries(merged).filter(([, value]) => value !== undefined)) }
+}
+
+/** The texts in a selected class stand on its paint and take the colour of its name, so that they can be read. */
+export function rowColorActions({ page, selection }: DiagramEditor, color: string | undefined): VsdxAction[] {
+  const { value: selected } = selection.elements
+  const lists = selected.filter(isList)
+  if (!page.value || !lists.length) return []
+  const { id: pageId, elements } = page.value
+  return withListMembers(elements, lists).flatMap((row): VsdxAction[] => {
+    const isOnPaint = row.kind === 'shape' && row.text && (row.fill ?? 'none') === 'none' && !selected.includes(row)
+    const changes = isOnPaint ? withTextFormat(row, { color }) : undefined
+    return changes ? [{ type: 'element.update', pageId, elementId: row.id, changes }] : []
+  })
+}
+
 /** For the selected letters, else whole texts. Fields given as undefined fall back to what the text would have by itself. */
 export function patchTextFormat(editor: DiagramEditor, changes: VsdxTextFormat): void {
   const { value: letters } = selectedLetters(editor)
   if (letters) return letters.patch(changes)
-  formatSelection(editor, (element) => {
-    if (element.kind === 'image') return undefined
-    const merged = { ...element.textFormat, ...changes }
-    const textFormat = Object.fromEntries(Object.entries(merged).filter(([, value]) => value !== undefined))
-    return { textFormat }
-  })
+  const rows = 'color' in changes ? rowColorActions(editor, changes.color) : []
+  formatSelection(editor, (element) => withTextFormat(element, changes), rows)
 }
 
 /** How the first selected text looks. */

@@ -1,6 +1,7 @@
 import { type RibbonGalleryItem, tint } from '@/ui/ribbon'
+import type { VsdxElement, VsdxElementChanges } from '../../model'
 import type { DiagramEditor } from '../editor-context'
-import { formatSelection } from './formats'
+import { formatSelection, rowColorActions } from './formats'
 import { hexColor } from './themes'
 import { DARKER, SOFT, textOn } from './tints'
 
@@ -49,8 +50,10 @@ export const shapeStyleItem = ({ id, fill, stroke, text }: ShapeStyle, label: st
   },
 })
 
-export const applyShapeStyle = (editor: DiagramEditor, { fill, stroke, text }: ShapeStyle): void =>
-  formatSelection(editor, (element) => {
+export function applyShapeStyle(editor: DiagramEditor, { fill, stroke, text }: ShapeStyle): void {
+  const changesOf = (element: VsdxElement): VsdxElementChanges | undefined => {
     if (element.kind === 'connector') return { stroke }
     return element.kind === 'shape' ? { fill, stroke, textFormat: { ...element.textFormat, color: text } } : undefined
-  })
+  }
+  formatSelection(editor, changesOf, rowColorActions(editor, text))
+}
