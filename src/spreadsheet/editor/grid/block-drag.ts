@@ -78,26 +78,28 @@ export function useBlockDrag(workbook: WorkbookBinding, view: GridView, selectio
       if (isAdding && selection.ranges.value.length > 1) return
       event.preventDefault()
       event.stopPropagation()
-      const source = selection.range.value
       const { sheet } = workbook
       const size = { row: countOf(sheet.value, 'row'), column: countOf(sheet.value, 'column') }
-      // The outline lies half over the cells beside it.
       const pressed = view.cellAt(event)
-      const from = {
-        row: Math.max(source.start.row, Math.min(pressed.row, source.end.row)),
-        column: Math.max(source.start.column, Math.min(pressed.column, source.end.column)),
-      }
+      const { start, end } = selection.range.value
+      // The outline lies half over the cells beside it.
+      const rowsBefore = Math.max(start.row, Math.min(pressed.row, end.row)) - start.row
+      const columnsBefore = Math.max(start.column, Math.min(pressed.column, end.column)) - start.column
       let hasMoved = false
       dragOverSheet(event, view.scroller.value, {
         move(moved) {
           const cell = view.cellAt(moved)
           hasMoved ||= cell.row !== pressed.row || cell.column !== pressed.column
           if (!hasMoved) return
+          // Others may have moved the cells meanwhile, and the selection with them.
+          const { value: source } = selection.range
+          const from = { row: source.start.row + rowsBefore, column: source.start.column + columnsBefore }
           preview.value = movedBlock(source, from, cell, size)
           view.reveal(cell)
         },
         end(up) {
           const { value: target } = preview
+          const { value: source } = selection.range
           if (!hasMoved && isAdding) {
             selection.selectRanges([...selection.addresses.value, formatCellAddress(pressed)], pressed)
           } else if (!hasMoved) selection.moveTo(pressed)

@@ -85,15 +85,17 @@ export function useFillHandle(workbook: WorkbookBinding, view: GridView, selecti
       if (!workbook.isEditable.value || event.button !== 0) return
       event.preventDefault()
       event.stopPropagation()
-      const source = selection.range.value
-      preview.value = source
+      preview.value = selection.range.value
+      let pulledTo: CellPosition | undefined
+      // The selection is where the source is by now, should others have moved it.
+      const target = (cell: CellPosition) => fillTarget(selection.range.value, cell)
       dragOverSheet(event, view.scroller.value, {
         move(moved) {
-          const cell = view.cellAt(moved)
-          preview.value = fillTarget(source, cell)
-          view.reveal(cell)
+          pulledTo = view.cellAt(moved)
+          preview.value = target(pulledTo)
+          view.reveal(pulledTo)
         },
-        end: () => void (preview.value && fillTo(preview.value)),
+        end: () => void (pulledTo && fillTo(target(pulledTo))),
         finally: () => (preview.value = undefined),
       })
     },

@@ -22,3 +22,25 @@ test('a selection that is pulled to the edge of the screen goes on there while t
   await vi.waitFor(() => expect(selected()).toBe('A2:B2'))
   send('pointerup', 0)
 })
+
+test('cells that others move while they are filled on are filled on where they are', async () => {
+  const session = sessionOf({ B2: 7 })
+  session.select({ sheetId: 'sheet-1', range: 'B2' })
+  const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
+  onTestFinished(() => wrapper.unmount())
+  const handle = await vi.waitFor(() => wrapper.get('.qrn-kit-xlsx-fill-handle').element)
+  const { left, bottom, height } = wrapper.get('[data-address="B2"]').element.getBoundingClientRect()
+  /** So many rows below B2. */
+  const send = (type: string, rows: number) => {
+    const place = { clientX: left + 5, clientY: bottom + (rows - 0.5) * height }
+    handle.dispatchEvent(new PointerEvent(type, { ...place, bubbles: true }))
+  }
+
+  send('pointerdown', 0)
+  send('pointermove', 1)
+  session.apply({ actions: [{ type: 'row.insert', sheet: 'sheet-1', index: 0, count: 1 }] }, { isOthers: true })
+  send('pointermove', 2)
+  send('pointerup', 2)
+  const column = () => ['B2', 'B3', 'B4'].map((address) => session.view.getCellValue('sheet-1', address))
+  await vi.waitFor(() => expect(column()).toEqual([null, 7, 7]))
+})
