@@ -458,6 +458,17 @@ test('lists begin and are undone while others write or begin lists elsewhere', a
     ['', '1.'],
     ['', '1.'],
   ])
+  // One of two lists with the same number got another.
+  bob.undo()
+  bob.undo()
+  await service.settle(...people)
+  expect(labels()).toEqual([
+    ['', ''],
+    ['', ''],
+  ])
+  bob.redo()
+  await service.settle(...people)
+  expect(labels()[0]).toEqual(['', '1.'])
 })
 
 test.each<[string, (blockId: string, noteId: string) => DocxCommand]>([

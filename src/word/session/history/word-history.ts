@@ -18,6 +18,7 @@ import { type EditingState, nextIdToken, requireKernel } from '../state'
 import { survivingSelection } from '../transactions/surviving-selection'
 import { checkProtection } from '../transactions/transaction-policy'
 import { changedBlocks } from './changed-blocks'
+import { withPresentLists } from './list-names'
 import { withOthersWork } from './others-work'
 import { removeFromLog, returnToLog, startOfStep } from './session-log'
 import { mergeEntries } from './typing-coalescing'
@@ -247,7 +248,7 @@ export function planStep(
   { to, from, current }: { readonly to: WordDocument; readonly from: WordDocument; readonly current: WordDocument },
 ): DocumentRestorePlan {
   const newId = (of: string) => `${of}-${nextIdToken(state)}`
-  const [target, opposite] = withOthersWork(to, from, current, newId)
+  const [target, opposite] = withOthersWork(...withPresentLists(to, from, current), current, newId)
   return new DetachedReplay(kernel.session).plan(target, opposite, changedBlocks(opposite, target))
 }
 
