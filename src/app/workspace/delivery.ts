@@ -4,6 +4,7 @@ import { AppFailure, cancelled } from '../failure'
 import { deliverFile, type DeliveryIntent, type FileOperationResult } from '../host/file-delivery'
 import { type AppText, chineseOf } from '../texts'
 import type { DocumentTab } from './document-tab'
+import { forgetDraft } from './kept/recent-list'
 import { keepsEveryChange, saveDraftNow, writeDraft } from './kept/draft-keeping'
 import { nameOfContent, withExtension } from './formats/file-kinds'
 import { promptFileName } from './formats/file-name'
@@ -306,7 +307,14 @@ async function keepBeside(workspace: Workspace, tab: DocumentTab, write: () => P
   } catch (error) {
     const isFull = error instanceof DOMException && error.name === 'QuotaExceededError'
     const isInFile = tab.savedRevision !== undefined && tab.savedRevision === revisionOf(tab.editor)
-    reportError(workspace, isFull && isInFile ? new AppFailure('deliver.savedOnly', {}, { cause: error }) : error)
+    if (!isFull || !isInFile) return reportError(workspace, error)
+    try {
+      // In the recent list an older state would pass for the saved one. Without it there may be room.
+      if (tab.autosaveRevision !== tab.savedRevision) await forgetDraft(workspace, tab.autosaveId)
+      await write()
+    } catch {
+      reportError(workspace, new AppFailure('deliver.savedOnly', {}, { cause: error }))
+    }
   }
 }
 

@@ -269,6 +269,10 @@ test('what an editor saves on the desktop is what the recent list holds, and ful
   expect(new TextDecoder().decode(host.files.get('a.txt'))).toBe('three')
   // Not that the work should be saved: it just was.
   expect(workspace.state.message).toMatchObject({ key: 'deliver.savedOnly' })
+  // An older state would pass for what was saved.
+  expect([await drafts(), workspace.state.records]).toEqual([{}, []])
+  await save('three')
+  expect(await drafts()).toEqual({ 'a.txt': 'three' })
 })
 
 test('who saves under another name goes on in the new file', async () => {

@@ -1,4 +1,3 @@
-import { deleteDraft } from '../../host/draft-store'
 import { AppFailure } from '../../failure'
 import { deliverFile, type FileToShare, shareFiles } from '../../host/file-delivery'
 import { closeTab } from '../closing'
@@ -6,7 +5,7 @@ import { nameOfContent } from '../formats/file-kinds'
 import { watchRevisions, saveDraftNow, stopFollowing } from './draft-keeping'
 import { promptFileName } from '../formats/file-name'
 import { formatRow } from '../workspace'
-import { updateRecord } from './recent-list'
+import { forgetDraft, updateRecord } from './recent-list'
 import { findTab, reportError, runFileOperation, textOf, type Workspace, workOf } from '../workspace'
 
 /** An entry of the recent list by its id or by the id of its open tab. */
@@ -73,14 +72,13 @@ export async function removeDocument(workspace: Workspace, id: string): Promise<
       stopFollowing(workspace, tab)
       await workOf(workspace, tab).saving
     }
-    await deleteDraft(draftId)
+    await forgetDraft(workspace, draftId)
   } catch (error) {
     workspace.deleted.delete(draftId)
     if (tab) watchRevisions(workspace, tab)
     throw error
   }
   const { state } = workspace
-  state.records = state.records.filter((record) => record.id !== draftId)
   if (tab) await closeTab(workspace, tab.id, true)
   const size = record?.blob.size
   // The same book may stand in the list twice.

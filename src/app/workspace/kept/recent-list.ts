@@ -1,5 +1,5 @@
 import type { DraftRecord } from '../../host/draft-record'
-import { updateDraft } from '../../host/draft-store'
+import { deleteDraft, updateDraft } from '../../host/draft-store'
 import type { DocumentTab } from '../document-tab'
 import { revisionOf, type Workspace } from '../workspace'
 
@@ -17,6 +17,12 @@ export async function updateRecord(
   await updateDraft(id, fields)
   const record = workspace.state.records.find((one) => one.id === id)
   if (record) keepRecord(workspace, { ...record, ...fields })
+}
+
+/** Takes a record out of the store and of the list. */
+export async function forgetDraft({ state }: Workspace, id: string): Promise<void> {
+  await deleteDraft(id)
+  state.records = state.records.filter((record) => record.id !== id)
 }
 
 /** What a draft record keeps of its tab besides the document itself. Plain values: the database copies them. */
