@@ -5,6 +5,7 @@ import {
   type FilterCriteria,
   filtersOf,
   type PivotTableRecord,
+  type SolverModel,
 } from '@/spreadsheet/session/model'
 import { movedDataTable } from '../analysis/data-tables'
 import type { AdjustedFormula, CellPlace, FormulaEngine, ReferenceChange } from '../calculation'
@@ -51,7 +52,29 @@ export function* followChange(
     return { ...name, source: formula }
   })
   if (isChanged) workbook.change({ names: next })
+  const { solverModels: models } = workbook.content
+  const solverModels = models?.flatMap((model) => followModel(model, change) ?? [])
+  if (models?.some((model, index) => model !== solverModels![index])) workbook.change({ solverModels })
   dropLooseSlicers(context)
+}
+
+/** The model goes with the cell whose result it is about. */
+function followModel(model: SolverModel, change: ReferenceChange): SolverModel | undefined {
+  const key = Number(/^sheet-(\d+)$/.exec(model.sheet)?.[1] ?? -1)
+  const range = (text: string) => (parseArea(text.trim()) ? followRange(text.trim(), change, key) : text)
+  const objectiveCell = range(model.objectiveCell)
+  if (objectiveCell === undefined) return undefined
+  const { changingCells: cells } = model
+  const inputs = (typeof cells === 'string' ? cells.split(/[,;]/) : cells).flatMap((text) => range(text) ?? [])
+  return same(model, {
+    objectiveCell,
+    changingCells: typeof cells === 'string' ? inputs.join(',') : inputs,
+    constraints: model.constraints.flatMap((one) => {
+      const [cell, value] = [range(one.cell), typeof one.value === 'string' ? range(one.value) : one.value]
+      if (cell === undefined || (value === undefined && one.value !== undefined)) return []
+      return [{ ...one, cell, ...(value !== undefined && { value }) }]
+    }),
+  })
 }
 
 /** Lets what one sheet says follow a change of names alone. */
@@ -283,6 +306,13 @@ export function followArea<T extends Area>(area: T, change: ReferenceChange, she
     : { ...area, top, left, bottom, right }
 }
 
+/** The same for the name of a cell or an area. */
+function followRange(text: string, change: ReferenceChange, sheet: number): string | undefined {
+  const area = parseArea(text)
+  const moved = area && followArea(area, change, sheet)
+  return moved && areaName(moved)
+}
+
 export type AxisChange = Extract<ReferenceChange, { axis: unknown }>
 
 /** Where rows or columns stand after a change; undefined when none is left. */
@@ -308,11 +338,7 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
   const sheet = workbook.sheet(key)!
   const { settings } = sheet
   const next: Record<string, unknown> = {}
-  const range = (text: string): string | undefined => {
-    const area = parseArea(text)
-    const moved = area && followArea(area, change, key)
-    return moved && areaName(moved)
-  }
+  const range = (text: string) => followRange(text, change, key)
   const source = (text: string) => engine.adjustSource(text, { sheet: key, row: 0, column: 0 }, change).formula
   const update = <T>(
     name: keyof Sheet['settings'],
@@ -337,6 +363,13 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
   update('threadedComments', settings.threadedComments, (comment) => {
     const address = range(comment.address)
     return address === undefined ? undefined : same(comment, { address })
+  })
+  update('scenarios', settings.scenarios, (scenario) => {
+    const values = Object.entries(scenario.values).flatMap(([address, value]) => {
+      const cell = range(address)
+      return cell === undefined ? [] : [[cell, value] as const]
+    })
+    return values.length ? same(scenario, { values: Object.fromEntries(values) }) : undefined
   })
   for (const name of ['printArea', 'ignoredNumberAsText'] as const) {
     update(name, settings[name], range)

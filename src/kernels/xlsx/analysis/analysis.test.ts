@@ -62,11 +62,15 @@ describe('data tables', () => {
   })
 })
 
-test('a scenario writes its values', () => {
+test('a scenario writes its values to the cells that they were for', () => {
   const workbook = workbookOf({ A1: 1, B1: '=A1*2' })
   change(workbook, { type: 'whatIf.scenario.create', sheet, name: 'High', values: { $a$1: 9 } })
   change(workbook, { type: 'whatIf.scenario.apply', sheet, scenario: 'high' })
   expect(cellsOf(workbook)).toEqual({ A1: 9, B1: '=A1*2' })
+  change(workbook, { type: 'row.insert', sheet, index: 0, count: 1 })
+  change(workbook, { type: 'cell.set', sheet, address: 'A2', cell: { value: 3 } })
+  change(workbook, { type: 'whatIf.scenario.apply', sheet, scenario: 'high' })
+  expect(cellsOf(workbook)).toEqual({ A2: 9, B2: '=A2*2' })
   change(workbook, { type: 'whatIf.scenario.delete', sheet, scenario: 'High' })
   expect(workbook.introduce().model.worksheets[0]!.scenarios).toBeUndefined()
 })
@@ -140,6 +144,17 @@ describe('the solver', () => {
     const workbook = workbookOf({ A1: 1, B1: 1, C1: '=A1+B1' })
     expect(() => change(workbook, ...model({ constraints }))).toThrow(message)
     expect(workbook.introduce().model.solverModels).toBeUndefined()
+  })
+
+  test('follows its cells', () => {
+    const workbook = workbookOf({ A1: 1, B1: 1, D1: 4, C1: '=A1+B1' })
+    change(workbook, ...model({ constraints: [{ cell: 'A1:B1', operator: '<=', value: 'D1' }] }))
+    change(workbook, { type: 'row.insert', sheet, index: 0, count: 2 })
+    expect(workbook.introduce().model.solverModels).toMatchObject([
+      { objectiveCell: 'C3', changingCells: ['A3:B3'], constraints: [{ cell: 'A3:B3', value: 'D3' }] },
+    ])
+    change(workbook, { type: 'column.delete', sheet, index: 2, count: 1 })
+    expect(workbook.introduce().model.solverModels).toEqual([])
   })
 
   test('works in slices, and what it found is only written', () => {
