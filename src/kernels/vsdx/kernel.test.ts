@@ -817,10 +817,13 @@ test('a text beside its shape keeps its size and distance when the shape grows, 
   expect(margins(behind, 720)).toEqual({ ...behind, top: 200, bottom: 200 })
 })
 
-test('a line goes round a shape that is put upon it, and straight again when that is gone', () => {
+test.each([
+  ['shape', {}],
+  ['class', { semanticRole: 'list' }],
+])('a line goes round a %s that is put upon it, and straight again when that is gone', (_, role) => {
   const drawing = connected()
   const stone = { id: 'stone', sourceShapeId: -9, kind: 'shape', shapeType: 'rect', fill: '#ffffff', zIndex: 9 }
-  const place = { x: 412, y: 400, width: 40, height: 40 }
+  const place = { x: 412, y: 400, width: 40, height: 40, ...role }
   drawing.apply({ type: 'element.add', pageId: 0, element: { ...stone, ...place } })
   const straight = lineOf(drawing.page)
   const move = (dy: number) => drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['stone'], dx: 0, dy })

@@ -10,7 +10,6 @@ import {
   boxOf,
   formatPathData,
   isBareGroup,
-  isContainer,
   isDivider,
   isFloor,
   isTextBeside,
@@ -437,7 +436,7 @@ function newRoute(
 export const isObstacle = (element: VsdxElement): boolean =>
   !element.hidden &&
   element.kind !== 'connector' &&
-  !isContainer(element) &&
+  !isFloor(element) &&
   !isDivider(element) &&
   (element.kind === 'image' || isBareGroup(element) || !isNoPaint(element.fill))
 
