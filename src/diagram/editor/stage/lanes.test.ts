@@ -8,6 +8,7 @@ import {
   laneOrderActions,
   laneWithContents,
   roomAround,
+  rowCopyActions,
   withLaneContents,
 } from './lanes'
 
@@ -62,6 +63,19 @@ test('what a class consists of stays as wide as it', () => {
     { elementId: 'row', changes: { x: 10, width: 150 } },
   ])
   expect(actions([{ ...list, height: 150 }])).toEqual([])
+})
+
+test('a class makes room for the copy of an attribute', () => {
+  const list = { ...shape('class', 'Class', 20, 20, 100, 90), semanticRole: 'list' } as VsdxElement
+  const row = (id: string, y: number) => shape(id, 'rect', 20, y, 100, 20)
+  const elements = [list, row('a', 50), row('b', 70), row('c', 90), shape('apart', 'rect', 20, 150, 100, 20)]
+  const page = { id: 0, name: '', width: 500, height: 500, elements }
+  expect(rowCopyActions(page, elements[2]!, false)).toMatchObject([
+    { elementIds: ['b'], offsetX: 0, offsetY: 20 },
+    { elementIds: ['c'], dy: 20 },
+    { elementId: 'class', changes: { height: 110 } },
+  ])
+  expect(rowCopyActions(page, list, false) ?? rowCopyActions(page, elements[4]!, false)).toBeUndefined()
 })
 
 test('on the floor of a lane people choose what stands there; its title and its edges move it', () => {

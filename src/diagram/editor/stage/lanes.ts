@@ -1,6 +1,7 @@
 import type { GrowDirection } from '../commands/glue'
 import {
   boxOf,
+  containerOf,
   isContainer,
   isDivider,
   isFloor,
@@ -221,11 +222,15 @@ function roomBesideLanes(page: VsdxPage, lanes: readonly VsdxElement[]): LaneRoo
   }
 }
 
-/** Members of a list that are as wide as it stay so. */
-function widthOfMembers({ id: pageId, elements }: VsdxPage, list: VsdxElement): LaneRoom | undefined {
-  const members = membersOfList(elements, list).filter(
+/** Members of a list that are as wide as it, from top to bottom. */
+const rowsOf = (elements: readonly VsdxElement[], list: VsdxElement): readonly VsdxElement[] =>
+  membersOfList(elements, list).filter(
     (member) => !member.rotation && isNear(member.x, list.x) && isNear(member.width, list.width),
   )
+
+/** They stay as wide as the list. */
+function widthOfMembers({ id: pageId, elements }: VsdxPage, list: VsdxElement): LaneRoom | undefined {
+  const members = rowsOf(elements, list)
   if (!members.length || list.rotation) return undefined
   return {
     elementIds: members.map(({ id }) => id),
@@ -339,6 +344,28 @@ export function laneCopyActions(page: VsdxPage, lane: VsdxElement, growsPage: bo
     { type: 'elements.duplicate', pageId: page.id, elementIds, offsetX: x - lane.x, offsetY: y - lane.y },
     ...moves,
     ...(growsPage ? growthActions(page, [farthest]) : []),
+  ]
+}
+
+/** The copy of an attribute of a class right below it, for which the class makes room. Nothing for anything else. */
+export function rowCopyActions(page: VsdxPage, row: VsdxElement, growsPage: boolean): VsdxAction[] | undefined {
+  const { id: pageId, elements } = page
+  const list = containerOf(elements, row)
+  if (!list || !isList(list) || list.rotation || !rowsOf(elements, list).includes(row)) return undefined
+  const below = membersOfList(elements, list).filter((one) => one.y > row.y + row.height - NEAR)
+  const moved = withLaneContents(page, below).map(({ id }) => id)
+  const height = list.height + row.height
+  return [
+    {
+      type: 'elements.duplicate',
+      pageId,
+      elementIds: withContents(elements, [row]).map(({ id }) => id),
+      offsetX: 0,
+      offsetY: row.height,
+    },
+    ...(moved.length ? [{ type: 'elements.move', pageId, elementIds: moved, dx: 0, dy: row.height } as const] : []),
+    { type: 'element.update', pageId, elementId: list.id, changes: { height } },
+    ...(growsPage ? growthActions(page, [{ ...list, height }]) : []),
   ]
 }
 
