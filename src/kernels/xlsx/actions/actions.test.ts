@@ -726,7 +726,7 @@ test.each([
   expect([0, 1, 2, 3, 4, 5, 6].map((row) => rowOutlineLevels?.[row] ?? 0)).toEqual(levels)
 })
 
-test('a closed group opens beside what is inserted before its summary', () => {
+test('a closed group opens beside what is inserted before its summary, as long as that is there', () => {
   const workbook = workbookOf({ A2: 1, A3: 2, A4: '=SUM(A2:A3)' })
   change(
     workbook,
@@ -734,6 +734,8 @@ test('a closed group opens beside what is inserted before its summary', () => {
     { type: 'row.outline.collapse', sheet, index: 3, collapsed: true },
     { type: 'row.insert', sheet, index: 3, count: 2 },
   )
+  expect(workbook.introduce().model.worksheets[0]!.collapsedRows).toEqual([3])
+  change(workbook, { type: 'row.delete', sheet, index: 3, count: 2 })
   expect(workbook.introduce().model.worksheets[0]!.collapsedRows).toEqual([3])
   change(workbook, { type: 'row.outline.collapse', sheet, index: 3, collapsed: false })
   expect(workbook.introduce().model.worksheets[0]).toMatchObject({ hiddenRows: [] })

@@ -1,5 +1,6 @@
 import type { SpreadsheetActionOf } from '@/spreadsheet/session/model'
 import { fileWidthFromCharacters } from '../package/read/sheet-settings'
+import type { Interval } from '../intervals'
 import { LAST_COLUMN, type Sheet } from '../store'
 import { fitColumns, fitRows } from './autofit'
 import type { ActionContext, ActionHandlers } from './context'
@@ -151,6 +152,28 @@ export function keepClosedGroup(context: ActionContext, sheet: Sheet, axis: Axis
   if (!lineAt(context, sheet, axis, summary).collapsed) return
   changeLines(context, sheet, axis, summary, summary, () => ({ collapsed: false }))
   changeLines(context, sheet, axis, next, next, () => ({ collapsed: true }))
+}
+
+/** Whether a closed group stays while its summary is among lines that go. */
+export function losesSummary(
+  context: ActionContext,
+  sheet: Sheet,
+  axis: Axis,
+  { index, count }: Pick<Interval, 'index' | 'count'>,
+): boolean {
+  const isAfter = (axis === 'row' ? sheet.settings.summaryBelow : sheet.settings.summaryRight) !== false
+  const [member, summary] = isAfter ? [index - 1, index] : [index + count, index + count - 1]
+  if (member < 0 || !lineAt(context, sheet, axis, summary).collapsed) return false
+  const { outline, hidden } = lineAt(context, sheet, axis, member)
+  return Boolean(outline && hidden)
+}
+
+/** Opens the closed group that ends at a gap from the line that stands there now, unless that belongs to a group itself. */
+export function renewSummary(context: ActionContext, sheet: Sheet, axis: Axis, gap: number): void {
+  const isAfter = (axis === 'row' ? sheet.settings.summaryBelow : sheet.settings.summaryRight) !== false
+  const summary = isAfter ? gap : gap - 1
+  if (summary < 0 || lineAt(context, sheet, axis, summary).outline) return
+  changeLines(context, sheet, axis, summary, summary, () => ({ collapsed: true }))
 }
 
 function showLevel(context: ActionContext, reference: string, axis: Axis, level: number): number {

@@ -35,7 +35,7 @@ import {
   withFormulas,
 } from './follow-change'
 import { columnFormatAt, formatColumns, formatRows, joinColumns } from './row-column-formats'
-import { changeLines, keepClosedGroup, lineAt } from './rows-columns'
+import { changeLines, keepClosedGroup, lineAt, losesSummary, renewSummary } from './rows-columns'
 
 type Axis = 'row' | 'column'
 type ShapeChange = Extract<AxisChange, { intervals: unknown }>
@@ -129,6 +129,7 @@ function* remove(
   const change: ShapeChange = { type: 'delete', sheet: key, axis, intervals }
   refuseCutArrays(sheet, change)
   keepMergedContent(context, key, change)
+  const orphans = intervals.filter((one) => losesSummary(context, sheet, axis, one))
   if (axis === 'row') {
     const rest = remainingRows(intervals)
     yield* context.workbook.replaceCellsInSteps(key, (cells, owner) => mapRows(cells, owner, rest))
@@ -140,6 +141,7 @@ function* remove(
     const next = context.workbook.edit(key)
     next.columns = moveColumnFormats(next.columns, change)
   }
+  for (const { index, before } of orphans) renewSummary(context, context.edit(reference), axis, index - before)
   yield* follow(context, key, change, (one) => spreadOut(one, intervals))
   const next = context.workbook.edit(key)
   if (axis === 'row') next.rowCount = Math.max(next.rowCount - count, 100)
