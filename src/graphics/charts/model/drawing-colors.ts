@@ -1,4 +1,4 @@
-import { drawingColorOf, hexOfChannels, opaque } from '@/graphics/colour'
+import { changeColor, type ColorElement, drawingColorOf, hexOfChannels, opaque } from '@/graphics/colour'
 import type { XmlElement } from '@/ooxml'
 import { attributeOf, childOf, childrenOf, toNumber } from './chart-xml'
 import type { RenderGradient } from './render-chart'
@@ -6,13 +6,65 @@ import type { RenderGradient } from './render-chart'
 /** Turns a theme colour's name, such as "accent2", into six hexadecimal digits. */
 export type SchemeColors = (name: string) => string | undefined
 
+type ColorChange = readonly [name: 'lumMod' | 'lumOff', percent: number]
+
+/** What becomes of colours each time that they are given out again: of the theme's accents, from the seventh thing on. */
+const ROUNDS: readonly (readonly ColorChange[])[] = [
+  [],
+  [['lumMod', 60]],
+  [
+    ['lumMod', 80],
+    ['lumOff', 20],
+  ],
+  [['lumMod', 80]],
+  [
+    ['lumMod', 60],
+    ['lumOff', 40],
+  ],
+  [['lumMod', 50]],
+]
+const changesAt = (place: number, count: number) => ROUNDS[Math.floor(place / count) % ROUNDS.length]!
+const accentAt = (place: number) => ({ name: `accent${(place % 6) + 1}`, changes: changesAt(place, 6) })
+
+function changed(color: string, changes: readonly ColorChange[]): string {
+  if (!changes.length) return color
+  const channels = changes.reduce((last, [change, percent]) => changeColor(last, change, percent / 100), opaque(color))
+  return `#${hexOfChannels(channels)}`
+}
+
+/** Colours such as "#4472C4" in turn; nothing when there are none. */
+export const colorInTurn = (colors: readonly string[], place: number): string | undefined =>
+  colors.length ? changed(colors[place % colors.length]!, changesAt(place, colors.length)) : undefined
+
 /** The theme's accents in turn, which things have that say nothing of their own. */
 export const accentsOf =
   (schemeColors: SchemeColors) =>
   (place: number): string | undefined => {
-    const digits = schemeColors(`accent${(place % 6) + 1}`)
-    return digits && `#${digits}`
+    const { name, changes } = accentAt(place)
+    const digits = schemeColors(name)
+    return digits && changed(`#${digits}`, changes)
   }
+
+/** The accent of that place as drawings write it. */
+export function accentMarkup(place: number): string {
+  const { name, changes } = accentAt(place)
+  const written = changes.map(([change, percent]) => `<a:${change} val="${percent * 1000}"/>`).join('')
+  return written ? `<a:schemeClr val="${name}">${written}</a:schemeClr>` : `<a:schemeClr val="${name}"/>`
+}
+
+/** Whether a colour is the accent that its thing has anyway. */
+export function isAccentOf(place: number, { name, attributes, children }: ColorElement): boolean {
+  const accent = accentAt(place)
+  return (
+    name === 'a:schemeClr' &&
+    attributes.val === accent.name &&
+    children.length === accent.changes.length &&
+    accent.changes.every(
+      ([change, percent], index) =>
+        children[index]!.name === `a:${change}` && Number(children[index]!.attributes.val) === percent * 1000,
+    )
+  )
+}
 
 /** The colour of a fill or line, such as "#4472C4"; gradients give their first, patterns their mean. */
 export function drawingColor(owner: XmlElement | undefined, schemeColors: SchemeColors): string | undefined {

@@ -10,7 +10,7 @@ export type {
   DrawingmlChartPatch,
   DrawingmlChartSeries,
 } from './drawingml-chart'
-export type { SchemeColors } from './drawing-colors'
+export { accentsOf, colorInTurn, isAccentOf, type SchemeColors } from './drawing-colors'
 export { parseDrawingmlChart, seriesAnalysis } from './parse-drawingml-chart'
 export { readRenderChart } from './read-render-chart'
 export { isStackedChart } from './render-chart'

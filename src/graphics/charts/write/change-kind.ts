@@ -115,7 +115,7 @@ export function dress(series: EditableElement, kind: ChartKind, index: number, i
   const own = paint?.child('a:solidFill') ?? paint?.child('a:ln')?.child('a:solidFill')
   series.remove('c:spPr')
   if (kind.look === 'slices') return
-  const fill = own ?? fragment(solidFill(`accent${(index % 6) + 1}`))
+  const fill = own ?? fragment(solidFill(`accent${index + 1}`))
   const line = () => newElement('a:ln', { w: '28575', cap: 'rnd' }, [fill])
   const none = () => fragment('<a:ln w="19050"><a:noFill/></a:ln>')
   series.put(newElement('c:spPr', {}, [kind.look === 'line' ? line() : kind.look === 'points' ? none() : fill]))

@@ -16,6 +16,7 @@ import type {
   RenderSeries,
   RenderTrendline,
 } from '../model/render-chart'
+import { accentMarkup } from '../model/drawing-colors'
 import { type CellRange, formulaOf } from './workbook'
 
 type Value = string | number | null
@@ -164,7 +165,7 @@ export const solidFill = (color: string | undefined): string =>
     : color === 'none'
       ? '<a:noFill/>'
       : color.startsWith('accent')
-        ? `<a:solidFill><a:schemeClr val="${color}"/></a:solidFill>`
+        ? `<a:solidFill>${accentMarkup(Number(color.slice('accent'.length)) - 1)}</a:solidFill>`
         : `<a:solidFill>${colorMarkup(color)}</a:solidFill>`
 
 /** Widths of chart lines count four to the point. */
@@ -227,7 +228,7 @@ export function markerMarkup({ element }: ChartKind, fill: string, isLast: boole
 export function seriesMarkup(series: NewChartSeries, index: number, kind: ChartKind, isLast = false): string {
   const isPoints = kind.axes === 'values'
   const isBubble = kind.element === 'bubbleChart'
-  const color = series.color ?? `accent${(index % 6) + 1}`
+  const color = series.color ?? `accent${index + 1}`
   const at = isBubble ? 2 + index * 2 : index + 2
   const { values, name = `Series ${index + 1}`, sources } = series
   const looks = {

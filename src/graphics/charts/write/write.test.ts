@@ -87,6 +87,20 @@ test.each(MADE_CHART_KINDS)('a $name chart is made, read, and becomes every othe
   }
 })
 
+test('more series than the theme has accents differ from each other, whether the file says their colours or not', () => {
+  const series = Array.from({ length: 14 }, (_, index) => ({
+    name: `Week ${index}`,
+    values: [index],
+    categories: ['a'],
+  }))
+  const markup = newChartMarkup({ type: 'column', series })
+  const theme = (name: string) => ({ accent1: '156082', accent2: 'E97132', accent3: '196B24' })[name] ?? '0F9ED5'
+  const colorsIn = (text: string) => readRenderChart(parseXmlElement(text), theme).series.map(({ color }) => color)
+  const colors = colorsIn(markup)
+  expect(new Set([0, 1, 2, 6, 7, 8, 12, 13].map((place) => colors[place])).size).toBe(8)
+  expect(colorsIn(markup.replaceAll(/<c:spPr>.*?<\/c:spPr>/g, ''))).toEqual(colors)
+})
+
 test('bars get a colour each, also where their series had one', () => {
   const [series] = sampleChart('column', words).series
   const edit = new ChartEdit(newChartMarkup({ type: 'column', series: [series!] }))

@@ -1,5 +1,7 @@
 import {
+  accentsOf,
   describedKind,
+  isAccentOf,
   parseDrawingmlChart,
   readRenderChart,
   type RenderChart,
@@ -65,7 +67,7 @@ export function readChart(source: string, frame: ChartFrame, theme: WorkbookThem
     ...(background || plotBackground
       ? { style: { ...(background ? { background } : {}), ...(plotBackground ? { plotBackground } : {}) } }
       : {}),
-    ...(look && { look: withoutValues(look, (place) => `#${schemeColors(`accent${(place % 6) + 1}`)}`) }),
+    ...(look && { look: withoutValues(look, accentsOf(schemeColors)) }),
   }
 }
 
@@ -134,8 +136,8 @@ function readSeries(node: XmlNode, position: number, isSecondary: boolean, theme
   const shape = childOf(node, 'c:spPr')
   const fill = childOf(shape, 'a:solidFill') ?? childOf(childOf(shape, 'a:ln'), 'a:solidFill')
   // The accent that a series has by its number is no colour of its own: it follows the theme.
-  const accent = fill?.children.find(({ name, children }) => name === 'a:schemeClr' && children.length === 0)
-  const isUsual = accent?.attributes.val === `accent${((numberOf(valueOf(node, 'c:idx')) ?? position) % 6) + 1}`
+  const place = numberOf(valueOf(node, 'c:idx')) ?? position
+  const isUsual = fill?.children.some((color) => isAccentOf(place, color))
   const color = isUsual ? undefined : readDrawingColor(fill, theme)?.color
   const points = childrenOf(node, 'c:dPt').flatMap((point) => {
     const pointColor = readDrawingColor(childOf(childOf(point, 'c:spPr'), 'a:solidFill'), theme)?.color

@@ -1,4 +1,4 @@
-import { ChartEdit, chartKind, drawingmlChartLegendPositionToOoxml } from '@/graphics/charts'
+import { ChartEdit, chartKind, colorInTurn, drawingmlChartLegendPositionToOoxml } from '@/graphics/charts'
 import { escapeXml10Text } from '@/ooxml'
 import type { ChartData, ChartRecord, ChartSeries } from '@/spreadsheet/session/model'
 import { newSheetChart, sheetSeries } from '@/spreadsheet/session/model'
@@ -81,7 +81,7 @@ function writeSeries(
   for (const [seriesIndex, one] of chart.series.entries()) {
     const old = before.series[seriesIndex]
     const isSame = (name: keyof ChartSeries) => JSON.stringify(one[name]) === JSON.stringify(old?.[name])
-    const fill = one.color ?? (old ? undefined : palette?.[seriesIndex % palette.length])
+    const fill = one.color ?? (old ? undefined : colorInTurn(palette ?? [], seriesIndex))
     if (fill && fill !== old?.color) edit.formatSeries({ seriesIndex, fill })
     if (!isSame('pointColors')) edit.setPointColors(seriesIndex, one.pointColors ?? {})
     if (isOther || !isSame('trendline') || !isSame('errorBars')) {

@@ -1,6 +1,7 @@
 import {
   ChartEdit,
   chartKind,
+  colorInTurn,
   drawingmlChartLegendPositionToOoxml,
   MIXED_CHART_ELEMENTS,
   type NewChart,
@@ -98,13 +99,13 @@ function sheetChart(chart: ChartRecord, data: ChartData['series'] | undefined): 
     },
     series: chart.series.map((one, index) => {
       const series = sheetSeries(one, data?.[index])
-      const color = series.color ?? palette[index % (palette.length || 1)]
+      const color = series.color ?? colorInTurn(palette, index)
       const points = isRound && !series.dataPoints?.length && palette.length ? series.values : []
       return {
         ...series,
         ...(color && !isRound && { color }),
         ...(points.length > 0 && {
-          dataPoints: points.map((_, point) => ({ index: point, color: palette[point % palette.length]! })),
+          dataPoints: points.map((_, point) => ({ index: point, color: colorInTurn(palette, point)! })),
         }),
         smooth: smooth === true,
       }

@@ -1,5 +1,7 @@
 import {
+  accentsOf,
   chartKind,
+  colorInTurn,
   drawingmlChartLegendPositionToOoxml,
   isStackedChart,
   readRenderChart,
@@ -24,14 +26,10 @@ import {
 export const isDrawnChart = ({ type, look }: ChartRecord): boolean =>
   look !== undefined || chartKind(type)?.settings !== undefined
 
-const accentsOf = ({ colors }: WorkbookTheme) => [
-  colors.accent1,
-  colors.accent2,
-  colors.accent3,
-  colors.accent4,
-  colors.accent5,
-  colors.accent6,
-]
+const schemeColorsOf =
+  ({ colors }: WorkbookTheme) =>
+  (name: string): string | undefined =>
+    /^accent[1-6]$/.test(name) ? colors[name as 'accent1'].slice(1) : undefined
 
 /** A sheet's chart as it is drawn, with the values of the cells as they are now; `locale` says how people write numbers. */
 export function sheetChartDrawing(
@@ -40,8 +38,8 @@ export function sheetChartDrawing(
   theme: WorkbookTheme = OFFICE_THEME,
   locale?: string,
 ): RenderChart {
-  const accents = accentsOf(theme)
-  return inRegion(withValues(chart.look ?? newDrawing(chart, data, theme), chart, data, accents), locale)
+  const drawing = chart.look ?? newDrawing(chart, data, theme)
+  return inRegion(withValues(drawing, chart, data, accentsOf(schemeColorsOf(theme))), locale)
 }
 
 function inRegion(drawing: RenderChart, locale = 'en-US'): RenderChart {
@@ -70,8 +68,10 @@ function inRegion(drawing: RenderChart, locale = 'en-US'): RenderChart {
 /** A chart that was made here is drawn as it will be read from its file. */
 function newDrawing(chart: ChartRecord, data: ChartData['series'], theme: WorkbookTheme): RenderChart {
   const markup = parseXmlElement(newSheetChart(chart, data).markup)
-  const accent = (name: string) => accentsOf(theme)[Number(/^accent(\d)$/.exec(name)?.[1]) - 1]?.slice(1)
-  return withThemeFonts(readRenderChart(markup, accent, true), { major: theme.majorFont, minor: theme.minorFont })
+  return withThemeFonts(readRenderChart(markup, schemeColorsOf(theme), true), {
+    major: theme.majorFont,
+    minor: theme.minorFont,
+  })
 }
 
 /** The record says which line and bars there are, the file what they look like. */
@@ -88,7 +88,7 @@ function withValues(
   drawing: RenderChart,
   chart: ChartRecord,
   data: ChartData['series'],
-  accents: readonly string[],
+  accentOf: (place: number) => string | undefined,
 ): RenderChart {
   const { title, legend, categoryAxisTitle, valueAxisTitle, stacked, showDataLabels, style = {} } = chart
   const { background, plotBackground, textColor, palette = [] } = style
@@ -106,7 +106,7 @@ function withValues(
     if (!now) return one
     const record = chart.series[index]
     const own = record && sheetSeries(record, now)
-    const color = record?.color ?? palette[index % (palette.length || 1)]
+    const color = record?.color ?? colorInTurn(palette, index)
     const { name, values, bubbleSizes, categories } = now
     // Names are no places: their points are counted.
     const isPlaced = now.xValues?.some((place) => place !== null)
@@ -118,7 +118,8 @@ function withValues(
       // A second plot has a slice of its own in the first one.
       const places = drawing.type === 'ofPieChart' ? values.length + 1 : values.length
       for (let place = 0; place < places; place++) {
-        points.set(place, { color: (palette[0] ? palette : accents)[place % 6]!, ...points.get(place), index: place })
+        const color = colorInTurn(palette, place) ?? accentOf(place)
+        points.set(place, { ...(color && { color }), ...points.get(place), index: place })
       }
     }
     return {
