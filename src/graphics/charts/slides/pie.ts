@@ -13,7 +13,17 @@ import {
 import { appendCategoryLegend } from './legend'
 import { appendChartDataLabel, type ChartLabelPlace } from './markers-and-labels'
 import { applyChartLineStyle, applyPointLineStyle, chartDataPoint, chartPointColor } from './series-styles'
-import { appendSvg, type ChartContext, type ChartPaper, chartSize, clamped, classes, factOf, rounded } from './svg'
+import {
+  appendSvg,
+  type ChartContext,
+  type ChartPaper,
+  chartSize,
+  clamped,
+  classes,
+  factOf,
+  numberFact,
+  rounded,
+} from './svg'
 import { textWidth } from './text-width'
 
 type Place = { readonly x: number; readonly y: number }
@@ -217,8 +227,9 @@ function mainDisc(svg: Element, chart: RenderChart, hasLabels: boolean, hasSecon
   const isBelow = position === 'b'
   const top = position === 't' || position === 'tr' ? 7 : 4
   const room = height - top - (isBelow ? 7 : 4)
-  // Names at a side take about a sixth of the chart.
-  const beside = position === 'r' || position === 'l' ? 0.16 * width : 0
+  // Names at a side take about a sixth of the chart, long ones more.
+  const shift = position === 'r' ? (numberFact(svg, 'legendShift') ?? 0) : 0
+  const beside = position === 'r' || position === 'l' ? 0.16 * width + shift : 0
   const x = width / 2 + (position === 'r' ? -beside / 2 : position === 'l' ? beside / 2 : 0)
   const largest = Math.min(room / 2, 26) * (hasLabels ? 0.86 : 1)
   const y = top + room / 2

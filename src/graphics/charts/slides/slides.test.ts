@@ -170,6 +170,8 @@ test('a legend beside a pie has room for its longest name, wherever it stands', 
   const slices = series([1, 2, 3, 4, 5, 6], { categories: names })
   const node = draw({ type: 'pieChart', legend: { position: 'r' }, series: [slices] }, { width: 480, height: 288 })
   expect(texts(withClass(node, 'chart-legend-label'))).toEqual(names)
+  const [, x, radius] = /^M (\S+) .* A (\S+)/.exec(withClass(node, 'chart-series')[0]!.getAttribute('d')!)!.map(Number)
+  expect(x! + radius!).toBeLessThan(Math.min(...numbers(withClass(node, 'chart-legend'), 'x')) - 2)
 })
 
 test('long legends end with how many more there are', () => {
