@@ -203,9 +203,11 @@ export function pageExclusions(
   top: number,
   geometry: PageGeometry,
   view: string,
+  /** Objects whose room is told already. */
+  known?: ReadonlySet<string>,
 ): readonly Exclusion[] {
   const found = wrappedObjects(paragraph.children, view).flatMap((node): Exclusion[] => {
-    if (!isPlacedByPage(node)) return []
+    if (!isPlacedByPage(node) || known?.has(node.id)) return []
     const start = startOnPage(node, geometry) - top
     const { heightPx = 150 } = node
     const { top: above = 0, bottom: below = 0 } = node.distanceFromTextPx ?? {}

@@ -8,6 +8,7 @@ import {
   type TableBlock,
   type WordBlock,
 } from '@/word/model'
+import type { LayoutPiece } from '../piece'
 import { drawingAsShown, textFitAfter, withRoomForTexts } from './grown-boxes'
 import { WordPaginator } from './paginator'
 
@@ -75,6 +76,33 @@ test('a picture keeps its place below a text box that lies on it', () => {
   const [, below] = page!.blocks as ParagraphBlock[]
   // It begins where its paragraph does: below the first line.
   expect(below!.children[0]).toMatchObject({ verticalPosition: { relativeTo: 'page', offsetPx: 40 } })
+})
+
+test.each([
+  ['at the same side', 0, 100, 2],
+  ['at the other side, with room for both', 140, 100, 0],
+  ['at the other side, wider than what is left', 60, 180, 2],
+])('an object that hangs down from a paragraph leaves the next ones room for theirs: %s', (_, x, widthPx, count) => {
+  const paragraph = (id: string, left: number, width: number, top: number): WordBlock => {
+    const anchor = createParagraph(id, 'Text')
+    const picture = {
+      id: `in ${id}`,
+      type: 'inlinePicture',
+      wrap: 'square',
+      widthPx: width,
+      heightPx: 40,
+      horizontalPosition: { relativeTo: 'column', offsetPx: left },
+      verticalPosition: { relativeTo: 'paragraph', offsetPx: top },
+    } as InlineNode
+    const lineHeightRule = { rule: 'exact', pt: 15 } as const
+    return { ...anchor, lineHeightRule, format: { spaceAfterPt: 0 }, children: [picture, ...anchor.children] }
+  }
+  const blocks = [paragraph('hanging', 0, 100, 80), paragraph('high', x, widthPx, 0)]
+  const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
+  const sections = [{ id: 'section', pageSize: { width: 280, height: 400 }, pageMargins }]
+  const [page] = new WordPaginator().paginate({ ...createBlankDocument('test'), blocks, sections })
+  const told = page!.blocks.map((block) => (block as LayoutPiece).__layoutPageExclusions?.length ?? 0)
+  expect(told).toEqual([count, 0])
 })
 
 test.each([

@@ -15,6 +15,8 @@ export interface Overhang {
   readonly bottom: number
   /** The only column that it counts for. */
   readonly column?: number
+  /** Text knows it from this height on, and not only where it begins. */
+  readonly from?: number
   /** No text stands beside it. */
   readonly isBand?: boolean
 }
@@ -39,12 +41,53 @@ export const reachingObjects = (
     }),
   )
 
+/**
+ * Objects that the page couldn't draw where they belong if each kept its room free from the top of its own paragraph on:
+ * one that hangs down from a paragraph leaves no room for those of the next ones. All of them are told with the first.
+ */
+export function objectsInTheWay(
+  objects: readonly PlacedBox[],
+  columns: readonly Column[],
+): readonly (Overhang & PlacedBox)[] {
+  return columns.flatMap(({ left, width }, column) => {
+    // Text above its paragraph and in other columns knows an object where that begins.
+    const here = objects
+      .filter((box) => box.allowsOverlap && box.left < left + width && box.right > left)
+      .map((box) => {
+        const top = Math.max(0, box.top)
+        return { ...box, top, column, text: box.column === column ? Math.min(box.text, top) : top }
+      })
+    const groups: { readonly from: number; bottom: number; readonly boxes: PlacedBox[] }[] = []
+    for (const box of here.toSorted((a, b) => a.text - b.text)) {
+      const last = groups.at(-1)
+      if (!last || last.bottom <= box.text) groups.push({ from: box.text, bottom: box.bottom, boxes: [box] })
+      else {
+        last.boxes.push(box)
+        last.bottom = Math.max(last.bottom, box.bottom)
+      }
+    }
+    const takes = ({ left: from, right, isBand }: PlacedBox) => {
+      const [before, after] = [from - left, left + width - right]
+      if (isBand) return { isLeft: true, width }
+      return before <= after ? { isLeft: true, width: width - after } : { isLeft: false, width: width - before }
+    }
+    const areInTheWay = (one: PlacedBox, other: PlacedBox) => {
+      const [a, b] = [takes(one), takes(other)]
+      return one.text < other.text && one.bottom > other.text && (a.isLeft === b.isLeft || a.width + b.width > width)
+    }
+    return groups
+      .filter(({ boxes }) => boxes.some((one) => boxes.some((other) => areInTheWay(one, other))))
+      .flatMap(({ from, boxes }) => boxes.map((box) => ({ ...box, from })))
+  })
+}
+
 /** Whether text that flows around the one flows around the other. */
 export const isSameReach = (one: readonly Overhang[], other: readonly Overhang[]): boolean =>
   one.length === other.length &&
   one.every((a, index) => {
     const b = other[index]!
     const isNear = (key: 'left' | 'right' | 'top' | 'bottom') => Math.abs(a[key] - b[key]) < 1
+    if (a.from !== b.from && !(Math.abs(a.from! - b.from!) < 1)) return false
     return a.column === b.column && isNear('left') && isNear('right') && isNear('top') && isNear('bottom')
   })
 

@@ -51,7 +51,7 @@ import { resolveRunningHeaderFooter, type RunningVariants } from './page-geometr
 import { expandJoined, sourceCount } from '../blocks/joined-paragraphs'
 import { addPiece, beginColumn, beginPage, copyFlow, enterSection, type PageFlow, pageNumberStart } from './page-flow'
 import { headerOverhang } from './header-objects'
-import { isSameReach, type Overhang, overhangBelow, overhangIn, reachingObjects } from './overhang'
+import { isSameReach, objectsInTheWay, type Overhang, overhangBelow, overhangIn, reachingObjects } from './overhang'
 import { withObjectsInColumn } from './objects-in-column'
 import { type FlowStep, type PageStart, rememberFacts } from './page-start'
 
@@ -266,7 +266,9 @@ export class PageAssembler {
     const joined = sharesBorders(flow.previous, piece, styles) ? flow.bottomBorder : 0
     const top = flow.y - joined + space + pointsToPx(borderExtentPt(flow.previous, piece, styles, 'top'))
     const bottomBorder = pointsToPx(borderExtentPt(undefined, piece, styles, 'bottom'))
-    const onPage = pageExclusions(piece, width, this.bodyTop() + top, this.geometry(), context.view)
+    const isTold = ({ from, column }: Overhang) => from !== undefined && column === flow.column
+    const told = new Set(flow.reaching.filter(isTold).map(({ nodeId }) => nodeId))
+    const onPage = pageExclusions(piece, width, this.bodyTop() + top, this.geometry(), context.view, told)
     let beside = onPage
     for (let isMeasured = flow.exclusions.length + onPage.length === 0; ; isMeasured = false) {
       if (!isMeasured) {
@@ -318,7 +320,7 @@ export class PageAssembler {
     const { overhang, reaching, column, knownTo } = this.flow
     if (overhang.length + reaching.length === 0) return []
     const isNew = (one: (typeof overhang)[number]) =>
-      (one.column ?? column) === column && one.top >= knownTo && one.top < bottom
+      (one.column ?? column) === column && (one.from ?? one.top) >= knownTo && (one.from ?? one.top) < bottom
     return overhangIn([...overhang, ...reaching].filter(isNew), this.column(), top)
   }
 
@@ -369,10 +371,19 @@ export class PageAssembler {
   private findReaching(): void {
     const { objects, reaching, repeats, pinned, lastSeen } = this.flow
     if (this.repeat || repeats === MOST_REPEATS || objects.length + reaching.length === 0) return
-    const found = reachingObjects(objects, this.geometry().columns)
+    const { columns } = this.geometry()
+    const others = reachingObjects(objects, columns)
+    const before = reaching.filter(({ from }) => from === undefined)
+    // First, text makes way for what reaches into it.
+    const isStill = before.length < reaching.length || isSameReach(others, before)
+    const together = isStill ? objectsInTheWay(objects, columns) : []
+    const isTogether = (one: (typeof others)[number]) =>
+      together.some(({ nodeId, column, top }) => nodeId === one.nodeId && column === one.column && top === one.top)
+    const found = [...others.filter((one) => !isTogether(one)), ...together]
     if (isSameReach(found, reaching)) return
     // Objects move with text that makes way for them: after a while they stay, and only text moves.
-    const places = repeats > 0 ? [...found.map(({ nodeId, pageTop }) => [nodeId, pageTop] as const), ...pinned] : []
+    const staying = repeats > 0 ? found : together
+    const places = [...staying.map(({ nodeId, pageTop }) => [nodeId, pageTop] as const), ...pinned]
     const here = new Set(objects.map(({ nodeId }) => nodeId))
     const gone = reaching.map(({ nodeId }) => nodeId).filter((id) => !here.has(id))
     const away = new Set([...this.flow.away, ...gone])
