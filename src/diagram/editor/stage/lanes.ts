@@ -369,6 +369,27 @@ export function rowCopyActions(page: VsdxPage, row: VsdxElement, growsPage: bool
   ]
 }
 
+/** What is left of classes from which attributes go moves up, and the classes become smaller by as much. */
+export function rowRemovalActions(page: VsdxPage, gone: readonly VsdxElement[]): VsdxAction[] {
+  const { id: pageId, elements } = page
+  const lists = new Set(gone.flatMap((one) => containerOf(elements, one) ?? []))
+  return [...lists].flatMap((list): VsdxAction[] => {
+    if (!isList(list) || list.rotation || gone.includes(list)) return []
+    const rows = rowsOf(elements, list).filter((row) => gone.includes(row) && !isFloor(row))
+    if (!rows.length) return []
+    const heightAbove = (bottom: number) => rows.reduce((sum, { y, height }) => (y < bottom ? sum + height : sum), 0)
+    const moves = membersOfList(elements, list).flatMap((one): VsdxAction[] => {
+      const dy = -heightAbove(one.y)
+      if (!dy || gone.includes(one)) return []
+      return [
+        { type: 'elements.move', pageId, elementIds: withLaneContents(page, [one]).map(({ id }) => id), dx: 0, dy },
+      ]
+    })
+    const changes = { height: list.height - heightAbove(Infinity) }
+    return [...moves, { type: 'element.update', pageId, elementId: list.id, changes }]
+  })
+}
+
 /**
  * A swimlane that lay apart and is dropped on others gets its place beside the nearest one, as long as that one; those
  * beyond make room.

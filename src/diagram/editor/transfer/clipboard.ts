@@ -50,6 +50,7 @@ import {
 } from '../../model'
 import { prepareVsdxCopiedElements, withPortablePictures } from '../../session'
 import type { DiagramEditor } from '../editor-context'
+import { rowRemovalActions } from '../stage/lanes'
 import { elementsFromOfficeDrawing, officeDrawingOf } from './office-drawing'
 import { belowOneAnother, picturesOfHtml, tablesOfHtml, textBoxOf, textOfHtml } from './pasted-page'
 import { emphasizedText } from './pasted-text'
@@ -236,8 +237,9 @@ export function useDrawingClipboard(
     const chosen = editor.selection.elements.value.filter(isFree)
     if (!page || !chosen.length) return
     const gone = isCopied ? withContents(page.elements, chosen).filter(isFree) : chosen
-    const elementIds = withListMembers(page.elements, gone).map(({ id }) => id)
-    editor.run([{ type: 'elements.delete', pageId: page.id, elementIds }])
+    const whole = withListMembers(page.elements, gone)
+    const elementIds = whole.map(({ id }) => id)
+    editor.run([{ type: 'elements.delete', pageId: page.id, elementIds }, ...rowRemovalActions(page, whole)])
   }
 
   /** Where they were, unless the same stands there already. */
