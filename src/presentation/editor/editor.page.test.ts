@@ -669,6 +669,28 @@ test('a slide style is for all slides, also for one that had a style of its own,
   expect(runs()[0]?.color).toBe('#4A3624')
 })
 
+test('a footer that is not for title slides leaves these, and stays away', async () => {
+  const { wrapper } = await open()
+  const numbered = () =>
+    wrapper.vm.getDocument()!.slides.map(({ elements }) => elements.some((one) => one.placeholder?.type === 'sldNum'))
+  const openDialog = async () => {
+    await page.getByRole('button', { name: /^Slide 2/ }).click()
+    await button('Footer').click()
+  }
+  const bare = page.getByRole('checkbox', { name: 'Not on title slides' })
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  await openDialog()
+  await page.getByRole('checkbox', { name: 'Slide number' }).click()
+  await button('Apply to all').click()
+  await expect.poll(numbered).toEqual([true, true])
+  await openDialog()
+  await bare.click()
+  await button('Apply to all').click()
+  await expect.poll(numbered).toEqual([false, true])
+  await openDialog()
+  await expect.element(bare).toBeChecked()
+})
+
 test('tabs before the lines of a plain text that is pasted into a list are levels', async () => {
   const { wrapper, text } = await open()
   await text.click()
