@@ -25,6 +25,7 @@ export interface ShapePreset {
   /** Where the text stands when not in the whole shape. */
   readonly textMargins?: VsdxTextMargins
   readonly textRotation?: number
+  readonly verticalAlignment?: VsdxShape['verticalAlignment']
   readonly fill?: string
   readonly stroke?: string
   readonly strokeWidth?: number
@@ -68,7 +69,7 @@ export function shapeFromPreset(
   { x = page.width / 2, y = page.height / 2 }: Partial<Point> = {},
 ): VsdxElement {
   const { label, shapeType, width, height, geometry, path, connectionPoints, textMargins, textRotation } = preset
-  const { masterId, sourceStencilId, sourceMasterId, sourceMasterGuid, semanticRole } = preset
+  const { masterId, sourceStencilId, sourceMasterId, sourceMasterGuid, semanticRole, verticalAlignment } = preset
   const { fill = '#FFFFFF', stroke = '#000000', strokeWidth = 1 } = preset
   const text = preset.defaultText ?? label
   const name = label || text || shapeType
@@ -94,6 +95,7 @@ export function shapeFromPreset(
     ...(connectionPoints && { connectionPoints: connectionPoints.map((point) => ({ ...point })) }),
     ...(textMargins && { textMargins }),
     ...(textRotation && { textRotation }),
+    ...(verticalAlignment && { verticalAlignment }),
     ...(masterId !== undefined && !members && { masterId }),
     ...(sourceStencilId && { sourceStencilId }),
     ...(sourceMasterId !== undefined && { sourceMasterId }),

@@ -638,6 +638,7 @@ test('stencils come back with their shapes', () => {
           ],
         },
         connectionPoints: [{ x: 0.5, y: 0 }],
+        verticalAlignment: 'top',
       },
     ],
   }
@@ -649,7 +650,7 @@ test('stencils come back with their shapes', () => {
   expect(read).toMatchObject({ id: 'my-shapes', label: 'My shapes' })
   expect(read.shapes).toMatchObject([
     { id: 'a', label: 'Box', shapeType: 'rect', defaultText: 'Text', width: 96, height: 48, fill: '#ffcc00' },
-    { id: 'b', label: 'Flag', width: 96, height: 96, connectionPoints: [{ x: 0.5, y: 0 }] },
+    { id: 'b', label: 'Flag', width: 96, height: 96, connectionPoints: [{ x: 0.5, y: 0 }], verticalAlignment: 'top' },
   ])
   expect(read.shapes[1]!.geometry!.paths.map(({ fill }) => fill)).toEqual(['#ff0000', expect.any(String)])
 })

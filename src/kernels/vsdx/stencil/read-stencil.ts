@@ -71,6 +71,7 @@ function presetOf(drawing: DrawingFile, master: MasterEntry): ShapePreset | unde
     connectionPoints: shape?.connectionPoints,
     textMargins: shape?.textMargins,
     textRotation: shape?.textRotation,
+    verticalAlignment: shape?.verticalAlignment,
     fill: shape?.fill,
     stroke: element.stroke,
     strokeWidth: element.strokeWidth,

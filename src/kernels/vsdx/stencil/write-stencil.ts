@@ -55,6 +55,7 @@ export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {
       connectionPoints,
       textMargins: preset.textMargins,
       textRotation: preset.textRotation,
+      verticalAlignment: preset.verticalAlignment,
       ...(members ? { fill: 'none', stroke: 'none' } : { fill, stroke, strokeWidth }),
       text: defaultText || undefined,
       sourceStencilId: preset.sourceStencilId,

@@ -62,7 +62,7 @@ export const safeFileName = (label: string): string =>
 /** What a shape on a page is as a shape to place. */
 function masterFields(shape: VsdxShape): Omit<ShapePreset, 'id' | 'label'> {
   const { shapeType, width, height, geometry, path, connectionPoints, textMargins, textRotation } = shape
-  const { fill, stroke, strokeWidth, text = '', semanticRole } = shape
+  const { fill, stroke, strokeWidth, text = '', semanticRole, verticalAlignment } = shape
   return {
     shapeType,
     width: Math.max(1, width),
@@ -76,6 +76,7 @@ function masterFields(shape: VsdxShape): Omit<ShapePreset, 'id' | 'label'> {
     ...(connectionPoints && { connectionPoints }),
     ...(textMargins && { textMargins }),
     ...(textRotation && { textRotation }),
+    ...(verticalAlignment && { verticalAlignment }),
     ...(fill && { fill }),
     ...(stroke && { stroke }),
     ...(strokeWidth !== undefined && { strokeWidth }),
