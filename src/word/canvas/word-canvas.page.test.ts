@@ -701,6 +701,23 @@ test('pictures dropped on the text come into it where somebody takes them', asyn
   expect(taken).toMatchObject([{ files: [{ name: 'sun.png' }], at: { blockId: 'p0', offset: 0 } }])
 })
 
+test('words that are dragged while somebody writes before them are those that move', async () => {
+  const { caret, controller, host, texts } = await mountCanvas(paragraphs('one two three'))
+  await caret('p0', 4, 8)
+  const dataTransfer = new DataTransfer()
+  const drag = (type: string) => {
+    const { left, top } = host.querySelector('p')!.getBoundingClientRect()
+    const place = { clientX: left + 1, clientY: top + 5 }
+    const event = new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true, ...place })
+    host.querySelector('p')!.dispatchEvent(event)
+  }
+  drag('dragstart')
+  controller.execute({ type: 'text.insert', at: { blockId: 'p0', offset: 0 }, text: 'Now ' }, { source: 'ai' })
+  await expect.poll(texts).toEqual(['Now one two three'])
+  drag('drop')
+  await expect.poll(texts).toEqual(['two Now one three'])
+})
+
 test('the view without pages shows a table whole, and what is typed below its first page', async () => {
   const rows = Array.from({ length: 60 }, (_, index) => ({
     id: `r${index}`,

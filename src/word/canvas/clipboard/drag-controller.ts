@@ -7,6 +7,7 @@ import {
   moveDraggedText,
   type TextRange,
   withLastEnd,
+  type WordDocument,
   type WordPosition,
 } from '@/word/model'
 import { wordAttributes as marks } from '@/word/render'
@@ -26,31 +27,46 @@ export interface DragPorts extends Pick<CanvasPorts, 'props' | 'emit'> {
   readonly write: (commands: readonly DocxCommand[]) => void
 }
 
+interface Dragged {
+  readonly document: WordDocument
+  readonly range: TextRange
+  readonly fragment: ClipboardFragment
+}
+
 /** Moves or copies what is selected by dragging it to another place of the document, and takes pictures from outside. */
 export function createDragController(ports: DragPorts) {
   const { props, emit, chosenParagraph, ranges, positionAt, showPlace, takesPictures, write } = ports
-  let dragged: { readonly range: TextRange; readonly fragment: ClipboardFragment } | undefined
+  let dragged: Dragged | undefined
   const isCopy = ({ altKey, ctrlKey }: DragEvent) => altKey || ctrlKey
+
+  function chosen(): Dragged | undefined {
+    const { document, selection } = props
+    if (!document || !selection || isCollapsed(selection)) return undefined
+    const whole = chosenParagraph.withEnd(document, selection)
+    const isText = whole === selection && isTextSelection(selection)
+    const { anchor, focus } = isText ? withLastEnd(document, lettersOf(document, selection)) : whole
+    const fragment = chosenParagraph.fragment(document, { anchor, focus })
+    return fragment?.blocks.length ? { document, range: { anchor, focus }, fragment } : undefined
+  }
+
+  /** What is dragged, as it stands by now: others may write while it is on its way, and the selection follows them. */
+  function current(): Dragged | undefined {
+    if (dragged && dragged.document !== props.document) dragged = chosen()
+    return dragged
+  }
 
   return {
     onDragStart(event: DragEvent) {
-      const { document, selection, mode } = props
+      const { selection, mode } = props
       const { dataTransfer: data, target } = event
       dragged = undefined
       const isObject = selection?.kind === 'object'
       const id = target instanceof Element ? target.closest(`[${marks.nodeId}]`)?.getAttribute(marks.nodeId) : undefined
       const isOther = isObject && !(id && selection.objectIds?.includes(id))
-      if (mode === 'readonly' || !data || !document || !selection || isCollapsed(selection) || isOther) {
-        return event.preventDefault()
-      }
-      const whole = chosenParagraph.withEnd(document, selection)
-      const isText = whole === selection && isTextSelection(selection)
-      const { anchor, focus } = isText ? withLastEnd(document, lettersOf(document, selection)) : whole
-      const fragment = chosenParagraph.fragment(document, { anchor, focus })
-      if (!fragment?.blocks.length) return event.preventDefault()
-      dragged = { range: { anchor, focus }, fragment }
+      if (mode !== 'readonly' && data && !isOther) dragged = chosen()
+      if (!dragged || !data) return event.preventDefault()
       data.effectAllowed = 'copyMove'
-      const { customFormats: _, ...formats } = buildClipboardPayload(fragment).formats
+      const { customFormats: _, ...formats } = buildClipboardPayload(dragged.fragment).formats
       writeClipboardContentToTransfer(data, formats)
     },
 
@@ -60,10 +76,11 @@ export function createDragController(ports: DragPorts) {
         event.dataTransfer!.dropEffect = 'copy'
         showPlace(positionAt(event.clientX, event.clientY))
       }
-      if (!dragged || props.mode === 'readonly' || !event.dataTransfer) return
+      const drag = current()
+      if (!drag || props.mode === 'readonly' || !event.dataTransfer) return
       event.preventDefault()
       const position = positionAt(event.clientX, event.clientY)
-      const isInside = position && !isCopy(event) && ranges.positionInsideRange(dragged.range, position)
+      const isInside = position && !isCopy(event) && ranges.positionInsideRange(drag.range, position)
       event.dataTransfer.dropEffect = !position || isInside ? 'none' : isCopy(event) ? 'copy' : 'move'
       showPlace(isInside ? undefined : position)
     },
@@ -74,7 +91,7 @@ export function createDragController(ports: DragPorts) {
     },
 
     onDrop(event: DragEvent) {
-      const drag = dragged
+      const drag = current()
       dragged = undefined
       showPlace()
       if (!drag && takesPictures() && carriesPictures(event)) {
