@@ -8,6 +8,7 @@ import {
   cellBlocksOf,
   cellsIn,
   filtersOf,
+  type FollowCells,
   formatCellAddress,
   formatRangeAddress,
   parseCellAddress,
@@ -82,11 +83,7 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
     if (isOwn) return
     const { sheetId, range: main, ranges: areas, activeCell } = selection.value
     if (!follow({ sheetId, range: activeAddress.value }, { isSorted: true })) lostAt = Date.now()
-    // What is gone leaves the selection where it was.
-    const followed = (address: string) => {
-      const place = follow({ sheetId, range: address }, { isSorted: true })
-      return place?.sheetId === sheetId ? place.range : address
-    }
+    const followed = followedOn(sheetId, follow)
     const followedCell = (cell: CellPosition) => parseCellAddress(followed(formatCellAddress(cell)))
     anchor.value = followedCell(anchor.value)
     if (tabbed) {
@@ -355,6 +352,14 @@ export interface HeaderSelection {
   finish(): void
 }
 
+/** Where cells of a sheet are by now. What is gone leaves the selection where it was. */
+function followedOn(sheetId: string, follow: FollowCells): (address: string) => string {
+  return (address) => {
+    const place = follow({ sheetId, range: address }, { isSorted: true })
+    return place?.sheetId === sheetId ? place.range : address
+  }
+}
+
 export function useHeaderSelection(workbook: WorkbookBinding, selection: GridSelection): HeaderSelection {
   const { sheet } = workbook
   /** The header that was pressed last without Shift. */
@@ -366,12 +371,27 @@ export function useHeaderSelection(workbook: WorkbookBinding, selection: GridSel
   const spanRange = (axis: Axis, one: number, other: number) =>
     dimensionRange(sheet.value, axis, { index: Math.min(one, other), count: Math.abs(one - other) + 1 })
 
+  const firstCell = (axis: Axis, index: number) =>
+    axis === 'row' ? { row: index, column: 0 } : { row: 0, column: index }
+
+  workbook.onCellsMoved((follow, isOwn) => {
+    if (isOwn) return
+    const followed = followedOn(sheet.value.id, follow)
+    const followedIndex = (axis: Axis, index: number) =>
+      parseCellAddress(followed(formatCellAddress(firstCell(axis, index))))[axis]
+    if (anchor) anchor = { ...anchor, index: followedIndex(anchor.axis, anchor.index) }
+    if (drag) {
+      const { axis, anchorIndex, kept } = drag
+      drag = { ...drag, anchorIndex: followedIndex(axis, anchorIndex), kept: kept.map(followed) }
+    }
+  })
+
   function apply(index: number) {
     if (!drag) return
     drag.moved ||= index !== drag.start
     const { axis, anchorIndex, kept } = drag
     const areas = [...kept, spanRange(axis, anchorIndex, index)]
-    const cell = axis === 'row' ? { row: anchorIndex, column: 0 } : { row: 0, column: anchorIndex }
+    const cell = firstCell(axis, anchorIndex)
     selection.anchor.value = cell
     selection.selectRanges(areas, cell)
   }

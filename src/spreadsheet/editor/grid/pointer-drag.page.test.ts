@@ -44,3 +44,21 @@ test('cells that others move while they are filled on are filled on where they a
   const column = () => ['B2', 'B3', 'B4'].map((address) => session.view.getCellValue('sheet-1', address))
   await vi.waitFor(() => expect(column()).toEqual([null, 7, 7]))
 })
+
+test('Shift goes on from the row that was pressed, wherever others have moved it', async () => {
+  const session = sessionOf({ A2: 1, A4: 2 })
+  const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
+  onTestFinished(() => wrapper.unmount())
+  const press = async (row: number, shiftKey = false) => {
+    const header = await vi.waitFor(() => wrapper.get(`.qrn-kit-xlsx-row-header[data-index="${row - 1}"]`))
+    const { left, top } = header.element.getBoundingClientRect()
+    const init = { clientX: left + 5, clientY: top + 8, shiftKey, pointerType: 'mouse', bubbles: true }
+    for (const type of ['pointerdown', 'pointerup']) header.element.dispatchEvent(new PointerEvent(type, init))
+  }
+  await vi.waitFor(() => wrapper.get('[data-address="A2"]'))
+  await press(2)
+  expect(session.getSnapshot().selection.range).toMatch(/^A2:/)
+  session.apply({ actions: [{ type: 'row.insert', sheet: 'sheet-1', index: 0, count: 1 }] }, { isOthers: true })
+  await press(5, true)
+  expect(session.getSnapshot().selection.range).toMatch(/^A3:[A-Z]+5$/)
+})
