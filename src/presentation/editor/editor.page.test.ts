@@ -726,6 +726,22 @@ test('a photo behind a slide covers it in its own proportions, and stays when al
   expect(fill()).toMatchObject({ type: 'image', image: { fillRect } })
 })
 
+test('a plain line that Tab made a point is plain again after Shift+Tab', async () => {
+  const deck = Deck.create()
+  deck.run({ type: 'addTextBox', slideId: '256', text: 'Ferry\nIslands', x: 600, y: 400, width: 300, height: 60 })
+  const { wrapper } = await open({ source: deck.kernel.save() })
+  const line = () => {
+    const box = wrapper.vm.getDocument()!.slides[0]!.elements.at(-1)!
+    const { level, bullet, marginLeft, indent } = (box.type === 'text' && box.paragraphs[1]) || {}
+    return [level, bullet, marginLeft, indent]
+  }
+  await page.getByRole('application').getByText('Islands').last().click()
+  await userEvent.keyboard('{Home}{Tab}')
+  await expect.poll(() => line().slice(0, 2)).toEqual([1, true])
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
+  await expect.poll(line).toEqual([undefined, undefined, undefined, undefined])
+})
+
 test('a text box breaks its lines while one types in it', async () => {
   const deck = Deck.create()
   const box = { x: 600, y: 400, width: 120, height: 32 }

@@ -231,8 +231,9 @@ export function withParagraphStyle(
   }
   if (fields.bullet === false || fields.bullet === null) {
     for (const name of BULLET_FIELDS) fields[name] = null
-    if (given.marginLeft === undefined && (paragraph.indent ?? 0) < 0) {
-      const left = (paragraph.marginLeft ?? 0) + (paragraph.indent ?? 0)
+    const { marginLeft, indent } = { ...paragraph, ...fields } as PptxParagraph
+    if (given.marginLeft === undefined && (indent ?? 0) < 0) {
+      const left = (marginLeft ?? 0) + (indent ?? 0)
       Object.assign(fields, { marginLeft: left > 0 ? left : null, indent: null })
     }
   }

@@ -274,9 +274,17 @@ export function useTextFormats(deck: DeckBinding, selection: DeckSelection, edit
       const { level: old = 0, bullet, autoNumber } = paragraph.value ?? {}
       const level = Math.min(8, Math.max(0, old + step))
       // What goes below something else is a point of a list.
-      const isNew = step > 0 && !bullet && !autoNumber
+      const isPoint = Boolean(bullet ?? autoNumber)
+      const isNew = step > 0 && !isPoint
+      // What goes back among plain lines is one of them.
+      const others = paragraphs.value.filter((one) => one !== paragraph.value && (one.level ?? 0) === level)
+      const isPlain = step < 0 && isPoint && others.length > 0 && others.every((one) => !one.bullet && !one.autoNumber)
       if (level !== old || isNew)
-        formats.styleParagraphs({ level, ...(isNew && { bullet: true }) } satisfies Partial<PptxParagraphStyle>)
+        formats.styleParagraphs({
+          level,
+          ...(isNew && { bullet: true }),
+          ...(isPlain && { bullet: false }),
+        } satisfies Partial<PptxParagraphStyle>)
     },
     styleBox(fields) {
       const { value: first } = box
