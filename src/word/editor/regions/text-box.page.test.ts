@@ -90,13 +90,16 @@ test('letters go into the note that is pressed after a text box, and a pressed w
   await expect.poll(texts).toEqual([before!.replace('words', 'letters'), 'Ann Said', 'Inside'])
 })
 
-test('a new endnote takes what is typed, though its page is far away', async () => {
+test('a new endnote takes what is typed and stays in view, though its page is far away', async () => {
   const editor = await openEditor(body('The harbour', ...Array.from({ length: 200 }, (_, index) => `Ship ${index}`)))
   await page.getByText('The harbour', { exact: true }).click()
   await page.getByRole('tab', { name: 'Insert' }).click()
   await page.getByRole('button', { name: 'Endnote' }).click()
   await userEvent.keyboard('Seen there.')
   await vi.waitFor(() => expect(document.activeElement?.textContent).toContain('Seen there.'), 10_000)
+  // Until the last pages are laid out anew.
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  expect(document.activeElement!.getBoundingClientRect().top).toBeLessThan(innerHeight)
   await userEvent.keyboard('{Escape}')
   await vi.waitFor(() => expect(editor.getDocument().endnotes).toMatchObject([{ text: 'Seen there.' }]))
 })
