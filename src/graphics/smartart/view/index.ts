@@ -1,9 +1,9 @@
-import { defineAsyncComponent } from 'vue'
+import { lazyPart } from '@/ui/base'
 import { lazyDialog } from '@/ui/controls'
 
 /** Loaded when somebody works on a diagram. */
-export const UiSmartArtPicker = /* @__PURE__ */ defineAsyncComponent(() => import('./UiSmartArtPicker.vue'))
-export const UiSmartArtRibbonGroups = /* @__PURE__ */ defineAsyncComponent(() => import('./UiSmartArtRibbonGroups.vue'))
-export const UiSmartArtShapeGroups = /* @__PURE__ */ defineAsyncComponent(() => import('./UiSmartArtShapeGroups.vue'))
+export const UiSmartArtPicker = /* @__PURE__ */ lazyPart(() => import('./UiSmartArtPicker.vue'))
+export const UiSmartArtRibbonGroups = /* @__PURE__ */ lazyPart(() => import('./UiSmartArtRibbonGroups.vue'))
+export const UiSmartArtShapeGroups = /* @__PURE__ */ lazyPart(() => import('./UiSmartArtShapeGroups.vue'))
 export const UiSmartArtTextPane = /* @__PURE__ */ lazyDialog(() => import('./UiSmartArtTextPane.vue'))
 export const UiSmartArtEditorDialog = /* @__PURE__ */ lazyDialog(() => import('./UiSmartArtEditorDialog.vue'))
