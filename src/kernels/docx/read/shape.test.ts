@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { OpenXmlPackage } from '@/ooxml'
 import type { DrawingNode, ParagraphBlock } from '@/word/model'
 import { openDocument, run } from '../document.fixture'
+import { WordKernel } from '../word-kernel'
 
 test('a place in shares of the page is taken from the branch that has it worked out', () => {
   const place = (content: string) => `<wp:positionH relativeFrom="page">${content}</wp:positionH>`
@@ -48,15 +49,21 @@ test('a line that states a colour only is as thin as a pixel', () => {
   expect(drawing.elements[0]).toMatchObject({ stroke: '#FF0000', strokeWidth: 1 })
 })
 
-test('text that an empty shape is given later has the colour of its style', () => {
-  const style = '<wps:style><a:fontRef idx="minor"><a:srgbClr val="FFFFFF"/></a:fontRef></wps:style>'
-  const { document } = openDocument(
+// Strict documents have another prefix.
+test.each(['wps', 'wp'])('text that an empty shape "%s:wsp" is given later has the colour of its style', (prefix) => {
+  const style = `<${prefix}:style><a:fontRef idx="minor"><a:srgbClr val="FFFFFF"/></a:fontRef></${prefix}:style>`
+  const kernel = openDocument(
     '<w:p><w:r><w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="1" name="Box"/><a:graphic>' +
-      '<a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr/>' +
-      `<wps:spPr/>${style}<wps:bodyPr/></wps:wsp></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`,
+      `<a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><${prefix}:wsp><${prefix}:cNvSpPr/>` +
+      `<${prefix}:spPr/>${style}<${prefix}:bodyPr/></${prefix}:wsp></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`,
   )
-  const [drawing] = (document.blocks[0] as ParagraphBlock).children as [DrawingNode]
-  expect(drawing.elements[0]!.textFormat).toEqual({ color: '#FFFFFF' })
+  const drawingOf = ({ document }: WordKernel) => (document.blocks[0] as ParagraphBlock).children[0] as DrawingNode
+  const { id: drawingId, elements } = drawingOf(kernel)
+  expect(elements[0]!.textFormat).toEqual({ color: '#FFFFFF' })
+  run(kernel, { type: 'drawing.element.update', drawingId, elementId: elements[0]!.id, changes: { text: 'Open day' } })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  expect(drawingOf(again).elements[0]).toMatchObject({ text: 'Open day', textFormat: { color: '#FFFFFF' } })
 })
 
 test('older programs may leave out a shape, also after only its place has changed', () => {

@@ -305,6 +305,9 @@ export function writeShape(
     const child = local(known?.element, name)
     return child && known ? sourceText(known, child) : ''
   }
+  // Strict documents name shapes by another namespace, in which their style says the same.
+  const style = source?.element.name.endsWith(':wsp') && local(source.element, 'style')
+  const refs = style ? style.children.map((child) => sourceText(source!, child)).join('') : ''
   const before = known?.value
   const hasSameText =
     before &&
@@ -318,7 +321,7 @@ export function writeShape(
       : ''
   return (
     `<wps:wsp xmlns:wps="${namespace}">${names(part, element, known, 'wps:cNvPr', numbers)}${writeSettings(element, known, numbers)}` +
-    `${writeLook(element, 'wps:spPr', known)}${kept('style')}${text}${textFrame(element, known)}</wps:wsp>`
+    `${writeLook(element, 'wps:spPr', known)}${refs && `<wps:style>${refs}</wps:style>`}${text}${textFrame(element, known)}</wps:wsp>`
   )
 }
 
