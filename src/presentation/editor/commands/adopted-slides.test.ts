@@ -3,9 +3,10 @@ import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/pptx'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { applyEditorActions, measureText, PptxKernelSession } from '../../session'
-import { isElementHidden, type PptxElement, type PptxTextElement } from '../../model'
+import { isElementHidden, type PptxChartElement, type PptxElement, type PptxTextElement } from '../../model'
 import { adoptedElements, adoptingActions, foreignSlides, inPresentTheme, type SlideLook } from './adopted-slides'
 import { withFittedPlaces } from './fitted-places'
+import { fixedChart } from './fixed-chart'
 import { portableRecords } from './portable-records'
 
 const session = () =>
@@ -60,6 +61,15 @@ test('letters with a colour from their layout say it themselves on a slide that 
     Uint8Array.from(saved.readResource({ path: 'ppt/slides/slide3.xml' })!.bytes!),
   )
   expect(markup).toMatch(/<a:rPr[^>]*><a:solidFill><a:srgbClr val="CC0000"\/><\/a:solidFill>(?:(?!<\/a:r>).)*Ships/)
+})
+
+test('charts of the newer kinds come along in their colours', () => {
+  const { theme } = session().peekDocument()
+  const paint = (color: string) =>
+    `<cx:chartSpace><cx:plotArea><a:solidFill>${color}</a:solidFill></cx:plotArea></cx:chartSpace>`
+  const waterfall = { chart: { series: [{ color: '#102030' }] }, chartXml: paint('<a:schemeClr val="dk1"/>') }
+  const { chartXml } = fixedChart(waterfall as unknown as PptxChartElement, { ...theme!, colors: { dk1: 'CC0000' } })
+  expect(chartXml).toBe(paint('<a:srgbClr val="CC0000"/>'))
 })
 
 test('single objects take the colours of the presentation that they come into', () => {

@@ -1,4 +1,4 @@
-import { ChartEdit } from '@/graphics/charts'
+import { ChartEdit, isExtendedChart } from '@/graphics/charts'
 import { escapeXml10Attribute } from '@/ooxml'
 import {
   parseThemeColorReference,
@@ -41,6 +41,8 @@ export function fixedChart(element: PptxChartElement, theme: PptxTheme | undefin
     if (!digits) return whole
     return `<${prefix}srgbClr val="${digits}"${changes ? `>${changes}</${prefix}srgbClr>` : '/>'}`
   })
+  // Nothing more can be said in parts of the newer kinds.
+  if (isExtendedChart(named)) return { ...element, chartXml: named }
   const edit = new ChartEdit(named)
   const written = named.match(/<(\w+:)?ser>[\s\S]*?<\/\1?ser>/g) ?? []
   for (const [seriesIndex, { color, dataPoints = [] }] of chart.series.entries()) {

@@ -191,6 +191,13 @@ export function useInsertCommands(
     return { x: (size.width - box.width) / 2, y: (size.height - box.height) / 2, ...box }
   }
 
+  /** Beside the slide's edge a text gets narrower, and then begins further left. */
+  function textPlaceAt(x: number, y: number) {
+    const { width: end } = deck.document.value!.slideSize
+    const width = x < end ? Math.min(240, Math.max(160, end - x)) : 240
+    return { x: x < end ? Math.min(x, end - width) : x, y, width }
+  }
+
   function sampleOf(type: string): Pick<EditorActions['addChart'], 'title' | 'categories' | 'series'> {
     const sample = sampleChart(type, words)
     // Other kinds need numbers of their own.
@@ -215,7 +222,7 @@ export function useInsertCommands(
       if (id === undefined || tool.kind === 'line') return
       if (tool.kind === 'text') {
         // A box that was only clicked grows with its text.
-        const place = box && box.width > 12 ? { x: box.x, y: box.y, width: box.width } : { x, y, width: 240 }
+        const place = box && box.width > 12 ? { x: box.x, y: box.y, width: box.width } : textPlaceAt(x, y)
         if (add([{ type: 'addTextBox', slideId: id, text: '', height: 40, ...place }]))
           startTyping(selection.elementIds.value[0]!)
         return
