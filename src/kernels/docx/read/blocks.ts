@@ -214,6 +214,7 @@ export function readParagraphProperties(
   const defaultStyle = context.defaultStyleId === undefined ? {} : { styleId: context.defaultStyleId }
   if (!properties || properties.children.length === 0) {
     context.endRevision()
+    context.endFormat(true)
     return { format: NO_FORMAT, ...defaultStyle }
   }
   const { format, lineHeightRule, borders } = readParagraphFormat(context.theme, properties)
@@ -339,7 +340,11 @@ function readPropertyRevision(context: ReadContext, blockId: string, properties:
   const formats = childOf(properties, 'w:pPrChange')
   // That a paragraph came into a list may be noted there alone.
   const change = formats ?? findIn(properties, 'w:numPr', 'w:ins')
-  if (!change) return {}
+  if (!change) {
+    // A new paragraph's look is part of its insertion.
+    if (!findIn(properties, 'w:rPr', 'w:ins')) context.endFormat(true)
+    return {}
+  }
   const before = formats
     ? childOf(formats, 'w:pPr')
     : { ...properties, children: properties.children.filter(({ name }) => name !== 'w:numPr') }

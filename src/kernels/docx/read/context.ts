@@ -134,6 +134,13 @@ const NO_FORMAT: TextFormat = Object.freeze({})
 
 type RevisionFacts = Omit<WordRevision, 'id' | 'status'>
 
+interface FormatAction {
+  readonly id: string
+  /** What tells it from others: who, when and of what kind. */
+  readonly action: string
+  readonly ofParagraph: boolean
+}
+
 /** What the readers of one document share: its fonts and colours, and all that they collect beside the blocks. */
 export class ReadContext {
   readonly contentControls: ContentControl[] = []
@@ -160,6 +167,11 @@ export class ReadContext {
   place: Partial<Pick<WordRevision, 'headerFooter' | 'note'>> = {}
   /** Changes of the rows and cells that are being read: text that came or went with them is part of them. */
   readonly wholeChanges: MarkRevision[] = []
+  /**
+   * New looks that what is read next may share: those of what stands right before it or, in a table, above it. One look
+   * for all of them is one change.
+   */
+  openFormats: readonly FormatAction[] = []
   /** The default paragraph style when it isn't called "Normal". */
   defaultStyleId?: string
   lists!: ListSheet
@@ -185,8 +197,6 @@ export class ReadContext {
 
   private readonly textFormats = new Map<string, TextFormat>()
   private readonly controlIds = new Set<string>()
-  /** Changes of looks by what tells one action from another. */
-  private readonly formatActions = new Map<string, string>()
   private latestRevision: WordRevision | undefined
 
   constructor(
@@ -258,10 +268,12 @@ export class ReadContext {
     const isTimed = facts.type === 'format' && /T\d\d:\d\d:(?!00)/.test(date ?? '')
     const { blockId: _, ...kind } = facts
     const action = isTimed && !facts.table ? JSON.stringify([author, date, kind]) : undefined
-    const known = action === undefined ? undefined : this.formatActions.get(action)
-    if (known !== undefined) return known
+    const known = this.openFormats.find((one) => one.action === action)
+    if (known) return known.id
     const id = this.freeRevisionId(number)
-    if (action !== undefined) this.formatActions.set(action, id)
+    if (action !== undefined) {
+      this.openFormats = [...this.openFormats, { id, action, ofParagraph: facts.paragraphFormat === true }]
+    }
     const revision: WordRevision = {
       id,
       ...facts,
@@ -300,6 +312,16 @@ export class ReadContext {
   /** Something unchanged was read. */
   endRevision(): void {
     this.latestRevision = undefined
+  }
+
+  /** A cell comes below one whose new looks it may share. */
+  openFormatsAbove(above: readonly FormatAction[] = []): void {
+    this.openFormats = [...new Set([...this.openFormats, ...above])]
+  }
+
+  /** A text, or a paragraph, was read that kept its look. */
+  endFormat(ofParagraph: boolean): void {
+    this.openFormats = this.openFormats.filter((one) => one.ofParagraph !== ofParagraph)
   }
 }
 

@@ -271,8 +271,13 @@ export class InlineReader {
   private run(run: XmlElement, path: string, nodes: InlineNode[]): void {
     const changed = findIn(run, 'w:rPr', 'w:rPrChange')
     const content: InlineNode[] = changed ? [] : nodes
+    const before = content.length
     for (const [index, child] of run.children.entries()) this.runContent(child, pathOf(path, index), run, content)
-    if (!changed || content.length === 0) return
+    if (content.length === before) return
+    if (!changed) {
+      if (this.changes === 0) this.context.endFormat(false)
+      return
+    }
     const { 'w:author': author, 'w:date': date } = changed.attributes
     const previous = readTextFormat(this.context.theme, childOf(changed, 'w:rPr'))
     nodes.push(

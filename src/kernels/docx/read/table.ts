@@ -243,6 +243,7 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
   const rows: (Omit<TableRow, 'cells'> & { cells: TableCell[] })[] = []
   /** The cell that a vertical merge may go on with, by its first grid column. */
   let above = new Map<number, OpenCell>()
+  const formatsAbove = new Map<number, ReadContext['openFormats']>()
   const columnChanges = new Map<string, string>()
   /** The cells of a column that one person has put in, or taken out, within a minute are one change. */
   const cellChange = (mark: XmlElement, column: number, place: CellPlace) => {
@@ -298,7 +299,9 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
       const changed = cellProperties?.children.find(({ name }) => name === 'w:cellIns' || name === 'w:cellDel')
       const revision = changed && owner?.span !== span ? cellChange(changed, column, place) : undefined
       if (revision) context.wholeChanges.push(revision)
+      context.openFormatsAbove(formatsAbove.get(column))
       const read = context.readBlocks(cell.children, cellPath, part)
+      formatsAbove.set(column, context.openFormats)
       if (revision) context.wholeChanges.pop()
       const last = read.at(-1)
       const blocks = last?.type === 'paragraph' ? read : [...read, createParagraph(`${cellId}-paragraph`)]
