@@ -3,7 +3,14 @@ import { currentFontEpoch } from '../measure/measurement-state'
 import { isPercentage, lengthPx, pointsToPx } from '../rules/lengths'
 import { isHiddenTextShown } from '../rules/line-metrics'
 import { columnContentMinimums, gridColumnCount, MINIMUM_COLUMN_WIDTH, tableColumnBounds } from './content-bounds'
-import { distributeByContentBounds, fitContentWithMargins, fitWidthsToMinimums, scaleTo, sum } from './fit-widths'
+import {
+  distributeByContentBounds,
+  fitContentWithMargins,
+  fitWidthsToMinimums,
+  scaleTo,
+  sum,
+  type WidthBounds,
+} from './fit-widths'
 
 export const isFixedLayout = (table: TableBlock): boolean =>
   table.autoFit === 'fixed' || table.style?.['table-layout'] === 'fixed'
@@ -67,6 +74,13 @@ export function autofitColumnWidths(
   return widths
 }
 
+/** Next to a long text, "12 m" would else be broken for a few pixels that the text doesn't miss. */
+function withShortLinesWhole(bounds: readonly WidthBounds[], tableWidth: number): readonly WidthBounds[] {
+  const ownShare = (tableWidth / bounds.length) * (2 / 3)
+  const whole = bounds.map(({ min, max }) => ({ min: Math.max(min, Math.min(max, ownShare)), max }))
+  return sum(whole.map(({ min }) => min)) < tableWidth ? whole : bounds
+}
+
 /**
  * The grid with room for the longest word of each column; nothing when it has that. Where nobody said how wide columns are,
  * they share the table by their texts.
@@ -74,7 +88,10 @@ export function autofitColumnWidths(
 function widenedGrid(table: TableBlock, tableWidth: number, styles: readonly WordStyle[]): number[] | undefined {
   const isGiven =
     !table.columns?.length || table.columns.some(({ width }) => hasOwnWidth(width)) || hasCellWidths(table)
-  if (!isGiven) return distributeByContentBounds(tableColumnBounds(table, styles), tableWidth)
+  if (!isGiven) {
+    const bounds = withShortLinesWhole(tableColumnBounds(table, styles), tableWidth)
+    return distributeByContentBounds(bounds, tableWidth)
+  }
   const grid = gridWidths(table, tableWidth)
   const { widths } = columnContentMinimums(table, styles)
   return widths.some((width, index) => width > grid[index]! + 0.01)

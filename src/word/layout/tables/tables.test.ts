@@ -87,6 +87,9 @@ test('columns that nobody asked for a width take what their words need, whatever
   const whole = tableOf([undefined, undefined], { autoFit: 'window', width: '100%', rows: long })
   const [short, rest] = resolveTableGeometry(whole, 600).columnWidths
   expect([short! < 100, short! + rest!]).toEqual([true, 600])
+  // No short value is broken for the sake of a long text.
+  const alone = tableOf([undefined], { autoFit: 'content', rows: [{ id: 'short', cells: [long[0]!.cells[0]!] }] })
+  expect(short).toBeGreaterThanOrEqual(resolveTableGeometry(alone, 600).tableWidth)
 })
 
 test('tables grow for their longest words as far as the text reaches, and short words stay whole', () => {
