@@ -896,6 +896,20 @@ test('totals look like their columns, unless they count', () => {
   expect(format()).toBe('0.00 "€"')
 })
 
+test('the total of a column of times is in hours, also where the first row has none', () => {
+  const workbook = workbookOf({
+    A1: 'Job',
+    B1: 'Time',
+    A2: 'a',
+    A3: 'b',
+    B3: { value: 0.75, style: { numberFormat: 'h:mm' } },
+  })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:B3' })
+  change(workbook, { type: 'table.update', table: 'Table1', patch: { totalsRow: true } })
+  change(workbook, { type: 'table.update', table: 'Table1', patch: { total: { column: 1, function: 'sum' } } })
+  expect(workbook.introduce().model.worksheets[0]!.cells.B4!.style?.numberFormat).toBe('[h]:mm')
+})
+
 test('a table takes in what is typed beside it, and a formula fills its column', () => {
   const workbook = workbookOf({ A1: 'Name', B1: 'Count', A2: 'a', B2: 1, A3: 'b', B3: 2 })
   const type = (address: string, cell: object) =>
@@ -1424,13 +1438,18 @@ test.each([
   ['=1-D1', '0.0%'],
   ['=AVERAGE(D1:D2)', '0.0%'],
   ['=A2*(1+D1)', undefined],
+  ['=SUM(E1:E3)', '[h]:mm'],
+  ['=E3-E2', '[h]:mm'],
+  ['=E2*24', undefined],
+  ['=SUMIF(E2:E3,">0.3",C2:C3)', undefined],
 ])('the typed formula %s gets the format %s', (formula, numberFormat) => {
   const yen = { value: 8500, style: { numberFormat: '"¥"#,##0' } }
   const [day, share] = [
     { value: 46_000, style: { numberFormat: 'yyyy-mm-dd' } },
     { value: 0.2, style: { numberFormat: '0.0%' } },
   ]
-  const workbook = workbookOf({ A1: day, A2: yen, A3: yen, D1: share })
+  const time = { value: 0.375, style: { numberFormat: 'h:mm' } }
+  const workbook = workbookOf({ A1: day, A2: yen, A3: yen, D1: share, E2: time, E3: time })
   change(workbook, { type: 'cell.set', sheet, address: 'B1', cell: { formula }, validateInput: true })
   expect(workbook.introduce().model.worksheets[0]!.cells.B1!.style?.numberFormat).toBe(numberFormat)
 })

@@ -1,6 +1,14 @@
 import { TOTALS_FUNCTIONS, type TotalsFunction } from '@/spreadsheet/session/model'
 import { finish, type Steps } from '@/kernels/frame'
-import { type Area, intersection, type Sheet, type SheetTable, type TableColumnRecord } from '../store'
+import { sumFormatOf } from '../formula'
+import {
+  type Area,
+  intersection,
+  rowOfFirstNumber,
+  type Sheet,
+  type SheetTable,
+  type TableColumnRecord,
+} from '../store'
 import { ownNumberFormat, writeFormula, writeStyle, writeValue } from './cell-input'
 import { clearContents } from './cells'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
@@ -198,11 +206,14 @@ function setTotal(
     const name = column.name.replace(/['#[\]]/g, "'$&")
     writeFormula(context, sheet, area.bottom, at, `=SUBTOTAL(${TOTALS_FUNCTIONS[kind]},[${name}])`)
     // What is counted is no money; all else looks like its column.
-    const ofColumn = ownNumberFormat(context, sheet, area.top + headerRows, at)
+    const first = rowOfFirstNumber(sheet.cells, at, area.top + headerRows, area.bottom - 1)
+    const ofColumn = ownNumberFormat(context, sheet, first, at)
+    const ofSum = sumFormatOf(ofColumn)
     const own = ownNumberFormat(context, sheet, area.bottom, at)
     const isCounted = kind === 'count' || kind === 'countNums'
-    if (ofColumn && own === (isCounted ? ofColumn : undefined)) {
-      writeStyle(context, sheet, area.bottom, at, { numberFormat: isCounted ? 'General' : ofColumn })
+    const wanted = isCounted ? undefined : kind === 'min' || kind === 'max' ? ofColumn : ofSum
+    if (own !== wanted && [undefined, ofColumn, ofSum].includes(own)) {
+      writeStyle(context, sheet, area.bottom, at, { numberFormat: wanted ?? 'General' })
     }
   }
   changeColumn(sheet, { id }, offset, (old) =>

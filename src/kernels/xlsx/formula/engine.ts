@@ -1,5 +1,5 @@
 import type { Area, SheetTable, Workbook } from '../store'
-import { intersection, type Scalar, type SheetArea } from '../store'
+import { intersection, rowOfFirstNumber, type Scalar, type SheetArea } from '../store'
 import {
   type AdjustedFormula,
   type CellPlace,
@@ -433,8 +433,9 @@ export class Engine implements FormulaEngine {
 
   resultFormat(formula: number, place: CellPlace): string | undefined {
     const expression = this.shapes.get(formula)?.expression
-    const formatOf = (sheet: number, { top, left }: Area) => {
-      const style = this.workbook.sheet(sheet)?.cells.style(top, left) ?? 0
+    const formatOf = (sheet: number, { top, left, bottom }: Area) => {
+      const cells = this.workbook.sheet(sheet)?.cells
+      const style = cells?.style(rowOfFirstNumber(cells, left, top, bottom), left) ?? 0
       return this.workbook.styles.get(style ? style - 1 : 0).numberFormat
     }
     const formatAt = (one: CellsExpression): string | undefined => {

@@ -1,4 +1,4 @@
-import { isDateFormat, isMoneyFormat } from '@/text/numbers'
+import { isDateFormat, isMoneyFormat, numberKind } from '@/text/numbers'
 import type { Expression, ExpressionOf } from './syntax/expression'
 
 const DATE = 'm/d/yyyy'
@@ -22,7 +22,13 @@ const isCells = (one: Expression): one is CellsExpression => ['area', 'table', '
 const isMeasure = (format: string | undefined) =>
   isMoneyFormat(format) || format?.replaceAll(/"[^"]*"|\\./g, '').includes('%') === true
 
-/** What they give of money is money. */
+const isTime = (format: string | undefined) => format !== undefined && numberKind(format) === 'time'
+
+/** The format for a sum of cells with that format: added up, hours are more than a day has. */
+export const sumFormatOf = (format: string | undefined): string | undefined =>
+  isTime(format) ? `[h]:mm${format!.includes('s') ? ':ss' : ''}` : format
+
+/** What they give of money is money, and of hours hours. */
 const OF_MONEY = new Set(['SUM', 'SUMIF', 'SUMIFS', 'SUBTOTAL', 'AVERAGE', 'AVERAGEIF', 'MIN', 'MAX', 'MEDIAN'])
 
 /** Numbers by which SUBTOTAL counts. */
@@ -32,6 +38,13 @@ const COUNTS = new Set<unknown>([2, 3, 102, 103])
 const OF_DATES = new Set(['MIN', 'MAX', 'MINIFS', 'MAXIFS', 'SMALL', 'LARGE', 'MEDIAN'])
 /** They give one of the cells that an argument names. */
 const LOOKUPS: Readonly<Record<string, number>> = { XLOOKUP: 2, LOOKUP: 2, INDEX: 0, MINIFS: 0, MAXIFS: 0 }
+
+/** The cells that a function counts with, not those that it only compares. */
+function countedIn({ name, arguments: all }: ExpressionOf<'call'>): readonly Expression[] {
+  if (Object.hasOwn(LOOKUPS, name)) return all.slice(LOOKUPS[name], LOOKUPS[name]! + 1)
+  if (name === 'SUMIFS') return all.slice(0, 1)
+  return (name === 'SUMIF' || name === 'AVERAGEIF') && all[2] ? [all[2]] : all
+}
 
 /**
  * The format that shows what a formula gives, when that is a date, a time, money or a percentage: by its function, or as
@@ -46,12 +59,12 @@ export function resultFormatOf(
     case 'call':
       const { name, arguments: all } = expression
       if (name === 'SUBTOTAL' && all[0]?.type === 'constant' && COUNTS.has(all[0].value)) return undefined
-      const found = Object.hasOwn(LOOKUPS, name) ? all.slice(LOOKUPS[name], LOOKUPS[name]! + 1) : all
-      const [isOfMoney, isOfDates] = [OF_MONEY.has(name) || found !== all, OF_DATES.has(name) || found !== all]
+      const isLookup = Object.hasOwn(LOOKUPS, name)
+      const [isOfMoney, isOfDates] = [OF_MONEY.has(name) || isLookup, OF_DATES.has(name) || isLookup]
       if (isOfMoney || isOfDates) {
-        return found
-          .map((one) => (isCells(one) ? formatAt(one) : of(one)))
-          .find((format) => (isOfMoney && isMeasure(format)) || (isOfDates && isDateFormat(format)))
+        const formats = countedIn(expression).map((one) => (isCells(one) ? formatAt(one) : of(one)))
+        const same = formats.find((format) => (isOfMoney && isMeasure(format)) || (isOfDates && isDateFormat(format)))
+        return same ?? sumFormatOf(formats.find(isTime))
       }
       return Object.hasOwn(FORMATS, expression.name) ? FORMATS[expression.name] : undefined
     case 'area': {
@@ -72,6 +85,7 @@ export function resultFormatOf(
       const { operator, left, right } = expression
       const [first, second] = [of(left), of(right)]
       if (isMeasure(first ?? second)) return operator === '+' || operator === '-' ? (first ?? second) : undefined
+      if (isTime(first) && isTime(second)) return operator === '+' || operator === '-' ? sumFormatOf(first) : undefined
       if (operator === '+') return first && second ? undefined : (first ?? second)
       // Between two dates lie days.
       return operator === '-' && !second ? first : undefined

@@ -228,6 +228,16 @@ export function isPopulatedIn(page: CellPage, index: number): boolean {
   return hasContentIn(page, index) || !!page.styles?.[index] || !!page.extras?.has(index)
 }
 
+/** Lists may be sorted so that a column's numbers come last. */
+const ROWS_LOOKED_AT = 50_000
+
+/** Where a list's column has its first number, whose format tells what the column holds; its top if none is found. */
+export function rowOfFirstNumber(cells: CellGrid, column: number, top: number, bottom: number): number {
+  const last = Math.min(bottom, top + ROWS_LOOKED_AT)
+  for (let row = top; row <= last; row++) if (typeof cells.value(row, column) === 'number') return row
+  return top
+}
+
 const usedAreas = new WeakMap<RowBlock, Area | null>()
 
 /** The populated area of a block, rows counted within it. Found once for a block that nobody can change any more. */

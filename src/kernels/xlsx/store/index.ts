@@ -24,7 +24,7 @@ export {
 export { DirtyCells, type SheetArea } from './dirty'
 export type { CellExtras, CellNote } from './extras'
 export { type Formula, type FormulaKind, FormulaTable } from './formulas'
-export { CellGrid, hasContentIn, isPopulatedIn, pageValue, type RowBlock } from './grid'
+export { CellGrid, hasContentIn, isPopulatedIn, pageValue, type RowBlock, rowOfFirstNumber } from './grid'
 export { BOOLEAN, type CellKind, type CellPage, EMPTY, ERROR, NUMBER, OWN_TEXT, PAGE_ROWS, TEXT } from './page'
 export { PivotSource } from './pivot-source'
 export { type ColumnFormat, type RowFormat, RowFormatTable } from './rows-columns'
