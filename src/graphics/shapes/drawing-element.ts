@@ -233,3 +233,12 @@ export interface DrawingElement {
   /** `color` is six hexadecimal digits without "#". */
   readonly pictureOutline?: { readonly widthPx: number; readonly color: string }
 }
+
+/** Nothing but its outline is seen of it, so that people who press within mean what lies below. */
+export const isEmptyFrame = ({ kind, fill, fillGradient, geometry, text, textRuns }: DrawingElement): boolean =>
+  kind === 'shape' &&
+  fill === 'none' &&
+  !fillGradient &&
+  !geometry?.paths.some((path) => path.fill && path.fill !== 'none') &&
+  !text?.trim() &&
+  !textRuns?.length

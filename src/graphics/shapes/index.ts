@@ -37,7 +37,7 @@ export {
 export { cutOutline } from './cut-outline'
 export { detour, type LeavingEnd, runsThrough } from './detour'
 export type * from './drawing-element'
-export { LINE_DASHES } from './drawing-element'
+export { isEmptyFrame, LINE_DASHES } from './drawing-element'
 export {
   arcBetweenPoints,
   boxGuides,

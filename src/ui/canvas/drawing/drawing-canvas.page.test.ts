@@ -92,6 +92,15 @@ test('a press selects, and a drag moves the selection with the connectors on it'
   expect(shapeNode('a').style.translate).toBe('')
 })
 
+test('an empty frame leaves a press to the words below it', () => {
+  const frame = { text: '', fill: 'none', width: 300, height: 200 }
+  const { last } = draw([box('words', 20, 20), box('frame', 0, 0, frame)])
+  drag([[50, 40]])
+  expect(last('select')).toEqual(['words', false])
+  drag([[200, 150]])
+  expect(last('select')).toEqual(['frame', false])
+})
+
 test('a group moves as one, what is locked stays, and a cancelled drag leaves nothing', () => {
   const elements = [
     box('a', 10, 10, { groupId: 'g' }),

@@ -2,6 +2,7 @@ import { computed, ref, shallowRef } from 'vue'
 import {
   connectorRoutePoints,
   elementBounds,
+  isEmptyFrame,
   moveElbowSegment,
   resizeKeepingAspect,
   rotateElements,
@@ -37,6 +38,7 @@ export interface InteractionCanvas {
 const isAdditive = ({ button, ctrlKey, metaKey, shiftKey }: MouseEvent) =>
   button === 0 && (ctrlKey || metaKey || shiftKey)
 const offset = (from: Point, to: Point): Point => ({ x: to.x - from.x, y: to.y - from.y })
+const SHAPE = '[data-ui-drawing-element-id]'
 const ARROWS: Readonly<Record<string, Point>> = {
   ArrowLeft: { x: -1, y: 0 },
   ArrowRight: { x: 1, y: 0 },
@@ -222,9 +224,21 @@ export function useDrawingCanvasInteraction({ props, send, elements, node, previ
     return direction ? resizing(working, bounds, direction, isTouch) : moving(working, bounds)
   }
 
+  /** What is seen there, before an empty frame above it. */
+  function pressedElement({ target, clientX, clientY }: MouseEvent): DrawingElement | undefined {
+    const element = find(elementIdAt(target as Element))
+    const isOnHandle = !(target as Element).closest(SHAPE)
+    if (!element || isOnHandle || !isEmptyFrame(element)) return element
+    const below = document
+      .elementsFromPoint(clientX, clientY)
+      .filter((one) => node()?.contains(one) && one.closest(SHAPE))
+      .map((one) => find(elementIdAt(one)))
+    return below.find((one) => one && !isEmptyFrame(one)) ?? element
+  }
+
   function elementPointerDown(event: PointerEvent) {
     const pressed = event.target as Element
-    const element = find(elementIdAt(pressed))
+    const element = pressedElement(event)
     if (!element) return
     consume(event)
     focusCanvas()
@@ -517,6 +531,7 @@ export function useDrawingCanvasInteraction({ props, send, elements, node, previ
     marquee,
     hoveredId,
     isDragging,
+    pressedElement,
     canvasPointerDown,
     dragConnectorSegment,
     drawConnector,

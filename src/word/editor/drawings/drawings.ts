@@ -11,6 +11,7 @@ import {
   type SmartArtOperation,
   unwrittenNode,
 } from '@/graphics/smartart'
+import { isEmptyFrame } from '@/graphics/shapes'
 import {
   type DocxCommand,
   type DrawingNode,
@@ -20,7 +21,7 @@ import {
 } from '@/word/model'
 import { textColumnWidth } from '@/word/layout'
 import { pressedText, type PressedText } from '@/word/canvas'
-import { followDrag, wordClasses } from '@/word/render'
+import { canvasElements, followDrag, wordClasses } from '@/word/render'
 import type { WordTransaction } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
 import { type DrawingElementEditing, useDrawingElementEditing } from './element-editing'
@@ -184,9 +185,15 @@ export function useDocxDrawings(
     if (!box || !event || node.elements.length === 1) return shapes[0]
     const scale = box.width / (node.widthPx || box.width)
     const [x, y] = [(event.clientX - box.left) / scale, (event.clientY - box.top) / scale]
-    return shapes.findLast(
+    const pressed = shapes.filter(
       (shape) => x >= shape.x && x <= shape.x + shape.width && y >= shape.y && y <= shape.y + shape.height,
     )
+    const frames = new Set(
+      canvasElements({ ...node, elements: pressed }, () => undefined)
+        .filter(isEmptyFrame)
+        .map(({ id }) => id),
+    )
+    return pressed.findLast(({ id }) => !frames.has(id)) ?? pressed.at(-1)
   }
 
   /** The text box whose letters are under the pointer. Of several shapes, the drawing is taken first. */

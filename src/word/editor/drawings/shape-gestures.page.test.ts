@@ -208,9 +208,12 @@ test('a double click on a word in a drawing of several shapes opens it, and keys
   const box = (id: number, x: number, text: string) =>
     `<wps:wsp><wps:cNvPr id="${id}" name="${text}"/><wps:cNvSpPr/><wps:spPr><a:xfrm><a:off x="${x}" y="0"/><a:ext cx="952500" cy="952500"/></a:xfrm>` +
     `<a:prstGeom prst="rect"/></wps:spPr><wps:txbx><w:txbxContent><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp>`
+  const frameAbove =
+    '<wps:wsp><wps:cNvPr id="4" name="Frame"/><wps:cNvSpPr/><wps:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="1905000" cy="952500"/></a:xfrm>' +
+    '<a:prstGeom prst="rect"/><a:noFill/></wps:spPr><wps:bodyPr/></wps:wsp>'
   const size =
     '<a:off x="0" y="0"/><a:ext cx="1905000" cy="952500"/><a:chOff x="0" y="0"/><a:chExt cx="1905000" cy="952500"/>'
-  const group = `<wpg:wgp><wpg:cNvGrpSpPr/><wpg:grpSpPr><a:xfrm>${size}</a:xfrm></wpg:grpSpPr>${box(2, 0, 'Roast')}${box(3, 952500, 'Pack')}</wpg:wgp>`
+  const group = `<wpg:wgp><wpg:cNvGrpSpPr/><wpg:grpSpPr><a:xfrm>${size}</a:xfrm></wpg:grpSpPr>${box(2, 0, 'Roast')}${box(3, 952500, 'Pack')}${frameAbove}</wpg:wgp>`
   const editor = await openEditor(
     shape
       .replace(/<wps:wsp>.*<\/wps:wsp>/, group)
@@ -222,7 +225,7 @@ test('a double click on a word in a drawing of several shapes opens it, and keys
   await expect.poll(frame).not.toBeNull()
   await page.elementLocator(frame()).dblClick({ position: { x: 150, y: 14 } })
   await userEvent.keyboard('Ship')
-  await expect.poll(texts).toEqual(['Roast', 'Ship'])
+  await expect.poll(texts).toEqual(['Roast', 'Ship', undefined])
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => document.activeElement?.hasAttribute('data-ui-drawing-canvas')).toBe(true)
   await userEvent.keyboard('{Control>}a{/Control}{Delete}')
