@@ -211,6 +211,18 @@ it.each<[string, (blocks: readonly WordBlock[]) => readonly WordBlock[], (source
   }
 })
 
+it.each([
+  ['- a\n- b\n- c', '- c\n- a\n- b'],
+  ['  * a\n  * b\n  * c', '  * c\n  * a\n  * b'],
+  ['+ a\n\n+ b\n\n+ c', '+ c\n\n+ a\n\n+ b'],
+  ['1) a\n2) b\n3) c', '1) c\n2) a\n3) b'],
+  ['1. a\n1. b\n1. c', '1. c\n1. a\n1. b'],
+])('the last item of %j goes to the front', (list, expected) => {
+  const { blocks, write } = project(`p\n\n${list}\n\nq\n`)
+  const moved = { ...blocks[3]!, id: 'moved' }
+  expect(write(blocks.toSpliced(3, 1).toSpliced(1, 0, moved))).toBe(`p\n\n${expected}\n\nq\n`)
+})
+
 it('brings the old spelling back with an undone change', () => {
   const { blocks, write } = project(letter)
   expect(write(blocks.with(2, typed(blocks[2]!, '!')))).not.toBe(letter)

@@ -126,7 +126,7 @@ export class WrittenMarkdown {
     // What stands before the next block may be another one now.
     if (next && !isWhole) {
       const kept = new Set(written.map(({ block }) => block.id))
-      const gaps = old.slice(first, end + 1).flatMap(({ block, gap }) => (kept.has(block.id) ? [] : [gap]))
+      const gaps = this.gapsOf(first, end + 1, (id) => !kept.has(id))
       const lost = gaps.filter((gap) => !heldIn(gap) || !written.some((entry) => entry.gap.includes(heldIn(gap))))
       rest[0] = { ...next, gap: this.gapBetween(written.at(-1) ?? old[first - 1], next.block, lost, !next.text) }
     }
@@ -145,25 +145,34 @@ export class WrittenMarkdown {
     const old = this.entries.slice(first, end)
     const places = new Map(old.map((entry, index) => [entry.block.id, index]))
     const written: Entry[] = []
+    const rest = this.entriesFrom.bind(this, end)
+    /** The blocks from one on, with what stands in the source of them already. */
+    function* standing(from: number): Iterable<Entry> {
+      for (let at = from; at < blocks.length; at++) {
+        const block = blocks[at]!
+        yield { gap: '', text: '', prefix: '', ...old[places.get(block.id) ?? -1], block }
+      }
+      yield* rest()
+    }
     let last = -1
     let isAdjacent = true
     /** Items were added or went away, so that those after them count on from there. */
     let isRecounted = false
-    for (const block of blocks) {
+    for (const [at, block] of blocks.entries()) {
       const index = places.get(block.id) ?? -1
       const known = index > last ? old[index] : undefined
       const previous = written.at(-1) ?? this.entries[first - 1]
       if (!isListItem(block) && !isListText(block)) isRecounted = false
       else if (!isAdjacent || (known && index !== last + 1)) isRecounted = true
-      const prefix = known && (isRecounted ? this.renumbered(block, known.prefix, written, first) : known.prefix)
+      const prefix = known && (isRecounted ? this.renumbered(block, first + index, written, first) : known.prefix)
       const own = known && this.changed(known, block, prefix!)
       if (own) {
         const isNext = isAdjacent && index === last + 1
-        const gaps = old.slice(last + 1, index + 1).map(({ gap }) => gap)
+        const gaps = this.gapsOf(first + last + 1, first + index + 1)
         written.push({ block, gap: isNext ? known.gap : this.gapBetween(previous, block, gaps, !own.text), ...own })
       } else {
-        const gaps = known ? old.slice(last + 1, index + 1).map(({ gap }) => gap) : []
-        written.push(this.newEntry(block, previous, written, first, end, gaps))
+        const gaps = known ? this.gapsOf(first + last + 1, first + index + 1) : []
+        written.push(this.newEntry(block, previous, written, first, gaps, standing(at + 1)))
       }
       isAdjacent = !!own
       if (known) last = index
@@ -176,15 +185,15 @@ export class WrittenMarkdown {
     previous: Entry | undefined,
     written: readonly Entry[],
     first: number,
-    end: number,
     gaps: readonly string[],
+    following: Iterable<Entry>,
   ): Entry {
     const says = blockToMarkdown(block, this.linkNames)
     const isBlank = !says && !isListItem(block)
     if (isBlank && !gaps.some(heldIn)) return { block, gap: '', text: '', prefix: '' }
     const goesOn = previous && ((isListText(block) && !!previous.prefix) || (isQuote(block) && isQuote(previous.block)))
     const prefix = isListItem(block)
-      ? this.newItemPrefix(block, written, first, end)
+      ? this.newItemPrefix(block, written, first, following)
       : goesOn
         ? continued(previous.prefix)
         : isQuote(block)
@@ -219,9 +228,14 @@ export class WrittenMarkdown {
   }
 
   /** Numbers that count up go on doing so. Lists that number every item 1 stay as they are. */
-  private renumbered(block: WordBlock, prefix: string, written: readonly Entry[], first: number): string {
+  private renumbered(block: WordBlock, index: number, written: readonly Entry[], first: number): string {
+    const { prefix } = this.entries[index]!
     const mark = isListItem(block) ? markPattern.exec(prefix) : null
-    if (!mark || !isListItem(block) || !(Number.parseInt(mark[1]!, 10) > 1)) return prefix
+    if (!mark || !isListItem(block)) return prefix
+    const isCounting = (text: string | undefined) => Number.parseInt(text ?? '', 10) > 1
+    const isFirst = Number.parseInt(mark[1]!, 10) === 1
+    const below = isFirst ? this.nextItem(this.entriesFrom(index + 1), levelOf(block)) : undefined
+    if (!isCounting(mark[1]) && !isCounting(below?.mark)) return prefix
     const sibling = this.lastItem(written, first, levelOf(block))
     if (sibling?.type !== 'decimal') return prefix
     const next = String(Number.parseInt(sibling.mark, 10) + 1) + mark[1]!.slice(-1)
@@ -244,24 +258,34 @@ export class WrittenMarkdown {
     return undefined
   }
 
-  /** The mark of the next item on that level of the same list, from an entry on. */
-  private nextItem(end: number, level: number): ItemMark | undefined {
-    for (let index = end; index < this.entries.length; index++) {
-      const { block, prefix } = this.entries[index]!
+  private *entriesFrom(start: number): Iterable<Entry> {
+    for (let index = start; index < this.entries.length; index++) yield this.entries[index]!
+  }
+
+  /** The mark of the next item on that level of the same list. */
+  private nextItem(following: Iterable<Entry>, level: number, listId?: string): ItemMark | undefined {
+    for (const { block, prefix } of following) {
       if (isListText(block)) continue
       if (!isListItem(block) || levelOf(block) < level) return undefined
-      if (levelOf(block) === level) return markOf(block, prefix)
+      const mark = levelOf(block) === level ? markOf(block, prefix) : undefined
+      // Numbers of another list aren't gone on with.
+      if (mark) return mark.type === 'decimal' && listId && block.listId !== listId ? undefined : mark
     }
     return undefined
   }
 
-  private newItemPrefix(block: ParagraphBlock, written: readonly Entry[], first: number, end: number): string {
+  private newItemPrefix(
+    block: ParagraphBlock,
+    written: readonly Entry[],
+    first: number,
+    following: Iterable<Entry>,
+  ): string {
     const [type, level] = [listTypeOf(block), levelOf(block)]
     const above = this.lastItem(written, first, level)
     const parent = level ? this.lastItem(written, first, level - 1) : undefined
     const inner = parent ? continued(parent.indent + parent.mark + parent.room) : ''
     // Indented less than the item below, it would take that one in.
-    const below = parent && !above ? this.nextItem(end, level) : undefined
+    const below = above ? undefined : this.nextItem(following, level, block.listId)
     const sibling = above ?? (below && widthOf(below.indent) >= widthOf(inner) ? below : undefined)
     const outer = continued(sibling?.indent ?? inner)
     if (sibling?.type !== type) return `${outer}${type === 'bullet' ? '-' : this.firstNumber(block, written, first)} `
@@ -279,6 +303,15 @@ export class WrittenMarkdown {
     const isSame = (block: WordBlock) => isListItem(block) && block.listId === listId
     const list = isBelowItem || before.some(isSame) ? undefined : this.lists.find(({ id }) => id === listId)
     return `${list?.levels[0]?.start ?? 1}.`
+  }
+
+  /** What stood before some of the blocks. Blank lines around a list say nothing about those within. */
+  private gapsOf(start: number, end: number, isMeant: (blockId: string) => boolean = () => true): readonly string[] {
+    const isInList = (entry: Entry | undefined) => !!entry && (isListItem(entry.block) || isListText(entry.block))
+    return this.entries.slice(start, end).flatMap((entry, index) => {
+      const isWithin = isInList(entry) && isInList(this.entries[start + index - 1])
+      return isMeant(entry.block.id) && (isWithin || heldIn(entry.gap)) ? [entry.gap] : []
+    })
   }
 
   /** Between two blocks that didn't stand side by side. What the gaps in the source held stays. */
