@@ -178,12 +178,15 @@ test.each([1, 2, 3, 4, 5, 6])('three people write in one paragraph at the same t
   expect(told).toEqual([])
 })
 
-test.each<[string, boolean, (table: TableBlock) => DocxCommand]>([
-  ['new row', true, ({ id, rows }) => ({ type: 'table.row.insert', tableId: id, afterRowId: rows[0]!.id })],
-  ['new column', true, ({ id }) => ({ type: 'table.column.insert', tableId: id, columnIndex: 1 })],
-  ['row that goes', true, ({ id, rows }) => ({ type: 'table.row.delete', tableId: id, rowIds: [rows[0]!.id] })],
-  ['row with new text', false, ({ id, rows }) => ({ type: 'table.row.delete', tableId: id, rowIds: [rows[1]!.id] })],
-])('one changes a table while another writes in it: %s (%s)', async (_, isMade, command) => {
+const newRow = ({ id, rows }: TableBlock): DocxCommand => ({
+  type: 'table.row.insert',
+  tableId: id,
+  afterRowId: rows[0]!.id,
+})
+const newColumn = ({ id }: TableBlock): DocxCommand => ({ type: 'table.column.insert', tableId: id, columnIndex: 1 })
+
+/** A table of two rows and two columns, which the first one changes while the second one has no line. */
+async function changeTable(first: (table: TableBlock) => DocxCommand, second: (table: TableBlock) => DocxCommand) {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const row = '<w:tr><w:tc><w:p/></w:tc><w:tc><w:p/></w:tc></w:tr>'
   const source = openDocument(`<w:tbl><w:tblGrid><w:gridCol/><w:gridCol/></w:tblGrid>${row}${row}</w:tbl><w:p/>`).save()
@@ -191,22 +194,45 @@ test.each<[string, boolean, (table: TableBlock) => DocxCommand]>([
   const tableOf = (controller: WordEditorController) => controller.getDocument().blocks[0] as TableBlock
   const sizeOf = ({ rows }: TableBlock) => [rows.length, rows[0]!.cells.length]
   service.disconnect('bob')
-  bob!.controller.execute(command(tableOf(bob!.controller)))
+  bob!.controller.execute(second(tableOf(bob!.controller)))
   const changed = sizeOf(tableOf(bob!.controller))
-  const { id: blockId } = paragraphsOf(ann!.controller.getDocument())[2]!
-  ann!.controller.execute({ type: 'text.insert', at: { blockId, offset: 0 }, text: 'new' })
+  ann!.controller.execute(first(tableOf(ann!.controller)))
   await service.settle(ann!)
   service.reconnect('bob')
   await service.settle(ann!, bob!)
-  for (const { controller } of [ann!, bob!]) {
-    const table = tableOf(controller)
-    expect(sizeOf(table)).toEqual(isMade ? changed : [2, 2])
-    expect(
-      paragraphsOf({ blocks: [table] })
-        .map(paragraphText)
-        .join(''),
-    ).toBe('new')
+  const tables = [ann!, bob!].map(({ controller }) => tableOf(controller))
+  const textOf = (table: TableBlock) =>
+    paragraphsOf({ blocks: [table] })
+      .map(paragraphText)
+      .join('')
+  return { changed, sizes: tables.map(sizeOf), texts: tables.map(textOf) }
+}
+
+test.each<[string, boolean, (table: TableBlock) => DocxCommand]>([
+  ['new row', true, newRow],
+  ['new column', true, newColumn],
+  ['row that goes', true, ({ id, rows }) => ({ type: 'table.row.delete', tableId: id, rowIds: [rows[0]!.id] })],
+  ['row with new text', false, ({ id, rows }) => ({ type: 'table.row.delete', tableId: id, rowIds: [rows[1]!.id] })],
+])('one changes a table while another writes in it: %s (%s)', async (_, isMade, command) => {
+  const write = ({ rows }: TableBlock): DocxCommand => {
+    const blockId = rows[1]!.cells[0]!.blocks[0]!.id
+    return { type: 'text.insert', at: { blockId, offset: 0 }, text: 'new' }
   }
+  const { changed, sizes, texts } = await changeTable(write, command)
+  const size = isMade ? changed : [2, 2]
+  expect({ sizes, texts }).toEqual({ sizes: [size, size], texts: ['new', 'new'] })
+})
+
+test.each<[string, (table: TableBlock) => DocxCommand, (table: TableBlock) => DocxCommand, readonly number[]]>([
+  ['a row each', newRow, newRow, [4, 2]],
+  [
+    'a look and a column',
+    ({ id }) => ({ type: 'table.format', tableId: id, format: { alignment: 'center' } }),
+    newColumn,
+    [2, 3],
+  ],
+])('two change a table at the same time: %s', async (_, first, second, size) => {
+  expect((await changeTable(first, second)).sizes).toEqual([size, size])
 })
 
 test.each<[string, boolean, (blockId: string) => DocxCommand, readonly string[]]>([

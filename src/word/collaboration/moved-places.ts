@@ -59,6 +59,23 @@ const OF_TABLES: ReadonlySet<string> = new Set([
   'table.format',
 ])
 
+/** What others do to a table without moving its columns. */
+const LOOKS_OF_TABLES: ReadonlySet<string> = new Set([
+  'table.row.resize',
+  'table.column.resize',
+  'table.cell.format',
+  'table.format',
+])
+const ROWS_OF_TABLES: ReadonlySet<string> = new Set(['table.row.insert', 'table.row.delete'])
+
+/** Makes or changes something in several rows, so that it is another change when there are more or fewer of them. */
+const SPANS_ROWS: ReadonlySet<string> = new Set([
+  'table.column.insert',
+  'table.column.delete',
+  'table.cells.merge',
+  'table.cell.split',
+])
+
 const isTextual = ({ intents }: RemoteTransaction) => intents.every(({ command }) => TEXTUAL.has(command.type))
 
 const ADDS_NOTE: ReadonlySet<string> = new Set(['footnote.add', 'endnote.add'])
@@ -75,8 +92,13 @@ export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): b
     OF_TABLES.has(command.type) ||
     isWrittenBeside(command) ||
     (command.type !== 'document.restore' && commandRow(command).reach === 'named')
+  const spansRows = mine.intents.some(({ command }) => SPANS_ROWS.has(command.type))
   const leavesMine = ({ command }: Intent) =>
-    TEXTUAL.has(command.type) || ADDS_NOTE.has(command.type) || isWrittenBeside(command)
+    TEXTUAL.has(command.type) ||
+    ADDS_NOTE.has(command.type) ||
+    isWrittenBeside(command) ||
+    LOOKS_OF_TABLES.has(command.type) ||
+    (ROWS_OF_TABLES.has(command.type) && !spansRows)
   return theirs.intents.every(leavesMine) && mine.intents.every(isNear)
 }
 
