@@ -18,6 +18,7 @@ import { balloonOptions, revisionBalloonItems } from './review/balloons'
 import { foldBlocksForFocus } from './review/focus-folds'
 import { describeFormatChange } from './review/format-changes'
 import { defaultRevisionMarkup, normalizeRevisionMarkup, type RevisionMarkupOptions } from './review/markup-options'
+import { exclusionStyles } from './paragraph/paragraph-style'
 import { authorColorsOf, defaultReviewDisplay, type RevisionKind, revisionVisibility } from './review/review-display'
 import { documentColorCss, textEffectStyle } from './runs/text-effects'
 
@@ -207,4 +208,13 @@ test('fields show the page that they, or their targets, stand on', () => {
   expect(Object.fromEntries(texts)).toEqual({ own: 'i', other: 'ii', all: '2' })
   expect(fieldPageTexts({ pages: [...pages], labels }, texts)).toBe(texts)
   expect(fieldPageTexts({ pages: pages.slice(0, 1), labels, isComplete: false }).get('other')).toBe('?')
+})
+
+test('beside an object that is wider than its column the other side has no room, not less than none', () => {
+  const beside = [
+    { side: 'left', width: 300, top: 0, bottom: 40 },
+    { side: 'right', width: 100, top: 20, bottom: 60 },
+  ] as const
+  const widths = exclusionStyles(beside, 288).map(({ width }) => Number.parseFloat(String(width)))
+  expect(Math.min(...widths)).toBe(0)
 })

@@ -147,7 +147,8 @@ function exclusionSteps(sides: readonly (readonly Exclusion[])[], columnPx: numb
       width: px(width),
       height: px(end - start),
     })
-    return [step('left', left!), step('right', Math.min(right!, columnPx - left!))]
+    // The page would keep an earlier width rather than take a negative one.
+    return [step('left', left!), step('right', Math.max(0, Math.min(right!, columnPx - left!)))]
   })
 }
 
