@@ -1,16 +1,15 @@
-import { childOf, descendants, shareOf, type XmlElement } from '../xml/element'
+import { childOf, descendants, pointsOf, shareOf, type XmlElement } from '../xml/element'
 import type { SourcePart } from './context'
 
-/** Twentieths of a point to a pixel. */
-const UNITS_PER_PIXEL = 15
+const PIXELS_PER_POINT = 96 / 72
 
 type Areas = Readonly<Record<string, number | undefined>>
 
-/** What widths and heights can be stated in shares of, for the pages that a piece of the main text lies on. */
+/** What widths and heights can be stated in shares of, in points, for the pages that a piece of the main text lies on. */
 function areasOf(section: string): { readonly width: Areas; readonly height: Areas } | undefined {
   const attribute = (tag: string, name: string): number => {
     const [element = ''] = new RegExp(`<(?:\\w+:)?${tag}\\b[^>]*>`).exec(section) ?? []
-    return Number(new RegExp(`\\b${name}\\s*=\\s*["'](-?\\d+)`).exec(element)?.[1] ?? 0)
+    return pointsOf(new RegExp(`\\b${name}\\s*=\\s*["']([^"']*)`).exec(element)?.[1]) ?? 0
   }
   const [width, height] = [attribute('pgSz', 'w'), attribute('pgSz', 'h')]
   if (!width || !height) return undefined
@@ -64,7 +63,7 @@ export function sizeByPage(
   const areas = section === undefined ? undefined : areasOf(section.slice(0, 4000))
   const lengthOf = (share: typeof wide, lengths: Areas | undefined) => {
     const whole = share && lengths?.[share.of]
-    return whole ? Math.round((whole * share.share * 1000) / UNITS_PER_PIXEL) / 1000 : undefined
+    return whole ? Math.round(whole * share.share * PIXELS_PER_POINT * 1000) / 1000 : undefined
   }
   const [widthPx, heightPx] = [lengthOf(wide, areas?.width), lengthOf(high, areas?.height)]
   return { ...(widthPx && { widthPx }), ...(heightPx && { heightPx }) }

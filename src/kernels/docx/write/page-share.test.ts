@@ -30,6 +30,11 @@ test.each<[name: string, format: DocxCommand<'drawing.format'>['format'], left: 
   expect(drawingOf(again.document)).toMatchObject({ heightPx: 400, widthPx: 500, ...format })
 })
 
+test('pages whose size is written with units are as large as others', () => {
+  const { document } = openDocument(box + section.replace('"15000"', '"750pt"').replace('"12000"', '"600pt"'))
+  expect(drawingOf(document)).toMatchObject({ widthPx: 500, heightPx: 400 })
+})
+
 test('a drawing in a header follows the pages of the section that shows it', () => {
   const { document } = openDocument({
     body: '<w:p/>',
