@@ -1,5 +1,6 @@
 import { serializeMathLinear } from '@/text/equations'
 import {
+  builtInNumberingDefinition,
   childrenOf,
   commandRow,
   type DocxCommand,
@@ -26,6 +27,7 @@ import {
   isLooseItem,
   isMarkdownStyle,
   itemFormat,
+  itemLevels,
   linkLook,
   looseItem,
   markdownStyleIds,
@@ -215,9 +217,20 @@ function formatLines(document: WordDocument, command: DocxCommand<'paragraph.for
   return kept ? [kept] : []
 }
 
+/** A list that begins with a typed mark looks as all lists do. Letters and Roman numbers begin none, and stay text. */
+function typedList(commands: readonly DocxCommand[]): readonly DocxCommand[] {
+  const list = commands.find((command) => command.type === 'paragraph.list')
+  if (list?.action !== 'apply' || !list.definition) return commands
+  const { id, kind, name = '', levels } = list.definition
+  if (kind !== 'bullet' && levels[0]?.format !== 'decimal') return []
+  const own = builtInNumberingDefinition(id, kind, name)
+  const definition = { ...own, levels: itemLevels(own.levels) }
+  return commands.map((command) => (command === list ? { ...list, definition } : command))
+}
+
 /** The commands that the canvas writes, as a Markdown document takes them. */
 export function filterCanvasCommands(document: WordDocument, commands: readonly DocxCommand[]): DocxCommand[] {
-  return commands.flatMap((command): DocxCommand[] => {
+  return typedList(commands).flatMap((command): DocxCommand[] => {
     if (command.type === 'paragraph.format') return formatLines(document, command)
     if (command.type === 'paragraph.split') {
       const paragraph = findParagraph(document, command.at.blockId)

@@ -227,6 +227,9 @@ export class MarkdownWordDocument {
       this.turnParagraph()
       if (isEdit) this.keepLineBelow()
       if (admitted.some(({ type }) => type === 'fragment.insert' || type === 'text.insertRich')) this.dressInserted()
+      if (admitted.some((command) => command.type === 'paragraph.list' && command.action === 'apply')) {
+        this.dressList(true)
+      }
     }
     const at = this.controller.getSelection()?.focus
     if (!task || !at || at.blockId === task.paragraph.id) return

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import {
   type DocxCommand,
   inlineLength,
+  numberingPresets,
   type ParagraphBlock,
   type TableBlock,
   type WordBlock,
@@ -472,6 +473,12 @@ it.each<[string, (document: MarkdownWordDocument) => void, string]>([
   document.close()
 })
 
+const beginList = (document: MarkdownWordDocument, preset: string) => {
+  const { blockId } = document.controller.getSelection()!.focus
+  const definition = numberingPresets().find(({ id }) => id === preset)!
+  document.write([{ type: 'paragraph.list', blockIds: [blockId], action: 'apply', definition }])
+}
+
 it.each<[string, (document: MarkdownWordDocument) => void]>([
   [
     'a list',
@@ -482,6 +489,9 @@ it.each<[string, (document: MarkdownWordDocument) => void]>([
     },
   ],
   ['a list that is left', (document) => (document.toggleList('decimal'), document.toggleList('decimal'))],
+  ['a list begun by its mark', (document) => beginList(document, 'preset-bullet-dash')],
+  ['a numbered list begun by its mark', (document) => beginList(document, 'preset-number-decimal-paren')],
+  ['a letter, which begins no list', (document) => beginList(document, 'preset-number-lower-letter')],
   ['a table', (document) => document.insertBlock('table')],
   [
     'pasted text',
