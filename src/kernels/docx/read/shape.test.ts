@@ -38,6 +38,15 @@ test.each([
   expect(drawing.elements[0]).toMatchObject({ width: 500, height: 600 })
 })
 
+test('an embedded object is taken from the branch that draws it, as strict documents have two', () => {
+  const object = (picture: string) => `<w:object>${picture}</w:object>`
+  const { document } = openDocument(
+    `<w:p><w:r><mc:AlternateContent><mc:Choice Requires="v">${object('<v:shape style="width:75pt;height:30pt"/>')}</mc:Choice>` +
+      `<mc:Fallback>${object('<w:drawing/>')}</mc:Fallback></mc:AlternateContent></w:r></w:p>`,
+  )
+  expect((document.blocks[0] as ParagraphBlock).children).toMatchObject([{ widthPx: 100, heightPx: 40 }])
+})
+
 test('a line that states a colour only is as thin as a pixel', () => {
   const line = '<a:ln><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill></a:ln>'
   const { document } = openDocument(

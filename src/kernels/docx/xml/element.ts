@@ -78,7 +78,7 @@ export function pixelsOfEmu(text: string | undefined): number | undefined {
 }
 
 /** Without `wp14`: it states places in shares of the page, and the other branch has them worked out. */
-const UNDERSTOOD = new Set(['wps', 'wpg', 'wpc', 'w14', 'w15', 'a14', 'c14', 'cx', 'cx1', 'cx2', 'cx4', 'am3d'])
+const UNDERSTOOD = new Set(['v', 'wps', 'wpg', 'wpc', 'w14', 'w15', 'a14', 'c14', 'cx', 'cx1', 'cx2', 'cx4', 'am3d'])
 
 /** The branch of a choice that is meant for us. */
 export const chosenBranch = (element: XmlElement): XmlElement | undefined => chosenXmlBranch(element, UNDERSTOOD)
