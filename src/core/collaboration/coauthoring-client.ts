@@ -8,6 +8,7 @@ import {
   type ReplayNegotiation,
   type ServiceMessage,
   type SharedTransaction,
+  type Submission,
   type SubmissionReply,
 } from './adapter'
 import { AssetChannel, type AssetStore, type AssetUpload } from './asset-channel'
@@ -518,7 +519,9 @@ export class CoauthoringClient<Intent extends object, Result> {
       // By now it would be known if an earlier sending had arrived.
       if (change.wasSent && (change.isStale || change.after === undefined)) {
         // What was made of it since hides the other participant's edit in the same way.
-        const built = this.shared.local.filter((one) => !one.wasSent && scopesOverlap(one.details, change.details))
+        const built = this.shared.local.filter(
+          (one) => !one.wasSent && !change.isGone && scopesOverlap(one.details, change.details),
+        )
         this.rollBack([change, ...built], { status: 'rejected', reason: 'contested', scopes: change.scopes })
         return this.submitReady()
       }
@@ -611,22 +614,11 @@ export class CoauthoringClient<Intent extends object, Result> {
   private submit(change: Change<Intent>): void {
     change.isSubmitted = true
     change.wasSent = true
-    const { generation, revision: baseRevision } = this
-    const { transaction, scopes } = change
+    const { generation } = this
     const isCurrent = () => !this.ended && this.generation === generation && this.shared.local.includes(change)
-    const commentSubmissions = this.commentsOf(change)
-    const submission = {
-      transaction: { ...transaction, ...(this.document.namesScopes && { scopes }), baseRevision },
-      transactionId: transaction.id,
-      scopes,
-      blockIds: [],
-      exclusive: false,
-      baseRevision,
-      ...(commentSubmissions.length > 0 && { commentSubmissions }),
-    }
     // The service knows by its id what it has already.
     persisting(
-      () => this.adapter.submit(submission),
+      () => this.adapter.submit(this.submissionOf(change)),
       (_, error) => isCurrent() && !isTooLarge(error),
     )
       .then(
@@ -638,6 +630,22 @@ export class CoauthoringClient<Intent extends object, Result> {
         },
       )
       .catch((error: unknown) => this.report(error))
+  }
+
+  /** The change as it is by now: others may have moved what it is about. */
+  private submissionOf(change: Change<Intent>): Submission<ReplayTransaction<Intent>> {
+    const { revision: baseRevision } = this
+    const { transaction, scopes } = change
+    const commentSubmissions = this.commentsOf(change)
+    return {
+      transaction: { ...transaction, ...(this.document.namesScopes && { scopes }), baseRevision },
+      transactionId: transaction.id,
+      scopes,
+      blockIds: [],
+      exclusive: false,
+      baseRevision,
+      ...(commentSubmissions.length > 0 && { commentSubmissions }),
+    }
   }
 
   private commentsOf({ transaction, origin }: Change<Intent>): readonly AddedComment[] {
@@ -666,7 +674,8 @@ export class CoauthoringClient<Intent extends object, Result> {
       const { actorName = transaction.actorName } = reply
       change.settle({ status: 'acknowledged', revision, transactionId: transaction.id })
       const stamps = { actorId, timestamp, ...(actorName !== undefined && { actorName }) }
-      this.shared.receive(revision, { ...transaction, ...stamps }, true)
+      // What it has may be an earlier form, which it sends to everybody.
+      if (!change.isUncertain) this.shared.receive(revision, { ...transaction, ...stamps }, true)
       this.submitReady()
       return this.tellStored()
     }

@@ -43,6 +43,8 @@ export interface LocalChange<Transaction> {
   readonly wasSent?: boolean
   /** The service may have it in another form. */
   readonly isUncertain?: boolean
+  /** What it is about is gone: the document no longer contains it, but the service may. */
+  isGone?: boolean
   /** Set while the document contains it: the state behind it. */
   after?: number | undefined
 }
@@ -59,7 +61,7 @@ export interface SharedDocumentEvents<Transaction, Local> {
   onReplayed?(transaction: Transaction): void
   /** The service's change couldn't be carried out, here as everywhere. */
   onSkipped(transaction: Transaction, error: unknown, isOwn: boolean): void
-  /** What a local change is about is gone, or stands elsewhere while the service may have the change already. */
+  /** What a local change is about is gone. */
   onLost?(change: Local): void
   /** A local change no longer fits the document. */
   onUnfit(change: Local, error: unknown): void
@@ -271,7 +273,7 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
   private replay(changes: readonly Local[] = Array.from(this.local)): void {
     for (const change of changes) {
       this.follow(change)
-      if (!this.local.includes(change)) continue
+      if (change.isGone || !this.local.includes(change)) continue
       try {
         this.document.plan(change.transaction).carryOut('local')
         change.after = this.document.checkpoint()
@@ -290,9 +292,12 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
     const { transaction } = change
     const moved = this.document.moved(transaction, ...made)
     if (moved === transaction) return
-    if (!moved || change.wasSent) return this.events.onLost?.(change)
+    if (!moved) {
+      if (change.wasSent) change.isGone = true
+      return this.events.onLost?.(change)
+    }
     const { scopes, details } = this.document.plan(moved)
-    Object.assign(change, { transaction: moved, scopes, details })
+    Object.assign(change, { transaction: moved, scopes, details, ...(change.wasSent && { isUncertain: true }) })
   }
 
   dispose(): void {

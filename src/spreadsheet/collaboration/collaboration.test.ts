@@ -121,7 +121,7 @@ const rule = {
   rule: { type: 'duplicateValues' },
 } as unknown as SpreadsheetAction
 
-test.each<[what: string, ann: SpreadsheetAction[], bob: SpreadsheetAction[], column: string]>([
+const MEETING: readonly [what: string, ann: SpreadsheetAction[], bob: SpreadsheetAction[], column: string][] = [
   ['an entry below a new row', [rows('insert', 1)], [set('A3', { value: 'x' })], 'a,,b,x,d'],
   ['a formula', [rows('insert', 1)], [set('A4', { formula: 'COUNTA($A1:A$3)' })], 'a,,b,c,3'],
   [
@@ -145,24 +145,48 @@ test.each<[what: string, ann: SpreadsheetAction[], bob: SpreadsheetAction[], col
   ['an entry in a table that is made', [table], [set('A3', { value: 'x' })], 'a,b,x,d'],
   ['an entry under a new chart', [chart], [set('A3', { value: 'x' })], 'a,b,x,d'],
   ['an entry under a new rule', [rule], [set('A3', { value: 'x' })], 'a,b,x,d'],
-])('changes go to where their cells are by then: %s', async (_, anns, bobs, column) => {
-  const service = new TestService({ format: 'xlsx' })
-  const [ann, bob] = ['ann', 'bob'].map((name) => join(service, name, {}))
-  await ann!.client.edit(['a', 'b', 'c', 'd'].map((value, row) => set(`A${row + 1}`, { value }))).done
-  await service.settle()
-  for (const [client, actions] of [[ann!.client, anns] as const, [bob!.client, bobs] as const]) {
-    for (const action of actions) void client.edit([action])
-  }
-  await service.settle(ann!, bob!)
-  for (const { session } of [ann!, bob!]) {
-    const { cells } = session.getSnapshot().workbook.worksheets[0]!
-    const length = column.split(',').length
-    const values = Array.from({ length }, (_, row) => cells[`A${row + 1}`]).map(
-      (cell) => cell?.cachedValue ?? cell?.value,
-    )
-    expect([values.join(), cells[`A${length + 1}`]?.value]).toEqual([column, undefined])
-  }
-})
+]
+
+test.each([...MEETING.map((row) => [...row, false] as const), ...MEETING.map((row) => [...row, true] as const)])(
+  'changes go to where their cells are by then: %s',
+  async (_, anns, bobs, column, isCutOff) => {
+    let sent = 0
+    const service: TestService = new TestService({
+      format: 'xlsx',
+      refuses({ transaction }) {
+        if (!isCutOff || transaction.actorId !== 'bob' || sent++ > 0) return undefined
+        // It gets lost on its way, and nobody knows whether it has arrived.
+        service.disconnect('bob')
+        service.expireLeases()
+        return 'lost'
+      },
+    })
+    const [ann, bob] = ['ann', 'bob'].map((name) => join(service, name, {}))
+    await ann!.client.edit(['a', 'b', 'c', 'd'].map((value, row) => set(`A${row + 1}`, { value }))).done
+    await service.settle()
+    const edit = ({ client }: ReturnType<typeof join>, actions: readonly SpreadsheetAction[]) => {
+      for (const action of actions) void client.edit([action])
+    }
+    if (isCutOff) {
+      edit(bob!, bobs)
+      await expect.poll(() => sent).toBe(1)
+    }
+    edit(ann!, anns)
+    if (isCutOff) {
+      await service.settle(ann!)
+      service.reconnect('bob')
+    } else edit(bob!, bobs)
+    await service.settle(ann!, bob!)
+    for (const { session } of [ann!, bob!]) {
+      const { cells } = session.getSnapshot().workbook.worksheets[0]!
+      const length = column.split(',').length
+      const values = Array.from({ length }, (_, row) => cells[`A${row + 1}`]).map(
+        (cell) => cell?.cachedValue ?? cell?.value,
+      )
+      expect([values.join(), cells[`A${length + 1}`]?.value]).toEqual([column, undefined])
+    }
+  },
+)
 
 test('pictures travel by the asset channel', async () => {
   const service = new TestService({ format: 'xlsx', capabilities: ['xlsx-replay:2'] })
