@@ -430,11 +430,11 @@ test('a line between two rows runs beside the border of their lanes, where it ca
     element: { ...LINK, ...sides, connectorType: 'elbow' },
   })
   expect(lineOf(drawing.page)).toHaveProperty('path', 'M 400 50 L 424 50 L 424 88 L 276 88 L 276 150 L 300 150')
-  // Nor does it make way for another line there.
+  // Nor does it make way for another line there, or onto the edge of a shape.
   const other = { ...LINK, ...sides, id: 'other', sourceShapeId: -8, fromShapeId: -6, toShapeId: -7 }
   drawing.apply(add(6, 'rect', 450, 25, 100, 50), add(7, 'rect', 430, 125, 100, 50))
   drawing.apply({ type: 'element.add', pageId, element: { ...other, connectorType: 'elbow' } })
-  const path = 'M 550 50 L 574 50 L 574 80 L 404 80 L 404 150 L 430 150'
+  const path = 'M 550 50 L 574 50 L 574 112 L 412 112 L 412 150 L 430 150'
   expect(lineOf(drawing.page, 'other')).toHaveProperty('path', path)
 })
 

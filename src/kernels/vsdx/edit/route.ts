@@ -630,7 +630,7 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
   const isNear = (a: Point, b: Point) => Math.abs(a.x - b.x) < 1 && Math.abs(a.y - b.y) < 1
   const strangers: VsdxConnector[] = []
   const elements = others()
-  const { lines, borders, kept } = boxesIn(elements)
+  const { lines, borders, obstacles, kept } = boxesIn(elements)
   for (const place of lines) {
     const other = elements[place] as VsdxConnector
     if (other.connectorType !== 'elbow' || other.id === line.id) continue
@@ -660,12 +660,14 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
     const piece = [points[i]!, points[i + 1]!] as const
     if (isFree(piece)) continue
     const across = isLevel(piece) ? 'y' : 'x'
-    const places = [1, -1, 2, -2, 3, -3, 4, -4, 5, -5].map((step) => piece[0][across] + step * BESIDE_LINE)
-    const near = places.slice(0, 6)
-    const isOffBorders = (place: number) => {
+    const places = [0, 1, -1, 2, -2, 3, -3, 4, -4, 5, -5].map((step) => piece[0][across] + step * BESIDE_LINE)
+    const near = places.slice(0, 7)
+    const isOff = (boxes: readonly Box[], place: number) => {
       const [a, b] = piece.map((point) => ({ ...point, [across]: place }))
-      return borderAt([a!, b!], borders) === undefined
+      return borderAt([a!, b!], boxes) === undefined
     }
+    const isOffBorders = (place: number) => isOff(borders, place)
+    const isClear = (place: number) => isOffBorders(place) && isOff(obstacles, place)
     /** With the pieces before and after it, which became longer or shorter, apart from others as well. */
     const freed = (among: readonly number[], pieces: readonly number[], ends?: readonly [number, number]) =>
       withPieceAt(points, i, among, kept, (next) => pieces.every((at) => isFree([next[at]!, next[at + 1]!], ends)))
@@ -673,6 +675,8 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
     const moved = (among: readonly number[]) =>
       freed(among, all) ?? freed(among, all, [NEAR_TURN, NEAR_LINE]) ?? freed(among, all, [NEAR_LINE, NEAR_LINE])
     points =
+      moved(near.filter(isClear)) ??
+      moved(places.filter(isClear)) ??
       moved(near.filter(isOffBorders)) ??
       moved(places.filter(isOffBorders)) ??
       moved(near) ??
