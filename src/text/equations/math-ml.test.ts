@@ -13,6 +13,8 @@ const typed = (text: string) => render(...parseMathLinear({ text }).root.childre
 const base = createMathNode('base', [createMathNode('run', [], { text: 'x' })])
 const x = '<mrow><mi>x</mi></mrow>'
 const row = `<mrow>${x}</mrow>`
+const space = '<mspace width="0.167em"></mspace>'
+const ln = `<mrow><mrow><mtext>ln</mtext></mrow>${space}${x}</mrow>`
 
 test.each([
   ['x/2', `<mfrac>${row}<mrow><mrow><mn>2</mn></mrow></mrow></mfrac>`],
@@ -32,6 +34,8 @@ test.each([
   ['\\text{a b}', '<mtext>a b</mtext>'],
   ['\\mathrm x', '<mrow><mi mathvariant="normal">x</mi></mrow>'],
   ['<', '<mrow><mo>&lt;</mo></mrow>'],
+  ['x\\ln x', `${x}${space}${ln}`],
+  ['+\\ln x', `<mrow><mo>+</mo></mrow>${ln}`],
 ])('%s is %s', (text, markup) => {
   expect(typed(text)).toBe(markup)
 })

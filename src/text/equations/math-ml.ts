@@ -48,9 +48,20 @@ function renderBrokenLines(root: MathAst, options: MathMlOptions): string {
   return mathMlTag('mtable', rows.join(''), { displaystyle: root.display && 'true' })
 }
 
-function renderChildren(node: MathNode | MathAst, path: readonly string[], options: MathMlOptions): string {
-  return node.children.map((child) => renderMathNodeMathMl(child, undefined, [...path, child.id], options)).join('')
+function renderChildren({ children }: MathNode | MathAst, path: readonly string[], options: MathMlOptions): string {
+  return children
+    .map((child, index) => {
+      const isApart = child.kind === 'function' && index > 0 && isFactor(children[index - 1]!)
+      return (isApart ? THIN_SPACE : '') + renderMathNodeMathMl(child, undefined, [...path, child.id], options)
+    })
+    .join('')
 }
+
+/** Whether it would run into the name of a function behind it: "2 sin x". Operators have room of their own. */
+const isFactor = ({ kind, text = '' }: MathNode): boolean =>
+  kind === 'run' ? /[\p{L}\p{M}\p{N})\]}!]$/u.test(text) : kind !== 'opaque'
+
+const THIN_SPACE = mathMlTag('mspace', '', { width: '0.167em' })
 
 /** The markup of one node. The context says that it is a cell; the path leads to it from the root. */
 export function renderMathNodeMathMl(
@@ -114,7 +125,7 @@ export function renderMathNodeMathMl(
       return mathMlTag('mrow', sign(props.beginChar ?? '(') + content + sign(props.endChar ?? ')'))
     }
     case 'function':
-      return mathMlTag('mrow', each().join(mathMlTag('mspace', '', { width: '0.167em' })))
+      return mathMlTag('mrow', each().join(THIN_SPACE))
     case 'nary':
       return mathMlTag('mrow', renderNaryOperator(node, operator(props.char ?? '∫'), row) + inside('base'))
     case 'accent':
