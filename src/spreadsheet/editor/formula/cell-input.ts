@@ -30,7 +30,11 @@ export interface CellInputOptions {
   readonly today?: Date
   /** The cell's number format; "@" keeps everything text. */
   readonly numberFormat?: string
+  /** Others of its column are digits that begin with a zero: then all digits stay as they are. */
+  readonly isAmongCodes?: boolean
 }
+
+const LIKE_CODES = /^\s*(?:[\d０-９٠-٩۰-۹]+|\d+e\d+)\s*$/i
 
 /** A number or date by the usual signs: input methods of East Asia type wide ones, Arabic keyboards their own. */
 function withUsualSigns(text: string, { decimalSeparator, groupSeparator }: ReturnType<typeof regionOf>): string {
@@ -44,6 +48,7 @@ function withUsualSigns(text: string, { decimalSeparator, groupSeparator }: Retu
 export function parseCellInput(text: string, options: CellInputOptions = {}): ParsedCellInput {
   if (text.startsWith("'")) return { value: text.slice(1), quotePrefix: true }
   if (options.numberFormat?.trim() === '@') return { value: text }
+  if (options.isAmongCodes && LIKE_CODES.test(text)) return { value: text.trim(), numberFormat: '@' }
   if (text.startsWith('=') && text.length > 1) return { formula: neutralFormula(text, options.locale) }
   const trimmed = text.trim()
   if (!trimmed) return { value: text === '' ? null : text }
@@ -71,10 +76,7 @@ export function pastedInputReader(
       row.flatMap((text, column) => (/^\s*[0０٠۰][\d０-９٠-٩۰-۹]+\s*$/.test(String(text)) ? [column] : [])),
     ),
   )
-  return (text, column) =>
-    codes.has(column) && /^\s*(?:[\d０-９٠-٩۰-۹]+|\d+e\d+)\s*$/i.test(text)
-      ? { value: text.trim(), numberFormat: '@' }
-      : parseCellInput(text, options)
+  return (text, column) => parseCellInput(text, { ...options, isAmongCodes: codes.has(column) })
 }
 
 /** Whether a cell can't show what was typed as it was meant: a percentage as a date, a date as an amount, a time as a day. */

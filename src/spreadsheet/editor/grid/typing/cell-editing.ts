@@ -5,7 +5,6 @@ import { normalizeLocaleSettings } from '@/text/numbers'
 import { phoneLayouts } from '@/ui/base'
 import {
   type Axis,
-  cellAt,
   columnIndexToName,
   type CellFont,
   type CellInput,
@@ -24,7 +23,7 @@ import {
   type TransactionResult,
 } from '../../../session'
 import { stepFrom } from '../../../session/render'
-import { cellFromText, editableText } from '../../formula/cell-input'
+import { editableText } from '../../formula/cell-input'
 import {
   coveredCells,
   cycleReferenceAnchoring,
@@ -36,7 +35,7 @@ import {
 } from '../../formula/tokens'
 import { formatRuns, sliceRuns, withWholeFonts } from '../../panels/rich-text-runs'
 import type { WorkbookBinding } from '../../workbook-binding'
-import { type CellEntries, type CellPlace, followCell, mergedEntry } from './cell-entries'
+import { type CellEntries, cellForTyping, type CellPlace, followCell, mergedEntry, typedContent } from './cell-entries'
 import { ruleAt } from './cell-choices'
 import { findDataEdge, type GridSelection, isInRange } from '../grid-selection'
 import type { GridView } from '../grid-view'
@@ -186,7 +185,8 @@ export function useCellEditing(
   let original = ''
 
   const locale = computed(() => normalizeLocaleSettings(snapshot.value.workbook.locale))
-  const recordAt = ({ row, column }: CellPosition): CellRecord => cellAt(home.value?.cells ?? {}, row, column) ?? {}
+  const recordAt = (position: CellPosition): CellRecord =>
+    home.value ? cellForTyping(snapshot.value.workbook, home.value, position) : {}
   const shownText = computed(() => editableText(selection.activeCell.value, locale.value))
 
   const functionQuery = computed(() =>
@@ -362,10 +362,17 @@ export function useCellEditing(
     return true
   }
 
-  const contentOf = (position: CellPosition, typed: string) => contentIn(recordAt(position), typed, !isReplaced)
-  function contentIn({ richText, ...record }: CellRecord, typed: string, keepsLook: boolean) {
+  const contentOf = (position: CellPosition, typed: string) =>
+    contentIn(position, recordAt(position), typed, !isReplaced)
+  function contentIn(
+    position: CellPosition,
+    { richText, ...record }: CellRecord,
+    typed: string,
+    keepsLook: boolean,
+  ): CellInput {
+    if (!home.value) return {}
     const kept = richText && keepsLook ? { richText } : {}
-    return cellFromText({ ...record, ...kept }, typed, { locale: locale.value })
+    return typedContent(snapshot.value.workbook, home.value, position, { ...record, ...kept }, typed)
   }
 
   function commitActions(position: CellPosition, typed: string): SpreadsheetAction[] {
@@ -433,14 +440,14 @@ export function useCellEditing(
   /** What is typed for one cell, put into others. Formulas of one look differ in their references only. */
   function contentsFor(typed: string, from: CellPosition): (position: CellPosition, record: CellRecord) => CellInput {
     const keepsLook = !isReplaced
-    if (!typed.startsWith('=')) return (_, record) => contentIn(record, typed, keepsLook)
+    if (!typed.startsWith('=')) return (position, record) => contentIn(position, record, typed, keepsLook)
     const textAt = movableFormula(typed)
     const byStyle = new Map<CellRecord['style'], { sample: CellInput; formulaAt?: typeof textAt }>()
     return (position, record) => {
       const { style } = record
       let known = byStyle.get(style)
       if (!known) {
-        const sample = contentIn(record, typed, keepsLook)
+        const sample = contentIn(position, record, typed, keepsLook)
         known = { sample, ...(sample.formula && { formulaAt: movableFormula(sample.formula) }) }
         byStyle.set(style, known)
       }
@@ -448,7 +455,7 @@ export function useCellEditing(
       const { sample, formulaAt } = known
       return formulaAt
         ? { ...sample, formula: formulaAt(rows, columns) }
-        : contentIn(record, textAt(rows, columns), keepsLook)
+        : contentIn(position, record, textAt(rows, columns), keepsLook)
     }
   }
 
@@ -476,14 +483,16 @@ export function useCellEditing(
     signal: AbortSignal,
   ): Promise<readonly SpreadsheetAction[]> {
     const actions: SpreadsheetAction[] = []
-    const cells = snapshot.value.workbook.worksheets.find((one) => one.id === sheetId)?.cells ?? {}
+    const { workbook: state } = snapshot.value
+    const target = state.worksheets.find((one) => one.id === sheetId)
+    if (!target) return actions
     const hidden = new Set(workbook.session.value?.view.getFilteredOutRows(sheetId))
     for (const { start: first, end } of ranges) {
       let { row } = first
       await workInSlices(() => {
         for (let column = first.column; column <= end.column && !hidden.has(row); column++) {
           const position = { row, column }
-          const content = contentAt(position, cellAt(cells, row, column) ?? {})
+          const content = contentAt(position, cellForTyping(state, target, position))
           const address = formatCellAddress(position)
           actions.push({ type: 'cell.set', sheet: sheetId, address, cell: content, validateInput: true })
         }

@@ -3,13 +3,18 @@ import { computed, effectScope, ref, shallowRef } from 'vue'
 import { TestService } from '../../../../core/collaboration/service.fixture'
 import { standStill, turns, type Typist, typeInAllOrders } from '../../../../ui/document/typing-orders.fixture'
 import { WorkbookCoauthoringSession } from '../../../collaboration'
-import { createDefaultWorkbookState, type SpreadsheetAction, XlsxKernelSession } from '../../../session'
+import {
+  createDefaultWorkbookState,
+  parseCellAddress,
+  type SpreadsheetAction,
+  XlsxKernelSession,
+} from '../../../session'
 import { cellRecords, newKernel } from '../../../session/session.fixture'
 import { type CellsMovedListener, followMovedCells, type WorkbookBinding } from '../../workbook-binding'
 import { useGridSelection } from '../grid-selection'
 import type { GridView } from '../grid-view'
 import { useCellEditing } from './cell-editing'
-import { useCellEntries } from './cell-entries'
+import { cellForTyping, typedContent, useCellEntries } from './cell-entries'
 
 const { cleanups, cleanUp } = standStill()
 
@@ -72,6 +77,26 @@ function join(service: TestService, name: string) {
     },
   }
 }
+
+const code = (value: string) => ({ value, style: { numberFormat: '@' } })
+
+test.each<[string, string, string, unknown]>([
+  ['below a code', 'A3', '00555', code('00555')],
+  ['below a code', 'A3', '555', code('555')],
+  ['below a code', 'A3', '=1+1', { formula: '=1+1' }],
+  ['where others of the list have a code', 'C3', '0306889515', code('0306889515')],
+  ['below the list', 'A5', '007', { value: 7 }],
+  ['below numbers', 'B3', '007', { value: 7 }],
+  ['in a column for text', 'E5', '007', { value: '007' }],
+  ['in a column of shares', 'F5', '70', { value: 0.7 }],
+])('what is typed %s, in %s: %s', (_, address, text, content) => {
+  const [sheet] = state.worksheets
+  const cells = cellRecords({ A1: 'No.', A2: code('00412'), B2: 7, C1: code('040112233'), C2: null, D2: 'Kiel' })
+  const columnStyles = { 4: { numberFormat: '@' }, 5: { numberFormat: '0%' } }
+  const list = { ...sheet!, cells, columnStyles }
+  const at = parseCellAddress(address)
+  expect(typedContent(state, list, at, cellForTyping(state, list, at), text)).toEqual(content)
+})
 
 test('no letter is lost, in whatever order two people type into one cell, and answers and refusals come', () =>
   typeInAllOrders({

@@ -4,11 +4,19 @@ import { type TypedTexts, useTypedTexts } from '@/ui/document'
 import { actionScopes } from '../../../collaboration/action-scopes'
 import {
   cellAt,
+  type CellInput,
+  type CellPosition,
   type CellRecord,
+  cellsIn,
+  cellStyleAt,
   type FollowCells,
   formatCellAddress,
   parseCellAddress,
+  plainCellValue,
+  type SheetCells,
   type SpreadsheetAction,
+  type WorkbookState,
+  type WorksheetState,
 } from '../../../session'
 import { cellFromText, editableText, parseCellInput } from '../../formula/cell-input'
 import type { WorkbookBinding } from '../../workbook-binding'
@@ -49,30 +57,65 @@ export const mergedEntry = (from: string, to: string, now: string): string | und
   return [from, to, now].every(isWords) ? mergeTexts(from, to, now) : undefined
 }
 
+/** The cell as typing finds it: one without content looks like its row or column. */
+export function cellForTyping(workbook: WorkbookState, sheet: WorksheetState, at: CellPosition): CellRecord {
+  const style = cellStyleAt(workbook, sheet, at.row, at.column)
+  return cellAt(sheet.cells, at.row, at.column) ?? (style ? { style } : {})
+}
+
+/** What typing a text into a cell writes. In a list, digits go on below codes such as "00412" as they are. */
+export function typedContent(
+  { locale = {} }: WorkbookState,
+  { cells }: WorksheetState,
+  at: CellPosition,
+  cell: CellRecord,
+  text: string,
+): CellInput {
+  const isPlain = /^general$/i.test(cell.style?.numberFormat ?? 'General')
+  return cellFromText(cell, text, { locale, isAmongCodes: isPlain && /^\s*\d/.test(text) && isBelowCodes(cells, at) })
+}
+
+const MOST_GAPS = 100
+
+/** Looks past gaps and words, but not beyond the list. */
+function isBelowCodes(cells: SheetCells, { row, column }: CellPosition): boolean {
+  for (let above = row; above >= Math.max(row - MOST_GAPS, 0); above--) {
+    const cell = cellAt(cells, above, column)
+    const value = plainCellValue(cell)
+    if (cell?.formula !== undefined || typeof value === 'number') return false
+    if (typeof value === 'string' && /^\d+$/.test(value)) return cell?.style?.numberFormat === '@'
+    if (value !== null || above === row) continue
+    const across = { start: { row: above, column: 0 }, end: { row: above, column: Infinity } }
+    if ([...cellsIn(cells, across)].every((one) => plainCellValue(one.cell) === null)) return false
+  }
+  return false
+}
+
 export function useCellEntries(
   workbook: WorkbookBinding,
   sharing: () => Sharing | undefined,
   onOvertaken: OvertakenListener,
 ): CellEntries {
-  const record = ({ sheet, row, column }: CellPlace): CellRecord | undefined => {
-    const found = workbook.snapshot.value.workbook.worksheets.find(({ id }) => id === sheet)
-    return found && (cellAt(found.cells, row, column) ?? {})
+  const sheetOf = ({ sheet }: CellPlace) => workbook.snapshot.value.workbook.worksheets.find(({ id }) => id === sheet)
+  const setting = (place: CellPlace, text: string): SpreadsheetAction => {
+    const { workbook: state } = workbook.snapshot.value
+    const sheet = sheetOf(place)
+    return {
+      type: 'cell.set',
+      sheet: place.sheet,
+      address: formatCellAddress(place),
+      cell: sheet ? typedContent(state, sheet, place, cellForTyping(state, sheet, place), text) : {},
+      validateInput: true,
+    }
   }
-  const locale = () => workbook.snapshot.value.workbook.locale ?? {}
-  const setting = (place: CellPlace, text: string): SpreadsheetAction => ({
-    type: 'cell.set',
-    sheet: place.sheet,
-    address: formatCellAddress(place),
-    cell: cellFromText(record(place) ?? {}, text, { locale: locale() }),
-    validateInput: true,
-  })
 
   const typed = useTypedTexts<CellPlace, EntryOptions>({
     sharing,
     isTaken: (place) => sharing()?.holderOf(actionScopes([setting(place, '')])) !== undefined,
     textAt(place) {
-      const found = record(place)
-      return found && editableText(found, locale())
+      const sheet = sheetOf(place)
+      const { locale } = workbook.snapshot.value.workbook
+      return sheet && editableText(cellAt(sheet.cells, place.row, place.column) ?? {}, locale)
     },
     put(place, text, { enter = () => workbook.apply([setting(place, text)]) !== undefined } = {}) {
       const before = sharing()?.latestEdit
