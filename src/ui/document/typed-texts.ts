@@ -79,8 +79,14 @@ export interface TypedTexts<Place, Options = object> {
   reclaim(place: Place): string
   /** Writes what was typed without a field, and had to be taken out of the document, when there is room for it. */
   keep(typed: readonly TypedText<Place>[]): void
-  /** Parts of the document have moved: tells where each place is now. Gives back what waits for one that is gone. */
-  relocate(placeNow: (place: Place) => Place | undefined): readonly TypedText<Place>[]
+  /**
+   * Parts of the document have moved: tells where each place is now, and how a text reads there that names others. Gives
+   * back what waits for a place that is gone.
+   */
+  relocate(
+    placeNow: (place: Place) => Place | undefined,
+    textNow?: (text: string, from: Place, to: Place) => string,
+  ): readonly TypedText<Place>[]
   /** Offers text again that others keep out. */
   offerLater(): void
   /** The person has paused: what is typed next is a step of its own. */
@@ -218,19 +224,25 @@ export function useTypedTexts<Place, Options = object>(
       waiting.value = [...waiting.value, ...typed]
       offerLater()
     },
-    relocate(placeNow) {
+    relocate(placeNow, textNow = (text) => text) {
       // What the document has lost by the same change waits too.
       sharing()?.tellRollbacks()
       const gone: TypedText<Place>[] = []
-      waiting.value = waiting.value.flatMap((typed) => {
+      function moved<Typed extends TypedText<Place>>(typed: Typed): Typed | undefined {
         const place = placeNow(typed.place)
-        if (place === undefined) gone.push(typed)
-        return place === undefined ? [] : [{ ...typed, place }]
+        if (place === undefined) return undefined
+        const [from, to] = [typed.from, typed.to].map((text) => textNow(text, typed.place, place))
+        return { ...typed, place, from, to }
+      }
+      waiting.value = waiting.value.flatMap((typed) => {
+        const next = moved(typed)
+        if (!next) gone.push(typed)
+        return next ?? []
       })
       for (const [id, typed] of sent) {
-        const place = placeNow(typed.place)
-        if (place === undefined) sent.delete(id)
-        else sent.set(id, { ...typed, place })
+        const next = moved(typed)
+        if (next) sent.set(id, next)
+        else sent.delete(id)
       }
       return gone
     },

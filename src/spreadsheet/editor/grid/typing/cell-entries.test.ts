@@ -129,17 +129,18 @@ async function rounds(service: TestService, count = 40) {
 }
 
 test.each([
-  ['goes along with its cell', 'row.insert', [null, 7], []],
-  ['goes nowhere when its cell is deleted', 'row.delete', [null, null], ['B1 7']],
-])('a number that had to wait %s', async (_, type, numbers, overtaken) => {
+  ['number', 'goes along with its cell', 'row.insert', 1, '7', [null, 7], []],
+  ['number', 'goes nowhere when its cell is deleted', 'row.delete', 1, '7', [null, null], ['B1 7']],
+  ['formula', 'keeps to its cells', 'row.insert', 0, '=B1*2', [null, 6], []],
+])('a %s that had to wait %s', async (_, __, type, column, text, results, overtaken) => {
   const service = new TestService({ format: 'xlsx', random: () => 0 })
   const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
   await rounds(service)
   ann.apply([{ type, sheet: 'sheet-1', index: 0, count: 1 } as SpreadsheetAction])
   service.step()
-  expect([bob.enter(1, '7'), bob.value(0, 1)]).toEqual([true, 7])
+  expect(bob.enter(column, text)).toBe(true)
   await rounds(service)
-  for (const { value } of [ann, bob]) expect([value(0, 1), value(1, 1)]).toEqual(numbers)
+  for (const { value } of [ann, bob]) expect([value(0, column), value(1, column)]).toEqual(results)
   expect(bob.overtaken).toEqual(overtaken)
   cleanUp()
 })

@@ -19,6 +19,7 @@ import {
   type WorksheetState,
 } from '../../../session'
 import { cellFromText, editableText, parseCellInput } from '../../formula/cell-input'
+import { followFormula } from '../../formula/move-references'
 import type { WorkbookBinding } from '../../workbook-binding'
 
 export interface CellPlace {
@@ -131,7 +132,13 @@ export function useCellEntries(
   })
   const tellLost = (place: CellPlace, text: string) => onOvertaken(formatCellAddress(place), text, true)
   workbook.onCellsMoved((follow) => {
-    for (const { place, to } of typed.relocate((one) => followCell(follow, one))) tellLost(place, to)
+    const sheets = workbook.snapshot.value.workbook.worksheets
+    const gone = typed.relocate(
+      (one) => followCell(follow, one),
+      // Formulas stay with the cells that they name.
+      (text, from, to) => followFormula(text, follow, { from: from.sheet, to: to.sheet, sheets }).text,
+    )
+    for (const { place, to } of gone) tellLost(place, to)
   })
   return Object.assign(typed, { tellLost })
 }
