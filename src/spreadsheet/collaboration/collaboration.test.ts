@@ -53,6 +53,7 @@ function randomAction(session: XlsxKernelSession, roll: (below: number) => numbe
     },
     { type: 'range.merge', sheet, range: `A${index + 1}:B${index + 1}` },
     { type: 'range.copy', sourceSheet: sheet, sourceRange: range(), targetSheet: sheet, targetRange: address() },
+    { type: 'range.move', sourceSheet: sheet, sourceRange: range(), targetSheet: sheet, targetAddress: address() },
     { type: 'chart.create', sheet, range: range() },
     { type: 'sheet.add' },
     { type: 'sheet.rename', sheet, name: `Name ${roll(50)}` },
@@ -110,6 +111,8 @@ const rows = (type: 'insert' | 'delete', index: number, count = 1) =>
   ({ type: `row.${type}`, sheet, index, count }) as SpreadsheetAction
 const copy = (sourceRange: string, targetRange: string) =>
   ({ type: 'range.copy', sourceSheet: sheet, sourceRange, targetSheet: sheet, targetRange }) as const
+const cut = (sourceRange: string, targetAddress: string) =>
+  ({ type: 'range.move', sourceSheet: sheet, sourceRange, targetSheet: sheet, targetAddress }) as const
 const sort = (range: string) =>
   ({ type: 'range.sort', sheet, range, keys: [{ column: 0, direction: 'descending' }] }) as const
 const table = { type: 'table.create', sheet, range: 'A1:A4' } as const
@@ -141,6 +144,9 @@ const MEETING: readonly [what: string, ann: SpreadsheetAction[], bob: Spreadshee
   ['a row that is deleted', [rows('delete', 1)], [set('A2', { value: 'x' }), set('A3', { value: 'y' })], 'a,y,d'],
   ['a copy beside an entry', [set('A1', { value: 'y' })], [copy('A3', 'A4:A5')], 'y,b,c,c,c'],
   ['a copy below a new row', [rows('insert', 1)], [copy('A2:A3', 'A4')], 'a,,b,c,b,c'],
+  ['cells that are cut beside an entry', [set('A1', { value: 'y' })], [cut('A3', 'A5')], 'y,b,,d,c'],
+  ['an entry in cells that are cut', [cut('A2', 'A5')], [set('A2', { value: 'x' })], 'a,,c,d,x'],
+  ['cells that are cut over an entry', [set('A5', { value: 'y' })], [cut('A2', 'A5')], 'a,b,c,d,y'],
   ['rows sorted below a new one', [rows('insert', 0)], [sort('A2:A4')], ',a,d,c,b'],
   ['an entry in a table that is made', [table], [set('A3', { value: 'x' })], 'a,b,x,d'],
   ['an entry under a new chart', [chart], [set('A3', { value: 'x' })], 'a,b,x,d'],

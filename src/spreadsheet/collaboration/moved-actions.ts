@@ -34,13 +34,23 @@ const LEAVES_CELLS = /^(?:row|column)\.(?!delete$|move$)/
 const BESIDE_CELLS =
   /^(?:chart|drawing|conditionalFormatting|dataValidation|filter|page|pageBreaks|headerFooter|print|name|cellStyle)\.|^table\.(?:create|style)|^sheet\.(?!add$|duplicate$|delete$)/
 
+/**
+ * Cut cells take along what others write in them, and stay out of the way of all but those who write where they come to:
+ * as a copy does.
+ */
+function asCopy(action: SpreadsheetAction): SpreadsheetAction {
+  if (action.type !== 'range.move') return action
+  const { sourceSheet, sourceRange, targetSheet, targetAddress: targetRange } = action
+  return { type: 'range.copy', sourceSheet, sourceRange, targetSheet, targetRange }
+}
+
 const besideCells = (action: SpreadsheetAction) => actionScopes([action]).map((scope) => `${scope}/beside-cells`)
 
 function neededBy(action: SpreadsheetAction): readonly string[] {
   const { type, sheet, index, count } = action as unknown as StretchAction
   if (BESIDE_CELLS.test(type)) return besideCells(action)
   if (LEAVES_CELLS.test(type)) return [scopeId(['sheet', sheet], ['rows'])]
-  if (type !== 'row.delete' || count > MOST_ROWS) return actionScopes([action])
+  if (type !== 'row.delete' || count > MOST_ROWS) return actionScopes([asCopy(action)])
   return Array.from({ length: count }, (_, offset) => scopeId(['sheet', sheet], ['row', index + offset]))
 }
 
@@ -51,7 +61,7 @@ export const neededScopes = (actions: readonly SpreadsheetAction[]): readonly st
 export const setScopes = (actions: readonly SpreadsheetAction[]): readonly string[] =>
   actions
     .filter((action) => !LEAVES_CELLS.test(action.type) && !isDeletion(action))
-    .flatMap((action) => (BESIDE_CELLS.test(action.type) ? besideCells(action) : actionScopes([action])))
+    .flatMap((action) => (BESIDE_CELLS.test(action.type) ? besideCells(action) : actionScopes([asCopy(action)])))
 
 /** The stretch of whole rows or columns. */
 function movedStretch(action: StretchAction, follow: FollowCells): StretchAction | undefined {
@@ -88,6 +98,11 @@ function movedFormula(formula: string, sheet: string, follow: FollowCells): stri
     return found ? withCorners(part, found.range) : part
   })
   return isWhole ? (formula.startsWith('=') ? '=' : '') + parts.join('') : undefined
+}
+
+function sizeOf(range: unknown): string {
+  const { start, end } = parseRangeAddress(String(range))
+  return `${end.row - start.row} ${end.column - start.column}`
 }
 
 /** The fields that name cells, each with that of the sheet where it isn't the action's only one. */
@@ -132,6 +147,8 @@ function movedOnCells(action: Fields, follow: FollowCells): Fields | undefined {
   }
   // Many cells at once may hold formulas, and no longer lie side by side.
   if (isMoved && cells !== undefined) return undefined
+  // A block that has grown would come over cells that it left alone.
+  if (action.type === 'range.move' && sizeOf(action.sourceRange) !== sizeOf(next.sourceRange)) return undefined
   return isMoved ? next : action
 }
 
