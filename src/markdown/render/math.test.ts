@@ -11,6 +11,9 @@ it.each([
   ['\\begin{pmatrix}1&2\\\\3&4\\end{pmatrix}', '(\\begin{matrix}1 & 2 \\\\ 3 & 4\\end{matrix})'],
   ['\\begin{cases}a&b\\\\c&d\\end{cases}', '\\left\\{\\begin{matrix}a & b \\\\ c & d\\end{matrix}\\right.'],
   ['\\begin{align*}a&=b\\\\c&=d\\end{align*}', '\\begin{aligned}a&=b \\\\ c&=d\\end{aligned}'],
+  ['\\begin{array}{c|c}a&b\\end{array}', '\\begin{matrix}a & b\\end{matrix}'],
+  ['a\\land b\\vee c^\\top', 'a\\land b\\vee c^{\\top}'],
+  ['v_{\\max}=\\sup v', 'v_{\\max{}}=\\operatorname{sup}{v}'],
   ['a\\pmod{n}\\not=b', 'a\\ (\\text{mod }n)\\neq b'],
 ])('%s is read as %s', (source, read) => expect(convertFormula(source, false)?.source).toBe(read))
 

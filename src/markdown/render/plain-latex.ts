@@ -1,5 +1,6 @@
 const fences: Readonly<Record<string, readonly [string, string]>> = {
   matrix: ['', ''],
+  array: ['', ''],
   smallmatrix: ['', ''],
   pmatrix: ['\\left(', '\\right)'],
   bmatrix: ['\\left[', '\\right]'],
@@ -12,7 +13,7 @@ const fences: Readonly<Record<string, readonly [string, string]>> = {
 const lines = new Set(['align', 'alignat', 'eqnarray', 'gather', 'gathered', 'multline', 'split'])
 
 /** What only changes looks, or is another word for a command that every equation editor knows. */
-const commands: Readonly<Record<string, string>> = {
+const commands: Record<string, string> = {
   ',': '\\ ',
   ':': '\\ ',
   ';': '\\ ',
@@ -33,9 +34,14 @@ const commands: Readonly<Record<string, string>> = {
   iff: '\\Leftrightarrow',
   implies: '\\Rightarrow',
   impliedby: '\\Leftarrow',
-  land: '\\wedge',
-  lor: '\\vee',
   lnot: '\\neg',
+  lt: '<',
+  gt: '>',
+  colon: ':',
+  bm: '\\boldsymbol',
+  stackrel: '\\overset',
+  limsup: '\\operatorname{lim sup}',
+  liminf: '\\operatorname{lim inf}',
   mid: '|',
   lvert: '|',
   rvert: '|',
@@ -49,6 +55,10 @@ const commands: Readonly<Record<string, string>> = {
   nonumber: '',
   notag: '',
 }
+/** They may stand alone, as in "v_{\\max}". */
+const functionNames =
+  'sin cos tan cot sec csc arcsin arccos arctan sinh cosh tanh coth log ln lg exp max min sup inf arg det dim ker deg gcd hom Pr'
+for (const name of functionNames.split(' ')) commands[name] = `\\operatorname{${name}}`
 for (const size of ['big', 'Big', 'bigg', 'Bigg']) {
   for (const side of ['', 'l', 'r', 'm']) Object.assign(commands, { [size + side]: '' })
 }
@@ -60,6 +70,7 @@ const slash = /(\\(?:text\w*|mbox|operatorname)\{[^{}]*\}|\\(?:left|right|middle
 export function plainLatex(source: string): string {
   return source
     .replaceAll(slash, (sign, other?: string) => (other === undefined ? '{/}' : sign))
+    .replaceAll(/(\\begin\{array\})\s*\{[^{}]*\}/g, '$1')
     .replaceAll(/\\(begin|end)\{([A-Za-z]+)\*?\}/g, (whole, edge: 'begin' | 'end', name: string) => {
       const fence = Object.hasOwn(fences, name) ? fences[name]! : undefined
       if (fence) return edge === 'begin' ? `${fence[0]}\\begin{matrix}` : `\\end{matrix}${fence[1]}`
