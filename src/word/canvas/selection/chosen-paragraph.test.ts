@@ -42,3 +42,18 @@ test('keys strike it with its end where changes are tracked, unless all of it is
     { blockId: 'a', offset: 4 },
   ])
 })
+
+test('several paragraphs are struck and cut with their last end where changes are tracked', () => {
+  const blocks = ['a', 'b', 'c'].map((id) => createParagraph(id, 'step'))
+  const range = { anchor: { blockId: 'b', offset: 4 }, focus: { blockId: 'a', offset: 0 } }
+  const ends = (trackChanges: boolean) => {
+    const one = { ...document, blocks, trackChanges }
+    const { struck, removal } = createChosenParagraph()
+    return [struck(one, range), ...removal(one, range).map((command) => 'range' in command && command.range)]
+  }
+  const whole = { anchor: { blockId: 'a', offset: 0 }, focus: { blockId: 'c', offset: 0 } }
+  expect([ends(false), ends(true)]).toEqual([
+    [range, range],
+    [whole, whole],
+  ])
+})

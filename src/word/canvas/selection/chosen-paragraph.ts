@@ -9,10 +9,12 @@ import {
   inlineNodeLength,
   locateBlock,
   objectsBeside,
+  orderSelection,
   pastObjects,
   textRemoval,
   type TextRange,
   tracksChanges,
+  withLastEnd,
   type WordDocument,
   type WordSelection,
 } from '@/word/model'
@@ -24,8 +26,8 @@ export interface ChosenParagraph {
   /** What goes elsewhere, or gives way, with a selection: such a paragraph goes with its end. */
   withEnd(document: WordDocument, selection: WordSelection): WordSelection
   /**
-   * What keys delete of a selection. Where that is only marked, a paragraph goes with its end: its number would be left
-   * once the deletion is accepted. New text goes at once, and leaves its line for other words.
+   * What keys delete of a selection. Where that is only marked, whole paragraphs go with their end: the last one's number
+   * would be left once the deletion is accepted. New text goes at once, and leaves its line for other words.
    */
   struck(document: WordDocument, selection: TextRange): TextRange
   /** What moves with a selection. */
@@ -78,10 +80,14 @@ export function createChosenParagraph(isAll: (range: TextRange) => boolean = () 
     note: (blockId) => void (chosen = blockId),
     withEnd,
     struck(document, selection) {
-      const paragraph = tracksChanges(document) ? findParagraph(document, selection.anchor.blockId) : undefined
+      if (!tracksChanges(document)) return selection
+      const { anchor, focus } = selection
+      const { blockId } = anchor.blockId === focus.blockId ? anchor : orderSelection(document, selection).end
+      const last = findParagraph(document, blockId)
       const isNew = (node: InlineNode) => node.type === 'revision' && node.changeType === 'insert'
-      const staysSeen = paragraph?.children.some((node) => inlineNodeLength(node) > 0 && !isNew(node))
-      return staysSeen && objectsBeside(paragraph!).length === 0 ? withEnd(document, selection) : selection
+      const staysSeen = last?.children.some((node) => inlineNodeLength(node) > 0 && !isNew(node))
+      if (!staysSeen || objectsBeside(last!).length > 0) return selection
+      return withLastEnd(document, withEnd(document, selection))
     },
     fragment,
     copied(document, selection) {
@@ -91,7 +97,8 @@ export function createChosenParagraph(isAll: (range: TextRange) => boolean = () 
     },
     removal(document, selection) {
       const { anchor, focus } = withEnd(document, selection)
-      const range = { anchor, focus }
+      const given = { anchor, focus }
+      const range = isTextSelection(selection) && tracksChanges(document) ? withLastEnd(document, given) : given
       return isWhole(document, selection) ? [{ type: 'text.delete', range }] : textRemoval(document, range).commands
     },
   }
