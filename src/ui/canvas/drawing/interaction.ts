@@ -467,8 +467,10 @@ export function useDrawingCanvasInteraction({ props, send, elements, node, previ
     } else if (selection.length && letter === 'd') {
       if (!props.readonly) send('duplicateElements', selection)
     } else if (event.key === 'Escape') {
-      if (!props.tool || props.tool === 'pointer') send('selectionChange', [])
-      else send('toolCancel')
+      if (props.tool && props.tool !== 'pointer') send('toolCancel')
+      else if (selected.value.size) send('selectionChange', [])
+      // The next one leads out of the canvas.
+      else return false
     } else if (letter === 'a') {
       send(
         'selectionChange',

@@ -74,7 +74,7 @@ export interface DocxDrawings extends DrawingElementEditing {
   pressShapeText(event: MouseEvent): void
   /** Dragging from letters of a text box that stands in a line marks them, as it does in the line. */
   dragShapeText(press: PointerEvent): void
-  editDrawingElementText(elementId: string): void
+  editDrawingElementText(elementId: string, pressed?: PressedText): void
   finishShapeText(text: string | undefined): void
   paintSelectedShapes(paint: Paint): void
   formatSelectedDrawing(format: Pick<DrawingNode, 'altText'>): void
@@ -428,11 +428,11 @@ export function useDocxDrawings(
       }
       followDrag(press, { move: (_x, _y, event) => mark(event), commit: mark })
     },
-    editDrawingElementText(elementId) {
+    editDrawingElementText(elementId, pressed) {
       const node = elements.openDrawing.value
       const element = node?.elements.find(({ id }) => id === elementId)
       if (!node || !element || !canHoldText(element) || editor.readonlySurface.value) return
-      editedShape.value = { nodeId: node.id, elementId, text: element.text ?? '' }
+      editedShape.value = { nodeId: node.id, elementId, text: element.text ?? '', ...(pressed && { pressed }) }
     },
     finishShapeText(text) {
       const shape = editedShape.value
