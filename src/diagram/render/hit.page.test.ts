@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { VsdxConnector, VsdxElement, VsdxShape } from '../model'
-import { vsdxMemberWithText } from './hit'
+import { vsdxElementAt, vsdxMemberWithText } from './hit'
 
 const box = (id: string, x: number, size: number, more: Partial<VsdxShape> = {}): VsdxShape => ({
   id,
@@ -50,4 +50,11 @@ test.for([
   ['the letters of the group', group([box('inner', 50, 100, { masterId: 2 })], { text: 'Shop' }), undefined],
 ] as const)('a press on a group means %s', ([, element, meant]) => {
   expect(vsdxMemberWithText(element, { x: 100, y: 100 }, 4)?.id).toBe(meant)
+})
+
+test('of two lines side by side the nearest is chosen, unless a shape covers it', () => {
+  const other: VsdxConnector = { ...line, id: 'other', x: 107, path: 'M 107 60 L 107 140' }
+  const at = (x: number, ...elements: VsdxElement[]) => vsdxElementAt(elements, { x, y: 100 }, 8)?.element.id
+  expect([102, 104, 106, 108].map((x) => at(x, line, other))).toEqual(['line', 'line', 'other', 'other'])
+  expect(at(103, line, box('cover', 50, 100), other)).toBe('other')
 })

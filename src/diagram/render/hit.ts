@@ -36,20 +36,35 @@ export interface VsdxHit {
 
 /**
  * The topmost element at a point of the page. What is painted there wins over the empty middle of an outline, so that a
- * frame doesn't hide what lies in it. `reach` is how far beside a line people may press, in page units.
+ * frame doesn't hide what lies in it, and of connectors side by side the nearest is meant. `reach` is how far beside a
+ * line people may press, in page units.
  */
 export function vsdxElementAt(elements: readonly VsdxElement[], point: Point, reach = 4): VsdxHit | undefined {
   let inside: VsdxElement | undefined
+  const connectors: VsdxElement[] = []
   for (let i = elements.length - 1; i >= 0; i--) {
     const element = elements[i]!
     const bounds = vsdxPaintBounds(element)
     if (!bounds || !isIn(point, bounds, reach)) continue
     const hit = hitOf(element, point, reach)
-    if (hit === 'paint') return { element, isPainted: true }
+    if (hit === 'paint') {
+      if (element.kind !== 'connector')
+        return { element: nearest(connectors, point, reach) ?? element, isPainted: true }
+      connectors.push(element)
+    }
     // Of several frames, the smallest is meant.
-    if (hit && (!inside || areaOf(element) < areaOf(inside))) inside = element
+    else if (hit && (!inside || areaOf(element) < areaOf(inside))) inside = element
   }
+  const connector = nearest(connectors, point, reach)
+  if (connector) return { element: connector, isPainted: true }
   return inside && { element: inside, isPainted: false }
+}
+
+/** The first of those that are all within reach which is still hit when people may press less far beside it. */
+function nearest(connectors: readonly VsdxElement[], point: Point, reach: number): VsdxElement | undefined {
+  if (connectors.length < 2) return connectors[0]
+  const hits = [0, 0.25, 0.5].map((share) => connectors.find((one) => hitOf(one, point, reach * share) === 'paint'))
+  return hits.find(Boolean) ?? connectors[0]
 }
 
 const areaOf = ({ width, height }: VsdxElement) => Math.abs(width * height)
