@@ -25,7 +25,7 @@ import { followChanges, merged, PAINTS, withReadableLabel } from './changes'
 import { duplicateElements, moveToPage, noteSource, removeElements } from './copies'
 import { type Counters, DrawingDraft, type PageDraft } from './draft'
 import { beneathLabels, withFreeLabel } from './labels'
-import { type Moves, movesOf, pastMovedShapes, routeConnector } from './route'
+import { isObstacle, type Moves, movesOf, pastMovedShapes, routeConnector } from './route'
 
 /** What the drawing's own masters give to shapes that name one. */
 export type MasterLook = (masterId: number) => Partial<VsdxShape> | undefined
@@ -492,15 +492,23 @@ function routeConnectors(page: PageDraft): void {
   placeLabels(page, known, lines)
 }
 
-/** Labels make way for lines that were drawn or went elsewhere, and for others when they are typed. */
+/** Labels make way for shapes that are new or went elsewhere, for such lines, and for others when they are typed. */
 function placeLabels(page: PageDraft, known: ReadonlyMap<string, VsdxElement>, lines: readonly VsdxConnector[]): void {
   const before = page.before?.elements
   if (!before) return
   const changed = page.elements.filter((element) => element !== known.get(element.id))
-  for (const element of lines.length ? page.elements : changed) {
+  const isSingle = changed.filter(({ id }) => !known.has(id)).length === 1
+  /** Copies are mostly moved on from where they come. */
+  const isBlank = (one: VsdxElement) => isSingle && one.kind === 'shape' && !one.text
+  const isPlaced = (one: VsdxElement) => {
+    const old = known.get(one.id)
+    return isObstacle(one) && (old ? differ(old, one, HOLD_FIELDS) : isBlank(one))
+  }
+  const isAnyInWay = lines.length > 0 || changed.some(isPlaced)
+  for (const element of isAnyInWay ? page.elements : changed) {
     const old = known.get(element.id)
     if (element.kind !== 'connector' || old?.kind !== 'connector') continue
-    if (!lines.length && element.text === old.text) continue
+    if (!isAnyInWay && element.text === old.text) continue
     const next = withFreeLabel(element, page.elements, { line: old, elements: before }, changed)
     if (next !== element) page.set(next)
   }

@@ -62,6 +62,18 @@ test('a label makes way for a line that is drawn across its own, and stays when 
   ])
 })
 
+test.each([
+  ['dropped', [shape(5, [265, 90])]],
+  ['moved', [shape(5, [265, 400]), { type: 'elements.move', pageId: 0, elementIds: ['n5'], dx: 0, dy: -310 }]],
+])('a label makes way for a shape that is %s onto it', (_, actions) => {
+  const drawing = open()
+  drawing.apply(shape(1, [0, 0]), shape(2, [400, 200]), line(3, [1, 1], [2, 3]))
+  drawing.apply(write(3, 'no, later'))
+  for (const action of actions) drawing.apply(action)
+  const [{ x, y }] = movedLabels(drawing.page) as [{ x: number; y: number }]
+  expect([x, y < 82 || y > 148]).toEqual([250, true])
+})
+
 test('a new label leaves the bend of its line free', () => {
   const drawing = open()
   drawing.apply(shape(1, [0, 0]), shape(2, [200, 200]), line(3, [1, BOTTOM], [2, 3]))
