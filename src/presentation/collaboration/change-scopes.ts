@@ -1,5 +1,5 @@
 import { DOCUMENT_SCOPE, normalizeScopes, scopeId } from '@/core/collaboration'
-import type { PptxDocument, PptxOperation, PptxTransaction } from '../model'
+import type { EditorAction, PptxDocument, PptxOperation, PptxTransaction } from '../model'
 
 /** Order, number, sections and visibility of the slides. */
 export const SLIDE_LIST_SCOPE = scopeId(['slides'])
@@ -90,4 +90,37 @@ export function changeDetails(deck: PptxDocument, { operations }: Pick<PptxTrans
       }
     }
   })
+}
+
+const INSERTS_CELLS: ReadonlySet<string> = new Set([
+  'insertTableRows',
+  'insertTableColumns',
+] satisfies EditorAction['type'][])
+
+/**
+ * What changes of a table need and set, when that isn't all of it: people write in different cells at the same time, and
+ * rows and columns may come between these. Nothing for other changes.
+ */
+export function tableDetails(
+  actions: readonly EditorAction[],
+): { readonly needs: readonly string[]; readonly sets?: readonly string[] } | undefined {
+  const within = ({ slideId, elementId }: { slideId: string; elementId: string }, name: string, key?: string) =>
+    scopeId(['slide', slideId], ['element', elementId], ['field', 'rows'], key === undefined ? [name] : [name, key])
+  const cells = actions.flatMap((action): readonly (string | undefined)[] => {
+    if (action.type === 'updateTableCell') {
+      return [within(action, 'cell', `${action.rowIndex}.${action.columnIndex}`)]
+    }
+    if (action.type !== 'updateTableCellStyle' || !action.range) return [undefined]
+    const { startRow, endRow, startColumn, endColumn } = action.range
+    return Array.from({ length: endRow - startRow + 1 }, (_, row) =>
+      Array.from({ length: endColumn - startColumn + 1 }, (__, column) =>
+        within(action, 'cell', `${startRow + row}.${startColumn + column}`),
+      ),
+    ).flat()
+  })
+  const known = cells.filter((cell) => cell !== undefined)
+  if (known.length === cells.length) return { needs: known, sets: known }
+  const [action] = actions
+  if (actions.length !== 1 || !INSERTS_CELLS.has(action!.type)) return undefined
+  return { needs: [within(action as EditorAction & { slideId: string; elementId: string }, 'shape')] }
 }

@@ -4,7 +4,13 @@ import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/pptx'
 import { Deck } from '../../kernels/pptx/kernel.fixture'
 import { dice, randomAction } from '../../kernels/pptx/random-action.fixture'
-import type { EditorAction, PptxDocument, PptxTextElement } from '../model'
+import {
+  type EditorAction,
+  paragraphText,
+  type PptxDocument,
+  type PptxTableElement,
+  type PptxTextElement,
+} from '../model'
 import { applyEditorActions, PptxKernelSession } from '../session'
 import { CoauthoringSession, type DeckCoauthoringOptions } from './index'
 
@@ -22,6 +28,13 @@ function join(service: TestService, source: Uint8Array, name: string, options: D
   })
   const run = (...actions: EditorAction[]) => client.edit(actions)
   return { name, session, client, run }
+}
+
+/** Slides are held for single changes only. */
+function share(service: TestService, source: Uint8Array, name: string) {
+  const session = openDeck(source)
+  const client = new CoauthoringSession(session, service.join(name, { baseRevision: 0 }))
+  return { session, client, run: (...actions: EditorAction[]) => client.edit(actions) }
 }
 
 const contentOf = (document: PptxDocument) => JSON.parse(JSON.stringify(document)) as unknown
@@ -130,12 +143,7 @@ test.each<[kind: string, made: object, typed: object, format: (ranges: object) =
   // Nothing is on its way until the test says so.
   const service = new TestService({ format: 'pptx', random: () => 0 })
   const source = bytes()
-  const share = (name: string) => {
-    const session = openDeck(source)
-    const client = new CoauthoringSession(session, service.join(name, { baseRevision: 0 }))
-    return { session, client, run: (...actions: EditorAction[]) => client.edit(actions) }
-  }
-  const [ann, bob, cid] = [share('ann'), share('bob'), share('cid')]
+  const [ann, bob, cid] = [share(service, source, 'ann'), share(service, source, 'bob'), share(service, source, 'cid')]
   ann.run({ ...made, slideId: '256' } as EditorAction)
   await service.settle()
   const elementId = slide(ann.session.peekDocument()).elements.at(-1)!.id
@@ -156,6 +164,46 @@ test.each<[kind: string, made: object, typed: object, format: (ranges: object) =
       element.type === 'table' ? element.rows[0]!.cells[0]!.text : (element as PptxTextElement).paragraphs
     const marked = paragraphs.map(({ runs }) => runs.map(({ text, italic }) => (italic ? `*${text}*` : text)).join(''))
     expect(marked).toEqual(['Old ships', 'from here', '*and* *tea*'])
+  }
+})
+
+test('several people write in cells of a table while somebody adds a row', async () => {
+  // Nothing is on its way until the test says so.
+  const service = new TestService({ format: 'pptx', random: () => 0 })
+  const source = bytes()
+  const [ann, bob, cid] = [share(service, source, 'ann'), share(service, source, 'bob'), share(service, source, 'cid')]
+  const values = [
+    ['', ''],
+    ['', ''],
+  ]
+  ann.run({ type: 'addTable', slideId: '256', values })
+  await service.settle()
+  const table = { slideId: '256', elementId: slide(ann.session.peekDocument()).elements.at(-1)!.id }
+  const write = (rowIndex: number, columnIndex: number, text: string): EditorAction => ({
+    type: 'updateTableCell',
+    ...table,
+    rowIndex,
+    columnIndex,
+    text,
+    caret: text.length,
+  })
+  service.disconnect('cid')
+  const edits = [
+    cid.run({ type: 'insertTableRows', ...table, index: 2 }),
+    ann.run(write(0, 0, 'Fees')),
+    bob.run(write(1, 0, 'Hire')),
+    ann.run(write(0, 1, '4,120')),
+  ]
+  await service.settle(ann, bob)
+  service.reconnect('cid')
+  await service.settle(ann, bob, cid)
+  expect((await Promise.all(edits.map(({ done }) => done))).map(({ status }) => status)).toEqual(
+    edits.map(() => 'acknowledged'),
+  )
+  for (const { session } of [ann, bob, cid]) {
+    const element = slide(session.peekDocument()).elements.at(-1) as PptxTableElement
+    const texts = element.rows.map(({ cells }) => cells.map(({ text }) => text.map(paragraphText).join()).join('|'))
+    expect(texts).toEqual(['Fees|4,120', 'Hire|', '|'])
   }
 })
 

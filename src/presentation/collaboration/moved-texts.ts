@@ -110,7 +110,12 @@ export function movedTexts(
   before: PptxDocument,
   now: PptxDocument,
 ): readonly EditorAction[] | undefined {
-  if (before === now || !letterChange(actions)) return actions
+  if (before === now) return actions
+  // By its row's number alone, a cell below new rows isn't known again.
+  const isOvertaken = (action: EditorAction) =>
+    action.type === 'updateTableCell' && textAt(before, placeOf(action)!) !== textAt(now, placeOf(action)!)
+  if (actions.some(isOvertaken)) return undefined
+  if (!letterChange(actions)) return actions
   const texts = new Map<string, readonly [before: string, now: string]>()
   const touched = new Map<string, Place>()
   const moved = actions.flatMap((action): readonly EditorAction[] => {

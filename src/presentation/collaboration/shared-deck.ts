@@ -12,7 +12,7 @@ import {
 import { OfficeKernelError } from '@/core/kernels'
 import { type EditorAction, isEditorActionType, type PptxDocument } from '../model'
 import type { PptxKernelSession, PptxSessionChange } from '../session'
-import { changeDetails, computeWriteScopes, SLIDE_LIST_SCOPE } from './change-scopes'
+import { changeDetails, computeWriteScopes, SLIDE_LIST_SCOPE, tableDetails } from './change-scopes'
 import {
   checkCreatedIds,
   type ChooseCommentAuthor,
@@ -75,12 +75,15 @@ export function sharedDeck(
       const failure = checkCreatedIds(before, documentAfter(session, planned.transaction), intents)
       if (failure) throw new Error(failure)
       const onLetters = letterChange(intents)
-      const details = changeDetails(before, planned.transaction)
+      const all = changeDetails(before, planned.transaction)
+      const { needs = all, sets = all } = tableDetails(intents) ?? {}
+      // Formats go together with what others type and format, but not with another text.
+      const within = (details: readonly string[], part?: string) =>
+        part ? details.map((detail) => `${detail}/${part}`) : details
       return {
         scopes: computeWriteScopes(planned.transaction),
-        // Formats go together with what others type and format, but not with another text.
-        details: onLetters ? details.map((detail) => `${detail}/${onLetters}`) : details,
-        ...(onLetters === 'format' && { sets: details.map((detail) => `${detail}/look`) }),
+        details: within(needs, onLetters),
+        sets: within(sets, onLetters === 'format' ? 'look' : onLetters),
         isNoop: planned.transaction.operations.length === 0,
         carryOut: (origin) => session.apply(planned.transaction, { origin, trackUndo: false }),
       }
