@@ -168,7 +168,7 @@ it.each<[string, (blocks: readonly WordBlock[]) => readonly WordBlock[], (source
   [
     'one paragraph',
     (blocks) => blocks.with(2, typed(blocks[2]!, '!')),
-    (source) => source.replace('Some __old__ ways,\nhard wrapped.', 'Some **old** ways,\nhard wrapped.!'),
+    (source) => source.replace('hard wrapped.', 'hard wrapped.!'),
   ],
   ['an item', (blocks) => blocks.with(4, typed(blocks[4]!, '!')), (source) => source.replace('two', 'two!')],
   [
@@ -222,6 +222,18 @@ it.each([
   const { blocks, write } = project(`p\n\n${list}\n\nq\n`)
   const moved = { ...blocks[3]!, id: 'moved' }
   expect(write(blocks.toSpliced(3, 1).toSpliced(1, 0, moved))).toBe(`p\n\n${expected}\n\nq\n`)
+})
+
+it.each([
+  'a __b__ costs $20, &amp; \\# is^[a [note].]',
+  'see [not][] and [it]\n\n[it]: </a b> "c"',
+  'Title *one*\n===',
+  '    indented\n\n\tcode',
+  '> > hard\n> wrapped _words_',
+  '-\t__a__\n\tb',
+])('typing into %j leaves what stands beside it as it is', (source) => {
+  const { blocks, write } = project(source)
+  expect(write([typed(blocks[0]!, '!')])).toBe(source.replace(/(?=\n\n\[|\n=|$)/, '!'))
 })
 
 it('brings the old spelling back with an undone change', () => {

@@ -1,6 +1,7 @@
+import { mergeTexts } from '@/text/differences'
 import type { NumberingDefinition, ParagraphBlock, WordBlock } from '@/word/model'
 import { lineBreakOf, smallestChange, type SourceRange } from '../model'
-import type { MarkdownWordProjection } from './projection'
+import { type MarkdownWordProjection, projectMarkdownToWord } from './projection'
 import { isLooseItem, markdownStyleIds } from './styles'
 import { withColumnsOf } from './table-columns'
 import { blockToMarkdown, type LinkNames, linkNamesIn } from './to-markdown'
@@ -31,6 +32,13 @@ interface ItemMark {
   readonly mark: string
   readonly room: string
 }
+
+/** Letters of a paragraph that is typed into. Reading longer ones for each letter would be felt. */
+const LONGEST_READ_AGAIN = 20_000
+
+/** A line that gives an address its name. */
+const definitionLine =
+  /^[ \t>]*\[[^\]\n]+\]:[ \t]*(?:<[^>\n]*>|[^\s<]\S*)(?:[ \t]+(?:"[^"\n]*"|'[^'\n]*'|\([^()\n]*\)))?[ \t]*$/gm
 
 const markPattern = /([-+*]|\d{1,9}[.)])([ \t]*)$/
 
@@ -66,6 +74,8 @@ export class WrittenMarkdown {
   private readonly lineBreak: string
   private lists: readonly NumberingDefinition[] = []
   private readonly linkNames: LinkNames
+  /** The lines that give addresses their names. */
+  private readonly definitions: readonly string[]
   /** How blocks stood in the source before they were changed, by what they say: an undone change brings it back. */
   private readonly before = new Map<string, string>()
 
@@ -74,6 +84,7 @@ export class WrittenMarkdown {
     const places = new Map(document.blocks.map(({ id }, index) => [id, index]))
     this.lineBreak = lineBreakOf(source)
     this.linkNames = linkNamesIn(source)
+    this.definitions = source.match(definitionLine) ?? []
     this.head = source.slice(0, pieces[0]?.start ?? 0)
     this.tail = source.slice(pieces.at(-1)?.end ?? 0)
     this.entries = blocks.map((block) => {
@@ -223,8 +234,30 @@ export class WrittenMarkdown {
     if (!this.before.has(key(said))) this.before.set(key(said), content)
     const former = this.before.get(key(says))
     if (former !== undefined) return { text: own + former, prefix: own }
+    const typedInto =
+      block.type === 'paragraph' && content !== said ? this.typedInto(content, said, says, own) : undefined
+    if (typedInto !== undefined) return { text: own + typedInto, prefix: own }
     const laidOut = block.type === 'table' ? withColumnsOf(content, says) : says
     return { text: this.withPrefix(laidOut, own), prefix: own }
+  }
+
+  /**
+   * The source of a paragraph with what was changed there, so that the words beside it keep their spelling. Nothing when
+   * it wouldn't be read as what the page says.
+   */
+  private typedInto(content: string, said: string, says: string, prefix: string): string | undefined {
+    if (content.length > LONGEST_READ_AGAIN) return undefined
+    const marks = prefix.includes('>') ? /\n[ \t>]*/g : /\n[ \t]*/g
+    const isRight = (text: string) => {
+      if (text.split('\n').length !== content.split('\n').length) return false
+      const alone = prefix ? text.replaceAll(marks, '\n') : text
+      const named = this.definitions.filter((line) => alone.includes(line.slice(line.indexOf('['), line.indexOf(']'))))
+      const read = [alone, '', ...named.map((line) => line.replace(/^[ \t>]+/, ''))].join('\n')
+      const { blocks } = projectMarkdownToWord(read, { showHtml: () => ({}) }).document
+      return blocks.length === 1 && blockToMarkdown(blocks[0]!, this.linkNames) === says
+    }
+    // What was typed at the end may stand before or behind what only the source has there.
+    return [mergeTexts(said, says, content), mergeTexts(said, content, says)].find(isRight)
   }
 
   /** Numbers that count up go on doing so. Lists that number every item 1 stay as they are. */
