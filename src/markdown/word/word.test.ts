@@ -233,7 +233,8 @@ it.each([
   '-\t__a__\n\tb',
 ])('typing into %j leaves what stands beside it as it is', (source) => {
   const { blocks, write } = project(source)
-  expect(write([typed(blocks[0]!, '!')])).toBe(source.replace(/(?=\n\n\[|\n=|$)/, '!'))
+  for (const text of [' ', ' m']) write([typed(blocks[0]!, text)])
+  expect(write([typed(blocks[0]!, ' me')])).toBe(source.replace(/(?=\n\n\[|\n=|$)/, ' me'))
 })
 
 it('brings the old spelling back with an undone change', () => {

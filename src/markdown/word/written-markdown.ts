@@ -33,6 +33,12 @@ interface ItemMark {
   readonly room: string
 }
 
+interface Spelling {
+  readonly content: string
+  /** The same in our own way of writing. */
+  readonly said: string
+}
+
 /** Letters of a paragraph that is typed into. Reading longer ones for each letter would be felt. */
 const LONGEST_READ_AGAIN = 20_000
 
@@ -78,6 +84,8 @@ export class WrittenMarkdown {
   private readonly definitions: readonly string[]
   /** How blocks stood in the source before they were changed, by what they say: an undone change brings it back. */
   private readonly before = new Map<string, string>()
+  /** How paragraphs were written that had to be written anew. What is typed next may bring it back. */
+  private readonly spellings = new Map<string, Spelling>()
 
   /** `blocks` are those of the projection as the editor keeps them; it may have added some at the end. */
   constructor(source: string, { document, pieces }: MarkdownWordProjection, blocks: readonly WordBlock[]) {
@@ -234,9 +242,12 @@ export class WrittenMarkdown {
     if (!this.before.has(key(said))) this.before.set(key(said), content)
     const former = this.before.get(key(says))
     if (former !== undefined) return { text: own + former, prefix: own }
-    const typedInto =
-      block.type === 'paragraph' && content !== said ? this.typedInto(content, said, says, own) : undefined
-    if (typedInto !== undefined) return { text: own + typedInto, prefix: own }
+    const spelling = this.spellings.get(block.id) ?? { content, said }
+    if (block.type === 'paragraph' && spelling.content !== spelling.said) {
+      const typedInto = this.typedInto(spelling, says, own)
+      if (typedInto !== undefined) return { text: own + typedInto, prefix: own }
+      this.spellings.set(block.id, spelling)
+    }
     const laidOut = block.type === 'table' ? withColumnsOf(content, says) : says
     return { text: this.withPrefix(laidOut, own), prefix: own }
   }
@@ -245,7 +256,7 @@ export class WrittenMarkdown {
    * The source of a paragraph with what was changed there, so that the words beside it keep their spelling. Nothing when
    * it wouldn't be read as what the page says.
    */
-  private typedInto(content: string, said: string, says: string, prefix: string): string | undefined {
+  private typedInto({ content, said }: Spelling, says: string, prefix: string): string | undefined {
     if (content.length > LONGEST_READ_AGAIN) return undefined
     const marks = prefix.includes('>') ? /\n[ \t>]*/g : /\n[ \t]*/g
     const isRight = (text: string) => {
@@ -254,7 +265,8 @@ export class WrittenMarkdown {
       const named = this.definitions.filter((line) => alone.includes(line.slice(line.indexOf('['), line.indexOf(']'))))
       const read = [alone, '', ...named.map((line) => line.replace(/^[ \t>]+/, ''))].join('\n')
       const { blocks } = projectMarkdownToWord(read, { showHtml: () => ({}) }).document
-      return blocks.length === 1 && blockToMarkdown(blocks[0]!, this.linkNames) === says
+      // Blanks at the end say nothing yet.
+      return blocks.length === 1 && blockToMarkdown(blocks[0]!, this.linkNames).trim() === says.trim()
     }
     // What was typed at the end may stand before or behind what only the source has there.
     return [mergeTexts(said, says, content), mergeTexts(said, content, says)].find(isRight)
