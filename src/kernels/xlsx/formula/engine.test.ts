@@ -132,12 +132,15 @@ describe('calculation', () => {
 
 it('finds in long columns what it finds cell by cell, whatever changes on the way', () => {
   const length = 400
-  const valueAt = (row: number) => (row * 37) % 23
+  const valueAt = (row: number) => (row * 37) % 11
   const formulas = [
     'COUNTIF(A$1:A1,A1)',
     'SUMIF(A$1:A$400,">"&A1,B$1:B$400)',
     'SUM(A$1:A1)',
     'AVERAGEIF(A$1:A$400,A1,B$1:B$400)',
+    'MATCH(A1+0,A1:A$400,0)',
+    'SUMPRODUCT((A$1:A$400=A1)*(B$1:B$400>10),B$1:B$400)',
+    'SUMIFS(B$1:B$400,A$1:A$400,A1,B$1:B$400,">10")',
   ]
   const { workbook, engine, set } = sheetOf({})
   const { cells } = workbook.edit(1)
@@ -149,7 +152,7 @@ it('finds in long columns what it finds cell by cell, whatever changes on the wa
     const formula = workbook.formulas.add({ source, row: 0, column: 2 + index, kind: 'plain' })
     for (let row = 0; row < length; row++) cells.setFormula(row, 2 + index, formula)
   })
-  workbook.dirty.addArea(1, { top: 0, left: 0, bottom: length - 1, right: 5 })
+  workbook.dirty.addArea(1, { top: 0, left: 0, bottom: length - 1, right: 1 + formulas.length })
   engine.calculate()
   set('A1', 5)
   engine.calculate()
@@ -164,6 +167,8 @@ it('finds in long columns what it finds cell by cell, whatever changes on the wa
       sum(above.map(({ value }) => value)),
       sum(list.slice(0, row + 1).map((one) => one.key)),
       sum(same.map(({ value }) => value)) / same.length,
+      1,
+      ...Array<number>(2).fill(sum(same.map(({ value }) => (value > 10 ? value : 0)))),
     ]
     for (const [index, value] of results.entries()) expect(value).toBeCloseTo(expected[index]!, 9)
   }

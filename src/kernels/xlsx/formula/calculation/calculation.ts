@@ -217,14 +217,18 @@ export class Calculation {
     const { cells } = this.workbook.sheet(sheet)!
     const isArray = this.shapes.get(cells.formula(row, column))?.takesArrays
     if (isArray) {
-      this.spilled.push(...writeArray(this.workbook, sheet, row, column, result))
+      const resized = writeArray(this.workbook, sheet, row, column, result)
+      this.spilled.push(...resized)
       const isBlocked = this.workbook.sheet(sheet)!.cells.value(row, column) === CellError.of('#SPILL!')
       if (isBlocked && result instanceof Matrix) {
         const [bottom, right] = [row + result.rows - 1, column + result.columns - 1]
         const area = { sheet, top: row, left: column, bottom, right }
         this.blocked.set(keyOf(sheet, row, column), { place: { sheet, row, column }, area })
       }
-      this.evaluation.written()
+      const own = resized.length ? undefined : arrayAt(this.workbook.sheet(sheet)!, row, column)?.[1]
+      for (const { left, right } of own ? [own] : resized.length ? resized : [{ left: column, right: column }]) {
+        for (let x = left; x <= right; x++) this.evaluation.written(sheet, x)
+      }
       return
     }
     const value = result instanceof Matrix ? (result.values[0] ?? 0) : (result ?? 0)

@@ -17,6 +17,7 @@ import {
   VALUE_ERROR,
 } from '../value'
 import { WorkbookNames } from './names'
+import { mapped, operate as operateOn } from './matrices'
 import { combine, OPERATIONS, withoutRounding } from './operators'
 import { leavesSheet, resolveArea, resolveTablePart } from './resolve'
 import { SPECIAL_FORMS } from './special-forms'
@@ -299,15 +300,14 @@ export class Compiler {
     return (e) => {
       const value = code(e) as Scalar | Matrix
       if (typeof value === 'number') return factor === -1 ? 0 - value : value / 100
-      return combine(value, null, (one) => operate(e, one))
+      if (!(value instanceof Matrix)) return operate(e, value)
+      return mapped(e, value, type, () => value.map((one) => operate(e, one)))
     }
   }
 
   private binary({ operator, left, right }: ExpressionOf<'binary'>): Code {
     const [one, other] = [this.value(left), this.value(right)]
-    const operate = OPERATIONS[operator]
-    const slow = (e: Evaluation, a: Value, b: Value) =>
-      combine(a as Scalar, b as Scalar, (x, y) => operate(x, y, e.coercion))
+    const slow = (e: Evaluation, a: Value, b: Value) => operateOn(e, operator, a as Scalar, b as Scalar)
     // The commonest steps between plain numbers, without a call for each.
     switch (operator) {
       case '+':

@@ -66,10 +66,18 @@ export function combine(
   operate: (one: Scalar, other: Scalar) => Scalar,
 ): Scalar | Matrix {
   if (!(one instanceof Matrix) && !(other instanceof Matrix)) return operate(one, other)
-  const a = one instanceof Matrix ? one : new Matrix(1, 1, [one])
-  const b = other instanceof Matrix ? other : new Matrix(1, 1, [other])
-  return Matrix.fill(Math.max(a.rows, b.rows), Math.max(a.columns, b.columns), (row, column) => {
-    const [left, right] = [a.spread(row, column), b.spread(row, column)]
+  if (!(other instanceof Matrix)) return (one as Matrix).map((value) => operate(value, other))
+  if (!(one instanceof Matrix)) return other.map((value) => operate(one, value))
+  if (one.rows === other.rows && one.columns === other.columns) {
+    const { values } = other
+    return new Matrix(
+      one.rows,
+      one.columns,
+      one.values.map((value, place) => operate(value, values[place]!)),
+    )
+  }
+  return Matrix.fill(Math.max(one.rows, other.rows), Math.max(one.columns, other.columns), (row, column) => {
+    const [left, right] = [one.spread(row, column), other.spread(row, column)]
     return left === undefined || right === undefined ? NOT_AVAILABLE : operate(left, right)
   })
 }

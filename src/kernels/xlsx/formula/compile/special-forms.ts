@@ -8,6 +8,7 @@ import {
   Matrix,
   NOT_AVAILABLE,
   Reference,
+  SparseMatrix,
   type Value,
   VALUE_ERROR,
 } from '../value'
@@ -32,6 +33,8 @@ function chooseEach(e: Evaluation, conditions: Matrix, choose: (condition: Scala
     if (!table) tables.set(value, (table = e.table(value)))
     return table
   }
+  const few = conditions instanceof SparseMatrix ? chooseFew(conditions, choose, tableOf) : undefined
+  if (few) return few
   const chosen = conditions.values.map((one) => tableOf(choose(one)))
   const rows = Math.max(conditions.rows, ...chosen.map((table) => table.rows))
   const columns = Math.max(conditions.columns, ...chosen.map((table) => table.columns))
@@ -42,6 +45,23 @@ function chooseEach(e: Evaluation, conditions: Matrix, choose: (condition: Scala
     const one = chosen[ownRow * conditions.columns + ownColumn]!.spread(row, column)
     return one === undefined ? NOT_AVAILABLE : one
   })
+}
+
+/** The same where most conditions are alike and have a single result; nothing when the rest must be chosen each. */
+function chooseFew(
+  { rows, columns, rest, places, few }: SparseMatrix,
+  choose: (condition: Scalar) => Value,
+  tableOf: (value: Value) => Matrix,
+): Matrix | undefined {
+  if (places.length === rows * columns || few.some((one) => one !== few[0])) return undefined
+  const result = choose(rest)
+  if (result instanceof Matrix || result instanceof Reference || result instanceof Lambda) return undefined
+  if (places.length === 0) return new SparseMatrix(rows, columns, result, [], [])
+  const table = tableOf(choose(few[0]!))
+  const isOne = table.rows === 1 && table.columns === 1
+  if (!isOne && (table.rows !== rows || table.columns !== columns)) return undefined
+  const chosen = places.map((place) => table.valueAt(isOne ? 0 : place))
+  return new SparseMatrix(rows, columns, result, places, chosen)
 }
 
 const once = (code: Code): Code => {

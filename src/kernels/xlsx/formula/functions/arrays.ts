@@ -1,6 +1,14 @@
 import type { Scalar } from '../../store'
 import { CellError } from '../../store'
-import { CALCULATION_ERROR, type Evaluation, Matrix, NOT_AVAILABLE, type Value, VALUE_ERROR } from '../value'
+import {
+  CALCULATION_ERROR,
+  type Evaluation,
+  Matrix,
+  NOT_AVAILABLE,
+  SparseMatrix,
+  type Value,
+  VALUE_ERROR,
+} from '../value'
 import { lookupKey } from './criterion'
 import { type FunctionTable, inCell } from './definition'
 import { ERROR_TYPES } from './information'
@@ -32,6 +40,13 @@ function filter(e: Evaluation, list: Value, include: Value, otherwise?: Value): 
     (chosen.columns === 1 && chosen.rows === table.rows) ||
     (table.rows === 1 && chosen.columns === table.columns)
   if (!isFitting) return VALUE_ERROR
+  const isColumn = chosen.columns === 1 && chosen.rows === table.rows && table.rows > 1
+  if (isColumn && chosen instanceof SparseMatrix && (chosen.rest === false || chosen.rest === 0)) {
+    const places = chosen.places.filter((_, index) => e.boolean(chosen.few[index]!))
+    const { columns, values } = table
+    if (!places.length) return otherwise ?? CALCULATION_ERROR
+    return fromRows(places.map((row) => values.slice(row * columns, (row + 1) * columns)))
+  }
   const keeps = chosen.values.map((value) => e.boolean(value))
   if (!keeps.includes(true)) return otherwise ?? CALCULATION_ERROR
   const isRow = table.rows === 1 && chosen.columns === table.columns && chosen.rows === 1

@@ -1,6 +1,6 @@
 import { CellError, type Scalar, type SheetArea } from '../../store'
 import { compareNumbers, type Coercion, type Evaluation } from '../value'
-import type { Criterion } from './criterion'
+import { type Criterion, lookupKey } from './criterion'
 import { ExactSum } from './exact-sum'
 
 /**
@@ -13,6 +13,8 @@ export interface FoundRows {
   readonly rows: readonly number[]
   readonly from: number
   readonly to: number
+  /** False when they stand in the order of some values. */
+  readonly isInOrder?: false
 }
 
 /** How often an index pays: one costs about as much as so many looks at the whole column. */
@@ -46,36 +48,97 @@ export function criterionKey(value: Scalar, coercion: Coercion): Scalar {
   return /\d/.test(value) ? (coercion.numberOf(value) ?? value.toLowerCase()) : value.toLowerCase()
 }
 
-/** The rows of an area of one column that meet a criterion; nothing when looking at its cells is as quick. */
-export function findRows(e: Evaluation, area: SheetArea, { equals, bound }: Criterion): FoundRows | undefined {
+/** The rows of an area of one column that meet all criteria; nothing when looking at its cells is as quick. */
+export function findRows(e: Evaluation, area: SheetArea, criteria: readonly Criterion[]): FoundRows | undefined {
+  const [{ equals }] = criteria as [Criterion]
   const cells = area.bottom - area.top + 1
   if (equals !== undefined) {
     // Ranges that grow from row to row share the index of the whole column.
-    const column = { ...area, top: 0, bottom: e.lastRow(area.sheet) }
-    const index = indexAfter(e, column, 'rows by value', cells, () => rowsByValue(e, column))
-    if (!index) return undefined
-    const rows = index.get(criterionKey(equals, e.coercion)) ?? []
-    return { rows, from: firstPlace(rows, (row) => row >= area.top), to: firstPlace(rows, (row) => row > area.bottom) }
+    const column = wholeColumn(e, area)
+    const keyOf = (value: Scalar) => criterionKey(value, e.coercion)
+    const index = indexAfter(e, column, 'rows by value', cells, () => rowsByKey(e, column, keyOf))
+    return index && rowsWithin(area, index.get(keyOf(equals)))
   }
-  if (!bound) return undefined
+  if (criteria.some(({ bound }) => !bound)) return undefined
   const used = e.used(area)
   const index = indexAfter(e, used, 'rows in order', used.bottom - used.top + 1, () => rowsInOrder(e, used))
-  if (!index) return undefined
-  const { rows, values } = index
-  const { operator, value } = bound
-  const isAbove = operator === '>' || operator === '>='
-  const takesEqual = operator === '>=' || operator === '<'
-  const place = firstPlace(values, (one) => {
-    const order = compareNumbers(one, value)
-    return takesEqual ? order >= 0 : order > 0
-  })
-  return isAbove ? { rows, from: place, to: rows.length } : { rows, from: 0, to: place }
+  return index && rowsBetween(index, criteria)
 }
 
-function rowsByValue(e: Evaluation, column: SheetArea): ReadonlyMap<Scalar, readonly number[]> {
+function rowsBetween({ rows, values }: OrderedRows, criteria: readonly Criterion[]): FoundRows {
+  let [from, to] = [0, rows.length]
+  for (const { bound } of criteria) {
+    const { operator, value } = bound!
+    const takesEqual = operator === '>=' || operator === '<'
+    const place = firstPlace(values, (one) => {
+      const order = compareNumbers(one, value)
+      return takesEqual ? order >= 0 : order > 0
+    })
+    if (operator === '>' || operator === '>=') from = Math.max(from, place)
+    else to = Math.min(to, place)
+  }
+  return { rows, from, to: Math.max(from, to), isInOrder: false }
+}
+
+/** Of found rows, those where another column's cells, `shift` rows below, lie within bounds. */
+export function rowsWithinBounds(
+  e: Evaluation,
+  { rows, from, to }: FoundRows,
+  column: SheetArea,
+  shift: number,
+  criteria: readonly Criterion[],
+): FoundRows | undefined {
+  if (from > 0 || to < rows.length) return undefined
+  const known = e.about({ ...column, top: 0, bottom: 0 }, `rows in order within, ${shift}`, () => {
+    return new WeakMap<readonly number[], OrderedRows>()
+  })
+  let ordered = known.get(rows)
+  if (!ordered) {
+    if (!e.isSettled(wholeColumn(e, column))) return undefined
+    const { cells } = e.workbook.sheet(column.sheet)!
+    const entries = rows.map((row) => [row, cells.value(row + shift, column.left)] as const)
+    ordered = orderedRows(entries)
+    known.set(rows, ordered)
+  }
+  return rowsBetween(ordered, criteria)
+}
+
+/** The first or last row in an area of one column whose value look-ups take as equal to `value`. */
+export function findValue(e: Evaluation, area: SheetArea, value: Scalar, fromEnd: boolean): number | undefined {
+  const key = lookupKey(value)
+  const cells = area.bottom - area.top + 1
+  const column = wholeColumn(e, area)
+  const index =
+    indexAfter(e, column, 'rows by looked-up value', cells, () => rowsByKey(e, column, lookupKey)) ??
+    // Elsewhere in the column, something may wait for the very formula that looks.
+    indexAfter(e, area, 'rows by looked-up value here', cells, () => rowsByKey(e, area, lookupKey))
+  if (index) {
+    const { rows, from, to } = rowsWithin(area, index.get(key))
+    return from < to ? rows[fromEnd ? to - 1 : from] : undefined
+  }
+  let found: number | undefined
+  e.cells(area, (one, row) => {
+    if ((fromEnd || found === undefined) && lookupKey(one) === key) found = row
+  })
+  return found
+}
+
+const wholeColumn = (e: Evaluation, area: SheetArea): SheetArea => ({ ...area, top: 0, bottom: e.lastRow(area.sheet) })
+
+const rowsWithin = ({ top, bottom }: SheetArea, rows: readonly number[] = []): FoundRows => ({
+  rows,
+  from: firstPlace(rows, (row) => row >= top),
+  to: firstPlace(rows, (row) => row > bottom),
+})
+
+function rowsByKey(
+  e: Evaluation,
+  column: SheetArea,
+  keyOf: (value: Scalar) => Scalar,
+): ReadonlyMap<Scalar, readonly number[]> {
   const found = new Map<Scalar, number[]>()
   e.cells(column, (value, row) => {
-    const key = criterionKey(value, e.coercion)
+    const key = keyOf(value)
     const known = found.get(key)
     if (known) known.push(row)
     else found.set(key, [row])
@@ -89,12 +152,16 @@ interface OrderedRows {
 }
 
 function rowsInOrder(e: Evaluation, area: SheetArea): OrderedRows {
-  const entries: (readonly [row: number, value: number])[] = []
-  e.cells(area, (value, row) => {
-    if (typeof value === 'number') entries.push([row, value])
-  })
-  entries.sort(([, one], [, other]) => one - other)
-  return { rows: entries.map(([row]) => row), values: entries.map(([, value]) => value) }
+  const entries: (readonly [row: number, value: Scalar])[] = []
+  e.cells(area, (value, row) => entries.push([row, value]))
+  return orderedRows(entries)
+}
+
+/** Only those that hold numbers. */
+function orderedRows(entries: readonly (readonly [row: number, value: Scalar])[]): OrderedRows {
+  const numbers = entries.filter((entry): entry is readonly [number, number] => typeof entry[1] === 'number')
+  numbers.sort(([, one], [, other]) => one - other)
+  return { rows: numbers.map(([row]) => row), values: numbers.map(([, value]) => value) }
 }
 
 /** The first place in a list at which something holds that holds from there on. */

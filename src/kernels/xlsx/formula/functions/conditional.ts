@@ -1,7 +1,7 @@
 import type { Scalar, SheetArea } from '../../store'
 import { DIVISION_BY_ZERO, type Evaluation, Matrix, Reference, type Value, VALUE_ERROR } from '../value'
 import { CellError } from '../../store'
-import { type FoundRows, findRows, totalOf } from './column-index'
+import { type FoundRows, findRows, rowsWithinBounds, totalOf } from './column-index'
 import { type Criterion, readCriterion } from './criterion'
 import { type FunctionTable, inCell } from './definition'
 import { ExactSum } from './exact-sum'
@@ -14,29 +14,69 @@ interface Condition {
   readonly criterion: Criterion
 }
 
-/** Visits the places, counted row by row, where all conditions hold. */
-function matchingPlaces(
-  e: Evaluation,
-  conditions: readonly Condition[],
-  visit: (row: number, column: number) => void,
-): void {
+/** Rows of the cells in which a condition looks, beginning at `top`, that may meet all conditions. */
+interface Narrowed {
+  readonly found: FoundRows
+  readonly top: number
+  /** Conditions that each row must still meet. */
+  readonly open: readonly Condition[]
+}
+
+/** Shorter lists of rows are looked through as quickly. */
+const MANY_ROWS = 32
+
+/** What indexes of columns tell at once; nothing when looking at the cells is as quick. */
+function narrow(e: Evaluation, conditions: readonly Condition[]): Narrowed | undefined {
+  checkSizes(e, conditions)
+  let best: { readonly found: FoundRows; readonly one: Condition } | undefined
+  for (const one of conditions) {
+    const found = one.criterion.equals === undefined ? undefined : rowsFor(e, one)
+    if (found && (!best || found.to - found.from < best.found.to - best.found.from)) best = { found, one }
+  }
+  const first = conditions.find(({ range, criterion }) => criterion.bound && columnOf(range))
+  const column = first && columnOf(first.range)!
+  // Several bounds for the same cells leave one stretch of their values.
+  const bounds = column
+    ? conditions.filter((one) => one.criterion.bound && isSameColumn(columnOf(one.range), column))
+    : []
+  const criteria = bounds.map(({ criterion }) => criterion)
+  if (!best) {
+    const found = column && bounds.length === conditions.length ? findRows(e, column, criteria) : undefined
+    return found && { found, top: column!.top, open: [] }
+  }
+  const { found, one } = best
+  const { top } = columnOf(one.range)!
+  const open = conditions.filter((other) => other !== one)
+  const isBounded = column && bounds.length === open.length && found.to - found.from > MANY_ROWS
+  const within = isBounded ? rowsWithinBounds(e, found, column, column.top - top, criteria) : undefined
+  return within ? { found: within, top, open: [] } : { found, top, open }
+}
+
+function checkSizes(e: Evaluation, conditions: readonly Condition[]): void {
   const size = sizeOf(e, conditions[0]!.range)
   for (const { range } of conditions) {
     const own = sizeOf(e, range)
     if (own.rows !== size.rows || own.columns !== size.columns) throw VALUE_ERROR
   }
+}
+
+/** Visits the places, counted row by row, where all conditions hold. */
+function matchingPlaces(
+  e: Evaluation,
+  conditions: readonly Condition[],
+  narrowed: Narrowed | undefined,
+  visit: (row: number, column: number) => void,
+): void {
+  const size = sizeOf(e, conditions[0]!.range)
   const holdsElsewhere = (row: number, column: number, but: Condition) =>
     conditions.every((one) => one === but || one.criterion.matches(valueAt(e, one.range, row, column)))
 
-  // A condition that asks for one value names its places at once.
-  const exact = conditions.find(({ criterion }) => criterion.equals !== undefined)
-  const found = exact && rowsFor(e, exact)
-  if (exact && found) {
-    const { top } = columnOf(exact.range)!
+  if (narrowed) {
+    const { found, top, open } = narrowed
     e.spend(found.to - found.from)
-    for (let index = found.from; index < found.to; index++) {
-      const row = found.rows[index]! - top
-      if (holdsElsewhere(row, 0, exact)) visit(row, 0)
+    for (const place of found.isInOrder === false ? inOrder(found) : found.rows.slice(found.from, found.to)) {
+      const row = place - top
+      if (open.every((one) => one.criterion.matches(valueAt(e, one.range, row, 0)))) visit(row, 0)
     }
     return
   }
@@ -68,8 +108,13 @@ const columnOf = (range: Value): SheetArea | undefined => {
 
 const rowsFor = (e: Evaluation, { range, criterion }: Condition): FoundRows | undefined => {
   const column = columnOf(range)
-  return column && findRows(e, column, criterion)
+  return column && findRows(e, column, [criterion])
 }
+
+const isSameColumn = (one: SheetArea | undefined, other: SheetArea) =>
+  one?.sheet === other.sheet && one.left === other.left && one.top === other.top && one.bottom === other.bottom
+
+const inOrder = ({ rows, from, to }: FoundRows) => rows.slice(from, to).sort((a, b) => a - b)
 
 function usedRows(e: Evaluation, range: Value): number {
   if (!(range instanceof Reference)) return sizeOf(e, range).rows
@@ -100,11 +145,10 @@ function conditionsOf(e: Evaluation, list: readonly Value[]): Condition[] {
 }
 
 function countWhere(e: Evaluation, conditions: readonly Condition[]): number {
-  const [only, ...others] = conditions
-  const found = others.length ? undefined : rowsFor(e, only!)
-  if (found) return found.to - found.from
+  const narrowed = narrow(e, conditions)
+  if (narrowed?.open.length === 0) return narrowed.found.to - narrowed.found.from
   let count = 0
-  matchingPlaces(e, conditions, () => count++)
+  matchingPlaces(e, conditions, narrowed, () => count++)
   if (conditions.every(({ criterion }) => criterion.matches(null))) {
     const size = sizeOf(e, conditions[0]!.range)
     const seen = Math.min(size.rows, Math.max(...conditions.map(({ range }) => usedRows(e, range))))
@@ -119,8 +163,9 @@ function numbersWhere(
   range: Value,
   conditions: readonly Condition[],
   visit: (value: number) => void,
+  narrowed = narrow(e, conditions),
 ): void {
-  matchingPlaces(e, conditions, (row, column) => {
+  matchingPlaces(e, conditions, narrowed, (row, column) => {
     const value = valueAt(e, range, row, column)
     if (typeof value === 'number') visit(value)
     else if (value instanceof CellError) throw value
@@ -132,17 +177,18 @@ function totalWhere(
   range: Value,
   conditions: readonly Condition[],
 ): { readonly sum: number; readonly count: number } {
-  const [only, ...others] = conditions
+  const narrowed = narrow(e, conditions)
   const values = columnOf(range)
-  const found = others.length || !values ? undefined : rowsFor(e, only!)
-  const known = found && totalOf(e, found, values!, values!.top - columnOf(only!.range)!.top)
+  const known =
+    narrowed?.open.length === 0 && values ? totalOf(e, narrowed.found, values, values.top - narrowed.top) : undefined
   if (known) return known
   const total = new ExactSum()
   let count = 0
-  numbersWhere(e, range, conditions, (value) => {
+  const add = (value: number) => {
     total.add(value)
     count++
-  })
+  }
+  numbersWhere(e, range, conditions, add, narrowed)
   return { sum: total.total, count }
 }
 

@@ -1,6 +1,14 @@
-import { CellError } from '../../store'
+import { CellError, type Scalar } from '../../store'
 import { power } from '../compile/operators'
-import { DIVISION_BY_ZERO, type Evaluation, finite, NUMBER_ERROR, type Value, VALUE_ERROR } from '../value'
+import {
+  DIVISION_BY_ZERO,
+  type Evaluation,
+  finite,
+  NUMBER_ERROR,
+  SparseMatrix,
+  type Value,
+  VALUE_ERROR,
+} from '../value'
 import { type FunctionTable, inCell, plain } from './definition'
 import { correct } from './rounding'
 import { summaryOf } from './statistics'
@@ -23,12 +31,28 @@ function product(e: Evaluation, ...values: Value[]): number {
   return isEmpty ? 0 : total
 }
 
+/** Only numbers count in SUMPRODUCT. */
+const isNothing = (value: Scalar) => typeof value !== 'number' || value === 0
+
 function sumProduct(e: Evaluation, ...values: Value[]): Value {
   const tables = values.map((value) => e.table(value))
   const [first] = tables
   const isFitting = tables.every((table) => table.rows === first!.rows && table.columns === first!.columns)
   if (!isFitting) return VALUE_ERROR
   let total = 0
+  const leading = tables.find((table) => table instanceof SparseMatrix && isNothing(table.rest))
+  if (leading instanceof SparseMatrix && tables.every(({ contents }) => contents !== 'errors')) {
+    const { places, few } = leading
+    for (let index = 0; index < places.length; index++) {
+      let product = 1
+      for (const table of tables) {
+        const value = table === leading ? few[index] : table.valueAt(places[index]!)
+        product *= typeof value === 'number' ? value : 0
+      }
+      total += product
+    }
+    return total
+  }
   e.spend(first!.values.length * tables.length)
   for (let index = 0; index < first!.values.length; index++) {
     let product = 1

@@ -1,5 +1,6 @@
 import { CellError, type Scalar, type SheetArea } from '../../store'
 import { type Evaluation, isOneCell, Matrix, Reference, type Value, VALUE_ERROR } from '../value'
+import { findValue } from './column-index'
 import { hasWildcards, lookupKey, wildcardPattern } from './criterion'
 
 /** A row, column or list of values in which functions look things up. Cells are read one by one, as they are needed. */
@@ -55,10 +56,8 @@ export function findExactly(
     })
   }
   const key = lookupKey(value ?? 0)
-  if (column && length > INDEXED_LENGTH) {
-    const places = placesIn(e, column).get(key)
-    return (fromEnd ? places?.at(-1) : places?.[0]) ?? -1
-  }
+  if (column && length > INDEXED_LENGTH)
+    return (findValue(e, column, value ?? 0, fromEnd) ?? column.top - 1) - column.top
   return findIndex(e, length, fromEnd, (index) => lookupKey(at(index)) === key)
 }
 
@@ -72,20 +71,6 @@ function findIndex(e: Evaluation, length: number, fromEnd: boolean, matches: (in
   }
   e.spend(length)
   return -1
-}
-
-/** The places of each value in a column of cells, from 0. Learned once for all formulas that look there. */
-export function placesIn(e: Evaluation, column: SheetArea): ReadonlyMap<Scalar, readonly number[]> {
-  return e.about(column, 'places', () => {
-    const places = new Map<Scalar, number[]>()
-    e.cells(column, (value, row) => {
-      const key = lookupKey(value)
-      const known = places.get(key)
-      if (known) known.push(row - column.top)
-      else places.set(key, [row - column.top])
-    })
-    return places
-  })
 }
 
 /**

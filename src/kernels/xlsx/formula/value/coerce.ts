@@ -6,6 +6,8 @@ import { NUMBER_ERROR, VALUE_ERROR } from './errors'
 interface Language {
   readonly region: Region
   readonly collator: Intl.Collator
+  /** Whether all signs count when texts are compared. */
+  readonly heedsSigns: boolean
 }
 
 /** Making these takes longer than most formulas, and each rule of a conditional format is a formula for each cell. */
@@ -14,10 +16,9 @@ const languages = new Map<string, Language>()
 function languageOf(locale: string): Language {
   let language = languages.get(locale)
   if (!language) {
-    language = {
-      region: regionOf(locale),
-      collator: new Intl.Collator(locale, { sensitivity: 'accent' }),
-    }
+    const collator = new Intl.Collator(locale, { sensitivity: 'accent' })
+    const heedsSigns = !collator.resolvedOptions().ignorePunctuation
+    language = { region: regionOf(locale), collator, heedsSigns }
     languages.set(locale, language)
   }
   return language
@@ -96,6 +97,11 @@ export class Coercion {
   compareTexts(one: string, other: string): number {
     if (one === other) return 0
     return this.language.collator.compare(one, other)
+  }
+
+  /** What two texts have in common just when they are the same. Undefined where only the language can tell. */
+  foldedText(text: string): string | undefined {
+    return this.language.heedsSigns && /^[ -~]*$/.test(text) ? text.toLowerCase() : undefined
   }
 
   /** Most texts that aren't equal differ in an early letter, which is seen much faster than their order. */

@@ -13,7 +13,7 @@ import {
 } from '../../store'
 import { Coercion } from './coerce'
 import { NUMBER_ERROR, VALUE_ERROR } from './errors'
-import { Lambda, Matrix, Reference, type Value } from './value'
+import { Lambda, Matrix, Reference, SparseMatrix, type Value } from './value'
 
 /** What evaluation asks before it reads cells whose formulas may not be calculated yet. */
 export interface CellGate {
@@ -30,6 +30,10 @@ const OPEN: CellGate = { cell() {}, area() {}, isSettled: () => true }
 const MAX_STEPS = 50_000_000
 const MAX_VALUES = 5_000_000
 const MAX_CALLS = 1000
+
+/** Lists of cells with at least so many rows are kept for other formulas, the last few of each column. */
+const KEPT_ROWS = 64
+const MOST_KEPT = 4
 
 /** Ends a formula that never comes to an end. It is no cell error, so that nothing on the way goes on with it. */
 const EXHAUSTED = new RangeError('The formula takes too long')
@@ -89,6 +93,7 @@ export class Evaluation {
   readonly coercion: Coercion
   /** What functions have learned about columns, such as where each value stands, by sheet and column. */
   private readonly learned = new Map<number, Map<string, unknown>>()
+  private readonly studies = new WeakMap<Matrix, unknown>()
   /** The last summary of each column. */
   private readonly summaries = new Map<number, Summary>()
   private steps = 0
@@ -122,6 +127,13 @@ export class Evaluation {
     const name = `${topic} ${area.top}:${area.bottom}`
     if (!known.has(name)) known.set(name, learn())
     return known.get(name) as Knowledge
+  }
+
+  /** What `learn` makes of a matrix, kept as long as that. Matrices of long columns come again and again. */
+  aboutMatrix<Knowledge>(matrix: Matrix, learn: () => Knowledge): Knowledge {
+    let known = this.studies.get(matrix)
+    if (known === undefined) this.studies.set(matrix, (known = learn()))
+    return known as Knowledge
   }
 
   /** Whether an area can be read without waiting for other formulas. */
@@ -253,6 +265,18 @@ export class Evaluation {
 
   /** All values of an area, the empty ones too. */
   matrix(area: SheetArea): Matrix {
+    if (area.left !== area.right || area.bottom - area.top < KEPT_ROWS) return this.readMatrix(area)
+    const kept = this.about({ ...area, top: 0, bottom: 0 }, 'matrices', () => new Map<string, Matrix>())
+    const name = `${area.top}:${area.bottom}`
+    let matrix = kept.get(name)
+    if (matrix) return matrix
+    matrix = this.readMatrix(area)
+    if (kept.size >= MOST_KEPT) kept.clear()
+    kept.set(name, matrix)
+    return matrix
+  }
+
+  private readMatrix(area: SheetArea): Matrix {
     const [rows, columns] = [area.bottom - area.top + 1, area.right - area.left + 1]
     if (rows * columns > MAX_VALUES) throw NUMBER_ERROR
     const values: Scalar[] = []
@@ -307,8 +331,11 @@ export class Evaluation {
       else if (value instanceof Reference) {
         for (const area of value.areas) this.numbersInArea(area, visit)
       } else if (value instanceof Matrix) {
-        this.spend(value.values.length)
-        for (const one of value.values) {
+        const isFew =
+          value instanceof SparseMatrix && typeof value.rest !== 'number' && !(value.rest instanceof CellError)
+        const list = isFew ? value.few : value.values
+        this.spend(list.length)
+        for (const one of list) {
           if (typeof one === 'number') visit(one)
           else if (one instanceof CellError) throw one
         }
