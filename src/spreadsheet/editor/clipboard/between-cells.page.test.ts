@@ -77,6 +77,18 @@ test.each([
   while (session.getSnapshot().history.canUndo) session.undo()
 })
 
+test('digits pasted below codes are codes, other numbers stay numbers', async () => {
+  const code = { value: '00412', style: { numberFormat: '@' } }
+  const set = (address: string, cell: object) => ({ type: 'cell.set', sheet: 'sheet-1', address, cell }) as const
+  session.apply({ actions: [set('J1', code), set('K1', { value: 7 })] })
+  await select('J2')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', '37858\t12\n1.5\t8')
+  document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.poll(() => contents('J2', 'K2', 'J3', 'K3')).toEqual(['37858', 12, 1.5, 8])
+  while (session.getSnapshot().history.canUndo) session.undo()
+})
+
 test('links show what was copied', async () => {
   await select('A2:B3')
   await userEvent.keyboard('{Control>}c{/Control}')

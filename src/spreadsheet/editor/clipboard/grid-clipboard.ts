@@ -67,6 +67,7 @@ import {
 } from '../../session'
 import { defaultRowPixels, seenCells, withPlainFonts } from '../../session/render'
 import { type ParsedCellInput, pastedInputReader } from '../formula/cell-input'
+import { withCodes } from '../formula/codes'
 import { lastUsedCell, type GridSelection } from '../grid/grid-selection'
 import type { SelectedObjects } from '../grid/objects/selected-object'
 import { countOf } from '../grid/headers/dimension-ranges'
@@ -701,7 +702,8 @@ export function useGridClipboard(
     translateFormulas = false,
   ): Promise<boolean> {
     const width = widthOf(matrix)
-    const cells = matrix.map((row) => Array.from({ length: width }, (_, column) => row[column] ?? {}))
+    const whole = matrix.map((row) => Array.from({ length: width }, (_, column) => row[column] ?? {}))
+    const cells = withCodes(sheet.value.cells, selection.range.value.start, whole)
     const stretches = shownStretches(cells.length)
     if (stretches) return pasteBetweenHidden(cells, stretches, from, translateFormulas)
     const { target, isOne } = targetOf(cells.length, width)

@@ -7,18 +7,16 @@ import {
   type CellInput,
   type CellPosition,
   type CellRecord,
-  cellsIn,
   cellStyleAt,
   type FollowCells,
   formatCellAddress,
   parseCellAddress,
-  plainCellValue,
-  type SheetCells,
   type SpreadsheetAction,
   type WorkbookState,
   type WorksheetState,
 } from '../../../session'
 import { cellFromText, editableText, parseCellInput } from '../../formula/cell-input'
+import { isAmongCodes } from '../../formula/codes'
 import { followFormula } from '../../formula/move-references'
 import type { WorkbookBinding } from '../../workbook-binding'
 
@@ -64,7 +62,7 @@ export function cellForTyping(workbook: WorkbookState, sheet: WorksheetState, at
   return cellAt(sheet.cells, at.row, at.column) ?? (style ? { style } : {})
 }
 
-/** What typing a text into a cell writes. In a list, digits go on below codes such as "00412" as they are. */
+/** What typing a text into a cell writes. */
 export function typedContent(
   { locale = {} }: WorkbookState,
   { cells }: WorksheetState,
@@ -72,24 +70,7 @@ export function typedContent(
   cell: CellRecord,
   text: string,
 ): CellInput {
-  const isPlain = /^general$/i.test(cell.style?.numberFormat ?? 'General')
-  return cellFromText(cell, text, { locale, isAmongCodes: isPlain && /^\s*\d/.test(text) && isBelowCodes(cells, at) })
-}
-
-const MOST_GAPS = 100
-
-/** Looks past gaps and words, but not beyond the list. */
-function isBelowCodes(cells: SheetCells, { row, column }: CellPosition): boolean {
-  for (let above = row; above >= Math.max(row - MOST_GAPS, 0); above--) {
-    const cell = cellAt(cells, above, column)
-    const value = plainCellValue(cell)
-    if (cell?.formula !== undefined || typeof value === 'number') return false
-    if (typeof value === 'string' && /^\d+$/.test(value)) return cell?.style?.numberFormat === '@'
-    if (value !== null || above === row) continue
-    const across = { start: { row: above, column: 0 }, end: { row: above, column: Infinity } }
-    if ([...cellsIn(cells, across)].every((one) => plainCellValue(one.cell) === null)) return false
-  }
-  return false
+  return cellFromText(cell, text, { locale, isAmongCodes: /^\s*\d/.test(text) && isAmongCodes(cells, at, cell) })
 }
 
 export function useCellEntries(
