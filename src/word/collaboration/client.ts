@@ -383,11 +383,13 @@ export class DocxCollaboration {
         if (isOwn) return collaboration.reapplyTransaction(transaction)
         const before = this.controller.getDocument()
         const applied = collaboration.applyRemoteTransaction(transaction)
-        this.moved = new MovedPlaces(before, transaction, this.controller.getDocument())
+        this.moved = new MovedPlaces(before, transaction, this.controller.getDocument(), this.takeParaId)
         return applied
       },
     }
   }
+
+  private readonly takeParaId = () => this.paraIds.next()
 
   /** A local change as it is to be made after somebody else's; nothing when that isn't possible. */
   private follow(transaction: RemoteTransaction, madeUpon: number, madeTo: number): RemoteTransaction | undefined {
@@ -395,7 +397,7 @@ export class DocxCollaboration {
     const change = this.changeOf(transaction.id)
     if (!before || !after || !change) return transaction
     const document = this.controller.getDocument()
-    if (this.isWithoutStep) this.moved ??= new MovedPlaces(document, { intents: [] }, document)
+    if (this.isWithoutStep) this.moved ??= new MovedPlaces(document, { intents: [] }, document, this.takeParaId)
     const next = isStep(transaction)
       ? this.controller.collaboration.stepNow(transaction, before, after)
       : this.moved

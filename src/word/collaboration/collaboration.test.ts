@@ -185,6 +185,12 @@ const newRow = ({ id, rows }: TableBlock): DocxCommand => ({
 })
 const newColumn = ({ id }: TableBlock): DocxCommand => ({ type: 'table.column.insert', tableId: id, columnIndex: 1 })
 
+const centred = ({ id }: TableBlock): DocxCommand => ({
+  type: 'table.format',
+  tableId: id,
+  format: { alignment: 'center' },
+})
+
 /** A table of two rows and two columns, which the first one changes while the second one has no line. */
 async function changeTable(first: (table: TableBlock) => DocxCommand, second: (table: TableBlock) => DocxCommand) {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
@@ -225,12 +231,11 @@ test.each<[string, boolean, (table: TableBlock) => DocxCommand]>([
 
 test.each<[string, (table: TableBlock) => DocxCommand, (table: TableBlock) => DocxCommand, readonly number[]]>([
   ['a row each', newRow, newRow, [4, 2]],
-  [
-    'a look and a column',
-    ({ id }) => ({ type: 'table.format', tableId: id, format: { alignment: 'center' } }),
-    newColumn,
-    [2, 3],
-  ],
+  ['a column each', newColumn, newColumn, [2, 4]],
+  ['a column and a row', newColumn, newRow, [3, 3]],
+  ['a row and a column', newRow, newColumn, [3, 3]],
+  ['a column and a look', newColumn, centred, [2, 3]],
+  ['a look and a column', centred, newColumn, [2, 3]],
 ])('two change a table at the same time: %s', async (_, first, second, size) => {
   expect((await changeTable(first, second)).sizes).toEqual([size, size])
 })

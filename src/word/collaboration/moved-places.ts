@@ -1,12 +1,15 @@
 import { changesBetween } from '@/text/differences'
 import {
+  blockIdOfParaId,
   commandRow,
   type DocxCommand,
   findBlock,
   findParagraph,
   findTable,
+  paraIdOfBlockId,
   paragraphsOf,
   paragraphText,
+  type TableRow,
   type TextRange,
   type WordBlock,
   type WordDocument,
@@ -59,22 +62,19 @@ const OF_TABLES: ReadonlySet<string> = new Set([
   'table.format',
 ])
 
-/** What others do to a table without moving its columns. */
-const LOOKS_OF_TABLES: ReadonlySet<string> = new Set([
+/** What others do to a table while its cells stay, each in its row and column. */
+const KEEPS_CELLS: ReadonlySet<string> = new Set([
+  'table.row.insert',
+  'table.row.delete',
   'table.row.resize',
+  'table.column.insert',
   'table.column.resize',
   'table.cell.format',
   'table.format',
 ])
-const ROWS_OF_TABLES: ReadonlySet<string> = new Set(['table.row.insert', 'table.row.delete'])
 
-/** Makes or changes something in several rows, so that it is another change when there are more or fewer of them. */
-const SPANS_ROWS: ReadonlySet<string> = new Set([
-  'table.column.insert',
-  'table.column.delete',
-  'table.cells.merge',
-  'table.cell.split',
-])
+/** Names columns by their places, or what lies between some cells. */
+const NEEDS_SHAPE: ReadonlySet<string> = new Set(['table.column.resize', 'table.cells.merge', 'table.cell.split'])
 
 const isTextual = ({ intents }: RemoteTransaction) => intents.every(({ command }) => TEXTUAL.has(command.type))
 
@@ -92,13 +92,12 @@ export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): b
     OF_TABLES.has(command.type) ||
     isWrittenBeside(command) ||
     (command.type !== 'document.restore' && commandRow(command).reach === 'named')
-  const spansRows = mine.intents.some(({ command }) => SPANS_ROWS.has(command.type))
+  const needsShape = mine.intents.some(({ command }) => NEEDS_SHAPE.has(command.type))
   const leavesMine = ({ command }: Intent) =>
     TEXTUAL.has(command.type) ||
     ADDS_NOTE.has(command.type) ||
     isWrittenBeside(command) ||
-    LOOKS_OF_TABLES.has(command.type) ||
-    (ROWS_OF_TABLES.has(command.type) && !spansRows)
+    (KEEPS_CELLS.has(command.type) && !needsShape)
   return theirs.intents.every(leavesMine) && mine.intents.every(isNear)
 }
 
@@ -180,6 +179,42 @@ function textGone(command: DocxCommand, document: WordDocument): string | undefi
   return paragraphsOf({ blocks }).map(paragraphText).join('\r')
 }
 
+const cellsOf = (row: TableRow | undefined) => row?.cells.map(({ blocks }) => blocks[0]?.id) ?? []
+
+/**
+ * A row or column that is inserted has more cells when others have inserted a column or row meanwhile. What was written in
+ * its own ones stays there. Nothing when some have no place any more.
+ */
+function withAllCells(
+  intent: Intent,
+  madeUpon: WordDocument,
+  document: WordDocument,
+  takeParaId: () => string,
+): Intent | undefined {
+  const { command, createdBlockIds = [] } = intent
+  if (command.type !== 'table.row.insert' && command.type !== 'table.column.insert') return intent
+  const [before, after] = [madeUpon, document].map((one) => findTable(one, command.tableId)?.rows ?? [])
+  const linesOf = (rows: readonly TableRow[]) =>
+    command.type === 'table.column.insert'
+      ? rows.map(({ id }) => id)
+      : cellsOf(rows.find(({ id }) => id === (command.afterRowId ?? command.beforeRowId)))
+  const [old, now] = [linesOf(before!), linesOf(after!)]
+  let placed: DocxCommand = command
+  if (command.type === 'table.column.insert') {
+    const { columnIndex, afterColumn, ...rest } = command
+    const index = columnIndex ?? (afterColumn === undefined ? undefined : afterColumn + 1)
+    const [columns, columnsNow] = [cellsOf(before![0]), cellsOf(after![0])]
+    if (index && columns.join() !== columnsNow.join()) {
+      placed = { ...rest, columnIndex: columnsNow.indexOf(columns[index - 1]) + 1 }
+    }
+  }
+  if (old.join() === now.join()) return placed === command ? intent : { ...intent, command: placed }
+  if (createdBlockIds.length !== old.length || !old.every((line) => now.includes(line))) return undefined
+  const ids = now.map((line) => createdBlockIds[old.indexOf(line)] ?? blockIdOfParaId(takeParaId()))
+  const nativeParaIds = ids.flatMap((id) => paraIdOfBlockId(id) ?? [])
+  return { ...intent, command: placed, createdBlockIds: ids, nativeParaIds }
+}
+
 /** Follows the places that changes name through a change of somebody else, which was made before them after all. */
 export class MovedPlaces {
   /** As the changes know the text, and as it is now. A letter is the same in both. */
@@ -190,6 +225,8 @@ export class MovedPlaces {
     private readonly before: WordDocument,
     { intents }: Pick<RemoteTransaction, 'intents'>,
     private readonly after: WordDocument,
+    /** For what a change makes beyond what it made at first. */
+    private readonly takeParaId: () => string,
   ) {
     for (const id of intents.flatMap(paragraphsNamed)) this.take(id)
     for (const intent of intents) {
@@ -232,7 +269,9 @@ export class MovedPlaces {
       const placed = this.commandNow(intent.command, madeUpon, document, isFirst)
       const command = placed && withBothTexts(placed, madeUpon, madeTo, document)
       if (!command) return undefined
-      const moved = command === intent.command ? intent : { ...intent, command }
+      const whole = withAllCells(intent, madeUpon, document, this.takeParaId)
+      if (!whole) return undefined
+      const moved = command === intent.command ? whole : { ...whole, command }
       const written = command.type === 'text.insert' ? lettersOf(command.text) : []
       carryOut(this.old, intent, written)
       carryOut(this.now, moved, written)
