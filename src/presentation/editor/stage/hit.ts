@@ -66,28 +66,36 @@ function isSolid(element: PptxElement, nodes: readonly Element[]): boolean {
   return nodes.some((node) => node.closest('p span, a, p[data-prompt]'))
 }
 
+/** The nearest line within reach, the topmost of those that cross there. */
 function lineAt(sheet: Element, elements: readonly PptxElement[], place: Point): PptxElement | undefined {
-  return elements.findLast((element) => {
-    if (element.type !== 'shape' || (!element.connector && element.shapeType !== 'line')) return false
+  let nearest: PptxElement | undefined
+  let least = LINE_REACH
+  for (const element of elements) {
+    if (element.type !== 'shape' || (!element.connector && element.shapeType !== 'line')) continue
     const node = sheet.querySelector(`[data-element-id="${CSS.escape(element.id)}"]`)
     const box = node?.getBoundingClientRect()
-    if (!box || place.x < box.left - LINE_REACH || place.x > box.right + LINE_REACH) return false
-    if (place.y < box.top - LINE_REACH || place.y > box.bottom + LINE_REACH) return false
-    return Array.from(node!.querySelectorAll('path, line, polyline')).some((path) =>
-      isNear(path as SVGGeometryElement, place),
-    )
-  })
+    if (!box || place.x < box.left - LINE_REACH || place.x > box.right + LINE_REACH) continue
+    if (place.y < box.top - LINE_REACH || place.y > box.bottom + LINE_REACH) continue
+    const paths = Array.from(node!.querySelectorAll<SVGGeometryElement>('path, line, polyline'))
+    const distance = Math.min(...paths.map((path) => distanceTo(path, place)))
+    if (distance > least) continue
+    least = distance
+    nearest = element
+  }
+  return nearest
 }
 
-function isNear(path: SVGGeometryElement, { x, y }: Point): boolean {
+/** In whole pixels on the screen. */
+function distanceTo(path: SVGGeometryElement, { x, y }: Point): number {
   const matrix = path.getScreenCTM()
   const length = path.getTotalLength()
-  if (!matrix || !length) return false
+  if (!matrix || !length) return Infinity
   const scale = Math.hypot(matrix.a, matrix.b) || 1
-  const steps = Math.min(200, Math.ceil((length * scale) / LINE_REACH))
+  const steps = Math.min(400, Math.ceil((length * scale) / 2))
+  let least = Infinity
   for (let step = 0; step <= steps; step++) {
     const point = path.getPointAtLength((length * step) / steps).matrixTransform(matrix)
-    if (Math.hypot(point.x - x, point.y - y) <= LINE_REACH) return true
+    least = Math.min(least, Math.hypot(point.x - x, point.y - y))
   }
-  return false
+  return Math.floor(least)
 }
