@@ -93,11 +93,14 @@ export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): b
     isWrittenBeside(command) ||
     (command.type !== 'document.restore' && commandRow(command).reach === 'named')
   const needsShape = mine.intents.some(({ command }) => NEEDS_SHAPE.has(command.type))
+  const isOfTables = mine.intents.every(({ command }) => OF_TABLES.has(command.type) || TEXTUAL.has(command.type))
   const leavesMine = ({ command }: Intent) =>
     TEXTUAL.has(command.type) ||
     ADDS_NOTE.has(command.type) ||
     isWrittenBeside(command) ||
-    (KEEPS_CELLS.has(command.type) && !needsShape)
+    (KEEPS_CELLS.has(command.type) && !needsShape) ||
+    // A table that somebody else's step has restored has the same rows and cells, as far as they are still there.
+    (command.type === 'document.restore' && isOfTables && !needsShape)
   return theirs.intents.every(leavesMine) && mine.intents.every(isNear)
 }
 
