@@ -545,29 +545,51 @@ function chartSource(
     right: output.left + layout.labelColumns + columns - 1,
   }
   const shape = { seriesIn: 'columns', firstRowAsHeaders: true, firstColumnAsCategories: true } as const
-  const above = commonItems(layout)
-  const drawn = { ...area, top: area.top + above }
+  const stretches = innerStretches(layout.lines.slice(0, lines))
+  const [[from, to] = [0, lines - 1]] = stretches
+  const isWhole = from === 0 && to === lines - 1
+  const drawn = { ...area, top: area.top + from, bottom: area.top + 1 + to }
+  const sourceOf = (column: number) => {
+    const parts = stretches.map(([first, last]) =>
+      sourceText(sheet, { top: area.top + 1 + first, bottom: area.top + 1 + last, left: column, right: column }),
+    )
+    return `(${parts.join(',')})`
+  }
+  const isSum = (index: number) => layout.columns[index]?.kind === 'subtotal'
+  const hasSums = !isWhole || layout.columns.some((_, index) => isSum(index))
   return {
     ...shape,
-    sourceRange: above ? undefined : sourceRangeText(sheet, [area]),
-    series: deriveSeries(sheet, [drawn], 'column', shape).map((series, index) => {
+    sourceRange: hasSums ? undefined : sourceRangeText(sheet, [area]),
+    series: deriveSeries(sheet, [drawn], 'column', shape).flatMap((series, index) => {
+      if (isSum(index)) return []
       const names = columnNames(layout, index)
-      const { nameSource: _, ...own } = series
-      if (names.length > 1) return { ...own, name: names.join(' - ') }
-      if (!above) return series
       const column = area.left + 1 + index
+      const { nameSource: _, ...own } = {
+        ...series,
+        ...(stretches.length > 1 && { categoriesSource: sourceOf(area.left), valuesSource: sourceOf(column) }),
+      }
+      if (names.length > 1) return { ...own, name: names.join(' - ') }
+      if (isWhole) return series
       const header = { top: area.top, bottom: area.top, left: column, right: column }
       return { ...own, name: names[0] ?? series.name, nameSource: sourceText(sheet, header) }
     }),
   }
 }
 
-/** How many lines stand at the top for items that hold all others, as the only year of some months: their sum is no bar. */
-function commonItems({ lines }: PivotLayout): number {
-  const items = lines.filter(({ kind }) => kind === 'item')
-  const parents = new Set(items.map(({ node }) => node.parent))
-  const inner = items.findIndex(({ node }) => !parents.has(node))
-  return items.slice(inner).some(({ node }) => parents.has(node)) ? 0 : inner
+/**
+ * First and last of the lines that stand together without sums of others between them, such as the months of each year:
+ * beside what it sums up, a sum makes all other bars small.
+ */
+function innerStretches(lines: PivotLayout['lines']): (readonly [first: number, last: number])[] {
+  const parents = new Set(lines.map(({ node }) => node.parent))
+  const stretches: [number, number][] = []
+  for (const [index, { kind, node }] of lines.entries()) {
+    if (kind !== 'item' || parents.has(node)) continue
+    const last = stretches.at(-1)
+    if (last?.[1] === index - 1) last[1] = index
+    else stretches.push([index, index])
+  }
+  return stretches
 }
 
 /** What stands above a column of values, outer items first. An item stands above the first of its columns only. */

@@ -70,9 +70,12 @@ test('series of a pivot chart say to which item and value they belong', () => {
   ])
 })
 
-test('a pivot chart of months has no bar for the sum of their only year', () => {
+test.each([
+  ['their only year', 46_070, 'Sheet1!$D$3:$D$4', 'Sheet1!$E$3:$E$4'],
+  ['each year', 46_470, '(Sheet1!$D$3,Sheet1!$D$5)', '(Sheet1!$E$3,Sheet1!$E$5)'],
+])('a pivot chart of months has no bar for the sum of %s', (_, second, categoriesSource, valuesSource) => {
   const day = (value: number) => ({ value, style: { numberFormat: 'yyyy-mm-dd' } })
-  const workbook = workbookOf({ A1: 'Day', B1: 'Sum', A2: day(46_030), B2: 2, A3: day(46_070), B3: 4 })
+  const workbook = workbookOf({ A1: 'Day', B1: 'Sum', A2: day(46_030), B2: 2, A3: day(second), B3: 4 })
   const fields = [
     { sourceColumn: 'Day', group: { by: 'months' } },
     { sourceColumn: 'Years', group: { by: 'years', base: 'Day' } },
@@ -84,9 +87,7 @@ test('a pivot chart of months has no bar for the sum of their only year', () => 
   const reopened = OpenWorkbook.open(workbook.save(), CLOCK)
   change(reopened, { type: 'pivot.chart.create', pivotTable: 'PivotTable1' })
   for (const { charts } of [workbook, reopened].map((one) => one.introduce().model.worksheets[0]!)) {
-    expect(charts.at(-1)!.series).toMatchObject([
-      { nameSource: 'Sheet1!$E$1', categoriesSource: 'Sheet1!$D$3:$D$4', valuesSource: 'Sheet1!$E$3:$E$4' },
-    ])
+    expect(charts.at(-1)!.series).toMatchObject([{ nameSource: 'Sheet1!$E$1', categoriesSource, valuesSource }])
   }
 })
 
