@@ -164,8 +164,14 @@ function orderedRows(entries: readonly (readonly [row: number, value: Scalar])[]
   return { rows: numbers.map(([row]) => row), values: numbers.map(([, value]) => value) }
 }
 
+/** The numbers of a long column, rising, once several formulas asked for them. Nothing before, nor beside errors. */
+export function numbersInOrder(e: Evaluation, area: SheetArea): readonly number[] | undefined {
+  const index = indexAfter(e, area, 'rows in order', area.bottom - area.top + 1, () => rowsInOrder(e, area))
+  return index && !e.summary(area).error ? index.values : undefined
+}
+
 /** The first place in a list at which something holds that holds from there on. */
-function firstPlace(list: readonly number[], holds: (value: number) => boolean): number {
+export function firstPlace(list: ArrayLike<number>, holds: (value: number) => boolean): number {
   let [low, high] = [0, list.length]
   while (low < high) {
     const middle = (low + high) >>> 1

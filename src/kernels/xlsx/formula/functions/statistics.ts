@@ -1,4 +1,4 @@
-import { CellError, type Scalar } from '../../store'
+import { CellError, type Scalar, type SheetArea } from '../../store'
 import {
   type ColumnSummary,
   DIVISION_BY_ZERO,
@@ -9,6 +9,7 @@ import {
   Reference,
   type Value,
 } from '../value'
+import { firstPlace, numbersInOrder } from './column-index'
 import { type FunctionTable, inCell } from './definition'
 
 /** Counts, averages, ranks and spreads: what people use every day. */
@@ -39,9 +40,24 @@ const LONG_COLUMN = 32
 
 /** What is known of a value that is a long column of cells; nothing for others. */
 export function summaryOf(e: Evaluation, value: Value | undefined): ColumnSummary | undefined {
-  const area = value instanceof Reference && value.areas.length === 1 ? value.areas[0]! : undefined
-  return area && area.left === area.right && area.bottom - area.top >= LONG_COLUMN ? e.summary(e.used(area)) : undefined
+  const column = longColumn(e, value)
+  return column && e.summary(column)
 }
+
+function longColumn(e: Evaluation, value: Value | undefined): SheetArea | undefined {
+  const area = value instanceof Reference && value.areas.length === 1 ? value.areas[0]! : undefined
+  return area && area.left === area.right && area.bottom - area.top >= LONG_COLUMN ? e.used(area) : undefined
+}
+
+/** The numbers of a long column, rising, when many formulas ask for them. */
+function knownRising(e: Evaluation, list: Value): readonly number[] | undefined {
+  const column = longColumn(e, list)
+  return column && numbersInOrder(e, column)
+}
+
+/** All numbers of a list, rising. */
+const numbersRising = (e: Evaluation, list: Value): ArrayLike<number> =>
+  knownRising(e, list) ?? sorted(numbersOf(e, [list]))
 
 /** A function of the numbers of its arguments that a column's summary answers too. */
 const ofColumn = (
@@ -122,9 +138,8 @@ export function medianOf(numbers: readonly number[]): number {
   return list.length % 2 ? list[middle]! : (list[middle - 1]! + list[middle]!) / 2
 }
 
-/** The value below which a share of the numbers lies, between neighbours by proportion. */
-export function percentileOf(numbers: readonly number[], share: number, isExclusive = false): number {
-  const list = sorted(numbers)
+/** The value below which a share of rising numbers lies, between neighbours by proportion. */
+function percentileOf(list: ArrayLike<number>, share: number, isExclusive = false): number {
   const place = isExclusive ? share * (list.length + 1) - 1 : share * (list.length - 1)
   if (list.length === 0 || place < 0 || place > list.length - 1 || share < 0 || share > 1) throw NUMBER_ERROR
   const low = Math.floor(place)
@@ -133,17 +148,22 @@ export function percentileOf(numbers: readonly number[], share: number, isExclus
 }
 
 function nth(e: Evaluation, list: Value, place: number, fromTop: boolean): Value {
-  const numbers = sorted(numbersOf(e, [list]))
+  const numbers = numbersRising(e, list)
   const index = Math.ceil(place) - 1
   if (index < 0 || index >= numbers.length) return NUMBER_ERROR
   return numbers[fromTop ? numbers.length - 1 - index : index]!
 }
 
 function rank(e: Evaluation, value: number, list: Value, isRising = 0, isAverage = false): Value {
-  const numbers = numbersOf(e, [list])
-  const same = numbers.filter((one) => one === value).length
+  const rising = knownRising(e, list)
+  const numbers = rising ?? numbersOf(e, [list])
+  const below = rising ? firstPlace(rising, (one) => one >= value) : numbers.filter((one) => one < value).length
+  const above = rising
+    ? rising.length - firstPlace(rising, (one) => one > value)
+    : numbers.filter((one) => one > value).length
+  const same = numbers.length - below - above
   if (same === 0) return NOT_AVAILABLE
-  const better = numbers.filter((one) => (isRising ? one < value : one > value)).length
+  const better = isRising ? below : above
   return better + 1 + (isAverage ? (same - 1) / 2 : 0)
 }
 
@@ -164,7 +184,15 @@ const extreme = (e: Evaluation, values: readonly Value[], isBetter: (value: numb
 }
 
 const ofNumbers = (calculate: (numbers: number[]) => Value) =>
-  inCell('r||r', (e, ...values: Value[]) => calculate(numbersOf(e, values)))
+  inCell('r||r', (e, ...values: Value[]) => {
+    const column = values.length === 1 ? longColumn(e, values[0]) : undefined
+    if (!column) return calculate(numbersOf(e, values))
+    // "=B2/MEDIAN(B$2:B$9000)" asks the same in each row.
+    const known = e.about(column, 'results', () => new Map<unknown, Value>())
+    let result = known.get(calculate)
+    if (result === undefined) known.set(calculate, (result = calculate(numbersOf(e, values))))
+    return result
+  })
 const ofAll = (calculate: (numbers: number[]) => Value) =>
   inCell('r||r', (e, ...values: Value[]) => calculate(numbersWithTexts(e, values)))
 
@@ -176,9 +204,9 @@ const STDEVP = ofNumbers(deviation(false))
 const VAR = ofNumbers(variance(true))
 const VARP = ofNumbers(variance(false))
 const RANK = inCell('nr|n', (e, value: number, list: Value, order?: number) => rank(e, value, list, order))
-const PERCENTILE = inCell('rn', (e, list: Value, share: number) => percentileOf(numbersOf(e, [list]), share))
+const PERCENTILE = inCell('rn', (e, list: Value, share: number) => percentileOf(numbersRising(e, list), share))
 const QUARTILE = inCell('rn', (e, list: Value, quarter: number) =>
-  percentileOf(numbersOf(e, [list]), Math.trunc(quarter) / 4),
+  percentileOf(numbersRising(e, list), Math.trunc(quarter) / 4),
 )
 const MODE = inCell('r||r', (e, ...values: Value[]) => modes(e, values)[0]!)
 
@@ -263,13 +291,13 @@ function aggregate(e: Evaluation, index: number, option: number, list: Value, ..
     case 15:
       return nth(e, table, k, false)
     case 16:
-      return percentileOf(numbers, k)
+      return percentileOf(sorted(numbers), k)
     case 17:
-      return percentileOf(numbers, Math.trunc(k) / 4)
+      return percentileOf(sorted(numbers), Math.trunc(k) / 4)
     case 18:
-      return percentileOf(numbers, k, true)
+      return percentileOf(sorted(numbers), k, true)
     case 19:
-      return percentileOf(numbers, Math.trunc(k) / 4, true)
+      return percentileOf(sorted(numbers), Math.trunc(k) / 4, true)
     default:
       return CellError.of('#VALUE!')
   }
@@ -314,11 +342,11 @@ export const STATISTICS: FunctionTable = {
   VARPA: ofAll(variance(false)),
   PERCENTILE,
   'PERCENTILE.INC': PERCENTILE,
-  'PERCENTILE.EXC': inCell('rn', (e, list: Value, share: number) => percentileOf(numbersOf(e, [list]), share, true)),
+  'PERCENTILE.EXC': inCell('rn', (e, list: Value, share: number) => percentileOf(numbersRising(e, list), share, true)),
   QUARTILE,
   'QUARTILE.INC': QUARTILE,
   'QUARTILE.EXC': inCell('rn', (e, list: Value, quarter: number) =>
-    percentileOf(numbersOf(e, [list]), Math.trunc(quarter) / 4, true),
+    percentileOf(numbersRising(e, list), Math.trunc(quarter) / 4, true),
   ),
   MODE,
   'MODE.SNGL': MODE,
