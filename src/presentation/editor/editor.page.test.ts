@@ -782,6 +782,23 @@ test('after a show the keys are at the slide that it ended with', async () => {
     .toBe(wrapper.vm.getDocument()!.slides[1]!.id)
 })
 
+/** On a new slide, whose title is written already. */
+async function pasteIntoEmptyText(type: string, content: string) {
+  const { wrapper } = await open()
+  await button('New slide').first().click()
+  const elements = () => wrapper.vm.getDocument()!.slides[1]?.elements ?? []
+  await expect.poll(() => elements().length).toBe(2)
+  const { x, y } = elements()[1]!
+  await userEvent.keyboard('Piers{Control>}{Enter}{/Control}')
+  await expect.poll(() => document.querySelector('[data-editor-editing]')?.textContent.trim()).toBe('')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'Pier')
+  clipboardData.setData(type, content)
+  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  document.activeElement!.dispatchEvent(event)
+  return { elements, place: { x, y } }
+}
+
 test.each([
   [
     'table',
@@ -800,17 +817,12 @@ test.each([
     { type: 'text', width: 90 },
   ],
 ])('a %s that is pasted into an empty text takes its place', async (_, type, content, expected) => {
-  const { wrapper } = await open()
-  await button('New slide').first().click()
-  const elements = () => wrapper.vm.getDocument()!.slides[1]?.elements ?? []
-  await expect.poll(() => elements().length).toBe(2)
-  const { x, y } = elements()[1]!
-  await userEvent.keyboard('Piers{Control>}{Enter}{/Control}')
-  await expect.poll(() => document.querySelector('[data-editor-editing]')?.textContent.trim()).toBe('')
-  const clipboardData = new DataTransfer()
-  clipboardData.setData('text/plain', 'Pier')
-  clipboardData.setData(type, content)
-  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
-  document.activeElement!.dispatchEvent(event)
-  await expect.poll(elements).toMatchObject([{}, { x, y, ...expected }])
+  const { elements, place } = await pasteIntoEmptyText(type, content)
+  await expect.poll(elements).toMatchObject([{}, { ...place, ...expected }])
+})
+
+test('text with a table between it comes as a text and a table, also where the caret is', async () => {
+  const table = '<table><tr><td>Pier</td><td>12</td></tr></table>'
+  const { elements } = await pasteIntoEmptyText('text/html', `<p>Two piers:</p>${table}<p>That is all.</p>`)
+  await expect.poll(elements).toMatchObject([{}, { type: 'text' }, { type: 'table' }])
 })

@@ -183,16 +183,21 @@ const widthsOfWords = (cells: CarriedCells): readonly number[] =>
 const isEmptyPlace = (element: PptxElement): boolean =>
   element.type === 'text' && element.placeholder !== undefined && !textOf(element).trim()
 
+const isLarge = (rows: readonly (readonly unknown[])[], columns = 1) =>
+  rows.flat().length > 1 && rows.some(({ length }) => length >= columns)
+
 /** Whether a table was copied and nothing else, here, in a spreadsheet or from a page, with at least so many columns. */
 function holdsTable({ html, custom }: ClipboardReadResult, columns = 1): boolean {
-  const isLarge = (rows: readonly (readonly unknown[])[]) =>
-    rows.flat().length > 1 && rows.some(({ length }) => length >= columns)
   const table = parseOfficeTablePayload(custom[OFFICE_TABLE_MIME_TYPE] ?? '')
-  if (table) return isLarge(table.rows)
+  if (table) return isLarge(table.rows, columns)
   if (!/<table\b/i.test(html) || !isReadable(html)) return false
   const { tables, around } = htmlTables(html.replaceAll(/<caption\b.*?<\/caption>/gis, ''))
-  return !around.text && tables.length === 1 && isLarge(tables[0]!)
+  return !around.text && tables.length === 1 && isLarge(tables[0]!, columns)
 }
+
+/** Text with tables between it, whose cells would give a line each. */
+const mixesTables = ({ html }: ClipboardReadResult): boolean =>
+  /<table\b/i.test(html) && isReadable(html) && htmlTables(html).tables.some((rows) => isLarge(rows, 2))
 
 /** Whether more than one cell was copied. */
 const holdsCells = (found: ClipboardReadResult): boolean =>
@@ -621,7 +626,7 @@ export function useDeckClipboard(
     // Several cells go into the cells from the caret on, not all into one.
     if (text.place.value?.cell && holdsCells(found)) text.end()
     // They come onto the slide, also while a text has the caret.
-    if (text.place.value && holdsObjects(found)) text.end()
+    if (text.place.value && (holdsObjects(found) || (!text.place.value.cell && mixesTables(found)))) text.end()
     if (text.place.value) {
       const { elementId, cell } = text.place.value
       const marked = found.html && !cell ? readPastedHtml(found.html, { isPlain: true }) : undefined

@@ -4,6 +4,8 @@ import { markedRanges, plainParagraphs, readPastedHtml } from './pasted-text'
 test.each<[html: string, text: string, marks: string]>([
   ['<p>One <b>two</b></p><p>three</p>', 'One two\nthree', '4-7 bold'],
   ['<b style="font-weight:normal"><p>plain</p></b>', 'plain', ''],
+  ['<h1>Title of <b>all</b></h1>', 'Title of all', '9-12 bold'],
+  ['<h1>Title</h1><p>text</p>', 'Title\ntext', '0-5 bold'],
   ['<ul>\n <li>a</li>\n <li><i>b</i></li>\n</ul>', 'a\nb', '2-3 italic'],
   ['a<br>b <a href="https://x.example/">c</a><a href="javascript:x">d</a>', 'a\vb cd', '4-5 hyperlink'],
   ['<style>p{}</style><span style="text-decoration:underline">u</span>', 'u', '0-1 underline'],

@@ -164,6 +164,12 @@ const MOST_HTML = 4_000_000
 export const isReadable = (html: string): boolean =>
   html.length <= MOST_HTML || html.replaceAll(/data:image\/[\w.+-]+;base64,[\w+/=]+/g, '').length <= MOST_HTML
 
+/** A heading by itself looks as the place does where it is put: most pages have theirs bold, most slides don't. */
+function unwrapLoneHeading(body: HTMLElement): void {
+  const heading = body.querySelector('h1,h2,h3,h4,h5,h6')
+  if (heading?.textContent.trim() === body.textContent.trim()) heading?.replaceWith(...heading.childNodes)
+}
+
 /**
  * Text from another place. It keeps emphasis, links and lists; `isPlain` leaves the rest to where it is put, otherwise it
  * brings fonts, sizes, colours and alignment too.
@@ -172,6 +178,7 @@ export function readPastedHtml(html: string, { isPlain: isUnpainted = false } = 
   if (!isReadable(html)) return { text: '', marks: [] }
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   writeOutPage(body)
+  if (isUnpainted) unwrapLoneHeading(body)
   let text = ''
   const marks: TextMark[] = []
   const listItems: ListItem[] = []
