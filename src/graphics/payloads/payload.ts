@@ -182,8 +182,12 @@ export interface OfficeTableCellFormat {
   readonly wrapText?: boolean
   readonly horizontalAlign?: 'left' | 'center' | 'right' | 'justify'
   readonly verticalAlign?: 'top' | 'middle' | 'bottom'
-  readonly borders?: Readonly<Partial<Record<'top' | 'right' | 'bottom' | 'left', OfficeTableBorder>>>
+  readonly borders?: OfficeTableBorders
+  /** With what its table draws around it. Slides and drawings have looks of their own for whole tables. */
+  readonly seenBorders?: OfficeTableBorders
 }
+
+export type OfficeTableBorders = Readonly<Partial<Record<'top' | 'right' | 'bottom' | 'left', OfficeTableBorder>>>
 
 export interface OfficeTableBorder {
   readonly style?: 'none' | 'solid' | 'dashed' | 'dotted' | 'double'

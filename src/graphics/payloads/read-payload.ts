@@ -159,6 +159,7 @@ const border = partial({
   widthPt: finite(0, 100),
   color: text(128),
 })
+const borders = partial({ top: border, right: border, bottom: border, left: border })
 const cellFormat = partial({
   fontFamily: text(256),
   color,
@@ -172,7 +173,8 @@ const cellFormat = partial({
   wrapText: flag,
   horizontalAlign: oneOf('left', 'center', 'right', 'justify'),
   verticalAlign: oneOf('top', 'middle', 'bottom'),
-  borders: partial({ top: border, right: border, bottom: border, left: border }),
+  borders,
+  seenBorders: borders,
 })
 const span: Rule = (value) => Number.isInteger(value) && finite(1, 10_000)(value)
 const cell = record({

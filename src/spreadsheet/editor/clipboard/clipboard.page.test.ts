@@ -9,7 +9,7 @@ const cleanups: (() => void)[] = []
 afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
 
 test('a table of a web page keeps values, merges and looks, and the text around it', () => {
-  const html = `<h2>Sales</h2>of <b>this</b> year<table><tr><td colspan="2" style="font-weight:bold">Total</td></tr>
+  const html = `<h2>Sales</h2>of <b>this</b> year<table><tr><td colspan="2" style="font-weight:bold;border:0 none;border-bottom:2px solid #ff0000">Total</td></tr>
     <tr><td>1.5</td><td><a href="https://a.test/">x</a></td></tr></table><ul><li>after</li></ul>
     <p><img src="data:image/png;base64,AA==" width="30" height="50" alt="Sun"></p><p>end</p>`
   const { cells, merges, pictures } = readSpreadsheetHtmlTable(html)!
@@ -19,7 +19,10 @@ test('a table of a web page keeps values, merges and looks, and the text around 
       { value: 'of this year', richText: [{ text: 'of ' }, { text: 'this', font: { bold: true } }, { text: ' year' }] },
       {},
     ],
-    [{ value: 'Total', style: { font: { bold: true } } }, {}],
+    [
+      { value: 'Total', style: { font: { bold: true }, borders: { bottom: { style: 'medium', color: '#FF0000' } } } },
+      {},
+    ],
     [{ value: '1.5' }, { value: 'x', hyperlink: { target: 'https://a.test/' } }],
     [{ value: 'after' }, {}],
     [{}, {}],

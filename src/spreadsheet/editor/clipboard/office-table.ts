@@ -173,7 +173,7 @@ const cellFont = (format: OfficeTableCellFormat): CellFont =>
 export const LINK_COLOR = '#467886'
 const linkedFont = (font: CellFont = {}): CellFont => ({ ...font, color: font.color ?? LINK_COLOR, underline: true })
 
-const cellBorder = (border: OfficeTableBorder | undefined): CellBorder | undefined => {
+export const cellBorder = (border: OfficeTableBorder | undefined): CellBorder | undefined => {
   if (!border || border.style === 'none') return undefined
   const { style = 'solid', widthPt = 0.75, color } = border
   const solid = widthPt >= 2 ? 'thick' : widthPt >= 1.25 ? 'medium' : 'thin'
@@ -189,7 +189,7 @@ export function cellFromOfficeTable(
   const typed = typeof value === 'string' || value === undefined ? read(text) : { value }
   const asked = 'numberFormat' in typed ? typed.numberFormat : undefined
   const format = given ?? (asked === undefined ? undefined : {})
-  const { borders } = format ?? {}
+  const borders = format?.seenBorders ?? format?.borders
   const style: CellStyle | undefined = format && {
     ...present({
       font: cellFont(format),

@@ -2,8 +2,8 @@ import { presetColor } from '@/graphics/colour'
 import { EQUATION_ATTRIBUTE } from '@/text/equations'
 import { normalizeHexColor } from '@/ui/base'
 import { writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
-import type { CellFont, CellInput, CellStyle } from '../../session'
-import { type CopiedCells, LINK_COLOR, present } from './office-table'
+import type { CellBorders, CellFont, CellInput, CellStyle } from '../../session'
+import { cellBorder, type CopiedCells, LINK_COLOR, present } from './office-table'
 import type { CopiedMerge } from './spreadsheet-payload'
 
 /** Larger tables aren't read: never a part of one. */
@@ -265,6 +265,21 @@ function runsOf(parent: Element, font: CellFont): Run[] {
 
 const clean = (text: string) => text.replaceAll('\u00a0', ' ').replaceAll('\0', '')
 
+const LINES = ['solid', 'dashed', 'dotted', 'double'] as const
+
+function bordersOf({ style }: HTMLElement): CellBorders | undefined {
+  const borders: CellBorders = Object.fromEntries(
+    (['top', 'right', 'bottom', 'left'] as const).flatMap((side) => {
+      const line = LINES.find((one) => one === style.getPropertyValue(`border-${side}-style`))
+      const [, size = '1', unit] = /^([\d.]+)(pt|px)/.exec(style.getPropertyValue(`border-${side}-width`)) ?? []
+      const widthPt = Number(size) * (unit === 'pt' ? 1 : 0.75)
+      const color = normalizeHexColor(style.getPropertyValue(`border-${side}-color`))
+      return line && widthPt ? [[side, cellBorder({ style: line, widthPt, ...(color && { color }) })]] : []
+    }),
+  )
+  return Object.keys(borders).length ? borders : undefined
+}
+
 /** `block` is the paragraph that the element was taken from. */
 function readHtmlCell(cell: HTMLElement, block: Element = cell): CellInput {
   const text = clean(textOf(cell)).trim()
@@ -286,6 +301,7 @@ function readHtmlCell(cell: HTMLElement, block: Element = cell): CellInput {
     horizontalAlignment: horizontal,
     verticalAlignment: vertical[own.verticalAlign as keyof typeof vertical],
     wrapText: text.includes('\n') || undefined,
+    borders: block instanceof HTMLTableCellElement ? bordersOf(block) : undefined,
   })
   return {
     value: text,

@@ -70,6 +70,15 @@ describe('tables', () => {
     })
   })
 
+  it('tell the lines that their table draws', () => {
+    const lined = { ...table, borders: { insideV: { style: 'single', color: '0000ff' } } }
+    const [row] = fragmentAsOfficeTable(fragment(lined))!.rows
+    expect(row![0]!.format!.seenBorders).toEqual({
+      top: { style: 'dashed', widthPt: 1, color: '#00ff00' },
+      right: { style: 'solid', widthPt: 0.5, color: '#0000ff' },
+    })
+  })
+
   it('tell the items of lists in their cells', () => {
     const item = { ...createParagraph('i', 'tea'), format: { listType: 'bullet' } } as const
     const rows = [{ id: 'r', cells: [{ id: 'c', blocks: [createParagraph('p', 'For'), item] }] }]

@@ -12,11 +12,12 @@ import type { CellBorder, TableBlock, TableCell } from '../records/block'
 import type { WordDrawingElement } from '../records/drawing'
 import type { TextFormat } from '../records/format'
 import { childrenOf, type DrawingNode, type InlineNode, type PictureNode } from '../records/inline'
-import type { WordStyle } from '../records/style'
+import type { WordStyle, WordTableStyle } from '../records/style'
 import { resolveParagraphFormats } from '../looks/style-cascade'
-import { cssColor } from '../render/html'
+import { resolveTableStyle } from '../looks/table-style'
+import { cellLines, cssColor } from '../render/html'
 import { croppedPicture } from '../render/seen-picture'
-import { tableCellGrid } from '../structure'
+import { tableCellGrid, type TableGridEntry } from '../structure'
 import { mapInlineNodes } from '../text/map-nodes'
 import { blockPlainText, inlinePlainText } from '../text/text'
 import type { ClipboardFragment } from './fragment'
@@ -70,6 +71,7 @@ export interface PortableCell {
     readonly horizontalAlign?: 'left' | 'center' | 'right' | 'justify'
     readonly verticalAlign?: 'top' | 'middle' | 'bottom'
     readonly borders?: Readonly<Partial<Record<Side, PortableBorder>>>
+    readonly seenBorders?: Readonly<Partial<Record<Side, PortableBorder>>>
   }
 }
 
@@ -118,7 +120,11 @@ const DEFAULT_COLUMN = 80
 const DEFAULT_ROW = 24
 
 /** The one table of a fragment; nothing when there is text beside it. */
-export function fragmentAsOfficeTable({ blocks, styles = [] }: ClipboardFragment): PortableTable | undefined {
+export function fragmentAsOfficeTable({
+  blocks,
+  styles = [],
+  tableStyles = [],
+}: ClipboardFragment): PortableTable | undefined {
   const tables = blocks.filter((block) => block.type === 'table')
   const hasText = blocks.some((block) => block.type !== 'table' && blockPlainText(block).trim())
   const [table] = tables
@@ -127,22 +133,35 @@ export function fragmentAsOfficeTable({ blocks, styles = [] }: ClipboardFragment
     kind: 'office-table',
     version: 1,
     source: 'docx',
-    rows: portableRows(table, styles),
+    rows: portableRows(table, styles, resolveTableStyle(tableStyles, table.styleId)),
     columnWidthsPx: (table.columns ?? []).map(({ width }) => lengthPx(width) ?? DEFAULT_COLUMN),
     rowHeightsPx: table.rows.map(({ height }) => lengthPx(height) ?? DEFAULT_ROW),
   }
 }
 
 /** A full grid: readers tell a cell's column by its place in the row. */
-function portableRows(table: TableBlock, styles: readonly WordStyle[]): PortableCell[][] {
+function portableRows(
+  table: TableBlock,
+  styles: readonly WordStyle[],
+  look: WordTableStyle | undefined,
+): PortableCell[][] {
   const grid = tableCellGrid(table)
   const width = Math.max(0, ...grid.map((entry) => entry.columnEnd + 1))
   const rows = table.rows.map(() => Array.from({ length: width }, (): PortableCell => ({ text: '' })))
-  for (const { cell, rowIndex, rowEndIndex, columnStart, columnEnd } of grid) {
+  for (const place of grid) {
+    const { cell, rowIndex, rowEndIndex, columnStart, columnEnd } = place
     for (const row of rows.slice(rowIndex, rowEndIndex + 1)) {
       row.fill({ text: '', covered: true }, columnStart, columnEnd + 1)
     }
-    rows[rowIndex]![columnStart] = portableCell(cell, styles)
+    const { format, ...said } = portableCell(cell, styles)
+    const borders = seenBorders(table, place, look)
+    // Words begin at the top here, which is seen beside higher cells.
+    const isUneven = table.rows[rowIndex]!.cells.some(({ blocks }) => blocks.length > 1)
+    const verticalAlign = format?.verticalAlign ?? (isUneven ? 'top' : undefined)
+    rows[rowIndex]![columnStart] = {
+      ...said,
+      format: { ...format, verticalAlign, ...(borders && { seenBorders: borders }) },
+    }
   }
   return rows
 }
@@ -219,6 +238,19 @@ function portableCell(cell: TableCell, styles: readonly WordStyle[]): PortableCe
 
 function portableBorders(borders: NonNullable<TableCell['borders']>) {
   return Object.fromEntries(SIDES.flatMap((side) => (borders[side] ? [[side, portableBorder(borders[side])]] : [])))
+}
+
+/** A cell's own lines, else those of its table or the table's style. */
+function seenBorders(table: TableBlock, place: TableGridEntry, look: WordTableStyle | undefined) {
+  const lines = cellLines(table, place, look).flatMap(([name, line]) => {
+    const [, width, style, color] = /^([\d.]+)pt (\w+) (#\w+)$/.exec(line ?? '') ?? []
+    return style ? [[name.replace('border-', ''), portableBorder({ style, widthPt: Number(width), color })]] : []
+  })
+  const seen: Partial<Record<Side, PortableBorder>> = {
+    ...Object.fromEntries(lines),
+    ...portableBorders(place.cell.borders ?? {}),
+  }
+  return Object.keys(seen).length ? seen : undefined
 }
 
 function portableBorder({ style, widthPt, color }: CellBorder): PortableBorder {

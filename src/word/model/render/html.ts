@@ -140,7 +140,7 @@ const lineOf = ({ style, widthPt = 0.5, color }: CellBorder): string =>
     : `${widthPt}pt ${/^(?:double|dashed|dotted)$/.test(style) ? style : 'solid'} ${cssColor(color) ?? '#000000'}`
 
 /** The lines around a cell: its own, else its table's, else those of the table's style. */
-function cellLines(table: TableBlock, place: TableGridEntry, style: WordTableStyle | undefined): Declaration[] {
+export function cellLines(table: TableBlock, place: TableGridEntry, style: WordTableStyle | undefined): Declaration[] {
   const columnCount = Math.max(table.columns?.length ?? 0, ...table.rows.map(rowGridWidth))
   const isOuter = {
     top: place.rowIndex === 0,
@@ -162,12 +162,15 @@ function tableToHtml(table: TableBlock, tableStyles: readonly WordTableStyle[]):
   const style = resolveTableStyle(tableStyles, table.styleId)
   const places = new Map(tableCellGrid(table).map((place) => [place.cell, place]))
   const rows = table.rows.map((row) => {
+    // Pages of the web put the words in the middle, which is seen beside higher cells.
+    const upright = row.cells.some(({ blocks }) => blocks.length > 1) ? 'top' : undefined
     const cells = row.cells.map((cell) => {
       const { columnSpan = 1, rowSpan = 1, blocks, shading } = cell
       const place = places.get(cell)
       const look = styleAttribute([
         ...(place ? cellLines(table, place, style) : []),
         ['background-color', cssColor(shading)],
+        ['vertical-align', cell.verticalAlign === 'center' ? 'middle' : (cell.verticalAlign ?? upright)],
         ['text-align', blocks[0]?.type === 'paragraph' ? blocks[0].format.alignment : undefined],
       ])
       const spans = `colspan="${Number(columnSpan)}" rowspan="${Number(rowSpan)}"`
