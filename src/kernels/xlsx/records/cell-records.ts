@@ -12,6 +12,7 @@ import type { FormulaEngine } from '../calculation'
 import { areaName, cellName } from '../package/references'
 import {
   type ArrayArea,
+  arrayAt,
   CellError,
   type CellPage,
   isPopulatedIn,
@@ -160,7 +161,7 @@ export class CellRecords {
 
 /** The cells that an array fills, of which the cell is one. */
 function arrayRange(arrays: Arrays, formula: number, row: number, column: number): string {
-  const area = formula < 0 ? arrays.get(-formula) : arrayAt(arrays, row, column)
+  const area = formula < 0 ? arrays.get(-formula) : arrayAt(arrays, row, column)?.[1]
   return area ? areaName(area) : cellName(row, column)
 }
 
@@ -175,12 +176,6 @@ function arraysByBlock(arrays: Arrays): ReadonlyMap<number, readonly ArrayArea[]
     }
   }
   return blocks
-}
-
-/** The area of the array whose formula stands in the cell. */
-export function arrayAt(arrays: Arrays, row: number, column: number): ArrayArea | undefined {
-  for (const area of arrays.values()) if (area.top === row && area.left === column) return area
-  return undefined
 }
 
 function isSameCell(one: CellPage, other: CellPage, index: number): boolean {

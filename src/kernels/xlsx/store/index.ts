@@ -10,6 +10,7 @@ export {
   WHOLE_SHEET,
   withoutArea,
 } from './area'
+export { arrayAt, lastArray, putArray } from './arrays'
 export {
   changedAreas,
   changedBytes,

@@ -1,11 +1,11 @@
 import type { CellPlace } from '../../calculation'
 import type { Steps } from '@/kernels/frame'
-import { CellError, LAST_COLUMN, LAST_ROW, type Scalar, type SheetArea, type Workbook } from '../../store'
+import { arrayAt, CellError, LAST_COLUMN, LAST_ROW, type Scalar, type SheetArea, type Workbook } from '../../store'
 import { CYCLE_ERROR, Evaluation, Lambda, Matrix, NUMBER_ERROR, type Value } from '../value'
 import type { DependencyIndex, FormulaRun } from './dependency-index'
 import { CellMarks, FILLED, ROUND, VISITING, WAITING } from './marks'
 import type { FormulaShapes } from './shapes'
-import { arrayAt, writeArray } from './spill'
+import { writeArray } from './spill'
 
 /** Thrown by the gate: cells must be calculated before the formula that reads them. One object serves all throws. */
 const DEMAND = { isDemand: true }
@@ -84,7 +84,7 @@ export class Calculation {
     const sheet = this.workbook.sheet(key)
     if (!sheet || sheet.arrays.size === 0) return
     for (let row = from; row <= to; row++) {
-      const area = arrayAt(sheet, row, column)?.[1]
+      const area = arrayAt(sheet.arrays, row, column)?.[1]
       if (!area || (area.top === area.bottom && area.left === area.right)) continue
       for (let y = area.top; y <= area.bottom; y++) {
         for (let x = area.left; x <= area.right; x++) {
@@ -225,7 +225,7 @@ export class Calculation {
         const area = { sheet, top: row, left: column, bottom, right }
         this.blocked.set(keyOf(sheet, row, column), { place: { sheet, row, column }, area })
       }
-      const own = resized.length ? undefined : arrayAt(this.workbook.sheet(sheet)!, row, column)?.[1]
+      const own = resized.length ? undefined : arrayAt(this.workbook.sheet(sheet)!.arrays, row, column)?.[1]
       for (const { left, right } of own ? [own] : resized.length ? resized : [{ left: column, right: column }]) {
         for (let x = left; x <= right; x++) this.evaluation.written(sheet, x)
       }
@@ -240,7 +240,7 @@ export class Calculation {
   private finish({ sheet, row, column }: CellPlace): void {
     this.marks.set(sheet, row, column, 0)
     const found = this.workbook.sheet(sheet)!
-    const area = found.arrays.size > 0 ? arrayAt(found, row, column)?.[1] : undefined
+    const area = found.arrays.size > 0 ? arrayAt(found.arrays, row, column)?.[1] : undefined
     if (!area) return
     for (let y = area.top; y <= area.bottom; y++) {
       for (let x = area.left; x <= area.right; x++) {

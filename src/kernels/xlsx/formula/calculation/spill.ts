@@ -1,58 +1,19 @@
 import {
   type Area,
-  type ArrayArea,
+  arrayAt,
   CellError,
   hasContentIn,
   intersection,
+  lastArray,
   LAST_COLUMN,
   LAST_ROW,
+  putArray,
   type Scalar,
   type Sheet,
   type SheetArea,
   type Workbook,
 } from '../../store'
 import { Matrix, NOT_AVAILABLE } from '../value'
-
-type ArrayEntry = readonly [number: number, area: ArrayArea]
-
-interface ArrayIndex {
-  readonly byFormulaCell: Map<number, ArrayEntry>
-  last: number
-  /** Of the sheet for which the arrays were copied: until it has another one, nobody else holds them. */
-  owner?: number
-}
-
-const indexes = new WeakMap<Sheet['arrays'], ArrayIndex>()
-
-const cellKey = (row: number, column: number) => row * (LAST_COLUMN + 1) + column
-
-function indexOf(arrays: Sheet['arrays']): ArrayIndex {
-  let index = indexes.get(arrays)
-  if (!index) {
-    const entries = [...arrays]
-    const byFormulaCell = new Map(entries.map((entry) => [cellKey(entry[1].top, entry[1].left), entry]))
-    index = { byFormulaCell, last: entries.reduce((last, [number]) => Math.max(last, number), 0) }
-    indexes.set(arrays, index)
-  }
-  return index
-}
-
-/** Number and cells of the array whose formula stands in a cell. */
-export function arrayAt({ arrays }: Sheet, row: number, column: number): ArrayEntry | undefined {
-  return arrays.size === 0 ? undefined : indexOf(arrays).byFormulaCell.get(cellKey(row, column))
-}
-
-/** Notes the cells of an array. Thousands of formulas do so one after another: one copy serves all. */
-function putArray(sheet: Sheet, number: number, area: ArrayArea): void {
-  if (indexOf(sheet.arrays).owner !== sheet.owner) {
-    sheet.arrays = new Map(sheet.arrays)
-    indexOf(sheet.arrays).owner = sheet.owner
-  }
-  const index = indexOf(sheet.arrays)
-  ;(sheet.arrays as Map<number, ArrayArea>).set(number, area)
-  index.byFormulaCell.set(cellKey(area.top, area.left), [number, area])
-  index.last = Math.max(index.last, number)
-}
 
 /** Writes an array formula's results into the cells that it fills. Gives the areas whose cells became others. */
 export function writeArray(
@@ -63,7 +24,7 @@ export function writeArray(
   result: Scalar | Matrix,
 ): SheetArea[] {
   const known = workbook.sheet(key)!
-  const entry = arrayAt(known, row, column)
+  const entry = arrayAt(known.arrays, row, column)
   const isFixed = entry ? !entry[1].dynamic : workbook.formulas.get(known.cells.formula(row, column)).kind === 'array'
   if (isFixed) {
     const matrix = result instanceof Matrix ? result : new Matrix(1, 1, [result])
@@ -84,7 +45,7 @@ export function writeArray(
   const isBlocked = !canSpill(known, wanted, entry?.[0])
   const area = isBlocked ? { top: row, left: column, bottom: row, right: column } : wanted
   const sheet = workbook.edit(key)
-  const number = entry?.[0] ?? indexOf(sheet.arrays).last + 1
+  const number = entry?.[0] ?? lastArray(sheet.arrays) + 1
   const isSameSize = entry && entry[1].bottom === area.bottom && entry[1].right === area.right
   if (!isSameSize) {
     if (entry) release(sheet, number, entry[1])

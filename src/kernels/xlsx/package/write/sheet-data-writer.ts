@@ -1,7 +1,7 @@
 import { type DeflatedPiece, deflatePiece, escapeXml10Text } from '@/ooxml'
 import type { FormulaEngine } from '../../calculation'
-import { arrayAt } from '../../records/cell-records'
 import {
+  arrayAt,
   BOOLEAN,
   CellError,
   type CellPage,
@@ -208,7 +208,7 @@ export class SheetDataWriter {
     if (kind === 'plain') {
       writer.text(attributes ? `<${prefix}f${attributes}>` : `<${prefix}f>`)
     } else {
-      const area = arrayAt(sheet.arrays, row, column) ?? { top: row, left: column, bottom: row, right: column }
+      const area = arrayAt(sheet.arrays, row, column)?.[1] ?? { top: row, left: column, bottom: row, right: column }
       if (kind === 'dataTable') {
         writer.text(`<${prefix}f t="dataTable" ref="${areaName(area)}" ${formula.source}${attributes}/>`)
         return
