@@ -371,9 +371,9 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
     })
     return values.length ? same(scenario, { values: Object.fromEntries(values) }) : undefined
   })
-  for (const name of ['printArea', 'ignoredNumberAsText'] as const) {
-    update(name, settings[name], range)
-    if ((next[name] as readonly string[] | undefined)?.length === 0) next[name] = undefined
+  for (const name of ['printArea', 'ignoredNumberAsText'] as const) update(name, settings[name], range)
+  for (const name of ['scenarios', 'printArea', 'ignoredNumberAsText'] as const) {
+    if ((next[name] as readonly unknown[] | undefined)?.length === 0) next[name] = undefined
   }
   if (settings.autoFilter) {
     const filter = followFilter(settings.autoFilter, change, key)
