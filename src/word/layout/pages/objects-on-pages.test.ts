@@ -133,6 +133,40 @@ test.each([
   expect(onPage).toEqual(heights)
 })
 
+test('pictures that stand below each other keep their heights where those of the next paragraph go to the next column', () => {
+  const picture = (id: string, x: number, y: number, widthPx: number) =>
+    ({
+      id,
+      type: 'inlinePicture',
+      wrap: 'square',
+      widthPx,
+      heightPx: 60,
+      horizontalPosition: { relativeTo: 'column', offsetPx: x },
+      verticalPosition: { relativeTo: 'paragraph', offsetPx: y },
+    }) as InlineNode
+  const paragraph = (id: string, ...pictures: InlineNode[]): WordBlock => {
+    const anchor = createParagraph(id, 'Text')
+    const lineHeightRule = { rule: 'exact', pt: 15 } as const
+    return { ...anchor, lineHeightRule, format: { spaceAfterPt: 0 }, children: [...pictures, ...anchor.children] }
+  }
+  const blocks = [
+    paragraph('first', picture('high', 0, 0, 180), picture('across', 150, 60, 150)),
+    paragraph('second', picture('low', 0, 230, 200)),
+  ]
+  const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
+  const sections = [{ id: 'section', pageSize: { width: 488, height: 340 }, pageMargins, columnCount: 2 }]
+  const [page] = new WordPaginator().paginate({ ...createBlankDocument('test'), blocks, sections })
+  const heights = (page!.blocks as ParagraphBlock[]).flatMap(({ children }) =>
+    children.flatMap((node) => ('verticalPosition' in node ? [[node.id, node.verticalPosition?.offsetPx]] : [])),
+  )
+  expect(heights).toEqual([
+    ['high', 20],
+    ['across', 80],
+    ['low', 250],
+  ])
+  expect(page!.columnFrames?.map(({ column }) => column)).toEqual([0, 1])
+})
+
 test.each([
   ['that its text fills', 'resize', 40, 1, 'resize'],
   ['with room left', 'resize', 90, 1, undefined],

@@ -248,7 +248,7 @@ export class PageAssembler {
     else this.placeBlock(piece)
   }
 
-  private placeParagraph(source: LayoutPiece<ParagraphBlock>, pinned = this.flow.pinned): void {
+  private placeParagraph(source: LayoutPiece<ParagraphBlock>, pinned = this.pinnedHere()): void {
     const { flow } = this
     const { context } = this.input
     const width = this.columnWidth()
@@ -258,7 +258,8 @@ export class PageAssembler {
     if (box.height === 0) return this.addHidden(piece)
     const isTop = flow.previous === undefined
     const goesAway = flow.away.size > 0 && this.objectsOf(piece, 0).some(({ nodeId }) => flow.away.has(nodeId))
-    if (!isTop && (goesAway || this.mustMoveWithNext(piece, box))) return this.moveOn(source)
+    const isTopOfPage = isTop && flow.column === 0 && flow.bands.length === 0
+    if ((goesAway && !isTopOfPage) || (!isTop && this.mustMoveWithNext(piece, box))) return this.moveOn(source)
 
     const space = this.spaceAbove(piece, box)
     const { styles } = context
@@ -282,7 +283,7 @@ export class PageAssembler {
     }
     if (!isTop && this.lacksRoomForObjects(box, top)) return this.moveOn(source)
     // Objects lie over each other rather than make way like text.
-    const covering = standInEachOthersWay(box.exclusions, width)
+    const covering = standInEachOthersWay([...box.exclusions, ...beside], width)
       ? this.pinnedPlaces(this.objectsOf(piece, top))
       : this.objectsOn([...movedExclusions(flow.exclusions, -top), ...beside], piece, top)
     if (covering.length > 0) return this.placeParagraph(source, new Map([...pinned, ...covering]))
@@ -344,6 +345,11 @@ export class PageAssembler {
     return this.pinnedPlaces(this.objectsOf(piece, top).filter((box) => taken.some((one) => isOn(box, one, width))))
   }
 
+  private pinnedHere(): ReadonlyMap<string, number> {
+    const { pinned, column } = this.flow
+    return new Map([...pinned].flatMap(([id, one]) => (one.column === column ? [[id, one.pageTop]] : [])))
+  }
+
   private pinnedPlaces(boxes: readonly ObjectBox[]): readonly (readonly [nodeId: string, pageTop: number])[] {
     return boxes
       .filter(({ isOnPage, allowsOverlap }) => !isOnPage && allowsOverlap)
@@ -383,11 +389,22 @@ export class PageAssembler {
     if (isSameReach(found, reaching)) return
     // Objects move with text that makes way for them: after a while they stay, and only text moves.
     const staying = repeats > 0 ? found : together
-    const places = [...staying.map(({ nodeId, pageTop }) => [nodeId, pageTop] as const), ...pinned]
-    const here = new Set(objects.map(({ nodeId }) => nodeId))
+    const here = new Map(objects.map(({ nodeId, column }) => [nodeId, column]))
+    const places = staying.flatMap(({ nodeId, pageTop }) => {
+      const column = here.get(nodeId)
+      const isKnown = column === undefined || pinned.get(nodeId)?.column === column
+      return isKnown ? [] : [[nodeId, { column, pageTop }] as const]
+    })
     const gone = reaching.map(({ nodeId }) => nodeId).filter((id) => !here.has(id))
     const away = new Set([...this.flow.away, ...gone])
-    const began = { ...this.bandBegan, reaching: found, repeats: repeats + 1, pinned: new Map(places), away, lastSeen }
+    const began = {
+      ...this.bandBegan,
+      reaching: found,
+      repeats: repeats + 1,
+      pinned: new Map([...pinned, ...places]),
+      away,
+      lastSeen,
+    }
     this.repeat = { began, pageCount: this.pages.length }
   }
 

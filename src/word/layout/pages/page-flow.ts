@@ -54,8 +54,11 @@ export interface PageFlow {
   reaching: readonly (Overhang & PlacedBox)[]
   /** How often it was. */
   repeats: number
-  /** Objects that stay at a height of the page, however their paragraphs move. By id, from the top of the page. */
-  pinned: ReadonlyMap<string, number>
+  /**
+   * Objects that stay at a height of the page, from its top, however their paragraphs move within the column where they
+   * were found. By id.
+   */
+  pinned: ReadonlyMap<string, { readonly column: number; readonly pageTop: number }>
   /** Objects that go to the next page with their paragraph: here it has no room beside the text that made way for them. */
   away: ReadonlySet<string>
   /** Down to this height the column's text knows what reaches into it. */
