@@ -16,8 +16,8 @@ import { WordCanvas } from '.'
 import { caretAt } from './selection/document-ranges'
 
 /** A canvas with a controller behind it, as an editor has it. */
-async function mountCanvas(blocks: readonly WordBlock[], props: object = {}) {
-  const controller = new WordEditorController({ document: { ...createBlankDocument(''), blocks } })
+async function mountCanvas(blocks: readonly WordBlock[], props: object = {}, { sections } = createBlankDocument('')) {
+  const controller = new WordEditorController({ document: { ...createBlankDocument(''), sections, blocks } })
   await controller.ready()
   const snapshot = shallowRef(controller.getSnapshot())
   const release = controller.subscribeView((event) => (snapshot.value = event.snapshot))
@@ -816,6 +816,51 @@ test('a picture that is dragged over the paragraph above belongs to it, so that 
     controller.getSnapshot().document.blocks.map((block) => block.type === 'paragraph' && block.children[0]?.type)
   await expect.poll(holders).toEqual(['inlinePicture', 'text'])
   await expect.poll(() => controller.getSnapshot().selection?.kind).toBe('object')
+})
+
+/** Two columns or low pages, "first" and "second", with a picture before the words of one of them. */
+async function mountParts(breakType: 'column' | 'page', place: { readonly wrap?: 'square' }, part: 0 | 1) {
+  const size = { widthPx: 40, heightPx: 20 }
+  const picture = { id: 'picture', type: 'inlinePicture' as const, src: PIXEL, ...place, ...size }
+  const partBreak = { id: 'break', type: 'break' as const, breakType }
+  const blocks = ['first', 'second'].map((text, index) => {
+    const paragraph = createParagraph(text, text)
+    const before = [...(index === 1 ? [partBreak] : []), ...(index === part ? [picture] : [])]
+    return { ...paragraph, children: [...before, ...paragraph.children] }
+  })
+  const blank = createBlankDocument('')
+  const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
+  const page = { pageSize: { width: 816, height: 200 }, pageMargins }
+  const sections = [{ ...blank.sections[0]!, ...page, columnCount: breakType === 'column' ? 2 : 1 }]
+  const { host } = await mountCanvas(blocks, {}, { ...blank, sections })
+  await expect.poll(() => host.querySelectorAll('[data-word-block-id=second]').length).toBeGreaterThan(0)
+  const element = () => host.querySelector<HTMLElement>('.qrn-kit-docx-word-picture-frame')
+  const move = (detail: object) => {
+    const request = { nodeId: 'picture', ...place, deltaX: 0, deltaY: 0, clientX: 0, clientY: 0, ...detail }
+    element()!.dispatchEvent(new CustomEvent('word-object-move', { bubbles: true, detail: request }))
+  }
+  const holder = () => element()?.closest('[data-word-block-id]')?.getAttribute('data-word-block-id')
+  return { host, element, move, holder }
+}
+
+test.each([
+  ['column', 400, 0],
+  ['page', 0, 220],
+] as const)('a picture that is dragged into another %s belongs to the text there', async (kind, deltaX, deltaY) => {
+  const { element, move, holder } = await mountParts(kind, { wrap: 'square' }, 0)
+  const { left, top } = element()!.getBoundingClientRect()
+  element()!.style.transform = `translate(${deltaX}px, ${deltaY}px)`
+  move({ deltaX, deltaY })
+  await expect.poll(holder).toBe('second')
+  const now = element()!.getBoundingClientRect()
+  expect([now.left - left, now.top - top].map(Math.round)).toEqual([deltaX, deltaY])
+})
+
+test('a picture in line that is dropped below the last text of a column stays in that column', async () => {
+  const { host, move, holder } = await mountParts('column', {}, 1)
+  const { left, bottom } = host.querySelector('[data-word-block-id=first]')!.getBoundingClientRect()
+  move({ clientX: left + 50, clientY: bottom + 60 })
+  await expect.poll(holder).toBe('first')
 })
 
 test('a picture beside the text stays where it was put, and its far edges while a near one is pulled', async () => {

@@ -3,7 +3,7 @@ import { findParagraph, inlineLength, type WordPosition } from '@/word/model'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import { distanceTo, measuredPositionInBlock, paragraphSelector, renderedBlockEndOffset } from './caret-geometry'
-import { domPointToPosition, positionIn } from './dom-positions'
+import { domPointToPosition, fragmentOf, positionIn } from './dom-positions'
 import { fragmentStart, numberMark } from './inline-places'
 
 const OBJECT = [classes.pictureFrame, classes.shape, classes.math, classes.drawing]
@@ -114,6 +114,22 @@ function objectPosition(ports: Pick<CanvasPorts, 'host' | 'props'>, x: number, y
   const direct = paragraph && blockId ? atEdge(paragraph, blockId) : undefined
   if (direct) return direct
   const mapped = positionFromPoint(ports, x, y)
+  const before = mapped?.breaks === undefined ? undefined : placeAboveBreak(ports, mapped)
+  if (before) return before
   const fragment = mapped && ports.host()?.querySelector(`[${marks.blockId}="${CSS.escape(mapped.blockId)}"]`)
   return (fragment && atEdge(fragment, mapped.blockId)) ?? mapped
+}
+
+/** Below the last text of a column or page, an object stays there instead of going behind the break that ends it. */
+function placeAboveBreak(
+  { host, props }: Pick<CanvasPorts, 'host' | 'props'>,
+  at: WordPosition,
+): WordPosition | undefined {
+  const block = props.document && findParagraph(props.document, at.blockId)
+  if (at.offset > 0) return block && at.offset === inlineLength(block.children) ? at : undefined
+  // Nothing but the break stands there: it ends the paragraph above.
+  const above = host() && fragmentOf(host()!, at)?.previousElementSibling
+  const id = above?.matches(paragraphSelector) ? above.getAttribute(marks.blockId) : undefined
+  const last = id && props.document ? findParagraph(props.document, id) : undefined
+  return last ? { blockId: last.id, offset: inlineLength(last.children) } : at
 }

@@ -120,7 +120,10 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
     const [byX, byY] = [deltaX * scale, deltaY * scale]
     const box = isAhead ? new DOMRect(shown.x + byX, shown.y + byY, shown.width, shown.height) : shown
     const isAbove = box.top < text.top && (!size || deltaY !== 0)
-    const holder = isAbove ? holderAbove(page, paragraph, box.top) : undefined
+    const target = size ? page : (pageAt(box) ?? page)
+    const holder =
+      (size ? undefined : holderBeside(target, paragraph, box, target !== page)) ??
+      (isAbove ? holderAbove(page, paragraph, box.top) : undefined)
     const heightIn = (one: Element) =>
       (box.top - one.getBoundingClientRect().top) / scale + Number(one.getAttribute(marks.spaceAbove))
     let vertical = movedPosition(node.verticalPosition, deltaY, 'paragraph', heightIn(paragraph))
@@ -130,11 +133,19 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
       // Text above makes way for it, and moves its paragraph: it stays where it was put.
       vertical = { relativeTo: 'page', offsetPx: (box.top - sheet.top) / scale }
     }
-    const horizontal = movedPosition(node.horizontalPosition, deltaX, 'page', (box.left - sheet.left) / scale)
+    if (holder && target !== page && vertical.relativeTo !== 'paragraph') {
+      vertical = { ...vertical, offsetPx: vertical.offsetPx - (target.getBoundingClientRect().top - sheet.top) / scale }
+    }
+    const across = movedPosition(node.horizontalPosition, deltaX, 'page', (box.left - sheet.left) / scale)
+    const columnLeft = (one: Element) =>
+      one.getBoundingClientRect().left / scale - parseFloat(getComputedStyle(one).marginLeft)
+    const isFromColumn = (across.relativeTo ?? 'column') === 'column'
+    const shift = holder && isFromColumn ? columnLeft(paragraph) - columnLeft(holder) : 0
+    const horizontal = shift === 0 ? across : { ...across, offsetPx: across.offsetPx + shift }
     const placement = {
       ...size,
       ...(!size && coversAnother(page, element, box, byX, byY) && { __docxStackHeight: undefined }),
-      ...((!size || deltaX !== 0) && { horizontalPosition: horizontal }),
+      ...((!size || deltaX !== 0 || shift !== 0) && { horizontalPosition: horizontal }),
       ...((!size || deltaY !== 0) && { verticalPosition: vertical }),
     }
     const at = holder && { blockId: holder.getAttribute(marks.blockId)!, offset: 0 }
@@ -157,21 +168,60 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
 
   /** Text flows only around objects of its own paragraph and of those above: one that was dragged up gets a new one. */
   function holderAbove(page: Element, paragraph: Element, top: number): Element | undefined {
+    const own = paragraph.getBoundingClientRect()
+    const above = holdersFor(page, paragraph).filter((one) => {
+      const { left, right, top: start } = one.getBoundingClientRect()
+      return left < own.right && right > own.left && start < own.top
+    })
+    return lastFrom(above, top)
+  }
+
+  /** The page on which most of an object lies. */
+  function pageAt({ left: start, top: above, width, height }: DOMRect): Element | undefined {
+    const [x, y] = [start + width / 2, above + height / 2]
+    return [...(host()?.querySelectorAll(`.${classes.page}`) ?? [])].find((one) => {
+      const { left, right, top, bottom } = one.getBoundingClientRect()
+      return x >= left && x <= right && y >= top && y <= bottom
+    })
+  }
+
+  /** What was dragged into another column or onto another page belongs to the text there, and goes where that goes. */
+  function holderBeside(
+    page: Element,
+    paragraph: Element,
+    { left: start, width, top }: DOMRect,
+    isOtherPage: boolean,
+  ): Element | undefined {
+    const own = paragraph.getBoundingClientRect()
+    const middle = start + width / 2
+    if (!isOtherPage && middle >= own.left && middle <= own.right) return undefined
+    const holders = holdersFor(page, paragraph)
+    const beside = holders.filter((one) => {
+      const { left, right } = one.getBoundingClientRect()
+      return left <= middle && right >= middle && (isOtherPage || right <= own.left || left >= own.right)
+    })
+    return lastFrom(beside.length === 0 && isOtherPage ? holders : beside, top)
+  }
+
+  const lastFrom = (holders: readonly Element[], top: number): Element | undefined =>
+    holders.findLast((one) => one.getBoundingClientRect().top <= top) ?? holders[0]
+
+  /** The paragraphs that begin on a page, which could take an object of one of them. */
+  function holdersFor(page: Element, paragraph: Element): readonly Element[] {
     const document = props.document!
     // Moving it in the text would leave a deleted one behind.
-    if (tracksChanges(document)) return undefined
-    const own = paragraph.getBoundingClientRect()
+    if (tracksChanges(document)) return []
     const ids = new Set(
       document.blocks.flatMap((block) => (block.type === 'paragraph' && !block.generatedList ? block.id : [])),
     )
-    if (!ids.has(paragraph.getAttribute(marks.blockId)!)) return undefined
-    const above = [...page.querySelectorAll(`[${marks.blockId}]`)].filter((one) => {
+    if (!ids.has(paragraph.getAttribute(marks.blockId)!)) return []
+    return [...page.querySelectorAll(`[${marks.blockId}][${marks.offsetStart}="0"]`)].filter((one) => {
       const id = one.getAttribute(marks.blockId)!
-      const { left, right, top: start } = one.getBoundingClientRect()
-      const isBegin = host()?.querySelector(`[${marks.blockId}="${CSS.escape(id)}"]`) === one
-      return ids.has(id) && isBegin && left < own.right && right > own.left && start < own.top
+      if (!ids.has(id)) return false
+      // Its text may begin behind a break, in the next column.
+      const begins = host()?.querySelectorAll(`[${marks.blockId}="${CSS.escape(id)}"][${marks.offsetStart}="0"]`)
+      return [...(begins ?? [])].at(-1) === one
     })
-    return above.findLast((one) => one.getBoundingClientRect().top <= top) ?? above[0]
   }
 
   /** An object that was put elsewhere in the text, where it may have got another name, stays selected. */
