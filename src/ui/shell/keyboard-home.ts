@@ -38,6 +38,11 @@ const OPEN_OVERLAY = ['menu', 'popover', 'dialog']
   .map((kind) => `[data-ui-overlay="${kind}"] [data-state="open"]`)
   .join()
 
+/** Groups of a narrow ribbon stay open after a choice from one of their menus, for the next one. */
+const FOLDED_GROUP = '.qrn-kit-ui-folded-group'
+/** What is done with a control; all other keys are meant for the document. */
+const CONTROL_KEYS = /^(Tab|Enter|Escape| |Arrow.*|Home|End|Page.*|F\d+|Control|Shift|Alt.*|Meta|CapsLock)$/
+
 const VANISHING = '[data-ui-overlay] [data-state="closed"]'
 /** Menus and dialogs give the focus to what opened them once they have vanished, in milliseconds at most. */
 const VANISHED = 600
@@ -224,6 +229,11 @@ function onKeyDown(event: KeyboardEvent): void {
     clearTimeout(timer)
     settle()
     if (document.activeElement !== target) return handOn(event)
+  }
+  const isDone = isOwed && isIn(target, FOLDED_GROUP) && target.matches(CONTROLS)
+  if (isDone && event.isTrusted && !event.altKey && !CONTROL_KEYS.test(key) && current && !current.isOff?.()) {
+    giveKeys(current)
+    return handOn(event)
   }
   if (isInOverlay(target)) {
     if (key === 'Enter' || key === ' ') isOwed = true

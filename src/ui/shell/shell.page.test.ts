@@ -9,6 +9,7 @@ import UiEditorShell from './UiEditorShell.vue'
 import UiOfficeTitlebar from './UiOfficeTitlebar.vue'
 import UiPropertySectionHeader from './UiPropertySectionHeader.vue'
 import { UiSelect, UiSlider, UiTextField } from '@/ui/controls'
+import { UiRibbonGroup } from '@/ui/ribbon'
 import { UiSelectionMenu } from '@/ui/tools'
 import UiSheetTabs from './UiSheetTabs.vue'
 import UiStatusBar from './UiStatusBar.vue'
@@ -167,6 +168,25 @@ describe('the shell', () => {
     await userEvent.keyboard('12')
     await userEvent.click(document.querySelector('#shape')!)
     expect(log).toEqual(['changed', 'selected'])
+  })
+
+  test('after a press in a folded group one types on in the document, and the group closes', async () => {
+    mount(UiEditorShell, {
+      attachTo: document.body,
+      attrs: { style: 'width: 60px; height: 600px' },
+      props: { focusDocument: () => document.querySelector<HTMLElement>('#text')!.focus() },
+      slots: {
+        'ribbon-commands': () =>
+          h(UiRibbonGroup, { label: 'Shape' }, () => h('button', { id: 'fill', style: 'width: 400px' }, 'Fill')),
+        stage: () => h('textarea', { id: 'text' }),
+      },
+    })
+    document.querySelector<HTMLElement>('#text')!.focus()
+    await userEvent.click(await vi.waitUntil(() => document.querySelector('[data-folding] button')))
+    await userEvent.click(await vi.waitUntil(() => document.querySelector('#fill')))
+    await userEvent.keyboard('{ArrowRight}Tea')
+    expect(document.querySelector<HTMLTextAreaElement>('#text')!.value).toBe('Tea')
+    await vi.waitFor(() => expect(document.querySelector('#fill')).toBeNull())
   })
 
   test('lays its docks over the stage when it is narrow', async () => {
