@@ -3,6 +3,7 @@ import {
   createBlankDocument,
   type InlineNode,
   type ParagraphBlock,
+  type RevisionNode,
   type WordBlock,
   type WordDocument,
 } from '@/word/model'
@@ -79,6 +80,48 @@ describe('both copies keep their changes', () => {
     ],
     ['what differed without a mark', ['the old {+A+}'], ['the new {+B+}'], ['the {-O:old}{+R:new} {+A:A}{+B:B}']],
     [
+      'where the first has accepted what is pending in the second',
+      ['in 14 days, {-one-}{+two+}'],
+      ['in {-30-}{+14+} days, one'],
+      ['in {-B:30}{+B:14} days, {-A:one}{+A:two}'],
+    ],
+    [
+      'where the second has accepted what is pending in the first',
+      ['in {-30-}{+14+} days, one'],
+      ['in 14 days, {-one-}{+two+}'],
+      ['in 14 days, {-B:one}{+B:two}'],
+    ],
+    [
+      'in a new clause that the first has accepted',
+      ['one', 'A fee of {-ten-}{+six+} euros', 'two'],
+      ['one', '{+A fee of ten euros+}¶+', 'two'],
+      ['one', '{+B:A fee of {-A:ten}}{+A:six}{+B: euros}¶+B', 'two'],
+    ],
+    [
+      'in a new clause that the second has accepted',
+      ['one', '{+A fee of ten euros+}¶+', 'two'],
+      ['one', 'A fee of {-ten-}{+six+} euros', 'two'],
+      ['one', 'A fee of {-B:ten}{+B:six} euros', 'two'],
+    ],
+    [
+      'in a moved clause that the first has accepted',
+      ['one', 'A fee of {-ten-}{+six+} euros', 'two'],
+      ['{-A fee of ten euros-}¶-', 'one', '{+A fee of ten euros+}¶+', 'two'],
+      ['{-B:A fee of ten euros}¶-B', 'one', '{+B:A fee of {-A:ten}}{+A:six}{+B: euros}¶+B', 'two'],
+    ],
+    [
+      'beside a clause that is gone in the first',
+      ['one', 'two{+!+}'],
+      ['one', '{-old-}¶-', 'two'],
+      ['one', '{-B:old}¶-B', 'two{+A:!}'],
+    ],
+    [
+      'in a clause that is gone in the second',
+      ['one', 'A fee of {-ten-}{+six+} euros', 'two'],
+      ['one', 'two'],
+      ['one', '{-O:A fee of ten}{+A:six}{-O: euros}¶-O', 'two'],
+    ],
+    [
       'a paragraph that only one has',
       ['one', 'gone for long', 'two{+!+}'],
       ['one', 'two'],
@@ -90,6 +133,27 @@ describe('both copies keep their changes', () => {
     const ids = document.blocks.map(({ id }) => id)
     expect(new Set(ids).size).toBe(ids.length)
   })
+})
+
+test('a new clause of both copies comes once, with what was changed in it since', () => {
+  const [mine, copy] = [0, 1].map(() => documentOf(['one', '{+A fee of ten euros+}¶+', 'two'], 'A'))
+  const [, clause] = copy!.blocks as readonly ParagraphBlock[]
+  const [insertion] = clause!.children as readonly RevisionNode[]
+  const part = (id: string, text: string): InlineNode => ({ id, type: 'text', text, format: {} })
+  const struck = { ...insertion!, id: 'x', revisionId: 'x', changeType: 'delete', author: 'C' } as const
+  const children: readonly InlineNode[] = [
+    { ...insertion!, children: [part('1', 'A fee of '), { ...struck, children: [part('2', 'ten')] }] },
+    { ...struck, id: 'y', revisionId: 'y', changeType: 'insert', children: [part('3', 'six')] },
+    { ...insertion!, id: 'z', children: [part('4', ' euros')] },
+  ]
+  const edited = { ...copy!, blocks: copy!.blocks.with(1, { ...clause!, children }) }
+  const expected = ['one', '{+A:A fee of {-C:ten}}{+C:six}{+A: euros}¶+A', 'two']
+  for (const [original, revised] of [
+    [edited, mine!],
+    [mine!, edited],
+  ] as const) {
+    expect(combineDocuments(original, revised).document.blocks.map(showBlock)).toEqual(expected)
+  }
 })
 
 test('a copy without changes adds nothing', () => {

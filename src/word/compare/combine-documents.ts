@@ -20,11 +20,12 @@ import { beginComparison } from './begin-comparison'
 import { type BlockComparison, BlockRedline } from './block-redline'
 import { withComments } from './carry-comments'
 import { withColumnsOfBoth } from './combine-columns'
-import { combineParagraphs, textBefore } from './combine-paragraphs'
+import { combineParagraphs } from './combine-paragraphs'
 import { contentBefore } from './pending-changes'
+import { isStruck, SettledBlocks, textOf, type Unit } from './settled-blocks'
 import { combineRuns, variants } from './run-redline'
 import { type ComparisonOptions, wholeScope } from './scope'
-import { similarity, type Token } from './tokens'
+import { similarity } from './tokens'
 
 export interface CombinedDocument {
   /** The revised document with the pending changes of both, each by whom made it. */
@@ -32,15 +33,6 @@ export interface CombinedDocument {
   /** How many changes were added to those that it had. */
   readonly added: number
 }
-
-/** Paragraphs that were one before their changes, or another block. */
-interface Unit {
-  readonly blocks: readonly WordBlock[]
-  /** Blocks that are new as a whole and follow it. */
-  readonly added: WordBlock[]
-}
-
-const ALIKE = 0.5
 
 /**
  * Joins the tracked changes that two people made in their copies of one document. To accept them all gives what both
@@ -78,14 +70,16 @@ export function combineDocuments(
 
 class BlockCombination {
   readonly redline: BlockRedline
-  private readonly texts = new WeakMap<Unit, readonly Token[]>()
+  private readonly settled: SettledBlocks
 
   constructor(private readonly comparison: BlockComparison) {
     this.redline = new BlockRedline(comparison)
+    this.settled = new SettledBlocks(comparison)
   }
 
   run(originals: readonly WordBlock[], reviseds: readonly WordBlock[]): readonly WordBlock[] {
-    const [before, after] = [unitsOf(originals), unitsOf(reviseds)]
+    const { settled } = this
+    const [before, after] = settled.units(originals, reviseds)
     const copies = new Set<WordBlock>()
     const known = new Set([after.first, ...after.units.map(({ added }) => added)].flat().map(identityOf))
     const missing = (blocks: readonly WordBlock[]) => blocks.filter((block) => !known.has(identityOf(block)))
@@ -94,23 +88,20 @@ class BlockCombination {
       return blocks
     }
     const steps = alignItems<Unit>(before.units, after.units, {
-      keyOf: (unit) =>
-        `${unit.blocks[0]!.type} ${this.tokensOf(unit)
-          .map(({ key }) => key)
-          .join('')}`,
-      likeness: (a, b) => {
-        if (a.blocks[0]!.type !== b.blocks[0]!.type) return undefined
-        const value = similarity(this.tokensOf(a), this.tokensOf(b))
-        return value >= ALIKE ? value : undefined
-      },
+      keyOf: (unit) => settled.keyOf(unit),
+      likeness: (a, b) => settled.likeness(a, b),
     })
     const blocks = steps.flatMap((step): readonly WordBlock[] => {
       if (step.kind === 'inserted') {
+        // The other copy has accepted already that it goes.
+        if (step.revised.blocks.every(isStruck)) return [...step.revised.blocks, ...step.revised.added]
         const own = step.revised.blocks.map((block) => this.redline.markBlock(withoutNewMarks(block), 'insert'))
         return [...own, ...step.revised.added]
       }
       if (step.kind === 'removed') {
-        const gone = step.original.blocks.flatMap((block) => this.removed(block))
+        const gone = step.original.blocks.every(isStruck)
+          ? []
+          : step.original.blocks.flatMap((block) => this.removed(block))
         return copied([...gone, ...this.addedCopies(missing(step.original.added))])
       }
       const { original, revised } = step
@@ -120,22 +111,6 @@ class BlockCombination {
     })
     const all = [...copied(this.addedCopies(missing(before.first))), ...after.first, ...blocks]
     return this.redline.neighbours.join(all, (block) => copies.has(block))
-  }
-
-  private tokensOf(unit: Unit): readonly Token[] {
-    let tokens = this.texts.get(unit)
-    if (!tokens) this.texts.set(unit, (tokens = unit.blocks.flatMap((block) => this.blockTokens(block))))
-    return tokens
-  }
-
-  private blockTokens(block: WordBlock): readonly Token[] {
-    if (block.type === 'paragraph') return this.comparison.tokensOf(contentBefore(block.children))
-    return block.type === 'table' ? block.rows.flatMap((row) => this.rowTokens(row)) : []
-  }
-
-  private rowTokens(row: TableRow): readonly Token[] {
-    if (row.revision?.type === 'insert') return []
-    return row.cells.flatMap(({ blocks }) => blocks.flatMap((block) => this.blockTokens(block)))
   }
 
   private pair(originals: readonly WordBlock[], reviseds: readonly WordBlock[]): readonly WordBlock[] {
@@ -170,7 +145,8 @@ class BlockCombination {
       const isSame = blocks.length === after.blocks.length && blocks.every((one, index) => one === after.blocks[index])
       return isSame && !revision ? after : { ...after, blocks, ...(revision && { revision }) }
     }
-    const isNew = (row: TableRow) => row.revision?.type === 'insert'
+    this.settled.settleRows(original.rows, revised.rows)
+    const isNew = (row: TableRow) => this.settled.isNewRow(row)
     const rowsBefore = (rows: readonly TableRow[]) => rows.filter((row) => !isNew(row))
     /** New rows by the row that they follow. */
     const newRows = (rows: readonly TableRow[]) => {
@@ -193,12 +169,11 @@ class BlockCombination {
         return marks.by(one.revision!, () => this.redline.markRow(revised, copy, 'insert'))
       })
     const steps = alignItems<TableRow>(rowsBefore(original.rows), rowsBefore(revised.rows), {
-      keyOf: (row) =>
-        `${row.cells.length} ${this.rowTokens(row)
-          .map(({ key }) => key)
-          .join('')}`,
+      keyOf: (row) => `${row.cells.length} ${textOf(this.settled.rowTokens(row))}`,
       likeness: (a, b) =>
-        a.cells.length === b.cells.length ? Math.max(0.1, similarity(this.rowTokens(a), this.rowTokens(b))) : undefined,
+        a.cells.length === b.cells.length
+          ? Math.max(0.1, similarity(this.settled.rowTokens(a), this.settled.rowTokens(b)))
+          : undefined,
     })
     const rows = steps.flatMap((step): readonly TableRow[] => {
       if (step.kind === 'removed') {
@@ -247,9 +222,18 @@ class BlockCombination {
   /** What only the original copy had before its changes. */
   private removed(block: WordBlock): readonly WordBlock[] {
     if (block.type !== 'paragraph' && block.type !== 'table') return []
+    if (block.type === 'paragraph') return this.removedParagraph(block)
     const copy = this.comparison.originals.block(mapParagraphs([block], withDeletedText)[0]!)
     this.redline.places.set(block.id, copy.id)
     return [this.redline.markBlock(withoutMarks(copy), 'delete')]
+  }
+
+  /** What somebody wrote into it stays: nobody else has seen that yet. */
+  private removedParagraph(paragraph: ParagraphBlock): readonly WordBlock[] {
+    const before = { ...paragraph, children: contentBefore(paragraph.children) }
+    const copy = withoutMarks(this.comparison.originals.block(before))
+    const struck = this.redline.markBlock(copy, 'delete') as ParagraphBlock
+    return combineParagraphs(this.comparison, [paragraph], [struck], this.redline.places)
   }
 
   private addedCopies(blocks: readonly WordBlock[]): readonly WordBlock[] {
@@ -266,32 +250,6 @@ class BlockCombination {
 function identityOf(block: WordBlock): string {
   const by = block.type === 'table' ? block.rows[0]?.revision : block.type === 'paragraph' && block.markRevision
   return JSON.stringify([block.type, by && by.author, by && by.date, blockText(block)])
-}
-
-function unitsOf(blocks: readonly WordBlock[]): { readonly first: WordBlock[]; readonly units: readonly Unit[] } {
-  const first: WordBlock[] = []
-  const units: Unit[] = []
-  let open: ParagraphBlock[] = []
-  const addNew = (...added: readonly WordBlock[]) => (units.at(-1)?.added ?? first).push(...added)
-  const close = () => {
-    const isNew = open.every(({ markRevision }) => markRevision?.type === 'insert')
-    if (isNew && textBefore(open).length === 0) addNew(...open)
-    else units.push({ blocks: open, added: [] })
-    open = []
-  }
-  for (const block of blocks) {
-    if (block.type === 'paragraph') {
-      open.push(block)
-      if (block.markRevision?.type !== 'insert') close()
-      continue
-    }
-    if (open.length > 0) close()
-    const isNew = block.type === 'table' && block.rows.every(({ revision }) => revision?.type === 'insert')
-    if (isNew) addNew(block)
-    else units.push({ blocks: [block], added: [] })
-  }
-  if (open.length > 0) close()
-  return { first, units }
 }
 
 /** Deleted text as if it were still there. */

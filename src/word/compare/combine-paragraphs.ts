@@ -4,6 +4,7 @@ import type { Ascription, ChangeMarks, ChangePlace } from './change-marks'
 import { compareFormats, sliceNodes } from './inline-redline'
 import { paragraphFormatKey, propertyRevision } from './paragraph-redline'
 import { type Addition, contentBefore, lengthBefore, readPendingChanges } from './pending-changes'
+import { settleParagraphs } from './settled-paragraphs'
 import { type Difference, diffTokens } from './tokens'
 import { ChangeWeaver, splitBefore, type WovenChanges } from './weave-changes'
 
@@ -21,6 +22,16 @@ export const textBefore = (paragraphs: readonly ParagraphBlock[]): readonly Inli
  * changes. What differed already then is marked like any other difference. `places` notes where paragraphs went.
  */
 export function combineParagraphs(
+  comparison: BlockComparison,
+  original: readonly ParagraphBlock[],
+  revised: readonly ParagraphBlock[],
+  places: Map<string, string>,
+): readonly ParagraphBlock[] {
+  const { originals, reviseds, reopen } = settleParagraphs(original, revised, comparison.tokensOf)
+  return weaveParagraphs(comparison, originals, reviseds, places).map(reopen)
+}
+
+function weaveParagraphs(
   comparison: BlockComparison,
   originals: readonly ParagraphBlock[],
   reviseds: readonly ParagraphBlock[],

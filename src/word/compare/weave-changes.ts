@@ -1,6 +1,7 @@
 import { childrenOf, type InlineNode, type RevisionNode, splitInlines, type TextFormat } from '@/word/model'
 import type { ChangeMarks } from './change-marks'
 import { lengthBefore } from './pending-changes'
+import { isStillPending } from './settled-paragraphs'
 
 type Mark = ReturnType<ChangeMarks['mark']>
 
@@ -79,6 +80,10 @@ export class ChangeWeaver {
       return
     }
     const { type, mark: makeMark, format, previous } = covers.find((one) => one.type !== 'format') ?? covers[0]!
+    if (type === 'insert' && isStillPending(piece)) {
+      out.push(piece)
+      return
+    }
     if (type === 'format') {
       if (piece.type !== 'text') out.push(piece)
       else {

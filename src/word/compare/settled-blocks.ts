@@ -1,0 +1,253 @@
+import { inlineLength, type ParagraphBlock, type TableRow, type WordBlock } from '@/word/model'
+import { alignItems } from './align-items'
+import type { BlockComparison } from './block-redline'
+import { textBefore } from './combine-paragraphs'
+import { matchSequences } from './match-sequences'
+import { contentBefore } from './pending-changes'
+import { similarity, type Token } from './tokens'
+
+/** Paragraphs that were one before their changes, or another block. */
+export interface Unit {
+  readonly blocks: readonly WordBlock[]
+  /** Blocks that are new as a whole and follow it. */
+  readonly added: WordBlock[]
+}
+
+const ALIKE = 0.5
+
+export const textOf = (tokens: readonly Token[]): string => tokens.map(({ key }) => key).join('')
+
+/**
+ * Tells what two copies of one document began with, although one person may have accepted changes meanwhile that are
+ * pending in the other copy: those count as accepted.
+ */
+export class SettledBlocks {
+  private readonly texts = new WeakMap<Unit, readonly Token[]>()
+  /** Blocks and rows that came or went in one copy, which the other one has accepted already. */
+  private readonly settled = new WeakSet<WordBlock | TableRow>()
+
+  constructor(private readonly comparison: Pick<BlockComparison, 'tokensOf'>) {}
+
+  /** The units of two lists of blocks. */
+  units(originals: readonly WordBlock[], reviseds: readonly WordBlock[]): readonly [Units, Units] {
+    this.settle(originals, reviseds)
+    return [this.unitsOf(originals), this.unitsOf(reviseds)]
+  }
+
+  /** How far a unit can pass for a changed form of another one. */
+  likeness(original: Unit, revised: Unit): number | undefined {
+    const isSameType = original.blocks[0]!.type === revised.blocks[0]!.type
+    if (!isSameType || this.isGone(original) || this.isGone(revised)) return undefined
+    const value = Math.max(
+      similarity(this.tokensOf(original), this.tokensOf(revised)),
+      similarity(this.tokensAfter(original.blocks), this.tokensOf(revised)),
+      similarity(this.tokensOf(original), this.tokensAfter(revised.blocks)),
+    )
+    return value >= ALIKE ? value : undefined
+  }
+
+  isNewRow(row: TableRow): boolean {
+    return isNewRow(row) && !this.settled.has(row)
+  }
+
+  private settle(originals: readonly WordBlock[], reviseds: readonly WordBlock[]): void {
+    if (![...originals, ...reviseds].some(isNewBlock)) return
+    const tokens = {
+      before: (block: WordBlock) => this.blockTokens(block),
+      after: (block: WordBlock) => this.tokensAfter([block]),
+    }
+    this.settleCommon(originals.filter(isNewBlock), reviseds.filter(isNewBlock), tokens.after)
+    this.settleMoves(originals, reviseds)
+    this.settleMoves(reviseds, originals)
+    const [before, after] = [this.unitsOf(originals), this.unitsOf(reviseds)]
+    const matches = matchSequences(
+      before.units.map((unit) => this.keyOf(unit)),
+      after.units.map((unit) => this.keyOf(unit)),
+    )
+    const others = ({ units }: Units, side: 0 | 1) => {
+      const matched = new Set(matches.map((match) => match[side]))
+      const blocks = units.flatMap((unit, index) => (matched.has(index) ? [] : unit.blocks))
+      return blocks.filter((block) => !isNewBlock(block))
+    }
+    const [theirs, ours] = [others(before, 0), others(after, 1)]
+    this.settleNew(this.open(originals.filter(isNewBlock)), ours, tokens)
+    this.settleNew(this.open(reviseds.filter(isNewBlock)), theirs, tokens)
+  }
+
+  settleRows(originals: readonly TableRow[], reviseds: readonly TableRow[]): void {
+    if (![...originals, ...reviseds].some(isNewRow)) return
+    const tokens = {
+      before: (row: TableRow) => this.rowTokens(row),
+      after: ({ cells }: TableRow) => cells.flatMap(({ blocks }) => this.tokensAfter(blocks)),
+    }
+    this.settleCommon(originals.filter(isNewRow), reviseds.filter(isNewRow), tokens.after)
+    const [before, after] = [originals, reviseds].map((rows) => rows.filter((row) => !isNewRow(row)))
+    const keysOf = (rows: readonly TableRow[]) => rows.map((row) => textOf(this.rowTokens(row)))
+    const matches = matchSequences(keysOf(before!), keysOf(after!))
+    const others = (rows: readonly TableRow[], side: 0 | 1) =>
+      rows.filter((_, index) => !matches.some((match) => match[side] === index))
+    const [theirs, ours] = [others(before!, 0), others(after!, 1)]
+    this.settleNew(this.open(originals.filter(isNewRow)), ours, tokens)
+    this.settleNew(this.open(reviseds.filter(isNewRow)), theirs, tokens)
+  }
+
+  private open<Item extends WordBlock | TableRow>(items: readonly Item[]): readonly Item[] {
+    return items.filter((item) => !this.settled.has(item))
+  }
+
+  /** Notes what was new before there were two copies: each may have changed it since. */
+  private settleCommon<Item extends WordBlock | TableRow>(
+    originals: readonly Item[],
+    reviseds: readonly Item[],
+    tokensOf: (item: Item) => readonly Token[],
+  ): void {
+    const steps = alignItems<Item>(originals, reviseds, {
+      keyOf: (item) => `${originOf(item)} ${textOf(tokensOf(item))}`,
+      likeness: (a, b) => {
+        const value = originOf(a) === originOf(b) ? similarity(tokensOf(a), tokensOf(b)) : 0
+        return value >= ALIKE ? value : undefined
+      },
+    })
+    for (const step of steps) {
+      if (step.kind === 'equal' || step.kind === 'changed') this.settled.add(step.original).add(step.revised)
+    }
+  }
+
+  /** Notes what is new in one copy and stands in the other one without a mark. */
+  private settleNew<Item extends WordBlock | TableRow>(
+    news: readonly Item[],
+    others: readonly Item[],
+    tokens: Readonly<Record<'before' | 'after', (item: Item) => readonly Token[]>>,
+  ): void {
+    const kindOf = (item: Item) => ('cells' in item ? item.cells.length : item.type)
+    const steps = alignItems<Item>(news, others, {
+      keyOf: (item) => `${kindOf(item)} ${textOf(tokens.after(item))}`,
+      likeness: (a, b) => {
+        const value = kindOf(a) === kindOf(b) ? similarity(tokens.after(a), tokens.before(b)) : 0
+        return value >= ALIKE ? value : undefined
+      },
+    })
+    for (const step of steps) {
+      if (step.kind === 'equal' || step.kind === 'changed') this.settled.add(step.original)
+    }
+  }
+
+  /** What was struck in one place and is new in another stands where the other copy has it. */
+  private settleMoves(own: readonly WordBlock[], others: readonly WordBlock[]): void {
+    const news = own.filter((block) => isNewBlock(block) && !this.settled.has(block))
+    const struck = news.length > 0 ? own.filter(isStruck) : []
+    if (struck.length === 0) return
+    const keysOf = (blocks: readonly WordBlock[]) =>
+      blocks
+        .filter((block) => isNewBlock(block) === this.settled.has(block))
+        .map((block) => `${block.type} ${textOf(this.blockTokens(block))}`)
+    const there = keysOf(others)
+    const countShared = () => matchSequences(keysOf(own), there).length
+    let most = countShared()
+    for (const from of struck) {
+      const to = news.find(
+        (block) => !this.settled.has(block) && similarity(this.blockTokens(from), this.tokensAfter([block])) >= ALIKE,
+      )
+      if (!to) continue
+      for (const block of [from, to]) this.settled.add(block)
+      const shared = countShared()
+      if (shared > most) most = shared
+      else for (const block of [from, to]) this.settled.delete(block)
+    }
+  }
+
+  private isGone({ blocks }: Unit): boolean {
+    return blocks.every((block) => isStruck(block) && this.settled.has(block))
+  }
+
+  private unitsOf(blocks: readonly WordBlock[]): Units {
+    return unitsOf(blocks, (block) => isNewBlock(block) && !this.settled.has(block))
+  }
+
+  /** Equal for units that were the same. */
+  keyOf(unit: Unit): string {
+    const [{ id, type }] = unit.blocks as [WordBlock]
+    if (this.isGone(unit)) return `gone ${id}`
+    return `${type} ${textOf(this.tokensOf(unit))}`
+  }
+
+  private tokensOf(unit: Unit): readonly Token[] {
+    let tokens = this.texts.get(unit)
+    if (!tokens) this.texts.set(unit, (tokens = unit.blocks.flatMap((block) => this.blockTokens(block))))
+    return tokens
+  }
+
+  /** What blocks say once all their changes are accepted. */
+  private tokensAfter(blocks: readonly WordBlock[]): readonly Token[] {
+    return blocks.flatMap((block) => {
+      if (block.type === 'paragraph') return this.comparison.tokensOf(block.children)
+      if (block.type !== 'table') return []
+      const rows = block.rows.filter(({ revision }) => revision?.type !== 'delete')
+      return rows.flatMap(({ cells }) => cells.flatMap((cell) => this.tokensAfter(cell.blocks)))
+    })
+  }
+
+  private blockTokens(block: WordBlock): readonly Token[] {
+    if (this.settled.has(block)) return this.tokensAfter([block])
+    if (block.type === 'paragraph') return this.comparison.tokensOf(contentBefore(block.children))
+    return block.type === 'table' ? block.rows.flatMap((row) => this.rowTokens(row)) : []
+  }
+
+  rowTokens(row: TableRow): readonly Token[] {
+    if (this.settled.has(row)) return row.cells.flatMap(({ blocks }) => this.tokensAfter(blocks))
+    if (isNewRow(row)) return []
+    return row.cells.flatMap(({ blocks }) => blocks.flatMap((block) => this.blockTokens(block)))
+  }
+}
+
+const isNewRow = ({ revision }: TableRow): boolean => revision?.type === 'insert'
+
+/** Who made a new block or row, and when. */
+function originOf(item: WordBlock | TableRow): string {
+  const by = 'cells' in item ? item.revision : item.type === 'table' ? item.rows[0]?.revision : markOf(item)
+  return JSON.stringify(['cells' in item ? item.cells.length : item.type, by?.author, by?.date])
+}
+
+const markOf = (block: WordBlock) => (block.type === 'paragraph' ? block.markRevision : undefined)
+
+/** New as a whole, or a paragraph with a new end. */
+const isNewBlock = (block: WordBlock): boolean =>
+  block.type === 'paragraph'
+    ? block.markRevision?.type === 'insert'
+    : block.type === 'table' && block.rows.every(isNewRow)
+
+/** Whether nothing is left of it once its changes are accepted. */
+export const isStruck = (block: WordBlock): boolean =>
+  block.type === 'paragraph'
+    ? block.markRevision?.type === 'delete' && inlineLength(block.children) === 0
+    : block.type === 'table' && block.rows.every(({ revision }) => revision?.type === 'delete')
+
+interface Units {
+  /** New blocks before all others. */
+  readonly first: WordBlock[]
+  readonly units: readonly Unit[]
+}
+
+function unitsOf(blocks: readonly WordBlock[], isNew: (block: WordBlock) => boolean): Units {
+  const first: WordBlock[] = []
+  const units: Unit[] = []
+  let open: ParagraphBlock[] = []
+  const addNew = (...added: readonly WordBlock[]) => (units.at(-1)?.added ?? first).push(...added)
+  const close = () => {
+    if (open.every(isNew) && textBefore(open).length === 0) addNew(...open)
+    else units.push({ blocks: open, added: [] })
+    open = []
+  }
+  for (const block of blocks) {
+    if (block.type === 'paragraph') {
+      open.push(block)
+      if (!isNew(block)) close()
+      continue
+    }
+    if (open.length > 0) close()
+    if (isNew(block)) addNew(block)
+    else units.push({ blocks: [block], added: [] })
+  }
+  if (open.length > 0) close()
+  return { first, units }
+}

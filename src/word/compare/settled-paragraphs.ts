@@ -1,0 +1,176 @@
+import { childrenOf, type InlineNode, type ParagraphBlock, type RevisionNode } from '@/word/model'
+import { matchSequences } from './match-sequences'
+import { contentBefore } from './pending-changes'
+import type { Token } from './tokens'
+
+/** Names the change that a piece of text belongs to, which counts as accepted while copies are combined. */
+const PENDING = Symbol('pending')
+
+type Piece = InlineNode & { readonly [PENDING]?: RevisionNode }
+
+/** Whether text is new in this copy, while the other one has it as if it had always been there. */
+export const isStillPending = (node: InlineNode): boolean => (node as Piece)[PENDING] !== undefined
+
+/** Two copies of the same paragraphs, in which the changes that one of them accepted already count as accepted. */
+export interface SettledParagraphs {
+  readonly originals: readonly ParagraphBlock[]
+  readonly reviseds: readonly ParagraphBlock[]
+  /** The revised paragraphs, or what was made of them, with those changes pending again. */
+  reopen(paragraph: ParagraphBlock): ParagraphBlock
+}
+
+const textChanges = (nodes: readonly InlineNode[]): readonly RevisionNode[] =>
+  nodes.flatMap((node) => {
+    const inside = textChanges(childrenOf(node) ?? [])
+    return node.type === 'revision' && node.changeType !== 'format' ? [node, ...inside] : inside
+  })
+
+/** What it says and how that was changed, whatever its ids. */
+const signatureOf = (node: InlineNode): unknown => {
+  const inside = childrenOf(node)?.map(signatureOf)
+  return node.type === 'text' ? [node.text, node.format] : [node.type, 'changeType' in node && node.changeType, inside]
+}
+
+/** Insertions that both copies have, but not alike: somebody has changed them since there are two. */
+function changedSince(originals: readonly InlineNode[], reviseds: readonly InlineNode[]): Set<InlineNode> {
+  const byOrigin = (nodes: readonly InlineNode[]) => {
+    const groups = new Map<string, RevisionNode[]>()
+    for (const node of textChanges(nodes)) {
+      const origin = JSON.stringify([node.author, node.date])
+      if (node.changeType === 'insert') groups.set(origin, [...(groups.get(origin) ?? []), node])
+    }
+    return groups
+  }
+  const theirs = byOrigin(originals)
+  const found = new Set<InlineNode>()
+  for (const [origin, ours] of byOrigin(reviseds)) {
+    const same = theirs.get(origin) ?? []
+    const isSame = JSON.stringify(same.map(signatureOf)) === JSON.stringify(ours.map(signatureOf))
+    if (same.length > 0 && !isSame) for (const node of [...same, ...ours]) found.add(node)
+  }
+  return found
+}
+
+/**
+ * Copies of one document tell no longer what both began with when one person has accepted changes meanwhile that are
+ * pending in the other copy. Those are taken for accepted that bring both texts closer together.
+ */
+export function settleParagraphs(
+  originals: readonly ParagraphBlock[],
+  reviseds: readonly ParagraphBlock[],
+  tokensOf: (nodes: readonly InlineNode[]) => readonly Token[],
+): SettledParagraphs {
+  const [theirs, ours] = [originals, reviseds].map((all) => all.flatMap(({ children }) => children))
+  const accepted = changedSince(theirs!, ours!)
+  /** How much text the two don't share. Spaces don't count: taking out a word leaves two of them. */
+  const distance = () => {
+    const [before, after] = [theirs!, ours!].map((nodes) =>
+      tokensOf(contentBefore(settle(nodes, accepted, false))).filter(({ isSpace }) => !isSpace),
+    )
+    const lengthOf = (tokens: readonly Token[]) => tokens.reduce((sum, { length }) => sum + length, 0)
+    const keysOf = (tokens: readonly Token[]) => tokens.map(({ key }) => key)
+    const shared = matchSequences(keysOf(before!), keysOf(after!)).map(([index]) => before![index]!)
+    return lengthOf(before!) + lengthOf(after!) - 2 * lengthOf(shared)
+  }
+  const changes = textChanges([...theirs!, ...ours!])
+  let least = changes.length > 0 ? distance() : 0
+  /** Whether it brings the texts closer that a change counts as accepted. */
+  const helps = (change: InlineNode) => {
+    accepted.add(change)
+    const next = distance()
+    if (next < least) least = next
+    else accepted.delete(change)
+    return accepted.has(change)
+  }
+  if (least > 0) {
+    const gains = changes.map((change) => {
+      accepted.add(change)
+      const left = distance()
+      accepted.delete(change)
+      return { change, left }
+    })
+    let open = gains.toSorted((a, b) => a.left - b.left).map(({ change }) => change)
+    for (let count = -1; least > 0 && open.length !== count;) {
+      count = open.length
+      open = open.filter((change) => least === 0 || !helps(change))
+    }
+  }
+  if (accepted.size === 0) return { originals, reviseds, reopen: (paragraph) => paragraph }
+  const untouched = new Map<ParagraphBlock, ParagraphBlock>()
+  return {
+    originals: originals.map((one) => ({ ...one, children: settle(one.children, accepted, false) })),
+    reviseds: reviseds.map((one) => {
+      const settled = { ...one, children: settle(one.children, accepted, true) }
+      untouched.set(settled, one)
+      return settled
+    }),
+    reopen: (paragraph) => untouched.get(paragraph) ?? { ...paragraph, children: reopen(paragraph.children) },
+  }
+}
+
+function settle(
+  nodes: readonly InlineNode[],
+  accepted: ReadonlySet<InlineNode>,
+  /** Whether they are to be pending again later. */
+  isForNow: boolean,
+): readonly InlineNode[] {
+  return nodes.flatMap((node): readonly InlineNode[] => {
+    const children = childrenOf(node)
+    if (!children) return [node]
+    const inside = settle(children, accepted, isForNow)
+    if (node.type !== 'revision' || !accepted.has(node)) return [{ ...node, children: inside } as InlineNode]
+    if (node.changeType === 'insert') {
+      return isForNow ? inside.map((child): Piece => ({ [PENDING]: node, ...child })) : inside
+    }
+    // New text counts for nothing in what stood there before, and nobody cuts it.
+    return isForNow ? [{ ...node, changeType: 'insert', [PENDING]: node } as Piece] : []
+  })
+}
+
+interface Part {
+  readonly node: InlineNode
+  /** The insertion that it belongs to. */
+  readonly of?: RevisionNode | undefined
+}
+
+function reopen(nodes: readonly InlineNode[]): readonly InlineNode[] {
+  const used = new Map<string, number>()
+  return inRows(nodes.flatMap(partsOf)).flatMap(({ of, nodes: row }): readonly InlineNode[] => {
+    if (!of) return row
+    const number = used.get(of.id) ?? 0
+    used.set(of.id, number + 1)
+    return [{ ...of, id: number === 0 ? of.id : `${of.id}-part-${number}`, children: row }]
+  })
+}
+
+/** Neighbours that belong to one insertion, or to none. */
+function inRows(parts: readonly Part[]) {
+  const rows: { readonly of: RevisionNode | undefined; readonly nodes: InlineNode[] }[] = []
+  for (const { of, node } of parts) {
+    const last = rows.at(-1)
+    if (last && last.of === of) last.nodes.push(node)
+    else rows.push({ of, nodes: [node] })
+  }
+  return rows
+}
+
+function partsOf(piece: InlineNode): readonly Part[] {
+  const { [PENDING]: of, ...rest } = piece as Piece
+  const node = rest as InlineNode
+  if (of?.changeType === 'delete') return [{ node: of }]
+  const children = childrenOf(node)
+  if (!children) return [{ node, of }]
+  if (of || node.type !== 'revision') return [{ node: { ...node, children: reopen(children) } as InlineNode, of }]
+  // What somebody else struck or formatted in new text is part of that.
+  return inRows(children.flatMap(partsOf)).map(({ of: around, nodes }, index) => ({
+    of: around,
+    node: {
+      ...node,
+      id: index === 0 ? node.id : `${node.id}-part-${index}`,
+      children: nodes,
+      ...(node.previousChildren && {
+        previousChildren: node.previousChildren.flatMap(partsOf).map((part) => part.node),
+      }),
+    },
+  }))
+}
