@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { validateVsdxAction, type VsdxElement } from '../../model'
+import { validateVsdxAction, type VsdxConnector, type VsdxElement } from '../../model'
 import { elementsFromOfficeDrawing, officeDrawingOf } from './office-drawing'
 
 test('the label of a line goes to other editors as a box over the line', () => {
@@ -23,6 +23,21 @@ test('the label of a line goes to other editors as a box over the line', () => {
   expect(label).toMatchObject({ kind: 'shape', text: 'Yes', fill: '#ffffff', stroke: 'none', zIndex: 4 })
   expect(label!.x + label!.width / 2).toBeCloseTo(200)
   expect(label!.y + label!.height / 2).toBeCloseTo(50)
+})
+
+test('a line between shapes has its label again when it comes back', async () => {
+  const box = (id: string, sourceShapeId: number, x: number) =>
+    ({ id, sourceShapeId, kind: 'shape', shapeType: 'rect', x, y: 40, width: 60, height: 40, zIndex: 1 }) as VsdxElement
+  const ends = { fromShapeId: 1, toShapeId: 2 }
+  const place = { x: 60, y: 60, width: 100, height: 0, zIndex: 3, path: '' }
+  const line = { id: 'c', sourceShapeId: 3, kind: 'connector', connectorType: 'elbow', ...place, ...ends, text: 'No' }
+  const elements = [box('a', 1, 0), box('b', 2, 160), line as VsdxElement]
+  const sent = officeDrawingOf(elements, { id: 0, name: 'One', width: 800, height: 600, elements })
+  expect(sent.elements).toHaveLength(4)
+  const back = await elementsFromOfficeDrawing(sent)
+  expect(back).toMatchObject([{ kind: 'shape' }, { kind: 'shape' }, { kind: 'connector', text: 'No' }])
+  expect((back[2] as VsdxConnector).textBox!.x).toBeCloseTo(110)
+  validateVsdxAction({ type: 'element.add', pageId: 0, element: back[2]! })
 })
 
 test('words below a shape go to other editors as a box below it, those inside stay', () => {

@@ -1,5 +1,6 @@
 import {
   canvasGeometryOf,
+  connectorRoutePoints,
   type DrawingElement,
   presetOutline,
   presetShapeNames,
@@ -179,6 +180,38 @@ function knownHere(element: VsdxElement): VsdxElement {
   ) as unknown as VsdxElement
 }
 
+/** Whether the middle of a box stands on a line. */
+function isOnLine({ x, y, width, height }: DrawingElement, line: DrawingElement): boolean {
+  const middle = { x: x + width / 2, y: y + height / 2 }
+  const corners = connectorRoutePoints(line)
+  return corners.slice(1).some((b, i) => {
+    const a = corners[i]!
+    const [dx, dy] = [b.x - a.x, b.y - a.y]
+    const along = ((middle.x - a.x) * dx + (middle.y - a.y) * dy) / (dx ** 2 + dy ** 2 || 1)
+    return along >= 0 && along <= 1 && Math.hypot(a.x + dx * along - middle.x, a.y + dy * along - middle.y) < 3
+  })
+}
+
+/** Lines get the words that stand on them as a box of their own (`labelOf`): they would go round it. */
+function withLabels(elements: readonly DrawingElement[]): readonly DrawingElement[] {
+  const held = new Set(elements.flatMap(({ fromElementId, toElementId }) => [fromElementId, toElementId]))
+  const isLabel = ({ id, kind, shapeType, text, fill = 'none', stroke = 'none' }: DrawingElement) =>
+    kind === 'shape' && shapeType === 'textBox' && text?.trim() && fill !== 'none' && stroke === 'none' && !held.has(id)
+  const labels = elements.filter(isLabel)
+  const taken = new Set<DrawingElement>()
+  const labelled = elements.map((line): DrawingElement => {
+    if (line.kind !== 'connector' || line.text || !line.fromElementId || !line.toElementId) return line
+    const label = labels.find((one) => !taken.has(one) && isOnLine(one, line))
+    if (!label) return line
+    taken.add(label)
+    const { x, y, width, height, rotation, text, textRuns, textFormat, textAlignment, fill, fillOpacity } = label
+    const textBox = { x: x + width / 2, y: y + height / 2, width, height, ...(rotation && { rotation }) }
+    const ground = { textBackground: fill, textBackgroundOpacity: fillOpacity }
+    return { ...line, text, textRuns, textFormat, textAlignment, textBox, ...ground }
+  })
+  return labelled.filter((element) => !taken.has(element))
+}
+
 const KNOWN_SHAPES = new Set(['rect', 'rectangle', 'textBox', ...presetShapeNames])
 
 /** The outline of a shape that drawings don't have by its name. */
@@ -192,7 +225,11 @@ export async function elementsFromOfficeDrawing(payload: OfficeDrawingPayload): 
   const diagrams = payload.diagrams ?? []
   const drawn = await Promise.all(diagrams.map(diagramElements))
   const charts = await Promise.all((payload.charts ?? []).map(chartElement))
-  const all = [...payload.elements, ...drawn.flat(), ...charts.filter((chart) => chart !== undefined)].filter(isSeen)
+  const all = [
+    ...withLabels(payload.elements),
+    ...drawn.flat(),
+    ...charts.filter((chart) => chart !== undefined),
+  ].filter(isSeen)
   const numbers = new Map(all.map(({ id }, index) => [id, -(index + 1)]))
   const converted = all.map((element, index): VsdxElement => {
     const { id, kind, fromElementId, toElementId, zIndex = index, ...fields } = structuredClone(element)
