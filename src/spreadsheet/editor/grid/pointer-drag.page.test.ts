@@ -62,3 +62,20 @@ test('Shift goes on from the row that was pressed, wherever others have moved it
   await press(5, true)
   expect(session.getSnapshot().selection.range).toMatch(/^A3:[A-Z]+5$/)
 })
+
+test('a right press on the edge of a header selects the column or row under the pointer for its menu', async () => {
+  const session = sessionOf({ A1: 1 })
+  const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
+  onTestFinished(() => wrapper.unmount())
+  const press = async (edge: string, from: number) => {
+    const handle = await vi.waitFor(() => wrapper.get(`[aria-label="${edge}"]`).element)
+    const { left, top, width, height } = handle.getBoundingClientRect()
+    const place = { clientX: left + width * from, clientY: top + height * from }
+    handle.dispatchEvent(new PointerEvent('pointerdown', { ...place, button: 2, bubbles: true }))
+    return session.getSnapshot().selection.range
+  }
+
+  expect(await press('Width of column C', 0.2)).toMatch(/^C1:C/)
+  expect(await press('Width of column C', 0.8)).toMatch(/^D1:D/)
+  expect(await press('Height of row 3', 0.2)).toMatch(/^A3:/)
+})
