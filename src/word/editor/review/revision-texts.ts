@@ -226,16 +226,22 @@ export interface RevisionSpan {
   readonly end: number
 }
 
-/** Where a change of text stands in its paragraph; deleted text has no length. */
+/** Where a change of text stands in its paragraph, from its first piece to its last; deleted text has no length. */
 export function revisionTextRange(paragraph: ParagraphBlock, revisionId: string): RevisionSpan | undefined {
-  let found: RevisionSpan | undefined
+  const spans = revisionSpans(paragraph, revisionId)
+  return spans.length > 0 ? { start: spans[0]!.start, end: spans.at(-1)!.end } : undefined
+}
+
+/** The pieces of a change of text: what somebody else wrote into it cuts it. */
+export function revisionSpans(paragraph: ParagraphBlock, revisionId: string): readonly RevisionSpan[] {
+  const spans: RevisionSpan[] = []
   let offset = 0
   const visit = (nodes: readonly InlineNode[]) => {
     for (const node of nodes) {
       const start = offset
       if (node.type === 'revision' && node.revisionId === revisionId) {
         offset += inlineNodeLength(node)
-        found = { start: found?.start ?? start, end: offset }
+        spans.push({ start, end: offset })
         continue
       }
       const children = childrenOf(node)
@@ -244,7 +250,7 @@ export function revisionTextRange(paragraph: ParagraphBlock, revisionId: string)
     }
   }
   visit(paragraph.children)
-  return found
+  return spans
 }
 
 function revisionLabelKey(revision: WordRevision): TextKey {

@@ -25,8 +25,12 @@ async function openEditor(content: Parameters<typeof openDocument>[0]) {
 
 test('the change at the caret or in the selection is decided, not one that ends beside it or holds its paragraph', async () => {
   const joined = `<w:pPr><w:rPr><w:del w:author="Bob"/></w:rPr></w:pPr>`
+  const [costs, two, percent] = ['Delay costs ', 'eleven', ' per cent'].map((text) =>
+    ins!(`<w:r><w:t>${text}</w:t></w:r>`),
+  )
+  const clause = `${costs}${two!.replace('Bob', 'Ann')}${percent}`
   const editor = await openEditor(
-    `<w:p>${joined}${replaced('harbour', 'quayside')}</w:p><w:p>${replaced('ships', 'steamers')}</w:p>`,
+    `<w:p>${joined}${replaced('harbour', 'quayside')}</w:p><w:p>${replaced('ships', 'steamers')}</w:p><w:p>${clause}</w:p>`,
   )
   const pending = () => editor.vm.getDocument().revisions.length
   const before = pending()
@@ -42,6 +46,11 @@ test('the change at the caret or in the selection is decided, not one that ends 
   await reject.click()
   await expect.poll(() => pending()).toBe(before - 2)
   await expect.element(page.getByText('steamers')).not.toBeInTheDocument()
+
+  await page.getByText('eleven').first().click()
+  await reject.click()
+  await expect.element(page.getByText('eleven')).not.toBeInTheDocument()
+  await expect.element(page.getByText('Delay costs')).toBeInTheDocument()
 })
 
 test('with cells selected, a change in them is decided, and a format that they get is one change', async () => {

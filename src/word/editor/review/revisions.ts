@@ -24,7 +24,13 @@ import { tableSelectionParagraphs } from '../formatting/paragraph-formatting'
 import { paragraphOrder, positionOrder } from './positions'
 import { type DocxReviewPermissions, useDocxReviewPermissions } from './review-permissions'
 import { inTextOrder, pageWithRunning, type RevisionPlace, revisionPlaces, revisionsAt } from './revision-places'
-import { describeRevisions, type RevisionSpan, revisionSummary, revisionTextRange } from './revision-texts'
+import {
+  describeRevisions,
+  type RevisionSpan,
+  revisionSpans,
+  revisionSummary,
+  revisionTextRange,
+} from './revision-texts'
 
 export type Decision = 'accept' | 'reject'
 
@@ -132,18 +138,13 @@ export function useDocxRevisions(
     const paragraph = findParagraph(document, anchor.blockId)
     if (!paragraph) return undefined
     if (active && isActiveShown.value) return active
-    const end = focus.blockId === anchor.blockId ? focus.offset : anchor.offset
+    const goesOn = () => positionOrder(paragraphOrder(document))(anchor, focus) < 0
+    const end = focus.blockId === anchor.blockId ? focus.offset : goesOn() ? inlineLength(paragraph.children) : 0
     const [from, to] = [Math.min(anchor.offset, end), Math.max(anchor.offset, end)]
     const { inText, whole } = revisionsAt(document, paragraph, pending)
-    const rangeOf = ({ id }: WordRevision) => (inText.has(id) ? revisionTextRange(paragraph, id) : undefined)
-    const touches = (revision: WordRevision) => {
-      const range = rangeOf(revision)
-      return range !== undefined && range.start <= to && range.end >= from
-    }
-    const overlaps = (revision: WordRevision) => {
-      const range = rangeOf(revision)
-      return range !== undefined && range.start < to && range.end > from
-    }
+    const spansOf = ({ id }: WordRevision) => (inText.has(id) ? revisionSpans(paragraph, id) : [])
+    const touches = (revision: WordRevision) => spansOf(revision).some(({ start, end }) => start <= to && end >= from)
+    const overlaps = (revision: WordRevision) => spansOf(revision).some(({ start, end }) => start < to && end > from)
     if (active && overlaps(active)) return active
     // A caret in a change, or text chosen there, means this one, not what ends beside it or holds the paragraph.
     const meant = pending.find(overlaps)
