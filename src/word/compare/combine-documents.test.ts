@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import {
   createBlankDocument,
+  type HeaderFooterMarkup,
   type InlineNode,
   type ParagraphBlock,
   type RevisionNode,
@@ -154,6 +155,23 @@ test('a new clause of both copies comes once, with what was changed in it since'
   ] as const) {
     expect(combineDocuments(original, revised).document.blocks.map(showBlock)).toEqual(expected)
   }
+})
+
+test('headers know, too, what one of the copies has accepted', () => {
+  const by = { author: 'A', date: '2026-01-01T00:00:00Z' }
+  const markup = [
+    { text: 'Draft of ' },
+    { text: 'May', revision: { ...by, id: 'a', type: 'delete' } },
+    { text: 'June', revision: { ...by, id: 'b', type: 'insert' } },
+  ] as const
+  const withHeader = (line: HeaderFooterMarkup): WordDocument => {
+    const document = createBlankDocument('')
+    return { ...document, sections: [{ ...document.sections[0]!, header: { content: [line] } }] }
+  }
+  const pending = withHeader({ runs: [{ text: 'Draft of June' }], markup })
+  const accepted = withHeader({ runs: [{ text: 'Draft of June' }] })
+  expect(combineDocuments(pending, accepted).added).toBe(0)
+  expect(combineDocuments(accepted, pending).added).toBe(0)
 })
 
 test('a copy without changes adds nothing', () => {

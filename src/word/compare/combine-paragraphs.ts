@@ -110,9 +110,13 @@ export function combineInlines(
   const paragraphOf = (children: readonly InlineNode[]): ParagraphBlock => {
     return { id: '', type: 'paragraph', format: {}, children }
   }
-  const changes = combinedChanges(comparison, [paragraphOf(original)], [paragraphOf(revised)], place)
+  const settled = settleParagraphs([paragraphOf(original)], [paragraphOf(revised)], comparison.tokensOf)
+  const { originals, reviseds, reopen } = settled
+  const changes = combinedChanges(comparison, originals, reviseds, place)
   const additions = changes.additions.flatMap((one) => ('nodes' in one ? [one] : []))
-  return weave(comparison.marks, revised, { additions, stretches: changes.stretches })
+  const { children } = reviseds[0]!
+  const woven = weave(comparison.marks, children, { additions, stretches: changes.stretches })
+  return woven === children ? revised : reopen(paragraphOf(woven)).children
 }
 
 const once = <Value>(make: () => Value): (() => Value) => {
@@ -120,13 +124,21 @@ const once = <Value>(make: () => Value): (() => Value) => {
   return () => (value ??= { made: make() }).made
 }
 
+const authorshipOf = (addition: Addition) =>
+  'paragraph' in addition
+    ? ([addition.paragraph.markRevision, '\n'] as const)
+    : ([addition.node, inlineText(addition.node.children)] as const)
+
 /** Equal for a change that is in both copies because one was made of the other. */
 function identityOf(addition: Addition): string {
-  const [by, text] =
-    'paragraph' in addition
-      ? [addition.paragraph.markRevision, '\n']
-      : [addition.node, inlineText(addition.node.children)]
+  const [by, text] = authorshipOf(addition)
   return JSON.stringify([by?.author, by?.date, text])
+}
+
+/** Equal for what one person wrote in the same place of both copies. */
+function placedIdentityOf(addition: Addition, at: number): string {
+  const [by, text] = authorshipOf(addition)
+  return JSON.stringify([by?.author, text, at])
 }
 
 const weave = (marks: ChangeMarks, nodes: readonly InlineNode[], changes: WovenChanges) =>
@@ -158,7 +170,10 @@ function combinedChanges(
     return mark
   }
   const pending = readPendingChanges(originals)
-  const has = new Set(readPendingChanges(reviseds).additions.map(identityOf))
+  const known = readPendingChanges(reviseds).additions
+  const has = new Set(known.map(identityOf))
+  // Dates may differ: rows that came from another copy give theirs to their texts.
+  const hasThere = new Set(known.map((one) => placedIdentityOf(one, one.at)))
   const additions: Placed[] = []
   const stretches: WovenChanges['stretches'][number][] = []
   let next = 0
@@ -167,6 +182,7 @@ function combinedChanges(
       const addition = pending.additions[next]!
       if (has.has(identityOf(addition))) continue
       const at = placeOf(addition.at)
+      if (hasThere.has(placedIdentityOf(addition, at))) continue
       if ('paragraph' in addition) additions.push({ at, ends: addition.paragraph })
       else {
         const { node } = addition

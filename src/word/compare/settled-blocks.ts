@@ -109,7 +109,7 @@ export class SettledBlocks {
       },
     })
     for (const step of steps) {
-      if (step.kind === 'equal' || step.kind === 'changed') this.settled.add(step.original).add(step.revised)
+      if (step.kind === 'changed') this.settled.add(step.original).add(step.revised)
     }
   }
 
