@@ -191,18 +191,33 @@ const centred = ({ id }: TableBlock): DocxCommand => ({
   format: { alignment: 'center' },
 })
 
+/** What somebody does to a table; nothing takes back what they had written in its first cell. */
+type TableChange = (table: TableBlock) => DocxCommand | undefined
+const stepBack: TableChange = () => undefined
+
 /** A table of two rows and two columns, which the first one changes while the second one has no line. */
-async function changeTable(first: (table: TableBlock) => DocxCommand, second: (table: TableBlock) => DocxCommand) {
+async function changeTable(first: TableChange, second: TableChange) {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const row = '<w:tr><w:tc><w:p/></w:tc><w:tc><w:p/></w:tc></w:tr>'
   const source = openDocument(`<w:tbl><w:tblGrid><w:gridCol/><w:gridCol/></w:tblGrid>${row}${row}</w:tbl><w:p/>`).save()
   const [ann, bob] = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
   const tableOf = (controller: WordEditorController) => controller.getDocument().blocks[0] as TableBlock
   const sizeOf = ({ rows }: TableBlock) => [rows.length, rows[0]!.cells.length]
+  const change = ({ controller }: typeof ann & {}, by: TableChange) => {
+    const command = by(tableOf(controller))
+    if (command) controller.execute(command)
+    else controller.undo()
+  }
+  for (const one of [first === stepBack && ann!, second === stepBack && bob!]) {
+    if (!one) continue
+    const blockId = tableOf(one.controller).rows[0]!.cells[0]!.blocks[0]!.id
+    one.controller.execute({ type: 'text.insert', at: { blockId, offset: 0 }, text: 'old' })
+  }
+  await service.settle(ann!, bob!)
   service.disconnect('bob')
-  bob!.controller.execute(second(tableOf(bob!.controller)))
+  change(bob!, second)
   const changed = sizeOf(tableOf(bob!.controller))
-  ann!.controller.execute(first(tableOf(ann!.controller)))
+  change(ann!, first)
   await service.settle(ann!)
   service.reconnect('bob')
   await service.settle(ann!, bob!)
@@ -229,15 +244,74 @@ test.each<[string, boolean, (table: TableBlock) => DocxCommand]>([
   expect({ sizes, texts }).toEqual({ sizes: [size, size], texts: ['new', 'new'] })
 })
 
-test.each<[string, (table: TableBlock) => DocxCommand, (table: TableBlock) => DocxCommand, readonly number[]]>([
+test.each<[string, TableChange, TableChange, readonly number[]]>([
   ['a row each', newRow, newRow, [4, 2]],
   ['a column each', newColumn, newColumn, [2, 4]],
   ['a column and a row', newColumn, newRow, [3, 3]],
   ['a row and a column', newRow, newColumn, [3, 3]],
   ['a column and a look', newColumn, centred, [2, 3]],
   ['a look and a column', centred, newColumn, [2, 3]],
+  ['a step back and a row', stepBack, newRow, [3, 2]],
+  ['a step back and a column', stepBack, newColumn, [2, 3]],
+  ['a row and a step back', newRow, stepBack, [3, 2]],
+  ['a column and a step back', newColumn, stepBack, [2, 3]],
 ])('two change a table at the same time: %s', async (_, first, second, size) => {
-  expect((await changeTable(first, second)).sizes).toEqual([size, size])
+  expect(await changeTable(first, second)).toMatchObject({ sizes: [size, size], texts: ['', ''] })
+})
+
+test.each([1, 2, 3, 4])('three people fill and enlarge one table, and step back in it (%i)', async (seed) => {
+  const pick = random(seed * 9277 + 5)
+  const service = new TestService({
+    format: 'docx',
+    capabilities: ['docx-replay:8'],
+    random: () => pick(2 ** 30) / 2 ** 30,
+  })
+  const cell = '<w:tc><w:p/></w:tc>'
+  const source = openDocument(`<w:tbl><w:tblGrid><w:gridCol/></w:tblGrid><w:tr>${cell}</w:tr></w:tbl><w:p/>`).save()
+  const people = await Promise.all(['ann', 'bob', 'cid'].map((name) => join(service, source, name)))
+  const tableOf = (controller: WordEditorController) => controller.getDocument().blocks[0] as TableBlock
+  /** The sign that each has written last, and can take back. */
+  const latest = new Map<string, string>()
+  const signs = new Set<string>()
+  let away: string | undefined
+  for (let step = 0; step < 60; step++) {
+    const { name, controller } = people[pick(3)]!
+    const table = tableOf(controller)
+    const { id, cells } = table.rows[pick(table.rows.length)]!
+    const choice = pick(10)
+    const sign = latest.get(name)
+    latest.delete(name)
+    if (choice < 2) controller.execute({ type: 'table.row.insert', tableId: table.id, afterRowId: id })
+    else if (choice === 2) controller.execute({ type: 'table.column.insert', tableId: table.id, columnIndex: pick(2) })
+    else if (choice < 5 && sign) {
+      controller.undo()
+      signs.delete(sign)
+    } else {
+      const text = String.fromCodePoint(0x400 + step)
+      const blockId = cells[pick(cells.length)]!.blocks[0]!.id
+      controller.execute({ type: 'text.insert', at: { blockId, offset: 0 }, text })
+      latest.set(name, text)
+      signs.add(text)
+    }
+    for (let moves = pick(8); moves > 0; moves--) {
+      service.step()
+      await Promise.resolve()
+    }
+    if (away && pick(4) === 0) {
+      service.reconnect(away)
+      away = undefined
+    } else if (!away && pick(8) === 0) service.disconnect((away = name))
+    if (pick(3) === 0) await new Promise((resolve) => setTimeout(resolve))
+  }
+  if (away) service.reconnect(away)
+  await service.settle(...people)
+  const [first, ...others] = people.map(({ controller }) => contentOf(controller.getDocument()))
+  expect(others).toEqual([first, first])
+  const { rows } = tableOf(people[0]!.controller)
+  const written = paragraphsOf(people[0]!.controller.getDocument()).map(paragraphText).join('')
+  expect([...written].toSorted()).toEqual([...signs].toSorted())
+  const ids = rows.flatMap((row) => [row.id, ...row.cells.map(({ id }) => id)])
+  expect(new Set(ids).size).toBe(ids.length)
 })
 
 test.each<[string, boolean, (blockId: string) => DocxCommand, readonly string[]]>([

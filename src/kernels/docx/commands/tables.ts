@@ -114,7 +114,9 @@ const cellBlocks = (edit: DocumentEdit, text: string, like?: ParagraphBlock): Pa
 /** An empty cell that looks like another. */
 function cellLike(edit: DocumentEdit, cell: TableCell, text = ''): TableCell {
   const { width, style, borders, shading, verticalAlign, hideMark } = cell
-  const id = edit.ids.next('created')
+  const blocks = cellBlocks(edit, text, firstParagraph(cell))
+  // Among others, more cells may be made than at first: a count would name some of them like later ones.
+  const id = `${blocks[0]!.id}-cell`
   edit.affected.add(id)
   return {
     id,
@@ -125,7 +127,7 @@ function cellLike(edit: DocumentEdit, cell: TableCell, text = ''): TableCell {
     ...(shading !== undefined && { shading }),
     ...(verticalAlign !== undefined && { verticalAlign }),
     ...(hideMark && { hideMark }),
-    blocks: cellBlocks(edit, text, firstParagraph(cell)),
+    blocks,
   }
 }
 

@@ -19,7 +19,8 @@ import { joinedPieces, linesOfBoth, type NewId, pieceKeys, piecesOf } from './te
 
 type Paragraph = Extract<WordBlock, { readonly type: 'paragraph' }>
 type Table = Extract<WordBlock, { readonly type: 'table' }>
-type Cell = Table['rows'][number]['cells'][number]
+type Row = Table['rows'][number]
+type Cell = Row['cells'][number]
 
 const isSame = (a: object, b: object) => a === b || contentOf(a) === contentOf(b)
 
@@ -44,8 +45,6 @@ function paragraphAfterStep(
   return { ...outer, children: pieces.length > 0 ? joinedPieces(pieces, newId) : target.children }
 }
 
-const idsOf = ({ rows }: Table) => rows.map(({ id, cells }) => [id, ...cells.map((cell) => cell.id)].join()).join(';')
-
 function cellAfterStep(target: Cell, opposite: Cell, current: Cell, newId: NewId): Cell | undefined {
   const whole = stepped(target, opposite, current)
   if (whole) return whole
@@ -57,20 +56,32 @@ function cellAfterStep(target: Cell, opposite: Cell, current: Cell, newId: NewId
   return blocks.every((block) => block !== undefined) ? { ...outer, blocks } : undefined
 }
 
-/** The table as it is, but for what a step changed. Nothing when others changed the same, or its rows. */
-function tableAfterStep(target: Table, opposite: Table, current: Table, newId: NewId): Table | undefined {
-  const ids = idsOf(current)
-  if (idsOf(target) !== ids || idsOf(opposite) !== ids) return undefined
-  const frame = ({ rows, ...own }: Table) => ({ own, rows: rows.map((row) => ({ ...row, cells: [] })) })
+function rowAfterStep(target: Row, opposite: Row, current: Row, newId: NewId): Row | undefined {
+  const frame = (row: Row): Row => ({ ...row, cells: [] })
   const outer = stepped(frame(target), frame(opposite), frame(current))
-  if (!outer) return undefined
-  const rows = current.rows.map((row, r) => {
-    const cells = row.cells.map((cell, c) =>
-      cellAfterStep(target.rows[r]!.cells[c]!, opposite.rows[r]!.cells[c]!, cell, newId),
-    )
-    return cells.every((cell) => cell !== undefined) ? { ...outer.rows[r]!, cells } : undefined
-  })
-  return rows.every((row) => row !== undefined) ? ({ ...outer.own, rows } as Table) : undefined
+  const cells = listAfterStep(target.cells, opposite.cells, current.cells, (...cell) => cellAfterStep(...cell, newId))
+  return outer && cells && { ...outer, cells }
+}
+
+const namesOf = (parts: readonly Named[]) => parts.map(({ id }) => id).join()
+
+/** Whether rows that are in both tables have other cells in one of them, as after a new column. */
+function haveOtherCells(one: Table, other: Table): boolean {
+  const rows = new Map(other.rows.map((row) => [row.id, row]))
+  return one.rows.some(({ id, cells }) => namesOf(cells) !== namesOf(rows.get(id)?.cells ?? cells))
+}
+
+/** The table as it is, but for what a step changed. Nothing when others changed the same. */
+function tableAfterStep(target: Table, opposite: Table, current: Table, newId: NewId): Table | undefined {
+  const haveOtherRows = (one: Table, other: Table) => namesOf(one.rows) !== namesOf(other.rows)
+  // Rows and columns cross: whoever takes one away has to know all of the others.
+  const [newCells, newRows] = [haveOtherCells(opposite, current), haveOtherRows(opposite, current)]
+  if ((newCells || newRows) && haveOtherCells(target, opposite)) return undefined
+  if (newCells && haveOtherRows(target, opposite)) return undefined
+  const frame = (table: Table): Table => ({ ...table, rows: [] })
+  const outer = stepped(frame(target), frame(opposite), frame(current))
+  const rows = listAfterStep(target.rows, opposite.rows, current.rows, (...row) => rowAfterStep(...row, newId))
+  return outer && rows && { ...outer, rows }
 }
 
 function blockAfterStep(
@@ -117,19 +128,23 @@ function noteAfterStep(target: Named, opposite: Named, current: Named): Named | 
   return next
 }
 
-/** A list such as that of the notes: a step changes its own ones. Nothing when others changed the same. */
-function listAfterStep(
-  target: readonly Named[],
-  opposite: readonly Named[],
-  current: readonly Named[],
-): readonly Named[] | undefined {
+/**
+ * A list such as that of the notes, or of a table's rows: a step changes its own ones. Nothing when others changed the same,
+ * unless `bothOf` knows how the two go together.
+ */
+function listAfterStep<One extends Named>(
+  target: readonly One[],
+  opposite: readonly One[],
+  current: readonly One[],
+  bothOf: (target: One, opposite: One, current: One) => One | undefined,
+): readonly One[] | undefined {
   const [to, from, now] = [target, opposite, current].map((list) => new Map(list.map((one) => [one.id, one])))
-  const isEqual = (a?: Named, b?: Named) => a === b || (a !== undefined && b !== undefined && isSame(a, b))
+  const isEqual = (a?: One, b?: One) => a === b || (a !== undefined && b !== undefined && isSame(a, b))
   const mine = new Set([...to!.keys(), ...from!.keys()].filter((id) => !isEqual(to!.get(id), from!.get(id))))
-  const left = new Map<string, Named | undefined>()
+  const left = new Map<string, One | undefined>()
   for (const id of mine) {
     const [next, old, present] = [to!.get(id), from!.get(id), now!.get(id)]
-    const both = isEqual(old, present) ? next : next && old && present && noteAfterStep(next, old, present)
+    const both = isEqual(old, present) ? next : next && old && present && bothOf(next, old, present)
     if (!both && !isEqual(old, present)) return undefined
     left.set(id, both)
   }
@@ -200,7 +215,7 @@ function listsAfterStep(target: WordDocument, opposite: WordDocument, current: W
     // Comments and tracked changes are compared one by one anyway.
     if (key === 'comments' || key === 'revisions' || to === from || from === now) continue
     if (!isNamedList(to) || !isNamedList(from) || !isNamedList(now) || isSame(to, from) || isSame(from, now)) continue
-    const list = listAfterStep(to, from, now)
+    const list = listAfterStep(to, from, now, noteAfterStep)
     if (list) lists[key] = list
   }
   return lists as Partial<WordDocument>
