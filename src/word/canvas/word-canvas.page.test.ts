@@ -832,7 +832,7 @@ async function mountParts(breakType: 'column' | 'page', place: { readonly wrap?:
   const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
   const page = { pageSize: { width: 816, height: 200 }, pageMargins }
   const sections = [{ ...blank.sections[0]!, ...page, columnCount: breakType === 'column' ? 2 : 1 }]
-  const { host } = await mountCanvas(blocks, {}, { ...blank, sections })
+  const { controller, host } = await mountCanvas(blocks, {}, { ...blank, sections })
   await expect.poll(() => host.querySelectorAll('[data-word-block-id=second]').length).toBeGreaterThan(0)
   const element = () => host.querySelector<HTMLElement>('.qrn-kit-docx-word-picture-frame')
   const move = (detail: object) => {
@@ -840,7 +840,7 @@ async function mountParts(breakType: 'column' | 'page', place: { readonly wrap?:
     element()!.dispatchEvent(new CustomEvent('word-object-move', { bubbles: true, detail: request }))
   }
   const holder = () => element()?.closest('[data-word-block-id]')?.getAttribute('data-word-block-id')
-  return { host, element, move, holder }
+  return { controller, host, element, move, holder }
 }
 
 test.each([
@@ -854,6 +854,25 @@ test.each([
   await expect.poll(holder).toBe('second')
   const now = element()!.getBoundingClientRect()
   expect([now.left - left, now.top - top].map(Math.round)).toEqual([deltaX, deltaY])
+})
+
+test.each([
+  ['onto another page while changes are tracked', 0, 220, { top: 160 }],
+  ['between two pages', 0, 170, { top: 160 }],
+  ['beside the page', -300, 0, { left: 0 }],
+] as const)('a picture that is dragged %s stays whole at the edge of its own', async (_, deltaX, deltaY, place) => {
+  const { controller, element, move, holder } = await mountParts('page', { wrap: 'square' }, 0)
+  controller.execute({ type: 'tracking.set', enabled: true })
+  await nextTick()
+  element()!.style.transform = `translate(${deltaX}px, ${deltaY}px)`
+  move({ deltaX, deltaY })
+  const shown = () => {
+    const page = element()!.closest('.qrn-kit-docx-word-page')!.getBoundingClientRect()
+    const { left, top } = element()!.getBoundingClientRect()
+    return { left: Math.round(left - page.left), top: Math.round(top - page.top) }
+  }
+  await expect.poll(shown).toMatchObject(place)
+  expect(holder()).toBe('first')
 })
 
 test('a picture in line that is dropped below the last text of a column stays in that column', async () => {

@@ -1,4 +1,4 @@
-import type { WordPosition } from '@/word/model'
+import type { WordPosition, WordSelection } from '@/word/model'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import {
   blockFragments,
@@ -245,9 +245,19 @@ function caretBesideObject(host: Element, position: WordPosition): DOMRect | und
   return node?.parentElement?.closest(`.${classes.objectCaretAnchor}`)?.getBoundingClientRect()
 }
 
-/** Scrolls only as far as the caret needs. Answers whether it did; nothing when the caret isn't drawn. */
-export function scrollCaretIntoView(root: HTMLElement, host: Element, position: WordPosition): boolean | undefined {
-  const caret = caretBesideObject(host, position) ?? caretRectInHost(host, position)
+/** A chosen object may stand far from its place in the text. */
+function chosenObject(host: Element, { kind, objectIds = [] }: WordSelection): DOMRect | undefined {
+  const id = kind === 'object' ? objectIds[0] : undefined
+  if (id === undefined) return undefined
+  return host
+    .querySelector(`[${marks.nodeId}="${CSS.escape(id)}"][${marks.inlineOffsetStart}]`)
+    ?.getBoundingClientRect()
+}
+
+/** Scrolls only as far as the caret or the chosen object needs. Answers whether it did; nothing when it isn't drawn. */
+export function scrollCaretIntoView(root: HTMLElement, host: Element, selection: WordSelection): boolean | undefined {
+  const { focus } = selection
+  const caret = chosenObject(host, selection) ?? caretBesideObject(host, focus) ?? caretRectInHost(host, focus)
   if (!caret) return undefined
   const box = root.getBoundingClientRect()
   const ruler = root.querySelector(`.${rulerClass}`)?.getBoundingClientRect().bottom ?? -Infinity

@@ -178,7 +178,7 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
       // Commands that open below the text may have taken the focus.
       const hasCaret = props.mode === 'edit' && props.selection != null
       if (hasCaret && (isTurned ? isWriting() && props.selection !== lostCaret : isCaretIn(before.height))) {
-        settle(() => props.selection && scrollCaretIntoView(element, host()!, props.selection.focus))
+        settle(() => props.selection && scrollCaretIntoView(element, host()!, props.selection))
       } else if (isTurned && place) settle(() => returnTo(place!))
     },
   }

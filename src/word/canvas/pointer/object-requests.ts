@@ -16,7 +16,7 @@ import {
   type WordDocument,
   type WordPosition,
 } from '@/word/model'
-import { drawingAsShown, textFitAfter } from '@/word/layout'
+import { drawingAsShown, isSkipped, textFitAfter } from '@/word/layout'
 import type { ObjectMoveRequest, ObjectResizeRequest, WordRequests } from '@/word/render'
 import { scaledBox, wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
@@ -104,7 +104,7 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
   /** With a new size, an object moves because its left or upper edge was pulled; the other direction stays as it is. */
   function moveOnPage(
     node: InlineNode & ObjectPlacement,
-    { deltaX, deltaY, isAhead }: Pick<ObjectMoveRequest, 'deltaX' | 'deltaY' | 'isAhead'>,
+    { deltaX: movedX, deltaY: movedY, isAhead = false }: Pick<ObjectMoveRequest, 'deltaX' | 'deltaY' | 'isAhead'>,
     size?: { readonly widthPx?: number; readonly heightPx?: number },
   ): DocxCommand[] {
     const element = elementOf(node.id)
@@ -117,10 +117,16 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
       DOMRect,
     ]
     const scale = sheet.width / page.offsetWidth || 1
+    const asked = isAhead
+      ? new DOMRect(shown.x + movedX * scale, shown.y + movedY * scale, shown.width, shown.height)
+      : shown
+    const under = size ? page : (pageAt(asked) ?? page)
+    const target = under === page || holdersFor(under, paragraph).length > 0 ? under : page
+    const box = size ? asked : keptOn(target, asked, node, isAhead)
+    const [deltaX, deltaY] = [movedX + (box.left - asked.left) / scale, movedY + (box.top - asked.top) / scale]
+    if (!size && Math.hypot(deltaX, deltaY) < 0.01) return []
     const [byX, byY] = [deltaX * scale, deltaY * scale]
-    const box = isAhead ? new DOMRect(shown.x + byX, shown.y + byY, shown.width, shown.height) : shown
     const isAbove = box.top < text.top && (!size || deltaY !== 0)
-    const target = size ? page : (pageAt(box) ?? page)
     const holder =
       (size ? undefined : holderBeside(target, paragraph, box, target !== page)) ??
       (isAbove ? holderAbove(page, paragraph, box.top) : undefined)
@@ -131,6 +137,12 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
       vertical = { ...vertical, offsetPx: heightIn(holder) }
     } else if (isAbove && vertical.relativeTo === 'paragraph') {
       // Text above makes way for it, and moves its paragraph: it stays where it was put.
+      vertical = { relativeTo: 'page', offsetPx: (box.top - sheet.top) / scale }
+    }
+    const isInLowerMargin =
+      props.view !== 'web' && !size && !isSkipped(node) && box.bottom > textArea(target).bottom + 0.5
+    if (isInLowerMargin && vertical.relativeTo === 'paragraph') {
+      // Its paragraph would go to the next page for it, and take it along.
       vertical = { relativeTo: 'page', offsetPx: (box.top - sheet.top) / scale }
     }
     if (holder && target !== page && vertical.relativeTo !== 'paragraph') {
@@ -176,13 +188,58 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
     return lastFrom(above, top)
   }
 
+  const pages = () => [...(host()?.querySelectorAll(`.${classes.page}`) ?? [])]
+
   /** The page on which most of an object lies. */
   function pageAt({ left: start, top: above, width, height }: DOMRect): Element | undefined {
     const [x, y] = [start + width / 2, above + height / 2]
-    return [...(host()?.querySelectorAll(`.${classes.page}`) ?? [])].find((one) => {
+    return pages().find((one) => {
       const { left, right, top, bottom } = one.getBoundingClientRect()
       return x >= left && x <= right && y >= top && y <= bottom
     })
+  }
+
+  /** Where the text of a page begins and ends, between its margins. */
+  function textArea(page: Element): { readonly top: number; readonly bottom: number } {
+    const { top, bottom } = page.getBoundingClientRect()
+    const content = page.querySelector<HTMLElement>(`.${classes.pageContent}`)
+    if (!content) return { top, bottom }
+    const scale = (bottom - top) / content.offsetHeight
+    const { paddingTop, paddingBottom } = getComputedStyle(content)
+    return { top: top + parseFloat(paddingTop) * scale, bottom: bottom - parseFloat(paddingBottom) * scale }
+  }
+
+  /**
+   * Paper cuts off what reaches over its edge: an object that is let go between pages or beside them comes to lie wholly
+   * on its own. Keys take it halfway over the edge.
+   */
+  function keptOn(page: Element, box: DOMRect, node: ObjectPlacement, isByKeys: boolean): DOMRect {
+    const { x, y, width, height } = box
+    const { left, top, right, bottom } = page.getBoundingClientRect()
+    const between = (place: number, least: number, most: number) => Math.max(least, Math.min(place, most))
+    if (isByKeys) {
+      const [across, down] = [width / 2, height / 2]
+      return new DOMRect(
+        between(x, left - across, right - across),
+        between(y, top - down, bottom - down),
+        width,
+        height,
+      )
+    }
+    const reaches = (other: Element) => {
+      const one = other.getBoundingClientRect()
+      return box.left < one.right && box.right > one.left && box.top < one.bottom && box.bottom > one.top
+    }
+    const isBeside = x + width / 2 < left || x + width / 2 > right
+    const isBetween =
+      y + height / 2 < top || y + height / 2 > bottom || pages().some((other) => other !== page && reaches(other))
+    const room = isSkipped(node) ? { top, bottom } : textArea(page)
+    return new DOMRect(
+      isBeside ? between(x, left, right - width) : x,
+      isBetween ? between(y, room.top, room.bottom - height) : y,
+      width,
+      height,
+    )
   }
 
   /** What was dragged into another column or onto another page belongs to the text there, and goes where that goes. */
