@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { formatRangeAddress, parseRangeAddress } from '../../../session'
 import { sessionOf } from '../../../session/session.fixture'
-import { chartSources, guessChartHeaders } from './chart-fields'
+import { chartSources, guessChartHeaders, readChartFields } from './chart-fields'
 
 const cells = { A1: 'Name', B1: 'Tea', C1: 'Sum', A2: 'Ann', B2: 1, C2: 3, A3: 'Bob', B3: 2, C3: 5 }
 
@@ -36,4 +36,14 @@ test('months beside or over amounts name them', () => {
   const guess = (range: string) => Object.values(guessChartHeaders(sheet, [parseRangeAddress(range)]))
   expect(guess('A1:B3')).toEqual([true, true])
   expect(guess('D1:E2')).toEqual([true, false])
+})
+
+test.each([
+  ['A1:M4', 'rows'],
+  ['A1:D13', 'columns'],
+  ['A1:C3', 'columns'],
+])('the series of a new chart of %s run along its longer side', (range, seriesIn) => {
+  const { theme } = sessionOf({}).getSnapshot().workbook
+  const fresh = { name: 'Chart 1', type: 'line', sources: [parseRangeAddress(range)] as const }
+  expect(readChartFields(undefined, fresh, theme).seriesIn).toBe(seriesIn)
 })

@@ -47,12 +47,14 @@ export function readChartFields(chart: ChartRecord | undefined, fresh: NewChart,
   const { legend, style, anchor } = chart ?? {}
   const { name, type, sources } = fresh
   const right = Math.max(fresh.right ?? 0, ...sources.map(({ end }) => end.column))
-  const isStack = sources.length > 1 && sources[1]!.start.column === sources[0].start.column
+  const [{ start, end }, next] = sources
+  const isStack = next?.start.column === start.column
+  const isWide = !chart && !next && end.column - start.column > end.row - start.row
   return {
     name: chart?.name ?? name,
     type: chart?.type ?? type,
     source: chart ? (chart.sourceRange ?? '') : sources.map(formatRangeAddress).join(','),
-    seriesIn: chart?.seriesIn ?? (isStack ? ('rows' as const) : ('columns' as const)),
+    seriesIn: chart?.seriesIn ?? (isStack || isWide ? ('rows' as const) : ('columns' as const)),
     firstRowAsHeaders: chart?.firstRowAsHeaders ?? fresh.firstRowAsHeaders ?? true,
     firstColumnAsCategories: chart?.firstColumnAsCategories ?? fresh.firstColumnAsCategories ?? true,
     title: chart?.title ?? '',
