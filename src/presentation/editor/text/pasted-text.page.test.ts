@@ -4,6 +4,7 @@ import { markedRanges, plainParagraphs, readPastedHtml } from './pasted-text'
 test.each<[html: string, text: string, marks: string]>([
   ['<p>One <b>two</b></p><p>three</p>', 'One two\nthree', '4-7 bold'],
   ['<b style="font-weight:normal"><p>plain</p></b>', 'plain', ''],
+  ['One <strong style="font-weight:bolder">two</strong>', 'One two', '4-7 bold'],
   ['<h1>Title of <b>all</b></h1>', 'Title of all', '9-12 bold'],
   ['<h1>Title</h1><p>text</p>', 'Title\ntext', '0-5 bold'],
   ['<ul>\n <li>a</li>\n <li><i>b</i></li>\n</ul>', 'a\nb', '2-3 italic'],

@@ -125,7 +125,9 @@ function lookOf(node: Element, outer: Look): Look {
   const line = `${textDecorationLine ?? ''} ${textDecoration ?? ''}`
   const address = name === 'a' ? node.getAttribute('href') : null
   const baseline = BASELINES[verticalAlign || name]
-  const isBold = fontWeight ? fontWeight === 'bold' || Number(fontWeight) >= 600 : /^(?:b|strong|h[1-6])$/.test(name)
+  const isBold = fontWeight
+    ? fontWeight.startsWith('bold') || Number(fontWeight) >= 600
+    : /^(?:b|strong|h[1-6])$/.test(name)
   return {
     ...outer,
     // What is set to normal inside bold text is not bold.
