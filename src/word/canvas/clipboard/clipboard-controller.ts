@@ -267,9 +267,9 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       // An event's data is gone after the first wait.
       const files = dataTransferImages(data)
       const isMatching = data.getData(MATCHING_PASTE_MIME) !== ''
-      // A chart that came with its picture has left its other forms on the page.
-      const isPicture = files.length > 0 && Object.keys(read.custom).length === 0
-      const whole = isPicture ? await withLostFormats(read, formats) : read
+      // Charts that came with their picture, and shapes copied by a command, have left their other forms on the page.
+      const isBare = Object.keys(read.custom).length === 0
+      const whole = isBare ? await withLostFormats(read, formats) : read
       const given = hasVectorPictures(whole) ? await withDrawnPictures(whole) : whole
       // Texts copied from PDF files have characters that no document can hold.
       const content = {
