@@ -66,9 +66,12 @@ async function open(bytes: Uint8Array<ArrayBuffer>): Promise<Hands | undefined> 
   const { describe, join } = describer({
     own: OWN,
     isPiece: ({ text, kind }) => text !== undefined && kind === undefined,
-    // Connectors run anew between what they hold on to, and files fit boxes to their texts.
-    simplified: (record) =>
-      record.kind === 'connector' ? { ...record, width: 0, height: 0 } : { ...record, textMargins: undefined },
+    // Connectors run anew between what they hold on to, and files fit boxes and titles to their texts.
+    simplified: (record) => {
+      const isTitle = record.text && record.fill === 'none' && record.stroke === 'none' && !record.children
+      const sizeless = { ...record, width: 0, height: 0 }
+      return record.kind === 'connector' ? sizeless : { ...(isTitle ? sizeless : record), textMargins: undefined }
+    },
   })
   const known = new WeakMap<VsdxPage, unknown>()
   const contentOf = (page: VsdxPage) => {

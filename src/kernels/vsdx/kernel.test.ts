@@ -266,6 +266,39 @@ test('connectors end beside a picture of groups in groups', () => {
   expect(lineOf(drawing.page)).toMatchObject({ x: 700, width: 200 })
 })
 
+test('where it is narrow, a line runs through the room around a device, not through its picture', () => {
+  const drawing = open()
+  const { id: pageId } = drawing.page
+  const add = (element: object) => drawing.apply({ type: 'element.add', pageId, element })
+  const bare = { kind: 'shape', shapeType: 'Shape', width: 94, fill: 'none', stroke: 'none', zIndex: 1 }
+  const device = (number: number, x: number, y: number) => {
+    const picture = {
+      ...bare,
+      id: `p${number}`,
+      sourceShapeId: -number - 20,
+      x,
+      y: y + 32,
+      height: 30,
+      fill: '#ffffff',
+    }
+    add({ ...bare, id: `n${number}`, sourceShapeId: -number, x, y, height: 94, children: [picture] })
+  }
+  const places = [
+    [100, 100],
+    [100, 206],
+    [100, 311],
+    [542, 100],
+    [542, 206],
+  ] as const
+  for (const [i, [x, y]] of places.entries()) device(i + 1, x, y)
+  add({ ...LINK, sourceShapeId: -9, connectorType: 'elbow', fromShapeId: -1, toShapeId: -2 })
+  drawing.apply({ type: 'elements.move', pageId, elementIds: ['n2'], dx: 442, dy: 105 })
+  drawing.apply({ type: 'elements.move', pageId, elementIds: ['n2', 'n4', 'n5'], dx: 0, dy: 53 })
+  const turn = Number(/L [\d.]+ ([\d.]+)/.exec((lineOf(drawing.page) as VsdxConnector).path)![1])
+  expect(turn).toBeGreaterThan(206 + 53 + 62)
+  expect(turn).toBeLessThan(311 + 32)
+})
+
 test('connectors reach the outline of a slanted shape, whose text breaks in the file as on the screen', () => {
   const drawing = connected()
   const connectionPoints = [
@@ -1255,6 +1288,23 @@ test('names beneath devices keep to their side when they are typed anew, in grou
   drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { width: 300 } })
   const { left, right } = shapes()[0]!.textMargins as Required<VsdxTextMargins>
   expect((left + 300 - right) / 2).toBeCloseTo(96)
+})
+
+test('a title as wide as its text in the file grows with it, held where the file holds it', () => {
+  const size = 'Width=1|GUARD(TEXTWIDTH(TheText,100)) Height=0.25|GUARD(TEXTHEIGHT(TheText,100))'
+  const title = cells(`PinX=2 PinY=2 ${size} LocPinX=0 LocPinY=0.25`) + tag('Text', {}, 'Our trials')
+  const drawing = open(tag('Shape', { ID: 1 }, title))
+  const titleOf = ({ elements }: VsdxPage) => elements[0] as VsdxShape
+  const { x, y, height } = titleOf(drawing.page)
+  const type = (text: string) =>
+    drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { text } })
+  type('Our trials and studies')
+  const { width } = titleOf(drawing.page)
+  expect(width).toBeGreaterThan(190)
+  expect(titleOf(drawing.reopened().page)).toMatchObject({ x, y, width, height })
+  expect(pageText(drawing)).toContain('F="GUARD(TEXTWIDTH(TheText,100))"')
+  type('Our trials')
+  expect(titleOf(drawing.page)).toMatchObject({ x, y, width: 96, height })
 })
 
 test('texts on backgrounds say the number and name of the page that lies on them', () => {

@@ -84,6 +84,9 @@ function heldPart(shape: VsdxElement): VsdxElement {
   return { ...shape, x: left, y: top, width: right - left, height: bottom - top }
 }
 
+/** What is seen of a shape, without the room that groups leave around it, as devices do. */
+const seenBox = (element: VsdxElement): Box => boxOf(element.rotation ? element : heldPart(element))
+
 function attach(
   held: VsdxElement,
   { site, position, index }: Glue,
@@ -442,6 +445,8 @@ export const isObstacle = (element: VsdxElement): boolean =>
 
 interface Boxes {
   readonly obstacles: readonly Box[]
+  /** What is seen of the obstacles. */
+  readonly seen: readonly Box[]
   /** Lanes and dividers: lines may cross their borders, but not run on them. */
   readonly borders: readonly Box[]
   /** Where lanes have their names, at their left or top. */
@@ -465,6 +470,7 @@ function boxesIn(elements: readonly VsdxElement[]): Boxes {
     })
     boxes = {
       obstacles,
+      seen: elements.filter(isObstacle).map(seenBox),
       borders: [...lanes, ...elements.filter((element) => isDivider(element) && !element.hidden)].map(boxOf),
       names,
       kept: [...obstacles, ...names.map(({ box }) => box)],
@@ -487,7 +493,7 @@ function roundShapes(
   end: End,
   usual: readonly Point[],
   others: () => readonly VsdxElement[],
-): Point[] | undefined {
+): readonly Point[] | undefined {
   if (!start.shape || !end.shape) return undefined
   const [a, b] = [boxOf(start.shape), boxOf(end.shape)]
   const leaving = ({ point, direction }: End, box: Box, next: Point) => ({
@@ -497,25 +503,33 @@ function roundShapes(
   })
   const [from, to] = [leaving(start, a, usual[1]!), leaving(end, b, usual.at(-2)!)]
   const isHeld = (box: Box) => isTouching(box, a) || isTouching(box, b)
-  const { obstacles: shapes, names } = boxesIn(others())
+  const { obstacles: whole, seen, names } = boxesIn(others())
   // Between a shape on a lane and one beyond its name, the line has to cross that.
   const isBesideBoth = ({ axis, depth, box }: (typeof names)[number]) =>
     a[axis] >= box[axis] + depth && b[axis] >= box[axis] + depth
-  const obstacles = [...shapes, ...names.filter(isBesideBoth).map(({ box }) => box)].filter((box) => !isHeld(box))
   const past = (way: readonly Point[], boxes: readonly Box[]) => {
     const bends = detour(from, to, way, boxes)
     return bends && [start.point, ...bends, end.point]
   }
-  const way = past(usual, obstacles)
-  // Its first and last piece lie where the shapes are held and can't be moved aside, so that the line takes another way.
-  const wide = obstacles.map((box) => {
-    const grown = withBorder(box)
-    return !isHeld(grown) && endsRunThrough(way ?? usual, grown) ? grown : box
-  })
-  if (wide.every((box, i) => box === obstacles[i])) return way
-  const beside = past(way ?? usual, wide)
-  const isWorse = beside && obstacles.some((box) => runsThrough(beside, box) && !runsThrough(way ?? usual, box))
-  return isWorse ? way : (beside ?? way)
+  const wayPast = (shapes: readonly Box[]) => {
+    const obstacles = [...shapes, ...names.filter(isBesideBoth).map(({ box }) => box)].filter((box) => !isHeld(box))
+    const way = past(usual, obstacles)
+    // Its first and last piece lie where the shapes are held and can't be moved aside, so that the line takes another way.
+    const wide = obstacles.map((box) => {
+      const grown = withBorder(box)
+      return !isHeld(grown) && endsRunThrough(way ?? usual, grown) ? grown : box
+    })
+    if (wide.every((box, i) => box === obstacles[i])) return way
+    const beside = past(way ?? usual, wide)
+    const isWorse = beside && obstacles.some((box) => runsThrough(beside, box) && !runsThrough(way ?? usual, box))
+    return isWorse ? way : (beside ?? way)
+  }
+  const way = wayPast(whole)
+  const isFree = (line: readonly Point[]) => !seen.some((box) => !isHeld(box) && runsThrough(line, box))
+  if (isFree(way ?? usual)) return way
+  // Where it is narrow, a line may use the room around a picture.
+  const closer = wayPast(seen) ?? usual
+  return isFree(closer) ? closer : way
 }
 
 /** On the border of a shape, or this near to it, a line looks like a part of its outline. */

@@ -1,9 +1,9 @@
-import { type VsdxElement, vsdxLooksEqual, type VsdxShape } from '@/diagram/model'
+import { roundLength, VSDX_TEXT_MARGINS, type VsdxElement, vsdxLooksEqual, type VsdxShape } from '@/diagram/model'
 import type { ShapeCells } from '../sheet/shape-cells'
 import { type Frame, placeShape } from './frame'
 import type { ReadPage } from './page'
 import { layoutOf } from './shape'
-import { isSameSize, textSizeIn } from './text-size'
+import { growthOf, isSameSize, textSizeIn } from './text-size'
 
 /** Names of devices and people stand in boxes that the file fits to their text. */
 
@@ -13,6 +13,26 @@ import { isSameSize, textSizeIn } from './text-size'
  */
 export const cellsWithText = (sized: ShapeCells, read: VsdxShape, now: VsdxShape): ShapeCells | undefined =>
   isSameSize(read, now) ? undefined : sized.withTextSize(textSizeIn(sized, now, read))
+
+/**
+ * Titles whose shape the file makes as large as their text, held at the shape's own point of reference. `read` is how it
+ * stands in the file, measured by the program that wrote it.
+ */
+function sizedToText(cells: ShapeCells, read: VsdxShape, before: VsdxShape, after: VsdxShape): VsdxShape {
+  if (after.rotation || !cells.isSizedToText('Width')) return after
+  const growth = growthOf(read, after)
+  const { left, right } = { ...VSDX_TEXT_MARGINS, ...read.textMargins }
+  const width = roundLength((read.width - left - right) * growth.width + left + right)
+  const height = roundLength(cells.isSizedToText('Height') ? read.height * growth.height : before.height)
+  const share = (side: 'Width' | 'Height', pin: string) => (cells.number(pin) ?? 0) / (cells.number(side) || 1)
+  return {
+    ...after,
+    width,
+    height,
+    x: roundLength(before.x - (width - before.width) * share('Width', 'LocPinX')),
+    y: roundLength(before.y - (height - before.height) * (1 - share('Height', 'LocPinY'))),
+  }
+}
 
 /** A shape and its members after texts in them changed, `read` being how they stand in the file. */
 function fitted(page: ReadPage, frame: Frame, read: VsdxElement, before: VsdxElement, after: VsdxElement): VsdxElement {
@@ -35,6 +55,7 @@ function fitted(page: ReadPage, frame: Frame, read: VsdxElement, before: VsdxEle
     (name) => before[name as keyof VsdxShape] === after[name as keyof VsdxShape],
   )
   if (!isSameBox || isSameSize(before, after)) return next
+  next = sizedToText(cells, read, before, next)
   const scale = Math.abs(frame.scaleX)
   const isResized = read.width !== after.width || read.height !== after.height
   const sized = isResized ? cells.resized(after.width / scale, after.height / scale) : cells

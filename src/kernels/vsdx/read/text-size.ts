@@ -46,6 +46,14 @@ export const isSameSize = (a: VsdxTextContent, b: VsdxTextContent): boolean =>
 const widest = (lines: ReturnType<typeof linesOf>) =>
   Math.max(...lines.map(({ words }) => words.reduce((sum, word) => sum + word, 0)))
 
+/** How many times as wide and high a text is as the one for which a shape was measured, rather too wide. */
+export function growthOf(measured: VsdxTextContent, now: VsdxTextContent): { width: number; height: number } {
+  const [before, after] = [linesOf(measured), linesOf(now)]
+  if (isSameSize(measured, now) || !widest(before)) return { width: 1, height: 1 }
+  const heightOf = (lines: typeof before) => lines.reduce((sum, { size }) => sum + size, 0)
+  return { width: (widest(after) / widest(before)) * RESERVE, height: heightOf(after) / heightOf(before) }
+}
+
 /**
  * How much room a text takes in the box of a shape, with its margins, estimated without fonts. `measured` is the text for
  * which another program has measured that box: it tells how wide the font is.

@@ -283,6 +283,11 @@ export class ShapeCells {
     return next
   }
 
+  /** Whether the file makes the shape itself, not only a box in it, as wide or high as its text, whatever people do. */
+  isSizedToText(side: 'Width' | 'Height'): boolean {
+    return /^GUARD\(TEXT(?:WIDTH|HEIGHT)\(/.test(this.formulaAt('', '', side) ?? '')
+  }
+
   /** The same with another text, of this size; nothing where no formula fits the text's box to that. */
   withTextSize(text: TextSize): ShapeCells | undefined {
     const cells = new Map(this.sheet.cells)

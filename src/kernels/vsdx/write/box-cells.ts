@@ -72,7 +72,8 @@ export function writeBox(
   for (const [cell, value, along] of places) {
     const isExpected = Math.abs((origin?.expected?.number(cell) ?? Infinity) - value) * scale < UNSEEN
     const own = editor.cell(cell)
-    const keepsFormula = isExpected || origin?.keepsFormulas || isBetweenEnds(cells, cell)
+    const isOfText = (cell === 'Width' || cell === 'Height') && cells?.isSizedToText(cell)
+    const keepsFormula = isExpected || origin?.keepsFormulas || isOfText || isBetweenEnds(cells, cell)
     const formula = keepsFormula ? (own ? own.attributes.F : 'Inh') : undefined
     if (kept(cell, value) === undefined) editor.set(cell, value, formula ? { formula } : part(value, along))
   }
