@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { roomsForPictures } from './insert-commands'
+import type { PptxSlide } from '../../model'
+import { belowHeading, roomsForPictures } from './insert-commands'
 
 const place = (x: number, isForPicture = false) => ({
   placeholderId: `at ${x}`,
@@ -17,4 +18,13 @@ test.each([
 ])('pictures take the free places of a slide: %s', (_, places, count, expected) => {
   const rooms = roomsForPictures(places, count, middle)
   expect(rooms.map(({ room, place: taken }) => `${taken ? `${taken.placeholderId}: ` : ''}${room.x}`)).toEqual(expected)
+})
+
+test.each([
+  ['at the top', 'title', 40, { y: 160, height: 490 }],
+  ['in the middle', 'title', 300, { y: 70, height: 580 }],
+  ['none', 'body', 40, { y: 70, height: 580 }],
+])('several pictures leave the heading free: %s', (_, type, y, expected) => {
+  const elements = [{ placeholder: { type }, y, height: 120 }] as unknown as PptxSlide['elements']
+  expect(belowHeading({ x: 0, y: 70, width: 1000, height: 580 }, { elements }, 720)).toMatchObject(expected)
 })

@@ -143,6 +143,14 @@ export function roomsForPictures(places: readonly FreePlace[], count: number, mi
   return [...whole, ...shared].map((room, index) => ({ room, place: free[index], isInPlace: free.length > 0 }))
 }
 
+/** What a heading at the top of the slide leaves of an area. */
+export function belowHeading(area: Box, { elements }: Pick<PptxSlide, 'elements'>, slideHeight: number): Box {
+  const heading = elements.find(({ placeholder }) => placeholder?.type === 'title')
+  const end = heading ? heading.y + heading.height : 0
+  if (end <= area.y || end > slideHeight / 3) return area
+  return { ...area, y: end, height: area.y + area.height - end }
+}
+
 export function useInsertCommands(
   deck: DeckBinding,
   selection: DeckSelection,
@@ -270,7 +278,10 @@ export function useInsertCommands(
       if (!slide) return
       const actions: EditorAction[] = []
       const places = placesFor(['pic', 'obj'], slide, hasGoneOn ? [] : undefined)
-      const rooms = roomsForPictures(places, files.length, middleOf(size.width, size.height))
+      const middle = middleOf(size.width, size.height)
+      // One picture may be meant for the whole slide, several are shown beside each other.
+      const free = files.length > 1 ? belowHeading(middle, slide, size.height) : middle
+      const rooms = roomsForPictures(places, files.length, free)
       for (const [index, { file, own, src }] of loaded.entries()) {
         const { room, place, isInPlace } = rooms[index]!
         const factor = Math.min(isInPlace ? Infinity : 1, room.width / own.width, room.height / own.height)
