@@ -391,6 +391,20 @@ test('a line that comes round to the side where another one leaves takes the nex
   expect(lineOf(drawing.page, 'no')).toMatchObject({ x: 200, y: 130 })
 })
 
+test.each([0.001, -0.001])('a line back between steps that are level but for %f runs on one side of them', (off) => {
+  const drawing = open()
+  const { id: pageId } = drawing.page
+  const add = (element: object) => drawing.apply({ type: 'element.add', pageId, element })
+  const look = { kind: 'shape', shapeType: 'rect', width: 100, height: 60, zIndex: 0 }
+  add({ ...look, id: 'first', sourceShapeId: -1, x: 100, y: 100 })
+  add({ ...look, id: 'last', sourceShapeId: -2, x: 400, y: 100 + off })
+  const line = { ...LINK, connectorType: 'elbow', path: '' }
+  add({ ...line, id: 'on', sourceShapeId: -3, fromShapeId: -1, toShapeId: -2 })
+  add({ ...line, id: 'back', sourceShapeId: -4, fromShapeId: -2, toShapeId: -1 })
+  const { x, y, width, height } = lineOf(drawing.page, 'back')
+  expect([x, y, x + width, y + height].map(Math.round)).toEqual([450, 160, 150, 160])
+})
+
 test('lines between other shapes run beside one another, those that lead to the same place may meet', () => {
   const drawing = open()
   const { id: pageId } = drawing.page

@@ -131,8 +131,8 @@ function facingSide(shape: VsdxElement, towards: Point, isTaken: IsTaken, named:
   const [dx, dy] = [towards.x - middle.x, towards.y - middle.y]
   const isNamed = named === (dy < 0 ? 0 : 2) && Math.abs(dx) > shape.width
   const isBeside = isNamed || Math.abs(dx) * Math.abs(shape.height || 1) >= Math.abs(dy) * Math.abs(shape.width || 1)
-  const [across, along] = [dx < 0 ? 3 : 1, dy < 0 ? 0 : 2]
-  const [first, next] = isBeside ? [across, along] : [along, across]
+  // Between shapes that are level, both ends turn to the same side.
+  const [first, next] = isBeside ? [dx < 0 ? 3 : 1, dy < -LEEWAY ? 0 : 2] : [dy < 0 ? 0 : 2, dx < -LEEWAY ? 3 : 1]
   const sides = [first, next, (next + 2) % 4].map((side) => outlineAt(shape, SIDES[side]!))
   // To what lies straight ahead a line may branch off, as below a manager; the ways out of a decision stay apart.
   const isAhead = isBeside ? Math.abs(dy) * 2 < Math.abs(shape.height) : Math.abs(dx) * 2 < Math.abs(shape.width)
