@@ -270,6 +270,14 @@ test.each([
   expect([formatRangeAddress(range), hasHeader]).toEqual([expected, expected === 'A3:C6'])
 })
 
+test('sums below a list stay there when it is sorted', () => {
+  const cells = { A1: 'Part', B1: 'Sold', A2: 'Tyre', B2: 7, A3: 'Bell', B3: 4, A4: 'Chain', B4: 5 }
+  const totals = { A5: 'Total', B5: '=SUM(B2:B4)', A6: 'Mean', B6: '=AVERAGE(B2:B4)' }
+  const [parts] = sessionOf({ ...cells, ...totals }).getSnapshot().workbook.worksheets
+  const rangeOf = (selected: string) => formatRangeAddress(findList(parts!, parseRangeAddress(selected)).range)
+  expect(['A3', 'A1:A100', 'A2:A6'].map(rangeOf)).toEqual(['A1:B4', 'A1:B4', 'A2:B6'])
+})
+
 test.each([
   ['a cell', 'C4', {}, 'B2:C6', true],
   ['a whole column', 'C1:C100', {}, 'B2:C6', true],

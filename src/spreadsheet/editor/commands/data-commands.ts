@@ -168,7 +168,8 @@ export function findList(sheet: WorksheetState, selected: CellRange, isFiltering
   const untitled = withoutTitle(sheet, filter && !isFiltering ? withColumnsBeside(sheet, found) : found)
   const connected = filter ? untitled : fromHeadings(sheet, untitled, isWholeColumn ? Infinity : cell.row)
   const isWhole = selected.start.column <= connected.start.column && selected.end.column >= connected.end.column
-  const region = isWholeColumn && isWhole && !filter ? withRowsBelow(sheet, connected) : connected
+  const whole = isWholeColumn && isWhole && !filter ? withRowsBelow(sheet, connected) : connected
+  const region = isFiltering ? whole : withoutTotals(sheet, whole)
   if (!isChosen) {
     const hasHeader = filter ? filter.hasHeader !== false : looksLikeHeader(sheet, region)
     return { range: region, hasHeader }
@@ -179,6 +180,23 @@ export function findList(sheet: WorksheetState, selected: CellRange, isFiltering
     end: { row: selected.end.row, column: Math.max(selected.end.column, region.end.column) },
   }
   return { range, hasHeader: looksLikeHeader(sheet, range) }
+}
+
+/** Rows that sum up the columns above them end a list: among its rows they would leave some out. */
+function withoutTotals(sheet: WorksheetState, { start, end }: CellRange): CellRange {
+  const isTotal = (row: number, column: number) => {
+    const [, , , summed = ''] = SUMMARY.exec(cellAt(sheet.cells, row, column)?.formula ?? '') ?? []
+    const [area, ...others] = summed.match(AREA)?.map(parseRangeAddress) ?? []
+    if (!area || others.length > 0 || area.start.column !== column || area.end.column !== column) return false
+    return area.start.row <= start.row + 1 && area.end.row > area.start.row && area.end.row < row
+  }
+  const hasTotal = (row: number) => {
+    for (let { column } = start; column <= end.column; column++) if (isTotal(row, column)) return true
+    return false
+  }
+  let { row } = end
+  while (row > start.row + 2 && hasTotal(row)) row--
+  return { start, end: { ...end, row } }
 }
 
 /** As far as anything stands in its columns: rows without content part a list whose columns somebody chose no more. */
