@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { OfficeKernelInstance } from '@/core/kernels'
+import { newChartMarkup } from '@/graphics/charts'
 import { readZip } from '@/ooxml'
 import type { SmartArtOperation } from '@/graphics/smartart'
 import { createMathNode, createMathRoot } from '@/text/equations'
@@ -1331,6 +1332,27 @@ test('new texts and charts can be read on a slide that was made dark, charts als
   expect(before.saved().model.slides[0]!.elements.at(-1)).toMatchObject({
     chart: { legend: { textStyle: { color: '#F9FAFB' } } },
   })
+})
+
+test('a chart that came with a white ground has dark letters, whatever the theme and the slide are', () => {
+  const chartXml = newChartMarkup({ series: [{ values: [1, 2] }], legend: {}, chartFill: '#FFFFFF' })
+  const pasted = { id: 'a', type: 'chart', x: 0, y: 0, width: 400, height: 300, chartXml }
+  const paste = { type: 'pasteElements', slideId: '257', elements: [pasted] } as unknown as EditorAction
+  const restyle = { type: 'restyleDeck', theme: { colors: { dk1: '12372A', lt1: 'F3F7F0', bg1: '12372A' } } } as const
+  const ground = { type: 'updateSlideBackground', slideId: '257', background: '#111827', keepLegible: true } as const
+  for (const actions of [
+    [paste, restyle],
+    [restyle, paste],
+    [paste, ground],
+    [ground, paste],
+  ]) {
+    const deck = Deck.create()
+    deck.run(...actions)
+    for (const one of [deck, deck.saved()]) {
+      const { legend, chartFill } = one.element('chart', 1).chart!
+      expect([chartFill, legend!.textStyle!.color ?? '#000000']).toEqual(['#FFFFFF', expect.stringMatching(/^#[01]/)])
+    }
+  }
 })
 
 test('letters and charts can be read on another ground, those in filled boxes stay, and so do hidden ones', () => {

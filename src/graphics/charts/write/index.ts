@@ -3,11 +3,13 @@ export { type SampleChart, sampleChart } from './sample'
 export {
   chartRows,
   chartRowsHtml,
+  hasOwnLetters,
   isChartMarkup,
   isExtendedChart,
   portableChartMarkup,
   rowsOfChartMarkup,
   withFormatOfCells,
+  withGroundOfTheme,
   withOwnValues,
 } from './portable'
 export { addExtendedChart, CHART_CONTENT_TYPE, saveChartPart, withoutParts } from './save-part'

@@ -70,6 +70,20 @@ export function withFormatOfCells(markup: string, format: string): string {
     )
 }
 
+const LETTERS = /<a:(?:defRPr|rPr)\b[^>]*[^/]>\s*(?:<a:ln\b[\s\S]*?<\/a:ln>\s*)?<a:solidFill>\s*<a:srgbClr\b/
+
+/** Whether somebody gave texts of a chart a colour that doesn't follow the theme. */
+export const hasOwnLetters = (markup: string): boolean => LETTERS.test(markup)
+
+/** A chart on the white of its sheet stands on the theme's ground elsewhere, unless its letters are made for white. */
+export const withGroundOfTheme = (markup: string): string =>
+  hasOwnLetters(markup)
+    ? markup
+    : markup.replace(
+        /(<\/c:chart><c:spPr><a:solidFill>)<a:srgbClr val="FFFFFF"\/>/i,
+        (_, start: string) => `${start}<a:schemeClr val="bg1"/>`,
+      )
+
 /** Whether a part holds a chart of the newer kinds, such as a waterfall, which only some documents can keep. */
 export const isExtendedChart = (markup: string): boolean => /<cx:chartSpace\b/.test(markup)
 

@@ -6,7 +6,7 @@ import { childrenOf, chartParts, findIn, localName, plotsOf } from '../model/cha
 import { changeDescribed, describedKind } from './described'
 import { ChartEdit } from './edit-chart'
 import { newChartMarkup } from './new-chart'
-import { rowsOfChartMarkup, withFormatOfCells, withOwnValues } from './portable'
+import { rowsOfChartMarkup, withFormatOfCells, withGroundOfTheme, withOwnValues } from './portable'
 import { sampleChart } from './sample'
 
 const words = { category: (number: number) => `Category ${number}`, series: (number: number) => `Series ${number}` }
@@ -219,6 +219,14 @@ test('away from its cells a chart writes numbers as they did', () => {
   const markup = withFormatOfCells(made('column'), '"$"#,##0')
   expect(read(markup).axes?.value?.numberFormat).toBe('"$"#,##0')
   expect(markup.match(/<c:val>.*?<c:formatCode>([^<]*)/)?.[1]).toBe('&quot;$&quot;#,##0')
+})
+
+test('away from its sheet a chart stands on the ground of the theme, unless its letters are made for white', () => {
+  const white = newChartMarkup({ series: [{ values: [1] }], chartFill: '#FFFFFF' })
+  expect(withGroundOfTheme(white)).toContain('</c:chart><c:spPr><a:solidFill><a:schemeClr val="bg1"/>')
+  const chart = new ChartEdit(white)
+  chart.setTextColor('#242424')
+  expect(withGroundOfTheme(chart.markup)).toBe(chart.markup)
 })
 
 test('a chart of the newer kinds takes the values along that it only refers to', () => {

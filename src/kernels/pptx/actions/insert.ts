@@ -25,6 +25,7 @@ import type { ActionTable } from './action'
 import { addPlayers, setAnimations, setAutoplay } from './animations'
 import { deleteElements } from './arrange'
 import { withFill, withLine } from './look'
+import { withReadableLetters } from './objects'
 import { styledRun } from './text'
 
 interface BoxRequest {
@@ -247,7 +248,7 @@ export const insertActions: ActionTable = {
       const { hasCustomPrompt: ___, ...placeholder } =
         places.get(element)?.place.placeholder ?? ((fromThisDeck && unusedPlaceholder(slide, element)) || { type: '' })
       const free = { ...rest, ...(placeholder.type && { placeholder }) } as PptxElement
-      const here = fromThisDeck ? free : withChartRecord(foreign(free, edit.deck), edit)
+      const here = fromThisDeck ? free : withChartRecord(foreign(free, edit.deck), groundOf(slide), edit)
       // Slides of another master have other colours and fonts under the same names.
       return theme && masters.length > 1 ? retheme(here, theme) : here
     })
@@ -266,9 +267,10 @@ export const insertActions: ActionTable = {
 }
 
 /** A chart that came from another editor says what it shows by its markup alone. */
-function withChartRecord(element: PptxElement, edit: DeckEdit): PptxElement {
+function withChartRecord(element: PptxElement, ground: string | undefined, edit: DeckEdit): PptxElement {
   if (element.type !== 'chart' || element.chart || element.chartXml === undefined) return element
-  return { ...element, chart: readChartMarkup(element.chartXml, scopeOfDeck(edit.deck)) }
+  const chart = readChartMarkup(element.chartXml, scopeOfDeck(edit.deck), edit.deck.theme)
+  return withReadableLetters({ ...element, chart }, ground, edit)
 }
 
 /** Copies leave the timeline behind, unless it came along. */

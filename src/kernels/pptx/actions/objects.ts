@@ -1,4 +1,4 @@
-import { ChartEdit, ChartRefusal, isExtendedChart, newChartMarkup } from '@/graphics/charts'
+import { ChartEdit, ChartRefusal, hasOwnLetters, isExtendedChart, newChartMarkup } from '@/graphics/charts'
 import { KernelFailure } from '@/kernels/frame'
 import {
   applyDrawingmlSmartArtOperation,
@@ -79,6 +79,20 @@ export function withChartLetters(
   return withChartMarkup(element, chart.markup, edit)
 }
 
+/** A chart whose letters follow the theme, in others where its own ground, or else that of its slide, would hide them. */
+export function withReadableLetters(
+  element: PptxChartElement,
+  slideGround: string | undefined,
+  edit: DeckEdit,
+): PptxChartElement {
+  const source = element.chartXml ?? (element.chartPath && edit.loadPart?.(element.chartPath))
+  const usual = plainRunStyle(edit.deck)
+  const ground = element.chart?.chartFill ?? slideGround
+  const { color } = styleOnGround(usual, ground, edit.deck.theme)
+  if (color === usual.color || !source || hasOwnLetters(source)) return element
+  return withChartLetters(element, color, ground, edit)
+}
+
 /** So much of one colour in another. */
 function mixed(color: string, other: string, share: number): string {
   const [one, under] = [channelsOf(color).rgb, channelsOf(other).rgb]
@@ -123,12 +137,7 @@ export const objectActions: ActionTable = {
     }
     const chartXml = attemptChart(() => newChartMarkup(plan, CHART_TEXT_SIZE))
     const chart = withChartMarkup({ ...base, type: 'chart' }, chartXml, edit)
-    const usual = plainRunStyle(edit.deck)
-    const ground = groundOf(edit.slide(slideId))
-    const { color } = styleOnGround(usual, ground, edit.deck.theme)
-    const isUsual = color === undefined || color === usual.color
-    const element = isUsual ? chart : withChartLetters(chart, color, ground, edit)
-    edit.run({ type: 'addElement', slideId, element })
+    edit.run({ type: 'addElement', slideId, element: withReadableLetters(chart, groundOf(edit.slide(slideId)), edit) })
   },
 
   replaceChartData(edit, action) {

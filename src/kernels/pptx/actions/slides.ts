@@ -55,7 +55,7 @@ import { builtInLayouts } from './built-in-layouts'
 import { copiedComments } from './comments'
 import { foreign, plainParagraphs } from './insert'
 import { withFill } from './look'
-import { withChartLetters } from './objects'
+import { withChartLetters, withReadableLetters } from './objects'
 import { rewrittenText, styledRun } from './text'
 
 function deckLayout(edit: DeckEdit, layoutId: string): PptxLayout {
@@ -173,7 +173,7 @@ export function adaptToGround(edit: DeckEdit, before: PptxSlide): void {
   for (const element of ownElements(slide)) {
     if (paintedUnder(slide.elements, element)) continue
     if (element.type === 'diagram') edit.updateElement(slideId, element, rethemedDiagram(element, oldScope!, scope!))
-    if (element.type === 'chart' && now !== old) {
+    if (element.type === 'chart' && !element.chart?.chartFill && now !== old) {
       const own = now === usual.color ? undefined : now
       edit.updateElement(slideId, element, withChartLetters(element, own, grounds[1], edit))
     }
@@ -393,13 +393,15 @@ function newFooter(edit: DeckEdit, slide: PptxSlide, type: string, id: string): 
 }
 
 /** Charts know their colours only by their markup. */
-function rethemedChart(element: PptxElement, deck: PptxDocument, { loadPart }: DeckEdit): PptxElement {
+function rethemedChart(element: PptxElement, deck: PptxDocument, edit: DeckEdit): PptxElement {
   if (element.type !== 'chart' || !element.chart) return element
-  const source = element.chartXml ?? (element.chartPath === undefined ? undefined : loadPart?.(element.chartPath))
+  const { chartXml, chartPath } = element
+  const source = chartXml ?? (chartPath === undefined ? undefined : edit.loadPart?.(chartPath))
   if (source === undefined) return element
   const { externalData } = element.chart
   const chart = readChartMarkup(source, scopeOfDeck(deck), deck.theme)
-  return { ...element, chart: externalData ? { ...chart, externalData } : chart }
+  const rethemed = { ...element, chart: externalData ? { ...chart, externalData } : chart }
+  return withReadableLetters(rethemed, undefined, edit)
 }
 
 export const slideActions: ActionTable = {

@@ -4,6 +4,7 @@ import {
   portableChartMarkup,
   rowsOfChartMarkup,
   withFormatOfCells,
+  withGroundOfTheme,
   withOwnValues,
 } from '@/graphics/charts'
 import {
@@ -376,7 +377,8 @@ export function useGridClipboard(
     const own = portableChartMarkup(view.getChartMarkup(sheet.value.id, id), undefined)
     const shown = own !== undefined && series.length > 0 ? drawnSeries(id) : []
     const format = shown.find(({ numberFormat }) => numberFormat)?.numberFormat
-    const markup = own && withOwnValues(format ? withFormatOfCells(own, format) : own, shown)
+    const written = own && withOwnValues(format ? withFormatOfCells(own, format) : own, shown)
+    const markup = written && withGroundOfTheme(written)
     return markup === undefined
       ? undefined
       : {
