@@ -11,6 +11,7 @@ import type {
 } from '@/presentation/model'
 import { gluedEnd, isInheritedProjection, nearestSite, openPlaces, unusedPlaces, withEnds } from '@/presentation/model'
 import { checkAction } from '../check-action'
+import { withReadableLetters } from '../edit/chart-letters'
 import { type CopyIds, renamedAnimation, renamedElement, type Renaming, shifted, withoutSource } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber, shapeNumberOf } from '../edit/deck-edit'
 import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
@@ -25,7 +26,6 @@ import type { ActionTable } from './action'
 import { addPlayers, setAnimations, setAutoplay } from './animations'
 import { deleteElements } from './arrange'
 import { withFill, withLine } from './look'
-import { withReadableLetters } from './objects'
 import { styledRun } from './text'
 
 interface BoxRequest {

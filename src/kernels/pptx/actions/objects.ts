@@ -1,4 +1,4 @@
-import { ChartEdit, ChartRefusal, hasOwnLetters, isExtendedChart, newChartMarkup } from '@/graphics/charts'
+import { ChartEdit, ChartRefusal, newChartMarkup } from '@/graphics/charts'
 import { KernelFailure } from '@/kernels/frame'
 import {
   applyDrawingmlSmartArtOperation,
@@ -6,15 +6,12 @@ import {
   type SmartArtOperation,
   type SmartArtRequest,
 } from '@/graphics/smartart'
-import { cssOfChannels } from '@/graphics/colour'
-import type { PptxChartElement, PptxDiagramElement, PptxElement, PptxRect } from '@/presentation/model'
+import type { PptxDiagramElement, PptxElement, PptxRect } from '@/presentation/model'
+import { withChartMarkup, withReadableLetters } from '../edit/chart-letters'
 import type { DeckEdit } from '../edit/deck-edit'
-import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
-import { groundOf, styleOnGround } from '../edit/legible'
+import { groundOf } from '../edit/legible'
 import { inTheme, withFields } from '../edit/themed'
-import { readChartMarkup } from '../read/chart'
 import { diagramColors } from '../read/diagram'
-import { channelsOf } from '../theme/color'
 import { withNewTexts, withOldLooks } from '../smart-art/kept-shapes'
 import { drawnDiagram, scopeOnGround } from '../smart-art/slide-diagram'
 import { CHART_TEXT_SIZE } from '../write/chart'
@@ -48,56 +45,6 @@ function attemptChart<Value>(run: () => Value): Value {
     if (cause instanceof ChartRefusal) throw new KernelFailure(cause.code, cause.message, undefined, { cause })
     throw cause
   }
-}
-
-/** The record of a chart follows its markup. */
-function withChartMarkup(element: PptxChartElement, chartXml: string, edit: DeckEdit): PptxChartElement {
-  const { externalData } = element.chart ?? {}
-  const chart = readChartMarkup(chartXml, scopeOfDeck(edit.deck), edit.deck.theme)
-  return { ...element, chart: externalData ? { ...chart, externalData } : chart, chartXml }
-}
-
-/**
- * A chart in letters that can be read on the ground that its slide has of its own, with faint lines behind it. Without a
- * colour it follows the theme.
- */
-export function withChartLetters(
-  element: PptxChartElement,
-  color: string | undefined,
-  ground: string | undefined,
-  edit: DeckEdit,
-): PptxChartElement {
-  const source = element.chartXml ?? (element.chartPath && edit.loadPart?.(element.chartPath))
-  if (!source || isExtendedChart(source)) return element
-  const chart = new ChartEdit(source)
-  if (color === undefined) chart.followTheme()
-  else {
-    const letters = inTheme(color, edit.deck.theme)
-    chart.setTextColor(letters)
-    if (ground?.startsWith('#')) chart.setGridlineColor(mixed(letters, ground, 0.15))
-  }
-  return withChartMarkup(element, chart.markup, edit)
-}
-
-/** A chart whose letters follow the theme, in others where its own ground, or else that of its slide, would hide them. */
-export function withReadableLetters(
-  element: PptxChartElement,
-  slideGround: string | undefined,
-  edit: DeckEdit,
-): PptxChartElement {
-  const source = element.chartXml ?? (element.chartPath && edit.loadPart?.(element.chartPath))
-  const usual = plainRunStyle(edit.deck)
-  const ground = element.chart?.chartFill ?? slideGround
-  const { color } = styleOnGround(usual, ground, edit.deck.theme)
-  if (color === usual.color || !source || hasOwnLetters(source)) return element
-  return withChartLetters(element, color, ground, edit)
-}
-
-/** So much of one colour in another. */
-function mixed(color: string, other: string, share: number): string {
-  const [one, under] = [channelsOf(color).rgb, channelsOf(other).rgb]
-  const [red, green, blue] = one.map((value, index) => value * share + under[index]! * (1 - share))
-  return cssOfChannels({ rgb: [red!, green!, blue!], alpha: 1 })
 }
 
 function diagramOf(edit: DeckEdit, slideId: string, elementId: string): PptxDiagramElement {

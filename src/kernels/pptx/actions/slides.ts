@@ -20,6 +20,7 @@ import {
   transitionFault,
 } from '@/presentation/model'
 import { cssGradient } from '../drawing/fill'
+import { withChartLetters, withReadableLetters } from '../edit/chart-letters'
 import { copiedSlide } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber } from '../edit/deck-edit'
 import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
@@ -55,7 +56,6 @@ import { builtInLayouts } from './built-in-layouts'
 import { copiedComments } from './comments'
 import { foreign, plainParagraphs } from './insert'
 import { withFill } from './look'
-import { withChartLetters, withReadableLetters } from './objects'
 import { rewrittenText, styledRun } from './text'
 
 function deckLayout(edit: DeckEdit, layoutId: string): PptxLayout {
