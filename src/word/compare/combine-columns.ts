@@ -1,18 +1,10 @@
-import {
-  blockText,
-  coversColumn,
-  createParagraph,
-  type TableBlock,
-  type TableCell,
-  TableDraft,
-  twipsOf,
-} from '@/word/model'
+import { coversColumn, createParagraph, type TableBlock, type TableCell, TableDraft, twipsOf } from '@/word/model'
 
 /** A column that somebody put into a table and nobody has accepted yet. */
 interface NewColumn {
   /** How many older columns stand before it. */
   readonly before: number
-  /** Equal for a column that is in both copies because one was made of the other. */
+  /** Equal for a column that is in both copies because one was made of the other, whatever its cells say since. */
   readonly identity: string
 }
 
@@ -38,9 +30,9 @@ function columnsOf(table: TableBlock): { readonly old: readonly number[]; readon
       continue
     }
     const { author, date } = first.cell.revision!
-    const texts = over.map(({ cell }) => cell.blocks.map(blockText))
-    const identity = JSON.stringify([old.length, author, date, texts])
-    added.push({ before: old.length, identity })
+    const origin = JSON.stringify([old.length, author, date])
+    const number = added.filter(({ identity }) => identity.startsWith(origin)).length
+    added.push({ before: old.length, identity: origin + number })
   }
   return { old, added }
 }

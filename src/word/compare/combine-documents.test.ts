@@ -5,6 +5,7 @@ import {
   type InlineNode,
   type ParagraphBlock,
   type RevisionNode,
+  type TableBlock,
   type WordBlock,
   type WordDocument,
 } from '@/word/model'
@@ -13,8 +14,8 @@ import { combineDocuments } from './index'
 let count = 0
 
 /**
- * A line as a paragraph: {+new+}, {-deleted-}, {~another look~}, and ¶+ or ¶- at its end for a new or deleted mark. Ids are
- * those of the line's place, as in two copies of one file.
+ * A line as a paragraph: {+new+}, {-deleted-}, {~another look~}, and ¶+ or ¶- at its end for a new or deleted mark. {+C: new+}
+ * is somebody else's. Ids are those of the line's place, as in two copies of one file.
  */
 function paragraphOf(line: string, index: number, author: string): ParagraphBlock {
   const [, text, sign] = /^([^¶]*)(?:¶([+-]))?$/.exec(line)!
@@ -22,12 +23,19 @@ function paragraphOf(line: string, index: number, author: string): ParagraphBloc
   const type = (mark: string) => ({ '+': 'insert', '-': 'delete', '~': 'format' })[mark] as 'insert'
   const children = text!.split(/(\{[-+~].*?[-+~]\})/).flatMap((part): InlineNode[] => {
     const id = `${author}${++count}`
-    const [, mark, inside] = /^\{([-+~])(.*)[-+~]\}$/.exec(part) ?? []
+    const [, mark, other, inside] = /^\{([-+~])(?:([A-Z]):)?(.*)[-+~]\}$/.exec(part) ?? []
     const node = (value: string, bold = false): InlineNode => {
       return { id: `${id}-text`, type: 'text', text: value, format: bold ? { bold: true } : {} }
     }
     if (!mark) return part ? [node(part)] : []
-    const changed = { ...by, id, type: 'revision', revisionId: `r${id}`, changeType: type(mark) } as const
+    const changed = {
+      ...by,
+      author: other ?? author,
+      id,
+      type: 'revision',
+      revisionId: `r${id}`,
+      changeType: type(mark),
+    } as const
     if (mark !== '~') return [{ ...changed, children: [node(inside!)] }]
     return [{ ...changed, children: [node(inside!, true)], previousChildren: [node(inside!)] }]
   })
@@ -123,6 +131,12 @@ describe('both copies keep their changes', () => {
       ['one', '{-O:A fee of ten}{+A:six}{-O: euros}¶-O', 'two'],
     ],
     [
+      'in one of several equal clauses, where the second has accepted that it moved',
+      ['one', '{+none+}{+C: yet+}¶+', 'none', 'two', '{-none-}¶-', 'three'],
+      ['one', 'none', 'none', 'two', 'three'],
+      ['one', 'none{+C: yet}', 'none', 'two', 'three'],
+    ],
+    [
       'a paragraph that only one has',
       ['one', 'gone for long', 'two{+!+}'],
       ['one', 'two'],
@@ -155,6 +169,43 @@ test('a new clause of both copies comes once, with what was changed in it since'
   ] as const) {
     expect(combineDocuments(original, revised).document.blocks.map(showBlock)).toEqual(expected)
   }
+})
+
+test.each([
+  ['behind it', 'one {+two+}{+C:, three+}', 'one {+A:two}{+C:, three}'],
+  ['in the middle', 'one {+t+}{+C:w+}{+wo+}', 'one {+A:t}{+C:w}{+A:wo}'],
+  ['by its author', '{+So: +}one {+two, three+}', '{+A:So: }one {+A:two}{+A:, three}'],
+])('new text of both copies comes once, with what was added since: %s', (_, line, expected) => {
+  const { document } = combineDocuments(documentOf([line], 'A'), documentOf(['one {+two+}'], 'A'))
+  expect(document.blocks.map(showBlock)).toEqual([expected])
+})
+
+test('new rows and columns that came from another copy come once, with what was changed in them since', () => {
+  const by = (date: string) => ({ revision: { id: date, type: 'insert', author: 'A', date } }) as const
+  const tableOf = (...rows: readonly (readonly string[])[]): WordDocument => {
+    const cellOf = (line: string, id: string, column: number) => {
+      const blocks = [{ ...paragraphOf(line, 0, 'A'), id: `${id}-text` }]
+      return { id, type: 'tableCell', blocks, ...(column === 2 && by('2025-02-01T00:00:00Z')) } as const
+    }
+    const own = rows.map((cells, index) => ({
+      id: `row${index}`,
+      cells: cells.map((line, column) => cellOf(line, `cell${index}-${column}`, column)),
+      ...(index === 1 && by('2025-01-01T00:00:00Z')),
+    }))
+    const columns = rows[0]!.map(() => ({ width: '72pt' }))
+    return { ...createBlankDocument(''), blocks: [{ id: 'table', type: 'table', rows: own, columns } as TableBlock] }
+  }
+  const show = ({ blocks }: WordDocument) =>
+    (blocks[0] as TableBlock).rows.map(({ cells }) =>
+      cells.map((cell) => cell.blocks.map(showBlock).join('¶')).join('|'),
+    )
+  const theirs = tableOf(['Pilot', '120', '{+day+}'], ['{+Tug+}', '{+80+}', '{+night+}'])
+  const { document } = combineDocuments(theirs, tableOf(['Pilot', '120']))
+  const edited = tableOf(['Pilot', '120', '{+day+}{+C:s+}'], ['{+Tug+}{+C:s+}', '{+95+}', '{+night+}'])
+  expect(show(combineDocuments(edited, document).document)).toEqual([
+    'Pilot|120|{+A:day}{+C:s}',
+    '{+A:Tug}{+C:s}¶+A|{-Compare:95}{+A:80}¶+A|{+A:night}¶+A',
+  ])
 })
 
 test('headers know, too, what one of the copies has accepted', () => {

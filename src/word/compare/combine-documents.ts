@@ -117,7 +117,7 @@ class BlockCombination {
     const [original, revised] = [originals[0]!, reviseds[0]!]
     if (original.type === 'paragraph' && revised.type === 'paragraph') {
       const [before, after] = [originals, reviseds] as readonly (readonly ParagraphBlock[])[]
-      return combineParagraphs(this.comparison, before!, after!, this.redline.places)
+      return combineParagraphs(this.comparison, before!, after!, this.redline.places, this.settled.authorOf(revised))
     }
     if (original.type !== 'table' || revised.type !== 'table' || !this.comparison.scope.tables) return reviseds
     return [this.table(original, revised)]
@@ -138,9 +138,16 @@ class BlockCombination {
     const cellOf = (before: TableCell, after: TableCell, rowId: string): TableCell => {
       if (columns.empty.has(before)) return after
       if (columns.empty.has(after)) return this.newCell(before, after, changeOf(before.revision!, rowId, after))
+      if (before.revision?.type === 'insert' && after.revision?.type === 'insert') {
+        this.settled.settleCell(before, before.revision.author)
+        this.settled.settleCell(after, after.revision.author)
+      }
       const isGone = before.revision?.type === 'delete' && !after.revision
       const revision = isGone ? changeOf(before.revision!, rowId, after) : undefined
-      const combine = () => this.run(before.blocks, after.blocks)
+      const isOneText = [before, after].every(
+        ({ blocks: [first, ...rest] }) => !rest.length && first?.type === 'paragraph',
+      )
+      const combine = () => this[isOneText ? 'pair' : 'run'](before.blocks, after.blocks)
       const blocks = revision ? marks.within(revision, combine) : combine()
       const isSame = blocks.length === after.blocks.length && blocks.every((one, index) => one === after.blocks[index])
       return isSame && !revision ? after : { ...after, blocks, ...(revision && { revision }) }

@@ -4,7 +4,7 @@ import type { Ascription, ChangeMarks, ChangePlace } from './change-marks'
 import { compareFormats, sliceNodes } from './inline-redline'
 import { paragraphFormatKey, propertyRevision } from './paragraph-redline'
 import { type Addition, contentBefore, lengthBefore, readPendingChanges } from './pending-changes'
-import { settleParagraphs } from './settled-paragraphs'
+import { byPendingChange, settleParagraphs } from './settled-paragraphs'
 import { type Difference, diffTokens } from './tokens'
 import { ChangeWeaver, splitBefore, type WovenChanges } from './weave-changes'
 
@@ -26,8 +26,10 @@ export function combineParagraphs(
   original: readonly ParagraphBlock[],
   revised: readonly ParagraphBlock[],
   places: Map<string, string>,
+  /** Who wrote them, where they were new before there were two copies. */
+  author?: string,
 ): readonly ParagraphBlock[] {
-  const { originals, reviseds, reopen } = settleParagraphs(original, revised, comparison.tokensOf)
+  const { originals, reviseds, reopen } = settleParagraphs(original, revised, comparison.tokensOf, author)
   return weaveParagraphs(comparison, originals, reviseds, places).map(reopen)
 }
 
@@ -211,9 +213,13 @@ function combinedChanges(
   for (const { from, to, revisedFrom, revisedTo } of differences) {
     addEqual(last, from, shift)
     addPending(from, (at) => at + revisedFrom - from)
-    const removed = from < to ? adopt(sliceNodes(before, from, to)) : []
-    if (removed.length > 0) {
-      additions.push({ at: revisedFrom, nodes: [marks.node(marks.mark('delete', place), removed)] })
+    const deletion = once(() => marks.mark('delete', place))
+    for (const { of, nodes } of byPendingChange(from < to ? sliceNodes(before, from, to) : [])) {
+      const children = adopt(nodes)
+      if (children.length === 0) continue
+      // What somebody has added to a new text isn't gone, but for what stands in its place now.
+      const mark = of && revisedFrom === revisedTo ? markOf(of.revisionId, 'insert', of) : deletion()
+      additions.push({ at: revisedFrom, nodes: [marks.node(mark, children)] })
     }
     addPending(to - 1, () => revisedFrom)
     if (revisedFrom < revisedTo) {

@@ -1,4 +1,13 @@
-import { inlineLength, type ParagraphBlock, type TableRow, type WordBlock } from '@/word/model'
+import {
+  inlineLength,
+  type InlineNode,
+  type MarkRevision,
+  type ParagraphBlock,
+  type TableCell,
+  type TableRow,
+  walkBlocks,
+  type WordBlock,
+} from '@/word/model'
 import { alignItems } from './align-items'
 import type { BlockComparison } from './block-redline'
 import { textBefore } from './combine-paragraphs'
@@ -14,6 +23,8 @@ export interface Unit {
 }
 
 const ALIKE = 0.5
+/** What stands in the same place was changed, even if nothing is left of it. */
+const SAME_PLACE = 0.1
 
 export const textOf = (tokens: readonly Token[]): string => tokens.map(({ key }) => key).join('')
 
@@ -25,6 +36,7 @@ export class SettledBlocks {
   private readonly texts = new WeakMap<Unit, readonly Token[]>()
   /** Blocks and rows that came or went in one copy, which the other one has accepted already. */
   private readonly settled = new WeakSet<WordBlock | TableRow>()
+  private readonly authors = new WeakMap<WordBlock, string | undefined>()
 
   constructor(private readonly comparison: Pick<BlockComparison, 'tokensOf'>) {}
 
@@ -51,7 +63,7 @@ export class SettledBlocks {
   }
 
   private settle(originals: readonly WordBlock[], reviseds: readonly WordBlock[]): void {
-    if (![...originals, ...reviseds].some(isNewBlock)) return
+    if (![...originals, ...reviseds].some((block) => isNewBlock(block) && !this.settled.has(block))) return
     const tokens = {
       before: (block: WordBlock) => this.blockTokens(block),
       after: (block: WordBlock) => this.tokensAfter([block]),
@@ -104,13 +116,36 @@ export class SettledBlocks {
     const steps = alignItems<Item>(originals, reviseds, {
       keyOf: (item) => `${originOf(item)} ${textOf(tokensOf(item))}`,
       likeness: (a, b) => {
-        const value = originOf(a) === originOf(b) ? similarity(tokensOf(a), tokensOf(b)) : 0
-        return value >= ALIKE ? value : undefined
+        if (originOf(a) !== originOf(b)) return undefined
+        const value = similarity(tokensOf(a), tokensOf(b))
+        // Rows are made empty, and filled in later.
+        return 'cells' in a ? Math.max(SAME_PLACE, value) : value >= ALIKE ? value : undefined
       },
     })
     for (const step of steps) {
-      if (step.kind === 'changed') this.settled.add(step.original).add(step.revised)
+      if (step.kind !== 'changed') continue
+      for (const item of [step.original, step.revised]) {
+        this.settled.add(item)
+        const author = revisionOf(item)?.author
+        if ('cells' in item) for (const cell of item.cells) this.settleCell(cell, author)
+        else this.authors.set(item, author)
+      }
     }
+  }
+
+  /** Notes that a cell was new before there were two copies, and with it what its author wrote there. */
+  settleCell({ blocks }: TableCell, author: string | undefined): void {
+    walkBlocks(blocks, (block) => {
+      const by = revisionOf(block)
+      if (isStruck(block) || (by && by.author !== author)) return
+      this.settled.add(block)
+      this.authors.set(block, author)
+    })
+  }
+
+  /** Who wrote a block that was new before there were two copies. */
+  authorOf(block: WordBlock): string | undefined {
+    return this.authors.get(block)
   }
 
   /** Notes what is new in one copy and stands in the other one without a mark. */
@@ -137,10 +172,13 @@ export class SettledBlocks {
     const news = own.filter((block) => isNewBlock(block) && !this.settled.has(block))
     const struck = news.length > 0 ? own.filter(isStruck) : []
     if (struck.length === 0) return
+    const keyOf = (block: WordBlock) => `${block.type} ${textOf(this.blockTokens(block))}`
+    /** What they said when they were moved: somebody may have changed them since. */
+    const moved = new Map<WordBlock, string>()
     const keysOf = (blocks: readonly WordBlock[]) =>
       blocks
         .filter((block) => isNewBlock(block) === this.settled.has(block))
-        .map((block) => `${block.type} ${textOf(this.blockTokens(block))}`)
+        .map((block) => moved.get(block) ?? keyOf(block))
     const there = keysOf(others)
     const countShared = () => matchSequences(keysOf(own), there).length
     let most = countShared()
@@ -149,6 +187,7 @@ export class SettledBlocks {
         (block) => !this.settled.has(block) && similarity(this.blockTokens(from), this.tokensAfter([block])) >= ALIKE,
       )
       if (!to) continue
+      moved.set(to, keyOf(from))
       for (const block of [from, to]) this.settled.add(block)
       const shared = countShared()
       if (shared > most) most = shared
@@ -188,8 +227,14 @@ export class SettledBlocks {
   }
 
   private blockTokens(block: WordBlock): readonly Token[] {
+    if (block.type === 'paragraph') {
+      const { children } = block
+      if (!this.settled.has(block)) return this.comparison.tokensOf(contentBefore(children))
+      // What others have changed in it since isn't accepted.
+      const author = this.authors.get(block) ?? block.markRevision?.author
+      return this.comparison.tokensOf(isStruck(block) ? [] : contentBefore(withTextOf(author, children)))
+    }
     if (this.settled.has(block)) return this.tokensAfter([block])
-    if (block.type === 'paragraph') return this.comparison.tokensOf(contentBefore(block.children))
     return block.type === 'table' ? block.rows.flatMap((row) => this.rowTokens(row)) : []
   }
 
@@ -200,11 +245,23 @@ export class SettledBlocks {
   }
 }
 
+/** Content with what one person has added to it. */
+const withTextOf = (author: string | undefined, nodes: readonly InlineNode[]): readonly InlineNode[] =>
+  nodes.flatMap((node) => {
+    const isOwn = node.type === 'revision' && node.changeType === 'insert' && node.author === author
+    return isOwn ? withTextOf(author, node.children) : [node]
+  })
+
 const isNewRow = ({ revision }: TableRow): boolean => revision?.type === 'insert'
+
+function revisionOf(item: WordBlock | TableRow): MarkRevision | undefined {
+  if ('cells' in item) return item.revision
+  return item.type === 'table' ? item.rows[0]?.revision : markOf(item)
+}
 
 /** Who made a new block or row, and when. */
 function originOf(item: WordBlock | TableRow): string {
-  const by = 'cells' in item ? item.revision : item.type === 'table' ? item.rows[0]?.revision : markOf(item)
+  const by = revisionOf(item)
   return JSON.stringify(['cells' in item ? item.cells.length : item.type, by?.author, by?.date])
 }
 

@@ -1,7 +1,10 @@
 import { childrenOf, type InlineNode, type ParagraphBlock, type RevisionNode } from '@/word/model'
 import { matchSequences } from './match-sequences'
-import { contentBefore } from './pending-changes'
-import type { Token } from './tokens'
+import { contentBefore, readPendingChanges } from './pending-changes'
+import { similarity, type Token } from './tokens'
+
+/** Insertions that share less aren't the same one, unless they stand in the same place. */
+const ALIKE = 0.5
 
 /** Names the change that a piece of text belongs to, which counts as accepted while copies are combined. */
 const PENDING = Symbol('pending')
@@ -10,6 +13,10 @@ type Piece = InlineNode & { readonly [PENDING]?: RevisionNode }
 
 /** Whether text is new in this copy, while the other one has it as if it had always been there. */
 export const isStillPending = (node: InlineNode): boolean => (node as Piece)[PENDING] !== undefined
+
+/** Neighbours that are new in this copy by the same change, or not new. */
+export const byPendingChange = (nodes: readonly InlineNode[]) =>
+  inRows(nodes.map((node) => ({ node, of: (node as Piece)[PENDING] })))
 
 /** Two copies of the same paragraphs, in which the changes that one of them accepted already count as accepted. */
 export interface SettledParagraphs {
@@ -25,19 +32,23 @@ const textChanges = (nodes: readonly InlineNode[]): readonly RevisionNode[] =>
     return node.type === 'revision' && node.changeType !== 'format' ? [node, ...inside] : inside
   })
 
-/** What it says and how that was changed, whatever its ids. */
-const signatureOf = (node: InlineNode): unknown => {
-  const inside = childrenOf(node)?.map(signatureOf)
-  return node.type === 'text' ? [node.text, node.format] : [node.type, 'changeType' in node && node.changeType, inside]
-}
-
-/** Insertions that both copies have, but not alike: somebody has changed them since there are two. */
-function changedSince(originals: readonly InlineNode[], reviseds: readonly InlineNode[]): Set<InlineNode> {
-  const byOrigin = (nodes: readonly InlineNode[]) => {
-    const groups = new Map<string, RevisionNode[]>()
-    for (const node of textChanges(nodes)) {
-      const origin = JSON.stringify([node.author, node.date])
-      if (node.changeType === 'insert') groups.set(origin, [...(groups.get(origin) ?? []), node])
+/**
+ * Insertions that both copies have: each may have changed them since there are two, and added to them. What the author of a
+ * new paragraph wrote in it is one insertion, whenever that was: a copy gives it the paragraph's date.
+ */
+function sharedInsertions(
+  originals: readonly ParagraphBlock[],
+  reviseds: readonly ParagraphBlock[],
+  tokensOf: (nodes: readonly InlineNode[]) => readonly Token[],
+  author: string | undefined,
+): Set<InlineNode> {
+  const byOrigin = (paragraphs: readonly ParagraphBlock[]) => {
+    const groups = new Map<string, { at: number; node: RevisionNode }[]>()
+    for (const addition of readPendingChanges(paragraphs).additions) {
+      if (!('node' in addition)) continue
+      const { author: by, date } = addition.node
+      const origin = JSON.stringify([by, (author === undefined || by !== author) && date])
+      groups.set(origin, [...(groups.get(origin) ?? []), addition])
     }
     return groups
   }
@@ -45,8 +56,10 @@ function changedSince(originals: readonly InlineNode[], reviseds: readonly Inlin
   const found = new Set<InlineNode>()
   for (const [origin, ours] of byOrigin(reviseds)) {
     const same = theirs.get(origin) ?? []
-    const isSame = JSON.stringify(same.map(signatureOf)) === JSON.stringify(ours.map(signatureOf))
-    if (same.length > 0 && !isSame) for (const node of [...same, ...ours]) found.add(node)
+    const [before, after] = [same, ours].map((all) => tokensOf(all.map(({ node }) => node)))
+    const isInPlace = same.some(({ at }) => ours.some((one) => one.at === at))
+    if (same.length === 0 || (!isInPlace && similarity(before!, after!) < ALIKE)) continue
+    for (const { node } of [...same, ...ours]) found.add(node)
   }
   return found
 }
@@ -59,9 +72,10 @@ export function settleParagraphs(
   originals: readonly ParagraphBlock[],
   reviseds: readonly ParagraphBlock[],
   tokensOf: (nodes: readonly InlineNode[]) => readonly Token[],
+  author?: string,
 ): SettledParagraphs {
   const [theirs, ours] = [originals, reviseds].map((all) => all.flatMap(({ children }) => children))
-  const accepted = changedSince(theirs!, ours!)
+  const accepted = sharedInsertions(originals, reviseds, tokensOf, author)
   /** How much text the two don't share. Spaces don't count: taking out a word leaves two of them. */
   const distance = () => {
     const [before, after] = [theirs!, ours!].map((nodes) =>
@@ -72,7 +86,7 @@ export function settleParagraphs(
     const shared = matchSequences(keysOf(before!), keysOf(after!)).map(([index]) => before![index]!)
     return lengthOf(before!) + lengthOf(after!) - 2 * lengthOf(shared)
   }
-  const changes = textChanges([...theirs!, ...ours!])
+  const changes = textChanges([...theirs!, ...ours!]).filter((change) => !accepted.has(change))
   let least = changes.length > 0 ? distance() : 0
   /** Whether it brings the texts closer that a change counts as accepted. */
   const helps = (change: InlineNode) => {
@@ -119,9 +133,7 @@ function settle(
     if (!children) return [node]
     const inside = settle(children, accepted, isForNow)
     if (node.type !== 'revision' || !accepted.has(node)) return [{ ...node, children: inside } as InlineNode]
-    if (node.changeType === 'insert') {
-      return isForNow ? inside.map((child): Piece => ({ [PENDING]: node, ...child })) : inside
-    }
+    if (node.changeType === 'insert') return inside.map((child): Piece => ({ [PENDING]: node, ...child }))
     // New text counts for nothing in what stood there before, and nobody cuts it.
     return isForNow ? [{ ...node, changeType: 'insert', [PENDING]: node } as Piece] : []
   })
