@@ -165,17 +165,21 @@ test('where HTML is allowed, the page shows it and makes Markdown of it', async 
 test('exported documents hold what HTML means', async () => {
   const table =
     '<table><tr><th colspan="2">Both</th></tr><tr><td><ul><li>one</li></ul></td><td>H<sub>2</sub>O</td></tr></table>'
-  const source = `<h1 align="center">A<br>B</h1>\n\n${table}\n\n<!-- note -->\n\n| <b>x</b> |\n| --- |\n| a<br><kbd>F1</kbd> |`
+  const source = `<h1 align="center">A<br>B</h1>\n\n${table}\n\n<!-- note -->\n\n| <b>x</b> |\n| --- |\n| a<br><kbd>F1</kbd> |\n\n<hr><hr>`
   const { editor } = await open(source, {}, { allowHtml: true })
   const docx = unzipSync(new Uint8Array(await (await editor.export({ format: 'docx' })).arrayBuffer()))
   const xml = strFromU8(docx['word/document.xml']!)
   expect(xml.replaceAll(/<[^>]+>/g, '').trim()).toBe('ABBothoneH2OxaF1')
-  expect(xml.match(/Heading1|w:gridSpan w:val="2"|w:val="subscript"|<w:numPr>|<w:b\/>|<w:p><\/w:p>|<w:p\/>/g)).toEqual([
+  expect(
+    xml.match(/Heading1|w:gridSpan w:val="2"|w:val="subscript"|<w:numPr>|<w:b\/>|<w:p><\/w:p>|<w:p\/>|<w:between/g),
+  ).toEqual([
     'Heading1',
     'w:gridSpan w:val="2"',
     '<w:numPr>',
     'w:val="subscript"',
     '<w:b/>',
+    '<w:between',
+    '<w:between',
   ])
 })
 

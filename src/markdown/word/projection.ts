@@ -4,6 +4,7 @@ import {
   builtInNumberingDefinition,
   createBlankDocument,
   type InlineNode,
+  lineAcross,
   type NumberingDefinition,
   type OpaqueBlock,
   type ParagraphBlock,
@@ -145,7 +146,8 @@ class Projection {
   }
 
   run(): MarkdownWordProjection {
-    const frontMatter = splitFrontMatter(this.source)
+    // Between its own lines a piece of HTML has text.
+    const frontMatter = this.outer ? undefined : splitFrontMatter(this.source)
     const bodyStart = frontMatter?.range.end ?? 0
     const body = this.source.slice(bodyStart)
     this.lineStarts.push(bodyStart)
@@ -426,7 +428,7 @@ class Projection {
   }
 
   private rule(): ParagraphBlock {
-    const own = { styleId: markdownStyleIds.normal, format: ruleFormat }
+    const own = { ...lineAcross, styleId: markdownStyleIds.normal, format: ruleFormat }
     return this.paragraph([], { ...own, sourceType: 'markdown:horizontal-rule' })
   }
 

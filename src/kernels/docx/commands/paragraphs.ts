@@ -2,6 +2,7 @@ import { KernelFailure } from '@/kernels/frame'
 import {
   type DocxCommand,
   inlineLength,
+  lineAcross,
   type ParagraphBlock,
   type ParagraphFormat,
   type Patch,
@@ -214,7 +215,7 @@ export const paragraphCommands = {
     const line: ParagraphBlock = {
       id: edit.ids.paragraph(),
       type: 'paragraph',
-      format: { borderPreset: 'bottom' },
+      ...lineAcross,
       children: [],
     }
     placeAfter(edit, afterBlockId, [line])

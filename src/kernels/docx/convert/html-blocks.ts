@@ -2,6 +2,7 @@ import {
   type BookmarkNode,
   createParagraph,
   type InlineNode,
+  lineAcross,
   type NumberingDefinition,
   type ParagraphBlock,
   type ParagraphFormat,
@@ -159,8 +160,9 @@ class HtmlReader {
     }
     if (name === 'hr') {
       this.endParagraph()
-      this.place = { ...place, paragraph: { borderPreset: 'bottom' } }
+      this.place = place
       this.endParagraph(true)
+      this.blocks.push({ ...(this.blocks.pop() as ParagraphBlock), ...lineAcross })
       return
     }
     if (name === 'img') return this.picture(attributes, place)

@@ -1,3 +1,4 @@
+import type { ParagraphBlock } from '../records/block'
 import type { ParagraphBorder } from '../records/format'
 
 const PRESETS: Readonly<Record<string, readonly ParagraphBorder['side'][]>> = {
@@ -13,3 +14,9 @@ export const presetParagraphBorders = (preset: string): readonly ParagraphBorder
     const space = side === 'left' || side === 'right' ? 4 : 1
     return { side, val: 'single', sz: 4, space, color: 'auto' }
   })
+
+/** An empty paragraph as a line across the page. Lines that follow each other would be one box, with one line below it. */
+export const lineAcross = {
+  format: { borderPreset: 'bottom' },
+  __paragraphBorders: ['bottom', 'between'].flatMap((preset) => presetParagraphBorders(preset)!),
+} as const satisfies Partial<ParagraphBlock>
