@@ -649,6 +649,15 @@ test('whole paragraphs stay apart from the one that they are pasted before', asy
   await caret('p0', 0)
   send('paste')
   await expect.poll(texts).toEqual(['two', 'three', 'one', 'two', 'three'])
+  for (const type of clipboardData.types) clipboardData.clearData(type)
+  clipboardData.setData('text/html', '<h1>A</h1><p>b</p>')
+  clipboardData.setData('text/plain', 'A\n\nb')
+  await caret('p0', 0)
+  send('paste')
+  await expect.poll(texts).toEqual(['two', 'three', 'A', 'b', 'one', 'two', 'three'])
+  await userEvent.click(page.getByRole('button', { name: 'Paste options' }))
+  await userEvent.click(page.getByText('Keep text only'))
+  await expect.poll(texts).toEqual(['two', 'three', 'A', '', 'b', 'one', 'two', 'three'])
 })
 
 test('text from the web keeps its look until only its letters are wanted', async () => {

@@ -59,9 +59,10 @@ import { selectionDeleteCommands } from '../selection/selection-edits'
 import { WORD_FRAGMENT_MIME } from './clipboard-payload'
 import { adoptFragment, keepCopied, ownFragment, readCopied, withPictureSizes } from './foreign-fragment'
 import { importClipboardHtml } from './html-import'
-import { importClipboardHtmlTable } from './html-tables'
+import { importClipboardHtmlArticle, importClipboardHtmlTable } from './html-tables'
 import { matchingFragment, matchingParagraphs } from './matching-format'
 import { besideOriginals, newObjects } from './pasted-objects'
+import { withFittingTables } from './pasted-tables'
 import { renderTextAsPicture, TEXT_PICTURE_DENSITY } from './text-picture'
 
 export const MATCHING_PASTE_MIME = 'application/x-word-matching-paste'
@@ -153,10 +154,14 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       : textRemoval(props.document!, range)
   }
 
+  function isBeforeText(selection: WordSelection, at: WordPosition): boolean {
+    const next = findParagraph(props.document!, at.blockId)
+    return isCollapsed(selection) && at.offset === 0 && next !== undefined && !isEmptyInlines(next.children)
+  }
+
   /** Whole paragraphs that go in before another one don't become its beginning. */
   function withLastEnd(fragment: ClipboardFragment, selection: WordSelection, at: WordPosition): ClipboardFragment {
-    const next = findParagraph(props.document!, at.blockId)
-    const isBefore = isCollapsed(selection) && at.offset === 0 && next && !isEmptyInlines(next.children)
+    const isBefore = isBeforeText(selection, at)
     if (!fragment.isWhole || !isBefore || fragment.blocks.at(-1)?.type !== 'paragraph') return fragment
     return { ...fragment, blocks: [...fragment.blocks, createParagraph('pasted-end')] }
   }
@@ -308,16 +313,19 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       }
       const range = isTextSelection(selection) ? { anchor: selection.anchor, focus: selection.focus } : undefined
       const gone = range ? giveWay(range, at) : { commands: [], at }
-      const withTable = html ? importClipboardHtmlTable(html) : undefined
+      const article = html && isBeforeText(selection, at) ? importClipboardHtmlArticle(html) : undefined
+      const withTable = article ?? (html ? importClipboardHtmlTable(html) : undefined)
       if (withTable) {
         const pasted = await withPictureSizes(withTable)
-        offerChoice(plain(plainText), range ?? { anchor: at, focus: at }, gone, (now, place) => ({
+        const text = article ? plain(plainText).replace(/\n*$/, '\n') : plain(plainText)
+        offerChoice(text, range ?? { anchor: at, focus: at }, gone, (now, place) => ({
           type: 'fragment.insert',
           at: place,
-          fragment: matchingFragment(pasted, now, place),
+          fragment: withFittingTables(matchingFragment(pasted, now, place), now, place.blockId),
         }))
         const wanted = isMatching ? matchingFragment(pasted, document, at) : pasted
-        return write([...gone.commands, { type: 'fragment.insert', at: gone.at, fragment: wanted }])
+        const fragment = withFittingTables(wanted, document, at.blockId)
+        return write([...gone.commands, { type: 'fragment.insert', at: gone.at, fragment }])
       }
       if (files.length > 0 || images) {
         choice.value = undefined

@@ -1,4 +1,5 @@
 import {
+  blockPlainText,
   type CellBorders,
   type ClipboardFragment,
   createParagraph,
@@ -7,6 +8,7 @@ import {
   presetBorders,
   type TableBlock,
   type TableCell,
+  type TableRow,
   type WordBlock,
 } from '@/word/model'
 import { parseCssBorder, parseCssColorHex } from './css-values'
@@ -99,21 +101,31 @@ function tableBlock(table: HTMLTableElement): TableBlock {
   const width = Math.max(1, ...rows.map(({ cells }) => cells.reduce((sum, cell) => sum + (cell.columnSpan ?? 1), 0)))
   const columns = [...table.querySelectorAll<HTMLElement>(':scope > colgroup > col, :scope > col')].map(givenWidth)
   const whole = columns.reduce((sum, column) => sum + (column.endsWith('px') ? Number.parseFloat(column) : NaN), 0)
+  const hasColumns = columns.length === width && !Number.isNaN(whole)
   const hasLines = rows.some(({ cells }) =>
     cells.some(({ borders }) => SIDES.some((side) => (borders?.[side]?.style ?? 'none') !== 'none')),
   )
   return {
     id: nextId('table'),
     type: 'table',
-    rows: rows.filter(({ cells }) => cells.length > 0),
+    rows: rows.filter(({ cells }) => cells.length > 0).map((row) => (hasColumns ? withoutWidths(row) : row)),
     columns: Array.from({ length: width }, (_, index) => (columns[index] ? { width: columns[index] } : {})),
     style: {},
     // Wider ones fit themselves to the page.
-    ...(columns.length === width && whole <= WIDEST_TABLE && { width: `${whole}px` }),
+    ...(hasColumns && whole <= WIDEST_TABLE && { width: `${whole}px` }),
     // Cells without lines keep none beside those that have some.
     borders: presetBorders(hasLines ? 'none' : 'all'),
   }
 }
+
+/** Columns that have widths speak for their cells, which else would keep a table as wide as it was. */
+const withoutWidths = (row: TableRow): TableRow => ({
+  ...row,
+  cells: row.cells.map((cell) => {
+    const { width: _, ...rest } = cell
+    return rest
+  }),
+})
 
 /** Rows are as close as in new tables: the room below paragraphs of the text would hang the words at their top. */
 const CLOSE = { spaceAfterPt: 0, lineSpacing: 1 }
@@ -157,4 +169,17 @@ export function importClipboardHtmlTable(html: string): ClipboardFragment | unde
   if (blocks[0]!.type !== 'paragraph') blocks.unshift(createParagraph(nextId('paragraph')))
   if (blocks.at(-1)!.type !== 'paragraph') blocks.push(createParagraph(nextId('paragraph')))
   return { version: 1, part: 'table', blocks }
+}
+
+/**
+ * Several paragraphs, lists or tables that go in before a text, with the end of the last, so that it doesn't become the
+ * beginning of that text; nothing for a single one.
+ */
+export function importClipboardHtmlArticle(html: string): ClipboardFragment | undefined {
+  const body = parseClipboardHtml(html)
+  const read = body ? readBlocks(body) : []
+  const blocks = read.slice(0, read.findLastIndex((block) => hasObject(block) || blockPlainText(block).trim()) + 1)
+  if (blocks.length < 2) return undefined
+  if (blocks.at(-1)!.type === 'paragraph') blocks.push(createParagraph(nextId('paragraph')))
+  return { version: 1, blocks }
 }
