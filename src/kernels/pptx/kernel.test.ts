@@ -1264,6 +1264,23 @@ test('the animation of a group goes with it', () => {
   expect(deck.model.slides[1]!.animations).toBeUndefined()
 })
 
+test('a deeper level is indented where the prompts of the layout aren’t', () => {
+  const made = Deck.create().saved()
+  const { id: layout } = made.model.layouts!.find(({ type }) => type === 'obj')!
+  const prompts = [0, 1].map((level) => `<a:p><a:pPr marL="0" lvl="${level}" indent="0"/><a:r><a:t>A</a:t></a:r></a:p>`)
+  const deck = made.rewritten({
+    [layout]: (markup) => markup.replaceAll(/<a:p>.*?<\/a:p>/g, prompts.join('')),
+  })
+  const slideId = '256'
+  deck.run({ type: 'applySlideLayout', slideId, layout })
+  const { id: elementId } = deck.element('text')
+  deck.run(
+    { type: 'rewriteSlideText', slideId, elementId, text: 'One' },
+    { type: 'updateParagraphStyle', slideId, elementIds: [elementId], level: 1 },
+  )
+  for (const one of [deck, deck.saved()]) expect(one.element('text').paragraphs[0]!.marginLeft).toBeGreaterThan(30)
+})
+
 test('text that loses its format shows at once what it inherits, on every level of a list', () => {
   const deck = Deck.create().saved()
   const slideId = deck.model.slides[0]!.id

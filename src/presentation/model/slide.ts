@@ -120,12 +120,20 @@ interface PptxTemplatePart extends PptxBackground {
   readonly animations?: readonly PptxAnimation[]
 }
 
+export interface PptxPlaceLevels {
+  readonly phType: string
+  readonly idx?: number
+  readonly paragraphs: readonly PptxParagraphStyle[]
+}
+
 export interface PptxLayout extends PptxTemplatePart {
   /** "title", "obj", "twoObj" and so on. */
   readonly type?: string
   readonly masterId?: string
   readonly masterPath?: string
   readonly showMasterShapes?: boolean
+  /** What paragraphs of slides inherit at each level, for places whose prompts are indented otherwise. */
+  readonly levelStyles?: readonly PptxPlaceLevels[]
   /** The layout that a copy was made of. */
   readonly copyOf?: string
 }

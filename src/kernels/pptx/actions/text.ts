@@ -111,7 +111,11 @@ function levelStyle(deck: PptxDocument, slideId: string, element: PptxElement, l
       (one.placeholder.idx === placeholder.idx || one.placeholder.type === placeholder.type),
   )
   const paragraph = source?.type === 'text' ? source.paragraphs.find((one) => (one.level ?? 0) === level) : undefined
-  if (paragraph) return { paragraph, run: paragraph.runs[0] ?? paragraph.endRunStyle }
+  const own = layout?.levelStyles?.find(
+    ({ phType, idx }) => phType === source?.placeholder?.type && idx === source.placeholder.idx,
+  )
+  if (paragraph)
+    return { paragraph: own?.paragraphs[level] ?? paragraph, run: paragraph.runs[0] ?? paragraph.endRunStyle }
   const master = deck.masters?.find(({ id }) => id === slide?.masterPath) ?? deck.masters?.[0]
   const isTitle = placeholder?.type === 'title' || placeholder?.type === 'ctrTitle'
   return master?.textStyles?.[isTitle ? 'title' : placeholder ? 'body' : 'other'][level]

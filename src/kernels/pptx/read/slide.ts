@@ -5,15 +5,29 @@ import type {
   PptxLayoutPlaceholder,
   PptxMaster,
   PptxNotesSlide,
+  PptxPlaceLevels,
   PptxSlide,
 } from '@/presentation/model'
 import { isInheritedProjection, paragraphText, withGluedSides } from '@/presentation/model'
-import { childOf, defined, extensionOf, findIn, flagOf, isOn, type XmlElement } from '../xml/element'
+import { shownParagraphStyle } from '../text/paragraph-style'
+import {
+  childNamed,
+  childOf,
+  childrenNamed,
+  defined,
+  extensionOf,
+  findIn,
+  flagOf,
+  isOn,
+  type XmlElement,
+} from '../xml/element'
 import { readAnimations } from './animations'
 import { readBackground } from './background'
 import { ElementReader, type FoundElement } from './elements'
+import { inheritedShapes, placeholderOf, placeholderRole } from './placeholders'
 import { withPlayback } from './playback'
 import type { Scope } from './scope'
+import { shapeCascade } from './shape'
 import { customXmlOf, tagPartsOf } from './tags'
 import { readTransition } from './transition'
 
@@ -64,7 +78,9 @@ export const templateName = (path: string): string => path.slice(path.lastIndexO
 export function readLayoutPart(scope: Scope): PptxLayout {
   const { part } = scope
   const { root, path } = part
-  const elements = readShapes(root, scope, templateName(path), true).map(({ element }) => element)
+  const shapes = readShapes(root, scope, templateName(path), true)
+  const elements = shapes.map(({ element }) => element)
+  const levelStyles = shapes.flatMap((shape) => levelsBehindPrompts(shape, scope))
   return defined({
     id: path,
     path,
@@ -73,6 +89,7 @@ export function readLayoutPart(scope: Scope): PptxLayout {
     showMasterShapes: flagOf(root.attributes.showMasterSp) === false ? false : undefined,
     ...readBackground(root, scope),
     placeholders: elements.flatMap(layoutPlaceholder),
+    levelStyles: levelStyles.length > 0 ? levelStyles : undefined,
     elements,
     transition: readTransition(root, part),
   })
@@ -91,6 +108,28 @@ export function readMasterPart(scope: Scope): PptxMaster {
     elements,
     transition: readTransition(root, part),
   })
+}
+
+const LEVELS = [0, 1, 2, 3, 4, 5, 6, 7, 8]
+
+/** Slides inherit the list style of a layout's text, not what is set on its prompts themselves. */
+function levelsBehindPrompts({ element, node }: FoundElement, scope: Scope): PptxPlaceLevels[] {
+  const { placeholder } = element
+  const paragraphs = childrenNamed(childNamed(node, 'txBody'), 'a:p')
+  const isIndented = (paragraph: XmlElement) => {
+    const { marL, indent } = childOf(paragraph, 'a:pPr')?.attributes ?? {}
+    return marL !== undefined || indent !== undefined
+  }
+  if (!placeholder || !paragraphs.some(isIndented)) return []
+  const inherited = inheritedShapes(scope.inheritance, placeholderOf(node))
+  const cascade = shapeCascade(node, inherited, placeholderRole(placeholder.type), scope)
+  return [
+    defined({
+      phType: placeholder.type,
+      idx: placeholder.idx,
+      paragraphs: LEVELS.map((level) => shownParagraphStyle(cascade.level(level).paragraph)),
+    }),
+  ]
 }
 
 function layoutPlaceholder(element: PptxElement): PptxLayoutPlaceholder[] {
