@@ -277,6 +277,18 @@ test('a slide with texts gets a layout with a place for them', () => {
   expect(places).toContain('obj')
 })
 
+test('a title page gets the layout for title pages, also where that doesn’t say what it is', () => {
+  const source = session()
+  const found = source.peekDocument()
+  const { id } = found.layouts!.find(({ type }) => type === 'title')!
+  const made = Deck.create().rewritten({ [id]: (markup) => markup.replace(' type="title"', '') })
+  const target = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), made.kernel.save(), 'deck')
+  const page = found.slides.find(({ layoutId }) => layoutId === id)!
+  const { actions } = adoptingActions(foreignSlides(found, [page]), 'destination', target, 1)
+  applyEditorActions(target, actions)
+  expect(target.peekDocument().slides[1]!.layoutId).toBe(id)
+})
+
 test('a slide without some of the texts of its layout gets none of them elsewhere', () => {
   const [source, target] = [session(), session()]
   const { slides, layouts } = source.peekDocument()

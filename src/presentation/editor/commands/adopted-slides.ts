@@ -114,6 +114,10 @@ function selfContained(
   })
 }
 
+/** Not every layout of title pages says that it is one. */
+const isTitlePage = ({ type = 'cust', elements }: Pick<PptxLayout, 'type' | 'elements'>) =>
+  type === 'title' || (type === 'cust' && elements.some(({ placeholder }) => placeholder?.type === 'ctrTitle'))
+
 /**
  * The layout that does the same here as the slide's did, else the one that most slides have, if that has room for what the
  * slide says. It is of the master that the slide before has.
@@ -126,7 +130,7 @@ function layoutFor(
   const master = all.find(({ id }) => id === before?.layoutId)?.masterId
   const layouts = master === undefined ? all : all.filter(({ masterId }) => masterId === master)
   const count = (layout: PptxLayout) => slides.filter(({ layoutId }) => layoutId === layout.id).length
-  const usual = layouts.filter(({ type }) => type !== 'title').toSorted((one, other) => count(other) - count(one))
+  const usual = layouts.filter((layout) => !isTitlePage(layout)).toSorted((one, other) => count(other) - count(one))
   const same = usual.filter(({ type }) => type !== undefined && type === layoutType)
   const hasTexts = elements.some((element) => isContent(element) && holdsSomething(element))
   const roomy = hasTexts
@@ -134,8 +138,8 @@ function layoutFor(
     : undefined
   return (
     layouts.find(({ name, type }) => name === layoutName && type === layoutType) ??
+    (isTitlePage({ type: layoutType, elements }) ? layouts.find(isTitlePage) : undefined) ??
     same[0] ??
-    layouts.find(({ type }) => type === 'title' && type === layoutType) ??
     roomy ??
     usual[0] ??
     layouts[0]
