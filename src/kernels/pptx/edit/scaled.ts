@@ -22,7 +22,7 @@ function scaledRun<T extends PptxRunStyle>(style: T, scale: number): T {
   const { fontSize, characterSpacing } = style
   return {
     ...style,
-    ...(fontSize !== undefined && { fontSize: scaledPoints(fontSize, scale) }),
+    ...(fontSize !== undefined && { fontSize: Math.max(1, scaledPoints(fontSize, scale)) }),
     ...(characterSpacing !== undefined && { characterSpacing: scaledPoints(characterSpacing, scale) }),
   }
 }
