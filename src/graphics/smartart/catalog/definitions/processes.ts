@@ -323,7 +323,8 @@ export const PROCESSES: Definitions = {
             }),
           ),
         ]),
-        { gap: 0.12, most: 0.4 },
+        // Wider ones would hide their neighbours' points.
+        { gap: 0.12, most: 0.4, ratio: 6 },
       ),
     ),
   SubStepProcess: () =>
