@@ -736,7 +736,12 @@ test('a plain line that Tab made a point is plain again after Shift+Tab', async 
     return [level, bullet, marginLeft, indent]
   }
   await page.getByRole('application').getByText('Islands').last().click()
+  // A busy browser tells only after the next key where the caret is.
+  const silence = new AbortController()
+  const { signal } = silence
+  window.addEventListener('selectionchange', (event) => event.stopPropagation(), { capture: true, signal })
   await userEvent.keyboard('{Home}{Tab}')
+  silence.abort()
   await expect.poll(() => line().slice(0, 2)).toEqual([1, true])
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
   await expect.poll(line).toEqual([undefined, undefined, undefined, undefined])

@@ -1,5 +1,6 @@
 import { computed, type ComputedRef, nextTick, onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
 import { caretAfter } from '@/text/differences'
+import { followSelection } from '@/ui/base'
 import { openTypedField, type TypedField } from '@/ui/document'
 import type { Matrix, VsdxElement, VsdxPage, VsdxTextFormat } from '../../model'
 import { selectedLetters, typedMember } from '../commands/letters'
@@ -8,6 +9,7 @@ import { changesWithin, letterFormat, memberOf, textOf, withLetterFormat } from 
 import { heightForText } from '../new-elements'
 import type { TypingPlace } from '../typed-texts'
 import { type FieldRange, selectedRange, selectRange } from './field-range'
+import { rowGrowthActions } from './lanes'
 import { pastedLetters } from './pasted-letters'
 
 export interface TextEditing {
@@ -42,6 +44,8 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
   const place = shallowRef<TypingPlace>()
   const field = shallowRef<HTMLElement>()
   let typed: TypedField | undefined
+  /** As it was before anything was typed. */
+  let begun: VsdxElement | undefined
 
   const whole = computed(() => {
     const { value: at } = place
@@ -113,8 +117,9 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
     const { value: node } = field
     if (node) range.value = selectedRange(node) ?? range.value
   }
-  document.addEventListener('selectionchange', noteRange)
-  onScopeDispose(() => document.removeEventListener('selectionchange', noteRange))
+  const listening = new AbortController()
+  followSelection(noteRange, listening.signal)
+  onScopeDispose(() => listening.abort())
   const patchLetters = (changes: VsdxTextFormat) =>
     range.value && formatParts([{ ...range.value, format: changes }], range.value)
   function formatParts(parts: readonly (FieldRange & { readonly format: VsdxTextFormat })[], chosen: FieldRange) {
@@ -149,18 +154,21 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
     if (!place.value) return
     const isEmpty = !field.value || typedText(field.value) === ''
     leave()
-    const { value: left } = element
+    const [{ value: left }, { value: on }] = [element, page]
     const { pageId, memberId } = place.value
     close()
     // Nobody would find an empty box for text again.
     const isInvisible = left?.kind === 'shape' && left.fill === 'transparent' && left.stroke === 'transparent'
     if (memberId === undefined && isInvisible && isEmpty && !textOf(left) && !left.geometry) {
       editor.run([{ type: 'elements.delete', pageId, elementIds: [left.id] }])
-    } else if (memberId === undefined && isInvisible && !left.rotation && !editor.isReadOnly.value) {
-      // A box that nobody sees grows with its text.
+    } else if (memberId === undefined && left?.kind === 'shape' && !left.rotation && !editor.isReadOnly.value) {
+      if (left === begun) return
       const height = heightForText(left)
-      const changes = { height }
-      if (height > left.height) editor.run([{ type: 'element.update', pageId, elementId: left.id, changes }])
+      if (height <= left.height) return
+      const row = on && rowGrowthActions(on, left, height, editor.view.autoSizePage.value)
+      // A box that nobody sees grows with its text.
+      const box = { type: 'element.update', pageId, elementId: left.id, changes: { height } } as const
+      if (row ?? isInvisible) editor.drawing.run(row ?? [box], { continuesStep: true })
     }
   }
 
@@ -173,6 +181,7 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
       const target = page.value?.elements.find(({ id }) => id === elementId)
       if (!target || target.kind === 'image' || target.locked || editor.isReadOnly.value) return false
       leave()
+      if (place.value?.elementId !== elementId) begun = target
       selection.select([elementId], { single: true })
       place.value = {
         pageId: page.value!.id,

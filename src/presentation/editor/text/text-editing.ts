@@ -1,7 +1,7 @@
 import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
 import { caretAfter, changeAfter, changesBetween, mergeTexts, placeAfter, withChange } from '@/text/differences'
 import { unspacedWordAt } from '@/text/scripts'
-import { textPlaceAt } from '@/ui/base'
+import { followSelection, textPlaceAt } from '@/ui/base'
 import type { LiveText } from '@/ui/document'
 import {
   type EditorAction,
@@ -461,7 +461,7 @@ export function useTextEditing(
     on('focus', () => range.value && selectInPage(target, range.value))
     on('blur', () => flush())
     on('dragstart', (event) => event.preventDefault())
-    document.addEventListener('selectionchange', noteSelection, { signal })
+    followSelection(noteSelection, signal)
   }
 
   function noteSelection() {

@@ -588,6 +588,8 @@ export function useCellEditing(
     const { key, shiftKey, altKey } = event
     const isCommand = event.ctrlKey || event.metaKey
     const arrow = arrowStep(key)
+    // The last key may still be down, whose end tells where it took the caret.
+    if (!wantedCaret) trackCaret()
     const take = () => {
       event.preventDefault()
       event.stopPropagation()
