@@ -171,6 +171,21 @@ test.each([
   expect(target.peekDocument().slides[1]!.elements[0]).toMatchObject({ x, y: y + down })
 })
 
+test('the title of an upright slide stays above its texts in the middle of a broad one', () => {
+  const [source, target] = [session(), session()]
+  const [{ id: slideId, elements } = { id: '', elements: [] }] = source.peekDocument().slides
+  applyEditorActions(source, [
+    { type: 'rewriteSlideText', slideId, elementId: elements[0]!.id, text: 'Ships' },
+    { type: 'updateSlideSize', width: 540, height: 960 },
+  ])
+  const found = source.peekDocument()
+  applyEditorActions(
+    target,
+    adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', target, 1).actions,
+  )
+  expect(target.peekDocument().slides[1]!.elements[0]!.width).toBeLessThan((540 / 960) * 540)
+})
+
 test('long texts fit the places that they get on slides from elsewhere, and in another layout', () => {
   const [source, target] = [session(), session()]
   target.setTextMeasurer((_deck, _slide, element) => measureText(element))

@@ -72,6 +72,16 @@ function withTitleInPlace(slide: PptxForeignSlide, place: Box | undefined): Pptx
   return { ...slide, elements }
 }
 
+/** Upright slides stay together in the middle of broad ones, and the other way round: no title goes away from its texts. */
+function withAllPlaces(slide: PptxForeignSlide): PptxForeignSlide {
+  const elements = slide.elements.map((element): PptxElement => {
+    if (isInheritedProjection(element) || !element.sourceTransform?.inherited) return element
+    const { sourceTransform: _, ...placed } = element
+    return placed
+  })
+  return { ...slide, elements }
+}
+
 /** Values without the theme's names for them, so that another theme leaves them alone. */
 function withoutTheme<T>(value: T): T {
   if (Array.isArray(value)) return value.map((one: unknown) => withoutTheme(one)) as T
@@ -317,8 +327,9 @@ export function adoptingActions(
   const { width, height, type: sizeType } = deck.slideSize
   const isResized = foreign.slideSize.width !== width || foreign.slideSize.height !== height
   const usesTheme = look === 'destination' && deck.theme !== undefined && foreign.theme !== undefined
+  const isTurned = width > height !== foreign.slideSize.width > foreign.slideSize.height
   const placed = foreign.slides.map(({ titlePlace, ...slide }) =>
-    look === 'destination' ? withTitleInPlace(slide, titlePlace) : slide,
+    look === 'source' ? slide : isTurned ? withAllPlaces(slide) : withTitleInPlace(slide, titlePlace),
   )
   const made = { id: 'foreign', version: 1, ...foreign, slides: placed } as PptxDocument
   const changes: EditorAction[] = [
