@@ -9,6 +9,7 @@ import {
   laneWithContents,
   roomAround,
   rowCopyActions,
+  rowGrowthActions,
   rowRemovalActions,
   withLaneContents,
 } from './lanes'
@@ -66,7 +67,7 @@ test('what a class consists of stays as wide as it', () => {
   expect(actions([{ ...list, height: 150 }])).toEqual([])
 })
 
-test('a class makes room for the copy of an attribute, and closes where one goes', () => {
+test('a class makes room for the copy of an attribute and for a longer one, and closes where one goes', () => {
   const list = { ...shape('class', 'Class', 20, 20, 100, 90), semanticRole: 'list' } as VsdxElement
   const row = (id: string, y: number) => shape(id, 'rect', 20, y, 100, 20)
   const elements = [list, row('a', 50), row('b', 70), row('c', 90), shape('apart', 'rect', 20, 150, 100, 20)]
@@ -79,6 +80,11 @@ test('a class makes room for the copy of an attribute, and closes where one goes
   expect(rowRemovalActions(page, [elements[1]!, elements[2]!])).toMatchObject([
     { elementIds: ['c'], dy: -40 },
     { elementId: 'class', changes: { height: 50 } },
+  ])
+  expect(rowGrowthActions(page, elements[2]!, 35, false)).toMatchObject([
+    { elementId: 'b', changes: { height: 35 } },
+    { elementIds: ['c'], dy: 15 },
+    { elementId: 'class', changes: { height: 105 } },
   ])
   expect(rowRemovalActions(page, elements)).toEqual([])
   expect(rowCopyActions(page, list, false) ?? rowCopyActions(page, elements[4]!, false)).toBeUndefined()

@@ -347,26 +347,38 @@ export function laneCopyActions(page: VsdxPage, lane: VsdxElement, growsPage: bo
   ]
 }
 
-/** The copy of an attribute of a class right below it, for which the class makes room. Nothing for anything else. */
-export function rowCopyActions(page: VsdxPage, row: VsdxElement, growsPage: boolean): VsdxAction[] | undefined {
+/** So much room below an attribute, by which its class becomes higher. Nothing for anything else. */
+function roomBelowRow(page: VsdxPage, row: VsdxElement, dy: number, growsPage: boolean): VsdxAction[] | undefined {
   const { id: pageId, elements } = page
   const list = containerOf(elements, row)
   if (!list || !isList(list) || list.rotation || !rowsOf(elements, list).includes(row)) return undefined
   const below = membersOfList(elements, list).filter((one) => one.y > row.y + row.height - NEAR)
   const moved = withLaneContents(page, below).map(({ id }) => id)
-  const height = list.height + row.height
+  const height = list.height + dy
   return [
-    {
-      type: 'elements.duplicate',
-      pageId,
-      elementIds: withContents(elements, [row]).map(({ id }) => id),
-      offsetX: 0,
-      offsetY: row.height,
-    },
-    ...(moved.length ? [{ type: 'elements.move', pageId, elementIds: moved, dx: 0, dy: row.height } as const] : []),
+    ...(moved.length ? [{ type: 'elements.move', pageId, elementIds: moved, dx: 0, dy } as const] : []),
     { type: 'element.update', pageId, elementId: list.id, changes: { height } },
     ...(growsPage ? growthActions(page, [{ ...list, height }]) : []),
   ]
+}
+
+/** The copy of an attribute of a class right below it, for which the class makes room. Nothing for anything else. */
+export function rowCopyActions(page: VsdxPage, row: VsdxElement, growsPage: boolean): VsdxAction[] | undefined {
+  const room = roomBelowRow(page, row, row.height, growsPage)
+  const elementIds = withContents(page.elements, [row]).map(({ id }) => id)
+  const copy = { type: 'elements.duplicate', pageId: page.id, elementIds, offsetX: 0, offsetY: row.height } as const
+  return room && [copy, ...room]
+}
+
+/** An attribute of a class gets higher for its text, and those below it make room. Nothing for anything else. */
+export function rowGrowthActions(
+  page: VsdxPage,
+  row: VsdxElement,
+  height: number,
+  growsPage: boolean,
+): VsdxAction[] | undefined {
+  const room = roomBelowRow(page, row, height - row.height, growsPage)
+  return room && [{ type: 'element.update', pageId: page.id, elementId: row.id, changes: { height } }, ...room]
 }
 
 /** What is left of classes from which attributes go moves up, and the classes become smaller by as much. */

@@ -53,6 +53,7 @@ function join(service: TestService, name: string, isAtStart: boolean): Typist & 
     drawing: { revision: ref(0) },
     selection: { select() {}, elementIds: ref(['shape-1']) },
     presence: { texts },
+    view: { autoSizePage: ref(false) },
     isReadOnly: ref(false),
     run: drawing.run,
   } as unknown as DiagramEditor

@@ -9,6 +9,7 @@ import { changesWithin, letterFormat, memberOf, textOf, withLetterFormat } from 
 import { heightForText } from '../new-elements'
 import type { TypingPlace } from '../typed-texts'
 import { type FieldRange, selectedRange, selectRange } from './field-range'
+import { rowGrowthActions } from './lanes'
 import { pastedLetters } from './pasted-letters'
 
 export interface TextEditing {
@@ -43,6 +44,8 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
   const place = shallowRef<TypingPlace>()
   const field = shallowRef<HTMLElement>()
   let typed: TypedField | undefined
+  /** As it was before anything was typed. */
+  let begun: VsdxElement | undefined
 
   const whole = computed(() => {
     const { value: at } = place
@@ -151,18 +154,21 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
     if (!place.value) return
     const isEmpty = !field.value || typedText(field.value) === ''
     leave()
-    const { value: left } = element
+    const [{ value: left }, { value: on }] = [element, page]
     const { pageId, memberId } = place.value
     close()
     // Nobody would find an empty box for text again.
     const isInvisible = left?.kind === 'shape' && left.fill === 'transparent' && left.stroke === 'transparent'
     if (memberId === undefined && isInvisible && isEmpty && !textOf(left) && !left.geometry) {
       editor.run([{ type: 'elements.delete', pageId, elementIds: [left.id] }])
-    } else if (memberId === undefined && isInvisible && !left.rotation && !editor.isReadOnly.value) {
-      // A box that nobody sees grows with its text.
+    } else if (memberId === undefined && left?.kind === 'shape' && !left.rotation && !editor.isReadOnly.value) {
+      if (left === begun) return
       const height = heightForText(left)
-      const changes = { height }
-      if (height > left.height) editor.run([{ type: 'element.update', pageId, elementId: left.id, changes }])
+      if (height <= left.height) return
+      const row = on && rowGrowthActions(on, left, height, editor.view.autoSizePage.value)
+      // A box that nobody sees grows with its text.
+      const box = { type: 'element.update', pageId, elementId: left.id, changes: { height } } as const
+      if (row ?? isInvisible) editor.drawing.run(row ?? [box], { continuesStep: true })
     }
   }
 
@@ -175,6 +181,7 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
       const target = page.value?.elements.find(({ id }) => id === elementId)
       if (!target || target.kind === 'image' || target.locked || editor.isReadOnly.value) return false
       leave()
+      if (place.value?.elementId !== elementId) begun = target
       selection.select([elementId], { single: true })
       place.value = {
         pageId: page.value!.id,
