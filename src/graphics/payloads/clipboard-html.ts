@@ -22,17 +22,18 @@ export function cssStyleAttribute(
 export const wrapClipboardHtml = (fragment: string): string =>
   `<!DOCTYPE html><html><head><meta charset="utf-8"></head><body><!--StartFragment-->${fragment}<!--EndFragment--></body></html>`
 
-const TOKEN = 'data-vornhall-copy'
+/** Marks a copy, so that the page which made it can hand over what the clipboard didn't keep. */
+export const COPY_TOKEN = 'data-vornhall-copy'
 
 /**
  * The same with a mark by which an editor knows its own copy again. The mark stands inside the fragment, since some
  * systems hand over nothing else.
  */
 export const wrapClipboardHtmlWithToken = (fragment: string, token: string): string =>
-  wrapClipboardHtml(`<div ${TOKEN}="${escapeHtml(token)}">${fragment}</div>`)
+  wrapClipboardHtml(`<div ${COPY_TOKEN}="${escapeHtml(token)}">${fragment}</div>`)
 
 export function readClipboardHtmlToken(html: string): string | undefined {
-  const escaped = new RegExp(`<div\\s[^<>]*?\\b${TOKEN}="([^"<>]*)"`, 'i').exec(html)?.[1]
+  const escaped = new RegExp(`<div\\s[^<>]*?\\b${COPY_TOKEN}="([^"<>]*)"`, 'i').exec(html)?.[1]
   return escaped ? decodeXmlEntities(escaped) : undefined
 }
 

@@ -13,6 +13,7 @@ export { cellItems, cellLines } from './cell-lines'
 export { officeTableToHtml } from './table-html'
 export { parseTabSeparatedText, tabSeparatedField } from './tab-separated'
 export {
+  COPY_TOKEN,
   type CopiedParagraph,
   cssStyleAttribute,
   readClipboardHtmlToken,

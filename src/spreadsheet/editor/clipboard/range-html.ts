@@ -1,4 +1,5 @@
 import { quotedFamily } from '@/text/fonts'
+import { COPY_TOKEN } from '@/graphics/payloads'
 import { escapeHtml } from '@/ooxml'
 import {
   type CellBorder,
@@ -114,7 +115,7 @@ export function writeSpreadsheetHtml(
     '<html xmlns:o="urn:schemas-microsoft-com:office:office" xmlns:x="urn:schemas-microsoft-com:office:excel" xmlns="http://www.w3.org/TR/REC-html40">' +
     '<head><meta http-equiv="Content-Type" content="text/html; charset=utf-8"><meta name="ProgId" content="Excel.Sheet">' +
     '<meta name="Generator" content="Selka Office Editor"></head><body><!--StartFragment-->' +
-    '<table border="0" cellpadding="0" cellspacing="0" style="border-collapse:collapse;border-spacing:0">' +
+    `<table ${COPY_TOKEN}="${crypto.randomUUID()}" border="0" cellpadding="0" cellspacing="0" style="border-collapse:collapse;border-spacing:0">` +
     `${columns.join('')}<tbody>${body.join('')}</tbody></table><!--EndFragment--></body></html>`
   )
 }

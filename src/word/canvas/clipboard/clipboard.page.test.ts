@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
-import { blockPlainText } from '@/word/model'
+import { blockPlainText, createBlankDocument, type TableBlock } from '@/word/model'
 import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlTable } from './html-tables'
+import { withFittingTables } from './pasted-tables'
 
 /** A paragraph in short: its style or marker, then its text with the formats of each run. */
 const shown = (html: string) =>
@@ -92,6 +93,19 @@ test('tables keep their cells, with paragraphs around them', () => {
   expect(sheet.blocks[1]).toMatchObject({ borders: { insideV: { style: 'single' } } })
   expect(blocks[1]).toMatchObject({ borders: { insideV: { style: 'none' } } })
   expect(sheet.blocks[1]).toMatchObject({ rows: [{ cells: [{ blocks: [{ format: { spaceAfterPt: 0 } }] }, {}] }] })
+})
+
+test('a sheet that is wider than the text gets columns for its words', () => {
+  const cells = ['1', 'Stakeholder', ''].map((text) => `<td style="width:400px">${text}</td>`).join('')
+  const html = `<table>${'<col width="400">'.repeat(3)}<tr>${cells}</tr></table>`
+  const document = createBlankDocument('test')
+  const [, table] = withFittingTables(importClipboardHtmlTable(html)!, document, document.blocks[0]!.id).blocks
+  const { columns, rows } = table as TableBlock
+  const [number, name] = columns!.map(({ width }) => Number.parseFloat(String(width)))
+  expect(number).toBeLessThan(30)
+  expect(name).toBeGreaterThan(50)
+  expect(name).toBeLessThan(120)
+  expect(rows[0]!.cells[0]).not.toHaveProperty('width')
 })
 
 test('what pages say by their elements alone comes along', () => {
