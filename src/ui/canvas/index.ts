@@ -43,7 +43,14 @@ export {
   writeOutPage,
 } from './clipboard/copied-page'
 export { equationOf, writeOutEquations } from './clipboard/pasted-equations'
-export { createWrittenLists, isWrittenMarker, listOf, type PastedList, writtenListOf } from './clipboard/pasted-lists'
+export {
+  createWrittenLists,
+  isWrittenMarker,
+  listOf,
+  markOfItem,
+  type PastedList,
+  writtenListOf,
+} from './clipboard/pasted-lists'
 export { textWithObjects } from './clipboard/text-objects'
 export { createClipboardRegistry } from './clipboard/registry'
 export type { ClipboardAdapter, ClipboardAdapterRegistry, ClipboardContext } from './clipboard/registry'

@@ -1,6 +1,6 @@
 import { normalizeHexColor } from '@/ui/base'
 import { EQUATION_ATTRIBUTE } from '@/text/equations'
-import { listOf, writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
+import { markOfItem, writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
 import type { VsdxTextRun } from '../../model'
 
 type Format = NonNullable<VsdxTextRun['format']>
@@ -32,9 +32,7 @@ const PLAIN: Format = { bold: false, italic: false }
 function markerOf(item: Element): string {
   let depth = -1
   for (let list = item.parentElement; list; list = list.parentElement) if (list.matches('ul, ol')) depth++
-  const { number } = listOf(item)
-  const marker = number === undefined ? '•' : `${number}.`
-  return `${'    '.repeat(Math.max(0, depth))}${marker} `
+  return `${'    '.repeat(Math.max(0, depth))}${markOfItem(item)} `
 }
 
 /**

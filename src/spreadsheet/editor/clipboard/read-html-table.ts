@@ -1,7 +1,7 @@
 import { presetColor } from '@/graphics/colour'
 import { EQUATION_ATTRIBUTE } from '@/text/equations'
 import { normalizeHexColor } from '@/ui/base'
-import { writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
+import { markOfItem, writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
 import type { CellBorders, CellFont, CellInput, CellStyle } from '../../session'
 import { cellBorder, type CopiedCells, LINK_COLOR, present } from './office-table'
 import type { CopiedMerge } from './spreadsheet-payload'
@@ -35,6 +35,8 @@ const USUAL_HEIGHT = 200
 
 const HAS_EQUATION = new RegExp(`<math\\b|${EQUATION_ATTRIBUTE}=`, 'i')
 const PICTURE = 'img[src^="data:image/" i]'
+/** Of an item of a numbered list. */
+const NUMBER = /^(?:\d+|[a-z]+)\. /i
 
 /**
  * The tables of a copied page, with the paragraphs and pictures around them in rows of their own; nothing when there is
@@ -53,18 +55,27 @@ export function readSpreadsheetHtmlText(html: string, plainText: string): Copied
   const page = parsePage(html)
   const { cells = [] } = (page && readPage(page)) ?? {}
   const lines = plainText.replaceAll(/\r\n?/g, '\n').replace(/\n$/, '').split('\n')
+  const said = lines.filter((line) => line.trim())
+  const isSaid = ([cell]: readonly CellInput[], index: number) => {
+    const [value, line] = [String(cell!.value), said[index]?.trim()]
+    // Browsers leave the numbers of lists out.
+    return value === line || value.replace(NUMBER, '') === line
+  }
+  const hasEquation = HAS_EQUATION.test(html)
   if (
     !cells.length ||
     cells.some(([cell]) => String(cell!.value).startsWith('=')) ||
-    (!HAS_EQUATION.test(html) &&
-      (cells.length !== lines.length || lines.some((line, index) => cells[index]![0]!.value !== line.trim())))
+    (!hasEquation && (cells.length !== said.length || !cells.every(isSaid)))
   )
     return undefined
   // Fonts, sizes and colours are those of the sheet.
   const emphasis = ({ bold, italic, underline, strike, verticalAlign }: CellFont = {}): CellFont =>
     present({ bold, italic, underline, strike, verticalAlign })
-  return cells.map(([cell]) => {
-    const { value, richText, hyperlink, style } = cell!
+  const rows = cells.values()
+  const placed = hasEquation ? cells : lines.map((line) => (line.trim() ? rows.next().value! : []))
+  return placed.map(([cell]) => {
+    if (!cell) return [{}]
+    const { value, richText, hyperlink, style } = cell
     const font = emphasis(style?.font)
     return [
       {
@@ -88,14 +99,20 @@ function parsePage(html: string): Document | undefined {
   return page
 }
 
-/** Cells have no lists: their items begin with what stood before them. */
+/** Cells have no lists: their items begin with what stood before them. Those with rows of their own need no bullets. */
 function writeOutMarks(page: Document): void {
-  for (const list of page.querySelectorAll<HTMLElement>(':is(td, th) :is(ul, ol)')) {
-    const items = Array.from(list.children).filter(({ nodeName }) => nodeName === 'LI')
-    const start = list instanceof HTMLOListElement ? list.start : undefined
-    for (const [index, item] of items.entries()) item.prepend(start === undefined ? '• ' : `${start + index}. `)
+  for (const item of page.querySelectorAll(':is(td, th) li, ol > li')) {
+    let start = item
+    for (let first = start.firstElementChild; first && first === firstSaying(start); first = start.firstElementChild) {
+      if (!/^(?:P|DIV)$/.test(first.nodeName)) break
+      start = first
+    }
+    start.prepend(`${markOfItem(item)} `)
   }
 }
+
+/** Without the white space before it. */
+const firstSaying = ({ childNodes }: Element) => [...childNodes].find(({ textContent }) => textContent!.trim())
 
 function readPage(page: Document): CopiedPage | undefined {
   const rows: CellInput[][] = []

@@ -1,4 +1,5 @@
 import { readableSymbol } from '@/text/fonts'
+import { formatListNumber } from '@/text/numerals'
 
 /** The list that a pasted paragraph belongs to. */
 export interface PastedList {
@@ -56,6 +57,12 @@ export function listOf(item: Element): PastedList {
   const number = first + counted.length - 1 - Math.max(0, named)
   const levelText = `%${Math.min(level, 8) + 1}.`
   return { kind: 'numbering', level, format, levelText, number, ...(start !== undefined && { start }) }
+}
+
+/** What stands before an item, for texts that have no lists. */
+export function markOfItem(item: Element): string {
+  const { format, number } = listOf(item)
+  return number === undefined ? '•' : `${formatListNumber(number, format)}.`
 }
 
 /*
