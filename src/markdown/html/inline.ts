@@ -96,7 +96,10 @@ export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions 
   }
   if (node.matches('li input[type="checkbox"]')) return node.hasAttribute('checked') ? '[x] ' : '[ ] '
   const equation = equationOf(node)
-  if (equation) return `$${serializeMathLinear(equation, 'latex').replaceAll(/\s+/g, ' ').trim()}$`
+  if (equation) {
+    const mark = node.getAttribute('display') === 'block' || node.style?.display === 'block' ? '$$' : '$'
+    return mark + serializeMathLinear(equation, 'latex').replaceAll(/\s+/g, ' ').trim() + mark
+  }
   const content = inlineChildren(node, options)
   if (name === 'a') {
     const target = node.getAttribute('href')

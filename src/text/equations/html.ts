@@ -6,5 +6,6 @@ import { mathWrittenLine } from './written-line'
 /** Holds the formula, as LaTeX, on an element whose text is what other programs show. */
 export const EQUATION_ATTRIBUTE = 'data-vornhall-equation'
 
-export const equationHtml = (root: MathAst): string =>
-  `<span ${EQUATION_ATTRIBUTE}="${escapeHtml(serializeMathLinear(root, 'latex'))}">${escapeHtml(mathWrittenLine(root))}</span>`
+/** `isDisplay` is for one that stands on a line of its own. */
+export const equationHtml = (root: MathAst, isDisplay = false): string =>
+  `<span ${EQUATION_ATTRIBUTE}="${escapeHtml(serializeMathLinear(root, 'latex'))}"${isDisplay ? ' style="display:block"' : ''}>${escapeHtml(mathWrittenLine(root))}</span>`

@@ -11,7 +11,7 @@ function runHtml(
   { text, bold, italic, underline, strike, color, fontFamily, fontSize, highlight, hyperlink, math, baseline }: PptxRun,
   ground?: string,
 ) {
-  if (math?.tree) return equationHtml(math.tree)
+  if (math?.tree) return equationHtml(math.tree, math.display)
   const lines = [underline && 'underline', strike && 'line-through'].filter(Boolean).join(' ')
   const style = Object.entries({
     'font-family': fontFamily,

@@ -114,7 +114,7 @@ function inlineToHtml(node: InlineNode): string {
       return `<span${role}${style}>${escapeHtml(label)}</span>`
     }
     case 'math':
-      return node.ast ? equationHtml(node.ast) : escapeHtml(node.textFallback)
+      return node.ast ? equationHtml(node.ast, node.display) : escapeHtml(node.textFallback)
     case 'hyperlink': {
       const target = safeLinkTarget(node) ?? ''
       return `<a href="${escapeHtml(target)}">${inlinesToHtml(node.children)}</a>`
