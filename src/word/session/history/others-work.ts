@@ -42,7 +42,9 @@ function paragraphAfterStep(
   const [to, from, now] = [target, opposite, current].map(({ children }) => piecesOf(children))
   const pieces = lettersBeside(from!, to!, now!, pieceKeys())
   if (!pieces) return undefined
-  return { ...outer, children: pieces.length > 0 ? joinedPieces(pieces, newId) : target.children }
+  // An empty paragraph may still say how its next letter looks.
+  const children = pieces.length > 0 || to!.length > 0 ? joinedPieces(pieces, newId) : target.children
+  return { ...outer, children }
 }
 
 function cellAfterStep(target: Cell, opposite: Cell, current: Cell, newId: NewId): Cell | undefined {
