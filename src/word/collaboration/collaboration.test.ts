@@ -191,6 +191,12 @@ const centred = ({ id }: TableBlock): DocxCommand => ({
   format: { alignment: 'center' },
 })
 
+const merged = ({ id, rows }: TableBlock): DocxCommand => ({
+  type: 'table.cells.merge',
+  tableId: id,
+  cellIds: rows[0]!.cells.map((cell) => cell.id),
+})
+
 /** What somebody does to a table; nothing takes back what they had written in its first cell. */
 type TableChange = (table: TableBlock) => DocxCommand | undefined
 const stepBack: TableChange = () => undefined
@@ -211,9 +217,9 @@ async function changeTable(first: TableChange, second: TableChange) {
   for (const one of [first === stepBack && ann!, second === stepBack && bob!]) {
     if (!one) continue
     const blockId = tableOf(one.controller).rows[0]!.cells[0]!.blocks[0]!.id
-    one.controller.execute({ type: 'text.insert', at: { blockId, offset: 0 }, text: 'old' })
+    one.controller.execute({ type: 'text.insert', at: { blockId, offset: 0 }, text: one.name })
+    await service.settle(ann!, bob!)
   }
-  await service.settle(ann!, bob!)
   service.disconnect('bob')
   change(bob!, second)
   const changed = sizeOf(tableOf(bob!.controller))
@@ -255,6 +261,9 @@ test.each<[string, TableChange, TableChange, readonly number[]]>([
   ['a step back and a column', stepBack, newColumn, [2, 3]],
   ['a row and a step back', newRow, stepBack, [3, 2]],
   ['a column and a step back', newColumn, stepBack, [2, 3]],
+  ['a step back each', stepBack, stepBack, [2, 2]],
+  ['a row and merged cells', newRow, merged, [3, 1]],
+  ['a column and merged cells', newColumn, merged, [2, 3]],
 ])('two change a table at the same time: %s', async (_, first, second, size) => {
   expect(await changeTable(first, second)).toMatchObject({ sizes: [size, size], texts: ['', ''] })
 })

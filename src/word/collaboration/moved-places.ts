@@ -73,8 +73,12 @@ const KEEPS_CELLS: ReadonlySet<string> = new Set([
   'table.format',
 ])
 
-/** Names columns by their places, or what lies between some cells. */
-const NEEDS_SHAPE: ReadonlySet<string> = new Set(['table.column.resize', 'table.cells.merge', 'table.cell.split'])
+/** Whether a change of a table is about the same cells after one of somebody else, because it doesn't count them. */
+function findsCells(mine: DocxCommand, theirs: DocxCommand): boolean {
+  if (mine.type === 'table.cells.merge') return mine.cellIds !== undefined
+  const mayMoveColumns = theirs.type === 'table.column.insert' || theirs.type === 'document.restore'
+  return mine.type !== 'table.column.resize' || !mayMoveColumns
+}
 
 const isTextual = ({ intents }: RemoteTransaction) => intents.every(({ command }) => TEXTUAL.has(command.type))
 
@@ -92,15 +96,15 @@ export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): b
     OF_TABLES.has(command.type) ||
     isWrittenBeside(command) ||
     (command.type !== 'document.restore' && commandRow(command).reach === 'named')
-  const needsShape = mine.intents.some(({ command }) => NEEDS_SHAPE.has(command.type))
+  const finds = ({ command }: Intent) => mine.intents.every((intent) => findsCells(intent.command, command))
   const isOfTables = mine.intents.every(({ command }) => OF_TABLES.has(command.type) || TEXTUAL.has(command.type))
-  const leavesMine = ({ command }: Intent) =>
-    TEXTUAL.has(command.type) ||
-    ADDS_NOTE.has(command.type) ||
-    isWrittenBeside(command) ||
-    (KEEPS_CELLS.has(command.type) && !needsShape) ||
+  const leavesMine = (intent: Intent) => {
+    const { command } = intent
+    if (TEXTUAL.has(command.type) || ADDS_NOTE.has(command.type) || isWrittenBeside(command)) return true
     // A table that somebody else's step has restored has the same rows and cells, as far as they are still there.
-    (command.type === 'document.restore' && isOfTables && !needsShape)
+    const keepsCells = KEEPS_CELLS.has(command.type) || (command.type === 'document.restore' && isOfTables)
+    return keepsCells && finds(intent)
+  }
   return theirs.intents.every(leavesMine) && mine.intents.every(isNear)
 }
 
