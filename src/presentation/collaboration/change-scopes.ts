@@ -98,12 +98,13 @@ const INSERTS_CELLS: ReadonlySet<string> = new Set([
 ] satisfies EditorAction['type'][])
 
 /**
- * What changes of a table need and set, when that isn't all of it: people write in different cells at the same time, and
- * rows and columns may come between these. Nothing for other changes.
+ * What changes of a table need and set, when that isn't `all` of it: people write in different cells at the same time, and
+ * put rows and columns between these. Nothing for other changes.
  */
 export function tableDetails(
   actions: readonly EditorAction[],
-): { readonly needs: readonly string[]; readonly sets?: readonly string[] } | undefined {
+  all: readonly string[],
+): { readonly needs: readonly string[]; readonly sets: readonly string[] } | undefined {
   const within = ({ slideId, elementId }: { slideId: string; elementId: string }, name: string, key?: string) =>
     scopeId(['slide', slideId], ['element', elementId], ['field', 'rows'], key === undefined ? [name] : [name, key])
   const cells = actions.flatMap((action): readonly (string | undefined)[] => {
@@ -122,5 +123,8 @@ export function tableDetails(
   if (known.length === cells.length) return { needs: known, sets: known }
   const [action] = actions
   if (actions.length !== 1 || !INSERTS_CELLS.has(action!.type)) return undefined
-  return { needs: [within(action as EditorAction & { slideId: string; elementId: string }, 'shape')] }
+  const { slideId, elementId } = action as EditorAction & { slideId: string; elementId: string }
+  const lines = within({ slideId, elementId }, 'lines')
+  const rows = scopeId(['slide', slideId], ['element', elementId], ['field', 'rows'])
+  return { needs: [within({ slideId, elementId }, 'shape')], sets: all.map((one) => (one === rows ? lines : one)) }
 }

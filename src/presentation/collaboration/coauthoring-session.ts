@@ -5,7 +5,7 @@ import {
   type CollaborationAdapter,
   refusalOf,
 } from '@/core/collaboration'
-import type { EditorAction } from '../model'
+import type { CellNow, EditorAction } from '../model'
 import type { PptxKernelSession, PptxSessionChange } from '../session'
 import { slideScope } from './change-scopes'
 import type { ChooseCommentAuthor } from './created-ids'
@@ -19,6 +19,8 @@ export class PptxCollaborationRefusedError extends CoauthoringRefusedError {
 export interface DeckCoauthoringOptions extends CoauthoringOptions<PptxSessionChange, EditorAction> {
   /** Told of edits that were refused after they had been made. */
   readonly onRefused?: (error: PptxCollaborationRefusedError) => void
+  /** Others have inserted or deleted rows and columns of tables. */
+  readonly onCellsMoved?: (cellNow: CellNow) => void
 }
 
 /** What a host may say of the comments that an edit adds. */
@@ -46,8 +48,13 @@ export class CoauthoringSession extends CoauthoringClient<EditorAction, PptxSess
       return known
     }
     let detach = () => {}
-    super(sharedDeck(session, commentAuthor), adapter, {
+    const deck = sharedDeck(session, commentAuthor)
+    super(deck, adapter, {
       ...options,
+      onReplayed(actions) {
+        if (deck.cellsMoved) options.onCellsMoved?.(deck.cellsMoved)
+        options.onReplayed?.(actions)
+      },
       onEnded(reason) {
         detach()
         options.onEnded?.(reason)

@@ -5,6 +5,7 @@ import { createKernel } from '@/kernels/pptx'
 import { Deck } from '../../kernels/pptx/kernel.fixture'
 import { dice, randomAction } from '../../kernels/pptx/random-action.fixture'
 import {
+  type CellPlace,
   type EditorAction,
   paragraphText,
   type PptxDocument,
@@ -31,9 +32,9 @@ function join(service: TestService, source: Uint8Array, name: string, options: D
 }
 
 /** Slides are held for single changes only. */
-function share(service: TestService, source: Uint8Array, name: string) {
+function share(service: TestService, source: Uint8Array, name: string, options: DeckCoauthoringOptions = {}) {
   const session = openDeck(source)
-  const client = new CoauthoringSession(session, service.join(name, { baseRevision: 0 }))
+  const client = new CoauthoringSession(session, service.join(name, { baseRevision: 0 }), options)
   return { session, client, run: (...actions: EditorAction[]) => client.edit(actions) }
 }
 
@@ -204,6 +205,46 @@ test('several people write in cells of a table while somebody adds a row', async
     const element = slide(session.peekDocument()).elements.at(-1) as PptxTableElement
     const texts = element.rows.map(({ cells }) => cells.map(({ text }) => text.map(paragraphText).join()).join('|'))
     expect(texts).toEqual(['Fees|4,120', 'Hire|', '|'])
+  }
+})
+
+test('rows and columns that several people add to a table at once all stay, with what is written there at once', async () => {
+  // Nothing is on its way until the test says so.
+  const service = new TestService({ format: 'pptx', random: () => 0 })
+  const source = bytes()
+  let caret: CellPlace | undefined = { row: 1, column: 0 }
+  const ann = share(service, source, 'ann', { onCellsMoved: (cellNow) => (caret = caret && cellNow(table, caret)) })
+  const [bob, cid] = [share(service, source, 'bob'), share(service, source, 'cid')]
+  ann.run({ type: 'addTable', slideId: '256', values: [['Fees'], ['Hire'], ['Sum']] })
+  await service.settle()
+  const table = { slideId: '256', elementId: slide(ann.session.peekDocument()).elements.at(-1)!.id }
+  const write = (rowIndex: number, text: string): EditorAction => ({
+    type: 'updateTableCell',
+    ...table,
+    rowIndex,
+    columnIndex: 0,
+    text,
+    caret: text.length,
+  })
+  const edits = [
+    ann.run({ type: 'insertTableRows', ...table, index: 1 }),
+    bob.run({ type: 'insertTableRows', ...table, index: 1, count: 2 }),
+    cid.run({ type: 'insertTableColumns', ...table, index: 0 }),
+    ann.run(write(1, 'Fuel')),
+    bob.run(write(2, 'Tea')),
+    ann.run(write(3, 'Costs')),
+    bob.run({ type: 'insertTableRows', ...table, index: 5 }),
+    bob.run(write(5, 'Paid')),
+  ]
+  await service.settle()
+  expect((await Promise.all(edits.map(({ done }) => done))).map(({ status }) => status)).toEqual(
+    edits.map(() => 'acknowledged'),
+  )
+  for (const { session } of [ann, bob, cid]) {
+    const element = slide(session.peekDocument()).elements.at(-1) as PptxTableElement
+    const texts = element.rows.map(({ cells }) => cells.map(({ text }) => text.map(paragraphText).join()).join('|'))
+    expect(texts).toEqual(['|Fees', '|', '|Tea', '|Fuel', '|Hire', '|Costs', '|Paid'])
+    expect(texts[caret?.row ?? 0]).toBe('|Fuel')
   }
 })
 

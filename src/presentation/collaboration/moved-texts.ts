@@ -103,27 +103,31 @@ function movedStretches(
 
 /**
  * What people have typed and formatted in texts of the deck `before`, as it is to be done in those of the deck `now`.
- * Nothing when the letters are gone.
+ * Nothing when the letters are gone. `follow` finds the cells of tables again.
  */
 export function movedTexts(
   actions: readonly EditorAction[],
   before: PptxDocument,
   now: PptxDocument,
+  follow: (action: EditorAction) => EditorAction | undefined,
 ): readonly EditorAction[] | undefined {
   if (before === now) return actions
-  // By its row's number alone, a cell below new rows isn't known again.
-  const isOvertaken = (action: EditorAction) =>
-    action.type === 'updateTableCell' && textAt(before, placeOf(action)!) !== textAt(now, placeOf(action)!)
+  const following = actions.map(follow)
+  if (!following.every((action) => action !== undefined)) return undefined
+  const isOvertaken = (action: EditorAction, at: number) =>
+    action.type === 'updateTableCell' && textAt(before, placeOf(action)!) !== textAt(now, placeOf(following[at]!)!)
   if (actions.some(isOvertaken)) return undefined
-  if (!letterChange(actions)) return actions
+  const same = following.every((action, at) => action === actions[at]) ? actions : following
+  if (!letterChange(actions)) return same
   const texts = new Map<string, readonly [before: string, now: string]>()
   const touched = new Map<string, Place>()
-  const moved = actions.flatMap((action): readonly EditorAction[] => {
-    const place = placeOf(action)
-    if (!place) return [action]
+  const moved = actions.flatMap((made, at): readonly EditorAction[] => {
+    const action = following[at]!
+    const [place, placeNow] = [placeOf(made), placeOf(action)]
+    if (!place || !placeNow) return [action]
     const { slideId, elementId, row, column } = place
     const key = JSON.stringify([slideId, elementId, row, column])
-    const [old, present] = texts.get(key) ?? [textAt(before, place), textAt(now, place)]
+    const [old, present] = texts.get(key) ?? [textAt(before, place), textAt(now, placeNow)]
     if (old === undefined || present === undefined) return [action]
     if (isTyping(action)) {
       // Letters that were typed without knowing others' are typed again by whoever did.
@@ -139,7 +143,7 @@ export function movedTexts(
     const given = isOfParagraphs ? next.map(({ paragraphIndex }) => ({ paragraphIndex })) : next
     return next.length > 0 ? [{ ...action, ranges: given } as EditorAction] : []
   })
-  if (touched.size === 0) return actions
+  if (touched.size === 0) return same
   const changed = moved.filter((action) => !isFit(action))
   if (changed.length === 0) return undefined
   // The sizes were those of the other letters.

@@ -10,7 +10,7 @@ import {
   type ReplayTransaction,
 } from '@/core/collaboration'
 import { OfficeKernelError } from '@/core/kernels'
-import { type EditorAction, isEditorActionType, type PptxDocument } from '../model'
+import { type CellNow, type EditorAction, isEditorActionType, type PptxDocument } from '../model'
 import type { PptxKernelSession, PptxSessionChange } from '../session'
 import { changeDetails, computeWriteScopes, SLIDE_LIST_SCOPE, tableDetails } from './change-scopes'
 import {
@@ -22,6 +22,7 @@ import {
   type TakeId,
 } from './created-ids'
 import { letterChange, movedTexts } from './moved-texts'
+import { followActions, followCells, linesAfter, type TableLines } from './table-lines'
 
 export type DeckTransaction = ReplayTransaction<EditorAction>
 
@@ -51,14 +52,18 @@ const takeNothing: TakeId = (space) => {
   throw new Error(`No ${space} is needed here`)
 }
 
+export interface SharedDeck extends CoauthoredDocument<EditorAction, PptxSessionChange> {
+  /** Where the cells of tables have come by the last changes that were taken in together; nothing when all stayed. */
+  readonly cellsMoved: CellNow | undefined
+}
+
 /** An open presentation as co-authoring sees it. */
-export function sharedDeck(
-  session: PptxKernelSession,
-  commentAuthor: ChooseCommentAuthor,
-): CoauthoredDocument<EditorAction, PptxSessionChange> {
+export function sharedDeck(session: PptxKernelSession, commentAuthor: ChooseCommentAuthor): SharedDeck {
   const names: GivenNames = new Map()
+  let lines: TableLines = new Map()
+  let cellsMoved: CellNow | undefined
   /** The deck at each checkpoint. */
-  const states = new Map<number, PptxDocument>()
+  const states = new Map<number, { readonly deck: PptxDocument; readonly lines: TableLines }>()
   const prepare = (actions: readonly EditorAction[], take: TakeId) =>
     referToAssets(prepareActions(session, actions, take, commentAuthor, names))
   return {
@@ -76,7 +81,7 @@ export function sharedDeck(
       if (failure) throw new Error(failure)
       const onLetters = letterChange(intents)
       const all = changeDetails(before, planned.transaction)
-      const { needs = all, sets = all } = tableDetails(intents) ?? {}
+      const { needs, sets } = tableDetails(intents, all) ?? { needs: all, sets: all }
       // Formats go together with what others type and format, but not with another text.
       const within = (details: readonly string[], part?: string) =>
         part ? details.map((detail) => `${detail}/${part}`) : details
@@ -85,13 +90,19 @@ export function sharedDeck(
         details: within(needs, onLetters),
         sets: within(sets, onLetters === 'format' ? 'look' : onLetters),
         isNoop: planned.transaction.operations.length === 0,
-        carryOut: (origin) => session.apply(planned.transaction, { origin, trackUndo: false }),
+        carryOut(origin) {
+          const result = session.apply(planned.transaction, { origin, trackUndo: false })
+          lines = linesAfter(lines, before, { id, intents })
+          return result
+        },
       }
     },
     moved(transaction, madeUpon) {
       const before = states.get(madeUpon)
-      const intents = before && movedTexts(transaction.intents, before, session.peekDocument())
-      if (!before || intents === transaction.intents) return transaction
+      if (!before) return transaction
+      const follow = followActions(before.lines, lines)
+      const intents = movedTexts(transaction.intents, before.deck, session.peekDocument(), follow)
+      if (intents === transaction.intents) return transaction
       return intents && { ...transaction, intents: prepare(intents, takeNothing) }
     },
     commentsOf: (actions) =>
@@ -103,15 +114,25 @@ export function sharedDeck(
     isHeldBriefly: (scope) => scope === SLIDE_LIST_SCOPE || scope === DOCUMENT_SCOPE,
     checkpoint() {
       const checkpoint = session.checkpoint()
-      states.set(checkpoint, session.peekDocument())
+      states.set(checkpoint, { deck: session.peekDocument(), lines })
       return checkpoint
     },
-    restore: (checkpoint) => session.restoreCheckpoint(checkpoint),
+    restore(checkpoint) {
+      session.restoreCheckpoint(checkpoint)
+      ;({ lines } = states.get(checkpoint)!)
+    },
     dropCheckpoint(checkpoint) {
       states.delete(checkpoint)
       session.dropCheckpoint(checkpoint)
     },
-    batch: (change) => session.batchChanges(change),
+    batch(change) {
+      const before = lines
+      session.batchChanges(change)
+      cellsMoved = lines === before ? undefined : followCells(before, lines)
+    },
+    get cellsMoved() {
+      return cellsMoved
+    },
     media: {
       references: listAssetReferences,
       hasInline: hasInlineMedia,

@@ -4,7 +4,7 @@ import type { DocumentFrameState } from '@/ui/document'
 import type { HistoryTarget } from '@/ui/tools'
 import { createPresentationAi, type PresentationAi } from '../ai'
 import { loadSlideCapture, type SlideCaptureOptions } from '../render'
-import type { EditorAction, PptxDeckSelection, PptxDocument } from '../model'
+import { cellAfter, type EditorAction, type PptxDeckSelection, type PptxDocument } from '../model'
 import { aiSourcesOf, applyEditorActions, findText, type SearchOptions, type TextHit } from '../session'
 import type { DeckClipboard } from './commands/clipboard'
 import { createDeckTransferAdapter } from './commands/content-transfer'
@@ -79,7 +79,9 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<DeckAi | 
               origin: 'ai',
               isBesideTyping: options.typedTexts.isTyping,
             })
-            followCells(actions, options)
+            if (actions.some(({ type }) => /^(?:insert|delete)Table/.test(type))) {
+              followCells((table, cell) => cellAfter(actions, table, cell), options)
+            }
           },
           ...sources,
           changeFile(mutation, facts) {

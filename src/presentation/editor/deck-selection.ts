@@ -1,7 +1,7 @@
 import { isEqual } from '@/schema'
 import { computed, type ComputedRef, type ShallowRef, shallowRef, watch } from 'vue'
 import {
-  type CellPlace,
+  type CellNow,
   isElementHidden,
   isInheritedProjection,
   normalizeDeckSelection,
@@ -54,12 +54,7 @@ export interface DeckSelection {
   selectDiagramNode(id: string | undefined): void
   selectCells(elementId: string, row: number, column: number, options?: { readonly extends?: boolean }): void
   /** Tells where the selected cells stand now that rows or columns have come or gone. */
-  moveCells(
-    cellNow: (
-      table: { readonly slideId: string; readonly elementId: string },
-      cell: CellPlace,
-    ) => CellPlace | undefined,
-  ): void
+  moveCells(cellNow: CellNow): void
   clear(): void
 }
 

@@ -6,7 +6,7 @@ export { connectorPoints, followingConnectors, gluedEnd, nearestSite, withEnds, 
 export type * from './deck'
 export type * from './element'
 export { followingLayout } from './following-layout'
-export { type CellPlace, cellAfter } from './moved-cells'
+export { type CellNow, type CellPlace, cellAfter } from './moved-cells'
 export { alphaOf, hasOpacity, opacityOf } from './opacity'
 export { openPlaces, unusedPlaces } from './open-places'
 export type * from './paint'

@@ -6,6 +6,12 @@ export interface CellPlace {
   readonly column: number
 }
 
+/** Where a cell of a table stands by now; nothing when it is gone. */
+export type CellNow = (
+  table: { readonly slideId: string; readonly elementId: string },
+  cell: CellPlace,
+) => CellPlace | undefined
+
 function lineAfter(line: number, isInserted: boolean, index: number, count: number): number | undefined {
   if (line < index) return line
   if (isInserted) return line + count

@@ -92,9 +92,9 @@ export function useDeckCoauthoring({
         if (!open) throw new Error('No presentation is open')
         return new Session(open, adapter, {
           ...heard,
-          onReplayed(actions) {
-            followCells(actions, { selection, text, typedTexts })
-            options.onReplayed?.(actions)
+          onCellsMoved(cellNow) {
+            followCells(cellNow, { selection, text, typedTexts })
+            options.onCellsMoved?.(cellNow)
           },
           onRollback(transactionId, outcome) {
             takeBack(transactionId, outcome, typedTexts)

@@ -1,4 +1,4 @@
-import { cellAfter, type EditorAction } from '../../model'
+import type { CellNow } from '../../model'
 import type { DeckSelection } from '../deck-selection'
 import type { TextEditing } from './text-editing'
 import type { DeckTextPlace, DeckTexts } from './typed-texts'
@@ -13,14 +13,13 @@ interface Followers {
  * Somebody else has inserted or deleted rows and columns of tables: the cell that a person types into or has selected
  * stays the same one.
  */
-export function followCells(actions: readonly EditorAction[], { selection, text, typedTexts }: Followers): void {
-  if (!actions.some(({ type }) => /^(?:insert|delete)Table/.test(type))) return
+export function followCells(cellNow: CellNow, { selection, text, typedTexts }: Followers): void {
   function placeNow<Place extends DeckTextPlace>(place: Place): Place | undefined {
     if (!('elementId' in place) || !place.cell) return place
-    const cell = cellAfter(actions, place, place.cell)
+    const cell = cellNow(place, place.cell)
     return cell && { ...place, cell }
   }
   typedTexts.relocate(placeNow)
   text.relocate(placeNow)
-  selection.moveCells((table, cell) => cellAfter(actions, table, cell))
+  selection.moveCells(cellNow)
 }
