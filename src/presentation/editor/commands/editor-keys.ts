@@ -160,8 +160,9 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
     const slideId = selection.slide.value?.id
     const { value: table } = selection.table
     if (!next || !table || slideId === undefined) return cell !== undefined
-    // The new row has to be drawn first.
-    requestAnimationFrame(() => text.begin({ slideId, elementId: table.id, cell: next }, 'all'))
+    const type = () => text.begin({ slideId, elementId: table.id, cell: next }, 'all')
+    // A new row has to be drawn first. Quick letters have opened its cell by themselves then.
+    if (!type()) requestAnimationFrame(() => text.place.value || type())
     return true
   }
 
