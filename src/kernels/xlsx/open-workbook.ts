@@ -244,7 +244,7 @@ export class OpenWorkbook implements WorkbookView {
 
   cachedChartData(chart: ChartRecord): ChartData | undefined {
     const { charts, file } = this.family.source
-    const source = file.load(charts.get(chart.id) ?? '')
+    const source = file.load(charts.get(this.workbook.chartOrigins.get(chart.id) ?? chart.id) ?? '')
     return source === undefined ? undefined : readCachedData(source, chart)
   }
 

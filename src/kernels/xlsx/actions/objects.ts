@@ -26,9 +26,10 @@ const formats = (context: ActionContext, sheet: Sheet) => (row: number, column: 
   formatOf(context, sheet, row, column)
 
 export const objectHandlers: ActionHandlers = {
-  'chart.create'({ sheet: reference, range, options = {}, keepFree }, context) {
+  'chart.create'({ sheet: reference, range, options = {}, keepFree, copyOf }, context) {
     context.calculate()
     const sheet = context.edit(reference)
+    if (copyOf) return copyChart(context, sheet, copyOf, options)
     const source = readSourceRange(context.workbook, sheet, range)
     const type = options.type ?? 'column'
     const layout = {
@@ -178,6 +179,31 @@ function add(
   }
   context.set(sheet, { drawings: [...sheet.settings.drawings, drawing] })
   context.created.add(drawing.id)
+  return 1
+}
+
+/** Its part of the file goes along, with what no record says. */
+function copyChart(
+  context: ActionContext,
+  sheet: Sheet,
+  { id: source, type }: { readonly id: string; readonly type: string },
+  { series = [], anchor, ...options }: Partial<ChartRecord>,
+): number {
+  const { chartOrigins } = context.workbook
+  const { charts, drawings } = sheet.settings
+  const id = context.newId('chart')
+  const chart: ChartRecord = {
+    ...options,
+    id,
+    type,
+    series,
+    layer: topLayer(sheet.settings),
+    name: freeName('Chart', [...charts, ...drawings]),
+    anchor: freeAnchor(context, sheet, { row: 0, column: 0, width: 480, height: 288 }, anchor),
+  }
+  chartOrigins.set(id, chartOrigins.get(source) ?? source)
+  context.set(sheet, { charts: [...charts, chart] })
+  context.created.add(id)
   return 1
 }
 

@@ -305,14 +305,18 @@ test('an object that only some programs know stays wrapped when it moves', () =>
   expect(shape).toMatchObject({ text: 'Press', anchor: { row: 4, column: 1, width: 90, height: 30 } })
 })
 
-test('a chart of a kind that has no editor is copied with its sheet, over the cells of the copy', () => {
+test('a chart of a kind that has no editor is copied alone and with its sheet, over the cells of the copy', () => {
   const own = workbookOf(cells)
   change(own, { type: 'chart.create', sheet, range: 'A1:B3', options: { type: 'line' } })
   const bytes = fileOf(own, { 'xl/charts/chart1.xml': (text) => text.replaceAll('c:lineChart', 'c:areaChart') })
   const workbook = OpenWorkbook.open(bytes, CLOCK)
   change(workbook, { type: 'sheet.duplicate', sheet })
+  const { id, type: kind, name: _, ...options } = workbook.introduce().model.worksheets[0]!.charts[0]!
+  change(workbook, { type: 'chart.create', sheet, range: 'A1', options, copyOf: { id, type: kind } })
   const { worksheets } = OpenWorkbook.open(new Uint8Array(workbook.save()), CLOCK).introduce().model
-  expect(worksheets.map(({ charts }) => [charts[0]!.type, charts[0]!.series[0]!.valuesSource])).toEqual([
+  const charts = worksheets.flatMap((one) => one.charts)
+  expect(charts.map(({ type, series }) => [type, series[0]!.valuesSource])).toEqual([
+    ['area', 'Sheet1!$B$2:$B$3'],
     ['area', 'Sheet1!$B$2:$B$3'],
     ['area', "'Sheet1 (2)'!$B$2:$B$3"],
   ])

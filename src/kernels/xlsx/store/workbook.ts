@@ -88,7 +88,7 @@ export class Workbook {
   readonly dirty = new DirtyCells()
   /** What the file's pivot tables were built from, by their ids; undefined when the file doesn't keep it. */
   readonly filedPivotSources: Map<string, () => PivotSource | undefined>
-  /** For charts of copied sheets the chart of the file that they began as, by id. */
+  /** For copied charts the chart of the file that they began as, by id. */
   readonly chartOrigins: Map<string, string>
   clock: Clock = { now: 0, localNow: 0, randomSeed: 0 }
 

@@ -23,9 +23,9 @@ export function objectPasteAction(
     ? { row: cell.row, column: cell.column, width, height }
     : { ...record.anchor, offsetX: offsetX + SHIFT, offsetY: offsetY + SHIFT }
   if (kind === 'chart') {
-    const { id: _, name: __, ...options } = record as ChartRecord
-    const range = options.sourceRange ?? options.series[0]?.valuesSource ?? 'A1'
-    return { type: 'chart.create', sheet: sheet.id, range, options: { ...options, anchor } }
+    const { id, type, name: _, ...options } = record as ChartRecord
+    const { sourceRange: range = 'A1' } = options
+    return { type: 'chart.create', sheet: sheet.id, range, options: { ...options, anchor }, copyOf: { id, type } }
   }
   const { id: _, name: __, groupId: ___, type, data = '', ...options } = record as DrawingRecord
   return type === 'image'

@@ -19,7 +19,16 @@ export const chartActions = [
     'Create chart',
     'Draw the values of a range as a chart.',
     { sheet, range: text('A1-style range; also several, such as A1:A9,D1:D9, with the same rows or columns.') },
-    { options: chartFields, keepFree: internal(text('Cell that stays in sight when the chart finds its own place.')) },
+    {
+      options: chartFields,
+      keepFree: internal(text('Cell that stays in sight when the chart finds its own place.')),
+      copyOf: internal(
+        record('The chart whose copy it is, also of a kind that has no editor. The settings are all others of it.', {
+          id: text(),
+          type: text(),
+        }),
+      ),
+    },
   ),
   define('chart.update', 'Edit chart', 'Change a chart.', {
     sheet,
