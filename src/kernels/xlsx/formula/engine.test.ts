@@ -174,6 +174,33 @@ it('finds in long columns what it finds cell by cell, whatever changes on the wa
   }
 })
 
+test.each([
+  'COUNTIF(A$1:A$400,"*"&A1&"*")',
+  'SUMIFS(B$1:B$400,A$1:A$400,"?"&MID(A1,2,9),C$1:C$400,"<>"&C1)',
+  'COUNTIF(A$1:A$900,"<>"&A1)',
+  'XMATCH(B1+0.5,B$1:B$400,-1)',
+  'XMATCH(A1&"!",A$1:A$400,1,-1)',
+  'MATCH(A1&"*",A2:A$400,0)',
+  'SUMPRODUCT((C$1:C$400=C1)*(B$1:B$400>B1))',
+  'SUMPRODUCT(--(C$1:C$400=C1),--(B1<=B$1:B$400))',
+])('%s gives in hundreds of rows what it gives alone', (source) => {
+  const { workbook, engine } = sheetOf({})
+  const { cells } = workbook.edit(1)
+  const formula = workbook.formulas.add({ source, row: 0, column: 3, kind: 'plain' })
+  for (let row = 0; row < 400; row++) {
+    cells.setValue(row, 0, row % 9 ? `${row % 2 ? 'Item' : 'ITEM'} ${(row * 37) % 101}` : 'Straße')
+    cells.setValue(row, 1, (row * 37) % 83)
+    cells.setValue(row, 2, row % 4 ? 'North' : 'South')
+    cells.setFormula(row, 3, formula)
+  }
+  workbook.dirty.addArea(1, { top: 0, left: 0, bottom: 399, right: 3 })
+  engine.calculate()
+  for (const row of [1, 180, 270, 398]) {
+    const place = { sheet: 1, row, column: 3 }
+    expect(cells.value(row, 3)).toEqual(engine.evaluate(source, { ...place, row: 0 }, place))
+  }
+})
+
 it('shows formulas as they were typed', () => {
   const { engine, workbook } = sheetOf({ A1: '=LET(twice,LAMBDA(n,n*2),twice(3))+sum(1,2)' })
   expect(engine.text(workbook.sheet(1)!.cells.formula(0, 0), 0, 0)).toBe('=LET(twice,LAMBDA(n,n*2),twice(3))+SUM(1,2)')

@@ -1,5 +1,6 @@
 import { CellError, type Scalar } from '../../store'
 import type { BinaryOperator } from '../syntax/expression'
+import { firstPlace } from '../functions/column-index'
 import { ComparedMatrix, compareNumbers, type Evaluation, Matrix, repeated, SparseMatrix } from '../value'
 import { combine, OPERATIONS } from './operators'
 
@@ -21,10 +22,23 @@ interface Study {
   readonly products: WeakMap<Matrix, Matrix>
   comparisons: number
   values?: ValuePlaces
+  /** The numbers that stand at some places, by these. */
+  readonly numbers: WeakMap<readonly number[], NumbersAtPlaces>
+}
+
+interface NumbersAtPlaces {
+  asked: number
+  /** Rising; null when other values are among them. */
+  inOrder?: Float64Array | null
 }
 
 const studyOf = (e: Evaluation, matrix: Matrix) =>
-  e.aboutMatrix<Study>(matrix, () => ({ results: new Map(), products: new WeakMap(), comparisons: 0 }))
+  e.aboutMatrix<Study>(matrix, () => ({
+    results: new Map(),
+    products: new WeakMap(),
+    comparisons: 0,
+    numbers: new WeakMap(),
+  }))
 
 export function operate(
   e: Evaluation,
@@ -56,11 +70,11 @@ function withValue(
   const isComparison = COMPARISONS.has(operator) && !(matrix instanceof SparseMatrix) && !(value instanceof CellError)
   const isEquality = isComparison && (operator === '=' || operator === '<>') && value !== null
   if (isEquality && isLong(matrix) && ++studyOf(e, matrix).comparisons <= LOOKS) {
-    return new ComparedMatrix(matrix, actOn)
+    return new ComparedMatrix(matrix, actOn, false)
   }
   return mapped(e, matrix, `${side}${operator} ${typeof value} ${value}`, () => {
     if (!isComparison || !isLong(matrix)) return matrix.map(actOn)
-    if (!isEquality) return new ComparedMatrix(matrix, actOn)
+    if (!isEquality) return new ComparedMatrix(matrix, actOn, operator !== '=' && operator !== '<>')
     const study = studyOf(e, matrix)
     study.values ??= new ValuePlaces(matrix, e)
     return study.values.compare(value, operator === '<>', act)
@@ -99,17 +113,63 @@ function productOf(
   const known = isLong(leading) ? studyOf(e, one).products : undefined
   let product = known?.get(other)
   if (product) return product
-  const places: number[] = []
-  const few: Scalar[] = []
-  for (const place of leading.places) {
-    const value = act(one.valueAt(place), other.valueAt(place))
-    if (value === 0) continue
-    places.push(place)
-    few.push(value)
+  const beside = leading === one ? other : one
+  const find = () => {
+    const places: number[] = []
+    const few: Scalar[] = []
+    for (const [index, place] of leading.places.entries()) {
+      const own = leading.few[index]!
+      const value = leading === one ? act(own, beside.valueAt(place)) : act(beside.valueAt(place), own)
+      if (value === 0) continue
+      places.push(place)
+      few.push(value)
+    }
+    return { places, few }
   }
-  product = new SparseMatrix(one.rows, one.columns, 0, places, few)
+  const total = totalWithin(e, leading, beside, (a, b) => act(a, b))
+  product = new SparseMatrix(one.rows, one.columns, 0, find, total)
   known?.set(other, product)
   return product
+}
+
+/**
+ * The sum of what `act` makes of few equal values and of a comparison beside them, such as those of a group that are
+ * above a bound: where many formulas ask, the numbers of the group stand in order. Nothing when they must be looked at.
+ */
+export function totalWithin(
+  e: Evaluation,
+  { places, few }: SparseMatrix,
+  beside: Matrix,
+  act: (one: Scalar, other: Scalar) => Scalar,
+): number | undefined {
+  if (!(beside instanceof ComparedMatrix) || !beside.hasBound || places.length < LONG) return undefined
+  const { source, compare, yes, no } = beside
+  const { numbers } = studyOf(e, source)
+  let known = numbers.get(places)
+  if (!known) numbers.set(places, (known = { asked: 0 }))
+  if (++known.asked <= LOOKS) return undefined
+  known.inOrder ??= numbersAt(source, places)
+  const { inOrder } = known
+  if (!inOrder || few.some((one) => one !== few[0])) return undefined
+  const holds = (value: number) => compare(value) === true
+  const holdsAbove = holds(inOrder.at(-1)!)
+  const bound = firstPlace(inOrder, (value) => holds(value) === holdsAbove)
+  const count = holdsAbove ? inOrder.length - bound : bound
+  const [each, other] = [act(few[0]!, yes), act(few[0]!, no)]
+  // Only whole numbers come to the same sum in any order.
+  if (!Number.isInteger(each) || !Number.isInteger(other)) return undefined
+  const total = Number(each) * count + Number(other) * (inOrder.length - count)
+  return Number.isSafeInteger(total) ? total : undefined
+}
+
+function numbersAt(matrix: Matrix, places: readonly number[]): Float64Array | null {
+  const values = new Float64Array(places.length)
+  for (const [index, place] of places.entries()) {
+    const value = matrix.valueAt(place)
+    if (typeof value !== 'number') return null
+    values[index] = value
+  }
+  return values.sort()
 }
 
 /** Where each value of a matrix stands. */
@@ -154,12 +214,12 @@ class ValuePlaces {
     const { rows, columns } = this.matrix
     const [only] = found
     if (only && found.length === 1) {
-      return new SparseMatrix(rows, columns, isUnequal, only.places, repeated(only.result, only.places.length))
+      return SparseMatrix.withFew(rows, columns, isUnequal, only.places, repeated(only.result, only.places.length))
     }
     const all = found.flatMap(({ result, places }) => places.map((place) => ({ place, result })))
     all.sort((a, b) => a.place - b.place)
     const [places, few] = [all.map(({ place }) => place), all.map(({ result }) => result)]
-    return new SparseMatrix(rows, columns, isUnequal, places, few)
+    return SparseMatrix.withFew(rows, columns, isUnequal, places, few)
   }
 
   /** The values that may equal another one, those that aren't among them can't. */

@@ -56,12 +56,12 @@ function chooseFew(
   if (places.length === rows * columns || few.some((one) => one !== few[0])) return undefined
   const result = choose(rest)
   if (result instanceof Matrix || result instanceof Reference || result instanceof Lambda) return undefined
-  if (places.length === 0) return new SparseMatrix(rows, columns, result, [], [])
+  if (places.length === 0) return SparseMatrix.withFew(rows, columns, result, [], [])
   const table = tableOf(choose(few[0]!))
   const isOne = table.rows === 1 && table.columns === 1
   if (!isOne && (table.rows !== rows || table.columns !== columns)) return undefined
   const chosen = places.map((place) => table.valueAt(isOne ? 0 : place))
-  return new SparseMatrix(rows, columns, result, places, chosen)
+  return SparseMatrix.withFew(rows, columns, result, places, chosen)
 }
 
 const once = (code: Code): Code => {

@@ -2,6 +2,7 @@ import { CellError, type Scalar, type SheetArea } from '../../store'
 import { compareNumbers, type Coercion, type Evaluation } from '../value'
 import { type Criterion, lookupKey } from './criterion'
 import { ExactSum } from './exact-sum'
+import { TextIndex } from './text-index'
 
 /**
  * Where the cells of a column stand that meet a criterion. Many formulas over one column read it once in this way, not
@@ -50,8 +51,9 @@ export function criterionKey(value: Scalar, coercion: Coercion): Scalar {
 
 /** The rows of an area of one column that meet all criteria; nothing when looking at its cells is as quick. */
 export function findRows(e: Evaluation, area: SheetArea, criteria: readonly Criterion[]): FoundRows | undefined {
-  const [{ equals }] = criteria as [Criterion]
+  const [{ equals, pattern, matches }] = criteria as [Criterion]
   const cells = area.bottom - area.top + 1
+  if (pattern !== undefined) return findTexts(e, area, pattern, matches)
   if (equals !== undefined) {
     // Ranges that grow from row to row share the index of the whole column.
     const column = wholeColumn(e, area)
@@ -63,6 +65,55 @@ export function findRows(e: Evaluation, area: SheetArea, criteria: readonly Crit
   const used = e.used(area)
   const index = indexAfter(e, used, 'rows in order', used.bottom - used.top + 1, () => rowsInOrder(e, used))
   return index && rowsBetween(index, criteria)
+}
+
+/** The rows of an area of one column whose texts match one with wildcards; nothing when looking is as quick. */
+export function findTexts(
+  e: Evaluation,
+  area: SheetArea,
+  pattern: string,
+  matches: (value: string) => boolean,
+): FoundRows | undefined {
+  const column = wholeColumn(e, area)
+  const cells = area.bottom - area.top + 1
+  const index = indexAfter(e, column, 'rows by text', cells, () => new ColumnTexts(e, column))
+  return index && rowsWithin(area, index.matching(pattern, matches))
+}
+
+/** So many rows of found texts are kept at most. */
+const MOST_ROWS = 1_000_000
+
+/** The texts of a column and where they stand. */
+class ColumnTexts {
+  private readonly rows = new Map<string, number[]>()
+  private readonly index: TextIndex | undefined
+  private readonly found = new Map<string, readonly number[]>()
+  private kept = 0
+
+  constructor(e: Evaluation, column: SheetArea) {
+    e.cells(column, (value, row) => {
+      if (typeof value !== 'string') return
+      const known = this.rows.get(value)
+      if (known) known.push(row)
+      else this.rows.set(value, [row])
+    })
+    this.index = TextIndex.of([...this.rows.keys()])
+  }
+
+  matching(pattern: string, matches: (value: string) => boolean): readonly number[] {
+    let found = this.found.get(pattern)
+    if (found) return found
+    const texts = this.index?.candidates(pattern) ?? [...this.rows.keys()]
+    const rows = texts.flatMap((text) => (matches(text) ? this.rows.get(text)! : []))
+    found = rows.sort((a, b) => a - b)
+    this.kept += found.length
+    if (this.kept > MOST_ROWS) {
+      this.found.clear()
+      this.kept = found.length
+    }
+    this.found.set(pattern, found)
+    return found
+  }
 }
 
 function rowsBetween({ rows, values }: OrderedRows, criteria: readonly Criterion[]): FoundRows {
@@ -164,6 +215,37 @@ function orderedRows(entries: readonly (readonly [row: number, value: Scalar])[]
   return { rows: numbers.map(([row]) => row), values: numbers.map(([, value]) => value) }
 }
 
+/**
+ * The row of the nearest value below (-1) or above (1) another one, or of an equal one: the first of several, or the
+ * last. Null when there is none, nothing when looking at the cells is as quick.
+ */
+export function nearestRow(
+  e: Evaluation,
+  column: SheetArea,
+  wanted: Scalar,
+  direction: -1 | 1,
+  fromEnd: boolean,
+): number | null | undefined {
+  const order = (one: Scalar, other: Scalar) => e.coercion.compare(one, other)
+  const cells = column.bottom - column.top + 1
+  const index = indexAfter(e, column, 'all rows in order', cells, () => {
+    const entries: (readonly [row: number, value: Scalar])[] = []
+    e.cells(column, (value, row) => value instanceof CellError || entries.push([row, value]))
+    return entries.sort(([, one], [, other]) => order(one, other))
+  })
+  if (!index) return undefined
+  const placeOf = (holds: (value: Scalar) => boolean) => firstPlace(index, ([, value]) => holds(value))
+  const above = placeOf((value) => order(value, wanted) >= 0)
+  const isEqual = above < index.length && order(index[above]![1], wanted) === 0
+  const found = index[isEqual || direction === 1 ? above : above - 1]
+  if (!found) return null
+  // Rows of equal values stand one after the other.
+  const place = fromEnd
+    ? placeOf((value) => order(value, found[1]) > 0) - 1
+    : placeOf((value) => order(value, found[1]) >= 0)
+  return index[place]![0]
+}
+
 /** The numbers of a long column, rising, once several formulas asked for them. Nothing before, nor beside errors. */
 export function numbersInOrder(e: Evaluation, area: SheetArea): readonly number[] | undefined {
   const index = indexAfter(e, area, 'rows in order', area.bottom - area.top + 1, () => rowsInOrder(e, area))
@@ -171,7 +253,7 @@ export function numbersInOrder(e: Evaluation, area: SheetArea): readonly number[
 }
 
 /** The first place in a list at which something holds that holds from there on. */
-export function firstPlace(list: ArrayLike<number>, holds: (value: number) => boolean): number {
+export function firstPlace<Value>(list: ArrayLike<Value>, holds: (value: Value) => boolean): number {
   let [low, high] = [0, list.length]
   while (low < high) {
     const middle = (low + high) >>> 1
@@ -189,6 +271,14 @@ interface Totals {
   readonly counts: Uint32Array
 }
 
+/** A sum without what rounding takes from it, and of how many numbers it is. */
+export interface Total {
+  readonly sum: number
+  /** What the sum lacks. */
+  readonly rest: number
+  readonly count: number
+}
+
 /**
  * Sum and number of the numbers that stand `shift` rows below found rows, in another column or the same. Nothing when
  * they must be read one by one.
@@ -198,7 +288,7 @@ export function totalOf(
   { rows, from, to }: FoundRows,
   column: SheetArea,
   shift: number,
-): { readonly sum: number; readonly count: number } | undefined {
+): Total | undefined {
   if (to - from < LOOKS) return undefined
   const whole = { ...column, top: 0, bottom: 0 }
   const known = e.about(whole, 'totals by rows', () => new Map<string, WeakMap<readonly number[], Totals | null>>())
@@ -212,7 +302,36 @@ export function totalOf(
   }
   if (!totals) return undefined
   const { sums, rests, counts } = totals
-  return { sum: sums[to]! - sums[from]! + (rests[to]! - rests[from]!), count: counts[to]! - counts[from]! }
+  const at = (place: number): Total => ({ sum: sums[place]!, rest: rests[place]!, count: counts[place]! })
+  return from === 0 ? at(to) : difference(at(to), at(from))
+}
+
+export function difference(one: Total, other: Total): Total {
+  const total = new ExactSum()
+  for (const part of [one.sum, -other.sum, one.rest, -other.rest]) total.add(part)
+  return { sum: total.sum, rest: total.rest, count: one.count - other.count }
+}
+
+/** Sum and number of all numbers in an area of one column; null when an error is among the cells. */
+export function wholeTotal(e: Evaluation, area: SheetArea): Total | null {
+  return e.about(area, 'total', () => {
+    const total = new ExactSum()
+    let count = 0
+    let hasError = false
+    e.cells(area, (value) => {
+      if (value instanceof CellError) hasError = true
+      if (typeof value !== 'number') return
+      total.add(value)
+      count++
+    })
+    return hasError ? null : { sum: total.sum, rest: total.rest, count }
+  })
+}
+
+/** Whether all cells of an area of one column are calculated. */
+export function isSettledFor(e: Evaluation, area: SheetArea): boolean {
+  const known = e.about(area, 'settled', () => ({ isSettled: false }))
+  return (known.isSettled ||= e.isSettled(area))
 }
 
 /** Null when an error is among the values. */

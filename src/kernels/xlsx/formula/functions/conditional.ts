@@ -1,7 +1,16 @@
 import type { Scalar, SheetArea } from '../../store'
 import { DIVISION_BY_ZERO, type Evaluation, Matrix, Reference, type Value, VALUE_ERROR } from '../value'
 import { CellError } from '../../store'
-import { type FoundRows, findRows, rowsWithinBounds, totalOf } from './column-index'
+import {
+  difference,
+  type FoundRows,
+  findRows,
+  isSettledFor,
+  rowsWithinBounds,
+  type Total,
+  totalOf,
+  wholeTotal,
+} from './column-index'
 import { type Criterion, readCriterion } from './criterion'
 import { type FunctionTable, inCell } from './definition'
 import { ExactSum } from './exact-sum'
@@ -30,7 +39,8 @@ function narrow(e: Evaluation, conditions: readonly Condition[]): Narrowed | und
   checkSizes(e, conditions)
   let best: { readonly found: FoundRows; readonly one: Condition } | undefined
   for (const one of conditions) {
-    const found = one.criterion.equals === undefined ? undefined : rowsFor(e, one)
+    const { equals, pattern } = one.criterion
+    const found = equals === undefined && pattern === undefined ? undefined : rowsFor(e, one)
     if (found && (!best || found.to - found.from < best.found.to - best.found.from)) best = { found, one }
   }
   const first = conditions.find(({ range, criterion }) => criterion.bound && columnOf(range))
@@ -50,6 +60,28 @@ function narrow(e: Evaluation, conditions: readonly Condition[]): Narrowed | und
   const isBounded = column && bounds.length === open.length && found.to - found.from > MANY_ROWS
   const within = isBounded ? rowsWithinBounds(e, found, column, column.top - top, criteria) : undefined
   return within ? { found: within, top, open: [] } : { found, top, open }
+}
+
+/**
+ * Conditions of which one only leaves something out, such as "<>x": what all others let through less what is left out.
+ * Nothing when looking at the cells is as quick, or when some may wait for the very formula that looks.
+ */
+function parted(
+  e: Evaluation,
+  conditions: readonly Condition[],
+): { readonly all: readonly Condition[]; readonly leftOut: readonly Condition[] } | undefined {
+  for (const [index, { range, criterion }] of conditions.entries()) {
+    const leftOut = criterion.excluded && { range, criterion: criterion.excluded }
+    if (!leftOut || !rowsFor(e, leftOut)) continue
+    if (!conditions.every((one) => isSettledRange(e, one.range))) return undefined
+    return { all: conditions.toSpliced(index, 1), leftOut: conditions.with(index, leftOut) }
+  }
+  return undefined
+}
+
+function isSettledRange(e: Evaluation, range: Value): boolean {
+  const column = columnOf(range)
+  return column !== undefined && isSettledFor(e, column)
 }
 
 function checkSizes(e: Evaluation, conditions: readonly Condition[]): void {
@@ -145,6 +177,12 @@ function conditionsOf(e: Evaluation, list: readonly Value[]): Condition[] {
 }
 
 function countWhere(e: Evaluation, conditions: readonly Condition[]): number {
+  const parts = parted(e, conditions)
+  if (parts) {
+    const { rows, columns } = sizeOf(e, conditions[0]!.range)
+    const leftOut = countWhere(e, parts.leftOut)
+    return (parts.all.length ? countWhere(e, parts.all) : rows * columns) - leftOut
+  }
   const narrowed = narrow(e, conditions)
   if (narrowed?.open.length === 0) return narrowed.found.to - narrowed.found.from
   let count = 0
@@ -172,11 +210,13 @@ function numbersWhere(
   })
 }
 
-function totalWhere(
-  e: Evaluation,
-  range: Value,
-  conditions: readonly Condition[],
-): { readonly sum: number; readonly count: number } {
+function totalWhere(e: Evaluation, range: Value, conditions: readonly Condition[]): Total {
+  const parts = isSettledRange(e, range) ? parted(e, conditions) : undefined
+  if (parts) {
+    const leftOut = withoutError(() => totalWhere(e, range, parts.leftOut))
+    const all = leftOut && withoutError(() => totalOfAll(e, range, parts.all))
+    if (all) return difference(all, leftOut)
+  }
   const narrowed = narrow(e, conditions)
   const values = columnOf(range)
   const known =
@@ -189,14 +229,30 @@ function totalWhere(
     count++
   }
   numbersWhere(e, range, conditions, add, narrowed)
-  return { sum: total.total, count }
+  return { sum: total.sum, rest: total.rest, count }
 }
 
-const sumWhere: Aggregate = (e, range, conditions) => totalWhere(e, range, conditions).sum
+const totalOfAll = (e: Evaluation, range: Value, conditions: readonly Condition[]) =>
+  conditions.length ? totalWhere(e, range, conditions) : wholeTotal(e, columnOf(range)!)
+
+/** Nothing where an error is among the values: it may stand where it doesn't count. */
+function withoutError<Result>(act: () => Result): Result | undefined {
+  try {
+    return act()
+  } catch (error) {
+    if (error instanceof CellError) return undefined
+    throw error
+  }
+}
+
+const sumWhere: Aggregate = (e, range, conditions) => {
+  const { sum, rest } = totalWhere(e, range, conditions)
+  return sum + rest
+}
 
 const averageWhere: Aggregate = (e, range, conditions) => {
-  const { sum, count } = totalWhere(e, range, conditions)
-  return count === 0 ? DIVISION_BY_ZERO : sum / count
+  const { sum, rest, count } = totalWhere(e, range, conditions)
+  return count === 0 ? DIVISION_BY_ZERO : (sum + rest) / count
 }
 
 function extremeWhere(

@@ -8,6 +8,10 @@ export interface Criterion {
   readonly equals?: Scalar
   /** The number above or below which a cell must lie, for a condition that asks just that. */
   readonly bound?: { readonly operator: string; readonly value: number }
+  /** The text with wildcards that a cell must match, for a condition that asks just that. */
+  readonly pattern?: string
+  /** What a cell must not meet, for a condition that asks just that. */
+  readonly excluded?: Criterion
 }
 
 const OPERATOR = /^(<>|<=|>=|=|<|>)/
@@ -22,8 +26,8 @@ export function readCriterion(value: Scalar, coercion: Coercion): Criterion {
   const wanted = operandOf(text, coercion)
   if (operator === '' || operator === '=') return equality(text, wanted, operator === '=', coercion)
   if (operator === '<>') {
-    const { matches } = equality(text, wanted, true, coercion)
-    return { matches: (one) => !matches(one) }
+    const excluded = equality(text, wanted, true, coercion)
+    return { matches: (one) => !excluded.matches(one), excluded }
   }
   const holds = {
     '<': (order: number) => order < 0,
@@ -68,7 +72,7 @@ function equality(text: string, wanted: Scalar, isWritten: boolean, coercion: Co
   }
   if (hasWildcards(text)) {
     const pattern = wildcardPattern(text)
-    return { matches: (one) => typeof one === 'string' && pattern.test(one) }
+    return { matches: (one) => typeof one === 'string' && pattern.test(one), pattern: text }
   }
   const lower = text.toLowerCase()
   return { matches: (one) => typeof one === 'string' && one.toLowerCase() === lower, equals: text }

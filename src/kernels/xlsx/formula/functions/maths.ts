@@ -1,4 +1,5 @@
 import { CellError, type Scalar } from '../../store'
+import { totalWithin } from '../compile/matrices'
 import { power } from '../compile/operators'
 import {
   DIVISION_BY_ZERO,
@@ -40,9 +41,17 @@ function sumProduct(e: Evaluation, ...values: Value[]): Value {
   const isFitting = tables.every((table) => table.rows === first!.rows && table.columns === first!.columns)
   if (!isFitting) return VALUE_ERROR
   let total = 0
+  if (tables.length === 1 && first instanceof SparseMatrix && first.total !== undefined) return first.total
   const leading = tables.find((table) => table instanceof SparseMatrix && isNothing(table.rest))
   if (leading instanceof SparseMatrix && tables.every(({ contents }) => contents !== 'errors')) {
     const { places, few } = leading
+    if (tables.length === 2) {
+      const beside = tables[tables[0] === leading ? 1 : 0]!
+      const known = totalWithin(e, leading, beside, (a, b) =>
+        isNothing(a) || isNothing(b) ? 0 : Number(a) * Number(b),
+      )
+      if (known !== undefined) return known
+    }
     for (let index = 0; index < places.length; index++) {
       let product = 1
       for (const table of tables) {

@@ -1,6 +1,6 @@
 import { CellError, type Scalar, type SheetArea } from '../../store'
 import { type Evaluation, isOneCell, Matrix, Reference, type Value, VALUE_ERROR } from '../value'
-import { findValue } from './column-index'
+import { findTexts, findValue, nearestRow } from './column-index'
 import { hasWildcards, lookupKey, wildcardPattern } from './criterion'
 
 /** A row, column or list of values in which functions look things up. Cells are read one by one, as they are needed. */
@@ -50,6 +50,9 @@ export function findExactly(
   const { length, at, column } = vector
   if (wildcards && typeof value === 'string' && hasWildcards(value)) {
     const pattern = wildcardPattern(value)
+    const rows =
+      column && length > INDEXED_LENGTH ? findTexts(e, column, value, (text) => pattern.test(text)) : undefined
+    if (rows) return rows.from < rows.to ? rows.rows[fromEnd ? rows.to - 1 : rows.from]! - column!.top : -1
     return findIndex(e, length, fromEnd, (index) => {
       const one = at(index)
       return typeof one === 'string' && pattern.test(one)
@@ -111,12 +114,14 @@ export function findEmpty(e: Evaluation, vector: Vector, fromEnd: boolean): numb
  */
 export function findNearest(
   e: Evaluation,
-  { length, at }: Vector,
+  { length, at, column }: Vector,
   value: Scalar,
   direction: -1 | 1,
   fromEnd: boolean,
 ): number {
   const wanted = value ?? 0
+  const row = column && length > INDEXED_LENGTH ? nearestRow(e, column, wanted, direction, fromEnd) : undefined
+  if (row !== undefined) return row === null ? -1 : row - column!.top
   let best = -1
   e.spend(length)
   for (let step = 0; step < length; step++) {

@@ -79,16 +79,37 @@ export class Matrix {
   }
 }
 
-/** A matrix whose values are alike but for `few`, which stand at `places`, counted row by row. */
+interface Few {
+  /** Counted row by row, rising. */
+  readonly places: readonly number[]
+  readonly few: readonly Scalar[]
+}
+
+/** A matrix whose values are alike but for `few`, which stand at `places`. */
 export class SparseMatrix extends Matrix {
+  private entries: Few | undefined
+
   constructor(
     rows: number,
     columns: number,
     readonly rest: Scalar,
-    readonly places: readonly number[],
-    readonly few: readonly Scalar[],
+    private readonly find: () => Few,
+    /** What all numbers come to, where that is known without them. */
+    readonly total?: number,
   ) {
     super(rows, columns)
+  }
+
+  static withFew(rows: number, columns: number, rest: Scalar, places: readonly number[], few: readonly Scalar[]) {
+    return new SparseMatrix(rows, columns, rest, () => ({ places, few }))
+  }
+
+  get places(): readonly number[] {
+    return (this.entries ??= this.find()).places
+  }
+
+  get few(): readonly Scalar[] {
+    return (this.entries ??= this.find()).few
   }
 
   protected override list(): readonly Scalar[] {
@@ -103,39 +124,57 @@ export class SparseMatrix extends Matrix {
   }
 
   override valueAt(place: number): Scalar {
-    let [low, high] = [0, this.places.length]
+    const { places } = this
+    let [low, high] = [0, places.length]
     while (low < high) {
       const middle = (low + high) >>> 1
-      if (this.places[middle]! < place) low = middle + 1
+      if (places[middle]! < place) low = middle + 1
       else high = middle
     }
-    return this.places[low] === place ? this.few[low]! : this.rest
+    return places[low] === place ? this.few[low]! : this.rest
   }
 
   override map(act: (value: Scalar) => Scalar): Matrix {
-    return new SparseMatrix(this.rows, this.columns, act(this.rest), this.places, this.few.map(act))
+    return SparseMatrix.withFew(this.rows, this.columns, act(this.rest), this.places, this.few.map(act))
   }
 }
 
 /** What a comparison makes of the values of a matrix: each is only compared when it's asked for. */
 export class ComparedMatrix extends Matrix {
   constructor(
-    private readonly source: Matrix,
-    private readonly compare: (value: Scalar) => Scalar,
+    readonly source: Matrix,
+    /** Gives a boolean, or an error for an error. */
+    readonly compare: (value: Scalar) => Scalar,
+    /** Whether it holds for all numbers above some bound, or for all below it. */
+    readonly hasBound: boolean,
+    /** What stands where the comparison holds, and where it doesn't. */
+    readonly yes: Scalar = true,
+    readonly no: Scalar = false,
   ) {
     super(source.rows, source.columns)
   }
 
+  private shown(value: Scalar): Scalar {
+    const result = this.compare(value)
+    return result === true ? this.yes : result === false ? this.no : result
+  }
+
   protected override list(): readonly Scalar[] {
-    return this.source.values.map(this.compare)
+    return this.source.values.map((value) => this.shown(value))
   }
 
   protected override worst(): Contents {
-    return this.source.contents === 'errors' ? 'errors' : 'numbers'
+    return this.source.contents === 'errors' ? 'errors' : super.worst([this.yes, this.no])
   }
 
   override valueAt(place: number): Scalar {
-    return this.compare(this.source.valueAt(place))
+    return this.shown(this.source.valueAt(place))
+  }
+
+  override map(act: (value: Scalar) => Scalar): Matrix {
+    const { source, compare, hasBound, yes, no } = this
+    if (source.contents === 'errors') return super.map(act)
+    return new ComparedMatrix(source, compare, hasBound, act(yes), act(no))
   }
 }
 
