@@ -3,6 +3,7 @@ import {
   type CellRange,
   cellsIn,
   columnNameToIndex,
+  type ObjectAnchor,
   parseRangeAddress,
   type PlacedCell,
   plainCellValue,
@@ -81,6 +82,16 @@ const ALL: CellRange = {
   end: { row: WHOLE_SHEET.rowCount - 1, column: WHOLE_SHEET.columnCount - 1 },
 }
 
+/** Nothing stands so near to a chart's frame. */
+const CHART_EDGE = 8
+
+interface PrintedArea {
+  readonly rows: Span
+  readonly columns: Span
+  /** Behind this cell there are only edges of charts, which need no page of their own. */
+  readonly last: CellPosition
+}
+
 /**
  * What is printed of an area: whole rows and columns only as far as something shows there, objects over them too.
  */
@@ -89,27 +100,34 @@ function printedArea(
   rows: AxisLayout,
   columns: AxisLayout,
   { start, end }: CellRange,
-): { rows: Span; columns: Span }[] {
+): PrintedArea[] {
   const isOpen = { row: end.row >= ALL.end.row, column: end.column >= ALL.end.column }
   let row = isOpen.row ? -1 : Math.min(end.row, rows.count - 1)
   let column = isOpen.column ? -1 : Math.min(end.column, columns.count - 1)
+  const last = { row, column }
   if (isOpen.row || isOpen.column) {
-    const include = (cell: CellPosition, last = cell) => {
+    const include = (cell: CellPosition, to = cell, filled = to) => {
       const isInside =
-        last.row >= start.row && last.column >= start.column && cell.row <= end.row && cell.column <= end.column
+        to.row >= start.row && to.column >= start.column && cell.row <= end.row && cell.column <= end.column
       if (!isInside) return
-      if (isOpen.row) row = Math.max(row, last.row)
-      if (isOpen.column) column = Math.max(column, last.column)
+      if (isOpen.row) [row, last.row] = [Math.max(row, to.row), Math.max(last.row, filled.row)]
+      if (isOpen.column) [column, last.column] = [Math.max(column, to.column), Math.max(last.column, filled.column)]
     }
     for (const placed of cellsIn(sheet.cells)) if (isSeen(placed)) include(placed)
-    for (const { anchor } of [...sheet.charts, ...sheet.drawings.filter(({ hidden }) => !hidden)]) {
+    const includeObject = (anchor: ObjectAnchor, edge: number) => {
       const right = startOf(columns, anchor.column) + (anchor.offsetX ?? 0) + anchor.width
       const bottom = startOf(rows, anchor.row) + (anchor.offsetY ?? 0) + anchor.height
-      include(anchor, { row: indexAt(rows, bottom - 1), column: indexAt(columns, right - 1) })
+      const before = (distance: number) => ({
+        row: indexAt(rows, bottom - distance),
+        column: indexAt(columns, right - distance),
+      })
+      include(anchor, before(1), before(1 + edge))
     }
+    for (const { anchor } of sheet.charts) includeObject(anchor, CHART_EDGE)
+    for (const { anchor, hidden } of sheet.drawings) if (!hidden) includeObject(anchor, 0)
   }
   if (row < start.row || column < start.column) return []
-  return [{ rows: { start: start.row, end: row }, columns: { start: start.column, end: column } }]
+  return [{ rows: { start: start.row, end: row }, columns: { start: start.column, end: column }, last }]
 }
 
 function titlesOf(text: string | undefined, indexOf: (name: string) => number): Span | undefined {
@@ -141,9 +159,17 @@ export function layOutPages(sheet: WorksheetState, rows: AxisLayout, columns: Ax
   const isFitted = fitToWidth > 0 || fitToHeight > 0
   /** Pages that have to fit take no notice of breaks. */
   const breaksOf = (list: readonly number[] = []) => new Set(isFitted ? [] : list)
-  const split = (area: (typeof areas)[number], scale: number) => ({
-    rows: cut(rows, area.rows, down / scale - headings.height, breaksOf(rowPageBreaks), titleRows),
-    columns: cut(columns, area.columns, across / scale - headings.width, breaksOf(columnPageBreaks), titleColumns),
+  const split = ({ last, ...area }: PrintedArea, scale: number) => ({
+    rows: cut(rows, area.rows, down / scale - headings.height, breaksOf(rowPageBreaks), titleRows).filter(
+      ({ start }) => start <= last.row,
+    ),
+    columns: cut(
+      columns,
+      area.columns,
+      across / scale - headings.width,
+      breaksOf(columnPageBreaks),
+      titleColumns,
+    ).filter(({ start }) => start <= last.column),
   })
   const fits = (percent: number) =>
     areas.every((area) => {

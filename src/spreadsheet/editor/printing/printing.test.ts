@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createWorksheetState, type WorksheetState } from '../../session'
+import { type ChartRecord, createWorksheetState, type WorksheetState } from '../../session'
 import { createAxisLayout } from '../../session/render'
 import { cellRecords } from '../../session/session.fixture'
 import { pageNoteCodes, readPageNote } from './page-notes'
@@ -12,12 +12,22 @@ const axis = (count: number, defaultSize: number) =>
 const pageMargins = { left: 1.125, right: 1.125, top: 0.8125, bottom: 0.8125 }
 const inUse = { cells: cellRecords({ B2: 'first', J100: 'last' }) }
 
+const chartOf = (width: number, height: number): ChartRecord => ({
+  id: 'chart',
+  name: 'Chart',
+  type: 'column',
+  series: [],
+  anchor: { row: 0, column: 0, width, height },
+})
+
 const cases: readonly [what: string, settings: Partial<WorksheetState>, scale: number, pages: readonly string[]][] = [
   ['nothing', { cells: {} }, 1, []],
   // Row and column 6 are hidden.
   ['all in use', inUse, 1, ['0-45 0-6', '46-90 0-6', '91-99 0-6', '0-45 7-9', '46-90 7-9', '91-99 7-9']],
   ['an area', { ...inUse, printArea: ['$A$1:$B$3', '$D$1'] }, 1, ['0-2 0-1', '0-0 3-3']],
   ['whole columns', { ...inUse, printArea: ['A1:B1048576', 'D1:D1048576'] }, 1, ['0-1 0-1']],
+  ['a chart whose empty edge hangs over', { cells: {}, charts: [chartOf(606, 906)] }, 1, ['0-45 0-6']],
+  ['a chart that hangs over', { cells: {}, charts: [chartOf(620, 900)] }, 1, ['0-45 0-6', '0-45 7-7']],
   [
     'breaks',
     { ...inUse, printArea: ['A1:C9'], rowPageBreaks: [3], columnPageBreaks: [0] },
