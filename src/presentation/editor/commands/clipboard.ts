@@ -82,7 +82,7 @@ import type { ArrangeCommands } from './arrange-commands'
 import { elementHtml, paragraphsHtml, slideHtml } from './element-html'
 import { type InsertCommands, pictureSize } from './insert-commands'
 import { legibleTexts } from './legible-texts'
-import { drawnRowHeights, officeDrawingOf, pastedDrawing, seenPicture } from './office-drawing'
+import { drawnRowHeights, officeDrawingOf, pastedDrawing, seenPicture, STEP } from './office-drawing'
 import { type CarriedCells, cellsOfHtmlTable, cellsOfOfficeTable, officeTableOf } from './office-table'
 import { portableRecords, PptxUnsupportedMediaError } from './portable-records'
 import type { SlideCommands } from './slide-commands'
@@ -138,7 +138,6 @@ interface Copied {
 /** The last copy on this page, with everything that it refers to in its package. */
 let copied: Copied | undefined
 
-const STEP = 24
 /** How high the rows of a new table are. */
 const ROW_HEIGHT = 38
 const textOf = (element: PptxElement): string => {
@@ -432,7 +431,7 @@ export function useDeckClipboard(
     const { elements, diagrams = [], charts = [] } = drawing
     const place = insert.freePlace(['obj', 'chart', 'dgm'])
     if (!place || (elements.length > 0 && !selection.elementIds.value.includes(place.placeholderId)))
-      return insert.add(pastedDrawing(drawing, slideId, slideSize))
+      return insert.add(pastedDrawing(drawing, slideId, slideSize, selection.slide.value!.elements))
     const { box, placeholderId } = place
     const [chart] = charts
     const isOneChart = chart && charts.length + diagrams.length + elements.length === 1

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { OfficeDrawingPayload } from '@/graphics/payloads'
 import type { DrawingElement } from '@/graphics/shapes'
+import { newChartMarkup } from '@/graphics/charts'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { officeDrawingOf, pastedDrawing } from './office-drawing'
 
@@ -217,6 +218,18 @@ test('diagrams and charts go to other editors as what they are, also those that 
     chart: { title: 'Sales', series: [{ name: 'North', values: [3] }] },
   })
   expect(officeDrawingOf([pastedDiagram!], size)!.diagrams).toMatchObject([{ layoutId: 'hierarchy2', nodes: [{}, {}] }])
+})
+
+test('a second chart from a sheet doesn’t cover the first', () => {
+  const deck = Deck.create()
+  const markup = newChartMarkup({ series: [{ values: [1] }] })
+  const charts = [{ id: 'c', x: 0, y: 0, width: 480, height: 288, markup }]
+  const paste = () =>
+    pastedDrawing({ ...drawing(), source: 'xlsx', charts }, slideId, size, deck.model.slides[1]!.elements)
+  deck.run(...paste())
+  deck.run(...paste())
+  const [first, second] = deck.model.slides[1]!.elements.slice(-2)
+  expect([second!.x - first!.x, second!.y - first!.y]).toEqual([24, 24])
 })
 
 test('diagrams from texts keep their direction, colours and links', () => {

@@ -328,6 +328,8 @@ function faded(color: string, opacity: number): string {
     .map((pair) => parseInt(pair, 16))
     .join(', ')}, ${Math.round(opacity * 1000) / 1000})`
 }
+/** How far copies stand from what they would cover, in pixels. */
+export const STEP = 24
 const MIDDLE = { left: 0.5, top: 0.5, right: 0.5, bottom: 0.5 }
 
 const total = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size, 0)
@@ -580,6 +582,8 @@ export function pastedDrawing(
   { elements, diagrams = [], charts = [], source }: OfficeDrawingPayload,
   slideId: string,
   slide: { readonly width: number; readonly height: number },
+  /** What stands on the slide, and isn't to be covered whole. */
+  others: readonly PptxElement[] = [],
 ): EditorAction[] {
   const boxes = [...elements, ...diagrams, ...charts].map(({ x, y, width, height }) => ({
     left: Math.min(x, x + width),
@@ -594,8 +598,16 @@ export function pastedDrawing(
   const fits = hasPlace && left >= 0 && top >= 0 && right <= slide.width && bottom <= slide.height
   // Drawings come from larger sheets than slides are.
   const factor = Math.min(1, slide.width / (right - left || 1), slide.height / (bottom - top || 1))
-  const dx = fits ? 0 : (slide.width - (right - left) * factor) / 2 - left * factor
-  const dy = fits ? 0 : (slide.height - (bottom - top) * factor) / 2 - top * factor
+  const [width, height] = [(right - left) * factor, (bottom - top) * factor]
+  const place = { x: fits ? left : (slide.width - width) / 2, y: fits ? top : (slide.height - height) / 2 }
+  const isNear = (one: number, other: number) => Math.abs(one - other) < 1
+  const isCovered = (one: PptxElement) =>
+    isNear(one.x, place.x) && isNear(one.y, place.y) && isNear(one.width, width) && isNear(one.height, height)
+  while (others.some(isCovered)) {
+    place.x += STEP
+    place.y += STEP
+  }
+  const [dx, dy] = [place.x - left * factor, place.y - top * factor]
   const scaled = elements.map((element) => scaleWithText(element, factor))
   const shapes = new Map<string, PptxElement>()
   for (const one of scaled) if (one.kind !== 'connector') shapes.set(one.id, elementOf(one, shapes))
