@@ -12,14 +12,17 @@ export function personSlot(id: string): number {
 
 /**
  * Colours for people who are seen together: no two the same, as long as there are enough. Each has their usual one where
- * it is free, or that of the number given for them. Who comes later, by any measure of time, takes nobody's colour away.
+ * it is free, or that of the number given for them. Who comes later, by any measure of time, takes nobody's colour away;
+ * nor does anybody take one that was given before.
  */
 export function personColors(
   people: readonly { readonly id: string; readonly slot?: number | undefined; readonly since?: number }[],
+  given: ReadonlyMap<string, string> = new Map(),
 ) {
-  const colors = new Map<string, string>()
-  const taken = new Set<string>()
-  for (const { id, slot } of people.toSorted((a, b) => (a.since ?? 0) - (b.since ?? 0) || (a.id < b.id ? -1 : 1))) {
+  const colors = new Map(given)
+  const taken = new Set(given.values())
+  const open = people.filter(({ id }) => !given.has(id))
+  for (const { id, slot } of open.toSorted((a, b) => (a.since ?? 0) - (b.since ?? 0) || (a.id < b.id ? -1 : 1))) {
     const first = Number.isSafeInteger(slot) ? Math.abs(slot!) : personSlot(id)
     const order = COLORS.map((_, index) => COLORS[(first + index) % COLORS.length]!)
     const color = order.find((one) => !taken.has(one)) ?? order[0]!

@@ -1,14 +1,14 @@
-import { computed, onScopeDispose, type ShallowRef, watch } from 'vue'
+import { onScopeDispose, type ShallowRef, watch } from 'vue'
 import { useEditorI18n } from '@/ui/base'
 import { createBlankDocument, tableCellGrid, findTable, type WordSelection } from '@/word/model'
 import { currentFontEpoch, numberNotes, onFontsLoaded } from '@/word/layout'
 import {
-  authorColorsOf,
   createWordRendering,
   defaultReviewDisplay,
   revisionsViewFor,
   showDocument,
   type TableSelection,
+  useAuthorColors,
   type WordRendering,
 } from '@/word/render'
 import type { WordCanvasProps } from './canvas-props'
@@ -62,12 +62,7 @@ export function useCanvasRendering(
     revisionsViewFor(props.revisionDisplayMode ?? 'simple', props.revisionMarkup ?? defaultReviewDisplay.preferences),
   )
   follow('marksChangedLines', () => props.revisionDisplayMode === 'simple')
-  const revisions = computed(() => props.document?.revisions ?? [])
-  const comments = computed(() => props.document?.comments ?? [])
-  const authorColors = computed<ReadonlyMap<string, string>>((before) => {
-    const colors = authorColorsOf({ revisions: revisions.value, comments: comments.value })
-    return before && sameEntries(before, colors) ? before : colors
-  })
+  const authorColors = useAuthorColors()
   follow('review', () => ({
     preferences: props.revisionMarkup ?? defaultReviewDisplay.preferences,
     authorColors: authorColors.value,

@@ -41,6 +41,7 @@ import type { DocxNoteSettings } from './references/note-settings'
 import type { DocxReferences } from './references/references'
 import type { DocxRegions } from './regions/regions'
 import type { DocxReviewRounds } from './review-rounds/rounds'
+import type { DocxAuthorColors } from './review/author-colors'
 import type { DocxComments } from './review/comments'
 import type { DocxZones } from './zones/zones'
 import type { DocxCompare } from './review/compare'
@@ -166,6 +167,7 @@ export interface DocxEditorController
     DocxRegions,
     DocxPrinting,
     DocxRevisions,
+    DocxAuthorColors,
     DocxTracking,
     DocxComments,
     DocxZones,

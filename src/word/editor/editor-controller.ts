@@ -42,6 +42,7 @@ import { useDocxNoteSettings } from './references/note-settings'
 import { useDocxReferences } from './references/references'
 import { useDocxRegions } from './regions/regions'
 import { useDocxReviewRounds } from './review-rounds/rounds'
+import { useDocxAuthorColors } from './review/author-colors'
 import { useDocxComments } from './review/comments'
 import { useDocxZones } from './zones/zones'
 import { useDocxCompare } from './review/compare'
@@ -452,6 +453,7 @@ export function createDocxEditorController(
     ...useDocxReadingMode(editor),
     ...useDocxNoteSettings(editor),
     ...useDocxPrinting(editor),
+    ...useDocxAuthorColors(editor),
     ...useDocxRevisions(editor),
     ...useDocxComments(editor, { user: reviewUser, emit }),
     ...useDocxZones(editor, { emit }),

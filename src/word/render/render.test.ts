@@ -19,7 +19,8 @@ import { foldBlocksForFocus } from './review/focus-folds'
 import { describeFormatChange } from './review/format-changes'
 import { defaultRevisionMarkup, normalizeRevisionMarkup, type RevisionMarkupOptions } from './review/markup-options'
 import { exclusionStyles } from './paragraph/paragraph-style'
-import { authorColorsOf, defaultReviewDisplay, type RevisionKind, revisionVisibility } from './review/review-display'
+import { authorColorsOf } from './review/author-colors'
+import { defaultReviewDisplay, type RevisionKind, revisionVisibility } from './review/review-display'
 import { documentColorCss, textEffectStyle } from './runs/text-effects'
 
 test('colours of the theme follow the document, and nothing else gets into the style', () => {
@@ -65,7 +66,12 @@ test.each<[RevisionKind, view: string, Partial<RevisionMarkupOptions>, visible: 
 test('who changed a document and who commented on it have colours of their own', () => {
   const revisions: WordRevision[] = [{ id: 'r', type: 'insert', author: 'Clara Wetterau', status: 'pending' }]
   const comments: WordComment[] = [{ id: 'c', author: 'Piet Sander', text: '', createdAt: 0 }]
-  expect(new Set(authorColorsOf({ revisions, comments }).values()).size).toBe(2)
+  const colors = authorColorsOf({ revisions, comments })
+  expect(new Set(colors.values()).size).toBe(2)
+  // When her last change is accepted, he keeps his colour, whoever comes next.
+  const next = authorColorsOf({ revisions: [{ ...revisions[0]!, author: 'Ines Okafor' }], comments }, colors)
+  expect([...next].slice(0, 2)).toEqual([...colors])
+  expect(new Set(next.values()).size).toBe(3)
 })
 
 test('one format for several paragraphs is said once', () => {

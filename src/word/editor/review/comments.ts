@@ -19,7 +19,6 @@ import {
   type WordPosition,
   type WordSelection,
 } from '@/word/model'
-import { authorColorsOf } from '@/word/render'
 import { survivingSelection } from '@/word/session'
 import { isCollapsed, isSamePosition, isTextSelection } from '../../canvas/selection/document-ranges'
 import type { DocxEditorController } from '../editor-context'
@@ -145,8 +144,6 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
   const commentFilters = shallowRef<CommentFilters>({ author: '', assignee: '', unreadOnly: false })
   // The list stays the same record while somebody types.
   const comments = computed(() => editor.snapshot.value.document.comments)
-  const revisions = computed(() => editor.snapshot.value.document.revisions)
-  const authorColors = computed(() => authorColorsOf({ revisions: revisions.value, comments: comments.value }))
   const order = computed(() => paragraphOrder(editor.analyzedDocument.value))
   const compare = computed(() => positionOrder(order.value))
   const paragraphIndex = ({ blockId }: WordPosition) => order.value.get(blockId) ?? 0
@@ -206,7 +203,7 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
     const richText = commentBodyToRichText(comment)
     const person = identityOf(comment.author)
     const initials = comment.initials ?? person?.initials
-    const authorColor = authorColors.value.get(comment.author)
+    const authorColor = editor.authorColors.value.get(comment.author)
     return {
       id: comment.id,
       text: comment.text,

@@ -1,3 +1,4 @@
+export * from './author-colors'
 export * from './balloons'
 export * from './focus-folds'
 export { describeFormatChange, describeParagraphFormatChange, type Translate } from './format-changes'

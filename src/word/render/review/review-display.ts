@@ -1,5 +1,5 @@
-import type { RevisionNode, WordDocument } from '@/word/model'
-import { personColor, personColors } from '@/ui/base'
+import type { RevisionNode } from '@/word/model'
+import { personColor } from '@/ui/base'
 import {
   defaultRevisionMarkup,
   type MarkColor,
@@ -18,19 +18,6 @@ export interface ReviewDisplayContext {
 export const defaultReviewDisplay: ReviewDisplayContext = {
   preferences: defaultRevisionMarkup(),
   authorColors: new Map(),
-}
-
-/** Colours for all who have changed a document or commented on it: no two the same, as long as there are enough. */
-export function authorColorsOf({ revisions, comments }: Pick<WordDocument, 'revisions' | 'comments'>) {
-  const first = new Map<string, number>()
-  const note = (author: string | undefined, time: number) => {
-    if (author) first.set(author, Math.min(first.get(author) ?? Infinity, time || 0))
-  }
-  for (const { author, date } of revisions) note(author, Date.parse(date ?? ''))
-  for (const thread of comments) {
-    for (const { author, createdAt = 0 } of [thread, ...(thread.replies ?? [])]) note(author, createdAt)
-  }
-  return personColors([...first].map(([id, since]) => ({ id, since })))
 }
 
 export type RevisionKind = 'insert' | 'delete' | 'moveFrom' | 'moveTo' | 'format'

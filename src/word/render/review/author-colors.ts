@@ -1,0 +1,37 @@
+import { computed, type ComputedRef, inject, type InjectionKey, provide } from 'vue'
+import { personColors } from '@/ui/base'
+import type { WordDocument } from '@/word/model'
+
+/** Names of authors to CSS colours. */
+export type AuthorColors = ReadonlyMap<string, string>
+
+const KEY: InjectionKey<ComputedRef<AuthorColors>> = Symbol('author colours')
+const NONE = computed((): AuthorColors => new Map())
+
+/**
+ * Colours for all who have changed a document or commented on it: no two the same, as long as there are enough. Who has
+ * one keeps it, also when nothing of theirs is left.
+ */
+export function authorColorsOf(
+  { revisions, comments }: Pick<WordDocument, 'revisions' | 'comments'>,
+  given?: AuthorColors,
+): AuthorColors {
+  const first = new Map<string, number>()
+  const note = (author: string | undefined, time: number) => {
+    if (author) first.set(author, Math.min(first.get(author) ?? Infinity, time || 0))
+  }
+  for (const { author, date } of revisions) note(author, Date.parse(date ?? ''))
+  for (const thread of comments) {
+    for (const { author, createdAt = 0 } of [thread, ...(thread.replies ?? [])]) note(author, createdAt)
+  }
+  if (given && [...first.keys()].every((author) => given.has(author))) return given
+  return personColors(
+    [...first].map(([id, since]) => ({ id, since })),
+    given,
+  )
+}
+
+/** For all pages that are drawn inside: a person has one colour, in whichever text they are named. */
+export const provideAuthorColors = (colors: ComputedRef<AuthorColors>): void => provide(KEY, colors)
+
+export const useAuthorColors = (): ComputedRef<AuthorColors> => inject(KEY, NONE)
