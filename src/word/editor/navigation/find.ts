@@ -1,6 +1,6 @@
 import { computed, shallowRef, type ComputedRef } from 'vue'
 import type { EditorFindSource } from '@/ui/tools'
-import { pageNumberLabels, runningFieldText, type TextHighlight } from '@/word/canvas'
+import type { TextHighlight } from '@/word/canvas'
 import {
   type DocxCommand,
   type FindMatch,
@@ -11,9 +11,10 @@ import {
   type TextRange,
   type WordDocument,
 } from '@/word/model'
-import { anchoredTexts, type DrawnPage, isShownOn, runningTexts, type TextBeside } from '@/word/regions'
+import { anchoredTexts, runningTexts, type TextBeside } from '@/word/regions'
 import type { DocxEditorController } from '../editor-context'
 import { paragraphOrder, positionOrder } from '../review/positions'
+import { pagesWith } from './running-pages'
 
 export interface DocxMatch extends FindMatch {
   /** The texts that it stands in, the outermost first, where that isn't the body. */
@@ -94,23 +95,10 @@ export function useDocxFind(
   const matches = shallowRef<readonly DocxMatch[]>([])
   const activeId = shallowRef('')
 
-  /** The first page that shows a header or footer, which is drawn anew on each. */
-  function pageOf({ region }: TextBeside) {
-    const pages = editor.laidOutDocument.value?.pages ?? []
-    const { sections } = editor.snapshot.value.document
-    const page = region && pages.find((one) => isShownOn(sections, region, one))
-    if (!page) return undefined
-    const { index, section } = page
-    const facts = {
-      label: () => pageNumberLabels(pages, sections).get(index) ?? '',
-      pageCount: () => pages.length,
-      sectionPageCount: () => pages.filter((one) => one.section.id === section.id).length,
-      sectionNumber: () => sections.findIndex(({ id }) => id === section.id) + 1,
-      fileName: () => editor.editorFileName.value,
-      locale: () => editor.i18n.value.locale,
-    }
-    const drawn: DrawnPage = { index, fieldText: (run) => runningFieldText(run, facts) }
-    return { ...drawn, blockId: page.blocks[0]?.id }
+  function pageOf(text: TextBeside) {
+    const { document } = editor.snapshot.value
+    const layout = { document, pages: editor.laidOutDocument.value?.pages ?? [] }
+    return pagesWith(text, layout, { fileName: editor.editorFileName.value, locale: editor.i18n.value.locale })[0]
   }
   function rangeOf({ inside, blockId, start, end }: DocxMatch): TextRange {
     const page = inside && pageOf(inside[0]!)

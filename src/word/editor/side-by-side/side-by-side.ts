@@ -11,7 +11,7 @@ import {
 } from 'vue'
 import { readSourceBytes, resolveDocumentSource } from '@/core/host'
 import type { NewerVersion } from '@/ui/versions'
-import type { TextHighlight } from '@/word/canvas'
+import type { LaidOutDocument, TextHighlight } from '@/word/canvas'
 import {
   type CompareDiff,
   type DescribedDiff,
@@ -26,6 +26,7 @@ import type { DocxEditorController } from '../editor-context'
 import type { DocxEditorEmit } from '../editor-props'
 import type { CompareSide } from '../review/compare'
 import { type ComparisonOptions, useComparisonOptions } from './comparison-options'
+import { runningDifferences, runningHighlights } from './running-differences'
 import { pairUnits, type TranslationSide, type TranslationUnit, useTranslationUnits } from './translation-units'
 
 /** The older document beside the open one. */
@@ -53,6 +54,8 @@ export interface DocxSideBySide {
   readonly currentHighlights: ComputedRef<readonly TextHighlight[]>
   /** Set while the older document should be shown at a block. */
   readonly wantedOriginalBlock: ShallowRef<string | undefined>
+  /** The pages of the older document, once they are there. */
+  readonly originalLayout: ShallowRef<LaidOutDocument | undefined>
   /** The open document as it was opened. */
   readonly openedDocument: Readonly<ShallowRef<WordDocument | undefined>>
   readonly canCompareWithOpened: ComputedRef<boolean>
@@ -88,6 +91,7 @@ export function useDocxSideBySide(
   const compareFilter = ref<CompareFilter>('all')
   const activeCompareDiffId = ref('')
   const wantedOriginalBlock = shallowRef<string>()
+  const originalLayout = shallowRef<LaidOutDocument>()
   let side: WordEditorController | undefined
   let request = 0
   const isTranslation = computed(() => editor.props.comparisonMode === 'translation')
@@ -213,6 +217,17 @@ export function useDocxSideBySide(
     const paragraphs = block ? paragraphsOf({ blocks: [block] }) : []
     return paragraphs.map((one) => ({ blockId: one.id, start: 0, end: paragraphText(one).length }))
   }
+  const runningDiff = computed(() => {
+    const { value: original } = comparedOriginal
+    return original && runningDifferences(original.document, editor.analyzedDocument.value)
+  })
+  function runningMarks(side: 'removed' | 'inserted', kind: string): readonly TextHighlight[] {
+    const isOriginal = side === 'removed'
+    const layout = isOriginal ? originalLayout.value : editor.laidOutDocument.value
+    if (!layout || !runningDiff.value) return []
+    const fileName = isOriginal ? comparedOriginal.value!.name : editor.editorFileName.value
+    return runningHighlights(runningDiff.value[side], layout, { fileName, locale: editor.i18n.value.locale }, kind)
+  }
   const highlights = (side: 'removed' | 'inserted', kind: string, units: ComputedRef<readonly TextHighlight[]>) =>
     computed((): readonly TextHighlight[] => {
       if (isTranslation.value) return units.value
@@ -221,7 +236,7 @@ export function useDocxSideBySide(
       const document = side === 'removed' ? original.document : editor.analyzedDocument.value
       return compareDiffs.value.flatMap((diff) => {
         // The text that a page begins with is the same.
-        if (diff.kind === 'page') return []
+        if (diff.kind === 'page') return runningMarks(side, kind)
         const words = !options.compareWordLevel.value ? [] : diff[side]
         const isText = diff.kind === 'text' || diff.removed.length + diff.inserted.length > 0
         const blockId = side === 'removed' ? diff.originalBlockId : diff.currentBlockId
@@ -299,6 +314,7 @@ export function useDocxSideBySide(
     originalHighlights: highlights('removed', 'diff-delete', sourceUnits),
     currentHighlights: highlights('inserted', 'diff-insert', targetUnits),
     wantedOriginalBlock,
+    originalLayout,
     canCompareWithOpened: computed(
       () => opened.value !== undefined && opened.value.blocks !== editor.snapshot.value.document.blocks,
     ),
