@@ -1,5 +1,5 @@
 import { computed, type ComputedRef, ref, type Ref, watch } from 'vue'
-import type { DrawingElement } from '@/graphics/shapes'
+import { type DrawingElement, selectionBounds, translateElements } from '@/graphics/shapes'
 import type { DocxCommand, DrawingNode, WordDrawingElement } from '@/word/model'
 import { canvasElements } from '@/word/render'
 
@@ -9,6 +9,8 @@ type Effect = 'shadow' | 'glow' | 'fillGradient'
 
 const FILL = 'D9EAF7'
 const OUTLINE = '156082'
+/** So far a pasted shape stands from its source, in pixels. */
+const BESIDE = 16
 const SHAPE = { width: 140, height: 64 }
 const USUAL_EFFECTS = {
   shadow: { angle: 45, distancePx: 4, blurPx: 6, color: '#000000', opacity: 0.35 },
@@ -25,6 +27,8 @@ export interface DrawingElementEditing {
   readonly openElements: ComputedRef<readonly DrawingElement[]>
   openDrawingElements(elementIds?: readonly string[]): void
   closeDrawingElements(): void
+  /** Beside what is chosen; in the corner when nothing is. */
+  pasteDrawingElements(elements: readonly WordDrawingElement[]): void
   /** Takes over what the canvas has changed. */
   updateSelectedDrawingElements(changed: readonly DrawingElement[]): void
   changeDrawingElements(make: (element: WordDrawingElement) => Partial<WordDrawingElement> | undefined): void
@@ -84,12 +88,14 @@ export function useDrawingElementEditing({ selectedDrawing, pictureSource, run }
     })
     if (commands.length) run(commands)
   }
-  function add(element: Omit<Edit, 'id'>) {
+  function add(...elements: readonly (Omit<Edit, 'id'> & { readonly id?: string })[]) {
     const before = new Set(openDrawing.value!.elements.map(({ id }) => id))
     const drawingId = openDrawing.value!.id
     // The drawing grows with what is added.
     run([
-      { type: 'drawing.element.add', drawingId, element: { id: '', ...element } as Edit },
+      ...elements.map((element): DocxCommand => {
+        return { type: 'drawing.element.add', drawingId, element: { id: '', ...element } as Edit }
+      }),
       { type: 'drawing.canvas.fit', drawingId, padding: 1 },
     ])
     selectedDrawingElementIds.value = openDrawing.value!.elements.flatMap(({ id }) => (before.has(id) ? [] : [id]))
@@ -107,6 +113,27 @@ export function useDrawingElementEditing({ selectedDrawing, pictureSource, run }
     closeDrawingElements() {
       isOpen.value = false
       selectedDrawingElementIds.value = []
+    },
+    pasteDrawingElements(elements) {
+      const bounds = selectionBounds(elements as readonly DrawingElement[])
+      if (!openDrawing.value || !bounds) return
+      const { x, y } = selectionBounds(selected.value as readonly DrawingElement[]) ?? { x: 0, y: 0 }
+      const stamp = crypto.randomUUID()
+      const named = (id: string) => `${stamp}-${id}`
+      const moved = translateElements(
+        elements as readonly DrawingElement[],
+        x + BESIDE - bounds.x,
+        y + BESIDE - bounds.y,
+      )
+      add(
+        ...(moved as readonly WordDrawingElement[]).map((element) => ({
+          ...element,
+          id: named(element.id),
+          ...(element.groupId && { groupId: named(element.groupId) }),
+          ...(element.fromElementId && { fromElementId: named(element.fromElementId) }),
+          ...(element.toElementId && { toElementId: named(element.toElementId) }),
+        })),
+      )
     },
     updateSelectedDrawingElements(changed) {
       const before = new Map(openElements.value.map((element) => [element.id, element]))

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { OFFICE_DRAWING_MIME_TYPE, serializeOfficeDrawingPayload } from '@/graphics/payloads'
 import { blockPlainText, type DrawingNode, type ParagraphBlock } from '@/word/model'
 import { openEditor } from '../editor.fixture'
 
@@ -231,6 +232,21 @@ test('a double click on a word in a drawing of several shapes opens it, and keys
   await expect.poll(texts).toEqual(['Brew', 'Ship', undefined])
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => document.activeElement?.hasAttribute('data-ui-drawing-canvas')).toBe(true)
+  const pasted = {
+    id: '2',
+    kind: 'shape',
+    shapeType: 'rect',
+    x: 0,
+    y: 0,
+    width: 50,
+    height: 50,
+    text: 'Grind',
+  } as const
+  const clipboardData = new DataTransfer()
+  const payload = { kind: 'office-drawing', version: 1, elements: [pasted] } as const
+  clipboardData.setData(OFFICE_DRAWING_MIME_TYPE, serializeOfficeDrawingPayload(payload))
+  document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.poll(texts).toEqual(['Brew', 'Ship', undefined, 'Grind'])
   await userEvent.keyboard('{Control>}a{/Control}{Delete}')
   await expect.poll(texts).toEqual([])
   expect(blockPlainText(paragraph())).toContain('Text beside it')

@@ -40,6 +40,14 @@ export function centreInCanvas(element: Element, box = element.getBoundingClient
   canvas.scrollTop = Math.max(0, canvas.scrollTop + box.top - view.top - room)
 }
 
+/** Who works in a large drawing keeps the part that lies before them. */
+function showObject(element: Element): void {
+  const view = element.closest('.qrn-kit-docx-word-canvas')?.getBoundingClientRect()
+  const box = element.getBoundingClientRect()
+  const seen = view ? Math.min(box.bottom, view.bottom) - Math.max(box.top, view.top) : 0
+  if (seen <= 0 || seen < Math.min(box.height, view!.height) / 2) centreInCanvas(element)
+}
+
 const piecesOf = (blockId: string) => `[${marks.blockId}="${CSS.escape(blockId)}"]`
 
 /** The piece of a paragraph that shows a place, where it is drawn: others may stand on other pages. */
@@ -106,7 +114,7 @@ export function useDocxReveal(
     revealBlock,
     revealRange,
     revealInlineObject: (nodeId, paragraphId) =>
-      reveal(paragraphId, first(`[data-word-node-id="${CSS.escape(nodeId)}"]`)),
+      reveal(paragraphId, first(`[data-word-node-id="${CSS.escape(nodeId)}"]`), showObject),
     revealRunningRevision(revisionId, pageId, blockId) {
       const [page, revision] = [CSS.escape(pageId), CSS.escape(revisionId)]
       return reveal(blockId, first(`[${marks.pageId}="${page}"] [${marks.revisionId}="${revision}"]`))

@@ -456,6 +456,10 @@ function drawnPart({ source, elements, canvasWidthPx, canvasHeightPx }: Portable
   }
 }
 
+/** What a payload has for a drawing that is there already. */
+export const officeDrawingElements = (payload: PortableDrawing): readonly WordDrawingElement[] =>
+  drawnPart(payload).elements.map(pastedElement)
+
 /** What stands above comes first, then what stands further left. */
 const readingOrder = (one: Box, other: Box): number =>
   one.y + one.height <= other.y ? -1 : other.y + other.height <= one.y ? 1 : one.x - other.x
