@@ -108,8 +108,9 @@ export abstract class DrivenPage {
       const names = await readdir(downloads)
       if (names.length !== 1 || /\.(?:part|wkdownload)$/.test(names[0]!)) return undefined
       const file = join(downloads, names[0]!)
-      const bytes = await readFile(file)
-      if (bytes.length === 0) return undefined
+      // Its name may change once more as it is finished.
+      const bytes = await readFile(file).catch(() => undefined)
+      if (!bytes?.length) return undefined
       await rm(file)
       return bytes
     })

@@ -30,8 +30,9 @@ export function openMenusByLongPress(root: HTMLElement): () => void {
     const open = () => {
       press = undefined
       menu = new AbortController()
-      // The finger that lets go would tap the menu.
-      target.addEventListener('touchend', (event) => event.preventDefault(), { passive: false, signal: menu.signal })
+      // The finger that lets go would tap the menu, unless it scrolls by now.
+      const letGo = (event: Event) => event.cancelable && event.preventDefault()
+      target.addEventListener('touchend', letGo, { passive: false, signal: menu.signal })
       const place = { clientX, clientY, button: 2, pointerType }
       target.dispatchEvent(new PointerEvent('contextmenu', { bubbles: true, cancelable: true, ...place }))
     }
