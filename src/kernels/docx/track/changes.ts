@@ -218,13 +218,37 @@ export function withPreviousFormats({ children, previousChildren = [] }: Revisio
   return visit(children, 0)
 }
 
+/** A change of format without the text that looks as `before` again. */
+function piecesOfFormat(node: RevisionNode, before: Nodes, isBack: readonly (boolean | undefined)[]): InlineNode[] {
+  const out: InlineNode[] = []
+  let open: { readonly children: InlineNode[]; readonly previousChildren: InlineNode[] } | undefined
+  node.children.forEach((child, index) => {
+    if (isBack[index] ?? !open) {
+      if (isBack[index]) open = undefined
+      return out.push(before[index]!)
+    }
+    if (!open) {
+      open = { children: [], previousChildren: [] }
+      out.push({ ...node, id: out.some(({ id }) => id === node.id) ? `${node.id}-${index}` : node.id, ...open })
+    }
+    open.children.push(child)
+    return open.previousChildren.push(before[index]!)
+  })
+  return out
+}
+
 function dropUndoneFormats(nodes: Nodes, comparison: (node: RevisionNode) => SameLook): InlineNode[] {
   return nodes.flatMap((node) => {
     if (!('children' in node)) return [node]
     if (node.type === 'revision' && node.changeType === 'format' && node.previousChildren?.length) {
       const before = withPreviousFormats(node)
       const isSame = comparison(node)
-      if (node.children.every((child, index) => isSame(formatOf(child), formatOf(before[index]!)))) return before
+      // Marks without text stay with what is around them.
+      const isBack = node.children.map((child, index) =>
+        inlineNodeLength(child) > 0 ? isSame(formatOf(child), formatOf(before[index]!)) : undefined,
+      )
+      if (!isBack.includes(false)) return before
+      if (isBack.includes(true)) return piecesOfFormat(node, before, isBack)
     }
     const children = dropUndoneFormats(node.children, comparison)
     return [

@@ -216,6 +216,22 @@ test('returning to the format of before ends the change', () => {
   expect(kernel.document).toMatchObject({ blocks, revisions: [] })
 })
 
+test('a part that returns to the format of before is no change any more', () => {
+  const kernel = openDocument(body('abc'))
+  const format = (from: number, to: number, bold: boolean) =>
+    run(
+      kernel,
+      { type: 'text.format', range: range(kernel, 0, from, 0, to), format: { bold } },
+      { intents: [{ tracked: true }] },
+    )
+  format(0, 3, true)
+  format(1, 2, false)
+  const changed = (kernel.document.blocks[0] as ParagraphBlock).children.map(({ type }) => type)
+  expect(changed).toEqual(['revision', 'text', 'revision'])
+  expect(documentXml(kernel).match(/<w:rPrChange/g)).toHaveLength(2)
+  expect(kernel.document.revisions).toHaveLength(1)
+})
+
 test('a paragraph that gets the format that it has is not changed', () => {
   const kernel = openDocument(body('abc'))
   const centre = { type: 'paragraph.format', blockIds: ids(kernel), format: { alignment: 'center' } } as const
