@@ -13,7 +13,7 @@ it.each([
   ['\\begin{align*}a&=b\\\\c&=d\\end{align*}', '\\begin{aligned}a&=b \\\\ c&=d\\end{aligned}'],
   ['\\begin{array}{c|c}a&b\\end{array}', '\\begin{matrix}a & b\\end{matrix}'],
   ['a\\land b\\vee c^\\top', 'a\\land b\\vee c^{\\top}'],
-  ['v_{\\max}=\\sup v', 'v_{\\max{}}=\\operatorname{sup}{v}'],
+  ['v_{\\max}=\\sup v', 'v_{\\text{max}}=\\operatorname{sup}{v}'],
   ['a\\pmod{n}\\not=b', 'a\\ (\\text{mod }n)\\neq b'],
 ])('%s is read as %s', (source, read) => expect(convertFormula(source, false)?.source).toBe(read))
 

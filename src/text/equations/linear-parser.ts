@@ -289,8 +289,9 @@ export class LinearMathParser {
     const word = createMathNode('run', [], { text: name, props: { normalText: true } })
     const hasLimits = this.skipCommand('limits')
     const functionName = this.parseScripts(word, hasLimits)
-    const isMissing = !needsArgument && this.isOperandMissing()
-    const base = isMissing ? createMathNode('base') : slot('base', this.parseArgument(`${name} argument`))
+    // An empty argument would be shown as a box that waits for a sign.
+    if (!needsArgument && this.isOperandMissing()) return functionName
+    const base = slot('base', this.parseArgument(`${name} argument`))
     return createMathNode('function', [createMathNode('functionName', [functionName]), base])
   }
 
