@@ -162,16 +162,22 @@ test('where HTML is allowed, the page shows it and makes Markdown of it', async 
   expect(await content()).toBe('Before\r\n\r\n## Shown\r\n\r\nTwo **words**\r\n\r\nAfter\r\n')
 })
 
-test('exported documents hold what HTML means', async () => {
+test('exported documents hold what HTML means, and the colours of code', async () => {
   const table =
     '<table><tr><th colspan="2">Both</th></tr><tr><td><ul><li>one</li></ul></td><td>H<sub>2</sub>O</td></tr></table>'
-  const source = `<h1 align="center">A<br>B</h1>\n\n${table}\n\n<!-- note -->\n\n| <b>x</b> |\n| --- |\n| a<br><kbd>F1</kbd> |\n\n<hr><hr>`
+  const source = `<h1 align="center">A<br>B</h1>\n\n${table}\n\n<!-- note -->\n\n| <b>x</b> |\n| --- |\n| a<br><kbd>F1</kbd> |\n\n<hr><hr>
+
+\`\`\`js
+let a
+\`\`\``
   const { editor } = await open(source, {}, { allowHtml: true })
   const docx = unzipSync(new Uint8Array(await (await editor.export({ format: 'docx' })).arrayBuffer()))
   const xml = strFromU8(docx['word/document.xml']!)
-  expect(xml.replaceAll(/<[^>]+>/g, '').trim()).toBe('ABBothoneH2OxaF1')
+  expect(xml.replaceAll(/<[^>]+>/g, '').trim()).toBe('ABBothoneH2OxaF1let a')
   expect(
-    xml.match(/Heading1|w:gridSpan w:val="2"|w:val="subscript"|<w:numPr>|<w:b\/>|<w:p><\/w:p>|<w:p\/>|<w:between/g),
+    xml.match(
+      /Heading1|w:gridSpan w:val="2"|w:val="subscript"|<w:numPr>|<w:b\/>|<w:p><\/w:p>|<w:p\/>|<w:between|color w:val="8430A6"/g,
+    ),
   ).toEqual([
     'Heading1',
     'w:gridSpan w:val="2"',
@@ -180,6 +186,7 @@ test('exported documents hold what HTML means', async () => {
     '<w:b/>',
     '<w:between',
     '<w:between',
+    'color w:val="8430A6"',
   ])
 })
 

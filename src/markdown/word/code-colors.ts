@@ -1,5 +1,12 @@
 import { createHighlightPainter, type HighlightPainter } from '@/ui/tools'
-import { type ParagraphBlock, paragraphText, type WordBlock, type WordDocument } from '@/word/model'
+import {
+  type InlineNode,
+  inlineText,
+  type ParagraphBlock,
+  paragraphText,
+  type WordBlock,
+  type WordDocument,
+} from '@/word/model'
 import { wordAttributes } from '@/word/render'
 import { codeSyntaxTokens, type SyntaxKind, type SyntaxToken } from '../render/code-syntax'
 import { markdownStyleIds } from './styles'
@@ -27,6 +34,46 @@ function tokensOf(code: ParagraphBlock): readonly SyntaxToken[] {
     known.set(code, (tokens = codeSyntaxTokens(paragraphText(code), language)))
   }
   return tokens
+}
+
+/** The same for documents that leave the page, whose text has its colours itself. */
+const colors: Readonly<Record<SyntaxKind, string>> = {
+  comment: '656D76',
+  string: '0F6B4F',
+  number: '9A4A00',
+  literal: '9A4A00',
+  attr: '8A5A00',
+  keyword: '8430A6',
+  title: '1A56B8',
+}
+
+export function withCodeColors(document: WordDocument): WordDocument {
+  const blocks = document.blocks.map((block) => (isCode(block) ? colored(block) : block))
+  return { ...document, blocks }
+}
+
+function colored(code: ParagraphBlock): ParagraphBlock {
+  const tokens = tokensOf(code)
+  let end = 0
+  const children = code.children.flatMap((node): readonly InlineNode[] => {
+    const start = end
+    end += inlineText([node]).length
+    if (node.type !== 'text') return [node]
+    const within = tokens.filter((token) => token.start < end && token.end > start)
+    const cuts = new Set([start, ...within.flatMap((token) => [token.start, token.end]), end])
+    const places = [...cuts].filter((place) => place >= start && place <= end).sort((a, b) => a - b)
+    return places.slice(0, -1).map((from, index) => {
+      const kind = within.find((token) => token.start <= from && token.end > from)?.kind
+      const text = node.text.slice(from - start, places[index + 1]! - start)
+      return {
+        ...node,
+        id: `${node.id}-${index}`,
+        text,
+        format: { ...node.format, ...(kind && { color: colors[kind] }) },
+      }
+    })
+  })
+  return { ...code, children }
 }
 
 /**

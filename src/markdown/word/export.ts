@@ -16,6 +16,7 @@ import {
 import { createWordEditorController } from '@/word/session'
 import { htmlToMarkdown, readHtmlTable } from '../html/markdown'
 import type { ResourceResolver } from '../render/references'
+import { withCodeColors } from './code-colors'
 import { htmlPictureSize, htmlPictureType } from './inline-nodes'
 import { type MarkdownWordOptions, projectMarkdownToWord } from './projection'
 import { pictureAddress } from './word-document'
@@ -131,7 +132,7 @@ function withColumnWidths(document: WordDocument): WordDocument {
 async function writeDocx(source: string, settings: MarkdownExportSettings): Promise<Blob> {
   const { fileName: documentName, signal } = settings
   const { document } = projectMarkdownToWord(source, { documentName, ...(settings.allowHtml && { readHtml }) })
-  const complete = withColumnWidths(await withPictures(withTablesApart(document), settings))
+  const complete = withColumnWidths(await withPictures(withCodeColors(withTablesApart(document)), settings))
   const controller = createWordEditorController({ document: complete, documentName })
   try {
     await withEditorTaskAbort(controller.ready(), signal)
