@@ -63,7 +63,7 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
   const { sourceEditor, wordView, showsSource, showsWord, wantedMode } = panes
   const content = () => session.getDocument().content
 
-  function select(next: Partial<MarkdownSelection>, reveal = false) {
+  function select(next: Partial<MarkdownSelection>, reveal?: boolean | 'ifHidden') {
     sourceEditor.value?.setSelection(state.select(next), reveal)
   }
 
@@ -71,7 +71,7 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
   function run({ action, selection: next }: Partial<TextCommand>) {
     if (isReadonly()) return
     if (action) state.apply(action)
-    select(next ?? session.getSelection())
+    select(next ?? session.getSelection(), 'ifHidden')
     sourceEditor.value?.focus()
   }
 
@@ -120,7 +120,7 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
     step(direction: 'undo' | 'redo') {
       if (isReadonly() || (showsWord.value && wordView.value?.step(direction))) return
       session[direction]()
-      select(session.getSelection(), true)
+      select(session.getSelection(), 'ifHidden')
     },
     async mark(mark: TextMark) {
       if (isReadonly()) return

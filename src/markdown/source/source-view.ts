@@ -315,7 +315,8 @@ export class SourceView {
     return { start: this.sourceAt(from), end: this.sourceAt(to), direction }
   }
 
-  setSelection({ start, end, direction }: MarkdownSelection, reveal = false): void {
+  /** Brings it into the middle of the view where `reveal` asks for it. */
+  setSelection({ start, end, direction }: MarkdownSelection, reveal: boolean | 'ifHidden' = false): void {
     const range = [this.lineEnds.toView(start, this.view.state.doc), this.lineEnds.toView(end, this.view.state.doc)]
     const [anchor, head] = (direction === 'backward' ? range.toReversed() : range) as [number, number]
     const { main } = this.view.state.selection
@@ -323,8 +324,17 @@ export class SourceView {
     this.view.dispatch({
       selection: { anchor, head },
       annotations: fromDocument.of(true),
-      ...(reveal && { effects: EditorView.scrollIntoView(EditorSelection.range(anchor, head), { y: 'center' }) }),
+      ...(reveal &&
+        !(reveal === 'ifHidden' && this.isInSight(head)) && {
+          effects: EditorView.scrollIntoView(EditorSelection.range(anchor, head), { y: 'center' }),
+        }),
     })
+  }
+
+  private isInSight(place: number): boolean {
+    const line = this.view.coordsAtPos(place)
+    const { top, bottom } = this.view.scrollDOM.getBoundingClientRect()
+    return line !== null && line.top >= top && line.bottom <= bottom
   }
 
   /** Where a range of the source is drawn; nothing for what is scrolled away. */

@@ -187,6 +187,24 @@ it('keeps the line in place in which somebody types while text comes above it', 
   await expect.poll(place).toBeCloseTo(before, 0)
 })
 
+it('leaves the view where it is when the place to be shown is in sight', async () => {
+  const text = 'Line\n'.repeat(300)
+  const { wrapper } = open(text)
+  const element = wrapper.element as HTMLElement
+  element.style.cssText = 'position: fixed; inset: 0'
+  const scroller = element.querySelector('.cm-scroller')!
+  const show = (line: number) => {
+    const offset = 'Line\n'.length * line
+    wrapper.vm.setSelection({ start: offset, end: offset, direction: 'none' }, 'ifHidden')
+  }
+  show(150)
+  await expect.poll(() => scroller.scrollTop).toBeGreaterThan(1000)
+  const before = scroller.scrollTop
+  show(152)
+  await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
+  expect(scroller.scrollTop).toBe(before)
+})
+
 it('shows the data of a picture as one sign, so that what follows is written where it is clicked', async () => {
   const picture = `![](data:image/png;base64,${'iVBORw0KGgo/'.repeat(8000)})`
   const { wrapper, text } = open(`One\n\n${picture}\n\n## Next\n\nLast\n`)
