@@ -5,6 +5,7 @@ import {
   type DrawingNode,
   type InlineNode,
   type ParagraphBlock,
+  type PictureNode,
   type TableBlock,
   type WordBlock,
 } from '@/word/model'
@@ -131,6 +132,37 @@ test.each([
     return relativeTo === 'page' ? offsetPx : undefined
   })
   expect(onPage).toEqual(heights)
+})
+
+test.each([
+  ['hangs into the lower margin', 60, [undefined]],
+  ['would leave the paper: it ends with it', 90, [320]],
+  ['has no room left when the text above makes way for it', 200, []],
+])('the next paragraph stays on its page with a picture that %s', (_, heightPx, tops) => {
+  const lineHeightRule = { rule: 'exact', pt: 15 } as const
+  const format = { spaceAfterPt: 0 }
+  const above = Array.from({ length: 14 }, (__, index) => ({
+    ...createParagraph(`above${index}`, 'Text'),
+    lineHeightRule,
+    format,
+  }))
+  const picture = {
+    id: 'picture',
+    type: 'inlinePicture',
+    wrap: 'square',
+    widthPx: 100,
+    heightPx,
+    horizontalPosition: { relativeTo: 'column', offsetPx: 0 },
+    verticalPosition: { relativeTo: 'paragraph', offsetPx: 10 },
+  } as InlineNode
+  const anchor = createParagraph('anchor', 'Text')
+  const blocks = [...above, { ...anchor, lineHeightRule, format, children: [picture, ...anchor.children] }]
+  const pageMargins = { top: 40, bottom: 60, left: 20, right: 20, header: 0, footer: 0 }
+  const sections = [{ id: 'section', pageSize: { width: 300, height: 410 }, pageMargins }]
+  const [page] = new WordPaginator().paginate({ ...createBlankDocument('test'), blocks, sections })
+  const last = page!.blocks.slice(above.length) as ParagraphBlock[]
+  const places = last.map(({ children }) => (children[0] as PictureNode).verticalPosition!)
+  expect(places.map(({ relativeTo, offsetPx }) => (relativeTo === 'page' ? offsetPx : undefined))).toEqual(tops)
 })
 
 test('pictures that stand below each other keep their heights where those of the next paragraph go to the next column', () => {

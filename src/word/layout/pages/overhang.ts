@@ -27,6 +27,9 @@ export interface PlacedBox extends ObjectBox {
   readonly text: number
 }
 
+/** Pages round heights: room that is kept until an object's own paragraph begins would push the object to its side. */
+const CLEAR = 1
+
 /** What text must flow around that was placed before the object was. */
 export const reachingObjects = (
   objects: readonly PlacedBox[],
@@ -34,7 +37,7 @@ export const reachingObjects = (
 ): readonly (Overhang & PlacedBox)[] =>
   objects.flatMap((box) =>
     columns.flatMap(({ left, width }, column) => {
-      const bottom = column === box.column ? Math.min(box.text, box.bottom) : box.bottom
+      const bottom = column === box.column ? Math.min(box.text - CLEAR, box.bottom) : box.bottom
       const top = Math.max(0, box.top)
       const isThere = box.left < left + width && box.right > left && bottom - top >= 1
       return isThere ? [{ ...box, top, bottom, column }] : []

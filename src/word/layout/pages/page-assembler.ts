@@ -281,7 +281,11 @@ export class PageAssembler {
       if (all.length <= beside.length) break
       beside = all
     }
-    if (!isTop && this.lacksRoomForObjects(box, top)) return this.moveOn(source)
+    if (!isTop && this.lacksRoomForObjects(box, top)) {
+      const raised = this.raisedObjects(piece, top)
+      if (raised.length === 0) return this.moveOn(source)
+      return this.placeParagraph(source, new Map([...pinned, ...raised]))
+    }
     // Objects lie over each other rather than make way like text.
     const covering = standInEachOthersWay([...box.exclusions, ...beside], width)
       ? this.pinnedPlaces(this.objectsOf(piece, top))
@@ -416,11 +420,32 @@ export class PageAssembler {
     this.flow = copyFlow(began)
   }
 
-  /** Whether an object beside the text would run over the end of the column, but not over that of the next one. */
+  /**
+   * Whether an object beside the text would run over the edge of the paper, but not over the end of the next column. It
+   * may reach into the lower margin, but not into footnotes or the next section.
+   */
   private lacksRoomForObjects({ exclusions }: ParagraphBox, top: number): boolean {
     const lowest = Math.max(0, ...exclusions.map(({ bottom }) => bottom))
     const height = this.columnHeight() - this.flow.notes.height
-    return top + lowest > height + FIT_TOLERANCE && lowest <= height
+    const isAboveMargin = !this.trial && this.flow.notes.height === 0
+    const end = isAboveMargin ? this.geometry(this.pageSection()).pageHeight - this.bodyTop() : height
+    return top + lowest > end + FIT_TOLERANCE && lowest <= height
+  }
+
+  /** Where a paragraph's objects stand if they are moved up together until they end with the paper, before a new page. */
+  private raisedObjects(
+    piece: LayoutPiece<ParagraphBlock>,
+    top: number,
+  ): readonly (readonly [nodeId: string, pageTop: number])[] {
+    const { column, notes, exclusions } = this.flow
+    if (this.trial || notes.height > 0 || column + 1 < this.geometry().columnCount) return []
+    const boxes = this.objectsOf(piece, top).filter(({ isOnPage }) => !isOnPage)
+    const lowest = Math.max(...boxes.map(({ bottom }) => bottom))
+    const by = this.bodyTop() + top + lowest - this.geometry(this.pageSection()).pageHeight
+    const width = this.columnWidth()
+    const around = movedExclusions(exclusions, by - top)
+    const isFree = boxes.every((box) => box.allowsOverlap && !around.some((one) => isOn(box, one, width)))
+    return isFree ? boxes.map(({ nodeId, pageTop }) => [nodeId, pageTop - by]) : []
   }
 
   /** After how many lines a paragraph goes on in the next column. */

@@ -82,9 +82,9 @@ export interface HeightContext {
 export const anchoredOffset = ({ verticalPosition: position }: ObjectPlacement): number | undefined =>
   position?.relativeTo === 'paragraph' ? position.offsetPx : undefined
 
-/** Text stands only above and below it, and its place is further down than where it is anchored. */
+/** Text stands only above and below it, and its place isn't where it is anchored. */
 export const isBand = (node: ObjectPlacement): boolean =>
-  node.wrap === 'topBottom' && (isPlacedByPage(node) || (anchoredOffset(node) ?? 0) > 0)
+  node.wrap === 'topBottom' && (isPlacedByPage(node) || (anchoredOffset(node) ?? 0) !== 0)
 
 export function inlineObjectHeight(node: InlineNode, context: HeightContext = {}): number {
   if (isTcField(node)) return 0
