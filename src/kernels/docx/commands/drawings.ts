@@ -9,6 +9,7 @@ import {
 import type { SmartArtRequest } from '@/graphics/smartart'
 import { KernelFailure } from '@/kernels/frame'
 import {
+  childrenOf,
   controlsAfterBoxChange,
   COPY_OFFSET,
   type DrawingNode,
@@ -17,6 +18,7 @@ import {
   movedBy,
   type ParagraphBlock,
   type Patch,
+  type RevisionNode,
   type WordDrawingElement,
 } from '@/word/model'
 import { chartOf, newChart, patchChart } from '../charts/chart-data'
@@ -34,6 +36,17 @@ import { withPastedLists } from './lists'
 type Elements = readonly WordDrawingElement[]
 
 const find = (edit: DocumentEdit, id: string) => findNode(edit, id, 'Drawing', 'inlineDrawing')
+
+/** The tracked insertion or deletion that an object belongs to. */
+function changeAround(nodes: readonly InlineNode[], id: string): RevisionNode | undefined {
+  for (const node of nodes) {
+    const children = childrenOf(node) ?? []
+    const isChange = node.type === 'revision' && node.changeType !== 'format'
+    const found = isChange && children.some((one) => one.id === id) ? node : changeAround(children, id)
+    if (found) return found
+  }
+  return undefined
+}
 
 /** Canvas operations know no text boxes and the like, but give back whole records. */
 const onCanvas = (elements: Elements, change: (elements: DrawingElement[]) => DrawingElement[]) =>
@@ -231,12 +244,16 @@ export const drawingCommands = {
     const copy = copyDrawing(edit, node, offsetX ?? step, offsetY ?? step)
     edit.insertInlines(at ?? { blockId: paragraph.id, offset: offset + 1 }, [copy])
   },
+  // Pictures and shapes go the same way. What is a tracked insertion or deletion stays one.
   'drawing.move'(edit, { drawingId, at }) {
     edit.isTracked = false
-    const found = find(edit, drawingId)
-    const isBehind = at.blockId === found.paragraph.id && at.offset > found.offset
+    const found = findNode(edit, drawingId, 'Drawing', 'inlineDrawing', 'inlinePicture', 'inlineShape')
+    const { node, paragraph, offset } = found
+    const change = changeAround(paragraph.children, drawingId)
+    const isBehind = at.blockId === paragraph.id && at.offset > offset
     deleteNode(edit, found)
-    edit.insertInlines({ ...at, offset: at.offset - (isBehind ? 1 : 0) }, [found.node as InlineNode])
+    const moved = change ? { ...change, id: edit.ids.next('node'), children: [node] } : node
+    edit.insertInlines({ ...at, offset: at.offset - (isBehind ? 1 : 0) }, [moved])
   },
   'drawing.delete': (edit, { drawingId }) => deleteNode(edit, find(edit, drawingId)),
 

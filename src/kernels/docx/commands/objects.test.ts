@@ -3,6 +3,7 @@ import {
   type DocxCommand,
   type EquationNode,
   type InlineNode,
+  inlineText,
   type ParagraphBlock,
   type PictureNode,
   walkInlineNodes,
@@ -86,6 +87,25 @@ test('objects lie over each other by when they left the line, wherever they stan
   expect(order()).toEqual(['second', 'first'])
   format('second', { __docxStackHeight: null })
   expect(order()).toEqual(['first', 'second'])
+})
+
+test.each([
+  ['untouched text, without a mark', false, []],
+  ['an insertion, which it stays', true, ['insert: \uFFFC']],
+])('with tracking on, a picture goes elsewhere from %s', (_, isInserted, changes) => {
+  const kernel = openDocument(body('One', 'Two'))
+  const [one, two] = ids(kernel) as [string, string]
+  const track = () => run(kernel, { type: 'tracking.set', enabled: true })
+  if (isInserted) track()
+  run(kernel, { type: 'picture.insert', id: 'p', at: { blockId: one, offset: 1 }, assetId: 'a' })
+  track()
+  run(kernel, { type: 'drawing.move', drawingId: 'p', at: { blockId: two, offset: 0 } })
+  expect(texts(kernel)).toEqual(['One', '\uFFFCTwo'])
+  const found: string[] = []
+  walkInlineNodes(kernel.document.blocks, (node) => {
+    if (node.type === 'revision') found.push(`${node.changeType}: ${inlineText(node.children)}`)
+  })
+  expect(found).toEqual(changes)
 })
 
 test.each([

@@ -63,7 +63,8 @@ function moveInText(
   at: WordPosition,
   placement?: ObjectPlacement,
 ): DocxCommand[] {
-  if (node.type === 'inlineDrawing')
+  // Tracked, a picture that only gets another place on its pages would leave a deleted one behind.
+  if (node.type === 'inlineDrawing' || (placement && tracksChanges(document)))
     return [...(placement ? formatCommand(node, placement) : []), { type: 'drawing.move', drawingId: node.id, at }]
   if (node.type === 'math') return [{ type: 'math.move', mathId: node.id, at }]
   const paragraph = findInlineNode(document, node.id)!.paragraph
@@ -266,8 +267,6 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
   /** The paragraphs that begin on a page, which could take an object of one of them. */
   function holdersFor(page: Element, paragraph: Element): readonly Element[] {
     const document = props.document!
-    // Moving it in the text would leave a deleted one behind.
-    if (tracksChanges(document)) return []
     const ids = new Set(
       document.blocks.flatMap((block) => (block.type === 'paragraph' && !block.generatedList ? block.id : [])),
     )
