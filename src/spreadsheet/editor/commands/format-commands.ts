@@ -155,7 +155,8 @@ export interface FormatCommands {
   toggleWrap(): void
   merge(kind: MergeKind): Promise<void>
   setBorders(preset: BorderPreset): void
-  togglePainter(): void
+  /** With `isKept` it paints until it is put down. */
+  togglePainter(isKept?: boolean): void
   /** Paints the selection, when a style is held. */
   paint(): void
   clear(what: SpreadsheetActionOf<'range.clear'>['applyTo']): void
@@ -177,6 +178,7 @@ export function useFormatCommands(
   const borderColor = ref('#000000')
   const borderLine = ref<BorderLine>('thin')
   const painter = shallowRef<CellStyle>()
+  let isPainterKept = false
   const style = computed<CellStyle>(() => {
     const { row, column } = selection.active.value
     return cellStyleAt(workbook.snapshot.value.workbook, sheet.value, row, column) ?? {}
@@ -316,11 +318,14 @@ export function useFormatCommands(
         ),
       )
     },
-    togglePainter: () => (painter.value = painter.value ? undefined : style.value),
+    togglePainter(isKept = false) {
+      painter.value = painter.value && !isKept ? undefined : style.value
+      isPainterKept = isKept
+    },
     paint() {
       const { value: held } = painter
       if (!held || !workbook.isEditable.value) return
-      painter.value = undefined
+      if (!isPainterKept) painter.value = undefined
       void workbook.run(each((range) => ({ ...format(range, held), replace: true }) as SpreadsheetAction))
     },
     clear: (applyTo) =>

@@ -29,7 +29,8 @@ export interface TextFormatting {
   /** "clear-formatting" for plain text in the normal style. */
   selectParagraphStyle(styleId: string): void
   /** Takes the format of the selection for the text that is selected next, or lets it go again. */
-  armFormatPainter(): void
+  /** With `isKept` it paints until Escape. */
+  armFormatPainter(isKept?: boolean): void
 }
 
 const PAINTED_TEXT = [
@@ -99,7 +100,12 @@ export function useDocxTextFormatting(
   >,
 ): TextFormatting {
   const typingTextFormat = shallowRef<TextPatch>({})
-  const painted = shallowRef<{ readonly format: Patch<SelectionFormat>; readonly sourceKey: string }>()
+  const painted = shallowRef<{
+    readonly format: Patch<SelectionFormat>
+    /** Selected when it was taken or used last. */
+    readonly sourceKey: string
+    readonly isKept: boolean
+  }>()
   const isPainterArmed = ref(false)
   const disarm = () => {
     painted.value = undefined
@@ -138,7 +144,8 @@ export function useDocxTextFormatting(
       keyOf(selection) === source.sourceKey
     )
       return
-    disarm()
+    if (source.isKept) painted.value = { ...source, sourceKey: keyOf(selection) }
+    else disarm()
     const text = Object.fromEntries(
       PAINTED_TEXT.filter((key) => source.format[key] !== undefined).map((key) => [key, source.format[key]]),
     ) as TextPatch
@@ -154,6 +161,7 @@ export function useDocxTextFormatting(
   /** The text is selected as a whole once the button, or the key that extends a selection, is let go. */
   function paintSoon(event: Event) {
     if (!(event instanceof KeyboardEvent) || event.key === 'Shift') setTimeout(paint)
+    else if (event.key === 'Escape') disarm()
   }
 
   /** One command, and so one tracked change, for selected cells that follow one another. They stay selected. */
@@ -224,11 +232,11 @@ export function useDocxTextFormatting(
       }
       editor.applyParagraphFormat({ styleId: 'Normal' })
     },
-    armFormatPainter() {
-      if (painted.value) return disarm()
+    armFormatPainter(isKept = false) {
+      if (painted.value && !isKept) return disarm()
       const { selection } = editor.snapshot.value
       if (!selection) return
-      painted.value = { format: copiedFormat(selection), sourceKey: keyOf(selection) }
+      painted.value = { format: copiedFormat(selection), sourceKey: keyOf(selection), isKept }
       isPainterArmed.value = true
       addEventListener('pointerup', paintSoon, true)
       addEventListener('keyup', paintSoon, true)
