@@ -192,8 +192,10 @@ export function useCellEditing(
   const functionQuery = computed(() =>
     cell.value && !isDismissed.value ? functionQueryAtCaret(text.value, caret.value) : undefined,
   )
-  /** A formula that was only begun, where nobody points at cells yet. */
-  const isBarEmpty = computed(() => functionQuery.value !== undefined && place.value === 'bar' && text.value === '=')
+  /** A formula that was only begun, where nobody points at cells yet, as those do who go to another sheet. */
+  const isBarEmpty = computed(
+    () => functionQuery.value !== undefined && place.value === 'bar' && !isAway.value && text.value === '=',
+  )
   const suggestions = computed(() => {
     const { query = '' } = functionQuery.value ?? {}
     if (!query) return isBarEmpty.value ? FAVOURITES.slice(0, 8).map((name) => functionCatalog().get(name)!) : []
