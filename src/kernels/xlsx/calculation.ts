@@ -106,8 +106,17 @@ export interface FormulaEngine {
    * back as long as the relative form stays.
    */
   adjust(formula: number, before: CellPlace, after: CellPlace, change: ReferenceChange): AdjustedFormula<number>
-  /** The same for a source written for the cell `place`, which stands at `after` then. */
-  adjustSource(source: string, place: CellPlace, change: ReferenceChange, after?: CellPlace): AdjustedFormula<string>
+  /**
+   * The same for a source written for the cell `place`, which stands at `after` then. One that `showsLists`, as charts do,
+   * takes in the rows that a list with a sum gets.
+   */
+  adjustSource(
+    source: string,
+    place: CellPlace,
+    change: ReferenceChange,
+    after?: CellPlace,
+    showsLists?: boolean,
+  ): AdjustedFormula<string>
   /** Once the formulas are adjusted: whether new rows have become the first ones of a list with a sum right below. */
   hasListFrom(change: ReferenceChange): boolean
   /** A source for another cell: relative references move along. */

@@ -53,6 +53,27 @@ test.each([
   expect(() => change(workbook, uneven)).toThrow('the same rows, or the same columns')
 })
 
+test('a chart of a list takes in the row that comes right before the sum of the list', () => {
+  const cells = {
+    A1: 'x',
+    B1: 'a',
+    A2: 'p',
+    B2: 1,
+    A3: 'q',
+    B3: 4,
+    A4: 'all',
+    B4: { formula: '=SUM(B2:B3)' },
+    C2: 1,
+    C3: 2,
+  }
+  const workbook = workbookOf(cells)
+  change(workbook, { type: 'chart.create', sheet, range: 'A1:B3' }, { type: 'chart.create', sheet, range: 'B2:B2' })
+  change(workbook, { type: 'row.insert', sheet, index: 3, count: 1 })
+  const { charts } = workbook.introduce().model.worksheets[0]!
+  expect(charts.map(({ series }) => series[0]!.valuesSource)).toEqual(['Sheet1!$B$2:$B$4', 'Sheet1!$B$2'])
+  expect(charts[0]!.series[0]!.categoriesSource).toBe('Sheet1!$A$2:$A$4')
+})
+
 test('charts of a table draw the rows that are typed below it, those of some of its rows do not', () => {
   const workbook = workbookOf({ A1: 'Month', B1: 'Costs', A2: 'May', B2: 1, A3: 'June', B3: 4 }, { Other: {} })
   const chartOf = (sheetIndex: number) => workbook.introduce().model.worksheets[sheetIndex]!.charts[0]!

@@ -339,7 +339,9 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
   const { settings } = sheet
   const next: Record<string, unknown> = {}
   const range = (text: string) => followRange(text, change, key)
-  const source = (text: string) => engine.adjustSource(text, { sheet: key, row: 0, column: 0 }, change).formula
+  const place = { sheet: key, row: 0, column: 0 }
+  const source = (text: string) => engine.adjustSource(text, place, change).formula
+  const ofLists = (text: string) => engine.adjustSource(text, place, change, place, true).formula
   const update = <T>(
     name: keyof Sheet['settings'],
     list: readonly T[] | undefined,
@@ -381,7 +383,9 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
   }
   update('otherFilters', settings.otherFilters, (filter) => followFilter(filter, change, key))
   update('charts', settings.charts, (chart) =>
-    same(withSources(chart, source), { anchor: followAnchor(chart.anchor, change, key) }),
+    same(withSources(chart, chart.seriesIn === 'rows' ? source : ofLists), {
+      anchor: followAnchor(chart.anchor, change, key),
+    }),
   )
   update('drawings', settings.drawings, (drawing) =>
     same(drawing, { anchor: followAnchor(drawing.anchor, change, key) }),

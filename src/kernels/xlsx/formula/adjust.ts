@@ -173,6 +173,8 @@ export function adjustFormula(
   change: ReferenceChange,
   names: WorkbookNames,
   joined?: JoinedLists,
+  /** The same for what shows whole lists, such as a chart. */
+  shown?: JoinedLists,
 ): Adjustment {
   const sheetName = (key: number) => names.workbook.sheet(key)?.name ?? ''
   // Names and charts are read from every sheet: where they named one, they go on doing so.
@@ -201,8 +203,8 @@ export function adjustFormula(
     if (sheet === undefined) return undefined
     const area = areaOf(token, sheet)
     if (change.type === 'growTable' && endsWithOwnRow(token, before, change)) return undefined
-    const list = joined?.addedTo(area, before)
-    const { above = 0, below = 0 } = list && isAboutList(text, token, area, before) ? list : {}
+    const list = (joined ?? shown)?.addedTo(area, before)
+    const { above = 0, below = 0 } = list && (shown || isAboutList(text, token, area, before)) ? list : {}
     const added = below || (isSummedUp(text, token) ? addedBeforeSum(area, before, change) : 0)
     const moved = changedArea(area, change)
     const isRow = 'axis' in change && change.axis === 'row'

@@ -299,9 +299,11 @@ export class Engine implements FormulaEngine {
     place: CellPlace,
     change: ReferenceChange,
     after: CellPlace = place,
+    showsLists = false,
   ): AdjustedFormula<string> {
     try {
-      const { text, isChanged } = adjustFormula(source, place, after, change, this.names)
+      const shown = showsLists ? this.listsAfter(change) : undefined
+      const { text, isChanged } = adjustFormula(source, place, after, change, this.names, undefined, shown)
       return { formula: text, isChanged }
     } catch (error) {
       if (error instanceof SyntaxFault) return { formula: source, isChanged: false }
