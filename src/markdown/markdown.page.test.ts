@@ -190,6 +190,20 @@ let a
   ])
 })
 
+test('a word is replaced in hundreds of places, and hundreds of lines are moved in, as one step each', async () => {
+  const source = '- tea\n'.repeat(150)
+  const { content, find, press } = await open(source)
+  await userEvent.click(find('.cm-content'))
+  await userEvent.keyboard('{Control>}a{/Control}{Tab}')
+  expect(await content()).toBe('  - tea\n'.repeat(150))
+  await userEvent.keyboard('{Control>}h{/Control}tea')
+  await userEvent.fill(page.getByPlaceholder('Replace with'), 'milk')
+  await userEvent.click(page.getByText('All', { exact: true }))
+  await expect.poll(content).toBe('  - milk\n'.repeat(150))
+  await press('Undo')
+  expect(await content()).toBe('  - tea\n'.repeat(150))
+})
+
 test('a search on the page keeps the keyboard until it is closed; then one goes on at what was found', async () => {
   const { content } = await open('one\n\ntwo tea, **tea**\n', {}, { viewMode: 'word' })
   await userEvent.click(page.getByText('one'))

@@ -23,7 +23,11 @@ export interface MarkdownDocumentOptions {
 
 /** The document of one editor: its session, what is saved of it, and its structure as of the last pause. */
 export function useMarkdownDocument(options: MarkdownDocumentOptions) {
-  const session = new MarkdownEditorSession({ readonly: options.readonly })
+  const session = new MarkdownEditorSession({
+    readonly: options.readonly,
+    // Replacing a word everywhere, or moving a long list in, is one step of many edits.
+    maxActionsPerTransaction: Number.MAX_SAFE_INTEGER,
+  })
   const document = shallowRef(session.getDocument())
   const selection = shallowRef(session.getSelection())
   const structure = shallowRef<{ readonly source: string; readonly structure: MarkdownStructure }>()
