@@ -40,7 +40,7 @@ import {
 import { bindingOf, type DocxSessionBinding } from './binding'
 import { type BlockHold, blockHoldOf, scopesOfBlocks } from './block-scopes'
 import { InboundPump } from './inbound-pump'
-import { canFollow, isStep, MovedPlaces, paragraphsIn } from './moved-places'
+import { canFollow, isStep, MovedPlaces, paragraphsIn, withoutLostLine } from './moved-places'
 import {
   prepareInsertableDocuments,
   sharedAssetsOf,
@@ -167,8 +167,8 @@ export class DocxCollaboration {
   private moved: MovedPlaces | undefined
   /** The caret stands behind what was written here last. */
   private isWritingOn = false
-  /** While a step back or forward is taken out: what was written after it has to find its place without it. */
-  private isWithoutStep = false
+  /** While changes are taken out: what was written after them has to find its place without them. */
+  private isWithoutSome = false
 
   constructor(
     private readonly controller: WordEditorController,
@@ -397,17 +397,26 @@ export class DocxCollaboration {
     const change = this.changeOf(transaction.id)
     if (!before || !after || !change) return transaction
     const document = this.controller.getDocument()
-    if (this.isWithoutStep) this.moved ??= new MovedPlaces(document, { intents: [] }, document, this.takeParaId)
+    if (this.isWithoutSome) this.moved ??= new MovedPlaces(document, { intents: [] }, document, this.takeParaId)
     const next = isStep(transaction)
       ? this.controller.collaboration.stepNow(transaction, before, after)
       : this.moved
-        ? this.moved.follow(transaction, before, after, document, change.writesOn)
+        ? (this.moved.follow(transaction, before, after, document, change.writesOn) ??
+          this.broughtBack(transaction, after))
         : transaction
     if (!next || next === transaction) return next
     if (change.parcel) change.isUncertain = true
     const blockIds = this.gate.widen(transaction.id, paragraphsIn(next))
     change.details = [...new Set([...change.details, ...scopesOfBlocks({ blockIds, exclusive: false })])]
     return next
+  }
+
+  /** What was written in a row or column that somebody else has taken back brings it back. */
+  private broughtBack(transaction: RemoteTransaction, after: WordDocument): RemoteTransaction | undefined {
+    const from = withoutLostLine(transaction, after, this.controller.getDocument())
+    if (!from) return undefined
+    const { tracked: _, revisionProvenance: __, ...intent } = transaction.intents[0]!
+    return this.controller.collaboration.stepNow({ ...transaction, intents: [intent] }, from, after)
   }
 
   /** The service may have what was sent, which is known when it can be sent again. */
@@ -459,9 +468,9 @@ export class DocxCollaboration {
     for (const { parcel } of changes) if (parcel) parcel.submission ??= this.transport.sentFor(parcel.transaction.id)
     this.withdrawn.push(...changes)
     this.controller.collaboration.forgetTransactions(transactionIds)
-    this.isWithoutStep = changes.some(({ transaction }) => isStep(transaction))
+    this.isWithoutSome = this.isBrief || changes.some(({ transaction }) => isStep(transaction))
     this.shared.withdraw(changes)
-    this.isWithoutStep = false
+    this.isWithoutSome = false
     this.pump.check()
     void this.sendReady()
   }

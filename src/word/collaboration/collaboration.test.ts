@@ -268,6 +268,33 @@ test.each<[string, TableChange, TableChange, readonly number[]]>([
   expect(await changeTable(first, second)).toMatchObject({ sizes: [size, size], texts: ['', ''] })
 })
 
+test.each([
+  ['row', newRow],
+  ['column', newColumn],
+])('words stay that somebody writes in a new %s while it is taken back', async (_, command) => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const row = '<w:tr><w:tc><w:p/></w:tc><w:tc><w:p/></w:tc></w:tr>'
+  const source = openDocument(`<w:tbl><w:tblGrid><w:gridCol/><w:gridCol/></w:tblGrid>${row}${row}</w:tbl><w:p/>`).save()
+  const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
+  const [ann, bob] = people.map(({ controller }) => controller) as [WordEditorController, WordEditorController]
+  ann.execute(command(ann.getDocument().blocks[0] as TableBlock))
+  await service.settle(...people)
+  const made = ann.getDocument().blocks[0] as TableBlock
+  service.disconnect('bob')
+  const blockId = made.rows[1]!.cells[1]!.blocks[0]!.id
+  for (const [offset, text] of [...'words'].entries())
+    bob.execute({ type: 'text.insert', at: { blockId, offset }, text })
+  ann.undo()
+  await service.settle(people[0]!)
+  service.reconnect('bob')
+  await service.settle(...people)
+  for (const one of [ann, bob]) {
+    const { rows } = one.getDocument().blocks[0] as TableBlock
+    expect(rows.map(({ cells }) => cells.length)).toEqual(made.rows.map(({ cells }) => cells.length))
+    expect(paragraphText(rows[1]!.cells[1]!.blocks[0] as ParagraphBlock)).toBe('words')
+  }
+})
+
 test.each([1, 2, 3, 4])('three people fill and enlarge one table, and step back in it (%i)', async (seed) => {
   const pick = random(seed * 9277 + 5)
   const service = new TestService({

@@ -189,8 +189,8 @@ function textGone(command: DocxCommand, document: WordDocument): string | undefi
 const cellsOf = (row: TableRow | undefined) => row?.cells.map(({ blocks }) => blocks[0]?.id) ?? []
 
 /**
- * A row or column that is inserted has more cells when others have inserted a column or row meanwhile. What was written in
- * its own ones stays there. Nothing when some have no place any more.
+ * A row or column that is inserted has more cells when others have inserted a column or row meanwhile, and fewer when they
+ * have taken one back. What was written in its own ones stays there.
  */
 function withAllCells(
   intent: Intent,
@@ -201,25 +201,67 @@ function withAllCells(
   const { command, createdBlockIds = [] } = intent
   if (command.type !== 'table.row.insert' && command.type !== 'table.column.insert') return intent
   const [before, after] = [madeUpon, document].map((one) => findTable(one, command.tableId)?.rows ?? [])
-  const linesOf = (rows: readonly TableRow[]) =>
-    command.type === 'table.column.insert'
-      ? rows.map(({ id }) => id)
-      : cellsOf(rows.find(({ id }) => id === (command.afterRowId ?? command.beforeRowId)))
-  const [old, now] = [linesOf(before!), linesOf(after!)]
-  let placed: DocxCommand = command
-  if (command.type === 'table.column.insert') {
+  const isOfRow = command.type === 'table.row.insert'
+  let placed: typeof command = command
+  const nextTo = isOfRow ? (command.afterRowId ?? command.beforeRowId) : undefined
+  let nextNow = nextTo
+  if (isOfRow && nextTo !== undefined && !after!.some(({ id }) => id === nextTo)) {
+    const { afterRowId: _, beforeRowId: __, ...rest } = command
+    const place = before!.findIndex(({ id }) => id === nextTo)
+    const left = before!.slice(0, place).findLast(({ id }) => after!.some((row) => row.id === id))
+    nextNow = left?.id ?? after![0]?.id
+    if (nextNow === undefined) return undefined
+    placed = { ...rest, ...(left ? { afterRowId: nextNow } : { beforeRowId: nextNow }) }
+  } else if (!isOfRow) {
     const { columnIndex, afterColumn, ...rest } = command
     const index = columnIndex ?? (afterColumn === undefined ? undefined : afterColumn + 1)
     const [columns, columnsNow] = [cellsOf(before![0]), cellsOf(after![0])]
     if (index && columns.join() !== columnsNow.join()) {
-      placed = { ...rest, columnIndex: columnsNow.indexOf(columns[index - 1]) + 1 }
+      const left = columns.slice(0, index).findLast((column) => columnsNow.includes(column))
+      placed = { ...rest, columnIndex: columnsNow.indexOf(left) + 1 }
     }
   }
+  const [old, now] = [before!, after!].map((rows) =>
+    isOfRow ? cellsOf(rows.find(({ id }) => id === nextNow)) : rows.map(({ id }) => id),
+  ) as [string[], string[]]
   if (old.join() === now.join()) return placed === command ? intent : { ...intent, command: placed }
-  if (createdBlockIds.length !== old.length || !old.every((line) => now.includes(line))) return undefined
+  if (createdBlockIds.length !== old.length || now.length === 0) return undefined
   const ids = now.map((line) => createdBlockIds[old.indexOf(line)] ?? blockIdOfParaId(takeParaId()))
   const nativeParaIds = ids.flatMap((id) => paraIdOfBlockId(id) ?? [])
   return { ...intent, command: placed, createdBlockIds: ids, nativeParaIds }
+}
+
+/**
+ * The document that somebody has written in, without the row or column of their words, which is gone from the present
+ * document. Nothing when that isn't what has become of them.
+ */
+export function withoutLostLine(
+  transaction: RemoteTransaction,
+  written: WordDocument,
+  document: WordDocument,
+): WordDocument | undefined {
+  if (!transaction.intents.every(({ command }) => command.type === 'text.insert' || command.type === 'selection.set')) {
+    return undefined
+  }
+  const gone = new Set(paragraphsIn(transaction).filter((id) => !findParagraph(document, id)))
+  const holds = ({ blocks }: Pick<WordDocument, 'blocks'>) => paragraphsOf({ blocks }).some(({ id }) => gone.has(id))
+  const table = written.blocks.find((block) => block.type === 'table' && holds({ blocks: [block] }))
+  const present = table && document.blocks.find(({ id }) => id === table.id)
+  if (table?.type !== 'table' || present?.type !== 'table') return undefined
+  const rows = new Map(present.rows.map((row) => [row.id, row]))
+  const column = table.rows.find((row) => rows.has(row.id) && row.cells.some(holds))?.cells.findIndex(holds)
+  const left = table.rows.flatMap((row): readonly TableRow[] => {
+    const now = rows.get(row.id)
+    if (!now) return row.cells.some(holds) ? [] : [row]
+    const cells = row.cells.flatMap((cell, index) => {
+      const frame = now.cells.find(({ id }) => id === cell.id)
+      if (!frame) return index === column ? [] : [cell]
+      return [{ ...frame, blocks: cell.blocks }]
+    })
+    return [{ ...now, cells }]
+  })
+  const blocks = written.blocks.map((block) => (block === table ? { ...present, rows: left } : block))
+  return { ...written, blocks }
 }
 
 /** Follows the places that changes name through a change of somebody else, which was made before them after all. */
@@ -268,6 +310,9 @@ export class MovedPlaces {
       if (created.has(id)) continue
       if (this.take(id)) match(this.now, id, this.after)
       match(this.old, id, madeUpon)
+      // It has come back with all that was written in it.
+      const letters = this.old.get(id)
+      if (letters && !this.now.has(id)) this.now.set(id, [...letters])
       match(this.now, id, document)
     }
     const intents: Intent[] = []

@@ -335,13 +335,13 @@ export class EditLeaseGate {
   }
 
   /**
-   * Somebody else has changed the same paragraphs before: takes back a change, and what was made upon it. What was written
-   * after a step back or forward stays without the step.
+   * Somebody else has changed the same paragraphs before: takes back a change, and what was made upon it. Where changes are
+   * moved along, and after a step back or forward, what was written since stays without it.
    */
   overtake(transactionId: string, holder?: LeaseHolder): void {
     const overtaken = this.pending.find(({ transaction }) => transaction.id === transactionId)
     if (this.isOver || !overtaken) return
-    const isAlone = isHistoryStep(overtaken.transaction)
+    const isAlone = this.isBrief || isHistoryStep(overtaken.transaction)
     this.rollBack('denied', overtaken.blockIds, { holder, isAlone, forced: (one) => one === overtaken })
   }
 
