@@ -113,6 +113,18 @@ describe('both copies keep their changes', () => {
       ['one', 'A fee of {-B:ten}{+B:six} euros', 'two'],
     ],
     [
+      'in a clause written behind another one, which the first has accepted',
+      ['one', 'A fee of {-ten-}{+six+} euros', 'two'],
+      ['one¶+', '{+A fee of ten euros+}', 'two'],
+      ['one¶+B', '{+B:A fee of {-A:ten}}{+A:six}{+B: euros}', 'two'],
+    ],
+    [
+      'in a clause written behind another one, which the second has accepted',
+      ['one{+!+}¶+', '{+A fee of ten euros+}¶+', '{+Each day+}', 'two'],
+      ['one', 'A fee of {-ten-}{+six+} euros', 'Each day', 'two'],
+      ['one{+A:!}', 'A fee of {-B:ten}{+B:six} euros', 'Each day', 'two'],
+    ],
+    [
       'in a moved clause that the first has accepted',
       ['one', 'A fee of {-ten-}{+six+} euros', 'two'],
       ['{-A fee of ten euros-}¶-', 'one', '{+A fee of ten euros+}¶+', 'two'],

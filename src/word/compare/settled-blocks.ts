@@ -82,6 +82,8 @@ export class SettledBlocks {
       return blocks.filter((block) => !isNewBlock(block))
     }
     const [theirs, ours] = [others(before, 0), others(after, 1)]
+    this.settleFollowing(originals, ours, tokens)
+    this.settleFollowing(reviseds, theirs, tokens)
     this.settleNew(this.open(originals.filter(isNewBlock)), ours, tokens)
     this.settleNew(this.open(reviseds.filter(isNewBlock)), theirs, tokens)
   }
@@ -164,6 +166,37 @@ export class SettledBlocks {
     })
     for (const step of steps) {
       if (step.kind === 'equal' || step.kind === 'changed') this.settled.add(step.original)
+    }
+  }
+
+  /**
+   * Notes paragraphs that somebody wrote behind another one, whose end is the new one then, and that stand in the other copy
+   * without a mark.
+   */
+  private settleFollowing(
+    own: readonly WordBlock[],
+    others: readonly WordBlock[],
+    tokens: Readonly<Record<'before' | 'after', (block: WordBlock) => readonly Token[]>>,
+  ): void {
+    let row: ParagraphBlock[] = []
+    for (const block of own) {
+      if (block.type === 'paragraph') row.push(block)
+      if (block.type === 'paragraph' && isNewBlock(block) && !this.settled.has(block)) continue
+      const [first, ...texts] = row
+      row = []
+      if (texts.length === 0 || textBefore(texts).length > 0) continue
+      const steps = alignItems<WordBlock>(texts, others, {
+        keyOf: (one) => textOf(tokens.after(one)),
+        likeness: (a, b) => {
+          const value = similarity(tokens.after(a), tokens.before(b))
+          return value >= ALIKE ? value : undefined
+        },
+      })
+      if (steps.some(({ kind }) => kind === 'removed')) continue
+      for (const one of [first!, ...texts]) this.settled.add(one)
+      // What was changed in the old paragraph is pending as before.
+      this.authors.set(first!, '')
+      for (const one of texts) this.authors.set(one, first!.markRevision?.author)
     }
   }
 
