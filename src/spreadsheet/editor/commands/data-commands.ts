@@ -183,7 +183,7 @@ export function findList(sheet: WorksheetState, selected: CellRange, isFiltering
 }
 
 /** Rows that sum up the columns above them end a list: among its rows they would leave some out. */
-function withoutTotals(sheet: WorksheetState, { start, end }: CellRange): CellRange {
+export function withoutTotals(sheet: WorksheetState, { start, end }: CellRange): CellRange {
   const isTotal = (row: number, column: number) => {
     const [, , , summed = ''] = SUMMARY.exec(cellAt(sheet.cells, row, column)?.formula ?? '') ?? []
     const [area, ...others] = summed.match(AREA)?.map(parseRangeAddress) ?? []

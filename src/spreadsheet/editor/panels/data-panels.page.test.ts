@@ -166,6 +166,20 @@ test('cells with a list offer its entries, and say what they think of others', a
   expect(drink()).toBe('Milk')
 })
 
+test('sums at the end of a filtered list stay there when its menu sorts it', async () => {
+  const session = await open('B2')
+  session.apply({
+    actions: [
+      { type: 'cell.set', sheet: 'sheet-1', address: 'C4', cell: { formula: '=SUM(C2:C3)' } },
+      { type: 'filter.apply', sheet: 'sheet-1', range: 'A1:C4', column: 0, criteria: {}, hasHeader: true },
+    ],
+  })
+  await page.getByRole('button', { name: /Sales/ }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Sort descending' }).click()
+  const sales = () => ['C2', 'C3', 'C4'].map((address) => session.view.getCellValue('sheet-1', address))
+  await expect.poll(sales).toEqual([30, 12, 42])
+})
+
 test('a host hears of a comment that the workbook has taken', async () => {
   const session = await open('B2')
   const commentSubmitted = vi.fn()

@@ -13,6 +13,7 @@ import {
   rangesIntersect,
   type SpreadsheetAction,
 } from '../../session'
+import { withoutTotals } from '../commands/data-commands'
 import { parseCellInput } from '../formula/cell-input'
 import { withColumnsBeside } from '../grid/grid-selection'
 import type { WorkbookBinding } from '../workbook-binding'
@@ -332,7 +333,7 @@ export function useFilterState(
       const { range, hasHeader = true } = filter.value!
       const own = parseRangeAddress(range)
       const isTable = sheet.value.tables.some((table) => rangesIntersect(parseRangeAddress(table.range), own))
-      const rows = isTable ? own : withColumnsBeside(sheet.value, own)
+      const rows = isTable ? own : withoutTotals(sheet.value, withColumnsBeside(sheet.value, own))
       const keys = [{ column: own.start.column + column() - rows.start.column, direction }]
       return act({ type: 'range.sort', sheet: sheet.value.id, range: formatRangeAddress(rows), keys, hasHeader })
     },
