@@ -1,10 +1,9 @@
 import { describe, expect, it } from 'vitest'
-import { mapSelection, planMarkdownEdit, type SourceRange } from '../model'
+import { lineOffset, mapSelection, planMarkdownEdit, type SourceRange } from '../model'
 import { markdownDownloadName } from './file-operations'
 import {
   addFrontMatterCommand,
   insertBlockCommand,
-  lineOffset,
   markCommand,
   paragraphStyleAt,
   paragraphStyleCommand,

@@ -1,5 +1,6 @@
 import {
   lineBreakOf,
+  lineOffset,
   splitFrontMatter,
   writeBetween,
   writeTable,
@@ -251,13 +252,6 @@ export function addFrontMatterCommand(text: string, fileName: string): TextComma
   const title = fileName.replace(/\.(?:md|markdown)$/i, '') || 'Untitled'
   const head = ['---', `title: ${JSON.stringify(title)}`, '---', '', ''].join(lineBreakOf(text))
   return { action: { type: 'setContent', content: head + text } }
-}
-
-/** The first character of a line, counted from 1. */
-export function lineOffset(text: string, line: number): number {
-  const breaks = /\r\n|\r|\n/g
-  for (let passed = 1; passed < line; passed++) if (!breaks.test(text)) return text.length
-  return breaks.lastIndex
 }
 
 const taskStart = /(?:[ \t>]|[-+*][ \t]|\d{1,9}[.)][ \t])*\[(?=([ xX])\])/y

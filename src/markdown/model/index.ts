@@ -23,7 +23,7 @@ export {
 } from './edits'
 export { codeSpan, escapeMarkdown } from './escape'
 export { invalidArgument, MarkdownEditorError, type MarkdownErrorCode } from './error'
-export { countLineBreaks, lineBreakOf, splitLines, type LineBreak } from './line-breaks'
+export { countLineBreaks, lineBreakOf, lineOffset, splitLines, type LineBreak } from './line-breaks'
 export {
   clampRange,
   clampSelection,

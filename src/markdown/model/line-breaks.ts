@@ -21,3 +21,10 @@ export function countLineBreaks(text: string, end = text.length): number {
   }
   return count
 }
+
+/** The first character of a line, counted from 1. */
+export function lineOffset(text: string, line: number): number {
+  const breaks = /\r\n|\r|\n/g
+  for (let passed = 1; passed < line; passed++) if (!breaks.test(text)) return text.length
+  return breaks.lastIndex
+}

@@ -19,7 +19,7 @@ import {
 } from '@/word/model'
 import { createWordEditorController, type WordEditorController, type WordEditorSnapshot } from '@/word/session'
 import { htmlToMarkdown } from '../html/markdown'
-import { type BlockKind, smallestChange, type TextMark } from '../model'
+import { type BlockKind, countLineBreaks, lineOffset, smallestChange, type TextMark } from '../model'
 import type { ResourceResolver } from '../render/references'
 import { filterCanvasCommands, isClosed, isLines } from './command-filter'
 import { checkBoxes, type PictureSize } from './inline-nodes'
@@ -585,9 +585,16 @@ export class MarkdownWordDocument {
 
   /** The same place in this text, which was made of that one. */
   placeOf({ source, start, index, words, offset }: PageCaret): WordPosition | undefined {
-    const { start: from, end, insert: text } = smallestChange(source, this.written.text)
+    const { text } = this.written
+    const change = smallestChange(source, text)
+    const isWithin = change.start <= start && start < change.end
+    // A word that is replaced everywhere leaves the lines where they were.
+    const hasSameLines = isWithin && countLineBreaks(source) === countLineBreaks(text)
+    const begin = hasSameLines
+      ? lineOffset(text, 1 + countLineBreaks(source, start))
+      : placeAfter(start + 1, [{ ...change, text: change.insert }]) - 1
     // Behind the first letter: what came before the block isn't part of it.
-    const piece = this.pieceAt(placeAfter(start + 1, [{ start: from, end, text }]))
+    const piece = this.pieceAt(begin + 1)
     const block = piece && findTopLevelBlock(this.document, piece.id)
     const paragraph = block && paragraphsOf({ blocks: [block] })[index]
     if (!paragraph) return undefined

@@ -1,9 +1,11 @@
 import { expect, it } from 'vitest'
 import {
   type DocxCommand,
+  findParagraph,
   inlineLength,
   numberingPresets,
   type ParagraphBlock,
+  paragraphText,
   type TableBlock,
   type WordBlock,
   type WordPosition,
@@ -636,6 +638,22 @@ it.each([
   document.write([{ type: 'selection.set', selection: { anchor: place, focus: place } }])
   expect(document.caretOffset()).toBe(offset)
   document.close()
+})
+
+it('finds the caret again after a word was replaced in many places', async () => {
+  const source = '# Tea\n\n- green tea\n- black tea\n\nMore tea\n'
+  const open = (text: string) =>
+    MarkdownWordDocument.open(text, { documentName: '', readonly: false, onView() {}, onEdit() {} })
+  const [before, after] = [await open(source), await open(source.replaceAll(/tea/gi, 'coffee'))]
+  const place = before.placeAt(source.indexOf('black'))!
+  before.write([{ type: 'selection.set', selection: { anchor: place, focus: place } }])
+  const found = after.placeOf(before.caret!)!
+  expect([paragraphText(findParagraph(after.controller.getDocument(), found.blockId)!), found.offset]).toEqual([
+    'black coffee',
+    0,
+  ])
+  before.close()
+  after.close()
 })
 
 it.each([
