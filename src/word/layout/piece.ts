@@ -49,6 +49,9 @@ export interface LayoutKeys {
   /** Objects of the paragraph have text at both sides; these are the parts of the lines beside any such object. */
   readonly __layoutLineParts?: readonly LinePart[]
 
+  /** Where the first line begins beside an object, from where the others do. */
+  readonly __layoutFirstIndentPx?: number
+
   /** What stands beside a paragraph or table at a place of the page. */
   readonly __layoutPageExclusions?: readonly Exclusion[]
 

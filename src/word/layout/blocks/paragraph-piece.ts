@@ -59,12 +59,16 @@ export function withExclusions<Piece extends LayoutPiece>(piece: Piece, beside: 
 export const withClearance = (piece: LayoutPiece, clearance: number): LayoutPiece =>
   rememberPiece(piece, `clear ${clearance}`, () => ({ ...piece, __layoutPageTableClearancePx: clearance }))
 
-/** A paragraph with the parts of so many of its lines that stand at the sides of objects. */
+/** A paragraph with what its plan says of lines beside objects: so many of them may have parts at both sides. */
 export function withLineParts(
-  piece: LayoutPiece<ParagraphBlock>,
-  { lines, exclusions }: Pick<ParagraphPlan, 'lines' | 'exclusions'>,
+  whole: LayoutPiece<ParagraphBlock>,
+  { lines, exclusions, firstIndentPx: indent }: Pick<ParagraphPlan, 'lines' | 'exclusions' | 'firstIndentPx'>,
   count = lines.length,
 ): LayoutPiece<ParagraphBlock> {
+  const piece =
+    indent === undefined
+      ? whole
+      : rememberPiece(whole, `indent ${indent}`, () => ({ ...whole, __layoutFirstIndentPx: indent }))
   const parts = lines.slice(0, count).flatMap((line) => line.parts ?? [])
   if (parts.length === 0 && !exclusions.some(({ side }) => side === 'middle')) return piece
   return rememberPiece(piece, `parts ${JSON.stringify(parts)}`, () => ({ ...piece, __layoutLineParts: parts }))

@@ -20,6 +20,10 @@ const MARGIN = 96
 /** Less room beside an object isn't used by text. Pixels. */
 export const LEAST_BESIDE = 96
 
+/** Whether so little of a column is left that text goes below. Where columns are narrow themselves, it takes what there is. */
+export const isFull = (taken: number, column: number): boolean =>
+  column - taken < LEAST_BESIDE && column >= 2 * LEAST_BESIDE
+
 const SHARES: Readonly<Record<string, number>> = { center: 0.5, right: 1, outside: 1, bottom: 1 }
 
 /** Where an object with text around it stands: from the left edge of the column to its own. */
@@ -79,13 +83,15 @@ export function floatExclusion(
     if (Math.min(left - room.left, column - room.right - end) >= LEAST_BESIDE)
       return { side: 'middle', left, width: end - left, top: Math.max(0, top - turned - (distance.top ?? 0)), bottom }
   }
+  const taken = isLeft
+    ? start + widthPx + reach.right + (distance.right ?? 0)
+    : column - start + reach.left + (distance.left ?? 0)
+  const fills = isFull(taken + (isLeft ? room.right : room.left), column)
   return {
-    side: isLeft ? 'left' : 'right',
+    side: isLeft || fills ? 'left' : 'right',
     top: Math.max(0, top - turned - (distance.top ?? 0)),
     bottom,
-    width: isLeft
-      ? start + widthPx + reach.right + (distance.right ?? 0)
-      : column - start + reach.left + (distance.left ?? 0),
+    width: fills ? column : taken,
   }
 }
 

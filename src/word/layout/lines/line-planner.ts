@@ -18,7 +18,7 @@ import { type LineRoom, mirroredExclusions, nextFreeHeight, ownExclusions, parts
 import { type InlineObject, inlineObjects } from './inline-objects'
 import { LineBreaker, type RangeMeasure } from './line-breaker'
 import { type LineHeight, LineHeights } from './line-heights'
-import { firstLineTextStartPx } from './list-marker'
+import { firstLineStart } from './list-marker'
 import { hangingLatinStops, type PunctuationFit, PunctuationRoom } from './punctuation-fit'
 import { measureWithTabs } from './tab-measure'
 
@@ -43,6 +43,8 @@ export interface ParagraphPlan {
   readonly exclusions: readonly Exclusion[]
   /** What marks give up of their room, so that lines end where they do. */
   readonly punctuation?: PunctuationFit
+  /** Where the first line begins beside an object that its marker or first word would hang over, from the others' start. */
+  readonly firstIndentPx?: number
 }
 
 /** No text is broken into narrower lines. */
@@ -88,7 +90,11 @@ export function planParagraph(
       : []
   const physical = own.length > 0 ? [...exclusions, ...own] : exclusions
   const around = format.rightToLeft ? mirroredExclusions(physical, width) : physical
-  const firstIndent = paragraph.__layoutContinuation ? 0 : firstLineTextStartPx(paragraph, styles, format, textFormat)
+  const { markerPx, textPx: firstIndent } = paragraph.__layoutContinuation
+    ? { markerPx: 0, textPx: 0 }
+    : firstLineStart(paragraph, styles, format, textFormat)
+  const markerWidth = markerPx < 0 ? firstIndent - markerPx : 0
+  let firstIndentPx: number | undefined
   const hyphenated =
     layoutSettings().automaticHyphenation && around.length === 0
       ? hyphenatedEnds(paragraph, styles, resolved, width - left - right, firstIndent)
@@ -119,7 +125,19 @@ export function planParagraph(
       const isFirst = lines.length === 0
       const indent = isFirst ? firstIndent : 0
       const least = { width: Math.max(NARROWEST, breaker.leastWidth), height: heights.empty.height }
-      const { gap, room, beside } = roomAt(around, y, least, width, left + indent, right)
+      const { gap, room, beside, pushed } = roomAt(
+        around,
+        y,
+        least,
+        width,
+        left + indent,
+        right,
+        isFirst ? markerWidth : 0,
+      )
+      if (pushed && markerPx < 0 && isFirst) {
+        const marker = left + markerPx + pushed
+        firstIndentPx = pointsToPx(format.firstLineIndentPt) + pushed - Math.max(0, marker - left)
+      }
       if (beside) {
         const placed = placeParts(breaker, beside, offset, gap)
         const [start, end] = [placed[0]!.start, placed.at(-1)!.end]
@@ -148,7 +166,13 @@ export function planParagraph(
     const last = lines.at(-1)!
     if (offset <= text.length) lines[lines.length - 1] = endedAt(last, offset)
   }
-  return { lines, height: y, exclusions: own, ...(punctuation.size > 0 && { punctuation }) }
+  return {
+    lines,
+    height: y,
+    exclusions: own,
+    ...(punctuation.size > 0 && { punctuation }),
+    ...(firstIndentPx !== undefined && { firstIndentPx }),
+  }
 }
 
 const endedAt = (line: PlannedLine, end: number): PlannedLine => ({
@@ -164,7 +188,10 @@ interface PartedRoom {
   readonly parts: readonly LineRoom[]
 }
 
-/** The width that objects leave for a line, and how far below `y` it must begin to have room. */
+/**
+ * The width that objects leave for a line, and how far below `y` it must begin to have room. `before` stands before
+ * `left` and makes way with it.
+ */
 function roomAt(
   around: readonly Exclusion[],
   y: number,
@@ -172,20 +199,22 @@ function roomAt(
   width: number,
   left: number,
   right: number,
-): { gap: number; room: number; beside?: PartedRoom } {
+  before: number,
+): { gap: number; room: number; beside?: PartedRoom; pushed?: number } {
   let top = y
   let isBelow = false
   while (around.length > 0) {
     const [gap, bottom] = [top - y, top + least.height]
     const taken = takenAt(around, top, bottom)
-    const [from, to] = [Math.max(left, taken.left), width - Math.max(right, taken.right)]
+    const [from, to] = [Math.max(left, taken.left && taken.left + before), width - Math.max(right, taken.right)]
+    const pushed = from - left
     const room = to - from
     const beside = partsBeside(around, top, bottom, from, to)
     const parts = beside?.filter((part) => part.width >= least.width)
-    if (parts?.length) return { gap, room, beside: { from, to, parts } }
+    if (parts?.length) return { gap, room, beside: { from, to, parts }, pushed }
     if (!beside && (taken.left + taken.right === 0 || room >= least.width)) {
       // Nothing on the page itself keeps text below an object in the middle.
-      return { gap, room, ...(isBelow && { beside: { from, to, parts: [{ left: from, width: room }] } }) }
+      return { gap, room, pushed, ...(isBelow && { beside: { from, to, parts: [{ left: from, width: room }] } }) }
     }
     isBelow ||= beside !== undefined
     top = nextFreeHeight(around, top)

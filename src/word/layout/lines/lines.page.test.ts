@@ -167,6 +167,23 @@ test('text follows the outline of a tightly wrapped picture', () => {
     wrapPolygon: [-216, 21_600].flatMap((x) => [0, 21_600].map((y) => ({ x, y }))),
   } as const
   expect(floatExclusion(picture, 380)).toEqual({ side: 'right', top: 0, bottom: 50, width: 91 })
+  // Less than an inch beside it isn't used.
+  expect(floatExclusion({ ...picture, horizontalPosition: {}, widthPx: 300 }, 380)).toMatchObject({
+    side: 'left',
+    width: 380,
+  })
+})
+
+test('what hangs before the text of a first line stands beside an object, not behind it', () => {
+  const numbering = { id: '1', level: 0, format: 'decimal', marker: '1.', suffix: 'tab' as const }
+  const indents = { leftIndentPt: 36, firstLineIndentPt: -18 }
+  const begins = (width: number, more: Partial<ParagraphBlock> = {}) => {
+    const around = [{ side: 'left', top: 0, bottom: 30, width }] as const
+    return planParagraph(paragraph([run(english)], indents, more), 300, [], 'final', undefined, around).firstIndentPx
+  }
+  for (const more of [{}, { numbering }]) {
+    expect([20, 40, 48, 100].map((width) => begins(width, more))).toEqual([undefined, -8, 0, 0])
+  }
 })
 
 test('a line that has no room beside an object begins below it, whatever the fractions of their heights', () => {

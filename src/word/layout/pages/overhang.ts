@@ -1,4 +1,4 @@
-import { LEAST_BESIDE, type ObjectBox } from '../lines/exclusions'
+import { isFull, LEAST_BESIDE, type ObjectBox } from '../lines/exclusions'
 import type { PageGeometry } from '../page'
 import type { Exclusion } from '../piece'
 
@@ -121,5 +121,7 @@ export const overhangIn = (overhang: readonly Overhang[], column: Column, top: n
       return [{ side: 'middle', ...reach, left: before, width: one.right - one.left }]
     }
     const isLeft = before <= after
-    return [{ side: isLeft ? 'left' : 'right', ...reach, width: isLeft ? one.right - column.left : end - one.left }]
+    const width = isLeft ? one.right - column.left : end - one.left
+    if (isFull(width, column.width)) return [{ side: 'left', ...reach, width: column.width }]
+    return [{ side: isLeft ? 'left' : 'right', ...reach, width }]
   })

@@ -415,7 +415,7 @@ test('text flows around objects that reach down from the header', () => {
     id: 'logo',
     type: 'inlinePicture',
     src: 'data:',
-    widthPx: 200,
+    widthPx: 150,
     heightPx: 60,
     horizontalPosition: { relativeTo: 'column', offsetPx: 0 },
     verticalPosition: { relativeTo: 'paragraph', offsetPx: 0 },
@@ -432,7 +432,7 @@ test('text flows around objects that reach down from the header', () => {
     ])
   }
   expect(roomBeside('behindText')).toBeUndefined()
-  expect(roomBeside('square')).toEqual([['left', 200, 60]])
+  expect(roomBeside('square')).toEqual([['left', 150, 60]])
 })
 
 test('tables of a header may stand beside its text', () => {

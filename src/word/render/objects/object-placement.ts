@@ -102,7 +102,8 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
     }
   }
   const room = { left: column.indentPx, right: column.endIndentPx, above: column.spaceAbovePx }
-  if (column.hasBothSides && floatExclusion(node, column.widthPx, room, true)?.side === 'middle') {
+  const exclusion = floatExclusion(node, column.widthPx, room, column.hasBothSides)
+  if (exclusion?.side === 'middle') {
     const place = { 'margin-left': px(start - column.indentPx), 'margin-top': px(below) }
     return { position: 'absolute', display: 'block', 'z-index': stackingOf(node), ...place }
   }
@@ -110,6 +111,8 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
   const after = column.widthPx - start - width
   const hasMoreAfter = start - column.indentPx <= after - column.endIndentPx
   const isLeft = node.wrapText === 'right' || (node.wrapText !== 'left' && hasMoreAfter)
+  // Text that would have too little room stands below it.
+  const isFull = exclusion?.width === column.widthPx
   const reach = outlineReach(node)
   const free = Math.max(0, below - top - turnedReach(node).y)
   return {
@@ -118,8 +121,8 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
     'shape-outside': free > 0 ? `inset(${px(free)} 0 0 0)` : undefined,
     'margin-top': px(below),
     'margin-bottom': px(bottom + turnedReach(node).y),
-    'margin-left': px(isLeft ? start - column.indentPx : left + reach.left),
-    'margin-right': px(isLeft ? right + reach.right : after),
+    'margin-left': px(isLeft || isFull ? start - column.indentPx : left + reach.left),
+    'margin-right': px(isLeft && !isFull ? right + reach.right : after),
   }
 }
 

@@ -100,7 +100,12 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
       borderOutset(borders, 'left') + (rightToLeft ? 0 : hanging),
       borderOutset(borders, 'right') + (rightToLeft ? hanging : 0),
     ),
-    'text-indent': format.firstLineIndentPt && !isContinued ? pt(format.firstLineIndentPt) : undefined,
+    'text-indent':
+      paragraph.__layoutFirstIndentPx !== undefined
+        ? px(paragraph.__layoutFirstIndentPx)
+        : format.firstLineIndentPt && !isContinued
+          ? pt(format.firstLineIndentPt)
+          : undefined,
     'line-height': lines.height,
     'background-color': colorCss(format.shading),
     ...presetBorders(format.borderPreset, surroundings),
@@ -166,18 +171,18 @@ function commonOutline(exclusions: readonly Exclusion[], side: 'left' | 'right',
   return `polygon(${[at(0, heights[0]!), ...steps, at(0, heights.at(-1)!)].join(', ')})`
 }
 
-/** Beside an object a word isn't broken: it goes below, unless it is too long for the column itself. */
+/** Beside an object a word isn't broken: it goes below, unless it is too long for the paragraph itself. */
 export function keepsWordsBeside(
-  { children, __layoutPageExclusions: beside }: LayoutPiece<ParagraphBlock>,
-  { fontSizePt = 10 }: TextFormat,
+  { children }: ParagraphBlock,
+  { textFormat: { fontSizePt = 10 }, paragraphFormat: { leftIndentPt = 0, rightIndentPt = 0 } }: ResolvedFormats,
   widthPx: number,
 ): boolean {
-  const text = inlineText(children)
-  if (!beside?.length && !text.includes('\uFFFC')) return false
   const sizes = collectTextSpans(children).map(({ format }) => format.fontSizePt ?? fontSizePt)
   // Hardly a letter is wider than it is high.
-  const most = Math.floor(widthPx / (Math.max(fontSizePt, ...sizes) * PX_PER_PT))
-  return text.split(/\s+/).every((word) => word.length <= most)
+  const most = Math.floor((widthPx / PX_PER_PT - leftIndentPt - rightIndentPt) / Math.max(fontSizePt, ...sizes))
+  return inlineText(children)
+    .split(/\s+/)
+    .every((word) => word.length <= most)
 }
 
 /** The letters of all lines move together, without moving what follows. */
