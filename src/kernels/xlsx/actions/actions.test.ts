@@ -711,6 +711,32 @@ test('rows between a date and a percentage show what is typed into them', () => 
   expect(cells.B2?.style).toEqual(cells.B1!.style)
 })
 
+test('a column beside dates or codes shows what is typed into it', () => {
+  const workbook = workbookOf({
+    A1: 'Day',
+    A2: 46031,
+    A3: 46032,
+    B2: 46035,
+    B3: 46036,
+    C2: '007',
+    C3: '010',
+    A5: 46031,
+  })
+  const look = (range: string, numberFormat: string) =>
+    ({ type: 'range.format', sheet, range, style: { numberFormat, font: { bold: true } } }) as const
+  change(
+    workbook,
+    look('A2:B3', 'm/d/yyyy'),
+    look('C2:C3', '@'),
+    look('A5', 'm/d/yyyy'),
+    ...[3, 2, 1].map((index) => ({ type: 'column.insert', sheet, index, count: 1 }) as const),
+  )
+  const { cells } = workbook.introduce().model.worksheets[0]!
+  const formats = ['B3', 'D3', 'F3', 'B5'].map((address) => cells[address]?.style?.numberFormat)
+  expect(formats).toEqual(['m/d/yyyy', 'General', 'General', 'm/d/yyyy'])
+  expect(cells.F3?.style?.font?.bold).toBe(true)
+})
+
 test.each([
   ['a row joins the group that it is put into', 0, 2, [1, 1, 1, 1, 0, 0, 0]],
   ['a row leaves its group', 3, 5, [0, 1, 1, 0, 0, 0, 0]],

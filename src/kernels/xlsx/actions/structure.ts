@@ -511,20 +511,46 @@ function joinGroup(
   if ((outline ?? 0) !== level) changeLines(context, sheet, axis, destination, end - 1, () => ({ outline }))
 }
 
-/** New columns look like the column to the left. */
+/** A function that works out each answer once. */
+function once<Value>(work: (key: number) => Value): (key: number) => Value {
+  const known = new Map<number, Value>()
+  return (key) => {
+    if (!known.has(key)) known.set(key, work(key))
+    return known.get(key)!
+  }
+}
+
+/**
+ * New columns look like the column to the left. How a list shows its dates, times, shares or texts stays away, unless the
+ * next column shows the same: what is entered between them is another thing.
+ */
 function inheritColumnLooks(context: ActionContext, key: number, index: number, count: number): void {
   if (index === 0) return
   const sheet = context.workbook.edit(key)
+  const kindOf = once((style: number) => {
+    const { numberFormat } = context.workbook.styles.get(style ? style - 1 : 0)
+    return numberFormat === '@' ? 'text' : numberKind(numberFormat)
+  })
+  const withoutKind = once((look: number) =>
+    context.styleIndex({ ...context.looks.full(look - 1), numberFormat: 'General' }, look),
+  )
   const [before, after] = [columnFormatAt(sheet, index - 1), columnFormatAt(sheet, index + count)]
   const outline = inheritedOutline(before, after, sheet.settings.summaryRight !== false)
   if (before || outline) {
-    const { width, customWidth, style } = before ?? {}
+    const { width, customWidth, style: look } = before ?? {}
+    const isOwn = look && kindOf(look) !== 'number' && kindOf(look) !== kindOf(after?.style ?? 0)
+    const style = isOwn ? withoutKind(look) : look
     formatColumns(context, sheet, index, index + count - 1, () => ({ width, customWidth, style, outline }))
   }
   const { cells } = sheet
+  const kindAt = (row: number, column: number) => (row < 0 ? undefined : kindOf(cells.style(row, column)))
   cells.forEachIn({ top: 0, bottom: LAST_ROW, left: index - 1, right: index - 1 }, (row) => {
     const own = cells.style(row, index - 1)
-    for (let column = index; own && column < index + count; column++) cells.setStyle(row, column, own)
+    if (!own) return
+    const kind = kindOf(own)
+    const isOfList = kind !== 'number' && [row - 1, row + 1].some((next) => kindAt(next, index - 1) === kind)
+    const look = isOfList && kindAt(row, index + count) !== kind ? withoutKind(own) : own
+    for (let column = index; column < index + count; column++) cells.setStyle(row, column, look)
   })
 }
 
