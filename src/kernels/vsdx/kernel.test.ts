@@ -872,8 +872,13 @@ test.each([
   const drawing = connected()
   const stone = { id: 'stone', sourceShapeId: -9, kind: 'shape', shapeType: 'rect', fill: '#ffffff', zIndex: 9 }
   const place = { x: 412, y: 400, width: 40, height: 40, ...role }
-  drawing.apply({ type: 'element.add', pageId: 0, element: { ...stone, ...place } })
   const straight = lineOf(drawing.page)
+  const add = (y: number) =>
+    drawing.apply({ type: 'element.add', pageId: 0, element: { ...stone, ...place, y } }).affectedIds
+  expect(add(172)).toEqual(['link'])
+  drawing.apply({ type: 'elements.delete', pageId: 0, elementIds: ['stone'] })
+  expect(lineOf(drawing.page)).toEqual(straight)
+  expect(add(400)).toEqual([])
   const move = (dy: number) => drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['stone'], dx: 0, dy })
   const heightOf = () => {
     const { top, bottom } = pathBounds(parsePathData((lineOf(drawing.page) as { path: string }).path))!
@@ -894,6 +899,35 @@ test.each([
   ]
   drawing.apply({ type: 'element.update', pageId: 0, elementId: 'link', changes: { routePoints, routeMode: 'manual' } })
   expect(move(-228).affectedIds).toEqual(['stone'])
+})
+
+test('a line keeps off the label of another one, and on the way of one that leads to the same place', () => {
+  const drawing = open()
+  const add = (element: object) => ({ type: 'element.add', pageId: 0, element })
+  const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', width: 144, height: 108, zIndex: 0 }
+  const places = [
+    [250, 40],
+    [630, 40],
+    [820, 40],
+    [65, 221],
+    [440, 221],
+  ]
+  drawing.apply(...places.map(([x, y], i) => add({ ...look, id: `n${i}`, sourceShapeId: -1 - i, x, y })))
+  const link = (id: string, from: readonly [number, number], to: readonly [number, number], text?: string) => {
+    const ends = {
+      fromShapeId: -1 - from[0],
+      fromConnectionSite: from[1],
+      toShapeId: -1 - to[0],
+      toConnectionSite: to[1],
+    }
+    const line = { ...LINK, ...ends, connectorType: 'elbow', id, sourceShapeId: -9 - drawing.page.elements.length }
+    drawing.apply(add(line))
+    if (text) drawing.apply({ type: 'element.update', pageId: 0, elementId: id, changes: { text } })
+    return (lineOf(drawing.page, id) as VsdxConnector).path
+  }
+  expect(link('no', [0, 2], [1, 2], 'no')).toBe('M 322 148 L 322 176 L 702 176 L 702 148')
+  expect(link('on', [2, 2], [3, 0])).toBe('M 892 148 L 892 192.5 L 137 192.5 L 137 221')
+  expect(link('back', [4, 0], [3, 0])).toBe('M 512 221 L 512 192.5 L 137 192.5 L 137 221')
 })
 
 test('lines cross the divider between two phases, and never run on it', () => {

@@ -26,12 +26,14 @@ import {
   type VsdxConnector,
   type VsdxElement,
   vsdxLooksEqual,
+  type VsdxShape,
   placeRoute,
 } from '@/diagram/model'
 import { pointOn } from '../read/page'
 import { isNoPaint } from '../sheet/palette'
 import { commonBounds, followEnds } from './element-geometry'
 import { freeWay } from './free-way'
+import { isLabelled, isRunThrough, labelBox, placeOf } from './label-box'
 
 /** How connectors find their way again when something about them changed. */
 
@@ -274,23 +276,34 @@ export interface Moves {
   readonly after: readonly VsdxElement[]
 }
 
+/** The shape that was dropped on a page. Copies are mostly moved on from where they come. */
+export function droppedShape(
+  elements: readonly VsdxElement[],
+  known: ReadonlyMap<string, VsdxElement>,
+): VsdxShape | undefined {
+  const [added, another] = elements.filter(({ id }) => !known.has(id))
+  return added?.kind === 'shape' && !added.text && !another ? added : undefined
+}
+
 /** What lines avoid that isn't where it was. */
-export const movesOf = (
+export function movesOf(
   before: readonly VsdxElement[],
   after: readonly VsdxElement[],
   known: ReadonlyMap<string, VsdxElement>,
-): Moves => ({
-  before,
-  after,
-  moved: after.flatMap((element) => {
+): Moves {
+  const dropped = droppedShape(after, known)
+  const moved = after.flatMap((element) => {
     const old = known.get(element.id)
-    if (!old || old === element) return []
+    if (old === element || (!old && element !== dropped)) return []
     const isCrossed = !element.hidden && isDivider(element)
     if (!isCrossed && !isObstacle(element)) return []
-    const [from, to] = [boxOf(old), boxOf(element)]
-    return vsdxLooksEqual(from, to) ? [] : { from, to, isCrossed }
-  }),
-})
+    const [from, to] = [boxOf(old ?? element), boxOf(element)]
+    return old && vsdxLooksEqual(from, to) ? [] : { from, to, isCrossed }
+  })
+  const ids = new Set(after.map(({ id }) => id))
+  const gone = before.filter((element) => !ids.has(element.id) && isObstacle(element)).map(boxOf)
+  return { before, after, moved: [...moved, ...gone.map((box) => ({ from: box, to: box, isCrossed: false }))] }
+}
 
 /** A line that found its way by itself finds it again when shapes were moved onto it or out of its way. */
 export function pastMovedShapes(
@@ -618,20 +631,26 @@ function extentOf(corners: readonly Point[]) {
   return { left: Math.min(...xs), top: Math.min(...ys), right: Math.max(...xs), bottom: Math.max(...ys) }
 }
 
-const ways = new WeakMap<
-  VsdxConnector,
-  { readonly corners: readonly Point[]; readonly extent: ReturnType<typeof extentOf> }
->()
-function wayOf(line: VsdxConnector) {
+interface Way {
+  readonly corners: readonly Point[]
+  readonly extent: ReturnType<typeof extentOf>
+  readonly label: Box | undefined
+}
+const ways = new WeakMap<VsdxConnector, Way>()
+function wayOf(line: VsdxConnector): Way {
   let way = ways.get(line)
   if (!way) {
     const corners = cornersOf(line.path)
-    ways.set(line, (way = { corners, extent: extentOf(corners) }))
+    const label = isLabelled(line) ? labelBox(line, placeOf(line)) : undefined
+    ways.set(line, (way = { corners, extent: extentOf(corners), label }))
   }
   return way
 }
 
-/** The line with its pieces between two bends beside those of others, unless both come from or lead to the same place. */
+/**
+ * The line with its pieces between two bends beside those of others, and off their labels. With lines that come from or
+ * lead to the same place it shares the way.
+ */
 function besideLines(route: readonly Point[], line: VsdxConnector, { others, isSettled }: Around): readonly Point[] {
   if (route.length < 4) return route
   const [start, end] = [route[0]!, route.at(-1)!]
@@ -643,6 +662,7 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
     extent.bottom < top - FARTHEST_BESIDE
   const isNear = (a: Point, b: Point) => Math.abs(a.x - b.x) < 1 && Math.abs(a.y - b.y) < 1
   const strangers: VsdxConnector[] = []
+  const kin: VsdxConnector[] = []
   const elements = others()
   const { lines, borders, obstacles, kept } = boxesIn(elements)
   for (const place of lines) {
@@ -651,28 +671,43 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
     const way = wayOf(other)
     if (isFar(way)) continue
     const { corners } = way
-    if (corners.length > 1 && !isNear(corners[0]!, start) && !isNear(corners.at(-1)!, end)) strangers.push(other)
+    if (corners.length < 2) continue
+    const isKin = isNear(corners[0]!, start) || isNear(corners.at(-1)!, end)
+    if (isKin) kin.push(other)
+    else strangers.push(other)
   }
-  if (!strangers.length) return route
-  const isFree = (piece: readonly [Point, Point], ends: readonly [number, number] = [NEAR_END, NEAR_LEVEL]) => {
-    const [nearEnd, nearLevel] = ends
+  /** How near the pieces of another line run beside this one, and how long; a negative length is a gap. */
+  const besides = ({ corners }: Way, piece: readonly [Point, Point]) => {
     const [across, along] = isLevel(piece) ? (['y', 'x'] as const) : (['x', 'y'] as const)
     const [from, to] = [Math.min(piece[0][along], piece[1][along]), Math.max(piece[0][along], piece[1][along])]
+    return corners.slice(1).map((b, i) => {
+      const a = corners[i]!
+      return {
+        place: a[across],
+        distance: Math.max(Math.abs(a[across] - piece[0][across]), Math.abs(b[across] - piece[0][across])),
+        length: Math.min(to, Math.max(a[along], b[along])) - Math.max(from, Math.min(a[along], b[along])),
+      }
+    })
+  }
+  const isApart = (piece: readonly [Point, Point], ends: readonly [number, number] = [NEAR_END, NEAR_LEVEL]) => {
+    const [nearEnd, nearLevel] = ends
     return !strangers.some((other) => {
-      const { corners } = wayOf(other)
-      const isShared = corners.slice(1).some((b, i) => {
-        const a = corners[i]!
-        const isBeside = Math.max(Math.abs(a[across] - piece[0][across]), Math.abs(b[across] - piece[0][across]))
-        const length = Math.min(to, Math.max(a[along], b[along])) - Math.max(from, Math.min(a[along], b[along]))
-        return length > 0 ? isBeside < NEAR_LINE : isBeside < nearLevel && length > -nearEnd
-      })
+      const isShared = besides(wayOf(other), piece).some(({ distance, length }) =>
+        length > 0 ? distance < NEAR_LINE : distance < nearLevel && length > -nearEnd,
+      )
       return isShared && isSettled(other)
     })
   }
+  const isOffLabels = (piece: readonly [Point, Point]) =>
+    !strangers.some((other) => {
+      const { label } = wayOf(other)
+      return label && isRunThrough(label, piece) && isSettled(other)
+    })
   let points = route
   for (let i = 1; i < route.length - 2; i++) {
     const piece = [points[i]!, points[i + 1]!] as const
-    if (isFree(piece)) continue
+    const isUsual = isApart(piece)
+    if (isUsual && isOffLabels(piece)) continue
     const across = isLevel(piece) ? 'y' : 'x'
     const places = [0, 1, -1, 2, -2, 3, -3, 4, -4, 5, -5].map((step) => piece[0][across] + step * BESIDE_LINE)
     const near = places.slice(0, 7)
@@ -684,18 +719,35 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
     const isClear = (place: number) => isOffBorders(place) && isOff(obstacles, place)
     /** With the pieces before and after it, which became longer or shorter, apart from others as well. */
     const freed = (among: readonly number[], pieces: readonly number[], ends?: readonly [number, number]) =>
-      withPieceAt(points, i, among, kept, (next) => pieces.every((at) => isFree([next[at]!, next[at + 1]!], ends)))
+      withPieceAt(points, i, among, kept, (next) => pieces.every((at) => isApart([next[at]!, next[at + 1]!], ends)))
     const all = [i, i - 1, i + 1]
     const moved = (among: readonly number[]) =>
       freed(among, all) ?? freed(among, all, [NEAR_TURN, NEAR_LINE]) ?? freed(among, all, [NEAR_LINE, NEAR_LINE])
-    points =
-      moved(near.filter(isClear)) ??
-      moved(places.filter(isClear)) ??
-      moved(near.filter(isOffBorders)) ??
-      moved(places.filter(isOffBorders)) ??
-      moved(near) ??
-      freed(near, [i], [NEAR_LINE, NEAR_LINE]) ??
-      points
+    const apart = isUsual
+      ? points
+      : (moved(near.filter(isClear)) ??
+        moved(places.filter(isClear)) ??
+        moved(near.filter(isOffBorders)) ??
+        moved(places.filter(isOffBorders)) ??
+        moved(near) ??
+        freed(near, [i], [NEAR_LINE, NEAR_LINE]) ??
+        points)
+    const isReadable = (place: number) => {
+      const [a, b] = piece.map((point) => ({ ...point, [across]: place }))
+      return isClear(place) && isOffLabels([a!, b!])
+    }
+    const isStruck = !isOffLabels([apart[i]!, apart[i + 1]!])
+    points = (isStruck && moved(places.filter(isReadable))) || apart
+  }
+  // So near beside each other, two lines to one place would look like a thick one.
+  for (let i = 1; i < route.length - 2; i++) {
+    const piece = [points[i]!, points[i + 1]!] as const
+    const places = kin.flatMap((other) =>
+      besides(wayOf(other), piece).flatMap(({ place, distance, length }) =>
+        length > 0 && distance < NEAR_LINE && isSettled(other) ? place : [],
+      ),
+    )
+    if (places.length > 0) points = withPieceAt(points, i, places, kept) ?? points
   }
   return points
 }
