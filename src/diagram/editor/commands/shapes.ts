@@ -1,7 +1,7 @@
 import { beneathShapes, isBareGroup, type Point, shapeFromPreset, type ShapePreset, type VsdxShape } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { shapeEditing } from '../geometry/shape-editing'
-import { laneBeneath, laneBesideActions } from '../stage/lanes'
+import { laneBefore, laneBeneath, laneBesideActions } from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'
 import { drawingCommands, isUnlocked, isWritable } from './conditions'
 import { dressed } from './themes'
@@ -21,7 +21,7 @@ export function insertShapePreset(editor: DiagramEditor, preset: ShapePreset, at
   const identity = editor.nextIdentity('shape')
   const shape = dressed(editor, shapeFromPreset(preset, page, identity, at))
   const growsPage = editor.view.autoSizePage.value
-  const beneath = laneBeneath(page, shape)
+  const beneath = at ? laneBeneath(page, shape) : laneBefore(page, shape, editor.selection.elements.value)
   const lane = beneath && laneBesideActions({ page, ...beneath, identity, text: preset.defaultText ?? '', growsPage })
   const element = beneathShapes(page.elements, shape)
   const growth = growsPage ? growthActions(page, [element]) : []

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { beneathShapes, isOnLaneFloor, rowAt, type VsdxElement } from '../../model'
 import {
+  laneBefore,
   laneBeneath,
   laneBesideActions,
   laneCopyActions,
@@ -169,6 +170,8 @@ test.each([
     expect(laneBeneath(page, dropped)).toEqual({ lane: elements[1], direction })
     expect(laneBeneath(page, { ...dropped, y: 300 })).toEqual({ lane: elements[2], direction: 'down' })
     expect(laneBeneath(page, { ...dropped, y: 310 })).toBeUndefined()
+    expect(laneBefore(page, dropped, [elements[0]!])).toEqual({ lane: elements[0], direction: 'down' })
+    expect(laneBefore(page, dropped, [elements[3]!])).toEqual({ lane: elements[2], direction: 'down' })
   },
 )
 

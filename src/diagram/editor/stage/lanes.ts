@@ -291,6 +291,21 @@ export function laneBeneath(
   return { lane, direction: way(lane) < 0 ? before : after }
 }
 
+/** The same for one that gets no place: it follows the chosen lane, or the last one of those upon which it would be put. */
+export function laneBefore(
+  page: Pick<VsdxPage, 'elements'>,
+  added: VsdxElement,
+  chosen: readonly VsdxElement[],
+): Pick<NewLane, 'lane' | 'direction'> | undefined {
+  const isAcross = laneBand(added)?.axis === 'x'
+  const direction = isAcross ? 'down' : 'right'
+  const [only, another] = chosen
+  const isFollowed = only && !another && isSwimlane(added) && isSwimlane(only) && !only.rotation && !only.locked
+  if (isFollowed && laneBand(only)?.axis === laneBand(added)?.axis) return { lane: only, direction }
+  const beneath = laneBeneath(page, added)
+  return beneath && { lane: neighboursOf(page.elements, beneath.lane, isAcross).at(-1)!.lane, direction }
+}
+
 /** Room of this size right beside a lane, for which those beyond are moved with all that stands on them. */
 function roomBeside(
   { id: pageId, elements }: Pick<VsdxPage, 'id' | 'elements'>,
