@@ -1,4 +1,4 @@
-import type { VsdxAction, VsdxShape } from '../model'
+import type { VsdxAction, VsdxElement, VsdxShape } from '../model'
 import { vsdxTextBounds } from '../render'
 import type { DrawingBinding } from './drawing-binding'
 import type { DrawingSelection } from './drawing-selection'
@@ -18,6 +18,10 @@ export function heightForText(shape: VsdxShape): number {
   const overflow = shape.textDirection === 'vertical' ? 0 : (vsdxTextBounds(sized)?.overflowY ?? 0)
   return shape.height + Math.ceil(overflow)
 }
+
+/** Nothing is seen of it but its text, with which it grows. Others stay as large as they were made. */
+export const isTextBox = (element: VsdxElement): element is VsdxShape =>
+  element.kind === 'shape' && element.fill === 'transparent' && element.stroke === 'transparent'
 
 /** What every new text box has in common. */
 export const TEXT_BOX = {

@@ -259,6 +259,17 @@ test('the attributes of a class take the colour of its name, those with a paint 
   expect(textsBy({ italic: true })).toEqual([{ textFormat: { bold: true, italic: true } }])
 })
 
+test('a text box grows with larger letters, a shape that is seen stays as it was made', () => {
+  const title = shape(0, 0, 120, 24, { text: 'A call at Northquay', fill: 'transparent', stroke: 'transparent' })
+  const run = vi.fn()
+  const elements = ref([title, { ...title, id: 'step', fill: '#FFFFFF' }])
+  const editor = { page: ref(pageOf(elements.value)), isReadOnly: ref(false), selection: { elements }, run }
+  patchTextFormat(editor as unknown as DiagramEditor, { fontSizePt: 24 })
+  const [box, step] = run.mock.lastCall![0]
+  expect(box.changes.height).toBeGreaterThan(60)
+  expect(step.changes).toEqual({ textFormat: { fontSizePt: 24 } })
+})
+
 test('lines hold on to the outline of a shape that becomes another one', () => {
   const paper = shape(0, 0)
   const held = { fromShapeId: paper.sourceShapeId, fromConnectionPosition: { x: 0.5, y: 1 } }

@@ -21,6 +21,7 @@ import {
 import { connectionPointsOf } from '../../stencils'
 import type { DiagramEditor } from '../editor-context'
 import { changesWithin, memberOf } from '../element-text'
+import { heightForText, isTextBox } from '../new-elements'
 import { roomAround } from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'
 import { drawingCommands, type DrawingFacts, isWritable, selects } from './conditions'
@@ -43,6 +44,12 @@ function typedIn(editor: DiagramEditor, element: VsdxElement): VsdxElement | und
   return typed?.elementId === element.id ? memberOf(element, typed.memberId)?.member : undefined
 }
 
+/** The height that a text box needs for larger letters. */
+function grownBox(box: VsdxElement): number | undefined {
+  const height = isTextBox(box) && !box.rotation ? heightForText(box) : box.height
+  return height > box.height ? height : undefined
+}
+
 /**
  * Changes every selected element for which there are changes, as one step. Looks that are chosen while a member of a
  * group is typed into are for the member alone.
@@ -63,8 +70,13 @@ export function formatSelection(
     const changes = isForMember ? own : changesOf(element)
     if (!changes) return []
     const { strokeWidth } = changes
-    const normalized =
-      strokeWidth === undefined ? changes : { ...changes, strokeWidth: normalizeStrokeWidth(strokeWidth) }
+    const height =
+      'textFormat' in changes && !isForMember ? grownBox({ ...element, ...changes } as VsdxElement) : undefined
+    const normalized = {
+      ...changes,
+      ...(strokeWidth !== undefined && { strokeWidth: normalizeStrokeWidth(strokeWidth) }),
+      ...(height !== undefined && { height }),
+    }
     const whole = changesWithin(element, isForMember ? member!.id : undefined, normalized)
     return [{ type: 'element.update', pageId, elementId: element.id, changes: whole } as const]
   })

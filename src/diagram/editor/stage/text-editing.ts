@@ -6,7 +6,7 @@ import type { Matrix, VsdxElement, VsdxPage, VsdxTextFormat } from '../../model'
 import { selectedLetters, typedMember } from '../commands/letters'
 import type { DiagramEditor } from '../editor-context'
 import { changesWithin, letterFormat, memberOf, textOf, withLetterFormat } from '../element-text'
-import { heightForText } from '../new-elements'
+import { heightForText, isTextBox } from '../new-elements'
 import type { TypingPlace } from '../typed-texts'
 import { type FieldRange, selectedRange, selectRange } from './field-range'
 import { rowGrowthActions } from './lanes'
@@ -158,7 +158,7 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
     const { pageId, memberId } = place.value
     close()
     // Nobody would find an empty box for text again.
-    const isInvisible = left?.kind === 'shape' && left.fill === 'transparent' && left.stroke === 'transparent'
+    const isInvisible = left !== undefined && isTextBox(left)
     if (memberId === undefined && isInvisible && isEmpty && !textOf(left) && !left.geometry) {
       editor.run([{ type: 'elements.delete', pageId, elementIds: [left.id] }])
     } else if (memberId === undefined && left?.kind === 'shape' && !left.rotation && !editor.isReadOnly.value) {
@@ -166,7 +166,6 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
       const height = heightForText(left)
       if (height <= left.height) return
       const row = on && rowGrowthActions(on, left, height, editor.view.autoSizePage.value)
-      // A box that nobody sees grows with its text.
       const box = { type: 'element.update', pageId, elementId: left.id, changes: { height } } as const
       if (row ?? isInvisible) editor.drawing.run(row ?? [box], { continuesStep: true })
     }
