@@ -237,6 +237,18 @@ test('headers know, too, what one of the copies has accepted', () => {
   expect(combineDocuments(accepted, pending).added).toBe(0)
 })
 
+test('a clause written behind another one is one change with its end, also in the other copy', () => {
+  const copy = documentOf(['one¶+', '{+new+}', 'two'], 'A')
+  const [first, clause] = copy.blocks as readonly ParagraphBlock[]
+  const [text] = clause!.children as readonly RevisionNode[]
+  const children = [{ ...text!, revisionId: first!.markRevision!.id }]
+  const { added } = combineDocuments(
+    { ...copy, blocks: copy.blocks.with(1, { ...clause!, children }) },
+    documentOf(['one', 'two'], 'B'),
+  )
+  expect(added).toBe(1)
+})
+
 test('a copy without changes adds nothing', () => {
   const { document, added } = combine(['one', 'two'], ['one', '{+new+}¶+', 'two'])
   expect([added, document.blocks.map(showBlock)]).toEqual([0, ['one', '{+B:new}¶+B', 'two']])

@@ -41,7 +41,7 @@ function weaveParagraphs(
 ): readonly ParagraphBlock[] {
   const { marks } = comparison
   const owner = reviseds.at(-1)!
-  const { additions, stretches } = combinedChanges(comparison, originals, reviseds, { blockId: owner.id })
+  const { additions, stretches, markOf } = combinedChanges(comparison, originals, reviseds, { blockId: owner.id })
   const result: ParagraphBlock[] = []
   let start = 0
   let next = 0
@@ -86,9 +86,8 @@ function weaveParagraphs(
       const model = ends ?? originals.at(-1)!
       const paragraph = part === kept ? revised : newParagraph(comparison, model)
       const { markRevision: _, ...plain } = paragraph
-      const mark = ends
-        ? marks.by(ends.markRevision!, () => marks.mark('insert', { blockId: paragraph.id, paragraphMark: true }))
-        : revised.markRevision
+      const { markRevision: end } = ends ?? revised
+      const mark = ends && end ? markOf(end.id, 'insert', end, { blockId: paragraph.id, paragraphMark: true }) : end
       const isSame = woven === paragraph.children && mark === paragraph.markRevision
       result.push(isSame ? paragraph : { ...plain, children: woven, ...(mark && { markRevision: mark }) })
       if (ends) places.set(ends.id, paragraph.id)
@@ -157,7 +156,17 @@ function combinedChanges(
   originals: readonly ParagraphBlock[],
   reviseds: readonly ParagraphBlock[],
   place: ChangePlace,
-): { readonly additions: readonly Placed[]; readonly stretches: WovenChanges['stretches'] } {
+): {
+  readonly additions: readonly Placed[]
+  readonly stretches: WovenChanges['stretches']
+  /** The mark that stands for a pending change of the original paragraphs. */
+  markOf<Type extends Mark['type']>(
+    change: string,
+    type: Type,
+    by: Ascription,
+    at?: ChangePlace,
+  ): Mark & { readonly type: Type }
+} {
   const { marks, adopt, scope, granularity, tokensOf } = comparison
   const [before, after] = [textBefore(originals), textBefore(reviseds)]
   const [old, now] = [tokensOf(before), tokensOf(after)]
@@ -166,10 +175,10 @@ function combinedChanges(
   const differences = isSame ? [] : granularity === 'paragraph' ? [whole] : diffTokens(old, now)
 
   const made = new Map<string, Mark>()
-  const markOf = (change: string, type: 'insert' | 'delete' | 'format', by: Ascription): Mark => {
+  const markOf = <Type extends Mark['type']>(change: string, type: Type, by: Ascription, at = place) => {
     let mark = made.get(change)
-    if (!mark) made.set(change, (mark = marks.by(by, () => marks.mark(type, place))))
-    return mark
+    if (!mark) made.set(change, (mark = marks.by(by, () => marks.mark(type, at))))
+    return { ...mark, type }
   }
   const pending = readPendingChanges(originals)
   const known = readPendingChanges(reviseds).additions
@@ -230,7 +239,7 @@ function combinedChanges(
   }
   addEqual(last, whole.to, shift)
   addPending(Infinity, (at) => at + shift)
-  return { additions, stretches }
+  return { additions, stretches, markOf }
 }
 
 /** Changes of a paragraph's mark and format. Those that the revised one has already count. */
