@@ -169,6 +169,30 @@ test.each([
   expect(box.top - element.getBoundingClientRect().top).toBeGreaterThanOrEqual(top!)
 })
 
+test.each([
+  ['square', 300, 'beside'],
+  ['square', 540, 'below'],
+  ['topBottom', 300, 'below'],
+] as const)('a list’s marker stands with its text: %s around a picture %i px wide', (wrap, widthPx, place) => {
+  const position = { horizontalPosition: { offsetPx: 0 }, verticalPosition: { relativeTo: 'paragraph', offsetPx: 20 } }
+  const picture = { id: 'picture', type: 'inlinePicture', src: '', wrap, widthPx, heightPx: 80, ...position } as const
+  const numbering = { id: '1', level: 0, format: 'decimal', marker: '1.', suffix: 'tab' as const }
+  const item = { ...paragraph('item', 'item', { leftIndentPt: 36, firstLineIndentPt: -18 }), numbering }
+  const before = paragraph('before', 'before', { spaceAfterPt: 0, lineSpacing: 1 })
+  const blocks = [{ ...before, children: [picture, ...before.children] }, item]
+  const section = {
+    id: 's',
+    pageSize: { width: 640, height: 900 },
+    pageMargins: { top: 20, right: 20, bottom: 20, left: 20 },
+  }
+  const [page] = new WordPaginator().paginate({ ...createBlankDocument(''), sections: [section], blocks })
+  const { element } = mountBlocks(page!.blocks)
+  const [marker, text] = [boxOf(element, '1.'), boxOf(element, 'item')]
+  expect([marker.left, text.left].map(Math.round)).toEqual(place === 'beside' ? [300, 324] : [24, 48])
+  expect(text.top > 90).toBe(place === 'below')
+  expect(Math.abs(marker.top - text.top)).toBeLessThan(2)
+})
+
 test('text makes way for wide objects that stand at different heights of both sides', () => {
   const beside = [
     { side: 'right', width: 400, top: 0, bottom: 40 },

@@ -117,7 +117,7 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
   const free = Math.max(0, below - top - turnedReach(node).y)
   return {
     ...stacked,
-    float: isLeft ? 'left' : 'right',
+    float: isLeft || isFull ? 'left' : 'right',
     'shape-outside': free > 0 ? `inset(${px(free)} 0 0 0)` : undefined,
     'margin-top': px(below),
     'margin-bottom': px(bottom + turnedReach(node).y),

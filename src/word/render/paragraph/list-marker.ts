@@ -34,6 +34,9 @@ export function listMarker(
   return { text, style: { ...style, ...familyStyle(glyph.unicodeFont ?? textFormat.fontFamily) } }
 }
 
+/** With less, a marker that hangs before its text would stand alone beside objects that leave no room at all. */
+const HANGS_OVER = 0.05
+
 /** A marker takes the room up to the text of the first line, so that lines begin where layout measured them. */
 export function listMarkerStyle(
   styles: readonly WordStyle[],
@@ -55,7 +58,7 @@ export function listMarkerStyle(
     'font-weight': format.bold ? '700' : '400',
     'font-style': format.italic ? 'italic' : 'normal',
     color: isAutomaticColor(format.color) ? automaticColorCss : colorCss(format.color),
-    'min-width': followsText ? undefined : px(textPx - markerPx),
+    'min-width': followsText ? undefined : px(textPx - markerPx + HANGS_OVER),
     'margin-inline-start': markerPx === indent ? undefined : px(markerPx - indent),
     'line-height': lines?.markerHeight,
     'margin-top': lines?.markerAbovePx && px(lines.markerAbovePx),
