@@ -870,7 +870,8 @@ test.each([
   ['class', { semanticRole: 'list' }],
 ])('a line goes round a %s that is put upon it, and straight again when that is gone', (_, role) => {
   const drawing = connected()
-  const stone = { id: 'stone', sourceShapeId: -9, kind: 'shape', shapeType: 'rect', fill: '#ffffff', zIndex: 9 }
+  const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', text: 'Stone' }
+  const stone = { id: 'stone', sourceShapeId: -9, zIndex: 9, ...look }
   const place = { x: 412, y: 400, width: 40, height: 40, ...role }
   const straight = lineOf(drawing.page)
   const add = (y: number) =>

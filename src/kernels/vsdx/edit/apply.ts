@@ -25,7 +25,7 @@ import { followChanges, merged, PAINTS, withReadableLabel } from './changes'
 import { duplicateElements, moveToPage, noteSource, removeElements } from './copies'
 import { type Counters, DrawingDraft, type PageDraft } from './draft'
 import { beneathLabels, withFreeLabel } from './labels'
-import { droppedShape, isObstacle, type Moves, movesOf, pastMovedShapes, routeConnector } from './route'
+import { isObstacle, type Moves, movesOf, onlyNewShape, pastMovedShapes, routeConnector } from './route'
 
 /** What the drawing's own masters give to shapes that name one. */
 export type MasterLook = (masterId: number) => Partial<VsdxShape> | undefined
@@ -497,10 +497,11 @@ function placeLabels(page: PageDraft, known: ReadonlyMap<string, VsdxElement>, l
   const before = page.before?.elements
   if (!before) return
   const changed = page.elements.filter((element) => element !== known.get(element.id))
-  const dropped = droppedShape(changed, known)
+  const added = onlyNewShape(changed, known)
   const isPlaced = (one: VsdxElement) => {
     const old = known.get(one.id)
-    return isObstacle(one) && (old ? differ(old, one, HOLD_FIELDS) : one === dropped)
+    // Labels don't come back when a copy is moved on from where it came.
+    return isObstacle(one) && (old ? differ(old, one, HOLD_FIELDS) : one === added && !added.text)
   }
   const isAnyInWay = lines.length > 0 || changed.some(isPlaced)
   for (const element of isAnyInWay ? page.elements : changed) {

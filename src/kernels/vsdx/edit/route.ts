@@ -276,13 +276,13 @@ export interface Moves {
   readonly after: readonly VsdxElement[]
 }
 
-/** The shape that was dropped on a page. Copies are mostly moved on from where they come. */
-export function droppedShape(
+/** The only shape that is new on a page, as one that was dropped there. */
+export function onlyNewShape(
   elements: readonly VsdxElement[],
   known: ReadonlyMap<string, VsdxElement>,
 ): VsdxShape | undefined {
   const [added, another] = elements.filter(({ id }) => !known.has(id))
-  return added?.kind === 'shape' && !added.text && !another ? added : undefined
+  return added?.kind === 'shape' && !another ? added : undefined
 }
 
 /** What lines avoid that isn't where it was. */
@@ -291,10 +291,10 @@ export function movesOf(
   after: readonly VsdxElement[],
   known: ReadonlyMap<string, VsdxElement>,
 ): Moves {
-  const dropped = droppedShape(after, known)
+  const added = onlyNewShape(after, known)
   const moved = after.flatMap((element) => {
     const old = known.get(element.id)
-    if (old === element || (!old && element !== dropped)) return []
+    if (old === element || (!old && element !== added)) return []
     const isCrossed = !element.hidden && isDivider(element)
     if (!isCrossed && !isObstacle(element)) return []
     const [from, to] = [boxOf(old ?? element), boxOf(element)]
