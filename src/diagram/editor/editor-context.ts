@@ -90,7 +90,7 @@ export interface DiagramEditor {
   /** Shown on the stage in place of the page's elements, until it is applied or dropped. */
   readonly layoutPreview: ShallowRef<VsdxLayoutProposal | undefined>
   /** Adds the shape, with its middle at the point or in the middle of the page, and selects it. */
-  placeShape(preset: ShapePreset, at?: Point): void
+  placeShape(preset: ShapePreset, at?: Point, isAnywhere?: boolean): void
   /** For a new element; no other element ever had it. */
   nextIdentity(kind: NewElementKind): { readonly id: string; readonly sourceShapeId: number }
   readonly clipboard: DrawingClipboard

@@ -44,11 +44,11 @@ export function isDivider(element: VsdxElement): boolean {
 }
 
 /**
- * The element as it comes onto a page: new lanes and frames lie on the others and on what is behind them all, but beneath
- * the shapes and lines, which they would hide.
+ * The element as it comes onto a page: new lanes, frames and dividers lie on the others and on what is behind them all, but
+ * beneath the shapes and lines, which they would hide or run through.
  */
 export function beneathShapes<T extends VsdxElement>(elements: readonly VsdxElement[], element: T): T {
-  if (!isFloor(element)) return element
+  if (!isFloor(element) && !isDivider(element)) return element
   const box = boxOf(element)
   const isBehind = (one: VsdxElement) => isFloor(one) || (one.kind !== 'connector' && isInside(box, boxOf(one)))
   const near = elements.filter((one) => isTouching(boxOf(one), box))

@@ -15,13 +15,19 @@ export interface ElementIdentity {
  * Adds the shape and selects it. The page makes room for one that is dropped past its edge, and lanes for one that is
  * dropped among them.
  */
-export function insertShapePreset(editor: DiagramEditor, preset: ShapePreset, at?: Partial<Point>): void {
+export function insertShapePreset(
+  editor: DiagramEditor,
+  preset: ShapePreset,
+  at?: Partial<Point>,
+  /** Nobody chose the place: a lane follows the others. */
+  isAnywhere = at === undefined,
+): void {
   const { value: page } = editor.page
   if (!page || editor.isReadOnly.value) return
   const identity = editor.nextIdentity('shape')
   const shape = dressed(editor, shapeFromPreset(preset, page, identity, at))
   const growsPage = editor.view.autoSizePage.value
-  const beneath = at ? laneBeneath(page, shape) : laneBefore(page, shape, editor.selection.elements.value)
+  const beneath = isAnywhere ? laneBefore(page, shape, editor.selection.elements.value) : laneBeneath(page, shape)
   const lane = beneath && laneBesideActions({ page, ...beneath, identity, text: preset.defaultText ?? '', growsPage })
   const element = beneathShapes(page.elements, shape)
   const growth = growsPage ? growthActions(page, [element]) : []

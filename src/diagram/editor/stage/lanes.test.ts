@@ -187,6 +187,9 @@ test('a new lane lies on other lanes and on what is behind it, beneath shapes an
   const apart = at(shape('apart', 'Swimlane', 10, 600, 480, 100), 3)
   expect(beneathShapes([backdrop, step, apart], lane).zIndex).toBe(0)
   expect(beneathShapes([backdrop, other], step)).toBe(step)
+  const paths = [{ d: 'M 4 0 V 300', noFill: true }]
+  const divider = { ...at(shape('divider', 'Separator', 60, 0, 8, 300), 3), geometry: { width: 8, height: 300, paths } }
+  expect(beneathShapes([backdrop, other, step], divider).zIndex).toBe(1)
 })
 
 test('the others make room for a lane that is resized, with what stands on them, and stay as long as it is', () => {
