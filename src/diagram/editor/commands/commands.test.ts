@@ -102,9 +102,10 @@ test('a quickly added shape is connected from side to side, by connection points
   expect(connector).toMatchObject({ x: 200, y: 124, fromConnectionSite: 1, fromConnectionPointIndex: 1, toShapeId: -1 })
   expect(connector.toConnectionSite).toBe(3)
 
-  const known = { ...connector, stroke: '#111111', strokeWidth: 2 }
+  const look = { stroke: '#111111', strokeWidth: 2, textFormat: { fontSizePt: 8 } }
+  const known = { ...connector, ...look, text: 'yes' }
   const next = quickAddNode({ page: pageOf([source, known]), source, direction: 'down', text: '', ...identities })
-  expect(next.connector).toMatchObject({ stroke: '#111111', strokeWidth: 2 })
+  expect(next.connector).toMatchObject(look)
 })
 
 const PAINT = { fill: '#00aa00', stroke: '#123456' }

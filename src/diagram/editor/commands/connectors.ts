@@ -96,12 +96,29 @@ function gluedEnd(page: VsdxPage, end: 'from' | 'to', drawn: DrawnConnector) {
   }
 }
 
+/** Labels look like those of other lines, else they have the shape's font: its colour may be for letters on its paint. */
+function labelLookFrom(elements: readonly VsdxElement[], source: VsdxElement): Pick<VsdxConnector, 'textFormat'> {
+  const labelled = elements.filter((one) => one.kind === 'connector' && one.text)
+  const isHeld = (one: VsdxElement) =>
+    one.kind === 'connector' && [one.fromShapeId, one.toShapeId].includes(source.sourceShapeId)
+  const model = labelled.findLast(isHeld) ?? labelled.at(-1) ?? source
+  if (model.kind === 'image') return {}
+  const { fontFamily, fontSizePt, color } = { ...model.textRuns?.[0]?.format, ...model.textFormat }
+  const textFormat = {
+    ...(fontFamily !== undefined && { fontFamily }),
+    ...(fontSizePt !== undefined && { fontSizePt }),
+    ...(color !== undefined && model !== source && { color }),
+  }
+  return Object.keys(textFormat).length > 0 ? { textFormat } : {}
+}
+
 /** Lines look like another one at the shape that they begin at; the first there has the shape's colour, if it shows one. */
 export function lineLookFrom(
   elements: readonly VsdxElement[],
   source: VsdxElement | undefined,
-): Pick<VsdxConnector, 'stroke' | 'strokeWidth'> {
+): Pick<VsdxConnector, 'stroke' | 'strokeWidth' | 'textFormat'> {
   if (!source) return LINE
+  const label = labelLookFrom(elements, source)
   const isShown = (stroke: string | undefined) => stroke !== undefined && stroke !== 'none' && stroke !== 'transparent'
   const isAlike = (one: VsdxElement): one is VsdxConnector =>
     one.kind === 'connector' &&
@@ -109,9 +126,9 @@ export function lineLookFrom(
     isShown(one.stroke) &&
     [one.fromShapeId, one.toShapeId].includes(source.sourceShapeId)
   const other = elements.findLast(isAlike)
-  if (other) return { stroke: other.stroke, strokeWidth: other.strokeWidth ?? LINE.strokeWidth }
+  if (other) return { stroke: other.stroke, strokeWidth: other.strokeWidth ?? LINE.strokeWidth, ...label }
   const { stroke } = asSeen(source)
-  return isShown(stroke) ? { ...LINE, stroke } : LINE
+  return { ...LINE, ...(isShown(stroke) && { stroke }), ...label }
 }
 
 /** The connector that a gesture draws; its line is made when it is added. */
