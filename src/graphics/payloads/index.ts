@@ -10,6 +10,7 @@ export {
 } from './read-payload'
 export { drawingOfImages, drawingOfTable, drawingWithin } from './as-drawing'
 export { cellItems, cellLines } from './cell-lines'
+export { wayOntoPage } from './way-onto-page'
 export { officeTableToHtml } from './table-html'
 export { parseTabSeparatedText, tabSeparatedField } from './tab-separated'
 export {

@@ -13,6 +13,7 @@ import {
   serializeOfficeDrawingPayload,
   serializeOfficeImagesPayload,
   TEXT_OBJECTS_MIME_TYPE,
+  wayOntoPage,
   wrapClipboardHtml,
 } from '@/graphics/payloads'
 import { turnedPicture } from '@/graphics/pictures'
@@ -290,6 +291,14 @@ export function useDrawingClipboard(
     return done.createdIds
   }
 
+  function placeOwn(elements: readonly VsdxElement[], at: PastePlace | undefined, copied?: string): readonly string[] {
+    const step = freeStep(elements)
+    const bounds = step === 0 && selectionBounds(elements)
+    if (at || !bounds) return place(elements, at, step)
+    const { x, y } = wayOntoPage(bounds, editor.page.value!, copied)
+    return place(elements, { x: bounds.x + x, y: bounds.y + y, isCorner: true }, step)
+  }
+
   async function paste(given: ClipboardReadResult, at?: PastePlace): Promise<readonly string[]> {
     const { session, page } = { session: editor.session.value, page: editor.page.value }
     const isCurrent = () => editor.session.value === session && editor.page.value?.id === page?.id
@@ -298,7 +307,7 @@ export function useDrawingClipboard(
     if (!isCurrent()) return []
     const payload = found.custom[VSDX_ELEMENTS_MIME_TYPE]
     const elements = ownElements(payload)
-    if (elements) return place(elements, at, freeStep(elements))
+    if (elements) return placeOwn(elements, at, found.custom[OFFICE_DRAWING_MIME_TYPE])
     const linked = parseOfficeImagesPayload(found.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
     const objects = textWithObjects(found)
     const copied = tablesOfHtml(objects?.text.html ?? found.html)
@@ -356,7 +365,7 @@ export function useDrawingClipboard(
         }
         // The copy is still here when the system's clipboard can't be read.
         const elements = found.readStatus === 'success' ? undefined : ownElements(own)
-        if (elements && editor.page.value) place(elements, at, freeStep(elements))
+        if (elements && editor.page.value) placeOwn(elements, at)
         else notify(found.readStatus === 'success' ? 'empty' : found.readStatus)
         return
       }

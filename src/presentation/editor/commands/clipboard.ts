@@ -14,9 +14,10 @@ import {
   serializeOfficeDrawingPayload,
   serializeOfficeTablePayload,
   TEXT_OBJECTS_MIME_TYPE,
+  wayOntoPage,
   wrapClipboardHtmlWithToken,
 } from '@/graphics/payloads'
-import type { Box } from '@/graphics/shapes'
+import { type Box, frameOf, outerBox, selectionBounds } from '@/graphics/shapes'
 import { toDataUrl } from '@/ooxml'
 import { beginsRightToLeft } from '@/text/scripts'
 import {
@@ -380,8 +381,8 @@ export function useDeckClipboard(
     }
   }
 
-  /** Where they were, unless the same stands there already. */
-  function pasteElements(elements: readonly PptxElement[], more: object = {}): boolean {
+  /** Where they were, moved by `way`, unless the same stands there already. */
+  function pasteElements(elements: readonly PptxElement[], more: object = {}, way = { x: 0, y: 0 }): boolean {
     const { value: slide } = selection.slide
     const [first] = elements
     if (!slide || !first) return false
@@ -398,7 +399,7 @@ export function useDeckClipboard(
     let offset = 0
     while (isTaken(offset)) offset += STEP
     return insert.add([
-      { type: 'pasteElements', slideId: slide.id, elements, offsetX: offset, offsetY: offset, ...more },
+      { type: 'pasteElements', slideId: slide.id, elements, offsetX: offset + way.x, offsetY: offset + way.y, ...more },
     ])
   }
 
@@ -521,7 +522,10 @@ export function useDeckClipboard(
       const { background, inheritedBackground, backgroundFill, inheritedBackgroundFill } = selection.slide.value ?? {}
       const isPlain = /^(?:none|solid)$/.test((backgroundFill ?? inheritedBackgroundFill)?.type ?? 'none')
       const adopted = adoptedElements(parsed.elements, parsed.theme, deck.session.value!)
-      return pasteElements(isPlain ? legibleTexts(adopted, background ?? inheritedBackground) : adopted)
+      const bounds = selectionBounds(adopted.map((element) => outerBox(frameOf(element))))
+      const { slideSize } = deck.document.value!
+      const way = bounds && wayOntoPage(bounds, slideSize, custom[OFFICE_DRAWING_MIME_TYPE])
+      return pasteElements(isPlain ? legibleTexts(adopted, background ?? inheritedBackground) : adopted, {}, way)
     }
     return parsed?.slides ? adoptSlides(parsed as ForeignSlides, look) : undefined
   }
