@@ -5,18 +5,25 @@ import type { VsdxAction, VsdxElement, VsdxPage } from '../../model'
 const STEP = 96
 const MARGIN = 24
 
-/** The page that has room for the elements: it may begin left of the old one or above it, and is never smaller. */
+/**
+ * The page that has room for the elements: it may begin left of the old one or above it, and is never smaller. What hung
+ * over an edge before, and now doesn't hang over it farther, needs none.
+ */
 export function grownPage(
-  { width, height }: Pick<VsdxPage, 'width' | 'height'>,
+  { width, height, elements: present }: Pick<VsdxPage, 'width' | 'height' | 'elements'>,
   elements: readonly VsdxElement[],
 ): Box {
   let [left, top, right, bottom] = [0, 0, 0, 0]
+  const ids = new Set(elements.map(({ id }) => id))
+  const boxes = new Map(present.flatMap((one) => (ids.has(one.id) ? [[one.id, elementBounds(one)]] : [])))
   for (const element of elements) {
     const box = elementBounds(element)
-    left = Math.min(left, box.x - MARGIN)
-    top = Math.min(top, box.y - MARGIN)
-    right = Math.max(right, box.x + box.width + MARGIN)
-    bottom = Math.max(bottom, box.y + box.height + MARGIN)
+    const old = boxes.get(element.id)
+    const [farX, farY] = [box.x + box.width, box.y + box.height]
+    if (!old || box.x < old.x) left = Math.min(left, box.x - MARGIN)
+    if (!old || box.y < old.y) top = Math.min(top, box.y - MARGIN)
+    if (!old || farX > old.x + old.width) right = Math.max(right, farX + MARGIN)
+    if (!old || farY > old.y + old.height) bottom = Math.max(bottom, farY + MARGIN)
   }
   // A shape at the very edge stays where it is.
   const before = (edge: number) => (edge < -MARGIN ? STEP * Math.ceil(-edge / STEP) : 0)
