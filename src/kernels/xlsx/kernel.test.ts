@@ -296,6 +296,15 @@ test.each<[string, string, string | undefined, unknown[]]>([
   expect(model.locale?.locale).toBe(locale)
 })
 
+test.each([
+  ['08:30', '14:05', 'hh:mm'],
+  ['8:30', '14:05', 'h:mm'],
+])('times such as %s and %s look alike', (first, second, numberFormat) => {
+  const text = `Time\n${first}\n${second}`
+  const { cells } = ask('openDelimited', { workbook: createDefaultWorkbookState('Text'), text }).model.worksheets[0]
+  expect([cells.A2.style, cells.A3.style]).toMatchObject([{ numberFormat }, { numberFormat }])
+})
+
 test('protected cells are refused where protection counts', () => {
   ask('apply', {
     actions: [

@@ -173,9 +173,14 @@ function* readAmongLikes(
     if (row % ROWS_AT_ONCE === 0) yield
   }
   if (!hasLikes) return
+  // "14:05" is written like "08:30" above it, and so is what somebody types below them.
+  const hasZeros =
+    found.some(({ input }) => input.numberFormat?.startsWith('hh')) &&
+    found.every(({ row }) => /^\s*\d\d:/.test(String(cells.value(row, column))))
   for (const { row, input } of found) {
+    const numberFormat = hasZeros ? input.numberFormat?.replace(/^h+/, 'hh') : input.numberFormat
     cells.setValue(row, column, input.value)
-    if (input.numberFormat) cells.setStyle(row, column, context.styleIndex({ numberFormat: input.numberFormat }, 0))
+    if (numberFormat) cells.setStyle(row, column, context.styleIndex({ numberFormat }, 0))
   }
 }
 
