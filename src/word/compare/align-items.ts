@@ -18,6 +18,8 @@ export interface Alignment<Item, Special = never> {
   keyOf(item: Item): string
   /** How far an item can pass for a changed form of another, from 0 to 1. Nothing when it can't. */
   likeness(original: Item, revised: Item): number | undefined
+  /** The same for two items that each stand alone between equal neighbours. */
+  likenessInPlace?(original: Item, revised: Item): number | undefined
   /** Items that became several, or several that became one. */
   regroup?(originals: readonly Item[], reviseds: readonly Item[]): Regrouping<Special> | undefined
 }
@@ -56,8 +58,9 @@ function pairUp<Item, Special>(
   if (originals.length === 0 || reviseds.length === 0) return [...originals.map(removed), ...reviseds.map(inserted)]
   const width = reviseds.length + 1
   const isSmall = originals.length * reviseds.length <= MOST_PAIRS
-  const likeness = (i: number, j: number) =>
-    isSmall || i === j ? (alignment.likeness(originals[i]!, reviseds[j]!) ?? 0) : 0
+  const isInPlace = alignment.likenessInPlace && originals.length === 1 && reviseds.length === 1
+  const likenessOf = isInPlace ? alignment.likenessInPlace! : alignment.likeness
+  const likeness = (i: number, j: number) => (isSmall || i === j ? (likenessOf(originals[i]!, reviseds[j]!) ?? 0) : 0)
   const best = new Float64Array((originals.length + 1) * width)
   const choices = new Uint8Array(best.length)
   const regroupings = new Map<number, Regrouping<Special>>()

@@ -18,6 +18,8 @@ import { similarity, type Token } from './tokens'
 
 /** From here on, a paragraph passes for a changed form of another. */
 const ALIKE = 0.5
+/** The same for one between two others that are as they were, such as a title. */
+const SOMEWHAT_ALIKE = 0.25
 /** What stands alone in the same place was changed, however little is left of it. */
 const SAME_PLACE = 0.1
 
@@ -100,6 +102,8 @@ export class BlockRedline {
     return alignItems<WordBlock, HalfStep>(originals, reviseds, {
       keyOf: (block) => this.keyOf(block),
       likeness: (a, b) => this.likeness(a, b) ?? (isAlone && a.type === b.type ? SAME_PLACE : undefined),
+      likenessInPlace: (a, b) =>
+        this.likeness(a, b, SOMEWHAT_ALIKE) ?? (isAlone && a.type === b.type ? SAME_PLACE : undefined),
       ...(this.comparison.granularity !== 'paragraph' && { regroup: regroupParagraphs }),
     })
   }
@@ -227,7 +231,7 @@ export class BlockRedline {
     return JSON.stringify([gridBefore, gridAfter, parts])
   }
 
-  private likeness(original: WordBlock, revised: WordBlock): number | undefined {
+  private likeness(original: WordBlock, revised: WordBlock, least = ALIKE): number | undefined {
     const { scope, granularity, tokensOf } = this.comparison
     let value = 0
     if (original.type === 'paragraph' && revised.type === 'paragraph') {
@@ -236,7 +240,7 @@ export class BlockRedline {
       const tokens = (table: TableBlock) => table.rows.flatMap((row) => this.rowTokens(row))
       value = similarity(tokens(original), tokens(revised))
     }
-    return value >= ALIKE ? value : undefined
+    return value >= least ? value : undefined
   }
 
   private rowTokens(row: TableRow): readonly Token[] {

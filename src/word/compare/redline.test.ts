@@ -88,6 +88,12 @@ describe('what differs is marked', () => {
       { granularity: 'paragraph' },
     ],
     ['looks', ['A plain word'], ['A *plain* word'], ['A {~plain~} word']],
+    [
+      'a title with another word',
+      ['Mooring lease', 'text'],
+      ['Berth lease', 'text'],
+      ['{-Mooring-}{+Berth+} lease', 'text'],
+    ],
     ['a deleted paragraph', ['one', 'two', 'three'], ['one', 'three'], ['one', '{-two-}¶-', 'three']],
     [
       'a moved one',
