@@ -27,6 +27,8 @@ export function useNavigation(
     const isShort = (structure.value?.source.length ?? 0) <= maxFollowedLength
     pageCaret.value = isShort ? wordView.value?.sourceOffset() : undefined
   }
+  // Pasted text before the caret comes into the source after the caret has moved.
+  watch(structure, followPage)
   const activeHeading = computed(() => {
     const { source = '' } = structure.value ?? {}
     if (source.length > maxFollowedLength) return undefined
