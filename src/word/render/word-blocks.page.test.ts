@@ -193,6 +193,25 @@ test.each([
   expect(Math.abs(marker.top - text.top)).toBeLessThan(2)
 })
 
+test.each([
+  [15, 'page', [48, 15]],
+  [15, 'paragraph', [48, 15]],
+  [100, 'page', [100, 100]],
+  [100, 'paragraph', [100, 100]],
+])('beside what reaches %i px into the column, indented text and text below stand right: on the %s', (...facts) => {
+  const [reach, relativeTo, places] = facts
+  const position = { horizontalPosition: { offsetPx: reach - 200 }, verticalPosition: { relativeTo, offsetPx: 0 } }
+  const size = { widthPx: 200, heightPx: 300 }
+  const picture = { id: 'picture', type: 'inlinePicture', src: '', wrap: 'square', ...size, ...position } as const
+  const [first, below] = [paragraph('first', 'first', { leftIndentPt: 36 }), paragraph('below', 'below')]
+  const blocks = [{ ...first, children: [picture, ...first.children] }, below]
+  const pageMargins = { top: 20, right: 20, bottom: 20, left: 20 }
+  const sections = [{ id: 's', pageSize: { width: 640, height: 900 }, pageMargins }]
+  const [page] = new WordPaginator().paginate({ ...createBlankDocument(''), sections, blocks })
+  const { element } = mountBlocks(page!.blocks)
+  expect(['first', 'below'].map((text) => Math.round(boxOf(element, text).left))).toEqual(places)
+})
+
 test('text makes way for wide objects that stand at different heights of both sides', () => {
   const beside = [
     { side: 'right', width: 400, top: 0, bottom: 40 },

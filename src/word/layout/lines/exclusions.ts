@@ -4,12 +4,14 @@ import {
   type InlineNode,
   isTcField,
   type ParagraphBlock,
+  type ParagraphFormat,
   type PictureNode,
   revisionChildrenForView,
   type ShapeNode,
 } from '@/word/model'
 import { bodySize, type PageGeometry } from '../page'
 import type { Exclusion } from '../piece'
+import { pointsToPx } from '../rules/lengths'
 import { isBand, isPlacedByPage, isWrapped, outlineReach, turnedReach } from '../rules/objects'
 
 type Placed = PictureNode | DrawingNode | ShapeNode
@@ -51,6 +53,16 @@ export interface ParagraphRoom {
   readonly above: number
 }
 
+/** How far its text stands from the left and right edge of the column, whichever way it runs. */
+export function textSides({
+  leftIndentPt,
+  rightIndentPt,
+  rightToLeft,
+}: ParagraphFormat): Pick<ParagraphRoom, 'left' | 'right'> {
+  const [start, end] = [pointsToPx(leftIndentPt), pointsToPx(rightIndentPt)]
+  return rightToLeft ? { left: end, right: start } : { left: start, right: end }
+}
+
 /** How far below the top of its paragraph's text an object stands. */
 export const floatTop = ({ verticalPosition }: Placed, above: number): number =>
   (verticalPosition?.offsetPx ?? 0) - above
@@ -87,13 +99,29 @@ export function floatExclusion(
     ? start + widthPx + reach.right + (distance.right ?? 0)
     : column - start + reach.left + (distance.left ?? 0)
   const fills = isFull(taken + (isLeft ? room.right : room.left), column)
-  return {
+  const exclusion: Exclusion = {
     side: isLeft || fills ? 'left' : 'right',
     top: Math.max(0, top - turned - (distance.top ?? 0)),
     bottom,
     width: fills ? column : taken,
   }
+  return hasBothSides ? besideIndents([exclusion], column, room)[0] : exclusion
 }
+
+/**
+ * Exclusions as a paragraph keeps them free. The page can't do so where one ends before the paragraph's own text begins:
+ * for that of the paragraphs below, it counts as one in the middle.
+ */
+export const besideIndents = (
+  exclusions: readonly Exclusion[],
+  column: number,
+  { left, right }: Pick<ParagraphRoom, 'left' | 'right'>,
+): readonly Exclusion[] =>
+  exclusions.map((one) => {
+    if (one.side === 'left' && one.width < left) return { ...one, side: 'middle', left: 0 }
+    if (one.side === 'right' && one.width < right) return { ...one, side: 'middle', left: column - one.width }
+    return one
+  })
 
 const NONE: readonly Exclusion[] = []
 

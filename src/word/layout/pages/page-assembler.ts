@@ -23,6 +23,7 @@ import {
   withSpacing,
 } from '../blocks/paragraph-piece'
 import {
+  besideIndents,
   isMiddleTaken,
   isOn,
   movedExclusions,
@@ -32,6 +33,7 @@ import {
   pageExclusions,
   standInEachOthersWay,
   takenAt,
+  textSides,
 } from '../lines/exclusions'
 import { FootnotePlacer, NO_FOOTNOTES } from '../notes/footnote-area'
 import { seenNoteReferences } from '../notes/note-numbers'
@@ -270,14 +272,15 @@ export class PageAssembler {
     const isTold = ({ from, column }: Overhang) => from !== undefined && column === flow.column
     const told = new Set(flow.reaching.filter(isTold).map(({ nodeId }) => nodeId))
     const onPage = pageExclusions(piece, width, this.bodyTop() + top, this.geometry(), context.view, told)
-    let beside = onPage
+    const indents = textSides(resolveParagraphFormats(styles, piece).paragraphFormat)
+    let beside = besideIndents(onPage, width, indents)
     for (let isMeasured = flow.exclusions.length + onPage.length === 0; ; isMeasured = false) {
       if (!isMeasured) {
         const known = [...movedExclusions(flow.exclusions, -top), ...beside]
         box = paragraphBox(piece, width, this.context, gridPitchPx, known)
       }
       // What makes a paragraph higher may let it reach down to the next object.
-      const all = [...onPage, ...this.reachingUntil(top + box.height, top)]
+      const all = besideIndents([...onPage, ...this.reachingUntil(top + box.height, top)], width, indents)
       if (all.length <= beside.length) break
       beside = all
     }

@@ -122,7 +122,19 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
  * Keep places free beside the text, for objects that stand on the page. Those of one side share a float, since floats
  * would stand beside each other where the objects overlap.
  */
-export function exclusionStyles(exclusions: readonly Exclusion[] = [], columnPx = Infinity): CSSProperties[] {
+export const exclusionStyles = (
+  exclusions: readonly Exclusion[] = [],
+  columnPx = Infinity,
+  /** How far the text around them stands from the column's edges, from which their widths count. */
+  { left, right }: { readonly left: number; readonly right: number } = { left: 0, right: 0 },
+): CSSProperties[] =>
+  exclusionFloats(exclusions, columnPx).map((style) =>
+    style.float === 'left'
+      ? { ...style, marginLeft: left ? px(-left) : undefined }
+      : { ...style, marginRight: right ? px(-right) : undefined },
+  )
+
+function exclusionFloats(exclusions: readonly Exclusion[], columnPx: number): CSSProperties[] {
   const sides = (['left', 'right'] as const).map((side) => exclusions.filter((one) => one.side === side))
   if (sides.reduce((sum, own) => sum + widest(own), 0) > columnPx) return exclusionSteps(sides, columnPx)
   return sides.flatMap((own) => {
@@ -168,7 +180,7 @@ function commonOutline(exclusions: readonly Exclusion[], side: 'left' | 'right',
     )
     return [at(reach, start), at(reach, end)]
   })
-  return `polygon(${[at(0, heights[0]!), ...steps, at(0, heights.at(-1)!)].join(', ')})`
+  return `polygon(${[at(0, heights[0]!), ...steps, at(0, heights.at(-1)!)].join(', ')}) border-box`
 }
 
 /** Beside an object a word isn't broken: it goes below, unless it is too long for the paragraph itself. */
