@@ -126,8 +126,16 @@ test('slides that take the look here keep their texts where these had been moved
   const [title, body] = texts()
   applyEditorActions(source, [
     { type: 'rewriteSlideText', slideId, elementId: title!.id, text: 'Ships' },
-    { type: 'rewriteSlideText', slideId, elementId: body!.id, text: 'All\nOne' },
+    { type: 'rewriteSlideText', slideId, elementId: body!.id, text: 'All\nOne\nTwo' },
     { type: 'updateParagraphStyle', slideId, elementIds: [body!.id], bullet: false, ranges: [{ paragraphIndex: 0 }] },
+    {
+      type: 'updateParagraphStyle',
+      slideId,
+      elementIds: [body!.id],
+      autoNumber: 'arabicPeriod',
+      align: 'right',
+      ranges: [{ paragraphIndex: 2 }],
+    },
     { type: 'updateTextStyle', slideId, elementIds: [title!.id, body!.id], fontSize: 13 },
     {
       type: 'updateElementGeometry',
@@ -143,11 +151,16 @@ test('slides that take the look here keep their texts where these had been moved
   applyEditorActions(target, actions)
   const made = target.peekDocument().slides[1]!.elements.filter((one) => one.type === 'text')
   expect(made[0]).toMatchObject({ x: 11, y: 300 })
-  expect(made[1]!.paragraphs.map(({ bullet }) => bullet === true)).toEqual([false, true])
+  expect(made[1]!.paragraphs.map(({ bullet, autoNumber }) => autoNumber ?? bullet === true)).toEqual([
+    false,
+    true,
+    'arabicPeriod',
+  ])
+  expect(made[1]!.paragraphs[2]!.align).toBe('r')
   // Larger letters would need more room than there is.
   expect(made.map(({ paragraphs }) => paragraphs.map(({ runs }) => runs[0]!.fontSize === 13))).toEqual([
     [false],
-    [true, true],
+    [true, true, true],
   ])
 })
 
@@ -169,6 +182,30 @@ test.each([
   const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', target, 1)
   applyEditorActions(target, actions)
   expect(target.peekDocument().slides[1]!.elements[0]).toMatchObject({ x, y: y + down })
+})
+
+test('a text that stands where its own layout has it, stands where the layout here has it', () => {
+  const [source, target] = [session(), session()]
+  const { slides, layouts } = source.peekDocument()
+  const slideId = slides[0]!.id
+  const layout = layouts!.find(({ type }) => type === 'obj')!.id
+  applyEditorActions(source, [{ type: 'applySlideLayout', slideId, layout }])
+  const { id: elementId, x, y } = source.peekDocument().slides[0]!.elements[1]!
+  applyEditorActions(source, [
+    { type: 'rewriteSlideText', slideId, elementId, text: 'Ships' },
+    { type: 'updateElementGeometry', slideId, elements: [{ elementId, x: x + 90, y: y + 40 }] },
+  ])
+  const found = source.peekDocument()
+  const moved = found.layouts!.map((one) => ({
+    ...one,
+    elements: one.elements.map((element) => ({ ...element, x: element.x + 90, y: element.y + 40 })),
+  }))
+  const foreign = foreignSlides({ ...found, layouts: moved }, [found.slides[0]!])
+  applyEditorActions(target, adoptingActions(foreign, 'destination', target, 1).actions)
+  const text = target
+    .peekDocument()
+    .slides[1]!.elements.find((one) => one.type === 'text' && one.paragraphs[0]?.runs[0])
+  expect(text).toMatchObject({ x, y })
 })
 
 test('the title of an upright slide stays above its texts in the middle of a broad one', () => {

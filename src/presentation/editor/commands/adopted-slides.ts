@@ -19,8 +19,8 @@ import { legibleTexts } from './legible-texts'
 type Box = Pick<PptxElement, 'x' | 'y' | 'width' | 'height'>
 
 interface CarriedSlide extends PptxForeignSlide {
-  /** Where the slide's layout has its title. */
-  readonly titlePlace?: Box
+  /** Where the slide's layout has its texts. */
+  readonly places?: readonly Pick<PptxElement, keyof Box | 'placeholder'>[]
 }
 
 /** Slides on their way into another presentation, with what they need to look the same there. */
@@ -29,7 +29,7 @@ export interface ForeignSlides extends Pick<PptxDocument, 'slideSize' | 'theme'>
 }
 
 /** Those of title pages stand elsewhere. */
-const isHeading = ({ placeholder }: PptxElement) => placeholder?.type === 'title'
+const isHeading = ({ placeholder }: Pick<PptxElement, 'placeholder'>) => placeholder?.type === 'title'
 
 /** The look that foreign slides get: their own, or that of the presentation that they come into. */
 export type SlideLook = 'source' | 'destination'
@@ -43,11 +43,13 @@ export function foreignSlides(
     ...(theme && { theme }),
     slides: slides.map((slide) => {
       const layout = layouts.find(({ id }) => id === slide.layoutId)
-      const title = layout?.elements.find(isHeading)
+      const places = layout?.elements.flatMap(({ placeholder, x, y, width, height }) =>
+        placeholder ? [{ placeholder, x, y, width, height }] : [],
+      )
       return {
         ...slide,
         ...(layout && { layoutName: layout.name ?? '', layoutType: layout.type }),
-        ...(title && { titlePlace: { x: title.x, y: title.y, width: title.width, height: title.height } }),
+        ...(places && { places }),
       }
     }),
   }
@@ -61,11 +63,20 @@ function sharedPart(one: Box, other: Box): number {
   return both / (one.width * one.height + other.width * other.height - both || 1)
 }
 
-/** Titles that were only nudged or widened stand where this presentation has its titles. */
-function withTitleInPlace(slide: PptxForeignSlide, place: Box | undefined): PptxForeignSlide {
-  if (!place) return slide
+/**
+ * Titles that were only nudged or widened stand where this presentation has its titles, and so do the texts that stand
+ * where their own layout has them, though their slide says it once more.
+ */
+function withTextsInPlace(slide: PptxForeignSlide, places: CarriedSlide['places'] = []): PptxForeignSlide {
+  const isInPlace = (element: PptxElement): boolean => {
+    if (isHeading(element)) return places.some((one) => isHeading(one) && sharedPart(element, one) > 0.5)
+    const { type, idx } = element.placeholder ?? {}
+    return places.some(
+      (one) => one.placeholder?.type === type && one.placeholder?.idx === idx && sharedPart(element, one) > 0.98,
+    )
+  }
   const elements = slide.elements.map((element) =>
-    isHeading(element) && sharedPart(element, place) > 0.5
+    element.placeholder && isInPlace(element)
       ? { ...element, sourceTransform: { ...element.sourceTransform, inherited: true } }
       : element,
   )
@@ -267,9 +278,30 @@ function keptStress(slideId: string, elementId: string, element: PptxTextElement
   })
 }
 
+const sideOf = ({ align = 'l' }: PptxParagraph) => align
+
+function mostly(values: readonly string[]): string | undefined {
+  const count = (value: string) => values.filter((one) => one === value).length
+  return values.toSorted((one, other) => count(other) - count(one))[0]
+}
+
+/** What a paragraph keeps beside the layout's bullets: its number, that it has neither, and a side of its own. */
+function keptParagraph(
+  paragraph: PptxParagraph,
+  usualAlign: string | undefined,
+): Partial<Extract<EditorAction, { type: 'updateParagraphStyle' }>> {
+  const { bullet, autoNumber, autoNumberStart, marginLeft = 0, indent = 0 } = paragraph
+  const align = sideOf(paragraph)
+  return {
+    ...(autoNumber && { autoNumber, ...(autoNumberStart !== undefined && { autoNumberStart }) }),
+    ...(!bullet && !autoNumber && { bullet: false, marginLeft, indent }),
+    ...(align !== usualAlign && { align }),
+  } as Partial<Extract<EditorAction, { type: 'updateParagraphStyle' }>>
+}
+
 /**
  * A layout gives texts its places and bullets. Those that somebody had moved stay where they were, since other things
- * stand around them, plain paragraphs stay plain, and stressed words stressed.
+ * stand around them, and what stands out from its text still does.
  */
 function keptArrangement(slideId: string, { id: before, elements }: PptxSlide): EditorAction[] {
   return elements.flatMap((element): EditorAction[] => {
@@ -280,19 +312,18 @@ function keptArrangement(slideId: string, { id: before, elements }: PptxSlide): 
     if (!placeholder || FOOTER.test(placeholder.type) || !holdsSomething(element)) return []
     const content = element.type === 'text' && !/title$/i.test(placeholder.type) ? element : undefined
     const isMoved = !sourceTransform?.inherited && width > 0 && height > 0
+    const usualAlign = mostly(content?.paragraphs.map(sideOf) ?? [])
     return [
       ...(isMoved
         ? [{ type: 'updateElementGeometry', slideId, elements: [{ elementId, x, y, width, height }] } as const]
         : []),
       ...(isMoved && content ? keptSizes(slideId, elementId, content) : []),
       ...(element.type === 'text' ? keptStress(slideId, elementId, element) : []),
-      ...(content?.paragraphs ?? []).flatMap(
-        ({ bullet, autoNumber, marginLeft = 0, indent = 0 }, paragraphIndex): EditorAction[] => {
-          if (bullet || autoNumber) return []
-          const where = { slideId, elementIds: [elementId], ranges: [{ paragraphIndex }] }
-          return [{ type: 'updateParagraphStyle', ...where, bullet: false, marginLeft, indent }]
-        },
-      ),
+      ...(content?.paragraphs ?? []).flatMap((paragraph, paragraphIndex): EditorAction[] => {
+        const fields = keptParagraph(paragraph, usualAlign)
+        const where = { slideId, elementIds: [elementId], ranges: [{ paragraphIndex }] }
+        return Object.keys(fields).length > 0 ? [{ type: 'updateParagraphStyle', ...where, ...fields }] : []
+      }),
     ]
   })
 }
@@ -328,8 +359,8 @@ export function adoptingActions(
   const isResized = foreign.slideSize.width !== width || foreign.slideSize.height !== height
   const usesTheme = look === 'destination' && deck.theme !== undefined && foreign.theme !== undefined
   const isTurned = width > height !== foreign.slideSize.width > foreign.slideSize.height
-  const placed = foreign.slides.map(({ titlePlace, ...slide }) =>
-    look === 'source' ? slide : isTurned ? withAllPlaces(slide) : withTitleInPlace(slide, titlePlace),
+  const placed = foreign.slides.map(({ places, ...slide }) =>
+    look === 'source' ? slide : isTurned ? withAllPlaces(slide) : withTextsInPlace(slide, places),
   )
   const made = { id: 'foreign', version: 1, ...foreign, slides: placed } as PptxDocument
   const changes: EditorAction[] = [
