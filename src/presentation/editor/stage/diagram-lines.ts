@@ -161,12 +161,24 @@ export function diagramCaretAt(
   return whole && whole.index + (found.isAtEnd ? whole.segment.length : 0)
 }
 
-/** The word under the pointer, as places in the node's text. */
+/** A place beside a row of letters, moved to the nearest of them. */
+function besideLetters(
+  { line }: DiagramLine,
+  { clientX, clientY }: { readonly clientX: number; readonly clientY: number },
+) {
+  const range = document.createRange()
+  range.selectNodeContents(line ?? document.createElement('p'))
+  const row = Array.from(range.getClientRects()).filter(({ top, bottom }) => clientY >= top && clientY <= bottom)
+  const [left, right] = [Math.min(...row.map((one) => one.left)), Math.max(...row.map((one) => one.right))]
+  return { clientX: row.length ? Math.max(left + 1, Math.min(clientX, right - 1)) : clientX, clientY }
+}
+
+/** The word under the pointer, or the nearest one in its row, as places in the node's text. */
 export function diagramWordAt(
   line: DiagramLine,
   at: { readonly clientX: number; readonly clientY: number },
 ): readonly [number, number] | undefined {
-  const found = letterUnder(line, at)
+  const found = letterUnder(line, at) ?? letterUnder(line, besideLetters(line, at))
   if (!found) return undefined
   const words = Array.from(new Intl.Segmenter(undefined, { granularity: 'word' }).segment(line.node.text ?? ''))
   const word = words.find(({ index, segment }) => index + segment.length > found.letter)
