@@ -34,10 +34,12 @@ export function layoutSample(deck: PptxDocument, layout: PptxLayout): PptxSlide 
   const behind = layout.showMasterShapes === false ? [] : (master?.elements ?? [])
   const { background, backgroundFill } = layout.backgroundFill || layout.background ? layout : (master ?? {})
   const elements = [...behind.filter(({ placeholder }) => !placeholder), ...layout.elements.map(withFrame)]
+  // On a picture the master's own colours are right.
+  const isPlain = /^(?:none|solid)$/.test(backgroundFill?.type ?? 'none')
   return {
     id: `layout:${layout.id}`,
     path: layout.path,
-    elements: elements.map((element) => legible(element, elements, background)),
+    elements: isPlain ? elements.map((element) => legible(element, elements, background)) : elements,
     ...(background && { background }),
     ...(backgroundFill && { backgroundFill }),
   }
