@@ -11,6 +11,7 @@ import {
   roomAround,
   rowCopyActions,
   rowGrowthActions,
+  laneRemovalActions,
   rowRemovalActions,
   withLaneContents,
 } from './lanes'
@@ -174,6 +175,28 @@ test.each([
     expect(laneBefore(page, dropped, [elements[3]!])).toEqual({ lane: elements[2], direction: 'down' })
   },
 )
+
+test('lanes close up where one goes with all that stands on it', () => {
+  const lane = (id: string, y: number) =>
+    ({ ...shape(id, 'Swimlane', 0, y, 480, 100), textMargins: { right: 456 } }) as VsdxElement
+  const step = (id: string, y: number) => shape(id, 'rect', 100, y, 30, 30)
+  const paths = [{ d: 'M 4 0 V 300', noFill: true }]
+  const geometry = { width: 8, height: 300, paths }
+  const divider = { ...shape('divider', 'Separator', 300, 0, 8, 300), geometry } as VsdxElement
+  const elements = [lane('a', 0), lane('b', 100), lane('c', 200), step('on b', 110), step('on c', 210), divider]
+  const page = { id: 0, name: '', width: 500, height: 500, isBackground: false, elements }
+  const removing = (...ids: readonly string[]) =>
+    laneRemovalActions(
+      page,
+      page.elements.filter(({ id }) => ids.includes(id)),
+    )
+  const closing = { type: 'elements.move', elementIds: ['c', 'on c'], dx: 0, dy: -100 }
+  const shorter = { elementId: 'divider', changes: { y: 0, height: 200 } }
+  expect(removing('b', 'on b')).toMatchObject([closing, shorter])
+  expect(removing('b', 'on b', 'on c', 'divider')).toMatchObject([{ ...closing, elementIds: ['c'] }])
+  expect(removing('b')).toEqual([])
+  expect(removing('on b')).toEqual([])
+})
 
 test('a new lane lies on other lanes and on what is behind it, beneath shapes and lines', () => {
   const at = (element: VsdxElement, zIndex: number) => ({ ...element, zIndex })

@@ -349,6 +349,28 @@ export function laneBesideActions(added: NewLane): VsdxAction[] | undefined {
   ]
 }
 
+/** The lanes beside those that go close up, unless something stays where these were. */
+export function laneRemovalActions(page: VsdxPage, gone: readonly VsdxElement[]): VsdxAction[] {
+  const left = { ...page, elements: page.elements.filter((one) => !gone.includes(one)) }
+  const isLeft = (one: VsdxElement) => one.kind !== 'connector' && !gone.includes(one)
+  const emptied = gone.filter(
+    (one) => isSwimlane(one) && !one.rotation && laneBand(one) && !withContents(page.elements, [one]).some(isLeft),
+  )
+  const [first] = emptied
+  if (!first) return []
+  const isBelow = laneBand(first)!.axis === 'x'
+  const slots = neighboursOf(page.elements, first, isBelow)
+  let room = 0
+  const moves = slots.flatMap(({ lane, start, end }): VsdxAction[] => {
+    if (emptied.includes(lane)) room += end - start
+    if (!room || gone.includes(lane)) return []
+    const elementIds = withLaneContents(left, [lane]).map(({ id }) => id)
+    return [{ type: 'elements.move', pageId: page.id, elementIds, dx: isBelow ? 0 : -room, dy: isBelow ? -room : 0 }]
+  })
+  const isAnyLeft = slots.some(({ lane }) => !gone.includes(lane))
+  return isAnyLeft ? [...moves, ...dividersThrough(left, slots, isBelow).actions(0, -room)] : []
+}
+
 /** The copy of a swimlane right after it, with all that stands on it. Nothing for anything else. */
 export function laneCopyActions(page: VsdxPage, lane: VsdxElement, growsPage: boolean): VsdxAction[] | undefined {
   const band = laneBand(lane)

@@ -51,7 +51,7 @@ import {
 } from '../../model'
 import { prepareVsdxCopiedElements, withPortablePictures } from '../../session'
 import type { DiagramEditor } from '../editor-context'
-import { rowRemovalActions } from '../stage/lanes'
+import { laneRemovalActions, rowRemovalActions } from '../stage/lanes'
 import { elementsFromOfficeDrawing, officeDrawingOf } from './office-drawing'
 import { belowOneAnother, picturesOfHtml, tablesOfHtml, textBoxOf, textOfHtml } from './pasted-page'
 import { emphasizedText } from './pasted-text'
@@ -240,7 +240,8 @@ export function useDrawingClipboard(
     const gone = isCopied ? withContents(page.elements, chosen).filter(isFree) : chosen
     const whole = withListMembers(page.elements, gone)
     const elementIds = whole.map(({ id }) => id)
-    editor.run([{ type: 'elements.delete', pageId: page.id, elementIds }, ...rowRemovalActions(page, whole)])
+    const closing = [...rowRemovalActions(page, whole), ...laneRemovalActions(page, whole)]
+    editor.run([{ type: 'elements.delete', pageId: page.id, elementIds }, ...closing])
   }
 
   /** Where they were, unless the same stands there already. */
