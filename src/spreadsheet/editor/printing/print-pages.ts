@@ -83,7 +83,7 @@ const ALL: CellRange = {
 }
 
 /** Nothing stands so near to a chart's frame. */
-const CHART_EDGE = 8
+const CHART_EDGE = 12
 
 interface PrintedArea {
   readonly rows: Span
