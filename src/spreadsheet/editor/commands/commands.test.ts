@@ -52,8 +52,6 @@ test('a formula is filled down as far as the data beside it, over gaps in the ne
     return lastRowBeside(sheet!, parseRangeAddress('C1')) + 1
   }
   expect([last({}), last({ C4: 10 }), last({ C2: 1, C3: 1 })]).toEqual([4, 3, 3])
-  // The row for the sums has its name already.
-  expect(last({ A5: 'Total' })).toBe(4)
   // Formulas are written anew over those that show nothing, too.
   const blank = { formula: '=B2', cachedValue: '' }
   expect(last({ C2: blank, C3: 1, C4: blank })).toBe(4)

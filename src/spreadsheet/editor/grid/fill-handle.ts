@@ -32,16 +32,6 @@ export function fillTarget({ start, end }: CellRange, { row, column }: CellPosit
   return { start: { row: start.row, column }, end }
 }
 
-/** Whether the last row has nothing but its name below rows with numbers: "Total" waits for sums. */
-function isLabelAlone(sheet: WorksheetState, { start, end }: CellRange): boolean {
-  const valuesIn = (row: number) =>
-    Array.from({ length: end.column - start.column + 1 }, (_, index) =>
-      plainCellValue(cellAt(sheet.cells, row, start.column + index)),
-    ).filter((value) => (value ?? '') !== '')
-  const [label, ...more] = valuesIn(end.row)
-  return typeof label === 'string' && more.length === 0 && valuesIn(end.row - 1).some((one) => typeof one === 'number')
-}
-
 /**
  * How far down the data reaches in which a block stands. What stands below the block already, such as a sum, is left out.
  * Rows that a filter hides don't count.
@@ -52,8 +42,7 @@ export function lastRowBeside(
   filteredOut: readonly number[] = [],
 ): number {
   const corner = { row: end.row, column: start.column }
-  const region = findDataRegion(sheet, { start: corner, end: corner })
-  const last = region.end.row - (isLabelAlone(sheet, region) ? 1 : 0)
+  const last = findDataRegion(sheet, { start: corner, end: corner }).end.row
   const isFilled = (row: number) => {
     for (let { column } = start; column <= end.column; column++) {
       const cell = cellAt(sheet.cells, row, column)
