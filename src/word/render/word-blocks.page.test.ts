@@ -196,20 +196,23 @@ test.each([
 test.each([
   [15, 'page', [48, 15]],
   [15, 'paragraph', [48, 15]],
-  [100, 'page', [100, 100]],
-  [100, 'paragraph', [100, 100]],
-])('beside what reaches %i px into the column, indented text and text below stand right: on the %s', (...facts) => {
+  [100, 'page', [124, 100]],
+  [100, 'paragraph', [124, 100]],
+])('beside what reaches %i px into the column, an item and the text below it stand right: on the %s', (...facts) => {
   const [reach, relativeTo, places] = facts
   const position = { horizontalPosition: { offsetPx: reach - 200 }, verticalPosition: { relativeTo, offsetPx: 0 } }
   const size = { widthPx: 200, heightPx: 300 }
   const picture = { id: 'picture', type: 'inlinePicture', src: '', wrap: 'square', ...size, ...position } as const
-  const [first, below] = [paragraph('first', 'first', { leftIndentPt: 36 }), paragraph('below', 'below')]
+  const numbering = { id: '1', level: 0, format: 'decimal', marker: '1.', suffix: 'tab' as const }
+  const first = { ...paragraph('first', 'first', { leftIndentPt: 36, firstLineIndentPt: -18 }), numbering }
+  const below = paragraph('below', 'below')
   const blocks = [{ ...first, children: [picture, ...first.children] }, below]
   const pageMargins = { top: 20, right: 20, bottom: 20, left: 20 }
   const sections = [{ id: 's', pageSize: { width: 640, height: 900 }, pageMargins }]
   const [page] = new WordPaginator().paginate({ ...createBlankDocument(''), sections, blocks })
   const { element } = mountBlocks(page!.blocks)
   expect(['first', 'below'].map((text) => Math.round(boxOf(element, text).left))).toEqual(places)
+  expect(boxOf(element, 'first').top - element.getBoundingClientRect().top).toBeLessThan(10)
 })
 
 test('text makes way for wide objects that stand at different heights of both sides', () => {

@@ -6,7 +6,7 @@ import {
   type TextFormat,
   type WordStyle,
 } from '@/word/model'
-import { bulletMarkerGlyph, firstLineStart, markerTextFormat, resolveFontSlots } from '../../layout'
+import { bulletMarkerGlyph, firstLineStart, type LayoutPiece, markerTextFormat, resolveFontSlots } from '../../layout'
 import { automaticColorCss, colorCss, type Declarations, isAutomaticColor, pt, px, PX_PER_PT } from '../declarations'
 import type { ParagraphLines } from './line-heights'
 import { familyStyle } from '../runs/run-style'
@@ -19,7 +19,7 @@ export interface ListMarker {
 
 export function listMarker(
   styles: readonly WordStyle[],
-  paragraph: ParagraphBlock,
+  paragraph: LayoutPiece<ParagraphBlock>,
   { paragraphFormat, textFormat }: ResolvedFormats,
   lines?: ParagraphLines,
 ): ListMarker | undefined {
@@ -40,7 +40,7 @@ const HANGS_OVER = 0.05
 /** A marker takes the room up to the text of the first line, so that lines begin where layout measured them. */
 export function listMarkerStyle(
   styles: readonly WordStyle[],
-  paragraph: ParagraphBlock,
+  paragraph: LayoutPiece<ParagraphBlock>,
   paragraphFormat: ParagraphFormat,
   textFormat: TextFormat,
   lines?: ParagraphLines,
@@ -51,6 +51,8 @@ export function listMarkerStyle(
   const followsText = suffix === 'space' || suffix === 'nothing'
   const indent = (paragraphFormat.firstLineIndentPt ?? 0) * PX_PER_PT
   const { markerPx, textPx } = firstLineStart(paragraph, styles, paragraphFormat, textFormat)
+  // Lines in parts are as wide as their column already.
+  const more = paragraph.__layoutLineParts ? 0 : HANGS_OVER
   return {
     ...familyStyle(slots.ascii),
     ...officeFontCustomProperties(slots, '--qrn-kit-docx-font-'),
@@ -58,7 +60,7 @@ export function listMarkerStyle(
     'font-weight': format.bold ? '700' : '400',
     'font-style': format.italic ? 'italic' : 'normal',
     color: isAutomaticColor(format.color) ? automaticColorCss : colorCss(format.color),
-    'min-width': followsText ? undefined : px(textPx - markerPx + HANGS_OVER),
+    'min-width': followsText ? undefined : px(textPx - markerPx + more),
     'margin-inline-start': markerPx === indent ? undefined : px(markerPx - indent),
     'line-height': lines?.markerHeight,
     'margin-top': lines?.markerAbovePx && px(lines.markerAbovePx),
