@@ -55,7 +55,20 @@ function show(original: WordDocument, current: WordDocument): string[] {
   )
 }
 
+const struck = (line: string): ParagraphBlock => {
+  const { children, ...rest } = paragraph(line)
+  const by = { id: id('r'), author: 'Ann', date: '2026-01-01T00:00:00Z' }
+  const deletion = { ...by, type: 'revision', revisionId: by.id, changeType: 'delete', children } as const
+  return { ...rest, children: [deletion], markRevision: { ...by, type: 'delete' } }
+}
+
 test.each<[string, WordDocument, WordDocument, string[]]>([
+  [
+    'a struck paragraph between empty ones',
+    documentOf('Gone for good', '', 'One and two', '', 'Three'),
+    documentOf(struck('Gone for good'), '', 'One or two', '', 'Three'),
+    ['paragraph delete: [Gone for good] []', 'text modify: [and] [or]'],
+  ],
   ['the same text from another file', documentOf('One', 'Two'), documentOf('One', 'Two'), []],
   [
     'a word',

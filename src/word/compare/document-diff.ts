@@ -18,6 +18,7 @@ import {
 } from '@/word/model'
 import { alignItems } from './align-items'
 import { wholeScope } from './scope'
+import { isStruck } from './settled-blocks'
 import { diffTokens, similarity, type Token, Tokenizer } from './tokens'
 
 /** A stretch of a paragraph's text. */
@@ -222,7 +223,9 @@ class Comparison {
   }
 
   blocks(originals: readonly WordBlock[], currents: readonly WordBlock[]): void {
-    const steps = alignItems(originals, currents, {
+    // What is struck says nothing any more, and isn't an empty line either.
+    const [olds, nows] = [originals, currents].map((all) => all.filter((block) => !isStruck(block)))
+    const steps = alignItems(olds!, nows!, {
       keyOf: (block) => `${block.type} ${factsOf(block).text}`,
       likeness(before, after) {
         if (before.type !== after.type) return undefined
