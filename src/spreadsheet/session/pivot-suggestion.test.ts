@@ -29,6 +29,13 @@ test('products are added up, not the prices that they are made of', () => {
   expect(valueFields).toEqual([{ sourceColumn: 'Amount', aggregation: 'sum' }])
 })
 
+test('months beside dates are not added up', () => {
+  const rows = [1, 1, 1, 2, 2].map((month, index) => [`Order ${index}`, month, 10.5 * index])
+  const cells = cellsOf(['Order', 'Month', 'Amount'], ...rows)
+  const { valueFields } = suggestPivotTable({ ...cells, B2: { cachedValue: 1, formula: '=MONTH(D2)' } }, 'A1:C6')
+  expect(valueFields).toEqual([{ sourceColumn: 'Amount', aggregation: 'sum' }])
+})
+
 test.each<[string, SheetCells, string, Partial<PivotSuggestion>]>([
   [
     'a table with headers and totals',

@@ -38,7 +38,7 @@ interface ColumnProfile {
   readonly uniqueCount: number
   /** Whether its first number is shown as a date. */
   readonly isDate: boolean
-  /** Whether its values name single things, as numbers of orders, postcodes and years do. */
+  /** Whether its values name single things or groups, as numbers of orders, postcodes and years do. */
   readonly isCode: boolean
   /** Whether its first number is the result of a formula, as quantity times price. */
   readonly isCalculated: boolean
@@ -87,18 +87,21 @@ export function suggestPivotTable(cells: SheetCells, rangeAddress: string): Pivo
     const numbers = filled.filter((value) => typeof value === 'number')
     const firstNumber = values.findIndex((value) => typeof value === 'number')
     const { style, formula } = cellAt(cells, top + 1 + firstNumber, start.column + index) ?? {}
+    const uniqueCount = new Set(filled).size
+    // A month or decade beside the date has few values, each often.
+    const isGroup = formula !== undefined && uniqueCount <= MOST_COLUMNS && 2 * uniqueCount < filled.length
     const isRepeated = labels.some((other, place) => place !== index && other.toLowerCase() === label.toLowerCase())
     return {
       field: !headers[index] || isRepeated || /[:,]/.test(label) ? index : label,
       label,
       nonBlankCount: filled.length,
       numericCount: numbers.length,
-      uniqueCount: new Set(filled).size,
+      uniqueCount,
       isDate: isDateFormat(style?.numberFormat),
       isCalculated: formula !== undefined,
       isCode: numbers.length
-        ? !isMoneyFormat(style?.numberFormat) && areCodes(numbers)
-        : new Set(filled).size > 0.9 * filled.length && filled.every((value) => /\d/.test(String(value))),
+        ? !isMoneyFormat(style?.numberFormat) && (isGroup || areCodes(numbers))
+        : uniqueCount > 0.9 * filled.length && filled.every((value) => /\d/.test(String(value))),
     }
   })
 
