@@ -1,4 +1,4 @@
-import { type Box, type Frame, frameOf, outerBox, rotatePoint, selectionBounds } from '@/graphics/shapes'
+import { type Box, elementBounds, type Frame, frameOf, outerBox, rotatePoint, selectionBounds } from '@/graphics/shapes'
 import type { VsdxElement } from './element'
 
 /** In pixels; files give such shapes a height of a thousandth of their width. */
@@ -31,3 +31,7 @@ export function seenFrame(element: VsdxElement): Frame {
   )
   return { ...box, x: middle.x - box.width / 2, y: middle.y - box.height / 2, rotation: own.rotation }
 }
+
+/** The box in which people see it, turned ones with all their corners. */
+export const seenBounds = (element: VsdxElement): Box =>
+  element.kind === 'connector' ? elementBounds(element) : outerBox(seenFrame(element))
