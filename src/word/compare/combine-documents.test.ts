@@ -101,6 +101,12 @@ describe('both copies keep their changes', () => {
       ['in 14 days, {-B:one}{+B:two}'],
     ],
     [
+      'where the second has accepted many small changes of the first',
+      ['Rule {-417-}{- (WR-}{+417+}{+ (REV. WR+}-12)', 'c){+\t+}one'],
+      ['Rule 417 (REV. WR-12)', 'c)\tone'],
+      ['Rule 417 (REV. WR-12)', 'c)\tone'],
+    ],
+    [
       'in a new clause that the first has accepted',
       ['one', 'A fee of {-ten-}{+six+} euros', 'two'],
       ['one', '{+A fee of ten euros+}¶+', 'two'],

@@ -76,38 +76,53 @@ export function settleParagraphs(
 ): SettledParagraphs {
   const [theirs, ours] = [originals, reviseds].map((all) => all.flatMap(({ children }) => children))
   const accepted = sharedInsertions(originals, reviseds, tokensOf, author)
-  /** How much text the two don't share. Spaces don't count: taking out a word leaves two of them. */
-  const distance = () => {
+  /** How much text the two don't share. Spaces mostly don't count: taking out a word leaves two of them. */
+  const distance = (withSpaces = false) => {
     const [before, after] = [theirs!, ours!].map((nodes) =>
-      tokensOf(contentBefore(settle(nodes, accepted, false))).filter(({ isSpace }) => !isSpace),
+      tokensOf(contentBefore(settle(nodes, accepted, false))).filter(({ isSpace }) => withSpaces || !isSpace),
     )
     const lengthOf = (tokens: readonly Token[]) => tokens.reduce((sum, { length }) => sum + length, 0)
     const keysOf = (tokens: readonly Token[]) => tokens.map(({ key }) => key)
     const shared = matchSequences(keysOf(before!), keysOf(after!)).map(([index]) => before![index]!)
     return lengthOf(before!) + lengthOf(after!) - 2 * lengthOf(shared)
   }
-  const changes = textChanges([...theirs!, ...ours!]).filter((change) => !accepted.has(change))
+  const changesOf = (nodes: readonly InlineNode[]) => textChanges(nodes).filter((change) => !accepted.has(change))
+  const sides = [changesOf(theirs!), changesOf(ours!)]
+  const changes = sides.flat()
+  const toggle = (some: readonly InlineNode[]) => {
+    for (const one of some) if (!accepted.delete(one)) accepted.add(one)
+  }
   let least = changes.length > 0 ? distance() : 0
-  /** Whether it brings the texts closer that a change counts as accepted. */
-  const helps = (change: InlineNode) => {
-    accepted.add(change)
+  /** Whether it brings the texts closer that changes count as accepted, or as pending after all. */
+  const helps = (some: readonly InlineNode[]) => {
+    toggle(some)
     const next = distance()
     if (next < least) least = next
-    else accepted.delete(change)
-    return accepted.has(change)
+    else toggle(some)
+    return next === least
   }
   if (least > 0) {
+    // Mostly somebody has accepted all of them.
+    for (const side of sides) if (side.length > 1 && least > 0) helps(side)
     const gains = changes.map((change) => {
-      accepted.add(change)
+      toggle([change])
       const left = distance()
-      accepted.delete(change)
+      toggle([change])
       return { change, left }
     })
     let open = gains.toSorted((a, b) => a.left - b.left).map(({ change }) => change)
     for (let count = -1; least > 0 && open.length !== count;) {
       count = open.length
-      open = open.filter((change) => least === 0 || !helps(change))
+      open = open.filter((change) => least === 0 || !helps([change]))
     }
+  }
+  const blanks = changes.filter(({ children }) => tokensOf(children).every(({ isSpace }) => isSpace))
+  let apart = blanks.length > 0 ? distance(true) : 0
+  for (const blank of apart > 0 ? blanks : []) {
+    toggle([blank])
+    const next = distance(true)
+    if (next < apart) apart = next
+    else toggle([blank])
   }
   if (accepted.size === 0) return { originals, reviseds, reopen: (paragraph) => paragraph }
   const untouched = new Map<ParagraphBlock, ParagraphBlock>()
