@@ -216,6 +216,17 @@ test('returning to the format of before ends the change', () => {
   expect(kernel.document).toMatchObject({ blocks, revisions: [] })
 })
 
+test('a new clause that is joined to the one before it can be saved', () => {
+  const kernel = openDocument(body('One', 'two'))
+  const type = (command: DocxCommand, second: number) =>
+    run(kernel, command, { intents: [{ tracked: true }], timestamp: Date.UTC(2026, 0, 2, 3, 4, second) })
+  type({ type: 'text.insert', at: at(kernel, 0, 3), text: '\n' }, 1)
+  type({ type: 'text.insert', at: at(kernel, 1, 0), text: 'and more' }, 2)
+  type({ type: 'text.delete', range: range(kernel, 0, 3, 1, 0) }, 3)
+  expect(texts(kernel)).toEqual(['Oneand more', 'two'])
+  expect(documentXml(kernel)).toContain('<w:ins ')
+})
+
 test('a part that returns to the format of before is no change any more', () => {
   const kernel = openDocument(body('abc'))
   const format = (from: number, to: number, bold: boolean) =>

@@ -1,9 +1,13 @@
 import { OpenXmlPackage } from '@/ooxml'
 import { KernelFailure } from '@/kernels/frame'
 import {
+  childrenOf,
   type CommentReply,
   collectCommentAnchors,
   findAuthorIdentity,
+  type InlineNode,
+  walkBlocks,
+  type WordBlock,
   type WordDocument,
   type WordRevision,
 } from '@/word/model'
@@ -47,9 +51,13 @@ export function auditReview(bytes: Uint8Array, document: WordDocument, numberOf:
     author,
     ...(findAuthorIdentity(document.authorIdentities, author)?.names.map(({ name }) => name) ?? []),
   ]
+  let dates: ReadonlyMap<string, ReadonlySet<string | undefined>> | undefined
   for (const { id, type, author, date } of pending) {
-    const isThere = namesOf(author).some((name) => changes.has(changeKey(type, name, date)))
-    if (!isThere) fail(`missing revision/reviewer metadata: ${id}`)
+    const isThere = (when: string | undefined) =>
+      namesOf(author).some((name) => changes.has(changeKey(type, name, when)))
+    if (isThere(date)) continue
+    dates ??= datesOfMarks(document.blocks)
+    if (![...(dates.get(id) ?? [])].some(isThere)) fail(`missing revision/reviewer metadata: ${id}`)
   }
   if (document.comments.length === 0) return
 
@@ -79,6 +87,33 @@ export function auditReview(bytes: Uint8Array, document: WordDocument, numberOf:
       if (facts.get(check(reply))?.parent !== key) fail(`reply lost its parent: ${reply.id}`)
     }
   }
+}
+
+/** When each part of a change was made. Its record knows the first only, which may be gone while others are left. */
+function datesOfMarks(blocks: readonly WordBlock[]): ReadonlyMap<string, ReadonlySet<string | undefined>> {
+  const found = new Map<string, Set<string | undefined>>()
+  const add = (id: string | undefined, date: string | undefined) => {
+    if (id !== undefined) found.set(id, (found.get(id) ?? new Set()).add(date))
+  }
+  const visit = (nodes: readonly InlineNode[]) => {
+    for (const node of nodes) {
+      if (node.type === 'revision') add(node.revisionId, node.date)
+      if (node.type === 'inlineDrawing') for (const { textBlocks = [] } of node.elements) walkBlocks(textBlocks, record)
+      visit(childrenOf(node) ?? [])
+    }
+  }
+  const record = (block: WordBlock) => {
+    if (block.type === 'table') {
+      for (const { revision, cells } of block.rows) {
+        for (const one of [revision, ...cells.map((cell) => cell.revision)]) add(one?.id, one?.date)
+      }
+    } else if (block.type === 'paragraph') {
+      add(block.markRevision?.id, block.markRevision?.date)
+      visit(block.children)
+    }
+  }
+  walkBlocks(blocks, record)
+  return found
 }
 
 function fail(reason: string): never {
