@@ -97,9 +97,10 @@ export function settleParagraphs(
   const helps = (some: readonly InlineNode[]) => {
     toggle(some)
     const next = distance()
-    if (next < least) least = next
+    const isCloser = next < least
+    if (isCloser) least = next
     else toggle(some)
-    return next === least
+    return isCloser
   }
   if (least > 0) {
     // Mostly somebody has accepted all of them.
