@@ -24,7 +24,7 @@ export const LEAST_BESIDE = 96
 
 /** Whether so little of a column is left that text goes below. Where columns are narrow themselves, it takes what there is. */
 export const isFull = (taken: number, column: number): boolean =>
-  column - taken < LEAST_BESIDE && column >= 2 * LEAST_BESIDE
+  column - taken < LEAST_BESIDE && column >= 1.5 * LEAST_BESIDE
 
 const SHARES: Readonly<Record<string, number>> = { center: 0.5, right: 1, outside: 1, bottom: 1 }
 

@@ -167,7 +167,8 @@ test('text follows the outline of a tightly wrapped picture', () => {
     wrapPolygon: [-216, 21_600].flatMap((x) => [0, 21_600].map((y) => ({ x, y }))),
   } as const
   expect(floatExclusion(picture, 380)).toEqual({ side: 'right', top: 0, bottom: 50, width: 91 })
-  // Less than an inch beside it isn't used.
+  // Less than an inch beside it isn't used, also where a page has three columns.
+  expect(floatExclusion({ ...picture, horizontalPosition: {} }, 170)).toMatchObject({ side: 'left', width: 170 })
   expect(floatExclusion({ ...picture, horizontalPosition: {}, widthPx: 300 }, 380)).toMatchObject({
     side: 'left',
     width: 380,
