@@ -215,6 +215,14 @@ test('a search on the page keeps the keyboard until it is closed; then one goes 
   await expect.poll(content).toBe('one\n\ntwo tea, **milk**\n')
 })
 
+test('a formula that is double-clicked on the page is selected whole', async () => {
+  const { content, find } = await open('a $x+y$ b\n', {}, { viewMode: 'word' })
+  await vi.waitFor(() => expect(find('math')).toBeTruthy())
+  await userEvent.dblClick(find('math'))
+  await userEvent.keyboard('sum')
+  await expect.poll(content).toBe('a sum b\n')
+})
+
 test('Ctrl+K makes a link of the words selected on the page', async () => {
   const { content } = await open('two words\n', {}, { viewMode: 'word' })
   await userEvent.dblClick(page.getByText('two words'), { position: { x: 5, y: 5 } })
