@@ -131,6 +131,18 @@ describe('both copies keep their changes', () => {
       ['one{+A:!}', 'A fee of {-B:ten}{+B:six} euros', 'Each day', 'two'],
     ],
     [
+      'in a clause that the second has accepted, before which there is another one by now',
+      ['one¶+', '{+Each day+}¶+', '{+A fee of ten euros+}', 'two'],
+      ['one', 'A fee of ten euros', 'two{+!+}'],
+      ['one¶+A', '{+A:Each day}', 'A fee of ten euros', 'two{+B:!}'],
+    ],
+    [
+      'in new words that the second has accepted, and that have grown since',
+      ['one {+old red +}house'],
+      ['one red house'],
+      ['one {+A:old }red house'],
+    ],
+    [
       'in a moved clause that the first has accepted',
       ['one', 'A fee of {-ten-}{+six+} euros', 'two'],
       ['{-A fee of ten euros-}¶-', 'one', '{+A fee of ten euros+}¶+', 'two'],

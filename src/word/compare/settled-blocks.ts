@@ -192,11 +192,15 @@ export class SettledBlocks {
           return value >= ALIKE ? value : undefined
         },
       })
-      if (steps.some(({ kind }) => kind === 'removed')) continue
-      for (const one of [first!, ...texts]) this.settled.add(one)
-      // What was changed in the old paragraph is pending as before.
-      this.authors.set(first!, '')
-      for (const one of texts) this.authors.set(one, first!.markRevision?.author)
+      const found = new Set<WordBlock>()
+      for (const step of steps) if (step.kind === 'equal' || step.kind === 'changed') found.add(step.original)
+      if (found.size === 0) continue
+      for (const [index, one] of [first!, ...texts].entries()) {
+        const next = texts[index]
+        if (next ? found.has(next) : found.has(one)) this.settled.add(one)
+        // What else was written or changed there is pending as before.
+        this.authors.set(one, found.has(one) ? first!.markRevision?.author : '')
+      }
     }
   }
 
@@ -262,7 +266,7 @@ export class SettledBlocks {
   private blockTokens(block: WordBlock): readonly Token[] {
     if (block.type === 'paragraph') {
       const { children } = block
-      if (!this.settled.has(block)) return this.comparison.tokensOf(contentBefore(children))
+      if (!this.settled.has(block) && !this.authors.has(block)) return this.comparison.tokensOf(contentBefore(children))
       // What others have changed in it since isn't accepted.
       const author = this.authors.get(block) ?? block.markRevision?.author
       return this.comparison.tokensOf(isStruck(block) ? [] : contentBefore(withTextOf(author, children)))

@@ -84,7 +84,9 @@ export function settleParagraphs(
     const lengthOf = (tokens: readonly Token[]) => tokens.reduce((sum, { length }) => sum + length, 0)
     const keysOf = (tokens: readonly Token[]) => tokens.map(({ key }) => key)
     const shared = matchSequences(keysOf(before!), keysOf(after!)).map(([index]) => before![index]!)
-    return lengthOf(before!) + lengthOf(after!) - 2 * lengthOf(shared)
+    const apart = lengthOf(before!) + lengthOf(after!) - 2 * lengthOf(shared)
+    // New text that has grown since may be as long as what of it was accepted: then it counts that both have more in common.
+    return apart === 0 ? 0 : apart - lengthOf(shared) / 1e6
   }
   const changesOf = (nodes: readonly InlineNode[]) => textChanges(nodes).filter((change) => !accepted.has(change))
   const sides = [changesOf(theirs!), changesOf(ours!)]
