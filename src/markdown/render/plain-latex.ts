@@ -68,22 +68,26 @@ const slash = /(\\(?:text\w*|mbox|operatorname)\{[^{}]*\}|\\(?:left|right|middle
 
 /** LaTeX as people write it for the web, in the commands that the equations of documents know. */
 export function plainLatex(source: string): string {
-  return source
-    .replaceAll(slash, (sign, other?: string) => (other === undefined ? '{/}' : sign))
-    .replaceAll(/(\\begin\{array\})\s*\{[^{}]*\}/g, '$1')
-    .replaceAll(/\\(begin|end)\{([A-Za-z]+)\*?\}/g, (whole, edge: 'begin' | 'end', name: string) => {
-      const fence = Object.hasOwn(fences, name) ? fences[name]! : undefined
-      if (fence) return edge === 'begin' ? `${fence[0]}\\begin{matrix}` : `\\end{matrix}${fence[1]}`
-      return lines.has(name) ? `\\${edge}{aligned}` : whole
-    })
-    .replaceAll(/\\([dtc]?frac)\s*(\d)\s*(\d)/g, '\\$1{$2}{$3}')
-    .replaceAll(/\\pmod\{([^{}]*)\}/g, '\\ (\\text{mod }$1)')
-    .replaceAll(/\\tag\{([^{}]*)\}/g, '\\ \\ (\\text{$1})')
-    .replaceAll(/\\not\s*(?:=|\\equiv\b)/g, (sign) => (sign.endsWith('=') ? '\\neq ' : '≢'))
-    .replaceAll(/\\([A-Za-z]+|[^A-Za-z])/g, (whole, name: string) => {
-      if (!Object.hasOwn(commands, name)) return whole
-      const plain = commands[name]!
-      // A letter after the command must not become part of its new name.
-      return /\\[A-Za-z]+$/.test(plain) ? `${plain} ` : plain
-    })
+  return (
+    source
+      .replaceAll(slash, (sign, other?: string) => (other === undefined ? '{/}' : sign))
+      // A decimal comma, behind which there is no gap.
+      .replaceAll(/(?<=\d)\{,\}(?=\d)/g, '\\text{,}')
+      .replaceAll(/(\\begin\{array\})\s*\{[^{}]*\}/g, '$1')
+      .replaceAll(/\\(begin|end)\{([A-Za-z]+)\*?\}/g, (whole, edge: 'begin' | 'end', name: string) => {
+        const fence = Object.hasOwn(fences, name) ? fences[name]! : undefined
+        if (fence) return edge === 'begin' ? `${fence[0]}\\begin{matrix}` : `\\end{matrix}${fence[1]}`
+        return lines.has(name) ? `\\${edge}{aligned}` : whole
+      })
+      .replaceAll(/\\([dtc]?frac)\s*(\d)\s*(\d)/g, '\\$1{$2}{$3}')
+      .replaceAll(/\\pmod\{([^{}]*)\}/g, '\\ (\\text{mod }$1)')
+      .replaceAll(/\\tag\{([^{}]*)\}/g, '\\ \\ (\\text{$1})')
+      .replaceAll(/\\not\s*(?:=|\\equiv\b)/g, (sign) => (sign.endsWith('=') ? '\\neq ' : '≢'))
+      .replaceAll(/\\([A-Za-z]+|[^A-Za-z])/g, (whole, name: string) => {
+        if (!Object.hasOwn(commands, name)) return whole
+        const plain = commands[name]!
+        // A letter after the command must not become part of its new name.
+        return /\\[A-Za-z]+$/.test(plain) ? `${plain} ` : plain
+      })
+  )
 }
