@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { type DocxCommand, numberingPresets, paragraphsOf } from '@/word/model'
-import { ids, openDocument, run } from '../document.fixture'
+import { body, ids, openDocument, run } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
 
 const markers = ({ document }: WordKernel) => paragraphsOf(document).map(({ numbering }) => numbering?.marker ?? '')
@@ -81,4 +81,17 @@ test('the sign of a new list looks as it does after opening', () => {
   const lookOf = ({ document }: WordKernel) => paragraphsOf(document)[0]!.numbering?.__textFormat
   expect(lookOf(kernel)).toMatchObject({ fontFamily: 'Symbol', color: 'C43E1C' })
   expect(lookOf(reopened(kernel))).toMatchObject(lookOf(kernel)!)
+})
+
+test('an item keeps its number when its new look is refused after opening', () => {
+  const made = openDocument(body('One', 'two'))
+  const definition = numberingPresets().find(({ kind }) => kind === 'multilevel')!
+  const center = { type: 'paragraph.format', blockIds: [ids(made)[1]!], format: { alignment: 'center' } } as const
+  run(made, { type: 'paragraph.list', blockIds: ids(made), action: 'apply', definition })
+  run(made, center, { intents: [{ tracked: true }] })
+  const kernel = reopened(made)
+  const before = markers(kernel)
+  run(kernel, { type: 'revision.reject', revisionIds: kernel.document.revisions.map(({ id }) => id) })
+  expect(before).toEqual(['1.', '2.'])
+  expect(markers(kernel)).toEqual(before)
 })

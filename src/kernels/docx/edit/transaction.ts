@@ -195,8 +195,10 @@ function listBindings(lists: ListSheet, blocks: readonly WordBlock[]): string[] 
     const binding = block.type === 'paragraph' ? lists.binding(block) : undefined
     if (binding) {
       const { definition, level } = binding
-      const look = stableStringify((block as ParagraphBlock).__paragraphMarkFormat)
-      bindings.push(`${block.id} ${definition.id} ${level.level} ${look}`)
+      const { numbering, __paragraphMarkFormat: format } = block as ParagraphBlock
+      // A refused change of an opened document gives a paragraph back without its label.
+      const label = numbering ? 'labelled' : ''
+      bindings.push(`${block.id} ${definition.id} ${level.level} ${label} ${stableStringify(format)}`)
     }
     if (!binding && block.type === 'paragraph' && block.numbering) bindings.push(block.id)
   }
