@@ -572,6 +572,33 @@ test('a footnote is written while somebody else writes in another paragraph', as
   expect(ann.getDocument().footnotes[0]!.body?.[0]!.runs[0]).toMatchObject({ text: 'Why' })
 })
 
+test('two people step back and forward over lists of theirs at the same time', async () => {
+  const pick = random(7878)
+  const service = new TestService({
+    format: 'docx',
+    capabilities: ['docx-replay:8'],
+    random: () => pick(2 ** 30) / 2 ** 30,
+  })
+  const source = openDocument(body('One', 'Two')).save()
+  const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
+  const controllers = people.map(({ controller }) => controller)
+  const labels = () =>
+    controllers.map((one) => paragraphsOf(one.getDocument()).map(({ numbering }) => numbering?.marker))
+  for (const [index, one] of controllers.entries()) {
+    const blockIds = [paragraphsOf(one.getDocument())[index]!.id]
+    one.execute({ type: 'paragraph.list', blockIds, action: 'apply', definition: numberingPresets()[index + 1]! })
+    await service.settle(...people)
+  }
+  const made = labels()
+  expect(made[0]).not.toContain(undefined)
+  for (const one of controllers) one.undo()
+  await service.settle(...people)
+  expect(labels().flat()).toEqual(made.flat().map(() => undefined))
+  for (const one of controllers) one.redo()
+  await service.settle(...people)
+  expect(labels()).toEqual(made)
+})
+
 test('lists begin and are undone while others write or begin lists elsewhere', async () => {
   const { service, people, ann, bob, first, second } = await twoAtWork()
   const definition = (wanted: string) => numberingPresets().find(({ id }) => id === wanted)!

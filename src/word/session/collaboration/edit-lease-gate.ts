@@ -149,6 +149,14 @@ const [LONGEST_WAIT_MS, LONGEST_WAIT_FOR_WHOLE_MS] = [60_000, 5000]
 /** Timers with a longer delay go off at once. */
 const LONGEST_DELAY = 2 ** 31 - 1
 
+/** Each step that brings lists back or takes them away names all lists as it found them: only one can go at a time. */
+const LISTS = 'lists'
+
+const restoresLists = ({ replicatedIntents = [] }: WordTransaction) =>
+  replicatedIntents.some(
+    ({ command }) => command.type === 'document.restore' && command.plan.expectedUnits?.numberingDefinitions,
+  )
+
 const isHistoryStep = ({ intents }: Pick<WordTransaction, 'intents'>) =>
   intents.some(({ command }) => command.type === 'history.undo' || command.type === 'history.redo')
 
@@ -444,7 +452,8 @@ export class EditLeaseGate {
   }
 
   private committed(transaction: WordTransaction, impact: TransactionImpact): void {
-    const blockIds = [...new Set([...impact.blockIds, ...impact.createdBlockIds])]
+    const lists = this.isBrief && restoresLists(transaction) ? [LISTS] : []
+    const blockIds = [...new Set([...impact.blockIds, ...impact.createdBlockIds, ...lists])]
     const exclusive = this.exclusiveSession || impact.exclusive
     this.pending.push({ transaction, blockIds, exclusive, isSubmitted: false })
     this.options.onCommitted?.(transaction, impact)
