@@ -178,7 +178,8 @@ test('on a phone, what was typed into a form stays when a note is written and ta
   await page.getByRole('button', { name: 'Fill in form' }).last().click()
   await field.fill('Ada')
   await field.press('Control+a')
-  await page.keyboard.type('Eva')
+  // At once: what is typed slowly is taken back in more than one step.
+  await page.keyboard.insertText('Eva')
   await field.press('Control+z')
   await expect.poll(() => field.inputValue()).toBe('Ada')
   // By keys the last step goes first, too, wherever they are pressed.

@@ -853,10 +853,13 @@ async function mountParts(breakType: 'column' | 'page', place: { readonly wrap?:
 }
 
 test.each([
-  ['column', 400, 0],
-  ['page', 0, 220],
-] as const)('a picture that is dragged into another %s belongs to the text there', async (kind, deltaX, deltaY) => {
-  const { element, move, holder } = await mountParts(kind, { wrap: 'square' }, 0)
+  ['column', 400, 0, false],
+  ['page', 0, 220, false],
+  ['page', 0, 220, true],
+] as const)('a picture dragged into another %s belongs to the text there', async (kind, deltaX, deltaY, isTracked) => {
+  const { controller, element, move, holder } = await mountParts(kind, { wrap: 'square' }, 0)
+  controller.execute({ type: 'tracking.set', enabled: isTracked })
+  await nextTick()
   const { left, top } = element()!.getBoundingClientRect()
   element()!.style.transform = `translate(${deltaX}px, ${deltaY}px)`
   move({ deltaX, deltaY })
@@ -866,7 +869,6 @@ test.each([
 })
 
 test.each([
-  ['onto another page while changes are tracked', 0, 220, { top: 160 }],
   ['between two pages', 0, 170, { top: 160 }],
   ['beside the page', -300, 0, { left: 0 }],
 ] as const)('a picture that is dragged %s stays whole at the edge of its own', async (_, deltaX, deltaY, place) => {
