@@ -3,7 +3,7 @@ import { createDefaultWorkbookState, createWorksheetState } from '../../../sessi
 import { sessionOf } from '../../../session/session.fixture'
 import { participantPresence, remotePresence } from '../presence'
 import { sheetChartDrawing } from './sheet-chart-drawing'
-import { isSlicerItemPressed, toggleSlicerItem } from './slicer-items'
+import { isSlicerItemPressed, toggleSlicerItem, withNewItems } from './slicer-items'
 
 test('the areas of others are shown on their sheet', () => {
   const sheet = { ...createWorksheetState('Sheet1', { merges: ['B2:C3'] }), id: 'sheet-4' }
@@ -34,6 +34,7 @@ test('a slicer without a selection lets everything through', () => {
   const items = ['A', 1, '1']
   expect(toggleSlicerItem('1', [], items)).toEqual(['A', 1])
   expect(toggleSlicerItem('1', ['A', 1], items)).toEqual([])
+  expect(withNewItems(['A', 1], items, ['B', ...items])).toEqual(['A', 1, 'B'])
   expect(items.map((item) => isSlicerItemPressed(item, ['1']))).toEqual([false, false, true])
   expect(isSlicerItemPressed(null, [])).toBe(true)
 })

@@ -17,3 +17,10 @@ export function toggleSlicerItem(
   const next = rest.length < from.length ? rest : [...from, item]
   return next.length === items.length ? [] : next
 }
+
+/** A choice among the items that were `known`, with those that have come into the data since. */
+export const withNewItems = (
+  chosen: readonly CellValue[],
+  known: readonly CellValue[],
+  items: readonly CellValue[],
+): readonly CellValue[] => [...chosen, ...items.filter((item) => !known.some((one) => isSame(one, item)))]
