@@ -8,5 +8,8 @@ test.each([
   ['<semantics><mi>a</mi><annotation encoding="application/x-tex">b</annotation></semantics>', 'b'],
 ])('a formula of a web page: %s', (inner, tex) => {
   const { body } = new DOMParser().parseFromString(`<math>${inner}</math>`, 'text/html')
-  expect(serializeMathLinear(equationOf(body.firstElementChild!)!, 'latex')).toBe(tex)
+  const equation = equationOf(body.firstElementChild!)!
+  expect(serializeMathLinear(equation, 'latex')).toBe(tex)
+  // One line is no table of lines, which would keep the words around it away.
+  expect(equation.children[0]!.kind).not.toBe('equationArray')
 })

@@ -1,4 +1,4 @@
-import { EQUATION_ATTRIBUTE, type MathAst, mathWrittenLine, parseMathLinear } from '@/text/equations'
+import { EQUATION_ATTRIBUTE, type MathAst, mathWrittenLine, normalizeMathAst, parseMathLinear } from '@/text/equations'
 
 /** Longer ones are no formulas that somebody has written. */
 const LONGEST = 20_000
@@ -45,7 +45,7 @@ export function equationOf(element: Element): MathAst | undefined {
       : element.getAttribute(EQUATION_ATTRIBUTE)
   if (!tex?.trim() || tex.length > LONGEST) return undefined
   const { root, errors } = parseMathLinear({ text: tex, syntax: 'latex', multiline: 'equationArray' })
-  return errors.length > 0 || root.children.length === 0 ? undefined : root
+  return errors.length > 0 || root.children.length === 0 ? undefined : normalizeMathAst(root)
 }
 
 /** Puts lines of text in the place of a page's formulas, for texts that hold none. */
