@@ -315,6 +315,7 @@ test('neither is one that follows a fast move of a shape', async ({ openPage }) 
   for (let time = 0; time < 6; time++) {
     const way = between(0, 400).map((across): readonly Point[] => [[x + across, y + 5]])
     await touch(page, way, 4)
+    await expect.poll(place).not.toEqual([x, y])
     await page.touchscreen.tap(undo.x + undo.width / 2, undo.y + undo.height / 2)
     await expect.poll(place).toEqual([x, y])
   }

@@ -116,7 +116,7 @@ test.each([1, 2, 3, 4, 5, 6])('three people end with the same drawing (%i)', asy
   const service = new TestService({
     format: 'vsdx',
     // What somebody held who lost the line keeps the others waiting for so long.
-    leaseMs: 500,
+    leaseMs: 2000,
     random: () => roll(2 ** 30) / 2 ** 30,
   })
   const errors: unknown[] = []

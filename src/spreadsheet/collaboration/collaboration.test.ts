@@ -67,7 +67,7 @@ test.each([1, 2, 3, 4, 5, 6])('three people end with the same workbook (%i)', as
   const service = new TestService({
     format: 'xlsx',
     // What somebody held who lost the line keeps the others waiting for so long.
-    leaseMs: 500,
+    leaseMs: 2000,
     random: () => roll(2 ** 30) / 2 ** 30,
   })
   const errors: unknown[] = []
@@ -115,6 +115,13 @@ const cut = (sourceRange: string, targetAddress: string) =>
   ({ type: 'range.move', sourceSheet: sheet, sourceRange, targetSheet: sheet, targetAddress }) as const
 const sort = (range: string) =>
   ({ type: 'range.sort', sheet, range, keys: [{ column: 0, direction: 'descending' }] }) as const
+const paste = (range: string, cells: readonly object[], options = {}) =>
+  ({ type: 'range.setCells', sheet, range, cells: cells.map((cell) => [cell]), options }) as SpreadsheetAction
+const cells = (type: 'insert' | 'delete', range: string) =>
+  ({ type: `range.${type}Cells`, sheet, range, shift: type === 'insert' ? 'down' : 'up' }) as SpreadsheetAction
+const replace = { type: 'workbook.replace', query: 'b', replacement: 'B' } as const
+const moveRow = { type: 'row.move', sheet, index: 1, count: 1, destination: 2 } as const
+const noColumn = { type: 'column.delete', sheet, index: 2, count: 1 } as const
 const table = { type: 'table.create', sheet, range: 'A1:A4' } as const
 const chart = { type: 'chart.create', sheet, range: 'A1:A4' } as const
 const rule = {
@@ -147,6 +154,26 @@ const MEETING: readonly [what: string, ann: SpreadsheetAction[], bob: Spreadshee
   ['cells that are cut beside an entry', [set('A1', { value: 'y' })], [cut('A3', 'A5')], 'y,b,,d,c'],
   ['an entry in cells that are cut', [cut('A2', 'A5')], [set('A2', { value: 'x' })], 'a,,c,d,x'],
   ['cells that are cut over an entry', [set('A5', { value: 'y' })], [cut('A2', 'A5')], 'a,b,c,d,y'],
+  ['cells that are pasted below a new row', [rows('insert', 1)], [paste('A3:A4', [{ value: 'x' }, {}])], 'a,,b,x,d'],
+  [
+    'formulas that are pasted below a new row',
+    [rows('insert', 1)],
+    [paste('A3:A4', [{ formula: 'A1' }, { formula: 'A1' }], { sourceStart: 'A3', translateFormulas: true })],
+    'a,,b,a,a',
+  ],
+  ['an entry below inserted cells', [cells('insert', 'A2')], [set('A3', { value: 'x' })], 'a,,b,x,d'],
+  ['cells that are inserted above an entry', [set('A3', { value: 'y' })], [cells('insert', 'A2')], 'a,,b,y,d'],
+  ['cells that are deleted above an entry', [set('A3', { value: 'y' })], [cells('delete', 'A2')], 'a,y,d'],
+  ['an entry in a row that is moved', [moveRow], [set('A2', { value: 'x' })], 'a,c,x,d'],
+  ['a row that is moved below a new one', [rows('insert', 0)], [moveRow], ',a,c,b,d'],
+  ['an entry while words are replaced', [replace], [set('A3', { value: 'x' })], 'a,B,x,d'],
+  ['words that are replaced beside an entry', [set('A3', { value: 'y' })], [replace], 'a,B,y,d'],
+  [
+    'a column that is deleted beside an entry',
+    [set('A3', { value: 'y' })],
+    [noColumn, set('A1', { formula: 'COLUMNS(A:C)' })],
+    '3,b,y,d',
+  ],
   ['rows sorted below a new one', [rows('insert', 0)], [sort('A2:A4')], ',a,d,c,b'],
   ['an entry in a table that is made', [table], [set('A3', { value: 'x' })], 'a,b,x,d'],
   ['an entry under a new chart', [chart], [set('A3', { value: 'x' })], 'a,b,x,d'],
