@@ -131,11 +131,18 @@ describe('as text for others', () => {
     )
   })
 
-  it('gives the cells of copied tables the lines of their style', () => {
+  it.each([
+    ['a b', '<p>a b</p>'],
+    ['  a', '<p style="white-space:pre-wrap">  a</p>'],
+  ])('keeps the blanks of "%s"', (words, html) => expect(blocksToHtml([createParagraph('p', words)])).toBe(html))
+
+  it('gives the cells of copied tables the lines of their style, and room', () => {
     const cellCss = { 'border-top': '1pt solid #ff0000' }
     const tableStyles = [{ id: 'Lined', name: 'Lined', cellCss }] as never
     const html = fragmentToClipboardHtml({ version: 1, blocks: [{ ...table('a'), styleId: 'Lined' }], tableStyles })
-    expect(html).toContain('<td colspan="1" rowspan="1" style="border-top:1pt solid #ff0000">')
+    expect(html).toContain(
+      '<td colspan="1" rowspan="1" style="border-top:1pt solid #ff0000;padding:0pt 5.4pt 0pt 5.4pt">',
+    )
   })
 })
 

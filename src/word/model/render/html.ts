@@ -158,6 +158,12 @@ export function cellLines(table: TableBlock, place: TableGridEntry, style: WordT
   })
 }
 
+/** The room around the words of a cell. Pages of the web give them none. */
+function cellPadding({ cellPaddingPt: given }: TableBlock): string {
+  const room = typeof given === 'number' ? { top: given, right: given, bottom: given, left: given } : given
+  return SIDES.map((side) => `${room?.[side] ?? (side === 'left' || side === 'right' ? 5.4 : 0)}pt`).join(' ')
+}
+
 function tableToHtml(table: TableBlock, tableStyles: readonly WordTableStyle[]): string {
   const style = resolveTableStyle(tableStyles, table.styleId)
   const places = new Map(tableCellGrid(table).map((place) => [place.cell, place]))
@@ -169,6 +175,7 @@ function tableToHtml(table: TableBlock, tableStyles: readonly WordTableStyle[]):
       const place = places.get(cell)
       const look = styleAttribute([
         ...(place ? cellLines(table, place, style) : []),
+        ['padding', cellPadding(table)],
         ['background-color', cssColor(shading)],
         ['vertical-align', cell.verticalAlign === 'center' ? 'middle' : (cell.verticalAlign ?? upright)],
         ['text-align', blocks[0]?.type === 'paragraph' ? blocks[0].format.alignment : undefined],
@@ -209,6 +216,8 @@ function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[], s
       // Lists are indented by themselves.
       ['margin-left', isItem ? undefined : pt(block.format.leftIndentPt)],
       ['margin-right', pt(block.format.rightIndentPt)],
+      // Pages of the web would make one blank of a tab or an indent.
+      ['white-space', /\t|^ | {2}/m.test(inlinePlainText(block.children)) ? 'pre-wrap' : undefined],
     ])
     const html = `<${tag}${direction}${style}>${inlinesToHtml(block.children)}</${tag}>`
     return {
