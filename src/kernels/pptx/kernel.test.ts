@@ -869,6 +869,9 @@ test('numbers have more room than the dots that they take the place of, which ge
   expect(room()).toEqual(usual)
   deck.run({ ...style, bullet: false }, { ...style, autoNumber: 'arabicPeriod' })
   expect(room()).toEqual([43, -43])
+  // As pasted lists say it.
+  deck.run({ ...style, bulletChar: '•' }, { ...style, level: 0, autoNumber: 'arabicPeriod' })
+  expect(room()).toEqual([43, -43])
 })
 
 test('changes of charts and diagrams are in every save after the theme changed, not only in the first', () => {

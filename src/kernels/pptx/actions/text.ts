@@ -215,10 +215,12 @@ export function withParagraphStyle(
     fields.bullet = true
     const usual = inherited(Number(fields.level ?? paragraph.level ?? 0))
     // A mark needs room.
-    if (fields.marginLeft === undefined) {
+    if (given.marginLeft === undefined) {
+      const isMoved = fields.marginLeft !== undefined
+      const place = isMoved ? { marginLeft: Number(fields.marginLeft), indent: Number(fields.indent) } : paragraph
       const { marginLeft = 30, indent = -30 } = usual?.bullet && usual.marginLeft ? usual : {}
-      const room = paragraph.marginLeft ? {} : { marginLeft, indent }
-      Object.assign(fields, room, hangingFor({ ...paragraph, ...room }, fields, usual))
+      const room = place.marginLeft ? {} : { marginLeft, indent }
+      Object.assign(fields, room, hangingFor({ ...paragraph, ...place, ...room }, fields, usual))
     }
     // Lists of a layout have marks of one look.
     if (!paragraph.bullet && usual?.bullet) {
