@@ -95,3 +95,14 @@ test('an item keeps its number when its new look is refused after opening', () =
   expect(before).toEqual(['1.', '2.'])
   expect(markers(kernel)).toEqual(before)
 })
+
+test('an item that is moved with tracking goes on counting in its list', () => {
+  const kernel = openDocument(body('One', 'two', 'three'))
+  const definition = numberingPresets().find(({ kind }) => kind === 'multilevel')!
+  run(kernel, { type: 'paragraph.list', blockIds: ids(kernel), action: 'apply', definition })
+  const [first, , last] = ids(kernel)
+  const move = { type: 'document.blocks.move', blockIds: [first!], afterBlockId: last! } as const
+  run(kernel, move, { intents: [{ tracked: true }] })
+  run(kernel, { type: 'revision.accept' })
+  expect(markers(kernel)).toEqual(['1.', '2.', '3.'])
+})

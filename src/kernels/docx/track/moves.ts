@@ -53,8 +53,9 @@ function withRange(
  */
 export function moveTracked(edit: DocumentEdit, blockIds: readonly string[]): WordBlock[] {
   const blocks = blockIds.map((id) => edit.block(id))
-  // With comments and bookmarks of their own, as the old place keeps its.
-  const arriving = () => new ImportedContent(edit, { ...edit.document, blocks }, { pasted: 'here' }).blocks
+  // With comments and bookmarks of their own, as the old place keeps its. Lists go on: they aren't brought along.
+  const source = { ...edit.document, blocks, numberingDefinitions: [] }
+  const arriving = () => new ImportedContent(edit, source, { pasted: 'here' }).blocks
   const paragraphs = blocks.filter((block): block is ParagraphBlock => block.type === 'paragraph')
   if (edit.get('settings').doNotTrackMoves || paragraphs.length < blocks.length) {
     edit.deleteBlocks(blockIds)

@@ -392,7 +392,7 @@ export const reviewCommands = [
       find: record(
         { blockId: name('Paragraph.'), within: section('Section.'), text: name('Words that the comment is about.') },
         ['text'],
-        'The words, and the paragraph or section in which they are.',
+        'The words, and where they are: either blockId or within.',
       ),
       suggestion: record(
         {
