@@ -57,18 +57,21 @@ function filledSize(action: SpreadsheetAction): readonly [rows: number, columns:
   return [cells?.length ?? 1, cells?.[0]?.length ?? 1]
 }
 
+/** The cells that an action fills which names this area or its first cell. */
+export function filledRange(action: SpreadsheetAction, area: string): CellRange {
+  const { start, end } = parseRangeAddress(area)
+  const [rows, columns] = filledSize(action)
+  const row = Math.max(end.row, start.row + rows - 1)
+  const column = Math.max(end.column, start.column + columns - 1)
+  return { start, end: { row, column } }
+}
+
 function scopesOf(action: SpreadsheetAction): readonly string[] {
   const given = action as Readonly<Record<string, unknown>>
   const { type, sheet, address, range, targetSheet = sheet, targetRange } = given
   if (typeof targetSheet === 'string' && ON_CELLS.has(action.type)) {
     const area = targetRange ?? range ?? address
-    if (typeof area === 'string') {
-      const { start, end } = parseRangeAddress(area)
-      const [rows, columns] = filledSize(action)
-      const row = Math.max(end.row, start.row + rows - 1)
-      const column = Math.max(end.column, start.column + columns - 1)
-      return cellScopes(targetSheet, { start, end: { row, column } })
-    }
+    if (typeof area === 'string') return cellScopes(targetSheet, filledRange(action, area))
   }
   if (typeof type === 'string' && ON_OBJECTS.test(type)) {
     const id = ['chart', 'drawing', 'comment'].map((name) => given[name]).find((one) => typeof one === 'string')

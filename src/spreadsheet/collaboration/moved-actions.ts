@@ -1,14 +1,15 @@
-import { scopeId } from '@/core/collaboration'
+import { parseScopeId, scopeId } from '@/core/collaboration'
 import {
   type CellInput,
+  columnIndexToName,
   type FollowCells,
   formatRangeAddress,
   parseRangeAddress,
   type SpreadsheetAction,
 } from '../session'
-import { withCorners } from '../editor/formula/move-references'
+import { moveFormulaText, withCorners } from '../editor/formula/move-references'
 import { tokenizeFormula } from '../editor/formula/tokens'
-import { actionScopes } from './action-scopes'
+import { actionScopes, filledRange } from './action-scopes'
 
 /*
  * Cells are named by their places. Rows and columns that somebody inserts or deletes take nothing away from what others
@@ -22,46 +23,72 @@ const MOST_ROWS = 100
 interface StretchAction {
   readonly type: string
   readonly sheet: string
-  readonly index: number
-  readonly count: number
+  readonly index?: number
+  readonly count?: number
+  /** Where rows or columns are moved to. */
+  readonly destination?: number
 }
 
 const isInsertion = ({ type }: { readonly type: string }) => type === 'row.insert' || type === 'column.insert'
 const isDeletion = ({ type }: { readonly type: string }) => type === 'row.delete' || type === 'column.delete'
+/** All cells keep what they hold, but may stand elsewhere afterwards. */
+const MOVES_CELLS = /^(?:row|column)\.|^range\.(?:insert|delete)Cells$/
 /** Whole rows and columns that come or get another look, while all cells keep what they hold. */
 const LEAVES_CELLS = /^(?:row|column)\.(?!delete$|move$)/
-/** What lies on sheets beside the cells, and how sheets and workbooks look. */
+/** What lies on sheets beside the cells, what is worked out from whatever they hold, and how sheets and workbooks look. */
 const BESIDE_CELLS =
-  /^(?:chart|drawing|conditionalFormatting|dataValidation|filter|page|pageBreaks|headerFooter|print|name|cellStyle)\.|^table\.(?:create|style)|^sheet\.(?!add$|duplicate$|delete$)/
+  /^(?:chart|drawing|conditionalFormatting|dataValidation|filter|page|pageBreaks|headerFooter|print|name|cellStyle|table|pivot|slicer|protection|workbook)\.|^sheet\.(?!add$|delete$)/
 
 /**
- * Cut cells take along what others write in them, and stay out of the way of all but those who write where they come to:
- * as a copy does.
+ * An action that concerns the same cells and no others. Cut ones take along what others write in them, and stay out of the
+ * way of all but those who write where they come to: as a copy does.
  */
-function asCopy(action: SpreadsheetAction): SpreadsheetAction {
-  if (action.type !== 'range.move') return action
-  const { sourceSheet, sourceRange, targetSheet, targetAddress: targetRange } = action
-  return { type: 'range.copy', sourceSheet, sourceRange, targetSheet, targetRange }
+function onCells(action: SpreadsheetAction): SpreadsheetAction {
+  if (action.type === 'range.move') {
+    const { sourceSheet, sourceRange, targetSheet, targetAddress: targetRange } = action
+    return { type: 'range.copy', sourceSheet, sourceRange, targetSheet, targetRange }
+  }
+  if (action.type !== 'range.deleteCells' && action.type !== 'range.removeDuplicates') return action
+  const { sheet, range } = action
+  return { type: 'range.clear', sheet, range, applyTo: 'all' }
 }
 
 const besideCells = (action: SpreadsheetAction) => actionScopes([action]).map((scope) => `${scope}/beside-cells`)
 
 function neededBy(action: SpreadsheetAction): readonly string[] {
-  const { type, sheet, index, count } = action as unknown as StretchAction
+  const { type, sheet, index = 0, count = 1 } = action as unknown as StretchAction
   if (BESIDE_CELLS.test(type)) return besideCells(action)
-  if (LEAVES_CELLS.test(type)) return [scopeId(['sheet', sheet], ['rows'])]
-  if (type !== 'row.delete' || count > MOST_ROWS) return actionScopes([asCopy(action)])
-  return Array.from({ length: count }, (_, offset) => scopeId(['sheet', sheet], ['row', index + offset]))
+  if (LEAVES_CELLS.test(type) || type === 'range.insertCells') return [scopeId(['sheet', sheet], ['rows'])]
+  const axis = /^(row|column)\.(?:delete|move)$/.exec(type)?.[1]
+  if (!axis || count > MOST_ROWS) return actionScopes([onCells(action)])
+  return Array.from({ length: count }, (_, offset) =>
+    axis === 'row' ? scopeId(['sheet', sheet], ['row', index + offset]) : columnScope(sheet, index + offset),
+  )
+}
+
+const columnScope = (sheet: string, column: number) =>
+  scopeId(['sheet', sheet], ['columns'], ['column', columnIndexToName(column)])
+
+/** Cells belong to their rows. Whoever needs whole columns finds them by these names. */
+function withColumns(scope: string): readonly string[] {
+  const [sheet, row, column] = parseScopeId(scope)
+  if (row?.name !== 'row') return [scope]
+  const columns = scopeId(['sheet', sheet!.key], ['columns'])
+  return [scope, column ? `${columns}/column:${column.key}` : columns]
 }
 
 /** What nobody else may have changed meanwhile. */
 export const neededScopes = (actions: readonly SpreadsheetAction[]): readonly string[] => actions.flatMap(neededBy)
 
 /** What others find changed in its place. */
-export const setScopes = (actions: readonly SpreadsheetAction[]): readonly string[] =>
-  actions
-    .filter((action) => !LEAVES_CELLS.test(action.type) && !isDeletion(action))
-    .flatMap((action) => (BESIDE_CELLS.test(action.type) ? besideCells(action) : actionScopes([asCopy(action)])))
+export function setScopes(actions: readonly SpreadsheetAction[]): readonly string[] {
+  const scopes = actions
+    .filter((action) => !MOVES_CELLS.test(action.type))
+    .flatMap((action) =>
+      BESIDE_CELLS.test(action.type) ? besideCells(action) : actionScopes([onCells(action)]).flatMap(withColumns),
+    )
+  return [...new Set(scopes)]
+}
 
 /** The stretch of whole rows or columns. */
 function movedStretch(action: StretchAction, follow: FollowCells): StretchAction | undefined {
@@ -72,17 +99,23 @@ function movedStretch(action: StretchAction, follow: FollowCells): StretchAction
     const found = follow({ sheetId: action.sheet, range })
     return found && parseRangeAddress(found.range).start[axis]
   }
-  const first = placeOf(action.index)
+  const { index: given, count = 1, destination } = action
+  // Such as all groups of rows.
+  if (given === undefined) return action
+  const first = placeOf(given)
   if (isInsertion(action)) {
     // Where the row is gone before which it was to come, it comes behind the one above.
-    const before = first ?? (action.index > 0 ? placeOf(action.index - 1) : undefined)
+    const before = first ?? (given > 0 ? placeOf(given - 1) : undefined)
     if (before === undefined) return undefined
     const index = first ?? before + 1
-    return index === action.index ? action : { ...action, index }
+    return index === given ? action : { ...action, index }
   }
-  const last = placeOf(action.index + action.count - 1)
-  if (first === undefined || last === undefined || last - first !== action.count - 1) return undefined
-  return first === action.index ? action : { ...action, index: first }
+  const last = placeOf(given + count - 1)
+  if (first === undefined || last === undefined || last - first !== count - 1) return undefined
+  const target = destination === undefined ? undefined : placeOf(destination)
+  if (destination !== undefined && target === undefined) return undefined
+  if (first === given && target === destination) return action
+  return { ...action, index: first, ...(target !== undefined && { destination: target }) }
 }
 
 /** References follow their cells. */
@@ -113,7 +146,39 @@ const PLACES = {
   sourceRange: 'sourceSheet',
   targetRange: 'targetSheet',
   targetAddress: 'targetSheet',
+  destinationAddress: 'destinationSheet',
 } as const
+
+type CellBlock = Extract<SpreadsheetAction, { readonly type: 'range.setCells' }>
+
+/** Cells that are written together stay so, and their formulas follow what they refer to. */
+function movedBlock(action: CellBlock, follow: FollowCells): CellBlock | undefined {
+  const { sheet, range, cells, options } = action
+  const { start, end } = filledRange(action, range)
+  const filled = formatRangeAddress({ start, end })
+  const place = follow({ sheetId: sheet, range: filled })
+  // Somebody else's cells have come between.
+  if (!place || sizeOf(place.range) !== sizeOf(filled)) return undefined
+  const from = options?.translateFormulas && options.sourceStart && parseRangeAddress(options.sourceStart).start
+  const [rows, columns] = from ? [start.row - from.row, start.column - from.column] : [0, 0]
+  let isMoved = place.sheetId !== sheet || place.range !== filled
+  let isWhole = true
+  const moved = cells.map((row) =>
+    row.map((cell) => {
+      if (!cell.formula) return cell
+      const written = moveFormulaText(cell.formula, rows, columns)
+      const formula = movedFormula(written, sheet, follow)
+      isWhole &&= formula !== undefined
+      isMoved ||= formula !== written
+      return { ...cell, formula }
+    }),
+  )
+  if (!isWhole) return undefined
+  if (!isMoved) return action
+  const [sourceStart] = place.range.split(':')
+  const next = { ...action, sheet: place.sheetId, range: place.range, cells: moved as CellBlock['cells'] }
+  return from ? { ...next, options: { ...options, sourceStart: sourceStart! } } : next
+}
 
 function movedOnCells(action: Fields, follow: FollowCells): Fields | undefined {
   const { sheet } = action as { readonly sheet: string }
@@ -138,18 +203,27 @@ function movedOnCells(action: Fields, follow: FollowCells): Fields | undefined {
     }
     next[name] = Array.isArray(given) ? after : after.join()
   }
-  const { cell, cells } = action as { readonly cell?: CellInput; readonly cells?: unknown }
+  const { cell } = action as { readonly cell?: CellInput }
   if (cell?.formula !== undefined) {
     const formula = movedFormula(cell.formula, sheet, follow)
     if (formula === undefined) return undefined
     if (formula !== cell.formula) next.cell = { ...cell, formula }
     isMoved ||= formula !== cell.formula
   }
-  // Many cells at once may hold formulas, and no longer lie side by side.
-  if (isMoved && cells !== undefined) return undefined
   // A block that has grown would come over cells that it left alone.
   if (action.type === 'range.move' && sizeOf(action.sourceRange) !== sizeOf(next.sourceRange)) return undefined
   return isMoved ? next : action
+}
+
+function movedAction(action: SpreadsheetAction, follow: FollowCells): unknown {
+  if (/^(?:row|column)\./.test(action.type)) return movedStretch(action as unknown as StretchAction, follow)
+  if (action.type === 'range.setCells') return movedBlock(action, follow)
+  if (action.type === 'table.update' && action.patch.range !== undefined) {
+    const place = action.sheet && follow({ sheetId: action.sheet, range: action.patch.range })
+    if (!place) return undefined
+    return place.range === action.patch.range ? action : { ...action, patch: { ...action.patch, range: place.range } }
+  }
+  return movedOnCells(action as unknown as Fields, follow)
 }
 
 /**
@@ -164,10 +238,7 @@ export function movedActions(
   // What follows an insertion in the same step names cells as they stand behind that.
   const isShifted = actions.slice(0, -1).some((action) => isInsertion(action) || isDeletion(action))
   for (const action of actions) {
-    const next =
-      isInsertion(action) || isDeletion(action) || LEAVES_CELLS.test(action.type)
-        ? movedStretch(action as unknown as StretchAction, follow)
-        : movedOnCells(action as unknown as Fields, follow)
+    const next = movedAction(action, follow)
     if (!next || (isShifted && next !== action)) return undefined
     moved.push(next as SpreadsheetAction)
   }

@@ -647,7 +647,7 @@ export function useGridClipboard(
       }
     }
     const range = formatRangeAddress({ start, end: added.end })
-    return [{ type: 'table.update', table: found.table.id, patch: { range } }]
+    return [{ type: 'table.update', sheet: sheet.value.id, table: found.table.id, patch: { range } }]
   }
 
   /** Writes cells into a filtered list. */
