@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { newChartMarkup } from '@/graphics/charts'
 import { type DrawingElement, drawingmlCustomGeometryXml } from '@/graphics/shapes'
 import type { SpreadsheetActionOf } from '../../session'
 import { pastedDrawingActions } from './pasted-drawing'
@@ -55,4 +56,16 @@ test('the parts of a drawing move together, shapes beside one another by themsel
   const [first, ...others] = groups([...shapes, line])
   expect(first).toBeTruthy()
   expect(others).toEqual([first, first])
+})
+
+test('shapes that come with a chart leave its numbers uncovered', () => {
+  const box = { id: 'a', x: 0, y: 0, width: 40, height: 20 }
+  const series = [{ name: 'Fares', categories: ['May', 'June'], values: [4, 5] }]
+  const charts = [{ ...box, id: 'c', markup: newChartMarkup({ type: 'column', series }) }]
+  const elements = [{ ...box, kind: 'shape', shapeType: 'rect' } as DrawingElement]
+  let row = 0
+  const free = () => ({ row: 10 * row++, column: 0 })
+  const drawing = { kind: 'office-drawing', version: 1, elements, charts } as const
+  const actions = pastedDrawingActions(drawing, 'Sheet1', { row: 0, column: 0 }, free)
+  expect(actions).toMatchObject([{ options: { anchor: { row: 10 } } }, { range: 'A1:B3' }, { type: 'chart.create' }])
 })

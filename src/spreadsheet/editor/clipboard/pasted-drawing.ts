@@ -214,14 +214,18 @@ function chartActions(
 export function pastedDrawingActions(
   { source, elements, diagrams = [], charts = [] }: OfficeDrawingPayload,
   sheet: string,
-  { row, column }: CellPosition,
+  start: CellPosition,
   free: FreePlace,
 ): SpreadsheetAction[] {
   const boxes = [...elements, ...diagrams]
   const left = Math.min(...boxes.map(({ x, width }) => Math.min(x, x + width)))
   const top = Math.min(...boxes.map(({ y, height }) => Math.min(y, y + height)))
+  const bottom = Math.max(...boxes.map(({ y, height }) => Math.max(y, y + height)))
+  const drawnCharts = charts.flatMap((chart) => chartActions(chart, sheet, free))
+  // Shapes leave the numbers of charts uncovered.
+  const corner = boxes.length && drawnCharts.length ? free(1, 1, bottom - top) : start
   const place = ({ x, y }: { readonly x: number; readonly y: number }) => {
-    return { row, column, offsetX: Math.round(x - left), offsetY: Math.round(y - top) }
+    return { ...corner, offsetX: Math.round(x - left), offsetY: Math.round(y - top) }
   }
   // Sheets move one object at a time: the parts of a drawing stay together.
   const isWhole = elements.length > 1 && (source === 'vsdx' || elements.some(({ kind }) => kind === 'connector'))
@@ -235,5 +239,5 @@ export function pastedDrawingActions(
       : elementsOfPortableSmartArt(diagram, width, height).map((one) => ({ ...one, x: one.x + x, y: one.y + y }))
     return parts.flatMap((element) => elementAction(element, sheet, groupId, place) ?? [])
   })
-  return [...shapes, ...drawn, ...charts.flatMap((chart) => chartActions(chart, sheet, free))]
+  return [...shapes, ...drawn, ...drawnCharts]
 }

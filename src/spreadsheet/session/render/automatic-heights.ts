@@ -11,7 +11,7 @@ import {
   type WorksheetState,
 } from '../model'
 import { type AxisLayout, sizeOf } from './axis-layout'
-import { DEFAULT_FONT_SIZE, fontStack, measuringFont, scriptOf } from './cell-font'
+import { DEFAULT_FONT_SIZE, fontStack, measuringFont, scriptOf, wholeFont } from './cell-font'
 import { defaultRowPixels } from './grid-geometry'
 import { INDENT, isRotated, isWrapping, TEXT_INSET } from './text-layout'
 import { measureCellText } from './text-measure'
@@ -108,6 +108,7 @@ export function measureWrappedCellHeight(cell: CellRecord, width: number, theme:
   const runs: readonly { readonly text: string; readonly font?: CellFont }[] = cell.richText?.length
     ? cell.richText
     : [{ text: String(plainCellValue(cell) ?? '') }]
+  const usualSize = cell.style?.font?.size ?? DEFAULT_FONT_SIZE
   let height = 0
   let lineHeight = 0
   let used = 0
@@ -117,9 +118,11 @@ export function measureWrappedCellHeight(cell: CellRecord, width: number, theme:
     used = 0
   }
   for (const run of runs) {
-    const runFont = { ...cell.style?.font, ...run.font }
+    const runFont = wholeFont(run.font ?? {}, cell.style?.font)
     const font = measuringFont(runFont, fontStack(runFont, theme, scriptOf(run.text)))
-    const runHeight = ((runFont.size ?? DEFAULT_FONT_SIZE) * 4 * 1.1) / 3
+    const size = runFont.size ?? DEFAULT_FONT_SIZE
+    // Lines of smaller letters stay as far apart as those of the cell.
+    const runHeight = ((size < usualSize ? usualSize * 1.15 : size * 1.1) * 4) / 3
     lineHeight = Math.max(lineHeight, runHeight)
     for (const piece of run.text.split(/(\r\n|\r|\n|[^\S\r\n]+)/)) {
       if (!piece) continue

@@ -43,3 +43,7 @@ export function scriptOf(text: string): ScriptTag {
 /** A font shorthand to measure with. */
 export const measuringFont = (font: CellFont | undefined, stack: string): string =>
   `${font?.italic ? 'italic ' : ''}${font?.bold ? '700' : '400'} ${font?.size ?? DEFAULT_FONT_SIZE}pt ${stack}`
+
+/** A part of a text whose look names neither font nor size takes what it leaves open from its cell. */
+export const wholeFont = (font: CellFont, cell: CellFont | undefined): CellFont =>
+  font.family === undefined && font.size === undefined ? { ...cell, ...font } : font

@@ -20,7 +20,7 @@ import {
 } from '../model'
 import { type AxisLayout, sizeOf, startOf } from './axis-layout'
 import { type BackgroundLayer, cssColor, diagonalLayers, type Edge, edgeLayers, fillLayer } from './background-layers'
-import { DEFAULT_FONT_SIZE, fontStack, measuringFont, scriptOf } from './cell-font'
+import { DEFAULT_FONT_SIZE, fontStack, measuringFont, scriptOf, wholeFont } from './cell-font'
 import { conditionIconStyle } from './condition-icons'
 import { paintSparkline, type Sparkline } from './sparklines'
 import { placePivotTables } from './pivot-style'
@@ -626,10 +626,6 @@ function rotationCss(style: CellStyle | undefined): string {
   const degrees = rotation <= 90 ? -rotation : rotation - 90
   return `flex:none;white-space:nowrap;overflow:visible;margin:auto;transform:rotate(${degrees}deg);`
 }
-
-/** A part of a text whose look names neither font nor size takes what it leaves open from its cell. */
-const wholeFont = (font: CellFont, cell: CellFont | undefined): CellFont =>
-  font.family === undefined && font.size === undefined ? { ...cell, ...font } : font
 
 function runStyle(whole: CellFont | undefined, workbook: WorkbookState, text: string): string {
   if (!whole) return ''

@@ -1,5 +1,5 @@
 import { type CellRecord, type CellStyle, columnPixels, type WorkbookState } from '../model'
-import { DEFAULT_FONT_SIZE, fontStack, measuringFont, scriptOf } from './cell-font'
+import { DEFAULT_FONT_SIZE, fontStack, measuringFont, scriptOf, wholeFont } from './cell-font'
 import { INDENT, TEXT_INSET } from './text-layout'
 import { measureCellText } from './text-measure'
 
@@ -15,7 +15,7 @@ export function neededWidth(
   const widthOf = (line: string) => measure(line, style?.font)
   const width = runs?.length
     ? runs.reduce((sum, run) => {
-        const font = { ...style?.font, ...run.font }
+        const font = wholeFont(run.font ?? {}, style?.font)
         return (
           sum + measure(run.text, { ...font, size: (font.size ?? DEFAULT_FONT_SIZE) * (font.verticalAlign ? 0.7 : 1) })
         )

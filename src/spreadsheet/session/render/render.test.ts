@@ -9,7 +9,7 @@ import {
 } from '../model'
 import { outlineGroupsOf } from '../outline-groups'
 import { sessionOf, type Cells } from '../session.fixture'
-import { createAutomaticHeights } from './automatic-heights'
+import { createAutomaticHeights, measureWrappedCellHeight } from './automatic-heights'
 import { createAxisLayout, indexAt, sizeOf, stepFrom, totalOf } from './axis-layout'
 import { edgeLayers, fillLayer } from './background-layers'
 import { CellPresentation } from './cell-presentation'
@@ -17,6 +17,7 @@ import { createGridGeometry, keptOffset, layoutColumns, layoutRows, rangeBox, re
 import { seenCells, withPlainFonts } from './seen-cells'
 import { paintSparkline, sparklinesOf } from './sparklines'
 import { computeOverflowSpans, fitCellText, type SpanInput } from './text-layout'
+import { measuredFonts } from './text-measure'
 
 const range = (top: number, left: number, bottom = top, right = left) => ({
   start: { row: top, column: left },
@@ -197,6 +198,13 @@ test('rows of a large sheet grow too, and only what wraps is read', () => {
   }
   const large = { ...sheet, cells: createSheetCells([block]) }
   expect([...createAutomaticHeights()(large, columns, frame.workbook.theme)]).toEqual([[3, 54]])
+})
+
+test('wrapped parts of a text are measured in their own fonts, in lines as high as those of their cell', () => {
+  const richText = [{ text: 'one\ntwo', font: { family: 'Courier New', size: 10 } }]
+  const cell: CellRecord = { richText, style: { wrapText: true, font: { scheme: 'minor', size: 12 } } }
+  expect(measureWrappedCellHeight(cell, 100, present({}).frame.workbook.theme)).toBe(42)
+  expect([...measuredFonts].filter((font) => font.includes('Courier New'))).toHaveLength(1)
 })
 
 test('cells show their formatted texts; empty ones are not drawn', () => {
