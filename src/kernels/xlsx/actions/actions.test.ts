@@ -936,6 +936,13 @@ test('the total of a column of times is in hours, also where the first row has n
   expect(workbook.introduce().model.worksheets[0]!.cells.B4!.style?.numberFormat).toBe('[h]:mm')
 })
 
+test('a new table leaves coloured headings their letters', () => {
+  const workbook = workbookOf({ A1: { value: 'Name', style: { fill: '#DDE8F0' } }, A2: 'a', C1: 'Name', C2: 'a' })
+  for (const range of ['A1:A2', 'C1:C2']) change(workbook, { type: 'table.create', sheet, range })
+  const styles = workbook.introduce().model.worksheets[0]!.tables.map(({ style }) => style.name)
+  expect(styles).toEqual(['TableStyleLight1', 'TableStyleMedium2'])
+})
+
 test('a table takes in what is typed beside it, and a formula fills its column', () => {
   const workbook = workbookOf({ A1: 'Name', B1: 'Count', A2: 'a', B2: 1, A3: 'b', B3: 2 })
   const type = (address: string, cell: object) =>

@@ -1,4 +1,4 @@
-import { TOTALS_FUNCTIONS, type TotalsFunction } from '@/spreadsheet/session/model'
+import { TOTALS_FUNCTIONS, type TotalsFunction, withoutFill } from '@/spreadsheet/session/model'
 import { finish, type Steps } from '@/kernels/frame'
 import { sumFormatOf } from '../formula'
 import {
@@ -9,7 +9,7 @@ import {
   type SheetTable,
   type TableColumnRecord,
 } from '../store'
-import { ownNumberFormat, writeFormula, writeStyle, writeValue } from './cell-input'
+import { effectiveStyle, ownNumberFormat, writeFormula, writeStyle, writeValue } from './cell-input'
 import { clearContents } from './cells'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 import { followChange } from './follow-change'
@@ -17,11 +17,13 @@ import { changeCells } from './structure'
 import { formulaOfAll, takeInRows, withoutTotal } from './table-growth'
 
 const DEFAULT_STYLE = 'TableStyleMedium2'
+/** Leaves headings the colour of their letters, which the other one makes white. */
+const PLAIN_STYLE = 'TableStyleLight1'
 
 export const tableHandlers: ActionHandlers = {
   *'table.create'({ sheet: reference, range, options = {} }, context) {
     let sheet = context.edit(reference)
-    const { headerRow = true, totalsRow = false, style = DEFAULT_STYLE } = options
+    const { headerRow = true, totalsRow = false } = options
     let area = areaOf(range)
     refuseOverlap(sheet, area)
     if (headerRow && area.bottom === area.top) area = { ...area, bottom: area.bottom + 1 }
@@ -43,7 +45,7 @@ export const tableHandlers: ActionHandlers = {
       totalsRows: totalsRow ? 1 : 0,
       columns: yield* withFormulas(context, sheet, area, headerRow ? 1 : 0, totalsRow ? 1 : 0, columns),
       style: {
-        name: style,
+        name: options.style ?? (headerRow && hasColouredHeadings(context, sheet, area) ? PLAIN_STYLE : DEFAULT_STYLE),
         showRowStripes: true,
         showColumnStripes: false,
         showFirstColumn: false,
@@ -136,6 +138,16 @@ function* withFormulas(
     found.push(calculatedFormula === undefined ? column : { ...column, calculatedFormula })
   }
   return found
+}
+
+/** Whether somebody has given headings a ground of their own, on which a style's letters may not be read. */
+function hasColouredHeadings(context: ActionContext, sheet: Sheet, { top, left, right }: Area): boolean {
+  for (let column = left; column <= right; column++) {
+    const index = effectiveStyle(context, sheet, top, column)
+    const style = context.looks.full(index ? index - 1 : 0)
+    if (withoutFill(style) !== style) return true
+  }
+  return false
 }
 
 /** Whether the last row sums up what is above it, so that it is the totals row already. */
