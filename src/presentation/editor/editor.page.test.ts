@@ -428,6 +428,9 @@ test('the address of the page keeps the view, and gives it back', async () => {
   const { wrapper } = await open({ syncUrl: true })
   await expect.element(page.getByRole('application', { name: 'Slide 2' })).toBeVisible()
   await expect.element(page.getByText('Inspectable elements: 0')).toBeVisible()
+  // However wide the list is, its pictures fill their frames.
+  const frame = document.querySelector<HTMLElement>('.editor-thumbnail-preview')!
+  await expect.poll(() => frame.firstElementChild!.clientWidth).toBe(frame.clientWidth)
   await expect.element(page.getByRole('tab', { name: 'Design' })).toHaveAttribute('aria-selected', 'true')
   wrapper.vm.setSlide(1)
   wrapper.vm.closeRightPanel()
