@@ -222,7 +222,13 @@ test('a table that is filled while changes are tracked can have its old texts ba
     ],
   })
   const before = texts()
-  await write({ type: 'tracking.set', enabled: true })
+  for (const enabled of [false, true]) {
+    await write({ type: 'tracking.set', enabled })
+    // They would lose a text unseen.
+    for (const misfit of [['A'], ['a', 'b', 'c']]) {
+      await expect(write(fill(misfit, ['c', 'd']))).rejects.toMatchObject({ code: 'InvalidArgument' })
+    }
+  }
   await write(fill(['a', 'B'], ['c', 'd'], ['e', 'f']))
   expect(texts().slice(1, 7)).toEqual(['a', 'B', 'c', 'd', 'e', 'f'])
   await write({ type: 'revision.reject' })

@@ -6,7 +6,9 @@ import {
   coversRow,
   createParagraph,
   type DocxCommand,
+  fillMisfit,
   findParagraph,
+  firstFilledRow,
   inlineLength,
   isEmptyInlines,
   type MarkRevision,
@@ -487,12 +489,13 @@ function setCellText(edit: DocumentEdit, place: CellPlace, text: string, keepsSt
 }
 
 function fillTable(edit: DocumentEdit, command: DocxCommand<'table.fill'>): void {
-  const { tableId, values, keepStyles = true, mode = 'replace', headerRows } = command
+  const { tableId, values, keepStyles = true } = command
   edit.isTracked = false
   const draft = open(edit, tableId)
-  const isHeader = draft.rows.findIndex(({ row }) => !row.isHeader)
-  const heads = Math.min(draft.rows.length, headerRows ?? Math.max(0, isHeader))
-  const start = mode === 'append' ? draft.rows.length : heads
+  const table = edit.table(tableId)
+  const misfit = fillMisfit(table, command)
+  if (misfit) refuse(misfit)
+  const start = firstFilledRow(table, command)
   const needed = start + values.length
   while (draft.rows.length > Math.max(needed, 1)) draft.removeRow(draft.rows.length - 1)
   const missing = needed - draft.rows.length

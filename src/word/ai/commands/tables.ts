@@ -186,7 +186,7 @@ export const tableCommands = [
   write(
     'tables',
     'table.fill',
-    'Fill a table with texts.',
+    'Fill a table with texts, all cells of each row.',
     { ...table, values },
     {
       mode: oneOf('Whether rows are replaced or added.', 'replace', 'append'),

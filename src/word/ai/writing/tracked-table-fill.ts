@@ -1,22 +1,28 @@
 import type { AiCommandInput } from '@/core/ai'
-import { type DocxCommand, findBlock, paragraphText, tracksChanges, type WordDocument } from '@/word/model'
+import {
+  type DocxCommand,
+  fillMisfit,
+  findBlock,
+  firstFilledRow,
+  paragraphText,
+  tracksChanges,
+  type WordDocument,
+} from '@/word/model'
+import { invalid } from '../errors'
 
 /**
  * While changes are tracked, a table is filled cell by cell and row by row, so that people can see and refuse each
  * change.
  */
 export function fillTracked(document: WordDocument, command: AiCommandInput): readonly AiCommandInput[] | undefined {
-  const { tableId, values, mode, headerRows } = command as AiCommandInput & DocxCommand<'table.fill'>
+  const fill = command as AiCommandInput & DocxCommand<'table.fill'>
+  const { tableId, values } = fill
   const table = findBlock(document, tableId)
   if (!tracksChanges(document) || table?.type !== 'table') return undefined
   const { rows } = table
-  const heads =
-    headerRows ??
-    Math.max(
-      0,
-      rows.findIndex((row) => !row.isHeader),
-    )
-  const start = mode === 'append' ? rows.length : Math.min(rows.length, heads)
+  const misfit = fillMisfit(table, fill)
+  if (misfit) throw invalid(misfit)
+  const start = firstFilledRow(table, fill)
   const texts = values.flatMap((line, index): readonly AiCommandInput[] =>
     (rows[start + index]?.cells ?? []).flatMap((cell, column): readonly AiCommandInput[] => {
       const [first, ...others] = cell.blocks

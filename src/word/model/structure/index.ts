@@ -1,5 +1,6 @@
 export * from './chapter'
 export * from './inline-control'
 export * from './table-draft'
+export * from './table-fill'
 export * from './table-grid'
 export { CONTENTS_LOOKS, contentsLookOf, withContentsLook } from './contents-look'
