@@ -86,11 +86,22 @@ test('a package without its main part names that part', async () => {
   await expect(opening).rejects.toMatchObject({ code: 'mainPartMissing', details: { part: 'word/document.xml' } })
 })
 
-test('a document that has lost its styles opens as a damaged one', async () => {
-  const links = PARTS['_rels/.rels']!.replace('relationships/officeDocument', 'relationships/styles')
-  const bytes = packed({ 'word/_rels/document.xml.rels': links.replace('word/document.xml', 'styles.xml') })
-  expect(await openWithMending(bytes, () => 'opened')).toEqual({ opened: 'opened', mendedParts: ['styles.xml'] })
-})
+test.each(['styles', 'sharedStrings', 'slideLayout'])(
+  'a document that has lost its %s opens as a damaged one',
+  async (kind) => {
+    const link = (to: string, target: string) =>
+      PARTS['_rels/.rels']!.replace('relationships/officeDocument', `relationships/${to}`).replace(
+        'word/document.xml',
+        target,
+      )
+    const isOfMaster = kind === 'slideLayout'
+    const bytes = packed({
+      'word/_rels/document.xml.rels': isOfMaster ? link('slideMaster', 'master.xml') : link(kind, 'lost.xml'),
+      ...(isOfMaster && { 'word/master.xml': '<a/>', 'word/_rels/master.xml.rels': link(kind, 'lost.xml') }),
+    })
+    expect(await openWithMending(bytes, () => 'opened')).toEqual({ opened: 'opened', mendedParts: ['lost.xml'] })
+  },
+)
 
 test('a sound package has nothing to mend, and parts that can’t be unpacked keep their beginning', () => {
   const sound = packed()

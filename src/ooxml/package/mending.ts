@@ -156,7 +156,11 @@ class MainPartMissing extends Error {
   }
 }
 
-/** What a package has lost without which much would open, but empty or without its looks. */
+/** Parts without which much would open, but empty or without its looks. */
+const SHOWN =
+  /^(?:styles|numbering|header|footer|footnotes|endnotes|comments|theme|sharedStrings|worksheet|slideMaster|slideLayout|masters)$/
+
+/** What a package has lost that readers don't miss, but people do. */
 function lossOf(bytes: Uint8Array): Error | undefined {
   try {
     const file = new OpenXmlPackage(bytes)
@@ -164,8 +168,11 @@ function lossOf(bytes: Uint8Array): Error | undefined {
     if (main && main.partPath === undefined) return new MainPartMissing(main.target.replace(/^\//, ''))
     if (lostLinks(file)) return new ZipError('damaged', 'The document has lost the way to its parts')
     const parts = main ? file.loadRelationships(main.partPath!) : []
-    const hasLostLooks = parts.some(({ kind, isExternal, partPath }) => kind === 'styles' && !isExternal && !partPath)
-    return hasLostLooks ? new ZipError('damaged', 'The document has lost its styles') : undefined
+    const masters = parts.filter(({ kind, partPath }) => kind === 'slideMaster' && partPath !== undefined)
+    const lost = [...parts, ...masters.flatMap(({ partPath }) => file.loadRelationships(partPath!))].find(
+      ({ kind, isExternal, partPath }) => SHOWN.test(kind) && !isExternal && partPath === undefined,
+    )
+    return lost && new ZipError('damaged', `The document has lost "${lost.target}"`)
   } catch {
     // Whoever opens it says what is wrong.
     return undefined
