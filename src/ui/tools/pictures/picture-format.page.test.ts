@@ -38,3 +38,15 @@ test('a request for a processing opens its dialog, whose picture goes to the edi
   expect(groups.emitted('processed-files')).toEqual([[[file], { width: 1 }]])
   expect(groups.findComponent(UiImageTransformDialog).exists()).toBe(false)
 })
+
+test('the opacity changes once, however far its slider moves', async () => {
+  const section = mount(UiImageFormatSection, { props: { section: 'appearance', capabilities: { opacity: true } } })
+  const slider = section.get<HTMLInputElement>('input[type=range]')
+  for (const value of ['0.8', '0.6', '0.5']) {
+    slider.element.value = value
+    await slider.trigger('input')
+    expect(section.get('output').text()).toBe(`${Number(value) * 100}%`)
+  }
+  await slider.trigger('change')
+  expect(section.emitted('update:opacity')).toEqual([[0.5]])
+})
