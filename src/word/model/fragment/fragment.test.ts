@@ -101,6 +101,13 @@ describe('as text for others', () => {
     expect(inlinesToHtml([node])).toBe(expected)
   })
 
+  it('puts the words of a drawing on lines of their own', () => {
+    const drawing = { id: 'd', type: 'inlineDrawing', elements: [{ text: 'Stop' }] } as unknown as InlineNode
+    const words = /^a&lt;b<span [^>]+><br>Stop<br><\/span>a&lt;b$/
+    expect(inlinesToHtml([text({}), drawing, text({})])).toMatch(words)
+    expect(inlinesToHtml([drawing])).not.toContain('<br>')
+  })
+
   it('gives turned pictures as they are seen', () => {
     const size = { widthPx: 40, heightPx: 20, rotation: 270 }
     const html = inlinesToHtml([{ id: 'p', type: 'inlinePicture', src: 'data:image/png;base64,AA==', ...size }])

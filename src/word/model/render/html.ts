@@ -65,7 +65,7 @@ export function inlinesToHtml(nodes: readonly InlineNode[]): string {
   return nodes.map(inlineToHtml).join('').replaceAll('</b><b>', '').replaceAll('</i><i>', '')
 }
 
-function inlineToHtml(node: InlineNode): string {
+function inlineToHtml(node: InlineNode, index: number, nodes: readonly InlineNode[]): string {
   switch (node.type) {
     case 'text': {
       const style = textStyle(node.format)
@@ -95,8 +95,12 @@ function inlineToHtml(node: InlineNode): string {
       const isShape = node.type === 'inlineShape'
       const words = isShape ? [] : drawingWords(node)
       const mark = isShape ? '' : ` ${TEXT_OBJECT}="${escapeHtml(node.id)}"`
-      if (words.length > 0)
-        return `<span${mark}>${words.map((text) => escapeHtml(text).replaceAll('\n', '<br>')).join('<br>')}</span>`
+      if (words.length > 0) {
+        // The words of a drawing are no part of the sentence in which it stands.
+        const breakAt = (beside: readonly InlineNode[]) => (inlinePlainText(beside).trim() ? '<br>' : '')
+        const lines = words.map((text) => escapeHtml(text).replaceAll('\n', '<br>')).join('<br>')
+        return `<span${mark}>${breakAt(nodes.slice(0, index))}${lines}${breakAt(nodes.slice(index + 1))}</span>`
+      }
       // Other programs get the numbers of a chart.
       const { kind, markup } = (isShape ? {} : (node.advancedObject ?? {})) as { kind?: string; markup?: string }
       if (kind === 'chart' && markup && isChartMarkup(markup))
