@@ -119,5 +119,5 @@ export function chartRowsHtml(rows: readonly (readonly string[])[]): string {
     )
     return `<tr>${shown.join('')}</tr>`
   })
-  return `<table border="1" style="border-collapse:collapse"><tbody>${body.join('')}</tbody></table>`
+  return `<table border="1" cellpadding="4" style="border-collapse:collapse"><tbody>${body.join('')}</tbody></table>`
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PptxElement, PptxParagraph, PptxRun } from '../../model'
-import { paragraphsHtml, slideHtml } from './element-html'
+import { elementHtml, paragraphsHtml, slideHtml } from './element-html'
 
 const text = (words: string, fields: object = {}, run: Partial<PptxRun> = {}) =>
   ({
@@ -22,6 +22,13 @@ test('a copied slide is a heading with text that any page can show', () => {
   expect(slideHtml(elements, wordsOf)).toBe(
     '<h2>Plan</h2><p><span style="font-weight:700">Sum &lt; 3</span></p><ul><li>Point</li></ul>',
   )
+})
+
+test('empty placeholders say nothing', () => {
+  expect([text('', { bullet: true }), text('a', { bullet: true })].map(elementHtml)).toEqual([
+    '',
+    '<ul><li>a</li></ul>',
+  ])
 })
 
 test('lists keep their levels', () => {

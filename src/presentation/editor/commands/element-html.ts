@@ -51,7 +51,11 @@ export const paragraphsHtml = (paragraphs: readonly PptxParagraph[], ground?: st
 
 /** What programs outside of the suite take of an element; nothing for what only a slide can show. */
 export function elementHtml(element: PptxElement): string {
-  if (element.type === 'text') return paragraphsHtml(element.paragraphs)
+  if (element.type === 'text') {
+    // Empty placeholders and plain shapes would be empty lines and bullets.
+    const isEmpty = element.paragraphs.every(({ runs }) => runs.every(({ text, math }) => !math && !text.trim()))
+    return isEmpty ? '' : paragraphsHtml(element.paragraphs)
+  }
   if (element.type === 'image' && element.src) {
     const { description = '' } = element
     const { src, width, height } = turnedPicture({ ...element, src: seenPicture(element) }, element.rotation)
@@ -75,7 +79,7 @@ export function elementHtml(element: PptxElement): string {
       })
     return `<tr>${shown.join('')}</tr>`
   })
-  return `<table border="1" style="border-collapse:collapse"><tbody>${rows.join('')}</tbody></table>`
+  return `<table border="1" cellpadding="4" style="border-collapse:collapse"><tbody>${rows.join('')}</tbody></table>`
 }
 
 const TITLES: ReadonlySet<string | undefined> = new Set(['title', 'ctrTitle'])

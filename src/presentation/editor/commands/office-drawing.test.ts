@@ -113,7 +113,8 @@ test('lists keep their marks and each run its look, and no text is hidden by a l
     paragraph('Gas', { level: 1, bulletChar: '–' }),
   ]
   const text = { id: 't', type: 'text', x: 0, y: 200, width: 300, height: 30, verticalAlign: 'b', paragraphs } as const
-  const cell = { text: [paragraph('Row')] }
+  const padding = { left: 2, top: 2, right: 2, bottom: 2 }
+  const cell = { text: [paragraph('Row')], padding }
   const table = { id: 'r', type: 'table', ...box, rows: [{ height: 0, cells: [cell] }], colWidths: [100] } as const
   const [shown, row] = officeDrawingOf([text, table] as never, size)!.elements
   expect(shown).toMatchObject({
@@ -123,6 +124,7 @@ test('lists keep their marks and each run its look, and no text is hidden by a l
   expect(shown!.height).toBeGreaterThan(4 * 26)
   expect(shown!.y + shown!.height).toBeCloseTo(230)
   expect(row!.height).toBeGreaterThan(26)
+  expect(row!.textMargins).toEqual(padding)
 
   const speck = { ...text, height: 4, paragraphs: [{ runs: [] }] }
   expect(officeDrawingOf([speck] as never, size)!.elements).toMatchObject([{ y: 200, height: 4 }])

@@ -353,7 +353,7 @@ function tableBoxes(table: PptxTableElement): DrawingElement[] {
   const { id, x, y, rows, colWidths } = table
   const heights = drawnRowHeights(table)
   return rows.flatMap(({ cells }, row) =>
-    cells.flatMap(({ text, rowSpan = 1, colSpan = 1, merged, fill, borders, verticalAlign }, column) => {
+    cells.flatMap(({ text, rowSpan = 1, colSpan = 1, merged, fill, borders, verticalAlign, padding }, column) => {
       if (merged) return []
       const border = borders?.bottom ?? borders?.top
       return defined({
@@ -368,6 +368,7 @@ function tableBoxes(table: PptxTableElement): DrawingElement[] {
         fillOpacity: opacityOfColor(fill),
         stroke: plainColor(border?.color),
         strokeWidth: border?.width,
+        textMargins: padding,
         ...textOf({ paragraphs: text, verticalAlign: verticalAlign === 'mid' ? 'ctr' : verticalAlign }),
       })
     }),
