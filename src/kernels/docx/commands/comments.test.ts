@@ -90,6 +90,8 @@ test('a comment stays with the text that a suggestion puts in the place of its o
   const commentId = add(kernel, 0, 4, 0, 7)
   const command: DocxCommand = { type: 'comment.replaceAnchoredContent', commentId, expectedText: 'two', text: '2' }
   run(kernel, command, { intents: [{ tracked: true }] })
+  const changes = JSON.stringify(kernel.document.blocks).match(/(?<="changeType":")\w+/g)
+  expect(changes).toEqual(['delete', 'insert'])
   run(kernel, { type: 'revision.accept' })
   expect([texts(kernel), anchored(kernel)]).toEqual([['One 2'], ['2']])
 })

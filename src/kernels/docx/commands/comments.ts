@@ -16,6 +16,7 @@ import {
 import type { DocumentEdit } from '../edit/document-edit'
 import { unwrapNodes, wrapRange } from '../edit/inline-nodes'
 import { richTextOf } from '../read/rich-text'
+import { deleteRange } from './delete-range'
 import type { CommandFamily } from './family'
 import { insertLines, replaceWithin } from './text'
 
@@ -229,9 +230,12 @@ export const commentCommands = {
     }
     const spans = edit.spans(range)
     const { paragraph, from, to } = spans[0]!
-    const isPlain = spans.length === 1 && !edit.isTracked && !/[\r\n]/.test(text)
+    const isPlain = spans.length === 1 && !/[\r\n]/.test(text)
     if (!isPlain) return replaceWithin(edit, range, (at) => insertLines(edit, at, text))
     edit.checkRange(range)
-    edit.replaceText(paragraph.id, from, to, text)
+    if (!edit.isTracked) return edit.replaceText(paragraph.id, from, to, text)
+    // The struck words hold the comment's place, and the new ones stand behind them.
+    deleteRange(edit, range)
+    edit.insertText({ blockId: paragraph.id, offset: from }, text, undefined, thread.id)
   },
 } satisfies CommandFamily
