@@ -668,6 +668,9 @@ test('what a crash left stands on the start page, unless the recent list has the
     [2, true],
     [1, false],
   ])
+  const open = { autosaveId: '1', fileName: 'listed.txt', dirty: true } as DocumentTab
+  const atWork = recentEntries({ ...workspace.state, tabs: [open], phone: false }, workspace.appFormats)
+  expect(atWork.map(({ hasKeptWork }) => hasKeptWork)).toEqual([true, true])
   await restoreKeptWork(workspace, workspace.state.keptWork[0]!)
   expect(activeTab(workspace)?.fileName).toBe('left.txt')
   await discardKeptWork(workspace, workspace.state.keptWork[0]!)

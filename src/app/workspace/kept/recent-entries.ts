@@ -19,7 +19,7 @@ export interface RecentEntry {
   readonly isDraft: boolean
   /** Somebody saved it as it is now. */
   readonly isInFile?: boolean
-  /** A crash left unsaved changes of it. */
+  /** A crash left unsaved changes of it, or it is open with some. On phones drafts have them. */
   readonly hasKeptWork: boolean
   readonly deliveryStatus?: string
 }
@@ -29,7 +29,12 @@ export type RecentAction = 'favorite' | 'rename' | 'share' | 'export' | 'delete'
 
 /** Drafts and open documents, the newest first. What is open now knows its name and picture best. */
 export function recentEntries(
-  { records, tabs, recordsWithKeptWork }: Pick<WorkspaceState, 'records' | 'tabs' | 'recordsWithKeptWork'>,
+  {
+    records,
+    tabs,
+    recordsWithKeptWork,
+    phone,
+  }: Pick<WorkspaceState, 'records' | 'tabs' | 'recordsWithKeptWork' | 'phone'>,
   formats: readonly AppFormatEntry[],
 ): readonly RecentEntry[] {
   const open = new Map<string, DocumentTab>(tabs.map((tab) => [tab.autosaveId, tab]))
@@ -48,7 +53,7 @@ export function recentEntries(
         size: record.blob.size,
         isDraft: tab?.isDraft ?? record.isDraft,
         isInFile: record.isInFile,
-        hasKeptWork: recordsWithKeptWork.includes(record.id),
+        hasKeptWork: (!phone && !!tab?.dirty) || recordsWithKeptWork.includes(record.id),
         deliveryStatus: record.deliveryStatus,
       }
     })
