@@ -19,7 +19,16 @@ test('a PDF is read, searched and saved as it was', async ({ openPage }) => {
     .first()
     .setInputFiles({ name: 'report.pdf', mimeType: 'application/pdf', buffer })
   await page.getByText('Page 1 of 40').waitFor()
-  await page.locator('.qrn-kit-pdf-page-canvas__text-layer').getByText('Chapter 1 of').waitFor()
+  const line = page.locator('.qrn-kit-pdf-page-canvas__text-layer').getByText('Chapter 1 of')
+  // The letters lie unseen over the picture: other programs get the words alone.
+  const copied = await line.evaluate((piece) => {
+    getSelection()!.selectAllChildren(piece)
+    const clipboardData = new DataTransfer()
+    piece.dispatchEvent(new ClipboardEvent('copy', { bubbles: true, cancelable: true, clipboardData }))
+    getSelection()!.removeAllRanges()
+    return clipboardData.types.map((type) => [type, clipboardData.getData(type)])
+  })
+  expect(copied).toEqual([['text/plain', 'Chapter 1 of the report']])
 
   await page.getByPlaceholder('Find in document').fill('chapter 33')
   await page.getByText('Page 33', { exact: true }).waitFor()
