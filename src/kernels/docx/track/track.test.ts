@@ -174,6 +174,15 @@ test('words in the place of others follow them, also where they begin what someb
   expect(texts(kernel)).toEqual(['a170 guestsb'])
 })
 
+test('what was moved away is saved as ordinary text, which other programs read in a move', () => {
+  const kernel = openDocument(body('One', 'Two'))
+  const move: DocxCommand = { type: 'document.blocks.move', blockIds: [ids(kernel)[0]!], afterBlockId: ids(kernel)[1]! }
+  run(kernel, move, { intents: [{ tracked: true }] })
+  const saved = documentXml(kernel)
+  expect(saved).toMatch(/<w:moveFrom .*?<w:t\b[^>]*>One<.*?<\/w:moveFrom>/)
+  expect(saved).not.toContain('delText')
+})
+
 test('a row is decided together with the text that came or went with it, and with nothing else', () => {
   const [ann, bob] = ['Ann', 'Bob'].map((name) => `w:author="${name}" w:date="2026-01-05T10:00:00Z"`)
   const cell = (content: string) => `<w:tc><w:p>${content}</w:p></w:tc>`

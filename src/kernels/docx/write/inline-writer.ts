@@ -30,11 +30,13 @@ interface Around {
   readonly formatChange?: RevisionNode
 }
 
+/** Whether its text is written as deleted. What was moved away stands as ordinary text in its change. */
+const isStruck = ({ changeType, move }: RevisionNode): boolean => changeType === 'delete' && !move
+
 /** Whether a node's markup fits the place: deleted text is written in other elements than text that stays. */
 function fits(node: InlineNode, isDeleted: boolean): boolean {
   if (node.type === 'text') return (node.sourceType === 'deletedText') === isDeleted
-  if (node.type === 'revision')
-    return node.children.every((child) => fits(child, node.changeType === 'delete' || isDeleted))
+  if (node.type === 'revision') return node.children.every((child) => fits(child, isStruck(node) || isDeleted))
   return !('children' in node) || node.children.every((child) => fits(child, isDeleted))
 }
 
@@ -329,7 +331,7 @@ export class InlineWriter {
       if (runs.length === 0) return
       this.container(`${this.part.change(name, node)}>`, runs, `</${name}>`, {
         ...around,
-        isDeleted: isDeletion || around.isDeleted,
+        isDeleted: isStruck(node) || around.isDeleted,
       })
       runs = []
     }
