@@ -85,6 +85,19 @@ const seen = (node: HTMLElement) =>
     .filter((line) => line.checkVisibility({ visibilityProperty: true }))
     .map(({ textContent }) => textContent)
 
+test.each<[string, string | undefined, string]>([
+  ['show their own colour where filled cells meet', '#112233', 'rgb(255, 255, 255)'],
+  ['leave the slide behind cells without a fill as it is', undefined, 'rgba(0, 0, 0, 0)'],
+])('the lines of a table %s', (_, fill, expected) => {
+  const line = { width: 1, color: '#FFFFFF' }
+  const cell = { text: [{ runs: [] }], borders: { top: line, right: line, bottom: line, left: line } }
+  const cells = ['#112233', fill].map((one) => ({ ...cell, fill: one }))
+  const place = { id: 'a', x: 0, y: 0, width: 200, height: 30 }
+  const table: PptxElement = { type: 'table', ...place, colWidths: [100, 100], rows: [{ height: 30, cells }] }
+  const { rendered } = draw({ id: 's', elements: [table] })
+  expect(getComputedStyle(rendered.node.querySelector('table')!).backgroundColor).toBe(expected)
+})
+
 test('what comes with a click isn’t there before, and stays; what leaves is gone', async () => {
   const { deck, rendered } = draw(slide)
   const stage = new SlideStage(rendered, slide, deck.slideSize)
@@ -236,6 +249,25 @@ test('Tab stays in the show, each slide is said, and the page behind comes back'
   player.unmount()
   behind.focus()
   expect(document.activeElement).toBe(behind)
+})
+
+test('dark slides end between two pixels, without a light line beside them', async () => {
+  const deck: PptxDocument = {
+    id: 'deck',
+    version: 1,
+    slideSize: { width: 960, height: 540 },
+    slides: [{ id: 's', elements: [], background: '#000000' }],
+  }
+  const player = mount(PresentationPlayer, { props: { deck, parts }, attachTo: document.body })
+  const at = (selector: string) => document.querySelector<HTMLElement>(selector)!
+  await expect.poll(() => at('.vornhall-show-stage .qrn-kit-pptx-slide')).toBeTruthy()
+  Object.assign(at('.vornhall-show-stage').style, { width: '402px', height: '398px' })
+  const edges = () => {
+    const { top, bottom, left, right } = at('.vornhall-show-stage .qrn-kit-pptx-slide').getBoundingClientRect()
+    return [top, bottom, left, right].map((edge) => Number(edge.toFixed(3)))
+  }
+  await expect.poll(edges).toEqual([86, 312, 0, 402])
+  player.unmount()
 })
 
 test('the audience’s window has the lines of a text below each other', async () => {

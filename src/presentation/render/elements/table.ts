@@ -29,6 +29,18 @@ function diagonal(border: PptxCellBorder | undefined, corner: string): string | 
   return `linear-gradient(${corner}, transparent ${before}, ${color} ${before}, ${color} ${after}, transparent ${after})`
 }
 
+/**
+ * What lies behind the lines of a table whose cells are all filled. Enlarged cells don't meet exactly, and without it
+ * a dark slide would show through light lines.
+ */
+function colorBehindLines(rows: PptxTable['rows']): string | undefined {
+  const cells = rows.flatMap((row) => row.cells.filter(({ merged }) => !merged))
+  if (!cells.every(({ fill, fillGradient }) => !fillGradient && /^#[\da-f]{6}$/i.test(fill ?? ''))) return undefined
+  const borders = cells.flatMap((cell) => EDGES.map((edge) => cell.borders?.[edge]))
+  const colors = new Set(borders.filter((one) => borderWidth(one) > 0).map((one) => one!.color ?? '#000'))
+  return colors.size === 1 ? [...colors][0] : undefined
+}
+
 /** Draws a table. Each visible cell is one `td`, in the order of the rows. */
 export function paintTable(context: SlideContext, node: HTMLElement, element: PptxTableElement): HTMLTableElement {
   const { document } = context
@@ -54,6 +66,7 @@ export function paintTable(context: SlideContext, node: HTMLElement, element: Pp
     body.append(line)
   })
   table.append(columns, body)
+  setStyles(table, { 'background-color': colorBehindLines(element.rows) })
   placeOuterBorders(table, element.rows)
   node.append(table)
   return table
