@@ -680,6 +680,17 @@ test.each([
   expect(workbook.introduce().model.worksheets[0]!.cells.A6!.cachedValue).toBe(10)
 })
 
+test('a cell whose list of entries has been deleted takes any word and offers none', () => {
+  const workbook = workbookOf({ A1: 'Role', C1: 'Vet', C2: 'Nurse' })
+  const type = { type: 'cell.set', sheet, address: 'A2', cell: { value: 'Driver' }, validateInput: true } as const
+  const validation = { type: 'list', formula1: '=$C$1:$C$2' } as const
+  change(workbook, { type: 'dataValidation.set', sheet, ranges: ['A2'], validation })
+  expect(() => change(workbook, type)).toThrow()
+  change(workbook, { type: 'column.delete', sheet, index: 2, count: 1 }, type)
+  const found = query(workbook, { type: 'range.get', sheet, range: 'A2' })
+  expect(found).toMatchObject({ cells: [[{ value: 'Driver', editability: { options: [] } }]] })
+})
+
 test('rows that are inserted right below headings look like the list and have its rules', () => {
   const workbook = workbookOf({ A1: 'Item', B1: 2027, A2: 'Rent', B2: 950, A3: 'Heat', B3: 310, D1: 'Note' })
   const look = (range: string, style: object) => ({ type: 'range.format', sheet, range, style }) as const

@@ -62,9 +62,10 @@ function accepts(
 
   if (rule.type === 'list') {
     const wanted = String(value ?? '').trim()
-    return listItems(evaluate(rule.formula1), rule.formula1).some(
-      (item) => item === value || String(item ?? '') === wanted,
-    )
+    const entries = evaluate(rule.formula1)
+    // Entries that have been deleted can't be asked for.
+    if (entries instanceof CellError) return true
+    return listItems(entries, rule.formula1).some((item) => item === value || String(item ?? '') === wanted)
   }
   if (rule.type === 'custom') {
     // The rule looks at the cell as it would be.
@@ -116,5 +117,5 @@ export function compare(
 export function listItems(result: FormulaResult, source = ''): Scalar[] {
   if (Array.isArray(result)) return (result as readonly (readonly Scalar[])[]).flat().filter((item) => item !== null)
   if (typeof result === 'string' && source.startsWith('"')) return result.split(',').map((item) => item.trim())
-  return result === null ? [] : [result as Scalar]
+  return result === null || result instanceof CellError ? [] : [result as Scalar]
 }

@@ -33,6 +33,7 @@ function lookUpBeside(
   isSorted: boolean,
   inRow: boolean,
 ): Value {
+  if (table instanceof CellError) return table
   const { rows, columns } = sizeOf(e, table)
   const place = Math.trunc(index) - 1
   if (place < 0) return VALUE_ERROR
@@ -122,6 +123,7 @@ function xLookUp(
   matchMode?: number,
   searchMode?: number,
 ): Value {
+  if (results instanceof CellError) return results
   const { rows, columns } = sizeOf(e, results)
   const searched = sizeOf(e, list)
   const isAcross = searched.rows === 1 && searched.columns > 1

@@ -13,8 +13,9 @@ export interface Vector {
   readonly hasRest?: boolean
 }
 
-/** The values in one row or column; throws when there are several of both. */
+/** The values in one row or column; throws when there are several of both, or an error in their place (a deleted sheet's). */
 export function vectorOf(e: Evaluation, value: Value): Vector {
+  if (value instanceof CellError) throw value
   const area = value instanceof Reference && value.areas.length === 1 ? value.areas[0] : undefined
   if (area && !isOneCell(area)) {
     if (area.left === area.right) {
