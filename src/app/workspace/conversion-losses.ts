@@ -18,6 +18,7 @@ const chineseLosses: Readonly<Record<string, string>> = {
   'Rules with formulas that can’t be read were left out': '公式无法读取的规则已省略',
   'Some texts are damaged and were left out': '部分损坏的文本已省略',
   'Surface charts are drawn as areas': '曲面图显示为面积图',
+  'The file ends early, so its last part may be missing': '文件提前结束，末尾部分可能缺失',
   'The theme is damaged; the usual one was taken': '主题已损坏，改用默认主题',
 }
 

@@ -32,7 +32,7 @@ export interface RtfUnit {
 
 /** Turns a document, or one unit of it, into the package of a Word document. */
 export function convertRtf(bytes: Uint8Array, warnings: Warnings, unit?: RtfUnit): Uint8Array {
-  const root = parseRtf(bytes)
+  const root = parseRtf(bytes, () => warnings.add('The file ends early, so its last part may be missing'))
   if (purposeOf(root).word !== 'rtf') throw ConvertError.malformed('its beginning is missing')
   return new RtfReader(root, warnings).read(unit)
 }

@@ -15,6 +15,15 @@ function documentOf(text: string): string {
   return /<w:body>(.*)<w:sectPr>/s.exec(part)![1]!.replaceAll(' xml:space="preserve"', '')
 }
 
+test('a file that is cut off says so', () => {
+  const losses = (text: string) => {
+    const warnings = new Warnings()
+    convertRtf(new TextEncoder().encode(HEAD + text), warnings)
+    return warnings.list()
+  }
+  expect([losses('One}'), losses(String.raw`One {\b two`)]).toEqual([[], [expect.stringContaining('ends early')]])
+})
+
 test.each([
   [
     'looks of letters',

@@ -35,8 +35,11 @@ const hexDigit = (byte: number | undefined) => {
   return letter >= 0 && letter < 6 ? letter + 10 : -1
 }
 
-/** Reads a file into its groups. Braces that are missing at the end are added, and what follows the last one is left out. */
-export function parseRtf(source: Uint8Array): RtfGroup {
+/**
+ * Reads a file into its groups. Braces that are missing at the end are added, and what follows the last one is left out.
+ * `onCutOff` hears of a file that ends amid its text.
+ */
+export function parseRtf(source: Uint8Array, onCutOff?: () => void): RtfGroup {
   const texts = new Uint8Array(source.length)
   let written = 0
   let at = 0
@@ -118,6 +121,7 @@ export function parseRtf(source: Uint8Array): RtfGroup {
       else if (source[at] === BACKSLASH) nodes.push(readWord())
     }
   }
+  if (open.length > 1) onCutOff?.()
   const [document] = root
   return document?.kind === 'group' ? document : { kind: 'group', nodes: root }
 }
