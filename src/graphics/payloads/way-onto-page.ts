@@ -1,4 +1,4 @@
-import type { Box } from '../shapes'
+import type { Box } from '@/graphics/shapes'
 import { parseOfficeDrawingPayload } from './read-payload'
 
 const EDGE = 20
