@@ -229,6 +229,25 @@ test('on phones swipes go on, and taps bring the controls', async () => {
   player.unmount()
 })
 
+test('dark slides end between two pixels, without a light line beside them', async () => {
+  const deck: PptxDocument = {
+    id: 'deck',
+    version: 1,
+    slideSize: { width: 960, height: 540 },
+    slides: [{ id: 's', elements: [], background: '#000000' }],
+  }
+  const player = mount(PresentationPlayer, { props: { deck, parts }, attachTo: document.body })
+  const at = (selector: string) => document.querySelector<HTMLElement>(selector)!
+  await expect.poll(() => at('.vornhall-show-stage .qrn-kit-pptx-slide')).toBeTruthy()
+  Object.assign(at('.vornhall-show-stage').style, { width: '402px', height: '398px' })
+  const edges = () => {
+    const { top, bottom, left, right } = at('.vornhall-show-stage .qrn-kit-pptx-slide').getBoundingClientRect()
+    return [top, bottom, left, right].map((edge) => Number(edge.toFixed(3)))
+  }
+  await expect.poll(edges).toEqual([86, 312, 0, 402])
+  player.unmount()
+})
+
 test('Tab stays in the show, each slide is said, and the page behind comes back', async () => {
   const behind = document.body.appendChild(document.createElement('button'))
   const title = { ...box('a', 'Tides'), placeholder: { type: 'title' } } as PptxTextElement
@@ -249,25 +268,6 @@ test('Tab stays in the show, each slide is said, and the page behind comes back'
   player.unmount()
   behind.focus()
   expect(document.activeElement).toBe(behind)
-})
-
-test('dark slides end between two pixels, without a light line beside them', async () => {
-  const deck: PptxDocument = {
-    id: 'deck',
-    version: 1,
-    slideSize: { width: 960, height: 540 },
-    slides: [{ id: 's', elements: [], background: '#000000' }],
-  }
-  const player = mount(PresentationPlayer, { props: { deck, parts }, attachTo: document.body })
-  const at = (selector: string) => document.querySelector<HTMLElement>(selector)!
-  await expect.poll(() => at('.vornhall-show-stage .qrn-kit-pptx-slide')).toBeTruthy()
-  Object.assign(at('.vornhall-show-stage').style, { width: '402px', height: '398px' })
-  const edges = () => {
-    const { top, bottom, left, right } = at('.vornhall-show-stage .qrn-kit-pptx-slide').getBoundingClientRect()
-    return [top, bottom, left, right].map((edge) => Number(edge.toFixed(3)))
-  }
-  await expect.poll(edges).toEqual([86, 312, 0, 402])
-  player.unmount()
 })
 
 test('the audience’s window has the lines of a text below each other', async () => {
