@@ -87,3 +87,30 @@ test.each([1, 2, 3, 4, 5, 6])(
     expect(told).toEqual([])
   },
 )
+
+test('a paragraph keeps its place when words in it are taken back while somebody adds others before it', async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'], random: () => 0 })
+  const source = openDocument(body('First', 'Second', 'Third')).save()
+  const [ann, bob] = await Promise.all(
+    ['ann', 'bob'].map(async (name) => {
+      const controller = createWordEditorController()
+      await controller.loadView(source.slice())
+      return { controller, client: new DocxCollaboration(controller, service.join(name, { baseRevision: 0 })) }
+    }),
+  )
+  const textsOf = ({ controller }: NonNullable<typeof ann>) => paragraphsOf(controller.getDocument()).map(paragraphText)
+  const write = ({ controller }: NonNullable<typeof ann>, index: number, keys: string) => {
+    const paragraph = paragraphsOf(controller.getDocument())[index]!
+    const place = { blockId: paragraph.id, offset: paragraphText(paragraph).length }
+    controller.execute({ type: 'selection.set', selection: { anchor: place, focus: place } })
+    for (const key of keys) press(controller, key)
+  }
+  write(bob!, 1, ' one')
+  await service.settle(ann!, bob!)
+  write(ann!, 0, '\rNew')
+  await service.settle(ann!, bob!)
+  bob!.controller.undo()
+  write(ann!, 1, '\rNewer')
+  await service.settle(ann!, bob!)
+  for (const one of [ann!, bob!]) expect(textsOf(one)).toEqual(['First', 'New', 'Newer', 'Second', 'Third'])
+})

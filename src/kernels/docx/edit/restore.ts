@@ -12,7 +12,10 @@ interface Placed<Item> {
   readonly value: Item
 }
 
-/** Puts each item behind the nearest of its anchors that is there; without one, behind the item placed before it. */
+/**
+ * Puts each item behind the nearest of its anchors that is there; without one, behind the item placed before it. Those that
+ * are there already stay.
+ */
 function placeItems<Item extends { readonly id: string }>(
   items: readonly Item[],
   placed: readonly Placed<Item>[],
@@ -21,6 +24,10 @@ function placeItems<Item extends { readonly id: string }>(
   const present = new Set(items.map((item) => item.id))
   let last: string | undefined
   for (const { anchors, value } of placed) {
+    if (present.has(value.id)) {
+      last = value.id
+      continue
+    }
     const anchor = anchors.findLast((id) => present.has(id)) ?? last
     last = value.id
     const list = behind.get(anchor)
@@ -58,7 +65,11 @@ export function restoreDocument(edit: DocumentEdit, plan: DocumentRestorePlan): 
   edit.isRestoring = true
   const removed = new Set(plan.removeBlockIds)
   if (removed.size > 0 || plan.insert.length > 0) {
-    const kept = removed.size > 0 ? document.blocks.filter((block) => !removed.has(block.id)) : document.blocks
+    // What is its own anchor takes the place that it has, whatever others have put beside it.
+    const staying = new Map(
+      plan.insert.flatMap(({ anchors, block }) => (anchors.at(-1) === block.id ? [[block.id, block] as const] : [])),
+    )
+    const kept = document.blocks.flatMap((block) => staying.get(block.id) ?? (removed.has(block.id) ? [] : block))
     const placed = plan.insert.map(({ anchors, block }): Placed<WordBlock> => ({ anchors, value: block }))
     edit.blocks.replaceAll(placeItems(kept, placed))
     for (const id of removed) edit.affected.add(id)

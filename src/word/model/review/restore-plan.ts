@@ -25,6 +25,7 @@ export interface CollectionChange<Item> {
 
 export interface DocumentRestorePlan {
   readonly removeBlockIds: readonly string[]
+  /** A block that stays where it is has itself as its nearest anchor. */
   readonly insert: readonly { readonly anchors: readonly string[]; readonly block: WordBlock }[]
   readonly units: { readonly [Key in WholeUnit]?: WordDocument[Key] }
   readonly clearUnits: readonly WholeUnit[]
@@ -103,6 +104,31 @@ function insertions<Item extends { readonly id: string }>(items: readonly Item[]
     }
   }
   return found
+}
+
+/**
+ * A plan whose blocks stay where they stand in `current`, also behind those that others have put before them since. Only
+ * for plans that put nothing in another order.
+ */
+export function keepPlaces(
+  plan: DocumentRestorePlan,
+  target: WordDocument,
+  from: WordDocument,
+  current: WordDocument,
+): DocumentRestorePlan {
+  const [to, former] = [byId(target.blocks), byId(from.blocks)]
+  const stay = target.blocks.filter(({ id }) => former.has(id))
+  const stood = from.blocks.filter(({ id }) => to.has(id))
+  if (plan.insert.length === 0 || stay.some(({ id }, index) => id !== stood[index]!.id)) return plan
+  const inserted = new Set(plan.insert.map(({ block }) => block.id))
+  const gone = new Set(plan.removeBlockIds.filter((id) => !inserted.has(id)))
+  const kept = current.blocks.filter(({ id }) => !gone.has(id))
+  const places = new Map(insertions(kept, inserted).map(({ anchors, value }) => [value.id, anchors]))
+  const insert = plan.insert.map((one) => {
+    const place = places.get(one.block.id)
+    return place ? { ...one, anchors: [...place, one.block.id] } : one
+  })
+  return { ...plan, insert }
 }
 
 const expectedItems = <Item>(ids: Iterable<string>, current: ReadonlyMap<string, Item>) =>

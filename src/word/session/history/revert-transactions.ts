@@ -2,6 +2,7 @@ import {
   commentLifecycle,
   type DocxCommand,
   findBlock,
+  keepPlaces,
   resolveWriteCapabilities,
   selectionSnapshot,
   type WordDocument,
@@ -50,7 +51,7 @@ export function revertTransactions(
   const { document: before, selection: beforeSelection, siteId } = state
   const restores = runs.map((run): DocxCommand => ({
     type: 'document.restore',
-    plan: replay.plan(run.before, run.after, run.affected),
+    plan: keepPlaces(replay.plan(run.before, run.after, run.affected), run.before, run.after, before),
   }))
   const { document } = kernel.execute(restores, {
     intents: restores.map(() => ({ tracked: false })),

@@ -3,6 +3,7 @@ import {
   commentLifecycle,
   type DocumentRestorePlan,
   type DocxCommand,
+  keepPlaces,
   rebaseReviewRanges,
   resolveWriteCapabilities,
   type SelectionSnapshot,
@@ -249,7 +250,8 @@ export function planStep(
 ): DocumentRestorePlan {
   const newId = (of: string) => `${of}-${nextIdToken(state)}`
   const [target, opposite] = withOthersWork(...withPresentLists(to, from, current), current, newId)
-  return new DetachedReplay(kernel.session).plan(target, opposite, changedBlocks(opposite, target))
+  const plan = new DetachedReplay(kernel.session).plan(target, opposite, changedBlocks(opposite, target))
+  return keepPlaces(plan, target, opposite, current)
 }
 
 /** In a shared document under review, nothing is taken back that the service doesn't know as it stands. */
