@@ -3,11 +3,11 @@ import { userEvent } from 'vitest/browser'
 import { blockPlainText } from '@/word/model'
 import { openEditor } from '../editor.fixture'
 
-/** A cell without margins, whose text ends at its edge. */
+/** A cell without margins, whose text ends at its edge, by a letter that is wide in every font. */
 const table =
   '<w:tbl><w:tblPr><w:tblW w:w="4000" w:type="dxa"/><w:tblCellMar><w:left w:w="0" w:type="dxa"/><w:right w:w="0" w:type="dxa"/>' +
   '</w:tblCellMar></w:tblPr><w:tblGrid><w:gridCol w:w="4000"/></w:tblGrid><w:tr><w:tc><w:tcPr><w:tcW w:w="4000" w:type="dxa"/></w:tcPr>' +
-  '<w:p><w:pPr><w:jc w:val="right"/></w:pPr><w:r><w:t>March</w:t></w:r></w:p></w:tc></w:tr></w:tbl><w:p/>'
+  '<w:p><w:pPr><w:jc w:val="right"/></w:pPr><w:r><w:t>SHOW</w:t></w:r></w:p></w:tc></w:tr></w:tbl><w:p/>'
 
 test('a click on the edge of a column goes into the text that ends there', async () => {
   const editor = await openEditor(table)
@@ -18,7 +18,7 @@ test('a click on the edge of a column goes into the text that ends there', async
   await expect.poll(edge).not.toBeNull()
   await userEvent.click(edge(), { position: { x: 1, y: cell().offsetHeight / 2 } })
   await userEvent.keyboard('!')
-  await expect.poll(() => blockPlainText(editor.getDocument().blocks[0]!).trim()).toBe('March!')
+  await expect.poll(() => blockPlainText(editor.getDocument().blocks[0]!).trim()).toBe('SHOW!')
 })
 
 test('a click into the line right above a table goes there, not to the column below it', async () => {
