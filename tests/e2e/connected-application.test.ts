@@ -184,8 +184,9 @@ test.for([
   await page.mouse.up()
   const left = async () =>
     Number(/"(?:a|shape-new-1)".*?"x":(-?[\d.]+)/.exec((await runIn(page, format.read, false))!)?.[1])
-  await expect.poll(left).toBeGreaterThan(20)
-  expect(await left()).toBeLessThan(250)
+  // Where the application has moved it until it is let go.
+  await expect.poll(left).toBeLessThan(250)
+  expect(await left()).toBeGreaterThan(20)
 })
 
 test('a connected application reads a PDF, which it may not change', async ({ openPage }) => {
