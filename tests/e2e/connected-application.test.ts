@@ -175,7 +175,15 @@ test.for([
   const buffer = Buffer.from(format.bytes())
   await page.locator('input[type=file]').first().setInputFiles({ name: format.name, mimeType: '', buffer })
   await expect.poll(() => runIn(page, format.add, true)).toBeDefined()
-  const { x, y } = (await format.grip(page).boundingBox())!
+  let [x, y] = [Number.NaN, Number.NaN]
+  // On a slow machine panels still come and push the page aside.
+  const staysInPlace = async () => {
+    const last = [x, y]
+    const box = (await format.grip(page).boundingBox())!
+    ;[x, y] = [box.x, box.y]
+    return x === last[0] && y === last[1]
+  }
+  await expect.poll(staysInPlace, { interval: 300 }).toBe(true)
   await page.mouse.move(x + 10, y + 10)
   await page.mouse.down()
   await page.mouse.move(x + 40, y + 40, { steps: 3 })
