@@ -157,6 +157,8 @@ export class DocxCollaboration {
   private undecided = 0
   /** Own changes that the service has, but nobody could carry out. */
   private readonly skipped = new Set<string>()
+  /** Own steps among them, until they are made again. */
+  private readonly unmade: (readonly [transactionId: string, step: 'undo' | 'redo' | undefined])[] = []
   /** What is being taken out of the document. */
   private readonly withdrawn: Change[] = []
   /** Local changes that others have overtaken, until the message that did so is handled. */
@@ -228,10 +230,14 @@ export class DocxCollaboration {
         onLost: (change) => this.lost(change),
         onSkipped: (transaction, error, isOwn) => {
           if (isOwn) this.skipped.add(transaction.id)
+          // Others have changed the same list of notes or the like in the same moment. Whoever stepped does it again.
+          if (isStep(transaction) && (error as Partial<WordEditorError>).details?.reason === 'historyConflict') return
           this.report(error, transaction)
         },
         onUnfit: (change) => this.lost(change),
         onSettled: ({ transaction: { id }, typed }, _, recorded) => {
+          const isUnmade = this.skipped.has(recorded.id) && isStep(recorded)
+          if (isUnmade) this.unmade.push([id, collaboration.returnStep(id)])
           this.settled(id, recorded)
           if (typed && this.skipped.has(recorded.id)) this.options.onTypingKeptOut?.([typed])
         },
@@ -751,8 +757,22 @@ export class DocxCollaboration {
     if (wasReconciled && collaboration.isHistoryUnreconciled) this.options.onHistoryUnreconciled?.()
   }
 
+  /** A step that the service has, but that nobody could make, is made upon what there is now. */
+  private stepAgain(transactionId: string, step: 'undo' | 'redo' | undefined): void {
+    const { controller, options } = this
+    try {
+      // The caret stays where the person is by now.
+      if (step) return controller.collaboration.batchChanges(() => void controller[step]())
+    } catch (error) {
+      if (!(error instanceof WordEditorError)) throw error
+    }
+    const unrevertedTransactionIds = [transactionId]
+    options.leases?.onRollback?.({ reason: 'denied', transactionIds: [], unrevertedTransactionIds, blockIds: [] })
+  }
+
   /** Changes that were made without knowing somebody else's in the same paragraph are taken back. */
   private giveWay(): void {
+    for (const unmade of this.unmade.splice(0)) this.stepAgain(...unmade)
     // Each may bring down others.
     for (let next = this.overtaken.shift(); next; next = this.overtaken.shift()) {
       const { change, by } = next

@@ -572,6 +572,35 @@ test('a footnote is written while somebody else writes in another paragraph', as
   expect(ann.getDocument().footnotes[0]!.body?.[0]!.runs[0]).toMatchObject({ text: 'Why' })
 })
 
+test.each([
+  ['back', ['Bob']],
+  ['forward', ['Ann', 'Bob']],
+])('a step %s over a note is made while somebody else adds one', async (direction, expected) => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const source = openDocument(body('One', 'Two')).save()
+  const told: unknown[] = []
+  const tell = (what: unknown) => void told.push(what)
+  const options = { onError: tell, leases: { onRollback: tell } }
+  const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name, options)))
+  const [ann, bob] = people.map(({ controller }) => controller) as [WordEditorController, WordEditorController]
+  const [first, second] = paragraphsOf(ann.getDocument()).map(({ id }) => id) as [string, string]
+  ann.execute({ type: 'footnote.add', at: { blockId: first, offset: 3 }, text: 'Ann' })
+  await service.settle(...people)
+  if (direction === 'forward') {
+    ann.undo()
+    await service.settle(...people)
+  }
+  bob.execute({ type: 'footnote.add', at: { blockId: second, offset: 3 }, text: 'Bob' })
+  if (direction === 'forward') ann.redo()
+  else ann.undo()
+  await service.settle(...people)
+  for (const one of [ann, bob]) {
+    const { footnotes, styles } = one.getDocument()
+    expect([footnotes.map(({ text }) => text), styles.length]).toEqual([expected, 2])
+  }
+  expect(told).toEqual([])
+})
+
 test('two people step back and forward over lists of theirs at the same time', async () => {
   const pick = random(7878)
   const service = new TestService({

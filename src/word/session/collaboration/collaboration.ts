@@ -226,6 +226,16 @@ export class WordCollaboration {
     forgetTransactions(this.state, transactionIds)
   }
 
+  /** Has a step back or forward not been made. Tells which one is the next again, if it is that. */
+  returnStep(transactionId: string): 'undo' | 'redo' | undefined {
+    const { state } = this
+    const { entry, isUndo } = state.openSteps.get(transactionId) ?? {}
+    forgetTransactions(state, [transactionId])
+    const { [isUndo ? 'undoStack' : 'redoStack']: stack } = state
+    if (!entry || stack.at(-1) !== entry) return undefined
+    return isUndo ? 'undo' : 'redo'
+  }
+
   /** Takes over what the service has recorded of local changes. */
   confirmTransactions(confirmed: readonly (string | Acknowledgement)[]): void {
     confirmTransactions(this.state, confirmed)

@@ -146,8 +146,10 @@ function listAfterStep<One extends Named>(
   const left = new Map<string, One | undefined>()
   for (const id of mine) {
     const [next, old, present] = [to!.get(id), from!.get(id), now!.get(id)]
-    const both = isEqual(old, present) ? next : next && old && present && bothOf(next, old, present)
-    if (!both && !isEqual(old, present)) return undefined
+    // Others may have brought the same, such as the styles of notes.
+    const isFree = isEqual(old, present) || isEqual(next, present)
+    const both = isFree ? next : next && old && present && bothOf(next, old, present)
+    if (!both && !isFree) return undefined
     left.set(id, both)
   }
   const list = current.flatMap((one) => (mine.has(one.id) ? (left.get(one.id) ?? []) : one))
@@ -223,16 +225,40 @@ function listsAfterStep(target: WordDocument, opposite: WordDocument, current: W
   return lists as Partial<WordDocument>
 }
 
+/** Records that texts name. */
+const NAMED_BY_TEXTS = ['styles', 'tableStyles', 'numberingDefinitions'] as const
+
+/** A step's target that keeps the styles and lists which the step had brought and others use by now. */
+function withUsedRecords(target: WordDocument, opposite: WordDocument, current: WordDocument): WordDocument {
+  const parts = ({ blocks, footnotes, endnotes, styles }: WordDocument) => [blocks, footnotes, endnotes, styles].flat()
+  const othersParts = () => {
+    const known = new Map(parts(opposite).map((part) => [part.id, part]))
+    return parts(current).filter((part) => !known.has(part.id) || !isSame(known.get(part.id)!, part))
+  }
+  let texts: string | undefined
+  const isUsed = ({ id }: Named) => {
+    texts ??= othersParts().map(contentOf).join('\n')
+    return texts.includes(`"${id}"`)
+  }
+  const kept = NAMED_BY_TEXTS.flatMap((key) => {
+    const ids = new Set(target[key].map(({ id }) => id))
+    const used = opposite[key].filter((one: Named) => !ids.has(one.id) && isUsed(one))
+    return used.length > 0 ? [[key, [...target[key], ...used]] as const] : []
+  })
+  return kept.length > 0 ? { ...target, ...Object.fromEntries(kept) } : target
+}
+
 /**
  * The states between which a step goes, with what others have written since in the same paragraphs, tables and lists of
  * notes and the like: the step leaves that alone.
  */
 export function withOthersWork(
-  target: WordDocument,
+  back: WordDocument,
   opposite: WordDocument,
   current: WordDocument,
   newId: NewId,
 ): readonly [target: WordDocument, opposite: WordDocument] {
+  const target = opposite.blocks === current.blocks ? back : withUsedRecords(back, opposite, current)
   const byId = ({ blocks }: WordDocument) => new Map(blocks.map((block) => [block.id, block]))
   const [old, now] = [byId(opposite), byId(current)]
   const [targets, opposites] = [new Map<string, WordBlock>(), new Map<string, WordBlock>()]
