@@ -732,6 +732,10 @@ test('a column beside dates or codes shows what is typed into it', () => {
     C2: '007',
     C3: '010',
     A5: 46031,
+    // Dates that were no dates for whoever wrote the file stand among the others.
+    C7: 'Day',
+    C8: 46031,
+    C9: '13.01.2026',
   })
   const look = (range: string, numberFormat: string) =>
     ({ type: 'range.format', sheet, range, style: { numberFormat, font: { bold: true } } }) as const
@@ -740,11 +744,12 @@ test('a column beside dates or codes shows what is typed into it', () => {
     look('A2:B3', 'm/d/yyyy'),
     look('C2:C3', '@'),
     look('A5', 'm/d/yyyy'),
+    look('C8', 'm/d/yyyy'),
     ...[3, 2, 1].map((index) => ({ type: 'column.insert', sheet, index, count: 1 }) as const),
   )
   const { cells } = workbook.introduce().model.worksheets[0]!
-  const formats = ['B3', 'D3', 'F3', 'B5'].map((address) => cells[address]?.style?.numberFormat)
-  expect(formats).toEqual(['m/d/yyyy', 'General', 'General', 'm/d/yyyy'])
+  const formats = ['B3', 'D3', 'F3', 'B5', 'F8'].map((address) => cells[address]?.style?.numberFormat)
+  expect(formats).toEqual(['m/d/yyyy', 'General', 'General', 'm/d/yyyy', 'General'])
   expect(cells.F3?.style?.font?.bold).toBe(true)
 })
 
@@ -981,6 +986,22 @@ test('a table takes in what is typed beside it, and a formula fills its column',
   const { cells } = workbook.introduce().model.worksheets[0]!
   expect(cells.C3!.style).toMatchObject({ numberFormat: '0.00' })
   expect([cells.C3!.style?.font?.bold, cells.D3!.style?.font?.bold]).toEqual([undefined, true])
+})
+
+test('a column whose formulas became values takes in no empty rows, and new rows don’t calculate', () => {
+  const workbook = workbookOf({ A1: 'Name', B1: 'Count', A2: 'a', B2: 1, A3: 'b', B3: 2 })
+  const type = (address: string, cell: object) =>
+    change(workbook, { type: 'cell.set', sheet, address, cell, validateInput: true })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:B3' })
+  type('C2', { formula: '=B2*2' })
+  const [column, sourceRange] = [{ sourceSheet: sheet, targetSheet: sheet }, 'C1:C9']
+  change(workbook, { type: 'range.copy', ...column, sourceRange, targetRange: sourceRange, mode: 'values' })
+  type('A4', { value: 'c' })
+  expect(cellsOf(workbook)).toMatchObject({ C2: 2, C3: 4 })
+  expect(cellsOf(workbook).C4).toBeUndefined()
+  const cells = [['Times'], [7], [8], [9], [null], [null]].map(([value]) => [{ value: value! }])
+  change(workbook, { type: 'range.setCells', sheet, range: 'C1:C6', cells })
+  expect(workbook.introduce().model.worksheets[0]!.tables).toMatchObject([{ range: 'A1:C4' }])
 })
 
 test.each([
@@ -1482,6 +1503,8 @@ test.each([
   ['=1-D1', '0.0%'],
   ['=AVERAGE(D1:D2)', '0.0%'],
   ['=A2*(1+D1)', undefined],
+  ['=IF(ISNUMBER(C1),C1,DATE(2026,1,2))', 'm/d/yyyy'],
+  ['=IFERROR(A2-A3,0)', '"¥"#,##0'],
   ['=SUM(E1:E3)', '[h]:mm'],
   ['=E3-E2', '[h]:mm'],
   ['=E2*24', undefined],

@@ -5,7 +5,7 @@ import { removeComments } from './comments'
 import { changeStyles } from './formats'
 import { cutRanges } from './rules'
 import { growTable, growTableUnder } from './table-growth'
-import { releaseCovered, repeatedArea } from './target-area'
+import { forgetFormulas, releaseCovered, repeatedArea } from './target-area'
 import { checkInput } from './validation'
 import {
   clearFormula,
@@ -62,6 +62,7 @@ export const cellHandlers: ActionHandlers = {
         writeWholeCell(context, sheet, row, column, cell, from)
       }
     }
+    forgetFormulas(sheet, target)
     growTableUnder(context, sheet, target)
     return areaSize(target)
   },

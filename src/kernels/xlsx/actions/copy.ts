@@ -12,7 +12,7 @@ import {
 } from '../store'
 import { followLook, followText } from './automatic-heights'
 import { clearFormula, fillArray, setExtras } from './cell-input'
-import { releaseCovered, repeatedArea } from './target-area'
+import { forgetFormulas, releaseCovered, repeatedArea } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize } from './context'
 import { cutRanges, withRanges } from './rules'
 import { columnFormatAt, formatColumns } from './row-column-formats'
@@ -168,6 +168,7 @@ export const copyHandlers: ActionHandlers = {
         }
       }
     }
+    if (parts.content) forgetFormulas(to, target)
     // Without some of their rows, arrays and merged ranges aren't what they were.
     if (rows) return areaSize(target)
     if (parts.content === 'formulas' && !operation && !transpose) copyArrays(context, from, source, to, target)

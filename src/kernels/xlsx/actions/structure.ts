@@ -544,11 +544,13 @@ function inheritColumnLooks(context: ActionContext, key: number, index: number, 
   }
   const { cells } = sheet
   const kindAt = (row: number, column: number) => (row < 0 ? undefined : kindOf(cells.style(row, column)))
+  const isFilled = (row: number) => row >= 0 && cells.value(row, index - 1) !== null
   cells.forEachIn({ top: 0, bottom: LAST_ROW, left: index - 1, right: index - 1 }, (row) => {
     const own = cells.style(row, index - 1)
     if (!own) return
     const kind = kindOf(own)
-    const isOfList = kind !== 'number' && [row - 1, row + 1].some((next) => kindAt(next, index - 1) === kind)
+    const isOfList =
+      kind !== 'number' && [row - 1, row + 1].some((next) => isFilled(next) || kindAt(next, index - 1) === kind)
     const look = isOfList && kindAt(row, index + count) !== kind ? withoutKind(own) : own
     for (let column = index; column < index + count; column++) cells.setStyle(row, column, look)
   })

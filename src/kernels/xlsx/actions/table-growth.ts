@@ -34,6 +34,7 @@ export function growTable(context: ActionContext, sheet: Sheet, row: number, col
 /** What is written over the end of a table, in its columns, makes it longer. A row of sums at the end stays below it. */
 export function growTableUnder(context: ActionContext, sheet: Sheet, written: Area): void {
   const { top, left, right } = written
+  const columns = Array.from({ length: right - left + 1 }, (_, offset) => left + offset)
   const table = sheet.tables.find(
     ({ area, totalsRows }) =>
       !totalsRows &&
@@ -44,9 +45,10 @@ export function growTableUnder(context: ActionContext, sheet: Sheet, written: Ar
       right <= area.right,
   )
   if (!table) return
-  const area = { ...table.area, bottom: written.bottom - 1 }
-  const columns = Array.from({ length: right - left + 1 }, (_, offset) => left + offset)
-  const isSum = columns.some((column) => sumsUp(context, sheet, { ...table, area }, written.bottom, column))
+  let { bottom } = written
+  while (bottom > table.area.bottom && !columns.some((column) => hasContent(sheet, bottom, column))) bottom--
+  const area = { ...table.area, bottom: bottom - 1 }
+  const isSum = columns.some((column) => sumsUp(context, sheet, { ...table, area }, bottom, column))
   if (!isSum) area.bottom++
   if (area.bottom <= table.area.bottom || !mayGrow(sheet, table, area)) return
   for (let row = table.area.bottom + 1; row <= area.bottom; row++) {

@@ -25,3 +25,23 @@ export function releaseCovered(context: ActionContext, sheet: Sheet, area: Area)
     context.workbook.dirty.addArea(sheet.key, { top, left, bottom, right })
   }
 }
+
+/** Columns of tables whose formulas have all been written over with values don't calculate new rows either. */
+export function forgetFormulas(sheet: Sheet, written: Area): void {
+  const isPlain = (column: number, first: number, last: number) => {
+    if (column < written.left || column > written.right || first < written.top || last > written.bottom) return false
+    for (let row = first; row <= last; row++) if (sheet.cells.formula(row, column)) return false
+    return true
+  }
+  for (const table of sheet.tables) {
+    const { area, headerRows, totalsRows } = table
+    const [first, last] = [area.top + headerRows, area.bottom - totalsRows]
+    const columns = table.columns.map((one, offset) => {
+      if (one.calculatedFormula === undefined || !isPlain(area.left + offset, first, last)) return one
+      const { calculatedFormula: _, ...rest } = one
+      return rest
+    })
+    if (columns.every((one, offset) => one === table.columns[offset])) continue
+    sheet.tables = sheet.tables.map((one) => (one === table ? { ...table, columns } : one))
+  }
+}

@@ -39,6 +39,9 @@ const OF_DATES = new Set(['MIN', 'MAX', 'MINIFS', 'MAXIFS', 'SMALL', 'LARGE', 'M
 /** They give one of the cells that an argument names. */
 const LOOKUPS: Readonly<Record<string, number>> = { XLOOKUP: 2, LOOKUP: 2, INDEX: 0, MINIFS: 0, MAXIFS: 0 }
 
+/** They give one of their arguments, from this one on. */
+const CHOICES: Readonly<Record<string, number>> = { IF: 1, IFERROR: 0, IFNA: 0, CHOOSE: 1 }
+
 /** The cells that a function counts with, not those that it only compares. */
 function countedIn({ name, arguments: all }: ExpressionOf<'call'>): readonly Expression[] {
   if (Object.hasOwn(LOOKUPS, name)) return all.slice(LOOKUPS[name], LOOKUPS[name]! + 1)
@@ -66,7 +69,13 @@ export function resultFormatOf(
         const same = formats.find((format) => (isOfMoney && isMeasure(format)) || (isOfDates && isDateFormat(format)))
         return same ?? sumFormatOf(formats.find(isTime))
       }
-      return Object.hasOwn(FORMATS, expression.name) ? FORMATS[expression.name] : undefined
+      if (Object.hasOwn(CHOICES, name)) {
+        for (const one of all.slice(CHOICES[name])) {
+          const format = of(one)
+          if (format) return format
+        }
+      }
+      return Object.hasOwn(FORMATS, name) ? FORMATS[name] : undefined
     case 'area': {
       const { top, left, bottom, right } = expression.area
       const format = top === bottom && left === right ? formatAt(expression) : undefined

@@ -55,8 +55,8 @@ test('many copied cells stay what they were when their sheet changes, and are pa
 })
 
 test.each([
-  ['takes in rows that are pasted right below it', null, [1, 2, '=J3*2', '=J4*2']],
-  ['leaves them where something stands beside them', 'note', [1, 2, null, 'note']],
+  ['takes in rows that are pasted right below it', null, [1, 2, '=J3*2', '=J4*2', null]],
+  ['leaves them where something stands beside them', 'note', [1, 2, null, 'note', null]],
 ])('a table %s', async (_, beside, after) => {
   const set = (address: string, cell: object) => ({ type: 'cell.set', sheet: 'sheet-1', address, cell }) as const
   session.apply({
@@ -69,11 +69,12 @@ test.each([
       { type: 'table.create', sheet: 'sheet-1', range: 'J1:K2' },
     ],
   })
-  await select('A1:A2')
+  // What is copied goes on below its last value, as whole columns do.
+  await select('A1:A9')
   await userEvent.keyboard('{Control>}c{/Control}')
   await select('J3')
   await userEvent.keyboard('{Control>}v{/Control}')
-  await expect.poll(() => contents('J3', 'J4', 'K3', 'K4')).toEqual(after)
+  await expect.poll(() => contents('J3', 'J4', 'K3', 'K4', 'K6')).toEqual(after)
   while (session.getSnapshot().history.canUndo) session.undo()
 })
 

@@ -622,9 +622,15 @@ export function useGridClipboard(
     return stretches.length > 1 ? stretches : undefined
   }
 
-  /** A table takes in what is pasted right below it or over its end, as it does with what is typed there. */
-  function tableGrowth(target: CellRange): SpreadsheetAction[] {
+  /**
+   * A table takes in what is pasted right below it or over its end, as it does with what is typed there. `isFilled` tells
+   * whether a pasted row holds anything: a copied column may be longer than what is in it.
+   */
+  function tableGrowth(pasted: CellRange, isFilled: (row: number) => boolean): SpreadsheetAction[] {
     const { tables, cells } = sheet.value
+    let { row: last } = pasted.end
+    while (last > pasted.start.row && !isFilled(last - pasted.start.row)) last--
+    const target = { ...pasted, end: { ...pasted.end, row: last } }
     const areas = tables.map((table) => ({ table, area: parseRangeAddress(table.range) }))
     const found = areas.find(
       ({ table, area }) =>
@@ -642,8 +648,7 @@ export function useGridClipboard(
     for (let { row } = added.start; row <= added.end.row; row++) {
       for (let { column } = start; column <= end.column; column++) {
         if (column >= target.start.column && column <= target.end.column) continue
-        const cell = cellAt(cells, row, column)
-        if (cell?.formula !== undefined || (cell?.value ?? null) !== null) return []
+        if (hasContent(cellAt(cells, row, column))) return []
       }
     }
     const range = formatRangeAddress({ start, end: added.end })
@@ -725,7 +730,7 @@ export function useGridClipboard(
         return { type: 'range.merge', sheet: sheetId, range: formatRangeAddress({ start: first, end: corner }) }
       }),
       ...rowsForMerges(cells, merges, start),
-      ...(merges.length ? [] : tableGrowth(target)),
+      ...(merges.length ? [] : tableGrowth(target, (row) => cells[row % cells.length]!.some(hasContent))),
     ]
     if (!(await applyKeepingSource(actions))) return false
     if (isOne) selectBlock(start, target)
@@ -791,10 +796,13 @@ export function useGridClipboard(
       selectBlock(target.start, { start: target.start, end: { ...target.end, row: stretches.at(-1)![1] } })
       return true
     }
-    const hasContent = ['all', 'values', 'formulas'].includes(options.mode ?? 'all')
-    const hasMerges = sheetOf({ sheetId: sourceSheet }).merges.some((merge) =>
-      rangesIntersect(parseRangeAddress(merge), from),
-    )
+    const copiesContent = ['all', 'values', 'formulas'].includes(options.mode ?? 'all')
+    const { cells, merges } = sheetOf({ sheetId: sourceSheet })
+    const hasMerges = merges.some((merge) => rangesIntersect(parseRangeAddress(merge), from))
+    const rows = shownRows(from, new Set(hidden))
+    const columns = Array.from({ length: width }, (_, index) => from.start.column + index)
+    const isFilled = (row: number) =>
+      options.transpose || columns.some((column) => hasContent(cellAt(cells, rows[row % rows.length]!, column)))
     const done = await applyKeepingSource([
       {
         type: 'range.copy',
@@ -805,7 +813,7 @@ export function useGridClipboard(
         onlyShown: true,
         ...options,
       },
-      ...(hasContent && !hasMerges ? tableGrowth(target) : []),
+      ...(copiesContent && !hasMerges ? tableGrowth(target, isFilled) : []),
     ])
     if (done && isOne) selectBlock(target.start, target)
     return done
@@ -1188,12 +1196,16 @@ function partOf(
       end: { ...end, column: start.column + taken + count - 1 },
     }
   }
-  const rows = Array.from({ length: end.row - start.row + 1 }, (_, index) => start.row + index).filter(
-    (row) => !hidden.has(row),
-  )
+  const rows = shownRows({ start, end }, hidden)
   if (rows.length <= 1) return { start, end }
   return { start: { ...start, row: rows[taken]! }, end: { ...end, row: rows[taken + count - 1]! } }
 }
+
+const shownRows = ({ start, end }: CellRange, hidden: ReadonlySet<number>) =>
+  Array.from({ length: end.row - start.row + 1 }, (_, index) => start.row + index).filter((row) => !hidden.has(row))
+
+const hasContent = (cell: Pick<CellInput, 'value' | 'formula'> | undefined) =>
+  cell?.formula !== undefined || (cell?.value ?? null) !== null
 
 const widthOf = (matrix: readonly (readonly unknown[])[]) =>
   matrix.reduce((widest, { length }) => Math.max(widest, length), 0)
