@@ -92,3 +92,11 @@ test('a label doesn’t hide the whole step that its short line gets', () => {
   const [{ x, y }] = movedLabels(drawing.page) as [{ x: number; y: number }]
   expect(Math.hypot(x - 142.5, y - 35)).toBeGreaterThan(5)
 })
+
+test('a label finds the narrow gap between a line that crosses its own and the arrow', () => {
+  const drawing = open()
+  drawing.apply(shape(1, [0, 0]), shape(2, [177.05, 0]), line(3, [1, 1], [2, 3]), write(3, 'yes'))
+  drawing.apply(shape(4, [73.43, 200]), shape(5, [73.43, -200]), line(6, [4, 0], [5, BOTTOM]))
+  const [{ x }] = movedLabels(drawing.page) as [{ x: number; y: number }]
+  expect(x - 38.5 / 2).toBeGreaterThan(123.4)
+})

@@ -98,11 +98,11 @@ function troubleAt(line: VsdxConnector, place: Point, elements: readonly VsdxEle
   return trouble
 }
 
-/** Places along the line, those next to `from` first. */
-function placesAlong(corners: readonly Point[], from: Point): Point[] {
+/** Places along the line, at most so far from each other, those next to `from` first. */
+function placesAlong(corners: readonly Point[], from: Point, apart: number): Point[] {
   const places = corners.slice(1).flatMap((end, i) => {
     const start = corners[i]!
-    const steps = Math.ceil(Math.hypot(end.x - start.x, end.y - start.y) / STEP)
+    const steps = Math.ceil(Math.hypot(end.x - start.x, end.y - start.y) / apart)
     return Array.from({ length: steps }, (_, step) => {
       const share = (step + 0.5) / steps
       return { x: start.x + (end.x - start.x) * share, y: start.y + (end.y - start.y) * share }
@@ -138,11 +138,13 @@ export function withFreeLabel(
   const area = { x: x - reach, y: y - reach, width: way.width + 2 * reach, height: way.height + 2 * reach }
   const near = elements.filter((one) => isTouching(area, coverOf(one)))
   let [best, least] = [place, trouble]
-  for (const next of placesAlong(corners, place)) {
+  for (const next of placesAlong(corners, place, STEP)) {
     const there = troubleAt(line, next, near)
     if (there < least) [best, least] = [next, there]
     if (!least) break
   }
+  // A gap that has just enough room for the label may lie between these.
+  if (least) best = placesAlong(corners, place, STEP / 4).find((next) => !troubleAt(line, next, near)) ?? best
   if (best === place) return line
   return { ...line, textBox: { ...line.textBox, x: roundLength(best.x), y: roundLength(best.y) } }
 }
