@@ -1,4 +1,4 @@
-import { type LocaleSettings, numberKind, regionOf } from '@/text/numbers'
+import { isMoneyFormat, type LocaleSettings, numberKind, regionOf } from '@/text/numbers'
 import {
   type CellInput,
   type CellRecord,
@@ -79,10 +79,14 @@ export function pastedInputReader(
   return (text, column) => parseCellInput(text, { ...options, isAmongCodes: codes.has(column) })
 }
 
-/** Whether a cell can't show what was typed as it was meant: a percentage as a date, a date as an amount, a time as a day. */
+/** What a format shows: a percentage is neither a date nor money, while any plain number may be an amount. */
+const kindOf = (format: string | undefined) => (isMoneyFormat(format) ? 'money' : numberKind(format))
+
+/** Whether a cell can't show what was typed as it was meant: a percentage as a date or as money, a time as a day. */
 function isForeign(typed: string | undefined, format: string): boolean {
-  const [kind, own] = [numberKind(typed), numberKind(format)]
-  return typed !== undefined && kind !== own && [kind, own].some((one) => one === 'date' || one === 'time')
+  const kinds = [kindOf(typed), kindOf(format)]
+  if (typed === undefined || kinds[0] === kinds[1]) return false
+  return kinds.some((one) => one === 'date' || one === 'time') || (kinds.includes('share') && kinds.includes('money'))
 }
 
 /**
@@ -99,11 +103,11 @@ export function cellFromText(cell: CellRecord, text: string, options: CellInputO
     ...options,
     ...(cell.style?.numberFormat ? { numberFormat: cell.style.numberFormat } : {}),
   })
-  // Among percentages, 70 means 70 %.
-  const isShare = typeof typed === 'number' && !text.includes('%') && isPercentage(cell.style?.numberFormat)
-  const value = isShare ? Number((typed / 100).toPrecision(15)) : typed
   const own = cell.style?.numberFormat ?? 'General'
   const hasFormat = !/^general$/i.test(own) && !isForeign(numberFormat, own)
+  // Among percentages, 70 means 70 %.
+  const isShare = typeof typed === 'number' && !text.includes('%') && hasFormat && isPercentage(own)
+  const value = isShare ? Number((typed / 100).toPrecision(15)) : typed
   const style: CellStyle = {
     ...(numberFormat && !hasFormat ? { numberFormat } : {}),
     ...(quotePrefix ? { quotePrefix } : cell.style?.quotePrefix ? { quotePrefix: false } : {}),

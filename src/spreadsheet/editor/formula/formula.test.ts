@@ -134,6 +134,8 @@ describe('typed text', () => {
     ['1,200', 'd-mmm', '#,##0'],
     ['1/9/2027', '#,##0.00', 'm/d/yyyy'],
     ['8:30', 'm/d/yyyy', 'h:mm'],
+    ['6%', '"€"#,##0', '0%'],
+    ['5', '"€"#,##0', undefined],
     ['8:30', '[h]:mm', undefined],
     ['1/9/2027', 'd. mmm yy h:mm', undefined],
   ])('%s typed where %s stands is shown as it is', (text, numberFormat, expected) =>
@@ -157,6 +159,8 @@ describe('typed text', () => {
     expect(editableText({ ...share, value: 0.125 }, locale)).toBe('12,5%')
     expect(cellFromText(date, '24.12.2026', { locale })).toEqual({ value: 46380 })
     expect(cellFromText(share, '70', { locale })).toEqual({ value: 0.7 })
+    expect(cellFromText(share, '24.12.2026', { locale }).value).toBe(46380)
+    expect(cellFromText(share, '500 €', { locale }).value).toBe(500)
   })
 
   test('counts dates as the workbook does', () => {
