@@ -113,6 +113,16 @@ test('a sound package has nothing to mend, and parts that can’t be unpacked ke
   expect(new TextDecoder().decode(new OpenXmlPackage(bytes).get('word/media/a.png')!.bytes())).toBe('picturx')
 })
 
+test('a damaged picture is told and mended, though the document opens without it', async () => {
+  const sound = packed({ '_rels/.rels': PARTS['_rels/.rels']!.replace('</', '<!--own--></') })
+  const damaged = sound.with(new TextDecoder('latin1').decode(sound).indexOf('picture') + 6, 0x78)
+  const { opened, mendedParts } = await openWithMending(damaged, (bytes) => new OpenXmlPackage(bytes))
+  expect(mendedParts).toEqual(['word/media/a.png'])
+  const texts = [...opened.entries.values()].map((entry) => new TextDecoder().decode(entry.bytes()))
+  expect(texts).toContain('picturx')
+  expect(texts[1]).toContain('<!--own-->')
+})
+
 test('of a packed part with a wrong bit stays what comes before it, in its place', () => {
   const name = 'xl/worksheets/sheet1.xml'
   const rows = Array.from(

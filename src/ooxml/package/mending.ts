@@ -1,10 +1,11 @@
-import { createZipEntry } from '../zip/entry'
+import { createZipEntry, type ZipEntry } from '../zip/entry'
 import { ZipError } from '../zip/error'
+import { writeZip } from '../zip/writer'
 import { OpenXmlPackage, openPackageArchive } from './open-package'
 import { lostLinks } from './lost-links'
 import { PackageEditor } from './package-editor'
 import { sourcePartPathForRelationshipPart } from './part-paths'
-import { canUnpack, isSoundPart, mendPart, readableBytes } from './readable-part'
+import { canUnpack, isSoundPart, mendPart, readableBytes, unpacking } from './readable-part'
 
 export interface MendedPackage {
   readonly bytes: Uint8Array<ArrayBuffer>
@@ -13,6 +14,13 @@ export interface MendedPackage {
 }
 
 const ROOT_LINKS = '_rels/.rels'
+const SLICE_MS = 12
+
+const isXml = (name: string) => /\.(?:xml|rels)$/i.test(name)
+
+/** Of a picture or film that is cut off the beginning can be shown. */
+const withReadableBytes = (entry: ZipEntry) =>
+  createZipEntry(entry.name, readableBytes(entry), { modified: entry.modified })
 
 /**
  * Puts the readable content of damaged parts in their place, and leaves out those that hold none or are missing. Sound
@@ -24,11 +32,10 @@ export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
   const lost: string[] = []
   for (const [name, entry] of entries) {
     if (entry.isDirectory) continue
-    if (!/\.(?:xml|rels)$/i.test(name)) {
+    if (!isXml(name)) {
       if (canUnpack(entry)) continue
-      // Of a picture or film that is cut off the beginning can be shown.
       parts.push(name)
-      entries.set(name, createZipEntry(name, readableBytes(entry), { modified: entry.modified }))
+      entries.set(name, withReadableBytes(entry))
       continue
     }
     if (isSoundPart(entry)) continue
@@ -107,6 +114,49 @@ function mainPartByType(file: OpenXmlPackage): [kind: string, path: string] | un
 }
 
 /**
+ * Puts what can be read of damaged pictures, films and fonts in their place. No reader fails because of them, so they
+ * are looked at before: nobody would hear of the damage, and it would be saved again.
+ */
+async function mendMedia(bytes: Uint8Array): Promise<MendedPackage> {
+  const parts: string[] = []
+  const letOthersRun = pauses()
+  try {
+    const entries = new Map(openPackageArchive(bytes))
+    for (const [name, entry] of entries) {
+      if (entry.isDirectory || isXml(name)) continue
+      const reading = unpacking(entry)
+      let state = reading.next()
+      for (; !state.done; state = reading.next()) await letOthersRun()
+      if (state.value) continue
+      parts.push(name)
+      entries.set(name, withReadableBytes(entry))
+    }
+    if (parts.length > 0) return { bytes: writeZip(entries.values()), parts }
+  } catch (error) {
+    // Whoever opens it says what is wrong.
+    if (!(error instanceof ZipError)) throw error
+  }
+  return { bytes: bytes as Uint8Array<ArrayBuffer>, parts: [] }
+}
+
+/** Long films are read in slices of some milliseconds, and the page lives on between them. */
+function pauses(): () => Promise<void> | undefined {
+  let end = performance.now() + SLICE_MS
+  return () => {
+    if (performance.now() < end) return undefined
+    return new Promise((resolve) => {
+      const { port1, port2 } = new MessageChannel()
+      port1.onmessage = () => {
+        port1.close()
+        end = performance.now() + SLICE_MS
+        resolve()
+      }
+      port2.postMessage(undefined)
+    })
+  }
+}
+
+/**
  * Opens a package, and where a damaged part stands in the way, once more with what can be read of its parts. The first
  * failure counts when there is nothing to mend, or when mending doesn't help.
  *
@@ -116,8 +166,28 @@ function mainPartByType(file: OpenXmlPackage): [kind: string, path: string] | un
 export async function openWithMending<T>(
   bytes: Uint8Array,
   open: (bytes: Uint8Array) => T | Promise<T>,
-  { lacksContent, close }: { lacksContent?(opened: T): boolean; close?(opened: T): void } = {},
-): Promise<{ readonly opened: T; readonly mendedParts: readonly string[] }> {
+  options: MendingOptions<T> = {},
+): Promise<OpenedPackage<T>> {
+  const media = await mendMedia(bytes)
+  const { opened, mendedParts } = await openMended(media.bytes, open, options)
+  return { opened, mendedParts: [...media.parts, ...mendedParts] }
+}
+
+interface MendingOptions<T> {
+  lacksContent?(opened: T): boolean
+  close?(opened: T): void
+}
+
+interface OpenedPackage<T> {
+  readonly opened: T
+  readonly mendedParts: readonly string[]
+}
+
+async function openMended<T>(
+  bytes: Uint8Array,
+  open: (bytes: Uint8Array) => T | Promise<T>,
+  { lacksContent, close }: MendingOptions<T>,
+): Promise<OpenedPackage<T>> {
   let first: T
   try {
     const loss = lossOf(bytes)

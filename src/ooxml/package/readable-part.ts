@@ -91,15 +91,22 @@ export function isWellFormed(text: string): boolean {
   }
 }
 
-/** Whether a part can be unpacked. It isn't held for that. */
-export function canUnpack(entry: ZipEntry): boolean {
+/** Tells piece by piece whether a part can be unpacked, or is packed in a way that only others know. It isn't held. */
+export function* unpacking(entry: ZipEntry): Generator<void, boolean> {
   try {
-    for (const _ of entry.pieces());
+    for (const _ of entry.pieces()) yield
     return true
   } catch (error) {
     if (!(error instanceof ZipError)) throw error
-    return false
+    return error.code === 'unsupported'
   }
+}
+
+export function canUnpack(entry: ZipEntry): boolean {
+  const reading = unpacking(entry)
+  let state = reading.next()
+  while (!state.done) state = reading.next()
+  return state.value
 }
 
 /** The content of a part: of a damaged one what can be unpacked, as the upper half of a picture. */

@@ -177,6 +177,8 @@ export function useFrame(): DocumentFrameState {
   return frame
 }
 
+const PICTURE = /\.(?:png|jpe?g|gif|bmp|dib|tiff?|emf|wmf|emz|wmz|svg|webp|ico)$/i
+
 /** To be called by an editor's root component. */
 export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState {
   const { props, emit, i18n, document, format } = ports
@@ -209,7 +211,11 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
   }
   watch(document.loading, (isLoading) => {
     notifyHost()
-    if (!isLoading && ports.mendedParts()?.length) notice.value = i18n.value.t('failure.damagedParts')
+    const damaged = isLoading ? [] : (ports.mendedParts() ?? [])
+    if (damaged.length === 0) return
+    notice.value = damaged.every((part) => PICTURE.test(part))
+      ? i18n.value.tc('failure.damagedPictures', damaged.length)
+      : i18n.value.t('failure.damagedParts')
   })
   watch(document.message, (message) => message && (notice.value = message))
   // The same may have to be said again.

@@ -57,6 +57,14 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
     'Parts of this file were damaged. You see what could be read: check it before you save over the original.',
     '此文件的部分内容已损坏。当前显示的是可以读取的内容，请在覆盖原文件之前仔细检查。',
   ],
+  'failure.damagedPictures.one': [
+    'A picture in this file was damaged. You see what could be read of it; everything else is as it was.',
+    '此文件中有 1 张图片已损坏。当前显示的是可以读取的部分，其他内容保持不变。',
+  ],
+  'failure.damagedPictures.other': [
+    '{count} pictures in this file were damaged. You see what could be read of them; everything else is as it was.',
+    '此文件中有 {count} 张图片已损坏。当前显示的是可以读取的部分，其他内容保持不变。',
+  ],
   'failure.encrypted': [
     'This document is protected by a password. Remove the password in the program that set it, then open it again.',
     '此文档受密码保护。请在设置密码的程序中取消密码，然后重新打开。',
