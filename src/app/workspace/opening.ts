@@ -157,7 +157,10 @@ export async function openFile(
   const contribution = byName() || (file.type ? byType() : undefined)
   const isText = /^(?:text|markdown)$/.test(contribution?.plugin.manifest.id ?? '') || /^(?:csv|tsv)$/.test(extension)
   // Broken downloads leave such files, and so does synchronising.
-  if (file.size === 0 && contribution && !isText) throw new AppFailure('open.empty', { name: file.name })
+  const refuseEmpty = () => {
+    if (file.size === 0) throw new AppFailure('open.empty', { name: file.name })
+  }
+  if (contribution && !isText) refuseEmpty()
   if (contribution) {
     await openDocument(workspace, contribution.plugin.manifest.id as AppFormat, file.name, file, options)
     return
@@ -172,6 +175,7 @@ export async function openFile(
   // One that knows the beginning, but wouldn't take the whole file, says why when it is asked to convert it.
   const converter = (await converterFor(file)) ?? (await converterFor(file.slice(0, 4096)))
   if (!converter) throw new AppFailure('open.unknownKind')
+  refuseEmpty()
   const { source, target } = converter.manifest
   // Phones show every kind of picture as it is, with all its pages.
   if (workspace.state.phone && target.format === 'image') {

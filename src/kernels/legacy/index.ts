@@ -4,7 +4,7 @@ import { defineKernel, KernelFailure } from '@/kernels/frame'
 import { convertDoc } from './doc/reader'
 import { readJmp } from './jmp/table'
 import { rangeTable } from './range-table'
-import { type LegacyKind, recognise } from './recognise'
+import { knownKind, type LegacyKind, recognise } from './recognise'
 import { convertRtf } from './rtf/reader'
 import { readSummary, withSummary } from './summary'
 import { Warnings } from './warnings'
@@ -59,17 +59,18 @@ export const createKernel = defineKernel(() => {
         const warnings = new Warnings()
         if (spreadsheet) {
           const { sourceName = '', maxWorksheets } = spreadsheet
-          if (recognise(bytes) !== 'xls') throw new KernelFailure('unsupported', 'The file is no Excel workbook.')
+          if (knownKind(bytes) !== 'xls') throw new KernelFailure('unsupported', 'The file is no Excel workbook.')
           const model = read(bytes, 'xls', withoutExtension(sourceName), warnings, maxWorksheets)
           return { model, warnings: warnings.list() }
         }
         if (!configuration) throw new KernelFailure('InvalidState', 'The conversion is not configured.')
         const { fileName, sniff, tableSource, rtfUnitIndex, rtfSourceLayout = false } = configuration
-        const kind = recognise(bytes)
         if (sniff) {
+          const kind = recognise(bytes)
           const extension = /[^.]*$/.exec(fileName)![0].toLowerCase()
           return { matches: kind !== undefined && EXTENSIONS[kind].includes(extension) }
         }
+        const kind = knownKind(bytes)
         if (!kind) return null
         if (kind === 'rtf' || kind === 'doc') {
           const unit = rtfUnitIndex === undefined ? undefined : { index: rtfUnitIndex, keepsLayout: rtfSourceLayout }

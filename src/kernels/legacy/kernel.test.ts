@@ -91,6 +91,7 @@ test.each([
     'password',
   ],
   ['one cut off', workbookOf().slice(0, 700), 'damaged'],
+  ['one of which little has come', workbookOf().slice(0, 20), 'cut off'],
 ])('%s is refused with a reason', (_, bytes, reason) => {
   expect(() => read(bytes)).toThrow(reason)
 })

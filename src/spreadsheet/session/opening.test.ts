@@ -67,6 +67,10 @@ test('a data table opens as a workbook', async () => {
     180.5,
   ])
   await expect(open(2)).rejects.toThrow('JMP table exceeds the 2-cell import budget')
+  for (const length of [40, 90, 111]) {
+    const cutOff = new File([tableOf('cm', [171]).slice(0, length)], 'Heights.jmp')
+    await expect(openWorkbookSession(cutOff)).rejects.toMatchObject({ details: { reason: 'damaged' } })
+  }
 })
 
 test('what is no workbook is refused by name', async () => {

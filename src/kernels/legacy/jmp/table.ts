@@ -113,10 +113,15 @@ function fill(cells: Record<string, CellRecord>, letters: string, { values, numb
 
 /** These bytes stand 32 bytes behind the counts of rows and columns. */
 const MARK = [7, 0, 8, 0, 0, 0]
+/** What begins a table takes no more than this. */
+const LONGEST_START = 4096
 
 function readCounts(table: TableBytes): { rows: number; columns: number; end: number } {
   const mark = table.find(MARK)
-  if (mark < 32) throw ConvertError.unsupported('a data table of this version')
+  if (mark < 32) {
+    if (table.length < LONGEST_START) throw ConvertError.malformed('the data table is cut off')
+    throw ConvertError.unsupported('a data table of this version')
+  }
   const start = mark - 32
   const rows = table.i64(start)
   const columns = table.i32(start + 8)
@@ -133,11 +138,11 @@ function findColumns(table: TableBytes, columns: number, from: number): { offset
   for (let at = from; at + 4 + columns * 8 <= table.length; at++) {
     if (table.u32(at) !== columns || table.i64(at + 4) !== at + 4 + columns * 8) continue
     const offsets = Array.from({ length: columns }, (_, index) => table.i64(at + 4 + index * 8))
-    if (offsets.every((offset, index) => offset < table.length && (index === 0 || offset > offsets[index - 1]!))) {
-      return { offsets, start: at }
-    }
+    if (!offsets.every((offset, index) => index === 0 || offset > offsets[index - 1]!)) continue
+    if (offsets.at(-1)! >= table.length) break
+    return { offsets, start: at }
   }
-  throw ConvertError.unsupported('a data table of this version')
+  throw ConvertError.malformed('the data table is cut off')
 }
 
 function findDisplay(table: TableBytes, columns: number, from: number, to: number): Display | undefined {
