@@ -2,7 +2,7 @@ import { canOpenBeside, requestFileDelivery } from '@/core/host'
 import type { PersistenceArtifact } from '@/core/recovery'
 import { createPersistenceWorkspace, type PersistenceWorkspace } from '@/ui/versions'
 import type { DocumentEmit, DocumentProps } from './document-props'
-import type { OpenOptions } from './open-document'
+import { noteShown, type OpenOptions } from './open-document'
 
 export interface KeptDocumentPorts {
   readonly props: Readonly<DocumentProps>
@@ -81,7 +81,11 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
       const { source, modelValue } = props as { readonly source?: unknown; readonly modelValue?: unknown }
       return source ?? modelValue
     },
-    onError: (error) => emit('error', error),
+    onError(error) {
+      // The panels and messages of this workspace say it.
+      noteShown(error)
+      emit('error', error)
+    },
     async onOpenCopy(blob, version) {
       emit('versionOpenCopy', version, blob)
       // Without a workspace the host alone can show it.

@@ -47,3 +47,12 @@ test('why a device took no file follows on what it means', () => {
   expect(failureText(i18n, full)).toMatch(/^无法保存文件。.*The disk is full\.$/)
   expect(failureText(i18n, inner)).toBe('无法保存文件。您的更改仍然保留。')
 })
+
+test('what failed without a connection is still said so when the line is back', () => {
+  const missing = new TypeError('Failed to fetch dynamically imported module: y')
+  vi.stubGlobal('navigator', { onLine: false })
+  const said = failureText(i18n, missing)
+  vi.unstubAllGlobals()
+  expect(said).toContain('没有网络连接')
+  expect(failureText(i18n, missing)).toBe(said)
+})

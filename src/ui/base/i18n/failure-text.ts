@@ -36,13 +36,16 @@ function reasonOf(i18n: EditorI18n, error: Error, area: string | undefined): str
     if (text) return text
   }
   if (!isInner(error)) return error.message || error.name
-  if (!logged.has(error)) console.error(error)
-  logged.add(error)
+  if (!logged.has(error)) {
+    console.error(error)
+    logged.set(error, globalThis.navigator?.onLine !== false)
+  }
   if (!/dynamically imported module|importing a module script/i.test(error.message)) return i18n.t('failure.inner')
-  return i18n.t(globalThis.navigator?.onLine !== false ? 'failure.KernelFetchError' : 'failure.offline')
+  return i18n.t(logged.get(error) ? 'failure.KernelFetchError' : 'failure.offline')
 }
 
-const logged = new WeakSet<Error>()
+/** Whether there was a connection when it failed: what is said of that stays true once the line is back. */
+const logged = new WeakMap<Error, boolean>()
 const INNER: readonly unknown[] = [TypeError, RangeError, ReferenceError, SyntaxError, URIError, DOMException]
 
 /** Errors with a code in words, and those of our own classes, speak to people. */
