@@ -58,6 +58,12 @@ export const provideThemeColors = (rows: ComputedRef<readonly (readonly OfferedC
 export const useThemeColors = (): ComputedRef<readonly (readonly OfferedColor[])[]> | undefined =>
   inject(rowsKey, undefined)
 
+/** The colours of the document's theme by their slots, such as "accent1"; none where a document has no theme. */
+export function useSchemeColors(): ComputedRef<Readonly<Record<string, string>>> {
+  const rows = useThemeColors()
+  return computed(() => Object.fromEntries((rows?.value[0] ?? []).map(({ color }, slot) => [SLOTS[slot], color])))
+}
+
 /** The pickers below the calling component answer with the colours themselves, never with references to the theme. */
 export function offerPlainColors(): void {
   const rows = useThemeColors()

@@ -1,7 +1,8 @@
 import { mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { shallowRef } from 'vue'
+import { computed, defineComponent, h, shallowRef } from 'vue'
+import { provideThemeColors, themePalette } from '@/ui/ribbon'
 import { applyDrawingmlSmartArtOperation, createDrawingmlSmartArt, drawingmlSmartArtOutline } from '..'
 import UiSmartArtEditorDialog from './UiSmartArtEditorDialog.vue'
 
@@ -52,4 +53,26 @@ test('letters go into the new shape, also behind one that has others below it, a
   await userEvent.keyboard('Anna{Enter}Chen{ArrowUp}Ben{Enter}Dora')
   await expect.poll(outline).toEqual(['0 Anna', '1 Ben', '1 Dora', '0 Chen'])
   dialog.unmount()
+})
+
+test("colours are the document's own, and a step back takes them away", async () => {
+  const steps: unknown[] = []
+  const smartArt = createDrawingmlSmartArt('test', { layout: 'default', items: [{ id: 'a', text: 'Plan' }] })
+  const Owner = defineComponent({
+    setup() {
+      provideThemeColors(computed(() => themePalette({ accent1: '4F8A3C' })))
+      const listen = {
+        onOperation: (step: unknown) => steps.push(step),
+        onHistory: (step: unknown) => steps.push(step),
+      }
+      return () => h(UiSmartArtEditorDialog, { smartArt, ...listen })
+    },
+  })
+  const owner = mount(Owner, { attachTo: document.body })
+  const green = page.getByRole('button', { name: 'Coloured fill, accent 1' })
+  await expect.poll(() => green.element().innerHTML).toContain('rgb(79, 138, 60)')
+  await green.click()
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(steps).toEqual([{ type: 'appearance.patch', appearance: { colorDefinitionId: 'accent1_2' } }, false])
+  owner.unmount()
 })
