@@ -41,7 +41,7 @@ export {
   type AiManifest,
   type AiManifestCommand,
 } from './commands/manifest'
-export { aiCommandTypeHint, suggestAiCommandTypes } from './commands/suggestions'
+export { aiCommandTypeHint, suggestAiCommandTypes, suggestAiField } from './commands/suggestions'
 
 export { PERSON_WRITING_PAUSE, personDecidingConflict, personWritingConflict } from './person-writing'
 export {

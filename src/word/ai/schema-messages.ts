@@ -1,4 +1,4 @@
-import { suggestAiCommandTypes, type AiSchemaDialect, type AiSchemaFault } from '@/core/ai'
+import { suggestAiField, type AiSchemaDialect, type AiSchemaFault } from '@/core/ai'
 
 /** How Word refuses a command's fields: a misspelt one is told by name, with those that there are. */
 export const wordSchemaDialect: AiSchemaDialect = {
@@ -14,7 +14,7 @@ function describeFields({ path, missing: [absent], missing, unknown: [stray], sc
   const known = Object.keys(schema.properties ?? {})
   const allowed = known.length ? ` Allowed fields: ${known.join(', ')}.` : ''
   if (stray === undefined) return `${path}.${absent} is required.`
-  const [meant] = suggestAiCommandTypes(stray, absent === undefined ? known : missing, 1)
+  const meant = suggestAiField(stray, absent === undefined ? known : missing)
   if (absent === undefined) {
     return `${path}.${stray} is not allowed.${meant ? ` Did you mean \`${meant}\`?` : ''}${allowed}`
   }

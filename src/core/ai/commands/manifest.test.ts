@@ -4,7 +4,7 @@ import { shrinkAiResponsePage } from '../answers/json-size'
 import { aiManifestDigest, aiPagedCommand } from './manifest'
 import type { AiSchema } from './schema'
 import { renderAiSchemaSignature, renderAiSchemaType } from './signature'
-import { aiCommandTypeHint, suggestAiCommandTypes } from './suggestions'
+import { aiCommandTypeHint, suggestAiCommandTypes, suggestAiField } from './suggestions'
 
 const known = ['document.text.get', 'document.save', 'slide.get', 'text.find', 'selection.get']
 
@@ -15,6 +15,26 @@ it.each([
   ['document.save', ['document.text.get']],
   ['qqqqqqqq', []],
 ])('suggests for %s', (type, types) => expect(suggestAiCommandTypes(type, known)).toEqual(types))
+
+it('suggests what says the same in other words', () => {
+  const types = ['addChart', 'addLine', 'createSlide', 'deleteSlide', 'moveSlide', 'updateSlideTransition']
+  const meant = ['addSlide', 'removeSlide', 'slide.transition.set'].map((type) => suggestAiCommandTypes(type, types)[0])
+  expect(meant).toEqual(['createSlide', 'deleteSlide', 'updateSlideTransition'])
+})
+
+it.each([
+  ['spaceBefore', 'spaceBeforePt'],
+  ['indentLeft', 'leftIndentPt'],
+  ['colour', 'color'],
+  ['alignmnet', 'alignment'],
+  // Both sides would do.
+  ['indent', undefined],
+  ['backgroundColor', undefined],
+])('the field %s is taken for %s', (name, meant) =>
+  expect(
+    suggestAiField(name, ['autoSpaceBefore', 'spaceBeforePt', 'leftIndentPt', 'rightIndentPt', 'color', 'alignment']),
+  ).toBe(meant),
+)
 
 it('says how to go on when a type is unknown', () => {
   expect(aiCommandTypeHint(['a', 'b'])).toBe(' Did you mean a, b?')
