@@ -36,3 +36,10 @@ test('other shapes are passed by, where there is a way', () => {
     { x: 50, y: 325 },
   ])
 })
+
+test('a line runs between shapes that overlap sideways, not round them all', () => {
+  const [start, end] = [held(0, 600, RIGHT), held(220, 0, LEFT)]
+  const usual = [start.point, { x: 160, y: 625 }, { x: 160, y: 25 }, end.point]
+  const bends = detour(start, end, usual, [{ x: 40, y: 400, width: 200, height: 50 }])
+  expect(bends?.map(({ x, y }) => `${x},${y}`).join(' ')).toBe('264,625 264,225 196,225 196,25')
+})

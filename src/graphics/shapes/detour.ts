@@ -18,6 +18,10 @@ const EDGE = 0.5
 const MOST_BENDS = 4
 /** Each finds what else is in the way. */
 const MOST_TRIES = 4
+/** A way that saves less isn't worth running closer to the shapes. */
+const LONG = 8 * CLEARANCE
+/** Trying all places beside more boxes would take too long. */
+const MOST_CLOSE = 6
 
 /** Whether a line of horizontal and vertical pieces runs through a box. */
 export function runsThrough(route: readonly Point[], { x, y, width, height }: Box): boolean {
@@ -57,17 +61,27 @@ function turningPlaces(spans: readonly Span[]): number[] {
   return [...gaps, first![0] - CLEARANCE, reach + CLEARANCE]
 }
 
+/** Beside each of the boxes, but not on the edge of another. */
+function placesBeside(spans: readonly Span[]): number[] {
+  const isOnEdge = (place: number) => spans.flat().some((edge) => Math.abs(edge - place) < CLEARANCE / 2)
+  return spans.flatMap(([low, high]) => [low - CLEARANCE, high + CLEARANCE]).filter((place) => !isOnEdge(place))
+}
+
 const lengthOf = (route: readonly Point[]) =>
   route.slice(1).reduce((sum, end, i) => sum + Math.abs(end.x - route[i]!.x) + Math.abs(end.y - route[i]!.y), 0)
+
+interface Way {
+  readonly bends: readonly Point[]
+  readonly length: number
+}
 
 /** The shortest way with as few bends as it takes to keep out of all boxes. */
 function wayPast(start: LeavingEnd, end: LeavingEnd, boxes: readonly Box[]): Point[] | undefined {
   const [from, to] = [start.point, end.point]
   const ends = [from, to].map(({ x, y }) => ({ x, y, width: 0, height: 0 }))
-  const places = {
-    x: turningPlaces([...ends, ...boxes].map(({ x, width }): Span => [x, x + width])),
-    y: turningPlaces([...ends, ...boxes].map(({ y, height }): Span => [y, y + height])),
-  }
+  const across = [...ends, ...boxes].map(({ x, width }): Span => [x, x + width])
+  const down = [...ends, ...boxes].map(({ y, height }): Span => [y, y + height])
+  let places = { x: turningPlaces(across), y: turningPlaces(down) }
   /** The line goes the right way out of an end when its first bend lies ahead of it. */
   const isAhead = ({ point, direction }: LeavingEnd, bend: Point) =>
     (bend.x - point.x) * direction.x + (bend.y - point.y) * direction.y > 0
@@ -86,17 +100,26 @@ function wayPast(start: LeavingEnd, end: LeavingEnd, boxes: readonly Box[]): Poi
       yield* ways([...bends, isVertical ? { x: last.x, y: place } : { x: place, y: last.y }], count)
     }
   }
-  // Lines that leave and arrive along the same axis have an even number of bends.
-  for (let count = isUpright === endsUpright ? 2 : 1; count <= MOST_BENDS; count += 2) {
-    let best: { readonly bends: readonly Point[]; readonly length: number } | undefined
+  /** The shortest one with that many bends, if it is so much shorter than another. */
+  const shortest = (count: number, other?: Way, by = 0.01): Way | undefined => {
+    let best = other
     for (const bends of ways([], count)) {
       if (!isAhead(start, bends[0]!) || !isAhead(end, bends.at(-1)!)) continue
       const way = [from, ...bends, to]
       const length = lengthOf(way)
-      if (best && length > best.length - 0.01) continue
+      if (best && length > best.length - (best === other ? by : 0.01)) continue
       if (!boxes.some((box) => runsThrough(way, box))) best = { bends, length }
     }
-    if (best) return [...best.bends]
+    return best
+  }
+  // Lines that leave and arrive along the same axis have an even number of bends.
+  for (let count = isUpright === endsUpright ? 2 : 1; count <= MOST_BENDS; count += 2) {
+    const best = shortest(count)
+    if (!best) continue
+    if (count < 3 || boxes.length > MOST_CLOSE) return [...best.bends]
+    // Boxes that overlap sideways leave no gap, and round them all may be a long way.
+    places = { x: [...places.x, ...placesBeside(across)], y: [...places.y, ...placesBeside(down)] }
+    return [...shortest(count, best, LONG)!.bends]
   }
   return undefined
 }
