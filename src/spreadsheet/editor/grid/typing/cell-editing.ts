@@ -181,7 +181,10 @@ export function useCellEditing(
   const activeSuggestion = ref(0)
   const inputs = new Map<EditingPlace, HTMLTextAreaElement>()
   const notice = shallowRef<InputNotice>()
-  watch([selection.activeAddress, text], () => (notice.value = undefined))
+  watch([() => sheet.value.id, selection.activeAddress, text], () => {
+    if (notice.value?.text === workbook.message.value) workbook.message.value = ''
+    notice.value = undefined
+  })
   let original = ''
 
   const locale = computed(() => normalizeLocaleSettings(snapshot.value.workbook.locale))
@@ -294,10 +297,13 @@ export function useCellEditing(
       if (inputs.has('bar')) place.value = 'bar'
       setText(text.value, caret.value)
     } else if (!enter()) {
-      const { value: refusal } = notice
+      const [refusal, message] = [notice.value, workbook.message.value]
       if (isAway.value) returnHome()
       else selection.moveTo(position)
-      void nextTick(() => (notice.value = refusal))
+      void nextTick(() => {
+        notice.value = refusal
+        workbook.message.value = message
+      })
     }
   })
 
