@@ -41,6 +41,7 @@ const pageOf = (elements: readonly VsdxElement[], width = 1000, height = 800): V
 
 test.each([
   ['beside the source', [], { x: 280, y: 100 }],
+  ['in line with what nearly is', [[277, 400]], { x: 277, y: 100 }],
   ['in the next lane when something is there', [[280, 100]], { x: 280, y: 200 }],
   [
     'then on the other side, inside the page',

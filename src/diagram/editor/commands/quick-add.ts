@@ -31,6 +31,8 @@ const QUICK_ADD_SITES: Readonly<Record<GrowDirection, readonly [from: number, to
 const GAP = 80
 const MARGIN = 20
 const CLEARANCE = 20
+/** So near to the middle of others it stands in one row with them: a line from there would have a step. */
+const NEAR_ROW = 10
 /** Places beside the first one, nearest first. */
 const LANES = [0, 1, -1, 2, -2, 3, -3]
 
@@ -47,9 +49,17 @@ export function quickAddPosition(
   const [x, y] = [source.x + (source.width - width) / 2, source.y + (source.height - height) / 2]
   const isAcross = direction === 'left' || direction === 'right'
   const sign = direction === 'left' || direction === 'up' ? -1 : 1
+  const inRow = (place: number, [start, size]: readonly ['x', 'width'] | readonly ['y', 'height']) => {
+    const shapes = page.elements.filter(
+      (one) => one !== source && one.kind !== 'connector' && !one.hidden && !isFloor(one),
+    )
+    const offsets = shapes.map((one) => one[start] + one[size] / 2 - place - (size === 'width' ? width : height) / 2)
+    const nearest = offsets.toSorted((a, b) => Math.abs(a) - Math.abs(b))[0] ?? 0
+    return Math.abs(nearest) < NEAR_ROW ? place + nearest : place
+  }
   const first = isAcross
-    ? { x: x + sign * ((source.width + width) / 2 + GAP), y }
-    : { x, y: y + sign * ((source.height + height) / 2 + GAP) }
+    ? { x: inRow(x + sign * ((source.width + width) / 2 + GAP), ['x', 'width']), y }
+    : { x, y: inRow(y + sign * ((source.height + height) / 2 + GAP), ['y', 'height']) }
   const clamp = (value: number, most: number) => Math.max(MARGIN, Math.min(most, value))
   const onPage = (point: Point): Point => ({
     x: clamp(point.x, page.width - width - MARGIN),
