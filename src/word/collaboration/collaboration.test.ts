@@ -197,9 +197,13 @@ const merged = ({ id, rows }: TableBlock): DocxCommand => ({
   cellIds: rows[0]!.cells.map((cell) => cell.id),
 })
 
-/** What somebody does to a table; nothing takes back what they had written in its first cell. */
-type TableChange = (table: TableBlock) => DocxCommand | undefined
-const stepBack: TableChange = () => undefined
+/** What somebody does to a table, or had done and takes back. */
+type TableChange = ((table: TableBlock) => DocxCommand) | { readonly undone: (table: TableBlock) => DocxCommand }
+const stepBack = (undone: (table: TableBlock) => DocxCommand) => ({ undone })
+const writing = ({ rows }: TableBlock): DocxCommand => {
+  const { id: blockId, children } = rows[0]!.cells[0]!.blocks[0] as ParagraphBlock
+  return { type: 'text.insert', at: { blockId, offset: 0 }, text: children.length > 0 ? 'bob' : 'ann' }
+}
 
 /** A table of two rows and two columns, which the first one changes while the second one has no line. */
 async function changeTable(first: TableChange, second: TableChange) {
@@ -210,14 +214,14 @@ async function changeTable(first: TableChange, second: TableChange) {
   const tableOf = (controller: WordEditorController) => controller.getDocument().blocks[0] as TableBlock
   const sizeOf = ({ rows }: TableBlock) => [rows.length, rows[0]!.cells.length]
   const change = ({ controller }: typeof ann & {}, by: TableChange) => {
-    const command = by(tableOf(controller))
-    if (command) controller.execute(command)
-    else controller.undo()
+    if ('undone' in by) controller.undo()
+    else controller.execute(by(tableOf(controller)))
   }
-  for (const one of [first === stepBack && ann!, second === stepBack && bob!]) {
-    if (!one) continue
-    const blockId = tableOf(one.controller).rows[0]!.cells[0]!.blocks[0]!.id
-    one.controller.execute({ type: 'text.insert', at: { blockId, offset: 0 }, text: one.name })
+  for (const [{ controller }, by] of [
+    [ann!, first],
+    [bob!, second],
+  ] as const) {
+    if ('undone' in by) controller.execute(by.undone(tableOf(controller)))
     await service.settle(ann!, bob!)
   }
   service.disconnect('bob')
@@ -257,11 +261,17 @@ test.each<[string, TableChange, TableChange, readonly number[]]>([
   ['a row and a column', newRow, newColumn, [3, 3]],
   ['a column and a look', newColumn, centred, [2, 3]],
   ['a look and a column', centred, newColumn, [2, 3]],
-  ['a step back and a row', stepBack, newRow, [3, 2]],
-  ['a step back and a column', stepBack, newColumn, [2, 3]],
-  ['a row and a step back', newRow, stepBack, [3, 2]],
-  ['a column and a step back', newColumn, stepBack, [2, 3]],
-  ['a step back each', stepBack, stepBack, [2, 2]],
+  ['a step back and a row', stepBack(writing), newRow, [3, 2]],
+  ['a step back and a column', stepBack(writing), newColumn, [2, 3]],
+  ['a row and a step back', newRow, stepBack(writing), [3, 2]],
+  ['a column and a step back', newColumn, stepBack(writing), [2, 3]],
+  ['a step back each', stepBack(writing), stepBack(writing), [2, 2]],
+  ['a column and a row that is taken back', newColumn, stepBack(newRow), [2, 3]],
+  ['a row that is taken back and a column', stepBack(newRow), newColumn, [2, 3]],
+  ['a row and a column that is taken back', newRow, stepBack(newColumn), [3, 2]],
+  ['a column that is taken back and a row', stepBack(newColumn), newRow, [3, 2]],
+  ['a row and a column that are taken back', stepBack(newRow), stepBack(newColumn), [2, 2]],
+  ['two columns that are taken back', stepBack(newColumn), stepBack(newColumn), [2, 2]],
   ['a row and merged cells', newRow, merged, [3, 1]],
   ['a column and merged cells', newColumn, merged, [2, 3]],
 ])('two change a table at the same time: %s', async (_, first, second, size) => {

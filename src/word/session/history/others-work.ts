@@ -10,6 +10,7 @@ import {
 } from '@/word/model'
 import type { HistoryEntry } from '../model'
 import { changedBlocks, contentOf } from './changed-blocks'
+import { type Cell, type Row, type Table, tableOfBoth } from './table-of-both'
 import { joinedPieces, linesOfBoth, type NewId, pieceKeys, piecesOf } from './text-of-both'
 
 /*
@@ -18,9 +19,6 @@ import { joinedPieces, linesOfBoth, type NewId, pieceKeys, piecesOf } from './te
  */
 
 type Paragraph = Extract<WordBlock, { readonly type: 'paragraph' }>
-type Table = Extract<WordBlock, { readonly type: 'table' }>
-type Row = Table['rows'][number]
-type Cell = Row['cells'][number]
 
 const isSame = (a: object, b: object) => a === b || contentOf(a) === contentOf(b)
 
@@ -78,8 +76,14 @@ function tableAfterStep(target: Table, opposite: Table, current: Table, newId: N
   const haveOtherRows = (one: Table, other: Table) => namesOf(one.rows) !== namesOf(other.rows)
   // Rows and columns cross: whoever takes one away has to know all of the others.
   const [newCells, newRows] = [haveOtherCells(opposite, current), haveOtherRows(opposite, current)]
-  if ((newCells || newRows) && haveOtherCells(target, opposite)) return undefined
-  if (newCells && haveOtherRows(target, opposite)) return undefined
+  const isCrossing = (newCells || newRows) && haveOtherCells(target, opposite)
+  if (isCrossing || (newCells && haveOtherRows(target, opposite))) {
+    return tableOfBoth(target, opposite, current, {
+      frame: stepped,
+      cell: (...cells) => cellAfterStep(...cells, newId),
+      isSame,
+    })
+  }
   const frame = (table: Table): Table => ({ ...table, rows: [] })
   const outer = stepped(frame(target), frame(opposite), frame(current))
   const rows = listAfterStep(target.rows, opposite.rows, current.rows, (...row) => rowAfterStep(...row, newId))
