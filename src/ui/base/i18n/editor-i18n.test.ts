@@ -30,6 +30,14 @@ test.each([
   ['dates', english.date(0, { timeZone: 'UTC', year: 'numeric' }), '1970'],
 ])('%s', (_, text, expected) => expect(text).toBe(expected))
 
+test("dates are told as in the reader's region, where people speak the language of the texts", () => {
+  const region = vi.spyOn(Intl.DateTimeFormat.prototype, 'resolvedOptions')
+  region.mockReturnValue({ locale: 'en-GB' } as Intl.ResolvedDateTimeFormatOptions)
+  const dates = [english, chinese].map((i18n) => i18n.date(0, { timeZone: 'UTC' }))
+  region.mockRestore()
+  expect(dates).toEqual(['01/01/1970', '1970/1/1'])
+})
+
 test('reports every key it looked for in vain', () => {
   const onMissingKey = vi.fn()
   new EditorI18n({ onMissingKey }).tc('pages', 1)

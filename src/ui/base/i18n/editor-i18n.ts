@@ -43,6 +43,12 @@ export class EditorI18n {
     return this.currentLocale
   }
 
+  /** Where the reader's device is set to a region of the same language, its dates are told as there. */
+  get region(): string {
+    const { locale } = new Intl.DateTimeFormat().resolvedOptions()
+    return locale.split('-')[0] === this.currentLocale.split('-')[0] ? locale : this.currentLocale
+  }
+
   /** Later look-ups use this locale; nothing renders again because of it. */
   setLocale(locale: string): void {
     this.currentLocale = locale
@@ -110,7 +116,7 @@ export class EditorI18n {
   }
 
   date(value: Date | number | string, options?: Intl.DateTimeFormatOptions): string {
-    return new Intl.DateTimeFormat(this.currentLocale, options).format(value instanceof Date ? value : new Date(value))
+    return new Intl.DateTimeFormat(this.region, options).format(value instanceof Date ? value : new Date(value))
   }
 }
 

@@ -98,7 +98,7 @@ export function useDocxFind(
   function pageOf(text: TextBeside) {
     const { document } = editor.snapshot.value
     const layout = { document, pages: editor.laidOutDocument.value?.pages ?? [] }
-    return pagesWith(text, layout, { fileName: editor.editorFileName.value, locale: editor.i18n.value.locale })[0]
+    return pagesWith(text, layout, { fileName: editor.editorFileName.value, locale: editor.i18n.value.region })[0]
   }
   function rangeOf({ inside, blockId, start, end }: DocxMatch): TextRange {
     const page = inside && pageOf(inside[0]!)
