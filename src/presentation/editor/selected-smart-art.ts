@@ -12,7 +12,6 @@ import type { PresentationEditor } from './editor-context'
 export interface SelectedSmartArt {
   readonly element: ComputedRef<PptxDiagramElement | undefined>
   readonly smartArt: ComputedRef<DrawingmlSmartArt | undefined>
-  readonly theme: ComputedRef<DrawingmlColorOptions>
   /** One step to undo. */
   change(...operations: readonly SmartArtOperation[]): void
   /** Its shapes as shapes of the slide, or its texts as a list, in its place. */
@@ -29,7 +28,6 @@ export function useSelectedSmartArt({ deck, selection, run }: PresentationEditor
   })
   return {
     element,
-    theme,
     smartArt: computed(() => {
       const { diagram: data, diagramLayout: layout = {}, appearance } = element.value ?? {}
       if (!data) return undefined
