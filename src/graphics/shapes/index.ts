@@ -64,7 +64,7 @@ export {
   transformPoint,
   inverse,
 } from './path-data'
-export { presetShapeNames, presetShapePath, roundRectPath } from './preset-shapes'
+export { presetName, presetShapeNames, presetShapePath, roundRectPath } from './preset-shapes'
 export {
   type Frame,
   frameOf,

@@ -173,3 +173,35 @@ export function roundRectPath(width: number, height: number, cornerRadius?: numb
     `H ${round(1 + a)} ${arc} 1 ${round(99 - b)} V ${round(1 + b)} ${arc} ${round(1 + a)} 1 Z`
   )
 }
+
+/** Shapes that galleries call otherwise than files. */
+const FILE_NAMES: Readonly<Record<string, string>> = {
+  roundedRectangle: 'roundRect',
+  rightTriangle: 'rtTriangle',
+  flowChartData: 'flowChartInputOutput',
+  flowChartSubprocess: 'flowChartPredefinedProcess',
+  starburst: 'irregularSeal1',
+  gear: 'gear6',
+  lShape: 'corner',
+  diagonalStripe: 'diagStripe',
+  noSymbol: 'noSmoking',
+  leftParenthesis: 'leftBracket',
+  rightParenthesis: 'rightBracket',
+  uTurnArrow: 'uturnArrow',
+  stripedArrow: 'stripedRightArrow',
+  notchedArrow: 'notchedRightArrow',
+  commentCallout: 'wedgeRectCallout',
+  circleCallout: 'wedgeEllipseCallout',
+  smiley: 'smileyFace',
+  lightning: 'lightningBolt',
+  plusSign: 'mathPlus',
+  minusSign: 'mathMinus',
+  multiplySign: 'mathMultiply',
+  divideSign: 'mathDivide',
+  equalsSign: 'mathEqual',
+  notEqualsSign: 'mathNotEqual',
+  cylinder: 'can',
+}
+
+/** The name by which office files, and `presetGeometry`, know a shape of a gallery. */
+export const presetName = (shapeType: string): string => FILE_NAMES[shapeType] ?? shapeType

@@ -1,4 +1,5 @@
 import type { DrawingElement } from '@/graphics/shapes'
+import type { Sides } from '../layout'
 
 /** CSS declarations by property. Those without a value are left out, so that maps can be laid over each other. */
 export type Declarations = Readonly<Record<string, string | number | undefined>>
@@ -66,6 +67,12 @@ export function contrastingTextColor(ground: string | undefined): string | undef
   const [red = 0, green = 0, blue = 0] = [0, 2, 4].map((at) => Number.parseInt(digits.slice(at, at + 2), 16))
   return 0.299 * red + 0.587 * green + 0.114 * blue < 59.765625 ? '#ffffff' : '#000000'
 }
+
+/** The free height above and below the text area of a shape. */
+export const textRoomStyle = ({ top, bottom }: Pick<Sides, 'top' | 'bottom'>, zoom = 1): Declarations => ({
+  '--text-room-above': top * zoom,
+  '--text-room-below': bottom * zoom,
+})
 
 /** How text looks in a shape that leaves its colour to the shape. */
 export const shapeTextStyle = ({ fill, textFormat }: Pick<DrawingElement, 'fill' | 'textFormat'>): Declarations => ({

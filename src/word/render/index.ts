@@ -11,7 +11,7 @@ export { contentControlLabel, groupContentControlBlocks } from './controls/contr
 export { canvasElements, scaledBox } from './objects/drawing-elements'
 export type { ExtendedChartLayout } from './objects/extended-chart'
 export type { CellPaint, CellPaintProvider, PaintedCell } from './table/cell-paint'
-export { cssText, type Declarations, shapeTextStyle } from './declarations'
+export { cssText, type Declarations, shapeTextStyle, textRoomStyle } from './declarations'
 export { withLayoutRules } from './layout-step'
 export { wordAttributes, wordClasses, wordProperties } from './marks'
 export {

@@ -25,6 +25,8 @@ export const wordClasses = {
   shape: 'qrn-kit-docx-word-inline--shape',
   math: 'qrn-kit-docx-word-inline--math',
   drawing: 'qrn-kit-docx-word-inline--drawing',
+  /** The box of a shape without its margins, and the text in it. */
+  textRoom: 'qrn-kit-docx-word-text-room',
   textBox: 'qrn-kit-docx-word-text-box',
   break: 'qrn-kit-docx-word-inline--break',
   pictureFrame: 'qrn-kit-docx-word-picture-frame',

@@ -385,6 +385,21 @@ test.each([
   expect(page!.estimatedContentHeightPx > last.bottom).toBe(grows)
 })
 
+test.each([
+  ['stands below its tip', 'middle', 2, 'triangle', [80, 150]],
+  ['goes up as far as it must', 'middle', 3, 'triangle', [40, 150]],
+  ['has the whole box', 'top', 2, 'rect', [0, 62]],
+] as const)('text in a shape %s', (_, verticalAlignment, count, shapeType, [from, to]) => {
+  const textBlocks = Array.from({ length: count }, (__, index) => paragraph(`line ${index}`, `l${index}`))
+  const box = { x: 0, y: 0, width: 150, height: 150, verticalAlignment, shapeType, textBlocks }
+  const elements = [{ id: 'box', kind: 'shape' as const, ...box }]
+  const drawing = { id: 'drawing', type: 'inlineDrawing' as const, widthPx: 150, heightPx: 150, elements }
+  const { element } = mountBlocks([{ ...paragraph('a', ''), children: [drawing] }])
+  const { top } = element.querySelector('[data-word-node-id]')!.getBoundingClientRect()
+  expect(boxOf(element, 'l0').top - top).toBeGreaterThan(from)
+  expect(boxOf(element, `l${count - 1}`).bottom - top).toBeLessThan(to)
+})
+
 test('lines are met where they are seen, and what their box covers can be reached', () => {
   const line = { id: 'line', kind: 'connector' as const, x: 0, y: 0, width: 200, height: 200 }
   const size = { widthPx: 200, heightPx: 200 }

@@ -3,6 +3,7 @@ import {
   drawingmlCustomGeometryXml,
   type DrawingGradient,
   presetGeometry,
+  presetName,
 } from '@/graphics/shapes'
 import { EMU_PER_PIXEL } from '@/ooxml'
 import type { CustomGeometry, ParagraphBlock, TextFormat, WordDrawingElement } from '@/word/model'
@@ -42,38 +43,9 @@ function presetOfLine(line: WordDrawingElement) {
   return { preset: line.connectorType === 'curved' ? 'curvedConnector3' : 'straightConnector1', adjustments: [] }
 }
 
-/** Shapes that galleries call otherwise than files. */
-const FILE_NAMES: Readonly<Record<string, string>> = {
-  roundedRectangle: 'roundRect',
-  rightTriangle: 'rtTriangle',
-  flowChartData: 'flowChartInputOutput',
-  flowChartSubprocess: 'flowChartPredefinedProcess',
-  starburst: 'irregularSeal1',
-  gear: 'gear6',
-  lShape: 'corner',
-  diagonalStripe: 'diagStripe',
-  noSymbol: 'noSmoking',
-  leftParenthesis: 'leftBracket',
-  rightParenthesis: 'rightBracket',
-  uTurnArrow: 'uturnArrow',
-  stripedArrow: 'stripedRightArrow',
-  notchedArrow: 'notchedRightArrow',
-  commentCallout: 'wedgeRectCallout',
-  circleCallout: 'wedgeEllipseCallout',
-  smiley: 'smileyFace',
-  lightning: 'lightningBolt',
-  plusSign: 'mathPlus',
-  minusSign: 'mathMinus',
-  multiplySign: 'mathMultiply',
-  divideSign: 'mathDivide',
-  equalsSign: 'mathEqual',
-  notEqualsSign: 'mathNotEqual',
-  cylinder: 'can',
-}
-
 /** Other programs refuse files with names that they don't know. */
 function fileName(shapeType: string): string {
-  const name = FILE_NAMES[shapeType] ?? shapeType
+  const name = presetName(shapeType)
   return presetGeometry(name, 1, 1) ? name : 'rect'
 }
 

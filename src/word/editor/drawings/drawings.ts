@@ -19,7 +19,7 @@ import {
   type ShapeNode,
   type WordDrawingElement,
 } from '@/word/model'
-import { textColumnWidth } from '@/word/layout'
+import { marginsOfNewShape, textColumnWidth } from '@/word/layout'
 import { pressedText, type PressedText } from '@/word/canvas'
 import { canvasElements, followDrag, wordClasses } from '@/word/render'
 import type { WordTransaction } from '@/word/session'
@@ -301,20 +301,23 @@ export function useDocxDrawings(
     chartDialogOpen,
     insertShape(shapeType) {
       const isTextBox = shapeType === 'textBox'
+      const box = {
+        shapeType: isTextBox ? 'rectangle' : shapeType,
+        width: isTextBox ? 200 : 140,
+        height: isTextBox ? 72 : 80,
+      }
       const element: WordDrawingElement = {
         id: '',
         kind: 'shape',
-        shapeType: isTextBox ? 'rectangle' : shapeType,
         // It fills its drawing: other programs lose the text of a shape that has room around it.
         x: 0,
         y: 0,
-        width: isTextBox ? 200 : 140,
-        height: isTextBox ? 72 : 80,
+        ...box,
         fill: isTextBox ? '#FFFFFF' : FILL,
         stroke: isTextBox ? '#000000' : OUTLINE,
         strokeWidth: isTextBox ? 0.75 : 1.5,
         text: '',
-        textMargins: { left: 9.6, right: 9.6, top: 4.8, bottom: 4.8 },
+        textMargins: marginsOfNewShape(box),
         textAlignment: isTextBox ? 'left' : 'center',
         verticalAlignment: isTextBox ? 'top' : 'middle',
       }

@@ -1,5 +1,6 @@
 import { computed, type ComputedRef, ref, type Ref, watch } from 'vue'
 import { type DrawingElement, selectionBounds, translateElements } from '@/graphics/shapes'
+import { marginsOfNewShape } from '@/word/layout'
 import type { DocxCommand, DrawingNode, WordDrawingElement } from '@/word/model'
 import { canvasElements } from '@/word/render'
 
@@ -167,6 +168,7 @@ export function useDrawingElementEditing({ selectedDrawing, pictureSource, run }
         y: 48 + 92 * Math.floor(count / columns),
         ...SHAPE,
         text: name,
+        textMargins: marginsOfNewShape({ ...SHAPE, shapeType }),
         fill: `#${FILL}`,
         stroke: `#${OUTLINE}`,
         strokeWidth: 1.5,

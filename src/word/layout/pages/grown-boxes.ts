@@ -10,11 +10,9 @@ import type {
 import type { FlowContext } from '../blocks/paragraph-lines'
 import { rememberPiece } from '../blocks/paragraph-piece'
 import { currentFontEpoch } from '../measure/measurement-state'
+import { outlineSides, textMarginsOf } from '../rules/text-room'
 import { withLayoutSettings } from '../settings'
 import { contentHeight } from '../tables/row-heights'
-
-/** Between the edges of a text box and its text, where the file says nothing. */
-const TEXT_MARGINS = { top: 4.8, right: 9.6, bottom: 4.8, left: 9.6 }
 
 /** Whether a block holds text boxes that grow: nearly none does, and all are asked each time. */
 const growing = new WeakMap<WordBlock, boolean>()
@@ -100,9 +98,15 @@ export const drawingAsShown = ({ settings, styles }: WordDocument, node: Drawing
   withLayoutSettings(settings, () => grownDrawing(node, { styles, view: 'markup' }, []))
 
 /** How high a text box has to be for its text. */
-function heightOfText({ textBlocks = [], textMargins, width }: WordDrawingElement, context: FlowContext): number {
-  const { top, right, bottom, left } = { ...TEXT_MARGINS, ...textMargins }
-  return Math.ceil(contentHeight(textBlocks, Math.max(1, width - left - right), context) + top + bottom)
+function heightOfText(element: WordDrawingElement, context: FlowContext): number {
+  const { textBlocks = [], width, height } = element
+  const { top, right, bottom, left } = textMarginsOf(element)
+  const around = outlineSides(element) ?? { top: 0, right: 0, bottom: 0, left: 0 }
+  const room = Math.max(1, width - left - right - around.left - around.right)
+  const needed = contentHeight(textBlocks, room, context) + top + bottom
+  // The text area keeps its share of a higher shape.
+  const share = height > 0 ? 1 - (around.top + around.bottom) / height : 1
+  return Math.ceil(needed / Math.max(0.1, share))
 }
 
 /** Other programs need a little more or less room for the same text. */
@@ -126,10 +130,10 @@ export function textFitAfter(
   if (!isBox || !after.textBlocks?.length) return textFit
   return withLayoutSettings(settings, () => {
     const context: FlowContext = { styles, view: 'markup' }
-    const needed = heightOfText(after, context)
-    if (textFit === 'resize') return needed > after.height - ABOUT ? textFit : undefined
-    const isCut = needed > after.height + 1 && heightOfText(before, context) <= before.height + 1
-    return isCut ? 'resize' : textFit
+    if (textFit === 'resize') return heightOfText(after, context) > after.height - ABOUT ? textFit : undefined
+    // Nothing is cut off before the whole box is full, round corners included.
+    const isCut = (box: WordDrawingElement) => heightOfText({ ...box, shapeType: 'rect' }, context) > box.height + 1
+    return isCut(after) && !isCut(before) ? 'resize' : textFit
   })
 }
 

@@ -6,6 +6,7 @@ import {
   type ShapeNode,
   type WordDrawingElement,
 } from '@/word/model'
+import { textMarginsOf } from '../../layout'
 
 type PictureSource = (element: WordDrawingElement) => string | undefined
 
@@ -42,9 +43,6 @@ function plainShape({
   return { ...common, kind: 'shape', height, shapeType, fill: fill ?? 'none', ...(text && { text }) }
 }
 
-/** Between the edges of a text box and its text, where the file says nothing. */
-const TEXT_MARGINS = { top: 4.8, right: 9.6, bottom: 4.8, left: 9.6 }
-
 function canvasElement(element: WordDrawingElement, pictureSource: PictureSource): DrawingElement {
   const { kind, textFit, strokeDash, customGeometry, textBlocks, ...rest } = element
   const shared = {
@@ -65,7 +63,7 @@ function canvasElement(element: WordDrawingElement, pictureSource: PictureSource
     strokeWidth: element.strokeWidth ?? (element.stroke ? 1 : 0),
     // The canvas asks for a shape's text only when it has one.
     ...(textBlocks?.length
-      ? { text: element.text || ' ', textMargins: { ...TEXT_MARGINS, ...element.textMargins } }
+      ? { text: element.text || ' ', textMargins: textMarginsOf(element) }
       : { text: element.text }),
     ...(customGeometry ? { geometry: geometryOf(customGeometry, element) } : wholeBoxGeometry(element)),
   }
