@@ -52,10 +52,11 @@ test.each(Array.from({ length: 30 }, (_, seed) => seed))(
     const pick = random(seed * 104_729 + 1)
     const kernel = openDocument(start)
     const before = looks(kernel.document)
-    for (let step = 0; step < 3; step++) {
+    for (let step = 0; step < 5; step++) {
       const command = anyCommand(kernel.document, pick)
       if (/^(?:comment|footnote|revision)/.test(command.type)) continue
-      kernel.execute({ commands: [command], actor: 'Ann', timestamp: step * 20_000, intents: [{ tracked: true }] })
+      const actor = pick(2) ? 'Ann' : 'Bob'
+      kernel.execute({ commands: [command], actor, timestamp: step * 20_000, intents: [{ tracked: true }] })
     }
     const saved = new WordKernel()
     saved.open(kernel.save())

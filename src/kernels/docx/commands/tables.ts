@@ -24,6 +24,7 @@ import {
   type TableRow,
   type TextFormat,
   twipsOf,
+  withDeletion,
   type WordBlock,
 } from '@/word/model'
 import { isEqual } from '@/schema'
@@ -198,7 +199,7 @@ function deleteRows(edit: DocumentEdit, tableId: string, rowIds: readonly string
     if (!gone.has(row.id)) continue
     edit.affected.add(row.id)
     if (revision && !isOwnInsertion(edit, row.revision)) {
-      draft.rows[index]!.row = { ...row, revision }
+      draft.rows[index]!.row = { ...row, revision: withDeletion(row.revision, revision) }
       for (const place of draft.places) if (place.row === index) place.cell = edit.withDeletedText(place.cell)
     } else draft.removeRow(index)
   }
@@ -259,7 +260,9 @@ function deleteColumns(edit: DocumentEdit, command: DocxCommand<'table.column.de
       [cell.revision, draft.rows[row]!.row.revision].some((one) => isOwnInsertion(edit, one)),
     )
     if (own.length < touched.length) {
-      for (const place of touched) place.cell = { ...edit.withDeletedText(place.cell), revision }
+      for (const place of touched) {
+        place.cell = { ...edit.withDeletedText(place.cell), revision: withDeletion(place.cell.revision, revision) }
+      }
       return close(edit, tableId, draft, revision)
     }
   } else edit.isTracked = false

@@ -1,5 +1,6 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
+  changesOfMark,
   childrenOf,
   clampRange,
   collectTextSpans,
@@ -23,6 +24,7 @@ import {
   isEmptyInlines,
   lockedSpans,
   mapNodes,
+  type MarkRevision,
   orderSelection,
   type ParagraphBlock,
   paragraphText,
@@ -34,6 +36,7 @@ import {
   type TextFormat,
   type TextRange,
   walkInlineNodes,
+  withDeletion,
   type WordBlock,
   type WordDocument,
   type WordPosition,
@@ -299,10 +302,7 @@ export class DocumentEdit {
       this.isTracked ? insertTracked(stretch, place, nodes, this.changeAuthor) : insertNodes(stretch, place, nodes),
     )
     const next = this.setContent(paragraph, children)
-    if (isLineOfItsOwn) {
-      const { markRevision: _, ...rest } = next
-      this.replace(rest)
-    }
+    if (isLineOfItsOwn) this.replace(withoutDeletion(next))
     for (const node of nodes) this.affected.add(node.id)
     this.selectBehind(at, inlineLength(nodes))
   }
@@ -522,8 +522,12 @@ export class DocumentEdit {
     this.setContent(paragraph, children)
   }
 
-  /** A cell of a deleted row or column, with its text marked, too: some programs know the deletion only by that. */
+  /**
+   * A cell of a deleted row or column, with its text marked, too: some programs know the deletion only by that. The ends of
+   * its paragraphs tell who had inserted the cell, as a file has room for one change of a cell only.
+   */
   withDeletedText(cell: TableCell): TableCell {
+    const insertion = changesOfMark(cell.revision).find(({ type }) => type === 'insert')
     /** Text of paragraphs that only end there because of this person. */
     let open: readonly InlineNode[] = []
     const blocks = cell.blocks.flatMap((block, index): WordBlock[] => {
@@ -538,7 +542,7 @@ export class DocumentEdit {
       const isOwnEnd = mark?.type === 'insert' && mark.author === this.settings.actor
       open = isOwnEnd && cell.blocks[index + 1]?.type === 'paragraph' ? children : []
       if (open === children) return []
-      return [{ ...block, children, markRevision: mark ?? this.markRevision('delete', block.id) }]
+      return [{ ...block, children, markRevision: isOwnEnd ? mark : this.struckEnd(block.id, mark ?? insertion) }]
     })
     return { ...cell, blocks }
   }
@@ -650,7 +654,7 @@ export class DocumentEdit {
         this.deleteInlines(id, 0, Infinity)
         for (const one of pageBreaksOf(this.paragraph(id).children)) this.markDeleted(id, one.id)
         const left = this.paragraph(id)
-        if (!own(left.markRevision)) this.replace({ ...left, markRevision: this.markRevision('delete', id) })
+        if (!own(left.markRevision)) this.replace({ ...left, markRevision: this.struckEnd(id, left.markRevision) })
         else if (left.children.length === 0) gone.push(id)
         else ends.push(id)
       } else if (block.type === 'table') {
@@ -666,7 +670,11 @@ export class DocumentEdit {
             ...block,
             rows: block.rows
               .filter((row) => !own(row.revision))
-              .map((row) => ({ ...row, revision, cells: row.cells.map((cell) => this.withDeletedText(cell)) })),
+              .map((row) => ({
+                ...row,
+                revision: withDeletion(row.revision, revision),
+                cells: row.cells.map((cell) => this.withDeletedText(cell)),
+              })),
           })
         }
       } else gone.push(id)
@@ -678,7 +686,7 @@ export class DocumentEdit {
       if (next?.type === 'paragraph') {
         this.replace({ ...next, children: [...left.children, ...next.children] })
         this.removeBlocks([id])
-      } else this.replace({ ...left, markRevision: this.markRevision('delete', id) })
+      } else this.replace({ ...left, markRevision: this.struckEnd(id, left.markRevision) })
     }
   }
 
@@ -853,6 +861,11 @@ export class DocumentEdit {
     return { id, type, author: actor, date }
   }
 
+  /** The changes of a paragraph's end that is struck now, with those that it had. */
+  private struckEnd(blockId: string, before: MarkRevision | undefined, more?: Partial<WordRevision>): MarkRevision {
+    return before?.type === 'delete' ? before : withDeletion(before, this.markRevision('delete', blockId, more))
+  }
+
   /** Joins a paragraph with the one after it. Tracked, both stay and the first one's mark counts as deleted. */
   mergeParagraphs(firstId: string, secondId: string): void {
     const first = this.paragraph(firstId)
@@ -861,7 +874,7 @@ export class DocumentEdit {
     this.select(firstId, inlineLength(first.children))
     if (first.markRevision?.type === 'delete') return
     const structure = { kind: 'paragraphMerge' as const, firstBlockId: firstId, secondBlockId: secondId }
-    this.replace({ ...first, markRevision: this.markRevision('delete', firstId, { structure }) })
+    this.replace({ ...first, markRevision: this.struckEnd(firstId, first.markRevision, { structure }) })
   }
 
   /** Whether a paragraph only ends where it does because of this person, and nobody has accepted that yet. */
@@ -884,8 +897,7 @@ export class DocumentEdit {
       if (mark?.type !== 'delete' || mark.author !== this.settings.actor) continue
       const [before, after] = [this.neighbour(id, 'before'), this.neighbour(id, 'after')]
       if (before?.type !== 'paragraph' || !this.isOwnEnd(before) || after?.type !== 'paragraph') continue
-      const { markRevision: _, ...rest } = before
-      this.replace(rest)
+      this.replace(withoutDeletion({ ...before, markRevision: mark }))
       this.removeBlocks([id])
       const { selection } = this
       if ([selection?.anchor.blockId, selection?.focus.blockId].includes(id)) this.select(after.id, 0)
@@ -1197,6 +1209,11 @@ function keepControlWhole([left, right]: readonly [readonly InlineNode[], readon
   const isCut = (node: InlineNode) => cut.has(controlOf(node))
   const whole = mapNodes(left, (node) => (isCut(node) ? { ...node, id: node.id.replace(/-left$/, '') } : node))
   return [whole, unwrapNodes(right, isCut)] as const
+}
+
+/** A paragraph whose end isn't struck any more. */
+function withoutDeletion({ markRevision: mark, ...rest }: ParagraphBlock): ParagraphBlock {
+  return { ...rest, ...(mark?.insertion && { markRevision: mark.insertion }) }
 }
 
 function withoutOutline(paragraph: ParagraphBlock): ParagraphBlock {

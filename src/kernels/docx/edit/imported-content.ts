@@ -1,10 +1,12 @@
 import {
   adoptedList,
+  changesOfMark,
   childrenOf,
   type CommentReply,
   type ContentControl,
   type GeneratedListMembership,
   type InlineNode,
+  type MarkRevision,
   type NumberingDefinition,
   type ParagraphBlock,
   paragraphsOf,
@@ -12,6 +14,7 @@ import {
   type SourceKeys,
   stableStringify,
   type TableBlock,
+  withDeletion,
   type WordBlock,
   type WordDocument,
   type WordDrawingElement,
@@ -412,13 +415,20 @@ export class ImportedContent {
       ...((block.styleId !== undefined || style !== 'Normal') && { styleId: style }),
       ...(listId !== undefined && { listId: listId === '0' ? listId : this.lists.of(listId) }),
       ...(generatedList && { generatedList: this.list(generatedList) }),
-      ...(markRevision && this.keepsChange(markRevision.id) && { markRevision: this.revised(markRevision) }),
+      ...this.keptMark('markRevision', markRevision),
       ...(markFormatRevision &&
         this.keepsChange(markFormatRevision.id) && { markFormatRevision: this.revised(markFormatRevision) }),
       ...(propertyRevision &&
         this.keepsChange(propertyRevision.id) && { propertyRevision: this.revised(propertyRevision) }),
       children: this.copyNodes(block.children),
     }
+  }
+
+  /** The changes of a paragraph mark, row or cell that come along, as the member that holds them. */
+  private keptMark<Key extends string>(key: Key, mark: MarkRevision | undefined): Partial<Record<Key, MarkRevision>> {
+    const [first, last] = changesOfMark(mark).flatMap((one) => (this.keepsChange(one.id) ? [this.revised(one)] : []))
+    const kept = last ? withDeletion(first, last) : first
+    return kept ? ({ [key]: kept } as Record<Key, MarkRevision>) : {}
   }
 
   private revised<Mark extends { readonly id: string }>(mark: Mark): Mark {
@@ -438,12 +448,12 @@ export class ImportedContent {
       rows: block.rows.map(({ revision, propertyRevision: change, ...row }) => ({
         ...this.withoutSource(row),
         id: this.newId(row.id, edit.ids.next('created')),
-        ...(revision && this.keepsChange(revision.id) && { revision: this.revised(revision) }),
+        ...this.keptMark('revision', revision),
         ...(change && this.keepsChange(change.id) && { propertyRevision: this.revised(change) }),
         cells: row.cells.map(({ revision: mark, propertyRevision: format, ...cell }) => ({
           ...this.withoutSource(cell),
           id: this.newId(cell.id, edit.ids.next('created')),
-          ...(mark && this.keepsChange(mark.id) && { revision: this.revised(mark) }),
+          ...this.keptMark('revision', mark),
           ...(format && this.keepsChange(format.id) && { propertyRevision: this.revised(format) }),
           blocks: this.copyBlocks(cell.blocks),
         })),

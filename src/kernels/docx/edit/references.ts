@@ -1,6 +1,9 @@
 import {
+  changesOfMark,
   childrenOf,
   type InlineNode,
+  idsOfParagraphChanges,
+  type MarkRevision,
   walkBlocks,
   type WordBlock,
   type WordDocument,
@@ -21,19 +24,18 @@ const none = (): References => ({ revisions: new Set(), comments: new Set(), not
 
 function collect(blocks: readonly WordBlock[], found = none()): References {
   const addRevision = (one: { readonly id: string } | undefined) => one && found.revisions.add(one.id)
+  const addMark = (mark: MarkRevision | undefined) => changesOfMark(mark).forEach(addRevision)
   for (const block of blocks) {
     if (block.type === 'paragraph') {
-      addRevision(block.markRevision)
-      addRevision(block.markFormatRevision)
-      addRevision(block.propertyRevision)
+      for (const id of idsOfParagraphChanges(block)) found.revisions.add(id)
       collectInlines(block.children, found)
     } else if (block.type === 'table') {
       addRevision(block.propertyRevision)
       for (const row of block.rows) {
-        addRevision(row.revision)
+        addMark(row.revision)
         addRevision(row.propertyRevision)
         for (const cell of row.cells) {
-          addRevision(cell.revision)
+          addMark(cell.revision)
           addRevision(cell.propertyRevision)
           collect(cell.blocks, found)
         }
@@ -79,9 +81,13 @@ export function recordChanges(
     const { id: blockId } = block
     if (block.type === 'table') {
       for (const { id: rowId, revision, cells } of block.rows) {
-        if (revision) add(revision, { type: revision.type, blockId, table: { tableId: blockId, rowId } })
+        for (const one of changesOfMark(revision)) {
+          add(one, { type: one.type, blockId, table: { tableId: blockId, rowId } })
+        }
         for (const { id: cellId, revision: mark } of cells) {
-          if (mark) add(mark, { type: mark.type, blockId, table: { tableId: blockId, rowId, cellId } })
+          for (const one of changesOfMark(mark)) {
+            add(one, { type: one.type, blockId, table: { tableId: blockId, rowId, cellId } })
+          }
         }
       }
     }
@@ -97,7 +103,7 @@ export function recordChanges(
     }
     visit(block.children)
     add(block.markFormatRevision, { type: 'format', blockId, paragraphFormat: true })
-    if (block.markRevision) add(block.markRevision, { type: block.markRevision.type, blockId, paragraphMark: true })
+    for (const one of changesOfMark(block.markRevision)) add(one, { type: one.type, blockId, paragraphMark: true })
   }
   walkBlocks(blocks, record)
   if (made.length > 0) edit.set('revisions', [...edit.get('revisions'), ...made])

@@ -4,10 +4,12 @@ import {
   createParagraph,
   isEmptyInlines,
   type InlineNode,
+  type MarkRevision,
   type ParagraphBlock,
   type ParagraphFormat,
   type ParagraphPropertyRevision,
   type RevisionNode,
+  withDeletion,
   type WordBlock,
 } from '@/word/model'
 import { readChunk } from '../convert/chunk'
@@ -291,28 +293,21 @@ const MARKS: Readonly<Record<string, 'insert' | 'delete'>> = {
 }
 
 function readMarkRevision(context: ReadContext, blockId: string, mark: XmlElement | undefined) {
-  // A deleted mark counts more than its insertion: the paragraph goes when the deletion is accepted.
-  const change = mark?.children.filter((child) => child.name in MARKS).at(-1)
-  if (!change) {
-    context.endRevision()
-    return {}
+  const read = (wanted: MarkRevision['type'], isInside = false): MarkRevision | undefined => {
+    const change = mark?.children.findLast(({ name }) => MARKS[name] === wanted)
+    if (!change) return undefined
+    const isMove = change.name.startsWith('w:move')
+    const move = isMove
+      ? { name: context.moves.get(change.name.slice(2)) ?? `move-${change.attributes['w:id']}` }
+      : undefined
+    const { 'w:author': author, 'w:date': date } = change.attributes
+    const facts = { type: wanted, blockId, paragraphMark: true, ...(move && { move }), ...context.place }
+    return defined<MarkRevision>({ id: context.revision(change, facts, isInside), type: wanted, author, date, move })
   }
-  const type = MARKS[change.name]!
-  const isMove = change.name.startsWith('w:move')
-  const move = isMove
-    ? { name: context.moves.get(change.name.slice(2)) ?? `move-${change.attributes['w:id']}` }
-    : undefined
-  const { 'w:author': author, 'w:date': date } = change.attributes
-  const id = context.revision(change, { type, blockId, paragraphMark: true, ...(move && { move }), ...context.place })
-  return {
-    markRevision: {
-      id,
-      type,
-      ...(author !== undefined && { author }),
-      ...(date !== undefined && { date }),
-      ...(move && { move }),
-    },
-  }
+  const insertion = read('insert')
+  const deletion = read('delete', insertion !== undefined)
+  if (!insertion && !deletion) context.endRevision()
+  return defined({ markRevision: deletion ? withDeletion(insertion, deletion) : insertion })
 }
 
 function readMarkFormatRevision(

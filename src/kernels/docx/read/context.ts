@@ -197,7 +197,8 @@ export class ReadContext {
 
   private readonly textFormats = new Map<string, TextFormat>()
   private readonly controlIds = new Set<string>()
-  private latestRevision: WordRevision | undefined
+  /** Those that what is read next may go on with: the latest one, and what it lies in. */
+  private openRevisions: readonly WordRevision[] = []
 
   constructor(
     readonly file: OpenXmlPackage,
@@ -242,8 +243,11 @@ export class ReadContext {
     return String(value)
   }
 
-  /** Changes of one kind by one person within a minute are one as long as nothing unchanged stands between them. */
-  revision(element: XmlElement, facts: RevisionFacts): string {
+  /**
+   * Changes of one kind by one person within a minute are one as long as nothing unchanged stands between them. `isInside`
+   * tells that the change before it holds this one.
+   */
+  revision(element: XmlElement, facts: RevisionFacts, isInside = false): string {
     const { 'w:id': number = '', 'w:author': author, 'w:date': date } = element.attributes
     const isApart = facts.table?.cellId !== undefined || facts.move !== undefined
     const whole = isApart ? undefined : this.wholeChanges.findLast((one) => isPartOf(one, facts.type, { author, date }))
@@ -251,19 +255,19 @@ export class ReadContext {
       this.endRevision()
       return whole.id
     }
-    const latest = this.latestRevision
-    const isMore =
-      latest !== undefined &&
-      latest.type === facts.type &&
-      latest.author === author &&
-      latest.date?.slice(0, 16) === date?.slice(0, 16) &&
-      latest.move?.name === facts.move?.name &&
-      facts.type !== 'format' &&
-      !facts.table &&
-      !latest.table &&
-      latest.headerFooter === undefined &&
-      latest.note === undefined
-    if (isMore) return latest.id
+    const open = this.openRevisions.find(
+      (one) =>
+        one.type === facts.type &&
+        one.author === author &&
+        one.date?.slice(0, 16) === date?.slice(0, 16) &&
+        one.move?.name === facts.move?.name &&
+        facts.type !== 'format' &&
+        !facts.table &&
+        !one.table &&
+        one.headerFooter === undefined &&
+        one.note === undefined,
+    )
+    if (open) return open.id
     // Programs that tell seconds give the marks of one action the same time; others tell minutes only.
     const isTimed = facts.type === 'format' && /T\d\d:\d\d:(?!00)/.test(date ?? '')
     const { blockId: _, ...kind } = facts
@@ -286,7 +290,7 @@ export class ReadContext {
       this.revisions.push(revision)
     }
     // A new look inside of text that came or went doesn't divide it.
-    if (facts.type !== 'format') this.latestRevision = revision
+    if (facts.type !== 'format') this.openRevisions = isInside ? [...this.openRevisions, revision] : [revision]
     return id
   }
 
@@ -309,9 +313,9 @@ export class ReadContext {
     return free
   }
 
-  /** Something unchanged was read. */
-  endRevision(): void {
-    this.latestRevision = undefined
+  /** Something was read that only the given changes hold. */
+  endRevision(around: readonly string[] = []): void {
+    if (this.openRevisions.length > 0) this.openRevisions = this.openRevisions.filter(({ id }) => around.includes(id))
   }
 
   /** A cell comes below one whose new looks it may share. */

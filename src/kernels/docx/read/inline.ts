@@ -100,7 +100,7 @@ const CHANGES: Readonly<Record<string, 'insert' | 'delete'>> = {
 /** Reads the content of one paragraph. */
 export class InlineReader {
   private readonly origins = new Map<InlineNode, Origin>()
-  private changes = 0
+  private readonly changes: string[] = []
 
   constructor(
     private readonly context: ReadContext,
@@ -245,15 +245,11 @@ export class InlineReader {
     const isMove = element.name.startsWith('w:move')
     const moveName = this.context.moves.get(element.name.slice(2)) ?? `move-${element.attributes['w:id'] ?? ''}`
     const move = isMove ? { name: moveName } : undefined
-    const revisionId = this.context.revision(element, {
-      type: changeType,
-      blockId: this.blockId,
-      ...(move && { move }),
-      ...this.context.place,
-    })
-    this.changes++
+    const facts = { type: changeType, blockId: this.blockId, ...(move && { move }), ...this.context.place }
+    const revisionId = this.context.revision(element, facts, this.changes.length > 0)
+    this.changes.push(revisionId)
     const children = this.read(element, path)
-    this.changes--
+    this.changes.pop()
     return this.at(element, {
       id: nodeId('revision', path),
       type: 'revision',
@@ -275,7 +271,7 @@ export class InlineReader {
     for (const [index, child] of run.children.entries()) this.runContent(child, pathOf(path, index), run, content)
     if (content.length === before) return
     if (!changed) {
-      if (this.changes === 0) this.context.endFormat(false)
+      if (this.changes.length === 0) this.context.endFormat(false)
       return
     }
     const { 'w:author': author, 'w:date': date } = changed.attributes
@@ -304,7 +300,7 @@ export class InlineReader {
     const source = { sourcePath: path }
     const add = (node: InlineNode) => void nodes.push(this.at(element, node, run))
     const text = (value: string, sourceType?: DocxElementType, more: Partial<TextNode> = {}) => {
-      if (this.changes === 0) context.endRevision()
+      context.endRevision(this.changes)
       add({
         id: nodeId('text', path),
         type: 'text',
@@ -462,7 +458,7 @@ export class InlineReader {
     if (!tracked) return [this.at(element, this.equation(element, path))]
     // These have no place in the source: what is copied from there would have the changes in it.
     const { before, after, change } = tracked
-    if (this.changes > 0) return [this.equation(element, path, after || before)]
+    if (this.changes.length > 0) return [this.equation(element, path, after || before)]
     const { 'w:author': author, 'w:date': date } = change.attributes
     const halves = [
       ['delete', before],

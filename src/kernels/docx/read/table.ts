@@ -1,4 +1,5 @@
 import {
+  changesOfMark,
   createParagraph,
   paragraphsOf,
   type CellBorder,
@@ -11,8 +12,9 @@ import {
   type TablePosition,
   type TableRow,
   type TableStyleOptions,
+  withDeletion,
 } from '@/word/model'
-import { childOf, isOn, numberOf, pointsOf, switchOf, valueOf, type XmlElement } from '../xml/element'
+import { childOf, findIn, isOn, numberOf, pointsOf, switchOf, valueOf, type XmlElement } from '../xml/element'
 import { openControl } from './content-control'
 import { nodeId, pathOf, type ReadContext, type SourcePart } from './context'
 import { defined, readColor, readShading } from './formats'
@@ -281,13 +283,23 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
     const rowId = nodeId('row', at)
     const rowProperties = childOf(row, 'w:trPr')
     const own = readRowProperties(rowProperties, mostColumns)
-    const changed = rowProperties?.children.find((child) => child.name === 'w:ins' || child.name === 'w:del')
-    const revision = changed && change(context, changed, { tableId: id, rowId })
+    const [inserted, deleted] = ['w:ins', 'w:del'].map((name) => {
+      const changed = childOf(rowProperties, name)
+      return changed && change(context, changed, { tableId: id, rowId })
+    })
+    const revision = deleted ? withDeletion(inserted, deleted) : inserted
+    const changes = changesOfMark(revision)
     const cells: TableCell[] = []
     const keeps: NonNullable<TableRow['__docxMergeContinuationKeeps']>[number][] = []
     const next = new Map<number, OpenCell>()
     let column = own.gridBefore ?? 0
 
+    /** The insertion of a cell that is deleted by now: the end of its text was inserted with it. */
+    const insertionBefore = (mark: XmlElement, cell: XmlElement) => {
+      const end =
+        mark.name === 'w:cellDel' && !inserted ? cell.children.findLast(({ name }) => name === 'w:p') : undefined
+      return end && childOf(findIn(end, 'w:pPr', 'w:rPr'), 'w:ins')
+    }
     const readCell = (cell: XmlElement, cellPath: string) => {
       const cellId = nodeId('cell', cellPath)
       const cellProperties = childOf(cell, 'w:tcPr')
@@ -297,15 +309,18 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
       const owner = merge && merge.attributes['w:val'] !== 'restart' ? above.get(column) : undefined
       const place = { tableId: id, rowId, cellId }
       const changed = cellProperties?.children.find(({ name }) => name === 'w:cellIns' || name === 'w:cellDel')
-      const revision = changed && owner?.span !== span ? cellChange(changed, column, place) : undefined
-      if (revision) context.wholeChanges.push(revision)
+      const changedCells = (changed && owner?.span !== span ? [insertionBefore(changed, cell), changed] : []).flatMap(
+        (mark) => (mark ? [cellChange(mark, column, place)] : []),
+      )
+      const revision = changedCells.reduce<MarkRevision | undefined>(withDeletion, undefined)
+      context.wholeChanges.push(...changedCells)
       context.openFormatsAbove(formatsAbove.get(column))
       const read = context.readBlocks(cell.children, cellPath, part)
       formatsAbove.set(column, context.openFormats)
-      if (revision) context.wholeChanges.pop()
+      context.wholeChanges.length -= changedCells.length
       const last = read.at(-1)
       const blocks = last?.type === 'paragraph' ? read : [...read, createParagraph(`${cellId}-paragraph`)]
-      if (revision) context.placeRevision(revision.id, firstParagraphId([{ blocks }]))
+      for (const one of changedCells) context.placeRevision(one.id, firstParagraphId([{ blocks }]))
       if (owner && owner.span === span) {
         owner.cell = { ...owner.cell, rowSpan: (owner.cell.rowSpan ?? 1) + 1 }
         rows[owner.row]!.cells[owner.index] = owner.cell
@@ -357,11 +372,11 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
         } else if (child.name === 'w:customXml') readCells(child, childPath)
       }
     }
-    if (revision) context.wholeChanges.push(revision)
+    context.wholeChanges.push(...changes)
     readCells(row, at)
-    if (revision) context.wholeChanges.pop()
+    context.wholeChanges.length -= changes.length
     above = next
-    if (revision) context.placeRevision(revision.id, firstParagraphId(cells))
+    for (const one of changes) context.placeRevision(one.id, firstParagraphId(cells))
     rows.push({
       id: rowId,
       type: 'tableRow',

@@ -1,5 +1,6 @@
 import {
   blockText,
+  changesOfMark,
   type CellPlace,
   childrenOf,
   coversColumn,
@@ -9,6 +10,7 @@ import {
   type HeaderFooter,
   type HeaderFooterMarkup,
   type HeaderFooterRun,
+  idsOfParagraphChanges,
   type InlineNode,
   isEmptyInlines,
   type MarkRevision,
@@ -71,6 +73,25 @@ function movedRanges(document: WordDocument, isMeant: IsMeant): Decision['endsWi
 
 /** Whether content stays once its change is decided. */
 const stays = ({ accepts }: Decision, type: string) => (accepts ? type !== 'delete' : type !== 'insert')
+
+interface DecidedMark {
+  /** What the changes are about goes. */
+  readonly goes: boolean
+  /** The changes that are decided now. */
+  readonly decided: readonly MarkRevision[]
+  /** What is still pending. */
+  readonly left?: MarkRevision
+}
+
+/** Decides the changes of a paragraph mark, row or cell. */
+function decideMark(mark: MarkRevision | undefined, decision: Decision): DecidedMark {
+  const changes = changesOfMark(mark)
+  const decided = changes.filter(({ id }) => decision.isMeant(id))
+  if (decided.length === 0) return { goes: false, decided, ...(mark && { left: mark }) }
+  if (decided.some(({ type }) => !stays(decision, type))) return { goes: true, decided }
+  const left = changes.find((change) => !decided.includes(change))
+  return { goes: false, decided, ...(left && { left }) }
+}
 
 const isRangeEnd = (node: InlineNode) =>
   node.type === 'inlineGroup' && node.children.length === 0 && node.sourceType !== undefined
@@ -212,11 +233,10 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
       continue
     }
     let next = decideParagraph(block, decision)
-    const mark = block.markRevision
-    const isDecided = mark !== undefined && decision.isMeant(mark.id)
-    if (isDecided) {
+    const mark = decideMark(block.markRevision, decision)
+    if (mark.left !== block.markRevision) {
       const { markRevision: _, ...rest } = next
-      next = rest
+      next = { ...rest, ...(mark.left && { markRevision: mark.left }) }
     }
     if (open) {
       const children = isEmptyInlines(open.children) ? next.children : [...open.children, ...next.children]
@@ -227,7 +247,7 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
       open = undefined
     }
     if (next !== block) isChanged = true
-    if (isDecided && !stays(decision, mark.type)) open = withoutPlaces(block, next)
+    if (mark.goes) open = withoutPlaces(block, next)
     else out.push(next)
   }
   const last = open
@@ -241,8 +261,7 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
  * again once an insertion is rejected.
  */
 function withoutColumns(table: TableBlock, decision: Decision): TableBlock | undefined {
-  const isGone = ({ revision }: TableRow | TableCell) =>
-    revision !== undefined && decision.isMeant(revision.id) && !stays(decision, revision.type)
+  const isGone = ({ revision }: TableRow | TableCell) => decideMark(revision, decision).goes
   const hasWidths = table.columns?.every(({ width }) => twipsOf(width) !== undefined)
   if (!hasWidths || !table.rows.some((row) => row.cells.some(isGone))) return table
   const draft = new TableDraft(table, 0)
@@ -252,7 +271,7 @@ function withoutColumns(table: TableBlock, decision: Decision): TableBlock | und
   // New rows have cells in new columns without a mark of their own.
   const places = draft.places.filter(({ row }) => {
     const own = table.rows[row]!
-    return own.revision?.type !== 'insert' && !isGone(own)
+    return changesOfMark(own.revision)[0]?.type !== 'insert' && !isGone(own)
   })
   const gone = draft.widths.flatMap((_, column) => {
     const over = places.filter((place) => coversColumn(place, column))
@@ -321,13 +340,13 @@ function decideProperties<Holder extends TablePart>(holder: Holder, decision: De
 }
 
 /** Text that the same person put into a new row, or deleted together with a row, is decided with the row; so with cells. */
-function withOwnText(change: MarkRevision, cells: readonly TableCell[], decision: Decision): Decision {
+function withOwnText(changes: readonly MarkRevision[], cells: readonly TableCell[], decision: Decision): Decision {
   const ids = new Set<string>()
   const add = (id: string, type: MarkupRevision['type'], by: Pick<MarkupRevision, 'author' | 'date'>) => {
-    if (isPartOf(change, type, by)) ids.add(id)
+    if (changes.some((change) => isPartOf(change, type, by))) ids.add(id)
   }
   for (const { markRevision: mark, children } of cells.flatMap(paragraphsOf)) {
-    if (mark) add(mark.id, mark.type, mark)
+    for (const own of changesOfMark(mark)) add(own.id, own.type, own)
     walkNodes(children, (node) => node.type === 'revision' && add(node.revisionId, node.changeType, node))
   }
   return ids.size > 0 ? { ...decision, isMeant: (id) => ids.has(id) || decision.isMeant(id) } : decision
@@ -335,27 +354,27 @@ function withOwnText(change: MarkRevision, cells: readonly TableCell[], decision
 
 function decideRow(row: TableRow, decision: Decision): TableRow | undefined {
   let next = decideProperties(row, decision)
-  const change = row.revision
+  const change = decideMark(row.revision, decision)
+  if (change.goes) return undefined
   let inRow = decision
-  if (change && decision.isMeant(change.id)) {
-    if (!stays(decision, change.type)) return undefined
+  if (change.decided.length > 0) {
     const { revision: _, ...rest } = next
-    next = rest
-    inRow = withOwnText(change, next.cells, decision)
+    next = { ...rest, ...(change.left && { revision: change.left }) }
+    inRow = withOwnText(change.decided, next.cells, decision)
   }
   let isChanged = false
   const cells = next.cells.flatMap((cell) => {
     let one = decideProperties(cell, decision)
-    const own = cell.revision
+    const own = decideMark(cell.revision, decision)
     let inCell = inRow
-    if (own && decision.isMeant(own.id)) {
-      if (!stays(decision, own.type) && next.cells.length > 1) {
+    if (own.decided.length > 0) {
+      if (own.goes && next.cells.length > 1) {
         isChanged = true
         return []
       }
       const { revision: _, ...rest } = one
-      one = rest
-      inCell = withOwnText(own, [cell], inRow)
+      one = { ...rest, ...(own.left && { revision: own.left }) }
+      inCell = withOwnText(own.decided, [cell], inRow)
     }
     const blocks = decideBlocks(cell.blocks, inCell)
     if (blocks !== cell.blocks) one = { ...one, blocks }
@@ -385,7 +404,7 @@ type MarkedLine = Pick<HeaderFooterMarkup, 'changes'> & {
 
 /** Whether more than pieces of text is decided: what paragraphs look like, or where they end. */
 const isParagraphMeant = ({ changes = {}, runs, markup = runs }: MarkedLine, { isMeant }: Decision): boolean =>
-  Object.values(changes).some((change) => change && isMeant(change.id)) ||
+  idsOfParagraphChanges(changes).some(isMeant) ||
   markup.some(({ revision }) => revision?.type === 'format' && isMeant(revision.id))
 
 /** Decides lines as the blocks that they stand for. Those that stay the same keep all that blocks don't say. */

@@ -1,4 +1,5 @@
 import {
+  idsOfParagraphChanges,
   type InlineNode,
   inlineLength,
   isDeletion,
@@ -122,10 +123,7 @@ function withLooks(nodes: Nodes, next: Nodes): Nodes {
 export const changesOfLine = (
   runs: readonly Pick<PlainRun, 'revision'>[],
   changes: ParagraphChanges = {},
-): readonly string[] => [
-  ...runs.flatMap(({ revision }) => revision?.id ?? []),
-  ...Object.values(changes).flatMap((change) => change?.id ?? []),
-]
+): readonly string[] => [...runs.flatMap(({ revision }) => revision?.id ?? []), ...idsOfParagraphChanges(changes)]
 
 /** Pairs the paragraphs of two versions: those that say the same at both ends, and the others in turn. */
 export function pairLines<Line>(

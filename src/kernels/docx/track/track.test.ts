@@ -111,6 +111,30 @@ test.each(changes)('%s is recorded, and accepted or rejected after saving', (_na
   expect(decide('revision.reject')).toEqual(before)
 })
 
+test.each<
+  [name: string, decisions: readonly (readonly [type: 'accept' | 'reject', author?: string])[], left: string[]]
+>([
+  ['all accepted', [['accept']], ['Ontwo']],
+  ['all rejected', [['reject']], ['One two']],
+  ['only the insertion rejected', [['reject', 'Ann']], ['Ontwo']],
+  ['only the deletion rejected', [['reject', 'Bob']], ['One', ' two']],
+  ['the insertion accepted, the deletion rejected', [['accept', 'Ann'], ['reject']], ['One', ' two']],
+])('a paragraph end that one person inserted and another struck: %s', (_, decisions, left) => {
+  const edited = openDocument(body('One two'))
+  run(edited, { type: 'paragraph.split', at: at(edited, 0, 3) }, { intents: [{ tracked: true }] })
+  const over = range(edited, 0, 2, 1, 1)
+  run(edited, { type: 'text.delete', range: over }, { actor: 'Bob', intents: [{ tracked: true }] })
+  const saved = new WordKernel()
+  saved.open(edited.save())
+  for (const kernel of [edited, saved]) {
+    for (const [type, author] of decisions) {
+      const meant = kernel.document.revisions.filter((one) => author === undefined || one.author === author)
+      run(kernel, { type: `revision.${type}`, revisionIds: meant.map(({ id }) => id) })
+    }
+    expect(texts(kernel)).toEqual(left)
+  }
+})
+
 test('a rejected caption leaves the paragraph above as it was', () => {
   const kernel = openDocument(start)
   const { blocks } = kernel.document

@@ -1,8 +1,10 @@
 import { declaredPrefixes, escapeXml10Text } from '@/ooxml'
 import {
+  changesOfMark,
   type ContentControl,
   controlsOfLines,
   controlsRound,
+  type MarkRevision,
   type OpaqueBlock,
   paraIdOfBlockId,
   type ParagraphBlock,
@@ -24,6 +26,12 @@ import { textRules } from './text-format'
 /** A change of the list is written with those of the paragraph's other properties. */
 const LIST = /<w:numPr>.*?<\/w:numPr>/s
 const LIST_CHANGE = /<w:(?:ins|numberingChange)\b[^>]*\/>/g
+
+/** Changes of a paragraph mark, in the order that the format asks for. */
+const MARK_CHANGES = ['w:ins', 'w:del', 'w:moveFrom', 'w:moveTo'] as const
+
+const nameOfChange = ({ type, move }: MarkRevision): (typeof MARK_CHANGES)[number] =>
+  type === 'insert' ? (move ? 'w:moveTo' : 'w:ins') : move ? 'w:moveFrom' : 'w:del'
 
 /** Writes lists of blocks. What is as it was read is copied. */
 export class BlockWriter {
@@ -146,9 +154,11 @@ export class BlockWriter {
       source: known!.source,
       value: known!.value.__paragraphMarkFormat ?? {},
     }
-    const { markRevision: mark } = block
-    const names = mark?.move ? { insert: 'w:moveTo', delete: 'w:moveFrom' } : { insert: 'w:ins', delete: 'w:del' }
-    const revision = mark ? `${this.part.change(names[mark.type], mark)}/>` : ''
+    const changes = changesOfMark(block.markRevision).map((mark) => ({ name: nameOfChange(mark), mark }))
+    const revision = changes
+      .toSorted((a, b) => MARK_CHANGES.indexOf(a.name) - MARK_CHANGES.indexOf(b.name))
+      .map(({ name, mark }) => `${this.part.change(name, mark)}/>`)
+      .join('')
     const change = this.previousMarkFormat(block)
     const inner = writeProperties(textRules, block.__paragraphMarkFormat ?? {}, source, revision + change)
     return inner === '' ? '' : `<w:rPr>${inner}</w:rPr>`

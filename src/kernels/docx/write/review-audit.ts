@@ -1,6 +1,7 @@
 import { OpenXmlPackage } from '@/ooxml'
 import { KernelFailure } from '@/kernels/frame'
 import {
+  changesOfMark,
   childrenOf,
   type CommentReply,
   collectCommentAnchors,
@@ -105,10 +106,12 @@ function datesOfMarks(blocks: readonly WordBlock[]): ReadonlyMap<string, Readonl
   const record = (block: WordBlock) => {
     if (block.type === 'table') {
       for (const { revision, cells } of block.rows) {
-        for (const one of [revision, ...cells.map((cell) => cell.revision)]) add(one?.id, one?.date)
+        for (const mark of [revision, ...cells.map((cell) => cell.revision)]) {
+          for (const one of changesOfMark(mark)) add(one.id, one.date)
+        }
       }
     } else if (block.type === 'paragraph') {
-      add(block.markRevision?.id, block.markRevision?.date)
+      for (const one of changesOfMark(block.markRevision)) add(one.id, one.date)
       visit(block.children)
     }
   }

@@ -1,4 +1,11 @@
-import { presetBorders, tableCellGrid, type TableBlock, type TableCell, type TableRow } from '@/word/model'
+import {
+  changesOfMark,
+  presetBorders,
+  tableCellGrid,
+  type TableBlock,
+  type TableCell,
+  type TableRow,
+} from '@/word/model'
 import type { TableBorders } from '../read/table'
 import { childOf, type XmlElement } from '../xml/element'
 import type { BlockWriter } from './block-writer'
@@ -318,8 +325,9 @@ export function writeTable(writer: BlockWriter, table: TableBlock): string {
   const writeRow = (row: TableRow, rowIndex: number) => {
     const rowSource = sources.element(row.sourcePath)
     const marks =
-      (row.revision ? `${part.change(row.revision.type === 'insert' ? 'w:ins' : 'w:del', row.revision)}/>` : '') +
-      change('w:trPrChange', 'w:trPr', rowRules as PropertyRules<never>, row)
+      changesOfMark(row.revision)
+        .map((mark) => `${part.change(mark.type === 'insert' ? 'w:ins' : 'w:del', mark)}/>`)
+        .join('') + change('w:trPrChange', 'w:trPr', rowRules as PropertyRules<never>, row)
     const old = oldRows.get(row.sourcePath)
     const properties = writeProperties(rowRules, row, known(rowSource, 'w:trPr', old), marks)
     const exceptions = rowSource && childOf(rowSource.element, 'w:tblPrEx')

@@ -1,8 +1,10 @@
 import { type LayoutPage, noteParagraphs } from '@/word/layout'
 import {
+  changesOfMark,
   childrenOf,
   findTable,
   headerFooterVariant,
+  idsOfParagraphChanges,
   type HeaderFooterVariant,
   type HeaderFooterVariantContent,
   type InlineNode,
@@ -62,7 +64,7 @@ function findPlaces(document: WordDocument): Places {
     add(changes.propertyRevision, place)
     for (const { revision } of runs) add(revision, place)
     add(changes.markFormatRevision, place)
-    add(changes.markRevision, place)
+    for (const mark of changesOfMark(changes.markRevision)) add(mark, place)
   }
   const addNote = (kind: keyof typeof notes, noteId: string, place: RevisionPlace) => {
     const note = notes[kind].get(noteId)
@@ -88,10 +90,11 @@ function findPlaces(document: WordDocument): Places {
     if (first) add(table.propertyRevision, first)
     for (const row of table.rows) {
       const rowPlace = firstOf(row.cells.flatMap(({ blocks }) => blocks)) ?? first
-      if (rowPlace) for (const revision of [row.revision, row.propertyRevision]) add(revision, rowPlace)
+      if (rowPlace)
+        for (const revision of [...changesOfMark(row.revision), row.propertyRevision]) add(revision, rowPlace)
       for (const cell of row.cells) {
         const place = firstOf(cell.blocks) ?? rowPlace
-        if (place) for (const revision of [cell.revision, cell.propertyRevision]) add(revision, place)
+        if (place) for (const revision of [...changesOfMark(cell.revision), cell.propertyRevision]) add(revision, place)
         visitBlocks(cell.blocks, around)
       }
     }
@@ -106,7 +109,7 @@ function findPlaces(document: WordDocument): Places {
       if (around) for (const id of revisionsIn(block.children)) add({ id }, around)
       else visitInlines(block.children, block.id)
       add(block.markFormatRevision, place)
-      add(block.markRevision, place)
+      for (const mark of changesOfMark(block.markRevision)) add(mark, place)
     }
   }
   const addRunning = (section: WordSection, { blockId }: RevisionPlace) => {
@@ -191,17 +194,17 @@ export function revisionsAt(
   paragraph: ParagraphBlock,
   pending: readonly WordRevision[],
 ): RevisionsAtParagraph {
-  const whole = new Set<string>()
+  const whole = new Set(idsOfParagraphChanges(paragraph))
   const add = (...revisions: readonly ({ readonly id: string } | undefined)[]) => {
     for (const revision of revisions) if (revision) whole.add(revision.id)
   }
-  add(paragraph.markRevision, paragraph.markFormatRevision, paragraph.propertyRevision)
   for (const tableId of new Set(pending.flatMap(({ table }) => (table ? [table.tableId] : [])))) {
     const table = findTable(document, tableId)
     for (const row of table?.rows ?? []) {
       const cell = row.cells.find(({ blocks }) => holds(blocks, paragraph.id))
       if (!cell) continue
-      add(cell.revision, row.revision, cell.propertyRevision, row.propertyRevision, table!.propertyRevision)
+      add(...changesOfMark(cell.revision), ...changesOfMark(row.revision))
+      add(cell.propertyRevision, row.propertyRevision, table!.propertyRevision)
     }
   }
   return { inText: new Set(revisionsIn(paragraph.children)), whole }

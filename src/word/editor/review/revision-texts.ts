@@ -2,6 +2,7 @@ import type { TextKey } from '@/ui/base'
 import { describeFormatChange, describeParagraphFormatChange, type Translate } from '@/word/render'
 import { describeSetup } from '../sections/page-presets'
 import {
+  changesOfMark,
   childrenOf,
   drawingWords,
   headerFooterVariant,
@@ -138,7 +139,7 @@ export function describeRevisions(document: WordDocument, translate: Translate):
       } else if (block.type === 'table') {
         for (const { cells, revision } of block.rows) {
           for (const cell of cells) {
-            const changes = [revision, cell.revision].filter((change) => change !== undefined)
+            const changes = [...changesOfMark(revision), ...changesOfMark(cell.revision)]
             for (const { id, type } of changes) {
               if (said.includes(id)) continue
               // The text of a deleted row is marked as well.

@@ -2,6 +2,7 @@ import { announce, type TextIn } from '@/ui/base'
 import { computed, type ComputedRef, nextTick, ref, type Ref, shallowRef, watch, type WritableComputedRef } from 'vue'
 import {
   authorNameAt,
+  changesOfMark,
   collectCommentAnchors,
   type DocxCommand,
   findParagraph,
@@ -191,7 +192,7 @@ export function useDocxRevisions(
     const at = (offset: number) => ({ start: offset, end: offset })
     if (place?.running) return at(0)
     if (place?.referenceId !== undefined) return at(inlineOffsetOf(paragraph.children, place.referenceId) ?? 0)
-    const isEnd = paragraph.markRevision?.id === id
+    const isEnd = changesOfMark(paragraph.markRevision).some((mark) => mark.id === id)
     return revisionTextRange(paragraph, id) ?? at(isEnd ? inlineLength(paragraph.children) : 0)
   }
   /** The caret stays silent: what became of the text, and how many changes there are, is only seen. */

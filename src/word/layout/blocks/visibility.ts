@@ -1,4 +1,5 @@
 import {
+  changesOfMark,
   childrenOf,
   type InlineNode,
   isHiddenHyperlinkField,
@@ -15,10 +16,8 @@ import { isHiddenTextShown } from '../rules/line-metrics'
 export const hidesDeletions = (view: string): boolean => view === 'final' || view === 'all'
 
 /** Whether a paragraph mark doesn't exist in a view of the tracked changes. */
-export function isMarkGone({ markRevision }: ParagraphBlock, view: string): boolean {
-  if (!markRevision) return false
-  return markRevision.type === 'delete' ? hidesDeletions(view) : view === 'original'
-}
+export const isMarkGone = ({ markRevision }: ParagraphBlock, view: string): boolean =>
+  changesOfMark(markRevision).some(({ type }) => (type === 'delete' ? hidesDeletions(view) : view === 'original'))
 
 export function isMarkHidden(paragraph: ParagraphBlock, styles: readonly WordStyle[]): boolean {
   if (isHiddenTextShown()) return false

@@ -1,4 +1,11 @@
-import type { TableBlock, TableCell, TableRow, WordBlock, WordStyle } from '@/word/model'
+import {
+  changesOfMark,
+  type TableBlock,
+  type TableCell,
+  type TableRow,
+  type WordBlock,
+  type WordStyle,
+} from '@/word/model'
 import { hidesDeletions, isParagraphHidden } from '../blocks/visibility'
 import { joinParagraphs, withoutJoined } from '../blocks/joined-paragraphs'
 
@@ -37,8 +44,9 @@ function project(table: TableBlock, styles: readonly WordStyle[], view: string):
       return isSame ? cell : { ...cell, blocks }
     })
     const own = cells.every((cell, index) => cell === row.cells[index]) ? row : { ...row, cells }
-    const type = row.revision?.type
-    const isGone = type === 'delete' ? hidesDeletions(view) : type === 'insert' && view === 'original'
+    const isGone = changesOfMark(row.revision).some(({ type }) =>
+      type === 'delete' ? hidesDeletions(view) : view === 'original',
+    )
     const spans = cells.some((cell) => (cell.rowSpan ?? 1) > 1)
     if (isGone && !spans) return { ...own, hidden: true }
     // A row that only its mark hides shows what it holds.

@@ -2,6 +2,7 @@ import type { ContentControl, WordComment, WordNote } from '../records/annotatio
 import type { WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
 import type { InlineNode } from '../records/inline'
+import { changesOfMark, idsOfParagraphChanges } from '../review/mark-changes'
 import { inlineLength } from '../text/text'
 import { walkBlocks, walkInlineNodes } from '../text/walk'
 
@@ -87,15 +88,14 @@ export function recordsOfBlocks(
   visitBlocks(blocks, (block) => {
     if (!cutIds.has(block.id)) wholeIds.add(block.id)
     if (block.type === 'paragraph') {
-      for (const mark of [block.markRevision, block.markFormatRevision, block.propertyRevision])
-        revisionIds.add(mark?.id)
+      for (const id of idsOfParagraphChanges(block)) revisionIds.add(id)
     }
     if (block.type !== 'table') return
     revisionIds.add(block.propertyRevision?.id)
     for (const row of block.rows) {
       wholeIds.add(row.id)
       for (const part of [row, ...row.cells]) {
-        revisionIds.add(part.revision?.id)
+        for (const mark of changesOfMark(part.revision)) revisionIds.add(mark.id)
         revisionIds.add(part.propertyRevision?.id)
       }
     }

@@ -35,6 +35,8 @@ export interface MarkRevision {
   readonly author?: string
   readonly date?: string
   readonly move?: RevisionMove
+  /** Only of a deletion: the pending insertion of what it strikes. Each can be decided without the other. */
+  readonly insertion?: MarkRevision
 }
 
 /** A tracked change of format, with what stood before it. */

@@ -14,7 +14,7 @@ export function tableRevisionPresentation(
   if (!revision) return undefined
   const isDeleted = revision.type === 'delete'
   const hidden = { hidden: '' }
-  if (revisionsView === 'original') return isDeleted ? {} : hidden
+  if (revisionsView === 'original') return isDeleted && !revision.insertion ? {} : hidden
   const { preferences } = review
   if (!isMarkedView(revisionsView) || !isRevisionAuthorShown(preferences, revision.author, 'insertDelete')) {
     return isDeleted ? hidden : {}
