@@ -125,6 +125,12 @@ export class ChartEdit {
     )
   }
 
+  /** Takes series away; all others keep their looks. */
+  removeSeries(places: readonly number[]): void {
+    const { series } = this
+    for (const place of places) series[place]!.plot.drop(series[place]!.element)
+  }
+
   setTitle(title: string | null): void {
     if (title === null) this.chart.remove('c:title')
     else {

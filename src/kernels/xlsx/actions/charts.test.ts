@@ -74,6 +74,29 @@ test('a chart of a list takes in the row that comes right before the sum of the 
   expect(charts[0]!.series[0]!.categoriesSource).toBe('Sheet1!$A$2:$A$4')
 })
 
+test('a chart goes on without the series whose cells are deleted, and the others keep their colours', () => {
+  const rows = { A1: 'Costs', B1: 'May', C1: 'June', A2: 'Fuel', B2: 1, C2: 2, A3: 'Office', B3: 3, C3: 4, A4: 'Radio' }
+  const made = workbookOf({ ...rows, B4: 5, C4: 6 }, { Overview: {} })
+  const chartOf = (one: OpenWorkbook) => one.introduce().model.worksheets[1]!.charts[0]!
+  const options = { seriesIn: 'rows', firstRowAsHeaders: true, firstColumnAsCategories: true } as const
+  change(made, { type: 'chart.create', sheet: 'Overview', range: 'Sheet1!A1:C4', options })
+  const colors = ['#111111', '#222222', '#333333']
+  const series = chartOf(made).series.map((one, index) => ({ ...one, color: colors[index]! }))
+  change(made, { type: 'chart.update', sheet: 'Overview', chart: chartOf(made).id, patch: { series } })
+  const workbook = OpenWorkbook.open(made.save(), CLOCK)
+  change(workbook, { type: 'row.delete', sheet, index: 2, count: 1 })
+  for (const one of [workbook, OpenWorkbook.open(workbook.save(), CLOCK)]) {
+    const chart = chartOf(one)
+    expect(chart.series).toMatchObject([
+      { valuesSource: 'Sheet1!$B$2:$C$2', color: '#111111' },
+      { valuesSource: 'Sheet1!$B$3:$C$3', color: '#333333' },
+    ])
+    expect(chart.look!.series).toHaveLength(2)
+  }
+  change(workbook, { type: 'row.delete', sheet, index: 1, count: 2 })
+  expect(chartOf(workbook).series).toHaveLength(2)
+})
+
 test('charts of a table draw the rows that are typed below it, those of some of its rows do not', () => {
   const workbook = workbookOf({ A1: 'Month', B1: 'Costs', A2: 'May', B2: 1, A3: 'June', B3: 4 }, { Other: {} })
   const chartOf = (sheetIndex: number) => workbook.introduce().model.worksheets[sheetIndex]!.charts[0]!

@@ -116,17 +116,30 @@ export function growWithTable(context: ActionContext, change: Extract<ReferenceC
 }
 
 function withSources(chart: ChartRecord, source: (text: string) => string): ChartRecord {
-  return same(chart, {
-    ...(chart.sourceRange ? { sourceRange: source(chart.sourceRange) } : {}),
-    series: chart.series.map((series) =>
-      same(series, {
-        valuesSource: source(series.valuesSource),
-        ...(series.nameSource ? { nameSource: source(series.nameSource) } : {}),
-        ...(series.categoriesSource ? { categoriesSource: source(series.categoriesSource) } : {}),
-        ...(series.xValuesSource ? { xValuesSource: source(series.xValuesSource) } : {}),
-      }),
-    ),
-  })
+  const series = chart.series.map((one) =>
+    same(one, {
+      valuesSource: source(one.valuesSource),
+      ...(one.nameSource ? { nameSource: source(one.nameSource) } : {}),
+      ...(one.categoriesSource ? { categoriesSource: source(one.categoriesSource) } : {}),
+      ...(one.xValuesSource ? { xValuesSource: source(one.xValuesSource) } : {}),
+      ...(one.bubbleSizesSource ? { bubbleSizesSource: source(one.bubbleSizesSource) } : {}),
+    }),
+  )
+  const followed = same(chart, { ...(chart.sourceRange ? { sourceRange: source(chart.sourceRange) } : {}), series })
+  return followed === chart ? chart : withoutLostSeries(followed)
+}
+
+/** Series go with the cells of their values, unless the chart would be left without any. */
+function withoutLostSeries(chart: ChartRecord): ChartRecord {
+  const { series, look } = chart
+  const isLeft = series.map(({ valuesSource }) => !valuesSource.includes('#REF!'))
+  if (!isLeft.includes(false) || !isLeft.includes(true)) return chart
+  const looks = look?.series.length === series.length ? look.series.filter((_, index) => isLeft[index]) : look?.series
+  return {
+    ...chart,
+    series: series.filter((_, index) => isLeft[index]),
+    ...(look && looks && { look: { ...look, series: looks } }),
+  }
 }
 
 /** The record with some of it changed, or itself when nothing is. */

@@ -178,6 +178,7 @@ function copyCharts({ workbook, engine, newId }: ActionContext, sheet: Sheet, na
         ...(series.nameSource ? { nameSource: follow(series.nameSource) } : {}),
         ...(series.categoriesSource ? { categoriesSource: follow(series.categoriesSource) } : {}),
         ...(series.xValuesSource ? { xValuesSource: follow(series.xValuesSource) } : {}),
+        ...(series.bubbleSizesSource ? { bubbleSizesSource: follow(series.bubbleSizesSource) } : {}),
       })),
     } as ChartRecord
   })

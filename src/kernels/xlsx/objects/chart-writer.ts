@@ -67,6 +67,9 @@ function writeSeries(
   isOther: boolean,
 ): void {
   const { palette } = chart.style ?? {}
+  const isKept = keptSeries(chart, before)
+  edit.removeSeries(before.series.flatMap((one, place) => (isKept(one) ? [] : place)))
+  const known = before.series.filter(isKept)
   const series = chart.series.map((one, index) => sheetSeries(one, data?.series[index]))
   edit.replaceData({
     series: series.map(({ name, values, xValues, bubbleSizes, sources, categories }) => ({
@@ -79,7 +82,7 @@ function writeSeries(
     })),
   })
   for (const [seriesIndex, one] of chart.series.entries()) {
-    const old = before.series[seriesIndex]
+    const old = known[seriesIndex]
     const isSame = (name: keyof ChartSeries) => JSON.stringify(one[name]) === JSON.stringify(old?.[name])
     const fill = one.color ?? (old ? undefined : colorInTurn(palette ?? [], seriesIndex))
     if (fill && fill !== old?.color) edit.formatSeries({ seriesIndex, fill })
@@ -93,14 +96,22 @@ function writeSeries(
   }
 }
 
+/** Some series may have gone from among the others. Those of another range are told by their places. */
+function keptSeries({ series }: ChartRecord, before: ChartRecord): (one: ChartSeries) => boolean {
+  const known = new Set(before.series.map(({ id }) => id))
+  const left = new Set(series.map(({ id }) => id))
+  return series.every(({ id }) => known.has(id)) ? ({ id }) => left.has(id) : () => true
+}
+
 function followReferences(text: string, before: readonly ChartSeries[], after: readonly ChartSeries[]): string {
   const moved = new Map<string, string>()
-  before.forEach((old, index) => {
+  for (const old of before) {
+    const next = after.find(({ id }) => id === old.id)
     for (const name of ['nameSource', 'categoriesSource', 'xValuesSource', 'valuesSource'] as const) {
-      const [from, to] = [old[name], after[index]?.[name]]
+      const [from, to] = [old[name], next ? next[name] : '#REF!']
       if (from !== undefined && to !== undefined && from !== to) moved.set(escapeXml10Text(from), escapeXml10Text(to))
     }
-  })
+  }
   return text.replace(
     /(<(?:[\w.-]+:)?f>)([^<]*)/g,
     (_, start: string, reference: string) => start + (moved.get(reference) ?? reference),
