@@ -72,6 +72,17 @@ test('the text in the page is the text of the model', () => {
   expect(paragraphs[1]!.offsetHeight).toBeGreaterThan(20)
 })
 
+test('the bullet before a link is as light as the other text', () => {
+  const runs = [{ text: 'Leaves', color: '#2060C0', hyperlink: 'https://leaves.example/' }]
+  const text: PptxTextElement = {
+    ...box('a', ''),
+    defaultRunStyle: { color: '#FFFFFF' },
+    paragraphs: [{ runs, bullet: true }],
+  }
+  const { rendered } = draw({ id: 's', elements: [text] })
+  expect(getComputedStyle(rendered.node.querySelector('p > span')!).color).toBe('rgb(255, 255, 255)')
+})
+
 const slide: PptxSlide = {
   id: 's',
   elements: [box('a', 'One\nTwo'), box('b', 'Leaves')],

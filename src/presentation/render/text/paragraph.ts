@@ -110,7 +110,7 @@ function renderParagraph(
     tabStops: paragraph.tabStops,
     defaultTabSize: paragraph.defaultTabSize,
   })
-  if (isBulleted) node.append(renderBullet(context, paragraph, label, first, text))
+  if (isBulleted) node.append(renderBullet(context, paragraph, label, first, setting))
   for (const run of written) node.append(renderRun(context, run, text))
   // An empty last line has no height of its own.
   if (written.length === 0 || written.at(-1)!.text === '\n') {
@@ -129,7 +129,7 @@ function renderBullet(
   paragraph: PptxParagraph,
   label: string | undefined,
   style: PptxRunStyle,
-  { scale }: TextSetting,
+  { scale = 1, defaultRunStyle }: ParagraphsSetting,
 ): HTMLElement {
   const {
     bulletChar,
@@ -153,9 +153,9 @@ function renderBullet(
     bulletSize?.unit === 'pt' ? (bulletSize.value * 4 * scale) / 3 : (fontSize * (bulletSize?.value ?? 100)) / 100
   // Links have a colour of their own, which their bullets don't take.
   const text = style.hyperlink
-    ? (paragraph.runs.find((run) => run.text !== '' && !run.hyperlink) ?? endRunStyle)
+    ? (paragraph.runs.find((run) => run.text !== '' && !run.hyperlink) ?? { ...defaultRunStyle, ...endRunStyle })
     : style
-  const color = bulletColor ?? text?.color
+  const color = bulletColor ?? text.color
   node.textContent = symbols?.text ?? glyph
   const hanging = Math.min(-indent, marginLeft)
   setStyles(node, {
