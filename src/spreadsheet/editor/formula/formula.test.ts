@@ -77,6 +77,14 @@ test('pointing again replaces the reference that was pointed at', () =>
   expect(formulaPointingSlot('=SUM(A1', 7, { start: 5, end: 7 })).toEqual({ start: 5, end: 7 }))
 
 test.each([
+  ['=SUM(A1,B2)', 5, 7, true],
+  ['=SUM(A10)', 5, 7, false],
+  ['=A1', 0, 3, false],
+])('in %s, what is marked from %i to %i gives way to a pointed reference: %s', (text, start, end, isFree) =>
+  expect(formulaPointingSlot(text, end, undefined, start)).toEqual(isFree ? { start, end } : undefined),
+)
+
+test.each([
   ['A1', '$A$1'],
   ['$A$1', 'A$1'],
   ['A$1', '$A1'],

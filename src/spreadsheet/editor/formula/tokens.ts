@@ -190,9 +190,18 @@ export interface TextStretch {
 
 /**
  * Where a reference goes that somebody points at with the mouse or the arrows: in place of the one that was pointed at
- * last, or at the caret when something may follow there.
+ * last or of what is marked up to the caret, or at the caret when something may follow there.
  */
-export function formulaPointingSlot(text: string, caret: number, pointed?: TextStretch): TextStretch | undefined {
+export function formulaPointingSlot(
+  text: string,
+  caret: number,
+  pointed?: TextStretch,
+  markedFrom = caret,
+): TextStretch | undefined {
+  if (markedFrom < caret) {
+    const rest = text.slice(0, markedFrom) + text.slice(caret)
+    return formulaPointingSlot(rest, markedFrom) && { start: markedFrom, end: caret }
+  }
   if (!text.startsWith('=')) return undefined
   if (pointed && pointed.end === caret && pointed.end > pointed.start) return { start: pointed.start, end: pointed.end }
   if (/^[\p{L}\p{N}_.$]/u.test(text.slice(caret))) return undefined

@@ -97,6 +97,8 @@ export interface CellEditing {
   /** What an input method has written is ready. */
   endComposition(): void
   trackCaret(): void
+  /** Marking a part of a formula in the bar begins to edit it: what is pointed at then takes its place. */
+  endMarking(place: EditingPlace): void
   onKeydown(event: KeyboardEvent): void
   acceptSuggestion(index?: number): void
   canPoint(): boolean
@@ -290,12 +292,14 @@ export function useCellEditing(
   watch([() => sheet.value.id, selection.activeAddress, () => home.value !== undefined], () => {
     const { value: position } = cell
     if (!position || (!isAway.value && selection.activeAddress.value === activeAddress)) return
+    const free = slot()
     if (!home.value) close()
-    else if (slot() && !isAway.value) selection.moveTo(position)
-    else if (slot()) {
+    else if (free && !isAway.value) selection.moveTo(position)
+    else if (free) {
       // A formula that waits for a reference to another sheet goes on in the formula bar.
       if (inputs.has('bar')) place.value = 'bar'
-      setText(text.value, caret.value)
+      if (pointed.value) setText(text.value, caret.value)
+      else setText(text.value, free.start, free.end)
     } else if (!enter()) {
       const [refusal, message] = [notice.value, workbook.message.value]
       if (isAway.value) returnHome()
@@ -537,7 +541,14 @@ export function useCellEditing(
     return true
   }
 
-  const slot = () => (cell.value ? formulaPointingSlot(text.value, caret.value, pointed.value) : undefined)
+  const slotAtCaret = () => (cell.value ? formulaPointingSlot(text.value, caret.value, pointed.value) : undefined)
+  /** The same, or what is marked. */
+  function slot() {
+    const input = cell.value && !wantedCaret ? inputs.get(place.value) : undefined
+    return input && input.selectionStart < input.selectionEnd
+      ? formulaPointingSlot(text.value, input.selectionEnd, undefined, input.selectionStart)
+      : slotAtCaret()
+  }
 
   const point = (target: CellPosition, anchor = target) =>
     putReference(formatRangeAddress(rangeOf(anchor, target)), target, anchor)
@@ -628,8 +639,8 @@ export function useCellEditing(
     } else if (key === 'Enter' || key === 'Tab') {
       take()
       if (commit()) selection.advance(key, shiftKey)
-    } else if (arrow && isEntering.value && !altKey && (!isCommand || slot())) {
-      if (slot()) {
+    } else if (arrow && isEntering.value && !altKey && (!isCommand || slotAtCaret())) {
+      if (slotAtCaret()) {
         take()
         const from = pointed.value?.cell ?? position
         const target = isCommand
@@ -693,6 +704,16 @@ export function useCellEditing(
     activeSuggestion.value = Math.max(0, Math.min(activeSuggestion.value, suggestions.value.length - 1))
   }
 
+  function endMarking(where: EditingPlace) {
+    const input = inputs.get(where)
+    if (!cell.value && where === 'bar' && input?.value.startsWith('=') && input.selectionStart < input.selectionEnd) {
+      const { selectionStart: from, selectionEnd: to } = input
+      const { writable } = session.value!.view.getCellEditability(sheet.value.id, selection.activeAddress.value)
+      if (workbook.isEditable.value && writable && start(undefined, undefined, where)) setText(text.value, from, to)
+    }
+    trackCaret()
+  }
+
   return {
     cell,
     typedCell: () => (cell.value && text.value !== original ? { sheet: homeId.value, ...cell.value } : undefined),
@@ -745,6 +766,7 @@ export function useCellEditing(
       if (!isComposing) takeWideEqualSign()
     },
     trackCaret,
+    endMarking,
     onKeydown,
     acceptSuggestion,
     canPoint: () => slot() !== undefined,
