@@ -87,7 +87,8 @@ export function useSheetCommands(
 
   const filteredOut = () => workbook.session.value?.view.getFilteredOutRows(sheet.value.id) ?? []
 
-  const focusAt = (axis: Axis, index: number) => {
+  /** Selects a cell of the next line from there on that is seen, and gives that line. */
+  const focusAt = (axis: Axis, index: number, isWhole: boolean) => {
     const { start } = selection.range.value
     // Nobody sees what is typed into a hidden cell.
     const hidden = new Set(axis === 'row' ? [...sheet.value.hiddenRows, ...filteredOut()] : sheet.value.hiddenColumns)
@@ -95,7 +96,9 @@ export function useSheetCommands(
     while (hidden.has(seen)) seen++
     const cell = { ...start, [axis]: seen < countOf(sheet.value, axis) ? seen : index }
     selection.moveTo(cell)
-    view.reveal(cell)
+    // Whole lines are seen wherever the sheet was scrolled to along them.
+    view.reveal(isWhole ? { [axis]: cell[axis] } : cell)
+    return cell[axis]
   }
 
   const hasWhole = (axis: Axis) => wholeDimensionIntervals(selection.addresses.value, axis, sheet.value).length > 0
@@ -185,7 +188,7 @@ export function useSheetCommands(
       const action = { type: `${axis}.insert`, sheet: sheet.value.id, index, count } as SpreadsheetAction
       const isWhole = hasWhole(axis)
       if (!(await workbook.run([action]))) return
-      focusAt(axis, index)
+      focusAt(axis, index, isWhole)
       if (isWhole) selectLines(axis, { index, count })
     },
     async delete(axis) {
@@ -199,9 +202,10 @@ export function useSheetCommands(
       const isWhole = hasWhole(axis)
       if (!(await workbook.run(buildDimensionDeleteActions(axis, sheet.value.id, intervals)))) return
       const index = Math.min(intervals[0]!.index, total - removed - 1)
-      focusAt(axis, index)
-      if (isWhole && intervals.length === 1)
-        selectLines(axis, { index, count: Math.min(removed, total - removed - index) })
+      const next = focusAt(axis, index, isWhole)
+      const areTogether = intervals.length === 1 && next === index
+      const count = areTogether ? Math.min(removed, total - removed - index) : 1
+      if (isWhole) selectLines(axis, { index: next, count })
     },
     async moveBy(axis, step) {
       const { start, end } = selection.range.value

@@ -324,6 +324,15 @@ test('a deleted row leaves the next one selected, so that the same keys take it 
   await expect.poll(() => session.getSelection().range).toBe('A3:Z3')
   await userEvent.keyboard('{Control>}-{/Control}')
   await expect.poll(() => content('B3')).toBe(10)
+
+  // A filter hides the third row, which isn't the next one that is seen.
+  await begin('A2')
+  const filter = { range: 'B2:D5', column: 1, criteria: { values: [2, 8, 11] }, hasHeader: false }
+  session.apply({ actions: [{ type: 'filter.apply', sheet: 'sheet-1', ...filter }] })
+  await userEvent.keyboard('{Shift>} {/Shift}{Control>}-{/Control}')
+  await expect.poll(() => session.getSelection().range).toBe('A3:Z3')
+  await userEvent.keyboard('{Control>}-{/Control}')
+  await expect.poll(() => ['B2', 'B3'].map(content)).toEqual([4, 10])
 })
 
 test('a function whose name is typed whole is the one that is inserted', async () => {
@@ -493,6 +502,20 @@ test('a formula points at cells of other sheets, and everything typed is entered
   await userEvent.keyboard('{Escape}')
   expect(content('H3')).toBeNull()
   expect(session.getSelection()).toMatchObject({ sheetId: sheet().id, range: 'H3' })
+})
+
+test('a reference that is marked in the formula bar gives way to the cell that is clicked', async () => {
+  await begin('H5')
+  await userEvent.keyboard('=SUM(B3,1){Enter}{ArrowUp}')
+  const bar = page.getByRole('textbox', { name: 'Formula bar' }).element() as HTMLTextAreaElement
+  await expect.poll(() => bar.value).toBe('=SUM(B3,1)')
+  bar.focus()
+  bar.setSelectionRange(5, 7)
+  bar.dispatchEvent(new PointerEvent('pointerup', { bubbles: true }))
+  await nextTick()
+  await userEvent.click(wrapper.get('[data-address="D2"]').element)
+  await userEvent.keyboard('{Enter}')
+  expect(content('H5')).toBe('=SUM(D2,1)')
 })
 
 test('typing is entered before the selection moves on or a command changes the sheet', async () => {
