@@ -60,3 +60,9 @@ test('a presentation that is begun in Chinese has Chinese layouts', async () => 
   const { layouts, theme } = session.peekDocument()
   expect([layouts![0]!.name, theme?.minorFont?.ea]).toEqual(['标题幻灯片', '等线'])
 })
+
+test('texts of a presentation that is begun in Britain are British', async () => {
+  const session = await openPptxEditing(await createPptx({}, 'en-GB'))
+  const [title] = session.peekDocument().slides[0]!.elements
+  expect(title?.type === 'text' && title.paragraphs[0]!.endRunStyle?.language).toBe('en-GB')
+})

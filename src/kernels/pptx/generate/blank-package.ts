@@ -232,7 +232,8 @@ export function blankPackage(
       (theme?.colors[slot] ?? DEFAULT_THEME_COLORS[slot]!).replace('#', '').toUpperCase(),
     ]),
   )
-  const isChinese = properties.language?.startsWith('zh') === true
+  const { language = '' } = properties
+  const isChinese = language.startsWith('zh')
   const font = (latin: string | undefined) => ({
     latinTypeface: latin ?? 'Arial',
     ...(isChinese && { eaTypeface: '等线' }),
@@ -287,9 +288,10 @@ export function blankPackage(
       text: `<a:tblStyleLst${declaredPrefixes('a')} def="{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}"/>`,
     },
   ]
-  const read = isChinese
-    ? parts.map((part) => (typeof part.text === 'string' ? { ...part, text: inChinese(part.text) } : part))
-    : parts
+  // Dates are told, and words checked, as where the language is written.
+  const inRegion = (markup: string) => markup.replaceAll('lang="en-US"', `lang="${language}"`)
+  const translate = isChinese ? inChinese : /^en-[A-Z]{2}$/.test(language) ? inRegion : (markup: string) => markup
+  const read = parts.map((part) => (typeof part.text === 'string' ? { ...part, text: translate(part.text) } : part))
   return createPackage(read, {
     properties: { 'dc:creator': creator, 'dcterms:created': time(created), 'dcterms:modified': time(modified) },
     extended: '<Slides>0</Slides>',
