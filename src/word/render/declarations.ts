@@ -1,4 +1,5 @@
 import type { DrawingElement } from '@/graphics/shapes'
+import { contrastingTextColor } from '@/word/model'
 import type { Sides } from '../layout'
 
 /** CSS declarations by property. Those without a value are left out, so that maps can be laid over each other. */
@@ -27,26 +28,6 @@ export function drawnWidth(width: number): number {
   return width > 0 ? Math.max(pixel, Math.floor(width / pixel + 0.001) * pixel) : 0
 }
 
-/** Word names its highlighters differently than CSS names its colours. */
-const HIGHLIGHTS: Readonly<Record<string, string>> = {
-  green: '#00ff00',
-  darkgreen: '#008000',
-  darkyellow: '#808000',
-  lightgray: '#c0c0c0',
-  darkgray: '#808080',
-}
-
-/** A colour of the model in CSS; nothing for automatic ones and for what could be more than a colour. */
-export function colorCss(color: string | undefined): string | undefined {
-  const text = color?.trim() ?? ''
-  if (text === '' || /^(?:auto|none)$/i.test(text)) return undefined
-  if (/^(?:[\da-f]{3,4}|[\da-f]{6}|[\da-f]{8})$/i.test(text)) return `#${text}`
-  return /^(?:#[\da-f]{3,8}|[a-z]+|(?:rgb|hsl)a?\([\d\s.,%/]+\)|var\(--[\w-]+\))$/i.test(text) ? text : undefined
-}
-
-export const highlightCss = (highlight: string | undefined): string | undefined =>
-  HIGHLIGHTS[highlight?.trim().toLowerCase() ?? ''] ?? colorCss(highlight)
-
 /** What text takes that leaves its colour to the ground that it stands on. */
 const AUTOMATIC_COLOR = '--qrn-kit-docx-automatic-color'
 
@@ -59,14 +40,6 @@ export const groundStyle = (ground: string | undefined): Declarations => ({
 })
 
 export const isAutomaticColor = (color: string | undefined): boolean => color?.trim().toLowerCase() === 'auto'
-
-/** The colour of text that leaves it to the page: white on dark grounds. Nothing where the ground isn't known. */
-export function contrastingTextColor(ground: string | undefined): string | undefined {
-  const digits = /^#?([\da-f]{6})$/i.exec(ground?.trim() ?? '')?.[1]
-  if (!digits) return undefined
-  const [red = 0, green = 0, blue = 0] = [0, 2, 4].map((at) => Number.parseInt(digits.slice(at, at + 2), 16))
-  return 0.299 * red + 0.587 * green + 0.114 * blue < 59.765625 ? '#ffffff' : '#000000'
-}
 
 /** The free height above and below the text area of a shape. */
 export const textRoomStyle = ({ top, bottom }: Pick<Sides, 'top' | 'bottom'>, zoom = 1): Declarations => ({

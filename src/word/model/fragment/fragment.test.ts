@@ -90,11 +90,13 @@ describe('as text for others', () => {
   it.each<[string, InlineNode, string]>([
     ['plain text', text({}), 'a&lt;b'],
     ['formats', text({ bold: true, color: 'ff0000' }), '<b><span style="color:#ff0000">a&lt;b</span></b>'],
+    ['no added declarations', text({ fontFamily: 'A;position:fixed', color: 'red"onclick="x' }), 'a&lt;b'],
     [
-      'no added declarations',
-      text({ fontFamily: 'A;position:fixed', color: 'red"onclick="x' }),
-      '<span style="color:#red&quot;onclick=&quot;x">a&lt;b</span>',
+      'what is behind letters, and white ones on dark',
+      text({ highlight: 'none', shading: '1F3864' }),
+      '<span style="color:#ffffff;background-color:#1F3864">a&lt;b</span>',
     ],
+    ['markers', text({ highlight: 'darkYellow' }), '<span style="background-color:#808000">a&lt;b</span>'],
     ['web links', link('https://a.test/?a&b'), '<a href="https://a.test/?a&amp;b"></a>'],
     ['no scripts', link('java\nscript:alert(1)'), '<a href=""></a>'],
   ])('gives %s', (_, node, expected) => {

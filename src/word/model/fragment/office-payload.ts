@@ -13,9 +13,10 @@ import type { WordDrawingElement } from '../records/drawing'
 import type { TextFormat } from '../records/format'
 import { childrenOf, type DrawingNode, type InlineNode, type PictureNode } from '../records/inline'
 import type { WordStyle, WordTableStyle } from '../records/style'
+import { colorCss } from '../looks/colors'
 import { resolveParagraphFormats } from '../looks/style-cascade'
 import { resolveTableStyle } from '../looks/table-style'
-import { cellLines, cssColor } from '../render/html'
+import { cellLines } from '../render/html'
 import { croppedPicture } from '../render/seen-picture'
 import { tableCellGrid, type TableGridEntry } from '../structure'
 import { mapInlineNodes } from '../text/map-nodes'
@@ -169,7 +170,7 @@ function portableRows(
 function portableText(format: TextFormat): PortableTextFormat {
   const { fontFamily, fontSizePt, bold, italic, underline, strikethrough: strike } = format
   const isUnderlined = underline !== undefined && underline !== 'none'
-  return { fontFamily, fontSizePt, bold, italic, underline: isUnderlined, strike, color: cssColor(format.color) }
+  return { fontFamily, fontSizePt, bold, italic, underline: isUnderlined, strike, color: colorCss(format.color) }
 }
 
 const ALIGNMENTS = {
@@ -228,7 +229,7 @@ function portableCell(cell: TableCell, styles: readonly WordStyle[]): PortableCe
     ...(richText && { richText }),
     format: {
       ...portableText(format),
-      fill: cssColor(cell.shading),
+      fill: colorCss(cell.shading),
       horizontalAlign: ALIGNMENTS[paragraphs[0]?.format.alignment as keyof typeof ALIGNMENTS],
       verticalAlign: verticalAlign[cell.verticalAlign as keyof typeof verticalAlign],
       borders: cell.borders && portableBorders(cell.borders),
@@ -263,7 +264,7 @@ function portableBorder({ style, widthPt, color }: CellBorder): PortableBorder {
         : /dash/i.test(style)
           ? 'dashed'
           : 'solid'
-  return { style: kind, widthPt, color: cssColor(color) }
+  return { style: kind, widthPt, color: colorCss(color) }
 }
 
 const PX_PER_UNIT: Readonly<Record<string, number>> = {

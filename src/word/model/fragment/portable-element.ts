@@ -8,17 +8,17 @@ import {
 } from '@/graphics/shapes'
 import { portableLink } from '@/graphics/payloads'
 import { canvasOutline } from '../canvas-outline'
+import { colorCss } from '../looks/colors'
 import { resolveParagraphFormats, resolveRunTextFormat } from '../looks/style-cascade'
 import type { WordBlock } from '../records/block'
 import type { WordDrawingElement } from '../records/drawing'
 import type { ParagraphFormat, TextFormat } from '../records/format'
 import type { WordStyle } from '../records/style'
-import { cssColor } from '../render/html'
 import { blockPlainText, inlinePlainText } from '../text/text'
 
 function textFormatOf(format: TextFormat): DrawingTextFormat {
   const { fontFamily, fontSizePt, bold, italic, underline, strikethrough } = format
-  const color = cssColor(format.color)
+  const color = colorCss(format.color)
   return {
     ...(fontFamily && { fontFamily }),
     ...(fontSizePt && { fontSizePt }),

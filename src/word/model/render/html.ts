@@ -2,6 +2,7 @@ import { chartRowsHtml, isChartMarkup, rowsOfChartMarkup } from '@/graphics/char
 import { type CopiedParagraph, TEXT_OBJECT, withLists } from '@/graphics/payloads'
 import { escapeHtml } from '@/ooxml'
 import { equationHtml } from '@/text/equations'
+import { colorCss, contrastingTextColor, textGround } from '../looks/colors'
 import { presetBorders } from '../looks/table-lines'
 import { resolveTableStyle } from '../looks/table-style'
 import type { CellBorder, ParagraphBlock, TableBlock, WordBlock } from '../records/block'
@@ -27,8 +28,6 @@ function styleAttribute(declarations: readonly Declaration[]): string {
   return style ? ` style="${escapeHtml(style)}"` : ''
 }
 
-export const cssColor = (color: string | undefined) =>
-  !color || color === 'auto' ? undefined : color.startsWith('#') ? color : `#${color}`
 const px = (length: number | undefined) => (length === undefined ? undefined : `${length}px`)
 const pt = (length: number | undefined) => (length === undefined ? undefined : `${length}pt`)
 
@@ -40,6 +39,15 @@ export function safeLinkTarget({ url, anchor }: Pick<HyperlinkNode, 'url' | 'anc
   return target?.startsWith('#') ? target : undefined
 }
 
+/** A ground and the letters on it: those without a colour of their own are white on dark ones. */
+function colorsOn(ground: string | undefined, color?: string): Declaration[] {
+  const readable = contrastingTextColor(ground)
+  return [
+    ['color', colorCss(color) ?? (readable === '#ffffff' ? readable : undefined)],
+    ['background-color', ground],
+  ]
+}
+
 function textStyle(format: TextFormat): string {
   const isStruck = format.strikethrough || format.doubleStrikethrough
   const isUnderlined = format.underline !== undefined && format.underline !== 'none'
@@ -49,8 +57,7 @@ function textStyle(format: TextFormat): string {
     ['font-size', pt(format.fontSizePt)],
     ['text-decoration', lines],
     ['text-decoration-style', format.doubleStrikethrough ? 'double' : undefined],
-    ['color', cssColor(format.color)],
-    ['background-color', cssColor(format.highlight)],
+    ...colorsOn(textGround(format), format.color),
   ])
 }
 
@@ -106,12 +113,12 @@ function inlineToHtml(node: InlineNode, index: number, nodes: readonly InlineNod
       if (kind === 'chart' && markup && isChartMarkup(markup))
         return `<div${mark}>${chartRowsHtml(rowsOfChartMarkup(markup))}</div>`
       const label = isShape ? (node.text ?? '') : node.altText || node.name || 'Drawing canvas'
-      const stroke = isShape ? cssColor(node.stroke) : '#aab2bd'
+      const stroke = isShape ? colorCss(node.stroke) : '#aab2bd'
       const style = styleAttribute([
         ['display', 'inline-block'],
         ['width', px(node.widthPx)],
         ['height', px(node.heightPx)],
-        ['background-color', isShape ? cssColor(node.fill) : undefined],
+        ['background-color', isShape ? colorCss(node.fill) : undefined],
         ['border', stroke && `1px solid ${stroke}`],
       ])
       const role = isShape ? '' : `${mark} role="img" aria-label="${escapeHtml(label)}"`
@@ -141,7 +148,7 @@ const SIDES = ['top', 'right', 'bottom', 'left'] as const
 const lineOf = ({ style, widthPt = 0.5, color }: CellBorder): string =>
   style === 'none' || style === 'nil'
     ? 'none'
-    : `${widthPt}pt ${/^(?:double|dashed|dotted)$/.test(style) ? style : 'solid'} ${cssColor(color) ?? '#000000'}`
+    : `${widthPt}pt ${/^(?:double|dashed|dotted)$/.test(style) ? style : 'solid'} ${colorCss(color) ?? '#000000'}`
 
 /** The lines around a cell: its own, else its table's, else those of the table's style. */
 export function cellLines(table: TableBlock, place: TableGridEntry, style: WordTableStyle | undefined): Declaration[] {
@@ -180,7 +187,7 @@ function tableToHtml(table: TableBlock, tableStyles: readonly WordTableStyle[]):
       const look = styleAttribute([
         ...(place ? cellLines(table, place, style) : []),
         ['padding', cellPadding(table)],
-        ['background-color', cssColor(shading)],
+        ...colorsOn(colorCss(shading)),
         ['vertical-align', cell.verticalAlign === 'center' ? 'middle' : (cell.verticalAlign ?? upright)],
         ['text-align', blocks[0]?.type === 'paragraph' ? blocks[0].format.alignment : undefined],
       ])
@@ -214,6 +221,7 @@ function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[], s
     const isItem = tag === 'li'
     const direction = block.format.rightToLeft ? ' dir="rtl"' : ''
     const style = styleAttribute([
+      ...colorsOn(colorCss(block.format.shading)),
       ['text-align', block.format.alignment],
       ['margin-top', space],
       ['margin-bottom', space],

@@ -1,6 +1,6 @@
-import { resolveParagraphFormats, type WordStyle } from '@/word/model'
+import { colorCss, resolveParagraphFormats, type WordStyle } from '@/word/model'
 import type { LayoutPiece } from '../../layout'
-import { colorCss, type Declarations, pt } from '../declarations'
+import { type Declarations, pt } from '../declarations'
 
 /** Blocks that are drawn in one element of their own, or a single one that isn't. */
 export interface BlockRun {

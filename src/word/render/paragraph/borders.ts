@@ -1,4 +1,5 @@
 import {
+  colorCss,
   type ParagraphBlock,
   type ParagraphBorder,
   type ResolvedFormats,
@@ -14,7 +15,7 @@ import {
   isVisibleBorder,
   sharesBorders,
 } from '../../layout'
-import { colorCss, type Declarations, drawnWidth, pt, px, PX_PER_PT } from '../declarations'
+import { type Declarations, drawnWidth, pt, px, PX_PER_PT } from '../declarations'
 
 export { effectiveParagraphBorders, sharesBox } from '../../layout'
 

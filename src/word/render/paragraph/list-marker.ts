@@ -1,5 +1,6 @@
 import { officeFontCustomProperties } from '@/text/fonts'
 import {
+  colorCss,
   type ParagraphBlock,
   type ParagraphFormat,
   type ResolvedFormats,
@@ -7,7 +8,7 @@ import {
   type WordStyle,
 } from '@/word/model'
 import { bulletMarkerGlyph, firstLineStart, type LayoutPiece, markerTextFormat, resolveFontSlots } from '../../layout'
-import { automaticColorCss, colorCss, type Declarations, isAutomaticColor, pt, px, PX_PER_PT } from '../declarations'
+import { automaticColorCss, type Declarations, isAutomaticColor, pt, px, PX_PER_PT } from '../declarations'
 import type { ParagraphLines } from './line-heights'
 import { familyStyle } from '../runs/run-style'
 

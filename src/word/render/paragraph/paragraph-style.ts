@@ -2,6 +2,8 @@ import type { CSSProperties } from 'vue'
 import { officeFontCustomProperties } from '@/text/fonts'
 import {
   collectTextSpans,
+  colorCss,
+  contrastingTextColor,
   inlineText,
   isEmptyInlines,
   type ParagraphBlock,
@@ -18,17 +20,7 @@ import {
   type LayoutPiece,
   resolveFontSlots,
 } from '../../layout'
-import {
-  automaticColorCss,
-  colorCss,
-  contrastingTextColor,
-  type Declarations,
-  groundStyle,
-  isAutomaticColor,
-  pt,
-  px,
-  PX_PER_PT,
-} from '../declarations'
+import { automaticColorCss, type Declarations, groundStyle, isAutomaticColor, pt, px, PX_PER_PT } from '../declarations'
 import { decorationStyle, familyStyle } from '../runs/run-style'
 import type { BlockSurroundings } from './block-surroundings'
 import { borderOutset, effectiveParagraphBorders } from './borders'

@@ -1,15 +1,7 @@
 import { expandFontFamilyStack, quotedFamily } from '@/text/fonts'
-import type { TextFormat } from '@/word/model'
+import { colorCss, contrastingTextColor, type TextFormat, textGround } from '@/word/model'
 import { kerningMode } from '../../layout'
-import {
-  automaticColorCss,
-  colorCss,
-  contrastingTextColor,
-  type Declarations,
-  highlightCss,
-  isAutomaticColor,
-  pt,
-} from '../declarations'
+import { automaticColorCss, type Declarations, isAutomaticColor, pt } from '../declarations'
 import { textEffectStyle } from './text-effects'
 
 const DASHED = /^(?:dash|dotDash|dotDotDash)/
@@ -56,7 +48,7 @@ export const runFontSizeCss = ({ fontSizePt }: TextFormat): string =>
 function runColorCss({ color, highlight, shading }: TextFormat, base: TextFormat): string | undefined {
   const isAutomatic = isAutomaticColor(color ?? base.color)
   if (color && !isAutomatic) return colorCss(color)
-  const own = contrastingTextColor(highlightCss(highlight) ?? colorCss(shading))
+  const own = contrastingTextColor(textGround({ highlight, shading }))
   if (own && (isAutomatic || !base.color)) return own
   return isAutomaticColor(color) ? automaticColorCss : undefined
 }
@@ -76,7 +68,7 @@ export function inlineRunStyle(format: TextFormat, showsHidden = false, base: Te
     'font-kerning': kerning === kerningMode({}, base) ? undefined : kerning,
     ...decorationStyle(format),
     color: runColorCss(format, base),
-    'background-color': highlightCss(format.highlight) ?? colorCss(format.shading),
+    'background-color': textGround(format),
     ...textEffectStyle(format.effects),
     ...(hidden && showsHidden && { 'text-decoration': 'underline dotted' }),
     'font-variant': smallCaps === undefined ? undefined : smallCaps ? 'small-caps' : 'normal',

@@ -1,6 +1,8 @@
 import {
   type CellBorder,
+  colorCss,
   conditionalRegionsForCell,
+  contrastingTextColor,
   type CssDeclarations,
   isGridStyle,
   resolveTableStyle,
@@ -12,16 +14,7 @@ import {
   type WordTableStyle,
 } from '@/word/model'
 import { borderWidthPx, cellMarginPx, isVertical, type LayoutPiece, resolveTableBorders, sourceRow } from '../../layout'
-import {
-  colorCss,
-  contrastingTextColor,
-  cssText,
-  type Declarations,
-  drawnWidth,
-  groundStyle,
-  pt,
-  px,
-} from '../declarations'
+import { cssText, type Declarations, drawnWidth, groundStyle, pt, px } from '../declarations'
 
 /** A cell's place in its table, and how it looks. */
 export interface CellLook {
