@@ -114,6 +114,23 @@ test('a new table is typed in cell by cell, and leaves as a whole', async () => 
   await expect.poll(texts).toEqual([])
 })
 
+test('one types on in the last cell after a row too many is taken back', async () => {
+  const { wrapper } = await open()
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  await button('Table').click()
+  await page.getByLabelText('2 × 1 table', { exact: true }).click()
+  await userEvent.keyboard('Ship{Tab}Crew{Tab}')
+  const texts = () => {
+    const table = wrapper.vm.getDocument()!.slides[0]!.elements.find(({ type }) => type === 'table')
+    return (
+      table?.type === 'table' && table.rows.map(({ cells }) => cells.map(({ text }) => text.map(paragraphText).join()))
+    )
+  }
+  await expect.poll(texts).toHaveLength(2)
+  await userEvent.keyboard('{Control>}z{/Control}s')
+  await expect.poll(texts).toEqual([['Ship', 'Crews']])
+})
+
 test('Tab before a title moves its words, and makes no small point of it', async () => {
   const { wrapper, text } = await open()
   await text.click()

@@ -1,17 +1,19 @@
 import { reconcileUiSlideSelectionHistory } from '@/ui/canvas'
 import type { PptxSessionChange } from '../../session'
+import { areaAt } from '../cell-range'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import type { TextEditing } from '../text/text-editing'
 
 /** Undoing and doing again, which take people to what changed. */
-export function useSteps(deck: DeckBinding, selection: DeckSelection, text: Pick<TextEditing, 'place'>) {
+export function useSteps(deck: DeckBinding, selection: DeckSelection, text: Pick<TextEditing, 'place' | 'begin'>) {
   function step(change: () => PptxSessionChange | undefined, isUndo: boolean) {
     const ids = () => deck.document.value?.slides.map(({ id }) => id) ?? []
     const order = ids()
     const before = new Set(order)
     const { value: slideBefore } = selection.slide
     const selectedBefore = selection.elementIds.value
+    const { value: typedIn } = text.place
     const done = change()
     if (!done) return
     const brought = ids().filter((id) => !before.has(id))
@@ -39,6 +41,12 @@ export function useSteps(deck: DeckBinding, selection: DeckSelection, text: Pick
     // Lines that had followed a moved box aren't chosen with it.
     const isSeen = selectedBefore.some((id) => changed.includes(id))
     if (changed.length && !isSeen && !text.place.value) selection.select(changed)
+    // A row that Tab added has gone with the caret: it was in the last cell before.
+    const { value: table } = selection.table
+    if (!typedIn?.cell || typedIn.elementId !== table?.id || table.rows[typedIn.cell.row]) return
+    const { startRow: row, startColumn: column } = areaAt(table, table.rows.length - 1, table.colWidths.length - 1)
+    selection.selectCells(table.id, row, column)
+    text.begin({ ...typedIn, cell: { row, column } }, 'end')
   }
   return { undo: () => step(deck.undo, true), redo: () => step(deck.redo, false) }
 }
