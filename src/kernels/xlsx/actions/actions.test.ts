@@ -988,6 +988,26 @@ test('a table takes in what is typed beside it, and a formula fills its column',
   expect([cells.C3!.style?.font?.bold, cells.D3!.style?.font?.bold]).toEqual([undefined, true])
 })
 
+test('a formula that was put into a whole column of values is in new rows, too', () => {
+  const workbook = workbookOf({
+    A1: 'Name',
+    B1: 'Count',
+    C1: 'Twice',
+    A2: 'a',
+    B2: 1,
+    C2: 'x',
+    A3: 'b',
+    B3: 2,
+    C3: 'y',
+  })
+  const type = (address: string, cell: object) =>
+    ({ type: 'cell.set', sheet, address, cell, validateInput: true }) as const
+  change(workbook, { type: 'table.create', sheet, range: 'A1:C3' })
+  change(workbook, type('C2', { formula: '=B2*2' }), type('C3', { formula: '=B3*2' }))
+  change(workbook, { type: 'row.insert', sheet, index: 2, count: 1 }, type('A5', { value: 'c' }))
+  expect(cellsOf(workbook)).toMatchObject({ C2: '=B2*2', C3: '=B3*2', C4: '=B4*2', C5: '=B5*2' })
+})
+
 test('a column whose formulas became values takes in no empty rows, and new rows don’t calculate', () => {
   const workbook = workbookOf({ A1: 'Name', B1: 'Count', A2: 'a', B2: 1, A3: 'b', B3: 2 })
   const type = (address: string, cell: object) =>

@@ -24,6 +24,7 @@ import { release } from '../formula'
 import { cellName, parseArea } from '../package/references'
 import { moved } from './copy'
 import { inheritRules, inheritRulesFromBelow, takeRules } from './rules'
+import { noteFormulas } from './table-growth'
 import { writeFormula, writeValue } from './cell-input'
 import {
   type AxisChange,
@@ -85,6 +86,7 @@ function* insert(context: ActionContext, reference: string, axis: Axis, index: n
   }
   const change: ShapeChange = { type: 'insert', sheet: key, axis, intervals: intervalsOf([{ index, count }]) }
   refuseCutArrays(sheet, change)
+  if (axis === 'row') noteFormulas(context, context.edit(reference), index)
   const list = axis === 'row' && index > 0 ? listFrom(sheet, index) : undefined
   if (axis === 'row') {
     yield* context.workbook.replaceCellsInSteps(key, (cells, owner) => mapRows(cells, owner, spreadRows(index, count)))
@@ -614,6 +616,7 @@ export function* changeCells(
     intervals,
     ...(isRow ? { from: area.left, to: area.right } : { from: area.top, to: area.bottom }),
   }
+  if (isRow && type === 'insert') noteFormulas(context, context.workbook.edit(key), index)
   if (isRow) {
     const stretches = type === 'insert' ? spreadRows(index, count) : remainingRows(intervals)
     yield* context.workbook.replaceCellsInSteps(key, (cells, owner) =>

@@ -120,17 +120,32 @@ function sumsUp({ engine }: ActionContext, { key, cells }: Sheet, table: SheetTa
     )
 }
 
+/** Columns that hold one formula all the way down calculate with it, however it came there. */
+function columnsNow(context: ActionContext, sheet: Sheet, table: SheetTable): readonly TableColumnRecord[] {
+  const { area, headerRows, totalsRows } = table
+  const [first, last] = [area.top + headerRows, area.bottom - totalsRows]
+  const columns = table.columns.map((one, offset) => {
+    const now = first > last ? undefined : formulaOfAll(context, sheet, area.left + offset, first, last)
+    return now === undefined || now === one.calculatedFormula ? one : { ...one, calculatedFormula: now }
+  })
+  return columns.some((one, offset) => one !== table.columns[offset]) ? columns : table.columns
+}
+
+/** Tables learn what their columns calculate before new rows part them there. */
+export function noteFormulas(context: ActionContext, sheet: Sheet, row: number): void {
+  for (const table of sheet.tables) {
+    if (row <= table.area.top || row > table.area.bottom) continue
+    const columns = columnsNow(context, sheet, table)
+    if (columns !== table.columns) replace(sheet, table, { ...table, columns })
+  }
+}
+
 /** A table without totals takes in the rows below it. They look and calculate like those above; what they hold stays. */
 export function takeInRows(context: ActionContext, sheet: Sheet, table: SheetTable, bottom: number): void {
   const { area: before, headerRows } = table
   const [first, top] = [before.top + headerRows, before.bottom + 1]
   const isFirst = top === first
-  const columns = table.columns.map((one, offset) => {
-    if (isFirst || one.calculatedFormula === undefined) return one
-    // Another formula may have been filled in or pasted since.
-    const now = formulaOfAll(context, sheet, before.left + offset, first, before.bottom)
-    return now === undefined ? one : { ...one, calculatedFormula: now }
-  })
+  const columns = columnsNow(context, sheet, table)
   replace(sheet, table, { ...table, area: { ...before, bottom }, columns })
   if (!isFirst) inheritRules(context, sheet, 'row', top, bottom - before.bottom, { ...before, top: first })
   columns.forEach(({ calculatedFormula }, offset) => {
