@@ -119,6 +119,13 @@ test('a drawing is arranged, typed in, undone, saved and opened again', async ({
   // A letter that was hit by mistake takes the place of the text.
   await page.keyboard.press('x')
   await page.keyboard.press('Control+z')
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Control+b')
+  await page.getByRole('button', { name: 'Format painter' }).locator('visible=true').click()
+  // Where a new line could begin.
+  await page.mouse.move(...place(160, 250))
+  await page.mouse.click(...place(160, 257))
   const shapes = openBytes(new Uint8Array(await saved(page))).peekPages()[0]!.elements as VsdxShape[]
   expect(shapes.flatMap(({ text }) => text ?? [])).toEqual(['Pack', 'Deliver', 'Weigh'])
+  expect(shapes.map(({ textFormat }) => textFormat?.bold)).toEqual([true, true, undefined, undefined])
 })

@@ -224,15 +224,23 @@ export function patchDimension(
   })
 }
 
+interface CarriedFormat {
+  readonly source: VsdxElement
+  /** Elements of several pages may have the same id. */
+  readonly pageId: number
+}
+
 /** The element whose format the next one that is clicked takes over. */
-export const carriedFormat: (editor: DiagramEditor) => ShallowRef<VsdxElement | undefined> = perEditor(() =>
-  shallowRef<VsdxElement>(),
+export const carriedFormat: (editor: DiagramEditor) => ShallowRef<CarriedFormat | undefined> = perEditor(() =>
+  shallowRef<CarriedFormat>(),
 )
 
 export function toggleFormatPainter(editor: DiagramEditor): void {
   const carried = carriedFormat(editor)
   const [source] = editor.selection.elements.value
-  carried.value = carried.value || !source || source.kind === 'image' ? undefined : asSeen(source)
+  const { value: page } = editor.page
+  const isPicked = !carried.value && page && source && source.kind !== 'image'
+  carried.value = isPicked ? { source: asSeen(source), pageId: page.id } : undefined
 }
 
 const FILL_FORMATS = [
@@ -263,10 +271,11 @@ export function paintedFormat(source: VsdxElement, target: VsdxElement): VsdxEle
 /** Applies the carried format, once. */
 export function applyFormatPainter(editor: DiagramEditor, elementId: string): void {
   const carried = carriedFormat(editor)
-  const { value: source } = carried
   const { value: page } = editor.page
   const target = page?.elements.find(({ id }) => id === elementId)
-  if (!source || !page || !target || target.id === source.id || editor.isReadOnly.value) return
+  if (!carried.value || !page || !target || editor.isReadOnly.value) return
+  const { source, pageId } = carried.value
+  if (target.id === source.id && page.id === pageId) return
   carried.value = undefined
   editor.run([{ type: 'element.update', pageId: page.id, elementId, changes: paintedFormat(source, target) }])
 }
