@@ -3,8 +3,8 @@ import { renderMathAstMathMl } from '@/text/equations'
 import {
   type CellBorder,
   childrenOf,
+  colorCss,
   countNotes,
-  cssColor,
   headingLevelOf,
   type InlineNode,
   isDeletion,
@@ -20,6 +20,7 @@ import {
   seenPicture,
   type TableBlock,
   type TextFormat,
+  textGround,
   walkInlineNodes,
   type WordBlock,
   type WordDocument,
@@ -119,8 +120,8 @@ function textStyle(format: TextFormat): Declarations {
     'font-weight': format.bold ? 700 : format.bold === false && 400,
     'font-style': format.italic ? 'italic' : format.italic === false && 'normal',
     'text-decoration': lines.join(' '),
-    color: format.color && format.color !== 'auto' && cssColor(format.color),
-    'background-color': format.highlight && format.highlight !== 'none' && cssColor(format.highlight),
+    color: colorCss(format.color),
+    'background-color': textGround(format),
     'text-transform': format.allCaps && 'uppercase',
     'font-variant': format.smallCaps && 'small-caps',
     'letter-spacing': format.characterSpacingPt ? pt(format.characterSpacingPt) : undefined,
@@ -138,7 +139,7 @@ function paragraphStyle(format: ParagraphFormat, isItem: boolean): Declarations 
     'margin-top': pt(format.spaceBeforePt ?? 0),
     'margin-bottom': pt(format.spaceAfterPt ?? 0),
     'line-height': format.lineSpacing,
-    'background-color': format.shading && cssColor(format.shading),
+    'background-color': colorCss(format.shading),
     direction: format.rightToLeft && 'rtl',
     'break-before': format.pageBreakBefore && 'page',
   }
@@ -273,7 +274,7 @@ class PageWriter {
       const cells = row.cells.map((cell) => {
         const { columnSpan = 1, rowSpan = 1, shading, verticalAlign, width } = cell
         const style = declare({
-          'background-color': shading && cssColor(shading),
+          'background-color': colorCss(shading),
           'vertical-align': verticalAlign === 'center' ? 'middle' : (verticalAlign ?? 'top'),
           width: typeof width === 'number' ? `${width}px` : width,
         })
