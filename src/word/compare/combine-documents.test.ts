@@ -137,6 +137,24 @@ describe('both copies keep their changes', () => {
       ['one¶+A', '{+A:Each day}', 'A fee of ten euros', 'two{+B:!}'],
     ],
     [
+      'a clause behind a paragraph of which the second has accepted a change',
+      ['{-Now -}one¶+', '{+A fee of ten euros+}', 'two'],
+      ['one', 'two'],
+      ['one¶+A', '{+A:A fee of ten euros}', 'two'],
+    ],
+    [
+      'a clause behind one that its author has accepted',
+      ['one', 'A fee of ten euros¶+', '{+Each day+}', 'two'],
+      ['one¶+', '{+A fee of ten euros+}', 'two'],
+      ['one¶+B', '{+B:A fee of ten euros}¶+A', '{+A:Each day}', 'two'],
+    ],
+    [
+      'beside a moved clause, where the second has accepted all',
+      ['one', '{+A fee of ten euros+}¶+', 'To be paid {-soon -}each day', '{-A fee of ten euros-}¶-', 'two{+!+}'],
+      ['one', 'A fee of ten euros', 'To be paid each day', 'two'],
+      ['one', 'A fee of ten euros', 'To be paid each day', 'two{+A:!}'],
+    ],
+    [
       'in new words that the second has accepted, and that have grown since',
       ['one {+old red +}house'],
       ['one red house'],

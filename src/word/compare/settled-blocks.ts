@@ -79,13 +79,13 @@ export class SettledBlocks {
     const others = ({ units }: Units, side: 0 | 1) => {
       const matched = new Set(matches.map((match) => match[side]))
       const blocks = units.flatMap((unit, index) => (matched.has(index) ? [] : unit.blocks))
-      return blocks.filter((block) => !isNewBlock(block))
+      return blocks.filter((block) => !isNewBlock(block) || hadText(block))
     }
     const [theirs, ours] = [others(before, 0), others(after, 1)]
     this.settleFollowing(originals, ours, tokens)
     this.settleFollowing(reviseds, theirs, tokens)
-    this.settleNew(this.open(originals.filter(isNewBlock)), ours, tokens)
-    this.settleNew(this.open(reviseds.filter(isNewBlock)), theirs, tokens)
+    this.settleNew(this.open(newAlone(originals)), ours, tokens)
+    this.settleNew(this.open(newAlone(reviseds)), theirs, tokens)
   }
 
   settleRows(originals: readonly TableRow[], reviseds: readonly TableRow[]): void {
@@ -178,13 +178,7 @@ export class SettledBlocks {
     others: readonly WordBlock[],
     tokens: Readonly<Record<'before' | 'after', (block: WordBlock) => readonly Token[]>>,
   ): void {
-    let row: ParagraphBlock[] = []
-    for (const block of own) {
-      if (block.type === 'paragraph') row.push(block)
-      if (block.type === 'paragraph' && isNewBlock(block) && !this.settled.has(block)) continue
-      const [first, ...texts] = row
-      row = []
-      if (texts.length === 0 || textBefore(texts).length > 0) continue
+    for (const [first, ...texts] of writtenBehind(own, (block) => isNewBlock(block) && !this.settled.has(block))) {
       const steps = alignItems<WordBlock>(texts, others, {
         keyOf: (one) => textOf(tokens.after(one)),
         likeness: (a, b) => {
@@ -209,22 +203,34 @@ export class SettledBlocks {
     const news = own.filter((block) => isNewBlock(block) && !this.settled.has(block))
     const struck = news.length > 0 ? own.filter(isStruck) : []
     if (struck.length === 0) return
-    const keyOf = (block: WordBlock) => `${block.type} ${textOf(this.blockTokens(block))}`
     /** What they said when they were moved: somebody may have changed them since. */
-    const moved = new Map<WordBlock, string>()
-    const keysOf = (blocks: readonly WordBlock[]) =>
+    const moved = new Map<WordBlock, readonly Token[]>()
+    const textsOf = (blocks: readonly WordBlock[]) =>
       blocks
         .filter((block) => isNewBlock(block) === this.settled.has(block))
-        .map((block) => moved.get(block) ?? keyOf(block))
-    const there = keysOf(others)
-    const countShared = () => matchSequences(keysOf(own), there).length
+        .map((block) => ({ type: block.type, tokens: moved.get(block) ?? this.blockTokens(block) }))
+    const there = textsOf(others)
+    /** How many blocks stand in the same order; those that were changed since count by what is left of them. */
+    const countShared = () => {
+      const steps = alignItems(textsOf(own), there, {
+        keyOf: ({ type, tokens }) => `${type} ${textOf(tokens)}`,
+        likeness: (a, b) => {
+          const value = a.type === b.type ? similarity(a.tokens, b.tokens) : 0
+          return value >= ALIKE ? value : undefined
+        },
+      })
+      return steps.reduce((sum, step) => {
+        if (step.kind === 'equal') return sum + 1
+        return step.kind === 'changed' ? sum + similarity(step.original.tokens, step.revised.tokens) : sum
+      }, 0)
+    }
     let most = countShared()
     for (const from of struck) {
       const to = news.find(
         (block) => !this.settled.has(block) && similarity(this.blockTokens(from), this.tokensAfter([block])) >= ALIKE,
       )
       if (!to) continue
-      moved.set(to, keyOf(from))
+      moved.set(to, this.blockTokens(from))
       for (const block of [from, to]) this.settled.add(block)
       const shared = countShared()
       if (shared > most) most = shared
@@ -309,6 +315,32 @@ const isNewBlock = (block: WordBlock): boolean =>
   block.type === 'paragraph'
     ? block.markRevision?.type === 'insert'
     : block.type === 'table' && block.rows.every(isNewRow)
+
+const hadText = (block: WordBlock): boolean => block.type === 'paragraph' && textBefore([block]).length > 0
+
+/** Paragraphs, each with those that somebody wrote behind it: the last of them has the end that it had. */
+function writtenBehind(
+  blocks: readonly WordBlock[],
+  isNew: (block: WordBlock) => boolean,
+): readonly (readonly ParagraphBlock[])[] {
+  const rows: ParagraphBlock[][] = []
+  let row: ParagraphBlock[] = []
+  for (const block of blocks) {
+    if (block.type !== 'paragraph' || hadText(block)) row = []
+    if (block.type !== 'paragraph') continue
+    row.push(block)
+    if (isNew(block)) continue
+    if (row.length > 1) rows.push(row)
+    row = []
+  }
+  return rows
+}
+
+/** What is new and wasn't written behind another paragraph. */
+function newAlone(blocks: readonly WordBlock[]): readonly WordBlock[] {
+  const behind = new Set<WordBlock>(writtenBehind(blocks, isNewBlock).flat())
+  return blocks.filter((block) => isNewBlock(block) && !behind.has(block))
+}
 
 /** Whether nothing is left of it once its changes are accepted. */
 export const isStruck = (block: WordBlock): boolean =>
