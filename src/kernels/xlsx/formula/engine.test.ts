@@ -1,7 +1,7 @@
 import { describe, expect, it, test } from 'vitest'
 import { parseCellAddress } from '@/spreadsheet/session/model'
 import type { ReferenceChange } from '../calculation'
-import { type Scalar, Workbook } from '../store'
+import { CellError, type Scalar, Workbook } from '../store'
 import { createFormulaEngine } from './engine'
 
 /** A workbook with one sheet, written as `{ A1: 2, A2: '=A1+1' }`. */
@@ -183,6 +183,8 @@ test.each([
   'MATCH(A1&"*",A2:A$400,0)',
   'SUMPRODUCT((C$1:C$400=C1)*(B$1:B$400>B1))',
   'SUMPRODUCT(--(C$1:C$400=C1),--(B1<=B$1:B$400))',
+  'SUMPRODUCT((C$1:C1=C1)*(B$1:B1<=B1)*B$1:B1)',
+  'SUMPRODUCT(B$1:B1,B$1:B1)',
 ])('%s gives in hundreds of rows what it gives alone', (source) => {
   const { workbook, engine } = sheetOf({})
   const { cells } = workbook.edit(1)
@@ -198,6 +200,30 @@ test.each([
   for (const row of [1, 180, 270, 398]) {
     const place = { sheet: 1, row, column: 3 }
     expect(cells.value(row, 3)).toEqual(engine.evaluate(source, { ...place, row: 0 }, place))
+  }
+})
+
+test.each<[what: string, cells: Record<string, Scalar>]>([
+  ['whole lists', {}],
+  ['a name in capitals', { A9: 'SOUTH' }],
+  ['a number as text', { A1: 12, A9: '12' }],
+  ['a day that is missing', { B9: null }],
+  ['a day that is text', { B9: 'later' }],
+  ['an amount that is text', { C9: 'none' }],
+  ['an amount that is true', { C9: true }],
+  ['an error', { A9: CellError.of('#N/A') }],
+])('totals of %s are those of their products', (_, odd) => {
+  const rows = Array.from({ length: 60 }, (_, index) => index + 1)
+  const cells = rows.flatMap((row) => [
+    [`A${row}`, row % 3 ? 'South' : 'North'],
+    [`B${row}`, (row * 37) % 23],
+    [`C${row}`, row / 4],
+  ])
+  const { engine } = sheetOf({ ...Object.fromEntries(cells), ...odd })
+  const place = { sheet: 1, row: 59, column: 5 }
+  for (const total of ['(A$1:A60=A1)*(B$1:B60<=B5)*C$1:C60', '(A$1:A60=A1)*(4<B$1:B60)', 'C1:C60*B1:B60']) {
+    const [known, multiplied] = [total, `1*${total}`].map((one) => engine.evaluate(`SUMPRODUCT(${one})`, place, place))
+    expect(known).toEqual(multiplied)
   }
 })
 

@@ -51,6 +51,16 @@ export const benchmarks: Benchmarks = {
       },
       'B1',
     ),
+  'calculate running totals by group in 15,000 rows with SUMPRODUCT': () =>
+    edit(
+      {
+        ...column('A', 15_000, (row) => `V${(row * 7919) % 5}`),
+        ...column('B', 15_000, (row) => (row * 7907) % 700),
+        ...column('C', 15_000, (row) => `=SUMPRODUCT((A$1:A$15000=A${row})*(B$1:B$15000<=B${row})*B$1:B$15000)`),
+        ...column('D', 15_000, (row) => `=SUMPRODUCT((A$1:A${row}=A${row})*B$1:B${row})`),
+      },
+      'B1',
+    ),
   'edit a cell under a total of 500,000 cells': () =>
     edit({ ...column('A', 500_000, (row) => row), B1: '=SUM(A1:A500000)' }, 'A9'),
 }

@@ -16,6 +16,7 @@ import {
   type Value,
   VALUE_ERROR,
 } from '../value'
+import { conditionalTotal } from './conditional-totals'
 import { WorkbookNames } from './names'
 import { mapped, operate as operateOn } from './matrices'
 import { combine, OPERATIONS, withoutRounding } from './operators'
@@ -408,12 +409,14 @@ export class Compiler {
         return parameterKind(definition, index) === 'r' ? this.any(argument) : this.value(argument)
       }),
     )
-    return (e) =>
+    const run: Code = (e) =>
       callFunction(
         e,
         definition,
         codes.map((code) => code?.(e)),
       )
+    const total = name === 'SUMPRODUCT' ? this.withArrays(true, () => conditionalTotal(this, list)) : undefined
+    return total ? (e) => total(e) ?? run(e) : run
   }
 
   /** Calls what `callee` gives, a function made by LAMBDA. */

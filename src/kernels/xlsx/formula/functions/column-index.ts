@@ -174,7 +174,11 @@ export function findValue(e: Evaluation, area: SheetArea, value: Scalar, fromEnd
   return found
 }
 
-const wholeColumn = (e: Evaluation, area: SheetArea): SheetArea => ({ ...area, top: 0, bottom: e.lastRow(area.sheet) })
+export const wholeColumn = (e: Evaluation, area: SheetArea): SheetArea => ({
+  ...area,
+  top: 0,
+  bottom: e.lastRow(area.sheet),
+})
 
 const rowsWithin = ({ top, bottom }: SheetArea, rows: readonly number[] = []): FoundRows => ({
   rows,

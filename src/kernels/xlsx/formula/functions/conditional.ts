@@ -18,7 +18,7 @@ import { sizeOf } from './vector'
 
 /** Functions over the cells that meet conditions. */
 
-interface Condition {
+export interface Condition {
   readonly range: Value
   readonly criterion: Criterion
 }
@@ -176,7 +176,7 @@ function conditionsOf(e: Evaluation, list: readonly Value[]): Condition[] {
   return conditions
 }
 
-function countWhere(e: Evaluation, conditions: readonly Condition[]): number {
+export function countWhere(e: Evaluation, conditions: readonly Condition[]): number {
   const parts = parted(e, conditions)
   if (parts) {
     const { rows, columns } = sizeOf(e, conditions[0]!.range)
@@ -210,7 +210,7 @@ function numbersWhere(
   })
 }
 
-function totalWhere(e: Evaluation, range: Value, conditions: readonly Condition[]): Total {
+export function totalWhere(e: Evaluation, range: Value, conditions: readonly Condition[]): Total {
   const parts = isSettledRange(e, range) ? parted(e, conditions) : undefined
   if (parts) {
     const leftOut = withoutError(() => totalWhere(e, range, parts.leftOut))

@@ -10,6 +10,7 @@ import {
   type Value,
   VALUE_ERROR,
 } from '../value'
+import { ExactSum } from './exact-sum'
 import { type FunctionTable, inCell, plain } from './definition'
 import { correct } from './rounding'
 import { summaryOf } from './statistics'
@@ -40,7 +41,7 @@ function sumProduct(e: Evaluation, ...values: Value[]): Value {
   const [first] = tables
   const isFitting = tables.every((table) => table.rows === first!.rows && table.columns === first!.columns)
   if (!isFitting) return VALUE_ERROR
-  let total = 0
+  const total = new ExactSum()
   if (tables.length === 1 && first instanceof SparseMatrix && first.total !== undefined) return first.total
   const leading = tables.find((table) => table instanceof SparseMatrix && isNothing(table.rest))
   if (leading instanceof SparseMatrix && tables.every(({ contents }) => contents !== 'errors')) {
@@ -58,9 +59,9 @@ function sumProduct(e: Evaluation, ...values: Value[]): Value {
         const value = table === leading ? few[index] : table.valueAt(places[index]!)
         product *= typeof value === 'number' ? value : 0
       }
-      total += product
+      total.add(product)
     }
-    return total
+    return total.total
   }
   e.spend(first!.values.length * tables.length)
   for (let index = 0; index < first!.values.length; index++) {
@@ -70,9 +71,9 @@ function sumProduct(e: Evaluation, ...values: Value[]): Value {
       if (value instanceof CellError) return value
       product *= typeof value === 'number' ? value : 0
     }
-    total += product
+    total.add(product)
   }
-  return total
+  return total.total
 }
 
 /** Sums what a function makes of the numbers that stand at the same place in two lists. */
