@@ -302,12 +302,13 @@ function axisMarkup(
   /** Whether points stand on the ticks, not between them. */
   isOnTicks = false,
 ): string {
-  const { min, max, majorUnit, numberFormat, title, majorGridlines, visible } = axis
+  const { min, max, majorUnit, numberFormat, numberFormatSourceLinked, title, majorGridlines, visible } = axis
   const format = attributeText(numberFormat ?? 'General')
+  const isLinked = numberFormat === undefined || numberFormatSourceLinked === true
   return (
     `<c:${name}>${val('axId', id)}<c:scaling><c:orientation val="minMax"/>${val('max', max)}${val('min', min)}</c:scaling>` +
     `${val('delete', visible === false)}${val('axPos', position)}${majorGridlines ? GRIDLINES : ''}${title ? titleMarkup(title) : ''}` +
-    `<c:numFmt formatCode="${format}" sourceLinked="${numberFormat === undefined ? 1 : 0}"/>` +
+    `<c:numFmt formatCode="${format}" sourceLinked="${isLinked ? 1 : 0}"/>` +
     `${val('majorTickMark', 'none')}${val('minorTickMark', 'none')}${val('tickLblPos', 'nextTo')}${val('crossAx', other)}` +
     `${val('crosses', 'autoZero')}${name === 'valAx' ? val('crossBetween', isOnTicks ? 'midCat' : 'between') + val('majorUnit', majorUnit) : ''}</c:${name}>`
   )

@@ -74,6 +74,18 @@ test('a chart of a list takes in the row that comes right before the sum of the 
   expect(charts[0]!.series[0]!.categoriesSource).toBe('Sheet1!$A$2:$A$4')
 })
 
+test('the axes of a new chart name the formats of its cells in the file, which other programs go by', () => {
+  const month = (value: number) => ({ value, style: { numberFormat: 'mmm-yy' } })
+  const costs = { value: 1200, style: { numberFormat: '#,##0' } }
+  const workbook = workbookOf({ A1: 'Month', B1: 'Costs', A2: month(46388), B2: costs, A3: month(46419), B3: costs })
+  change(workbook, { type: 'chart.create', sheet, range: 'A1:B3' })
+  const { look } = OpenWorkbook.open(workbook.save(), CLOCK).introduce().model.worksheets[0]!.charts[0]!
+  expect(look!.axes).toMatchObject({
+    category: { numberFormat: 'mmm-yy', numberFormatSourceLinked: true },
+    value: { numberFormat: '#,##0', numberFormatSourceLinked: true },
+  })
+})
+
 test('a chart goes on without the series whose cells are deleted, and the others keep their colours', () => {
   const rows = { A1: 'Costs', B1: 'May', C1: 'June', A2: 'Fuel', B2: 1, C2: 2, A3: 'Office', B3: 3, C3: 4, A4: 'Radio' }
   const made = workbookOf({ ...rows, B4: 5, C4: 6 }, { Overview: {} })

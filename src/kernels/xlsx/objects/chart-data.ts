@@ -6,14 +6,19 @@ import { displayText, LAST_ROW, type Sheet, type Workbook } from '../store'
 /** Most points of a series that are read: no screen has more. */
 const MOST_POINTS = 100_000
 
-/** The values of a chart's series as they stand; undefined when a source can't be read. */
+/**
+ * The values of a chart's series as they stand. A series whose cells are gone or in another workbook has those that the file
+ * keeps; undefined when it keeps none.
+ */
 export function readChartData(
   workbook: Workbook,
   engine: FormulaEngine,
   sheet: Sheet,
   chart: ChartRecord,
+  keptData?: () => ChartData | undefined,
   showsHidden = false,
 ): ChartData | undefined {
+  let kept: ChartData | undefined
   const read = (source: string | undefined, isText = false) =>
     readSource(workbook, engine, sheet, source, showsHidden, isText)
   const widthOf = (source = '') => {
@@ -23,13 +28,21 @@ export function readChartData(
   const series: ChartData['series'][number][] = []
   for (const [index, one] of chart.series.entries()) {
     const values = read(one.valuesSource)
-    if (!values) return undefined
+    if (!values) {
+      kept ??= keptData?.()
+      const own = kept?.series.find(({ id }) => id === one.id)
+      if (!own) return undefined
+      series.push(own)
+      continue
+    }
     // An axis of dates counts their days, others show what stands in the cells.
     const cells = read(one.categoriesSource, !chart.look?.axes?.date)
     const categories = cells && joinedLevels(cells, values.length, widthOf(one.categoriesSource))
     const xValues = read(one.xValuesSource)
     const bubbleSizes = read(one.bubbleSizesSource)
     const numberFormat = formatOfNumbers(workbook, engine, sheet, one.valuesSource)
+    const places = one.categoriesSource ?? one.xValuesSource
+    const categoryFormat = places && formatOfNumbers(workbook, engine, sheet, places)
     series.push({
       id: one.id,
       name: seriesName(read(one.nameSource, true), one, index),
@@ -39,6 +52,7 @@ export function readChartData(
       ...(bubbleSizes ? { bubbleSizes: bubbleSizes.map(toNumber) } : {}),
       ...(one.color ? { color: one.color } : {}),
       ...(numberFormat ? { numberFormat } : {}),
+      ...(categoryFormat ? { categoryFormat } : {}),
     })
   }
   return { chart, series }

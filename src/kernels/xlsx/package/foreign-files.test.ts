@@ -476,6 +476,22 @@ test('a chart sheet is shown with the values that the file remembers, and kept',
   expect(saved.chartSheets).toMatchObject([shown])
 })
 
+test('a chart follows its cells although those of another series are gone', () => {
+  const own = workbookOf({ A1: 'Tea', B1: 'Milk', A2: 4, B2: 9 })
+  change(own, {
+    type: 'chart.create',
+    sheet,
+    range: 'A1:B2',
+    options: { seriesIn: 'columns', firstRowAsHeaders: true },
+  })
+  const bytes = fileOf(own, { 'xl/charts/chart1.xml': (text) => text.replace('Sheet1!$A$2', 'Sheet1!#REF!') })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  change(workbook, { type: 'cell.set', sheet, address: 'B2', cell: { value: 10 } })
+  const [chart] = workbook.introduce().model.worksheets[0]!.charts
+  const data = query(workbook, { type: 'chart.data', sheet, chart: chart!.id })
+  expect(data).toMatchObject({ series: [{ values: [4] }, { values: [10] }] })
+})
+
 test('a workbook of chart sheets alone takes a worksheet once it has cells', () => {
   const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
   const bytes = fileOf(workbookOf({}), {

@@ -1,6 +1,7 @@
-import type { WorksheetState } from '@/spreadsheet/session/model'
+import type { ChartRecord, WorksheetState } from '@/spreadsheet/session/model'
 import { readChartData } from '../objects/chart-data'
 import { writeChart } from '../objects/chart-writer'
+import type { Sheet } from '../store'
 import { invalid, pageOf, type Paging, sheetOf, type WorkbookView } from './workbook-view'
 
 type ObjectList =
@@ -69,16 +70,19 @@ function chartOf(view: WorkbookView, { sheet: reference, chart: id }: ChartRead)
   return { sheet, chart }
 }
 
+const dataOf = (view: WorkbookView, sheet: Sheet, chart: ChartRecord) =>
+  readChartData(view.workbook, view.engine, sheet, chart, () => view.cachedChartData(chart))
+
 export const objectReads = {
   'chart.markup'(view: WorkbookView, read: ChartRead) {
     const { sheet, chart } = chartOf(view, read)
-    const data = readChartData(view.workbook, view.engine, sheet, chart) ?? view.cachedChartData(chart)
+    const data = dataOf(view, sheet, chart)
     const origin = view.chartOrigin(chart.id)
     return { markup: writeChart(chart, data, origin?.text, origin?.record) }
   },
   'chart.data'(view: WorkbookView, read: ChartRead) {
     const { sheet, chart } = chartOf(view, read)
-    const data = readChartData(view.workbook, view.engine, sheet, chart) ?? view.cachedChartData(chart)
+    const data = dataOf(view, sheet, chart)
     if (!data) throw invalid(`The source of the chart "${chart.name}" can't be read`)
     return data
   },

@@ -74,6 +74,10 @@ export function newSheetChart(chart: ChartRecord, data?: ChartData['series']): C
   return edit
 }
 
+/** An axis writes its numbers as the cells do; other programs read from the file how that is. */
+const asCells = (numberFormat: string | undefined) =>
+  numberFormat ? { numberFormat, numberFormatSourceLinked: true } : undefined
+
 /** A sheet's chart in the form in which charts of all documents are made; a combined one as its first series. */
 function sheetChart(chart: ChartRecord, data: ChartData['series'] | undefined): NewChart {
   const { title, categoryAxisTitle, valueAxisTitle, legend, showDataLabels, stacked, smooth, style = {}, look } = chart
@@ -82,11 +86,15 @@ function sheetChart(chart: ChartRecord, data: ChartData['series'] | undefined): 
   const family = chartKind(type)?.family
   const canStack = family === 'bar' || family === 'line' || family === 'area'
   const isRound = family === 'pie'
+  // Whether the parts fill up to 100 % only its look knows.
+  const isShare = canStack && stacked && look?.grouping === 'percentStacked'
+  const [first] = data ?? []
+  // Years alone, which are read as numbers, would be taken for days.
+  const hasFormat = first?.xValues || first?.categories.some((text) => Number.isNaN(Number(text)))
   return {
     type,
     ...(title && { title }),
-    // Whether the parts fill up to 100 % only its look knows.
-    ...(canStack && stacked && { grouping: look?.grouping === 'percentStacked' ? look.grouping : 'stacked' }),
+    ...(canStack && stacked && { grouping: isShare ? 'percentStacked' : 'stacked' }),
     ...(legend?.visible !== false && {
       legend: { position: drawingmlChartLegendPositionToOoxml(legend?.position ?? 'right') },
     }),
@@ -94,8 +102,11 @@ function sheetChart(chart: ChartRecord, data: ChartData['series'] | undefined): 
     ...(background && { chartFill: background }),
     ...(plotBackground && { plotFill: plotBackground }),
     axes: {
-      category: { ...(categoryAxisTitle && { title: categoryAxisTitle }) },
-      value: { ...(valueAxisTitle && { title: valueAxisTitle }) },
+      category: {
+        ...(categoryAxisTitle && { title: categoryAxisTitle }),
+        ...(hasFormat && asCells(first?.categoryFormat)),
+      },
+      value: { ...(valueAxisTitle && { title: valueAxisTitle }), ...(!isShare && asCells(first?.numberFormat)) },
     },
     series: chart.series.map((one, index) => {
       const series = sheetSeries(one, data?.[index])

@@ -238,6 +238,8 @@ export interface ChartData {
     readonly color?: string
     /** Of the cells with the values, where they have one. An axis may show its numbers like them. */
     readonly numberFormat?: string
+    /** Of the cells with the categories or places, such as that of dates. */
+    readonly categoryFormat?: string
   }[]
 }
 

@@ -150,6 +150,11 @@ function withValues(
     const own = drawing.series.findIndex(({ valueAxisId }) => valueAxisId === axis.id)
     return { ...axis, numberFormat: data[Math.max(0, own)]?.numberFormat }
   }
+  /** Categories come as their cells show them, places as numbers. */
+  const placed = (axis: RenderAxis): RenderAxis =>
+    axis.numberFormatSourceLinked
+      ? { ...axis, numberFormat: isByValue && isSame ? data[0]?.categoryFormat : undefined }
+      : axis
   const showsValues = drawing.dataLabels?.showValue === true
   const labels =
     showDataLabels === undefined || showDataLabels === showsValues
@@ -167,7 +172,7 @@ function withValues(
       ...axes,
       ...(value && { value: named(linked(value), valueAxisTitle) }),
       ...(secondaryValue && { secondaryValue: linked(secondaryValue) }),
-      ...(category && { category: named(category, categoryAxisTitle) }),
+      ...(category && { category: named(placed(category), categoryAxisTitle) }),
     },
     ...(legend && {
       legend: {
