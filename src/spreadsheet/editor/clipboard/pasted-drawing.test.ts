@@ -31,6 +31,21 @@ test('lines keep their heads, and their box has room for them', () => {
   })
 })
 
+test('the head of an upright line points down, whatever small step is before it', () => {
+  const bends = [
+    { x: 10.2, y: 0 },
+    { x: 10.2, y: 90 },
+  ]
+  const look = { kind: 'connector', connectorType: 'elbow', endArrow: 'triangle' } as const
+  const line: DrawingElement = { id: 'a', ...look, x: 10, y: 0, width: 0.4, height: 90, routePoints: bends }
+  const place = { row: 0, column: 0 }
+  const drawing = { kind: 'office-drawing', version: 1, elements: [line] } as const
+  const [action] = pastedDrawingActions(drawing, 'Sheet1', place, () => place)
+  const { customGeometry } = (action as SpreadsheetActionOf<'drawing.shape.add'>).options!
+  const [tip, ...wings] = customGeometry!.paths![1]!.commands.flatMap((one) => ('y' in one ? one.y : []))
+  expect(wings.map((y) => Math.round((tip! - y) / 100))).toEqual([7, 7])
+})
+
 test('round shapes have outlines that files can hold', () => {
   const shape = { id: 'a', kind: 'shape', shapeType: 'roundRect', x: 0, y: 0, width: 40, height: 20 } as DrawingElement
   const place = { row: 0, column: 0 }

@@ -3,9 +3,13 @@ import type { OfficeChart, OfficeDrawingPayload } from '@/graphics/payloads'
 import {
   type Box,
   canvasGeometryOf,
+  connectorPath,
+  connectorRoutePoints,
+  type CustomGeometryCommand,
   customGeometryOf,
   type DrawingElement,
   type DrawingmlCustomGeometry,
+  parsePathData,
   type Point,
   presetOutline,
   translateElements,
@@ -72,35 +76,52 @@ function styleOf(element: PastedElement): DrawingStyle {
 /** The sheet's lines have no heads of their own. */
 const hasHead = (end: string | undefined) => end !== undefined && !/^(?:none|oval|diamond)$/.test(end)
 
-function headAt(tip: Point, from: Point, size: number): Point[] {
-  const length = Math.hypot(tip.x - from.x, tip.y - from.y)
+/** `way` begins at the tip. Stretches shorter than the head don't turn it. */
+function headAt(way: readonly Point[], size: number): Point[] {
+  const tip = way[0]!
+  const lengthTo = ({ x, y }: Point) => Math.hypot(tip.x - x, tip.y - y)
+  const from = way.find((point) => lengthTo(point) >= size) ?? way.at(-1)!
+  const length = lengthTo(from)
   if (length === 0) return []
   const [dx, dy] = [((tip.x - from.x) / length) * size, ((tip.y - from.y) / length) * size]
   const side = (share: number) => ({ x: tip.x - dx - dy * share, y: tip.y - dy + dx * share })
   return [tip, side(0.5), side(-0.5)]
 }
 
+/** The line as it is drawn elsewhere, by the points of each stretch: three for a curve. */
+function stretchesOf(element: PastedElement): readonly (readonly Point[])[] {
+  const line = { ...element, id: '' }
+  if (line.connectorType !== 'curved') return connectorRoutePoints(line).map((point) => [point])
+  return parsePathData(connectorPath(line)).map(({ points }) =>
+    points.flatMap((x, index) => (index % 2 ? [] : [{ x, y: points[index + 1]! }])),
+  )
+}
+
 /** A line with its heads in the box that it needs, since it may run up or to the left. */
 function drawnLine(element: PastedElement): Box & { readonly outline: DrawingmlCustomGeometry } {
-  const { x, y, routePoints = [], strokeWidth = 1, startArrow, endArrow } = element
-  const points = [{ x, y }, ...routePoints, { x: x + element.width, y: y + element.height }]
+  const { strokeWidth = 1, startArrow, endArrow } = element
+  const stretches = stretchesOf(element)
+  const points = stretches.flat()
   const size = 4 + 3 * strokeWidth
   const heads = [
-    hasHead(startArrow) ? headAt(points[0]!, points[1]!, size) : [],
-    hasHead(endArrow) ? headAt(points.at(-1)!, points.at(-2)!, size) : [],
+    hasHead(startArrow) ? headAt(points, size) : [],
+    hasHead(endArrow) ? headAt(points.toReversed(), size) : [],
   ]
   const all = [...points, ...heads.flat()]
   const [left, top] = [Math.min(...all.map((one) => one.x)), Math.min(...all.map((one) => one.y))]
   const width = Math.max(1, ...all.map((one) => one.x - left))
   const height = Math.max(1, ...all.map((one) => one.y - top))
-  const way = (line: readonly Point[]) =>
-    line.map((point, index) => ({
-      type: index === 0 ? ('move' as const) : ('line' as const),
-      x: Math.round((point.x - left) * 100),
-      y: Math.round((point.y - top) * 100),
-    }))
-  const line = way(points)
-  const ends = heads.flatMap((head) => (head.length ? [...way(head), { type: 'close' as const }] : []))
+  const inBox = ({ x, y }: Point) => ({ x: Math.round((x - left) * 100), y: Math.round((y - top) * 100) })
+  const way = (parts: readonly (readonly Point[])[]) =>
+    parts.map((part, index): CustomGeometryCommand => {
+      const [first, second, third] = part.map(inBox)
+      if (third) return { type: 'cubic', x1: first!.x, y1: first!.y, x2: second!.x, y2: second!.y, ...third }
+      return { type: index === 0 ? 'move' : 'line', ...first! }
+    })
+  const line = way(stretches)
+  const ends = heads.flatMap((head) =>
+    head.length ? [...way(head.map((point) => [point])), { type: 'close' as const }] : [],
+  )
   const paths = [{ commands: line, fill: 'none' as const }, ...(ends.length ? [{ commands: ends }] : [])]
   const outline = { width: Math.round(width * 100), height: Math.round(height * 100), commands: [...line, ...ends] }
   return { x: left, y: top, width, height, outline: { ...outline, paths } }
