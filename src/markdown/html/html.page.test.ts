@@ -14,6 +14,10 @@ it.each([
     '1. one\n   - in\n2. two\n   ```\n   x\n   y\n   ```',
   ],
   ['<ul><li><p>a</p><p>b</p><ul><li><div>c</div>d</ul></ul>', '- a b\n  - c d'],
+  [
+    '<a href="#_Toc7">Our plan</a> <a href="#x">x</a><h1>Our plan</h1><h2>Our <span id="_Toc7">plan</span></h2>',
+    '[Our plan](#our-plan-2) [x](#x)\n\n# Our plan\n\n## Our plan',
+  ],
   ['<a href="my file(1).pdf">l</a>', '[l](<my file(1).pdf>)'],
   ['<pre><code class="language-js">a```b\n</code></pre>', '````js\na```b\n````'],
   ['<blockquote><p>a</p><p>b</p></blockquote>', '> a\n>\n> b'],

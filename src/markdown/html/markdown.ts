@@ -1,5 +1,5 @@
 import { normalizeHexColor } from '@/ui/base'
-import { escapeMarkdown } from '../model'
+import { escapeMarkdown, HeadingIds } from '../model'
 import {
   collapse,
   htmlInlineToMarkdown,
@@ -16,7 +16,26 @@ export function htmlToMarkdown(html: string, options: HtmlConversionOptions = {}
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const element of body.querySelectorAll('script, style, meta, link, title')) element.remove()
   nameMarks(body)
+  pointToHeadings(body)
   return blocksToMarkdown(body, options)
+}
+
+/** Headings are called after their text here: links to a place in one follow, such as those of a contents list. */
+function pointToHeadings(body: HTMLElement): void {
+  const links = [...body.querySelectorAll('a[href^="#"]')]
+  if (links.length === 0) return
+  const ids = new HeadingIds()
+  const names = new Map<string, string>()
+  for (const heading of body.querySelectorAll('h1, h2, h3, h4, h5, h6')) {
+    const text = collapse(heading.textContent).trim()
+    if (!text) continue
+    const name = ids.next(text)
+    for (const { id } of [heading, ...heading.querySelectorAll('[id]')]) if (id) names.set(`#${id}`, `#${name}`)
+  }
+  for (const link of links) {
+    const name = names.get(link.getAttribute('href')!)
+    if (name) link.setAttribute('href', name)
+  }
 }
 
 const STYLED_MARKS: readonly (readonly [

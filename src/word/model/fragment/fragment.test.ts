@@ -98,6 +98,11 @@ describe('as text for others', () => {
     ],
     ['markers', text({ highlight: 'darkYellow' }), '<span style="background-color:#808000">a&lt;b</span>'],
     ['web links', link('https://a.test/?a&b'), '<a href="https://a.test/?a&amp;b"></a>'],
+    [
+      'bookmarks',
+      { id: 'k', type: 'bookmark', name: '_Toc"7', children: [text({})] },
+      '<span id="_Toc&quot;7">a&lt;b</span>',
+    ],
     ['no scripts', link('java\nscript:alert(1)'), '<a href=""></a>'],
   ])('gives %s', (_, node, expected) => {
     expect(inlinesToHtml([node])).toBe(expected)

@@ -130,6 +130,12 @@ function inlineToHtml(node: InlineNode, index: number, nodes: readonly InlineNod
       const target = safeLinkTarget(node) ?? ''
       return `<a href="${escapeHtml(target)}">${inlinesToHtml(node.children)}</a>`
     }
+    case 'bookmark': {
+      const words = inlinesToHtml(node.children)
+      // Links lead to where it begins.
+      const isStart = !node.rangeRole || node.rangeRole === 'single' || node.rangeRole === 'start'
+      return isStart ? `<span id="${escapeHtml(node.name)}">${words}</span>` : words
+    }
     case 'footnoteReference':
       return '<sup>[Footnote]</sup>'
     case 'endnoteReference':
