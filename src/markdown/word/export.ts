@@ -11,6 +11,7 @@ import {
   mapInlineNodes,
   type PictureNode,
   walkInlineNodes,
+  type WordBlock,
   type WordDocument,
 } from '@/word/model'
 import { createWordEditorController } from '@/word/session'
@@ -19,6 +20,7 @@ import type { ResourceResolver } from '../render/references'
 import { withCodeColors } from './code-colors'
 import { htmlPictureSize, htmlPictureType } from './inline-nodes'
 import { type MarkdownWordOptions, projectMarkdownToWord } from './projection'
+import { looseItem } from './styles'
 import { pictureAddress } from './word-document'
 
 export interface MarkdownExportSettings extends ExportOptions {
@@ -108,14 +110,16 @@ async function withPictures(document: WordDocument, settings: MarkdownExportSett
 const readHtml: MarkdownWordOptions['readHtml'] = (html) =>
   readHtmlTable(html) ?? htmlToMarkdown(html, { inlineHtml: true })
 
-/** Side by side, two tables would be one. */
+/** Side by side, two tables would be one. The last item of a list has as much room above a table as other paragraphs. */
 const withTablesApart = (document: WordDocument): WordDocument => ({
   ...document,
-  blocks: document.blocks.flatMap((block, index, blocks) =>
-    block.type === 'table' && blocks[index + 1]?.type === 'table'
-      ? [block, createParagraph(`${block.id}-end`)]
-      : [block],
-  ),
+  blocks: document.blocks.flatMap((block, index, blocks): WordBlock[] => {
+    if (blocks[index + 1]?.type !== 'table') return [block]
+    if (block.type === 'table') return [block, createParagraph(`${block.id}-end`)]
+    return block.type === 'paragraph' && block.format.listType
+      ? [{ ...block, format: { ...block.format, ...looseItem } }]
+      : [block]
+  }),
 })
 
 /** Not every program shares a table's width out by its texts, so that the file says how wide columns are. */
