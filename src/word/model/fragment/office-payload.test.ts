@@ -125,10 +125,24 @@ describe('drawings', () => {
       children: [{ id: `${id}t`, type: 'text', text, format: id === 'a' ? format : {} }],
     })
     const textBlocks = [line('a', 'Signs'), line('b', 'Fever', { listType: 'decimal' })]
-    const shape = { id: 's', kind: 'shape', x: 0, y: 0, width: 50, height: 40, sourcePath: '0.1', textBlocks }
+    const shape = {
+      id: 's',
+      kind: 'shape',
+      x: 0,
+      y: 0,
+      width: 50,
+      height: 40,
+      fill: '#000000',
+      sourcePath: '0.1',
+      textBlocks,
+    }
     const box = { ...drawing(50, 40), elements: [shape] } as unknown as InlineNode
     const [element] = fragmentAsOfficeDrawing(fragment(paragraph(box)))!.elements
-    expect(element).toMatchObject({ text: 'Signs\n1. Fever', textFormat: format, textAlignment: 'left' })
+    expect(element).toMatchObject({
+      text: 'Signs\n1. Fever',
+      textFormat: { ...format, color: '#ffffff' },
+      textAlignment: 'left',
+    })
     expect(element).not.toHaveProperty('sourcePath')
     expect(element).not.toHaveProperty('textBlocks')
   })

@@ -8,7 +8,7 @@ import {
 } from '@/graphics/shapes'
 import { portableLink } from '@/graphics/payloads'
 import { canvasOutline } from '../canvas-outline'
-import { colorCss } from '../looks/colors'
+import { colorCss, contrastingTextColor } from '../looks/colors'
 import { resolveParagraphFormats, resolveRunTextFormat } from '../looks/style-cascade'
 import type { WordBlock } from '../records/block'
 import type { WordDrawingElement } from '../records/drawing'
@@ -88,7 +88,10 @@ export function portableElement(element: WordDrawingElement, styles: readonly Wo
     partPath: _part,
     ...drawn
   } = element
-  const { shapeType, width, height, textFormat = {} } = drawn
+  const { shapeType, width, height, fill } = drawn
+  // Only documents find a colour that can be read on a dark shape.
+  const readable = contrastingTextColor(fill)
+  const textFormat = { ...(readable === '#ffffff' && { color: readable }), ...drawn.textFormat }
   const adjusted = shapeAdjustments?.length && shapeType && presetOutline(shapeType, width, height, shapeAdjustments)
   const dashPattern = strokeDash && (/dot/i.test(strokeDash) ? 'dot' : /dash/i.test(strokeDash) ? 'dash' : undefined)
   const textRuns = textBlocks && textRunsOf(textBlocks, styles, textFormat)
