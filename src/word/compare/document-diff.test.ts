@@ -103,6 +103,12 @@ test.each<[string, WordDocument, WordDocument, string[]]>([
     ['text modify: [40] [42]'],
   ],
   ['a whole table', documentOf('Before'), documentOf('Before', table(['a', 'b'])), ['table insert: [] [a|b]']],
+  [
+    'a row of a table',
+    documentOf(table(['Name', 'Length'], ['Alba', '40 metres'], ['Brig', '12 metres'])),
+    documentOf(table(['Name', 'Length'], ['Cutter', '9 metres'], ['Alba', '40 metres'], ['Brig', '12 metres'])),
+    ['table modify: [] [Cutter|9 metres]', 'paragraph insert: [] [Cutter]', 'paragraph insert: [] [9 metres]'],
+  ],
 ])('tells what became of a document: %s', (_, original, current, expected) => {
   expect(show(original, current)).toEqual(expected)
 })

@@ -5,11 +5,13 @@ import {
   type InlineNode,
   inlineNodeLength,
   isDeletion,
+  paragraphsOf,
   paragraphStyleId,
   paragraphText,
   type ParagraphBlock,
   stableStringify,
   type TableBlock,
+  type TableRow,
   walkBlocks,
   walkInlineNodes,
   type WordBlock,
@@ -163,6 +165,29 @@ export const tableLook = ({ rows, ...table }: TableBlock) =>
 
 const cellBlocks = (table: TableBlock) => table.rows.flatMap(({ cells }) => cells.flatMap(({ blocks }) => blocks))
 
+/** The text of rows that are new or gone, where a table looks different only by them. */
+function changedRows(before: TableBlock, after: TableBlock): Partial<Pick<CompareDiff, 'removed' | 'inserted'>> {
+  const textOf = ({ cells }: TableRow) => cells.flatMap(({ blocks }) => blocks.map((block) => factsOf(block).text))
+  const tokensOf = ({ cells }: TableRow) => cells.flatMap(({ blocks }) => blocks.flatMap((one) => factsOf(one).tokens))
+  const steps = alignItems(before.rows, after.rows, {
+    keyOf: (row) => JSON.stringify(textOf(row)),
+    likeness: (a, b) =>
+      a.cells.length === b.cells.length ? Math.max(SAME_PLACE, similarity(tokensOf(a), tokensOf(b))) : undefined,
+  })
+  const gone = steps.flatMap((step) => (step.kind === 'removed' ? [step.original] : []))
+  const made = steps.flatMap((step) => (step.kind === 'inserted' ? [step.revised] : []))
+  const lookWithout = (table: TableBlock, rows: readonly TableRow[]) =>
+    tableLook({ ...table, rows: table.rows.filter((row) => !rows.includes(row)) })
+  if (gone.length + made.length === 0 || lookWithout(before, gone) !== lookWithout(after, made)) return {}
+  const stretches = (rows: readonly TableRow[]) =>
+    paragraphsOf({ blocks: rows.flatMap(({ cells }) => cells.flatMap(({ blocks }) => blocks)) }).map((one) => ({
+      blockId: one.id,
+      start: 0,
+      end: factsOf(one).text.length,
+    }))
+  return { removed: stretches(gone), inserted: stretches(made) }
+}
+
 /** All of a block's text, for those that are new or gone. */
 function wholeText(block: WordBlock): TextStretch[] {
   const stretches: TextStretch[] = []
@@ -282,7 +307,9 @@ class Comparison {
     const text = factsOf(after).text
     const { id } = after
     if (before.type === 'table' && after.type === 'table') {
-      if (tableLook(before) !== tableLook(after)) this.add(id, { ...pair, category: 'structure', kind: 'table', text })
+      if (tableLook(before) !== tableLook(after)) {
+        this.add(id, { ...pair, category: 'structure', kind: 'table', text, ...changedRows(before, after) })
+      }
       this.blocks(cellBlocks(before), cellBlocks(after))
     } else if (before.type === 'paragraph' && after.type === 'paragraph') {
       const stretches = diffTokens(factsOf(before).tokens, factsOf(after).tokens)

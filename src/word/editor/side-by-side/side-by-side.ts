@@ -237,17 +237,20 @@ export function useDocxSideBySide(
       return compareDiffs.value.flatMap((diff) => {
         // The text that a page begins with is the same.
         if (diff.kind === 'page') return runningMarks(side, kind)
-        const words = !options.compareWordLevel.value ? [] : diff[side]
         const isText = diff.kind === 'text' || diff.removed.length + diff.inserted.length > 0
+        // Of a table, only the rows that it got or lost.
+        const isPart = isText && (options.compareWordLevel.value || diff.kind === 'table')
+        const words = isPart ? diff[side] : []
         const blockId = side === 'removed' ? diff.originalBlockId : diff.currentBlockId
         const whole = () => wholeOf(document, blockId)
-        const marked = words.length > 0 || (isText && options.compareWordLevel.value) ? words : whole()
+        const marked = isPart ? words : whole()
         // A style is marked where it is chosen: nobody can tell it from the text that stands for it.
         if (diff.kind === 'style' && diff.id !== activeCompareDiffId.value) return []
         // Other looks and structures are marked without being struck out or underlined.
         const found = marked.map((stretch) => ({ ...stretch, kind: isText ? kind : 'diff-format' }))
         if (diff.id !== activeCompareDiffId.value) return found
-        return [...found, ...whole().map((stretch) => ({ ...stretch, kind: 'diff-active', active: true }))]
+        const active = diff.kind === 'table' && isPart ? words : whole()
+        return [...found, ...active.map((stretch) => ({ ...stretch, kind: 'diff-active', active: true }))]
       })
     })
   const sourceUnits = translated.highlightsOf('original', () => comparedOriginal.value?.document)
