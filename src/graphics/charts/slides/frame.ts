@@ -20,6 +20,7 @@ import {
   LARGEST_TEXT,
   textStyleFacts,
 } from './label-texts'
+import { roomOfRows, USUAL_LEGEND } from './legend'
 import { applyChartLineStyle, chartSeriesFillColor } from './series-styles'
 import { appendSvg, type ChartBox, type ChartContext, clamped, classes, rounded, setAttributes, setFacts } from './svg'
 import { textWidth, truncateChartText, widestOf } from './text-width'
@@ -355,9 +356,20 @@ function titleRoom(axis: RenderAxis | undefined, textScale: number, width?: numb
   return 1.5 + Math.max(...sideTitleLines(axis, size, width).map((line) => textWidth(line, size, titleLetters(axis))))
 }
 
+/** What a legend below takes beyond one row. */
+export function legendRowsRoom({ legend, series, type }: RenderChart, width: number, textScale = 1): number {
+  if (!legend || legend.visible === false || (legend.position ?? 'b') !== 'b' || legend.layout) return 0
+  const names = chartFamily(type) === 'pie' ? chartCategoriesOf(series) : series.map(({ name }) => name ?? '')
+  const { fontSize } = legend.textStyle ?? {}
+  const size = fontSize ? Math.min(LARGEST_LEGEND, (fontSize / 4) * textScale) : USUAL_LEGEND
+  return roomOfRows(names, size, width, legend.textStyle)
+}
+
 /** Under a plot, for its legend and the edge. */
-export const roomUnderAxis = ({ legend }: Pick<RenderChart, 'legend'>): number =>
-  legend && legend.visible !== false && (legend.position ?? 'b') === 'b' ? 5.5 : 1
+export const roomUnderAxis = (chart: RenderChart, width: number, textScale?: number): number =>
+  chart.legend && chart.legend.visible !== false && (chart.legend.position ?? 'b') === 'b'
+    ? 5.5 + legendRowsRoom(chart, width, textScale)
+    : 1
 
 /** What the axes need around a plot, so that nothing is cut or lies over a title. */
 export function plotInsets(
@@ -413,7 +425,7 @@ export function plotInsets(
   const highest = under === value || isByValue ? 5.2 : 4
   const hasLabels = showsLabels(under) && chart.type !== 'radarChart'
   const labelRoom = hasLabels ? Math.max(highest, 1.3 * size) + 0.3 * size + 0.7 + depth : 1
-  const room = roomUnderAxis(chart)
+  const room = roomUnderAxis(chart, width, textScale)
   const least = room > 1 ? 12 : 8.5
   return {
     left: rounded(start),

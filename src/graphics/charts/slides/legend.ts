@@ -22,6 +22,7 @@ import {
   setAttributes,
   setFacts,
 } from './svg'
+import { chartTitleLines } from './title-lines'
 import { lettersIn, textWidth, truncateChartText, widestOf } from './text-width'
 import { isFiniteValue } from './value-scale'
 
@@ -158,6 +159,61 @@ const roomFor = (position: string, { width, height }: Size, box: LegendBox | und
 const gapOf = (fontSize: number) => fontSize / 2
 const swatchOf = (fontSize: number) => rounded(Math.min(2.2, fontSize * 0.9))
 
+/** The height of letters that have none of their own. */
+export const USUAL_LEGEND = 2.35
+
+/** Smaller letters than this share of the wanted size are for names that fit in no other way. */
+const LEAST_SHARE = 0.85
+const MOST_ROWS = 3
+const rowHeight = (fontSize: number) => 1.4 * fontSize
+
+const entryWidth = (name: string, fontSize: number, look: RenderTextStyle | undefined): number =>
+  swatchOf(fontSize) + gapOf(fontSize) + textWidth(name, fontSize, look) + fontSize * 0.8
+
+/** The rows below a chart of that width in which names stand that need more than one: how many are in each. */
+function rowsBelow(names: readonly string[], wanted: number, width: number, look: RenderTextStyle | undefined) {
+  const widths = names.map((name) => entryWidth(name, wanted, look))
+  const room = width - 4
+  if (widths.reduce((sum, one) => sum + one, 0) * LEAST_SHARE <= room) return undefined
+  const rows: number[] = []
+  let left = 0
+  for (const one of widths) {
+    if (one > room) return undefined
+    if (one > left) {
+      rows.push(0)
+      left = room
+    }
+    rows[rows.length - 1]!++
+    left -= one
+  }
+  return rows.length <= MOST_ROWS ? rows : undefined
+}
+
+/** What the rows of a legend below take beyond one. */
+export function roomOfRows(names: readonly string[], size: number, width: number, look?: RenderTextStyle): number {
+  const rows = rowsBelow(names, size, width, look)
+  return rows ? rounded((rows.length - 1) * rowHeight(size)) : 0
+}
+
+/** The places of names in several rows, the last one where a single one stands; nothing for those that stand in one. */
+function rowsOf(names: readonly string[], wanted: number, { width }: Size, look: RenderTextStyle | undefined) {
+  const rows = rowsBelow(names, wanted, width, look)
+  if (!rows) return undefined
+  const widths = names.map((name) => entryWidth(name, wanted, look))
+  const places: number[] = []
+  const rises: number[] = []
+  for (const [row, count] of rows.entries()) {
+    const own = widths.slice(places.length, places.length + count)
+    let next = (width - own.reduce((sum, one) => sum + one, 0)) / 2
+    for (const one of own) {
+      places.push(rounded(next))
+      rises.push((rows.length - 1 - row) * rowHeight(wanted))
+      next += one
+    }
+  }
+  return { places, rises, fontSize: rounded(wanted) }
+}
+
 /** The places of a row in which each name takes the room that it needs; nothing when they don't all fit. */
 function rowOf(
   names: readonly string[],
@@ -168,9 +224,7 @@ function rowOf(
 ) {
   const [from, to] = box?.width ? [box.x, box.x + box.width] : [2, width - 2]
   const placesAt = (fontSize: number, apart = 0.8) => {
-    const widths = names.map(
-      (name) => swatchOf(fontSize) + gapOf(fontSize) + textWidth(name, fontSize, look) + fontSize * apart,
-    )
+    const widths = names.map((name) => entryWidth(name, fontSize, look) + fontSize * (apart - 0.8))
     const total = widths.reduce((sum, one) => sum + one, 0)
     if (total > to - from) return undefined
     let next = (from + to - total) / 2
@@ -190,6 +244,28 @@ function rowOf(
   return placesAt(least) ?? placesAt(least, 0.3)
 }
 
+/** Of letters, between two lines of one name. */
+const LINE = 1.1
+
+interface Beside {
+  readonly given: number
+  readonly beside: number
+  /** From one name to the next. */
+  readonly line: number
+  readonly look: RenderTextStyle | undefined
+}
+
+/** Names at a side on several lines each, in the largest letters in which all are whole. */
+function wrappedNames(names: readonly string[], { given, beside, line, look }: Beside) {
+  for (let fontSize = given; fontSize > 1.5; fontSize -= 0.15) {
+    const lines = names.map((name) => chartTitleLines(name, beside, (letter) => textWidth(letter, fontSize, look)))
+    const most = Math.max(...lines.map(({ length }) => length))
+    const isWhole = lines.every((parts, index) => parts.join(' ') === names[index]!.trim())
+    if (isWhole && (most * LINE + 0.2) * fontSize <= line) return { lines, fontSize: rounded(fontSize) }
+  }
+  return undefined
+}
+
 export function renderChartLegend(context: ChartContext, svg: Element, source: LegendSource): void {
   if (factOf(svg, 'chartLegendVisible') === 'false' || factOf(svg, 'chartLegendDeclared') === 'false') return
   const prefix = factOf(svg, 'className') ?? ''
@@ -199,9 +275,10 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
   const size = chartSize(svg)
   const hidden = new Set((factOf(svg, 'chartLegendHiddenEntries') ?? '').split(/\s+/).filter(Boolean).map(Number))
   const visible = source.indices().filter((index) => !hidden.has(index))
-  const wanted = textStyle?.fontSize ? Math.min(LARGEST_LEGEND, drawnFontSize(svg, textStyle.fontSize)) : 2.35
+  const wanted = textStyle?.fontSize ? Math.min(LARGEST_LEGEND, drawnFontSize(svg, textStyle.fontSize)) : USUAL_LEGEND
   const names = visible.map((index) => source.text(index))
-  const row = position === 'b' || position === 't' ? rowOf(names, wanted, box, size, textStyle) : undefined
+  const rows = position === 'b' && !box ? rowsOf(names, wanted, size, textStyle) : undefined
+  const row = rows ?? (position === 'b' || position === 't' ? rowOf(names, wanted, box, size, textStyle) : undefined)
   const room = row ? visible.length : Math.max(4, roomFor(position, size, box))
   const shown = visible.slice(0, visible.length > room ? room - 1 : room)
   const cut = visible.length - shown.length
@@ -215,7 +292,7 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
   const count = shown.length + (cut ? 1 : 0)
   const placeOf = (entry: number) => {
     const { x, y } = chartLegendEntryPosition(position, entry, count, box, size)
-    return { x: row?.places[entry] ?? rounded(x - shift), y }
+    return { x: row?.places[entry] ?? rounded(x - shift), y: rounded(y - (rows?.rises[entry] ?? 0)) }
   }
   // Lines stand as close as their letters need.
   const line = !isAcross(position) && count > 1 ? placeOf(1).y - placeOf(0).y : Infinity
@@ -232,7 +309,10 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
       textStyle,
     ),
   )
-  const fontSize = rounded(clamped(beside / longest, Math.min(given, 1.5), given))
+  const whole = rounded(clamped(beside / longest, Math.min(given, 1.5), given))
+  const wrapped =
+    whole < LEAST_SHARE * given ? wrappedNames(names, { given, beside, line, look: textStyle }) : undefined
+  const fontSize = wrapped?.fontSize ?? whole
   if (ground && ground !== 'none' && box?.width && box.height) {
     // Names that need more room than the file gives them stand on the ground, too.
     const name = isAcross(position) ? 0 : dx + longest * fontSize + 1
@@ -272,7 +352,15 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
     })
     applyChartSvgTextStyle(label, textStyle)
     setAttributes(label, { 'font-size': fontSize })
-    label.textContent = truncateChartText(source.text(index), room)
+    const lines = wrapped?.lines[entry] ?? []
+    if (lines.length < 2) label.textContent = truncateChartText(source.text(index), room)
+    else {
+      const up = rounded(-((lines.length - 1) * LINE * fontSize) / 2)
+      for (const [at, text] of lines.entries()) {
+        const dy = at ? rounded(LINE * fontSize) : up
+        appendSvg(context, label, 'tspan', { x: rounded(x + dx), dy }, at + 1 < lines.length ? `${text} ` : text)
+      }
+    }
   }
   if (!cut) return
   const { x, y } = placeOf(shown.length)

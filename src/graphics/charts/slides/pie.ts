@@ -226,7 +226,7 @@ function mainDisc(svg: Element, chart: RenderChart, hasLabels: boolean, hasSecon
   const position = legend && legend.visible !== false && !legend.overlay ? (legend.position ?? 'r') : undefined
   const isBelow = position === 'b'
   const top = position === 't' || position === 'tr' ? 7 : 4
-  const room = height - top - (isBelow ? 7 : 4)
+  const room = height - top - (isBelow ? 7 + (numberFact(svg, 'legendRows') ?? 0) : 4)
   // Names at a side take about a sixth of the chart, long ones more.
   const shift = position === 'r' ? (numberFact(svg, 'legendShift') ?? 0) : 0
   const beside = position === 'r' || position === 'l' ? 0.16 * width + shift : 0

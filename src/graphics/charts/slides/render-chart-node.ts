@@ -8,6 +8,7 @@ import {
   applyChartLayoutDataset,
   applyChartPrintDataset,
   chartViewBoxSize,
+  legendRowsRoom,
   legendShift,
   plotInsets,
   roomUnderAxis,
@@ -76,7 +77,8 @@ export function renderChartNode(
       plotInsetLeft: insets.left,
       plotInsetRight: rounded(insets.right),
       plotInsetBottom: insets.bottom,
-      roomUnderAxis: roomUnderAxis(chart),
+      roomUnderAxis: roomUnderAxis(chart, width, textScale),
+      legendRows: legendRowsRoom(chart, width, textScale) || undefined,
       ...textStyleFacts('legendText', legend?.textStyle),
       ...textStyleFacts('dataTableText', chart.dataTable?.textStyle),
     })
