@@ -310,6 +310,16 @@ test('a host hears of answers with their thread', () => {
   expect(reply).toMatchObject({ ...thread, kind: 'reply', threadId: 'c1' })
 })
 
+test('shapes that come back are selected', () => {
+  const shapes = ['a', 'b', 'c'].map((id) => ({ id })) as unknown as VsdxElement[]
+  const before = { ...pageOf([]), elements: shapes }
+  const pages = shallowRef<readonly VsdxPage[]>([{ ...before, elements: shapes.slice(0, 1) }])
+  const selection = useDrawingSelection({ pages } as Partial<DrawingBinding> as DrawingBinding, () => {})
+  selection.openPage(before.id)
+  takeStep({ pages }, selection, () => (pages.value = [before]))
+  expect(selection.elementIds.value).toEqual(['b', 'c'])
+})
+
 test.each([{ isBackground: false }, { isBackground: true }])(
   'a new page that is undone leads back to where it was made, and redone it is shown again: %o',
   (kind) => {

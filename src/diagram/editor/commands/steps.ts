@@ -19,4 +19,11 @@ export function takeStep(
   const isGone = !pages.value.some(({ id }) => id === shown)
   if (isGone && !brought.length && cameFrom !== undefined) selection.openPage(cameFrom)
   else if (target && !another && target.id !== selection.page.value?.id) selection.openPage(target.id)
+  // What came back is selected, so that people see it and can go on with it.
+  const page = selection.page.value
+  const had = page && before.get(page.id)
+  if (!had || had === page) return
+  const known = new Set(had.elements.map(({ id }) => id))
+  const back = page.elements.flatMap(({ id, hidden }) => (known.has(id) || hidden ? [] : id))
+  if (back.length) selection.select(back, { single: true })
 }

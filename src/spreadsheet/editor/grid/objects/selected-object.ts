@@ -10,6 +10,7 @@ import {
   parseRangeAddress,
   type PivotTableRecord,
   type TableRecord,
+  type WorkbookState,
 } from '../../../session'
 import { readReferenceTarget, splitReferences } from '../../formula/tokens'
 import { cellAtPoint, startOf } from '../../../session/render'
@@ -37,6 +38,8 @@ export interface SelectedObjects {
   selectDrawing(drawing: DrawingRecord): void
   /** A chart or drawing of the active sheet, as if it had been clicked. */
   select(id: string): void
+  /** Selects the chart or drawing of the active sheet that the workbook didn't have before: it came back. */
+  selectReturned(before: WorkbookState): void
   /** The first row from the anchor's own on from which the object covers no chart or drawing. */
   freeRow(anchor: ObjectAnchor): number
   /** The cell under the lower right corner of an object. */
@@ -131,6 +134,13 @@ export function useSelectedObjects(
     if (chart) selectChart(chart)
     else if (drawing) selectDrawing(drawing)
   }
+  function selectReturned({ worksheets }: WorkbookState) {
+    const had = worksheets.find(({ id }) => id === sheet.value.id)
+    if (!had) return
+    const known = new Set([...had.charts, ...had.drawings].map(({ id }) => id))
+    const returned = [...sheet.value.charts, ...sheet.value.drawings].find(({ id }) => !known.has(id))
+    if (returned) select(returned.id)
+  }
   function freeRow(anchor: ObjectAnchor): number {
     const { charts, drawings } = sheet.value
     const others = [...charts, ...drawings]
@@ -169,6 +179,7 @@ export function useSelectedObjects(
     selectChart,
     selectDrawing,
     select,
+    selectReturned,
     freeRow,
     lastCell,
     reveal,

@@ -1,3 +1,4 @@
+import type { WorkbookState } from '../../../session'
 import type { WorkbookBinding } from '../../workbook-binding'
 import type { CellEditing } from './cell-editing'
 
@@ -10,18 +11,19 @@ export interface CommandedWorkbook extends WorkbookBinding {
 /**
  * The workbook for commands: what is being typed is entered before they change anything, so that it stays in its cell
  * wherever they move that. Where the cell refuses it, nothing else happens. To undo takes back the typing alone.
- * `onTravel` is called after a step was undone or redone, which selects what it changed.
+ * `onTravel` is called after a step was undone or redone, which selects what it changed, with the workbook of before.
  */
 export function enteringFirst(
   workbook: WorkbookBinding,
   editing: CellEditing,
-  onTravel: () => void,
+  onTravel: (before: WorkbookState) => void,
 ): CommandedWorkbook {
   const isEntered = () => !editing.cell.value || editing.commit()
   function travel(step: 'undo' | 'redo') {
     if (!isEntered()) return
+    const before = workbook.snapshot.value.workbook
     workbook[step]()
-    onTravel()
+    onTravel(before)
   }
   return {
     ...workbook,
