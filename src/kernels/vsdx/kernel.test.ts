@@ -887,6 +887,13 @@ test.each([
   }
   expect(move(-228).affectedIds).toEqual(['link', 'stone'])
   expect(heightOf()).toBeGreaterThan(20)
+  // It may come with a line of its own.
+  drawing.apply({ type: 'elements.delete', pageId: 0, elementIds: ['stone'] })
+  const own = { ...LINK, id: 'own', sourceShapeId: -10, connectorType: 'elbow', fromShapeId: 1, toShapeId: -9 }
+  const both = [{ ...stone, ...place, y: 172 }, own].map((element) => ({ type: 'element.add', pageId: 0, element }))
+  drawing.apply(...both)
+  expect(heightOf()).toBeGreaterThan(20)
+  drawing.apply({ type: 'elements.delete', pageId: 0, elementIds: ['own'] })
   const again = drawing.reopened()
   const [, , line, stoneAgain] = again.page.elements.map(({ id }) => id)
   again.apply({ type: 'elements.move', pageId: 0, elementIds: [stoneAgain], dx: 0, dy: 228 })

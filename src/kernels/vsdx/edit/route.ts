@@ -276,13 +276,18 @@ export interface Moves {
   readonly after: readonly VsdxElement[]
 }
 
-/** The only shape that is new on a page, as one that was dropped there. */
+/** The only shape that is new on a page, as one that was dropped there or added to another, with the line that joins them. */
 export function onlyNewShape(
   elements: readonly VsdxElement[],
   known: ReadonlyMap<string, VsdxElement>,
 ): VsdxShape | undefined {
-  const [added, another] = elements.filter(({ id }) => !known.has(id))
-  return added?.kind === 'shape' && !another ? added : undefined
+  const added = elements.filter(({ id }) => !known.has(id))
+  const [shape, another] = added.filter(({ kind }) => kind !== 'connector')
+  if (shape?.kind !== 'shape' || another) return undefined
+  const number = shape.sourceShapeId
+  const isJoined = (one: VsdxElement) =>
+    one.kind !== 'connector' || one.fromShapeId === number || one.toShapeId === number
+  return added.every(isJoined) ? shape : undefined
 }
 
 /** What lines avoid that isn't where it was. */
