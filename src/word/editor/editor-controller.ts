@@ -235,9 +235,11 @@ export function createDocxEditorController(
     const { anchor, focus } = afterSelection
     // What reaches over several paragraphs, such as the whole text, has no place of its own.
     if (anchor.blockId !== focus.blockId) return
-    const isMoved = beforeSelection?.focus.blockId !== focus.blockId || beforeSelection.focus.offset !== focus.offset
-    const isBrokenOff = commands.some(({ type }) => type === 'break.insert' || type === 'section.insert')
     const isHistory = commands.some(({ type }) => type.startsWith('history.'))
+    const isElsewhere = beforeSelection?.focus.blockId !== focus.blockId
+    // A step that takes back what an application did far away leaves the caret in its line.
+    const isMoved = isElsewhere || (!isHistory && beforeSelection.focus.offset !== focus.offset)
+    const isBrokenOff = commands.some(({ type }) => type === 'break.insert' || type === 'section.insert')
     const [objectId] = afterSelection.kind === 'object' ? (afterSelection.objectIds ?? []) : []
     // It may stand far from its place in the text.
     if (isHistory && objectId !== undefined) return void editor.revealInlineObject(objectId, focus.blockId)

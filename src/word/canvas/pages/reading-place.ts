@@ -141,9 +141,12 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
   }
 
   return {
-    /** Others have changed the document, or its changes are shown in another way. `selection` is that of before. */
-    hold(selection: WordSelection | null | undefined) {
-      if (props.view === 'web' || !root()?.scrollTop || !host()) return
+    /**
+     * Others have changed the document, or its changes are shown in another way. `selection` is that of before. Says
+     * whether something is held: nothing else may scroll meanwhile.
+     */
+    hold(selection: WordSelection | null | undefined): boolean {
+      if (props.view === 'web' || !root()?.scrollTop || !host()) return false
       held ??= textInView(selection)
       cancelAnimationFrame(holding)
       let left = SETTLING_FRAMES
@@ -154,6 +157,7 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
         if (held) holding = requestAnimationFrame(step)
       }
       if (held) holding = requestAnimationFrame(step)
+      return held !== undefined
     },
     holdText,
     /** People have scrolled. */
