@@ -41,6 +41,9 @@ function withSheetIds(action: SpreadsheetAction, session: XlsxKernelSession): Sp
     const id = typeof reference === 'string' ? session.view.getWorksheet(reference)?.id : undefined
     return id === undefined || id === reference ? [] : [[field, id]]
   })
+  const { options } = given as { readonly options?: SpreadsheetAction }
+  const named = options && 'sheet' in options ? withSheetIds(options, session) : options
+  if (named !== options) ids.push(['options', named as never])
   return ids.length > 0 ? ({ ...action, ...Object.fromEntries(ids) } as SpreadsheetAction) : action
 }
 
@@ -70,11 +73,12 @@ function sharedWorkbook(session: XlsxKernelSession): CoauthoredDocument<Spreadsh
     plan(transaction) {
       const { id, actorId, actorName, timestamp, intents } = transaction
       const scopes = actionScopes(intents)
+      const workbook = () => session.getSnapshot().workbook
       const author = { actorId, ...(actorName !== undefined && { actorName }) }
       return {
         scopes,
-        details: neededScopes(intents),
-        sets: setScopes(intents),
+        details: neededScopes(intents, workbook),
+        sets: setScopes(intents, workbook),
         carryOut: () => session.applyCollaboration({ id, intents, timestamp, ...author }).result,
         wasNoop: (result) => result.noop,
       }

@@ -27,6 +27,8 @@ function join(
   return { name, session, client }
 }
 
+type Person = ReturnType<typeof join>
+
 const contentOf = ({ view }: XlsxKernelSession) => JSON.parse(JSON.stringify(view.state)) as unknown
 
 function randomAction(session: XlsxKernelSession, roll: (below: number) => number): SpreadsheetAction {
@@ -135,6 +137,11 @@ const cells = (type: 'insert' | 'delete', range: string) =>
 const replace = { type: 'workbook.replace', query: 'b', replacement: 'B' } as const
 const moveRow = { type: 'row.move', sheet, index: 1, count: 1, destination: 2 } as const
 const noColumn = { type: 'column.delete', sheet, index: 2, count: 1 } as const
+const letters = ['x', 'y', 'z'].map((value) => ({ value }))
+const scenario: SpreadsheetAction[] = [
+  { type: 'whatIf.scenario.create', sheet, name: 'New', values: { A3: 'x' } },
+  { type: 'whatIf.scenario.apply', sheet, scenario: 'New' },
+]
 const table = { type: 'table.create', sheet, range: 'A1:A4' } as const
 const chart = { type: 'chart.create', sheet, range: 'A1:A4' } as const
 const rule = {
@@ -188,6 +195,12 @@ const MEETING: readonly [what: string, ann: SpreadsheetAction[], bob: Spreadshee
     '2,b,y,d',
   ],
   ['rows sorted below a new one', [rows('insert', 0)], [sort('A2:A4')], ',a,d,c,b'],
+  ['an entry in a list that is sorted', [sort('A1:A4')], [set('A2', { value: 'x' })], 'd,c,x,a'],
+  ['a list that is sorted beside an entry', [set('A2', { value: 'x' })], [sort('A1:A4')], 'x,d,c,a'],
+  ['cells that are pasted around a new row', [rows('insert', 1)], [paste('A1:A3', letters)], 'x,,y,z,d'],
+  ['cells that are pasted over a deleted row', [rows('delete', 1)], [paste('A1:A3', letters)], 'x,z,d'],
+  ['a scenario beside an entry', [set('A1', { value: 'y' })], scenario, 'y,b,x,d'],
+  ['a scenario below a new row', [rows('insert', 1)], scenario, 'a,,b,x,d'],
   ['an entry in a table that is made', [table], [set('A3', { value: 'x' })], 'a,b,x,d'],
   ['an entry under a new chart', [chart], [set('A3', { value: 'x' })], 'a,b,x,d'],
   ['an entry under a new rule', [rule], [set('A3', { value: 'x' })], 'a,b,x,d'],
@@ -233,6 +246,25 @@ test.each([...MEETING.map((row) => [...row, false] as const), ...MEETING.map((ro
     }
   },
 )
+
+test.each<SpreadsheetAction>([
+  { type: 'range.format', sheet, range: 'A1:C3', style: { font: { bold: true } } },
+  { type: 'range.borders', sheet, range: 'A1:C3', options: { preset: 'all' } },
+  { type: 'note.set', sheet, address: 'B2', note: 'Why?' },
+  { type: 'whatIf.goalSeek', options: { sheet, setCell: 'D1', targetValue: 8, changingCell: 'C1' } },
+  { type: 'locale.set', settings: { locale: 'de-DE', currency: 'EUR' } },
+])('nobody is refused who writes in a cell at the same time as $type', async (action) => {
+  for (const isFirst of [true, false]) {
+    const service = new TestService({ format: 'xlsx' })
+    const [ann, bob] = ['ann', 'bob'].map((name) => join(service, name, {})) as [Person, Person]
+    await ann.client.edit([set('C1', { value: 1 }), set('D1', { formula: 'C1*2' })]).done
+    await service.settle(ann, bob)
+    const write = () => bob.client.edit([set('B2', { value: 'x' })]).done
+    const early = isFirst ? write() : undefined
+    const outcomes = [ann.client.edit([action]).done, early ?? write()]
+    expect(await Promise.all(outcomes)).toMatchObject([{ status: 'acknowledged' }, { status: 'acknowledged' }])
+  }
+})
 
 test('pictures travel by the asset channel', async () => {
   const service = new TestService({ format: 'xlsx', capabilities: ['xlsx-replay:2'] })

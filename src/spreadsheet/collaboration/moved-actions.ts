@@ -1,11 +1,15 @@
 import { parseScopeId, scopeId } from '@/core/collaboration'
+import { isEqual } from '@/schema'
 import {
   type CellInput,
+  type CellPosition,
+  type CellRange,
   columnIndexToName,
   type FollowCells,
   formatRangeAddress,
   parseRangeAddress,
   type SpreadsheetAction,
+  type WorkbookState,
 } from '../session'
 import { moveFormulaText, withCorners } from '../editor/formula/move-references'
 import { tokenizeFormula } from '../editor/formula/tokens'
@@ -37,7 +41,12 @@ const MOVES_CELLS = /^(?:row|column)\.|^range\.(?:insert|delete)Cells$/
 const LEAVES_CELLS = /^(?:row|column)\.(?!delete$|move$)/
 /** What lies on sheets beside the cells, what is worked out from whatever they hold, and how sheets and workbooks look. */
 const BESIDE_CELLS =
-  /^(?:chart|drawing|conditionalFormatting|dataValidation|filter|page|pageBreaks|headerFooter|print|name|cellStyle|table|pivot|slicer|protection|workbook)\.|^sheet\.(?!add$|delete$)/
+  /^(?:chart|drawing|conditionalFormatting|dataValidation|filter|page|pageBreaks|headerFooter|print|name|cellStyle|table|pivot|slicer|protection|workbook|locale|calculation|externalLink)\.|^sheet\.(?!add$|delete$)|^whatIf\.scenario\.(?:create|delete)$|^solver\.model\./
+/** How cells look: it goes together with whatever others do there. */
+const LOOKS = /^range\.(?:format|borders|cellStyle\.apply)$/
+const ONLY_LOOKS = /^range\.(?:merge|format|borders|cellStyle\.apply)$|^(?:row|column)\.(?:height|width|autofit)/
+/** What is said about cells beside what stands in them. */
+const NOTES: ReadonlySet<string> = new Set(['note.set', 'hyperlink.set', 'comment.add'])
 
 /**
  * An action that concerns the same cells and no others. Cut ones take along what others write in them, and stay out of the
@@ -53,17 +62,73 @@ function onCells(action: SpreadsheetAction): SpreadsheetAction {
   return { type: 'range.clear', sheet, range, applyTo: 'all' }
 }
 
+/** What analyses write, as actions that name the cells. */
+function cellsWritten(action: SpreadsheetAction, workbook: () => WorkbookState): readonly SpreadsheetAction[] {
+  const clear = (sheet: string, range: string): SpreadsheetAction => ({
+    type: 'range.clear',
+    sheet,
+    range,
+    applyTo: 'all',
+  })
+  if (action.type === 'whatIf.goalSeek') return [clear(action.options.sheet, action.options.changingCell)]
+  if (action.type === 'whatIf.dataTable.create') {
+    const { sheet, destination, rowValues = [], columnValues = [] } = action.options
+    const { start } = parseRangeAddress(destination)
+    const end = {
+      row: start.row + Math.max(1, columnValues.length),
+      column: start.column + Math.max(1, rowValues.length),
+    }
+    return [clear(sheet, formatRangeAddress({ start, end }))]
+  }
+  if (action.type === 'whatIf.scenario.apply') {
+    const { scenarios = [] } = workbook().worksheets.find(({ id }) => id === action.sheet) ?? {}
+    const scenario = scenarios.find(({ id, name }) => id === action.scenario || name === action.scenario)
+    if (scenario) return Object.keys(scenario.values).map((address) => clear(action.sheet, address))
+  }
+  if (action.type === 'solver.solve') {
+    const model = workbook().solverModels?.find(({ id, name }) => id === action.model || name === action.model)
+    if (model) return Object.keys(action.solution ?? {}).map((address) => clear(model.sheet, address))
+  }
+  return [action]
+}
+
 const besideCells = (action: SpreadsheetAction) => actionScopes([action]).map((scope) => `${scope}/beside-cells`)
+
+/** The same cells under a name of their own within the sheet. */
+function cellsFor(name: 'notes' | 'order', action: SpreadsheetAction): readonly string[] {
+  return actionScopes([action]).map((scope) => {
+    const [sheet, ...cells] = parseScopeId(scope).map(({ name: part, key }) => [part, key] as const)
+    return scopeId(...(sheet ? [sheet] : []), [name], ...cells)
+  })
+}
+
+/** Cells of several rows stay together, so that nobody may have sorted these. */
+function neededOrder(action: SpreadsheetAction): readonly string[] {
+  const cells = onCells(action)
+  const isOfOneRow = actionScopes([cells]).every((scope, _, [first]) => {
+    const [row, firstRow] = [scope, first!].map((one) => parseScopeId(one)[1])
+    return row?.name === 'row' && row.key === firstRow?.key
+  })
+  return isOfOneRow ? [] : cellsFor('order', cells)
+}
 
 function neededBy(action: SpreadsheetAction): readonly string[] {
   const { type, sheet, index = 0, count = 1 } = action as unknown as StretchAction
   if (BESIDE_CELLS.test(type)) return besideCells(action)
+  // Whatever stands there is sorted.
+  if (type === 'range.sort') return []
+  if (LOOKS.test(type)) return neededOrder(action).filter((scope) => parseScopeId(scope).length > 2)
+  if (NOTES.has(type)) return cellsFor('notes', action)
   if (LEAVES_CELLS.test(type) || type === 'range.insertCells') return [scopeId(['sheet', sheet], ['rows'])]
   const axis = /^(row|column)\.(?:delete|move)$/.exec(type)?.[1]
-  if (!axis || count > MOST_ROWS) return actionScopes([onCells(action)])
-  return Array.from({ length: count }, (_, offset) =>
-    axis === 'row' ? scopeId(['sheet', sheet], ['row', index + offset]) : columnScope(sheet, index + offset),
-  )
+  if (!axis || count > MOST_ROWS) return [...actionScopes([onCells(action)]), ...neededOrder(action)]
+  const rows = Array.from({ length: count }, (_, offset) => ['row', index + offset] as const)
+  if (axis === 'column') return [scopeId(['sheet', sheet], ['notes']), ...rows.map(([, at]) => columnScope(sheet, at))]
+  return rows.flatMap((row) => [
+    scopeId(['sheet', sheet], row),
+    scopeId(['sheet', sheet], ['notes'], row),
+    scopeId(['sheet', sheet], ['order'], row),
+  ])
 }
 
 const columnScope = (sheet: string, column: number) =>
@@ -78,15 +143,20 @@ function withColumns(scope: string): readonly string[] {
 }
 
 /** What nobody else may have changed meanwhile. */
-export const neededScopes = (actions: readonly SpreadsheetAction[]): readonly string[] => actions.flatMap(neededBy)
+export const neededScopes = (actions: readonly SpreadsheetAction[], workbook: () => WorkbookState): readonly string[] =>
+  actions.flatMap((action) => cellsWritten(action, workbook)).flatMap(neededBy)
 
 /** What others find changed in its place. */
-export function setScopes(actions: readonly SpreadsheetAction[]): readonly string[] {
+export function setScopes(actions: readonly SpreadsheetAction[], workbook: () => WorkbookState): readonly string[] {
   const scopes = actions
-    .filter((action) => !MOVES_CELLS.test(action.type))
-    .flatMap((action) =>
-      BESIDE_CELLS.test(action.type) ? besideCells(action) : actionScopes([onCells(action)]).flatMap(withColumns),
-    )
+    .flatMap((action) => cellsWritten(action, workbook))
+    .filter(({ type }) => !MOVES_CELLS.test(type) && !LOOKS.test(type))
+    .flatMap((action) => {
+      if (BESIDE_CELLS.test(action.type)) return besideCells(action)
+      if (NOTES.has(action.type)) return cellsFor('notes', action)
+      if (action.type === 'range.sort') return cellsFor('order', action)
+      return actionScopes([onCells(action)]).flatMap(withColumns)
+    })
   return [...new Set(scopes)]
 }
 
@@ -118,8 +188,8 @@ function movedStretch(action: StretchAction, follow: FollowCells): StretchAction
   return { ...action, index: first, ...(target !== undefined && { destination: target }) }
 }
 
-/** References follow their cells. */
-function movedFormula(formula: string, sheet: string, follow: FollowCells): string | undefined {
+/** References follow their cells. Nothing when one is gone, unless `lost` takes its place. */
+function movedFormula(formula: string, sheet: string, follow: FollowCells, lost?: string): string | undefined {
   const text = formula.startsWith('=') ? formula : `=${formula}`
   let isWhole = true
   const parts = tokenizeFormula(text).map(({ kind, text: part }) => {
@@ -127,8 +197,8 @@ function movedFormula(formula: string, sheet: string, follow: FollowCells): stri
     // Other sheets are named as people call them.
     if (part.includes('!')) return part
     const found = follow({ sheetId: sheet, range: part.replaceAll('$', '') })
-    if (!found) isWhole = false
-    return found ? withCorners(part, found.range) : part
+    if (!found) isWhole = lost !== undefined
+    return found ? withCorners(part, found.range) : (lost ?? part)
   })
   return isWhole ? (formula.startsWith('=') ? '=' : '') + parts.join('') : undefined
 }
@@ -147,37 +217,96 @@ const PLACES = {
   targetRange: 'targetSheet',
   targetAddress: 'targetSheet',
   destinationAddress: 'destinationSheet',
+  // Of what-if analyses.
+  setCell: 'sheet',
+  changingCell: 'sheet',
+  formulaCell: 'sheet',
+  rowInputCell: 'sheet',
+  columnInputCell: 'sheet',
+  destination: 'sheet',
 } as const
 
 type CellBlock = Extract<SpreadsheetAction, { readonly type: 'range.setCells' }>
 
-/** Cells that are written together stay so, and their formulas follow what they refer to. */
-function movedBlock(action: CellBlock, follow: FollowCells): CellBlock | undefined {
+/** Lines of a block that still follow on one another, from their places before to those now. */
+function stretchesOf(places: readonly (number | undefined)[]): readonly { from: number; to: number; count: number }[] {
+  const stretches: { from: number; to: number; count: number }[] = []
+  for (const [from, to] of places.entries()) {
+    const last = stretches.at(-1)
+    if (to === undefined) continue
+    if (last && last.from + last.count === from && last.to + last.count === to) last.count++
+    else stretches.push({ from, to, count: 1 })
+  }
+  return stretches
+}
+
+/** The parts of an area that others have deleted rows and columns of, or inserted some between; nothing when it is gone. */
+function partsNow(sheetId: string, { start, end }: CellRange, follow: FollowCells): readonly BlockPart[] | undefined {
+  const placeOf = (from: CellPosition, to: CellPosition) => {
+    const found = follow({ sheetId, range: formatRangeAddress({ start: from, end: to }) })
+    return found && { sheetId: found.sheetId, ...parseRangeAddress(found.range).start }
+  }
+  const indexes = (first: number, last: number) => Array.from({ length: last - first + 1 }, (_, index) => first + index)
+  const rows = indexes(start.row, end.row).map((row) => placeOf({ ...start, row }, { ...end, row })?.row)
+  const columns = indexes(start.column, end.column).map(
+    (column) => placeOf({ ...start, column }, { ...end, column })?.column,
+  )
+  const parts = stretchesOf(rows).flatMap((row) => stretchesOf(columns).map((column) => ({ row, column })))
+  const isFound = ({ row, column }: BlockPart) => {
+    const at = { row: start.row + row.from, column: start.column + column.from }
+    const found = placeOf(at, at)
+    return found?.sheetId === sheetId && found.row === row.to && found.column === column.to
+  }
+  return parts.length > 0 && parts.every(isFound) ? parts : undefined
+}
+
+type Stretch = ReturnType<typeof stretchesOf>[number]
+
+interface BlockPart {
+  readonly row: Stretch
+  readonly column: Stretch
+}
+
+/** Cells that are written together go where they are by now, and their formulas follow what they refer to. */
+function movedBlock(action: CellBlock, follow: FollowCells): CellBlock | readonly CellBlock[] | undefined {
   const { sheet, range, cells, options } = action
-  const { start, end } = filledRange(action, range)
-  const filled = formatRangeAddress({ start, end })
+  const area = filledRange(action, range)
+  const { start } = area
+  const filled = formatRangeAddress(area)
   const place = follow({ sheetId: sheet, range: filled })
-  // Somebody else's cells have come between.
-  if (!place || sizeOf(place.range) !== sizeOf(filled)) return undefined
+  if (!place) return undefined
   const from = options?.translateFormulas && options.sourceStart && parseRangeAddress(options.sourceStart).start
   const [rows, columns] = from ? [start.row - from.row, start.column - from.column] : [0, 0]
   let isMoved = place.sheetId !== sheet || place.range !== filled
-  let isWhole = true
   const moved = cells.map((row) =>
     row.map((cell) => {
       if (!cell.formula) return cell
       const written = moveFormulaText(cell.formula, rows, columns)
-      const formula = movedFormula(written, sheet, follow)
-      isWhole &&= formula !== undefined
+      const formula = movedFormula(written, sheet, follow, '#REF!')!
       isMoved ||= formula !== written
       return { ...cell, formula }
     }),
   )
-  if (!isWhole) return undefined
   if (!isMoved) return action
-  const [sourceStart] = place.range.split(':')
-  const next = { ...action, sheet: place.sheetId, range: place.range, cells: moved as CellBlock['cells'] }
-  return from ? { ...next, options: { ...options, sourceStart: sourceStart! } } : next
+  const at = (next: string, block: typeof moved): CellBlock => {
+    const [sourceStart] = next.split(':')
+    const placed = { ...action, sheet: place.sheetId, range: next, cells: block as CellBlock['cells'] }
+    return from ? { ...placed, options: { ...options, sourceStart: sourceStart! } } : placed
+  }
+  if (sizeOf(place.range) === sizeOf(filled)) return at(place.range, moved)
+  // Cells that are repeated over a larger area can't be told apart.
+  const isWhole =
+    cells.length > area.end.row - start.row && cells.every((row) => row.length > area.end.column - start.column)
+  const parts = isWhole ? partsNow(sheet, area, follow) : undefined
+  return parts?.map(({ row, column }) => {
+    const first = { row: row.to, column: column.to }
+    const last = { row: row.to + row.count - 1, column: column.to + column.count - 1 }
+    const lines = moved.slice(row.from, row.from + row.count)
+    return at(
+      formatRangeAddress({ start: first, end: last }),
+      lines.map((line) => line.slice(column.from, column.from + column.count)),
+    )
+  })
 }
 
 function movedOnCells(action: Fields, follow: FollowCells): Fields | undefined {
@@ -193,7 +322,7 @@ function movedOnCells(action: Fields, follow: FollowCells): Fields | undefined {
     const before = (Array.isArray(given) ? given : String(given).split(',')) as readonly string[]
     const after: string[] = []
     for (const range of before) {
-      const found = follow({ sheetId, range })
+      const found = follow({ sheetId, range }, { isSorted: !BESIDE_CELLS.test(String(action.type)) })
       if (!found) return undefined
       const [old, now] = [range, found.range].map((one) => formatRangeAddress(parseRangeAddress(one)))
       after.push(old === now ? range : now!)
@@ -215,7 +344,27 @@ function movedOnCells(action: Fields, follow: FollowCells): Fields | undefined {
   return isMoved ? next : action
 }
 
+/** Values by the addresses of their cells, without those that are gone. */
+function movedValues<Value>(values: Readonly<Record<string, Value>>, sheetId: string, follow: FollowCells) {
+  const moved = Object.entries(values).flatMap(([address, value]) => {
+    const found = follow({ sheetId, range: address })
+    return found ? [[found.range.split(':')[0]!, value] as const] : []
+  })
+  return moved.length > 0 ? Object.fromEntries(moved) : undefined
+}
+
 function movedAction(action: SpreadsheetAction, follow: FollowCells): unknown {
+  if (action.type === 'whatIf.scenario.create') {
+    const values = movedValues(action.values, action.sheet, follow)
+    return values && (isEqual(values, action.values) ? action : { ...action, values })
+  }
+  if (action.type === 'whatIf.goalSeek' || action.type === 'whatIf.dataTable.create') {
+    const { options } = action
+    const next = movedOnCells(options as unknown as Fields, follow)
+    return next && (next === (options as unknown) ? action : { ...action, options: next })
+  }
+  // Its cells are those of a sheet that only the model names.
+  if (action.type === 'solver.solve') return undefined
   if (/^(?:row|column)\./.test(action.type)) return movedStretch(action as unknown as StretchAction, follow)
   if (action.type === 'range.setCells') return movedBlock(action, follow)
   if (action.type === 'table.update' && action.patch.range !== undefined) {
@@ -239,8 +388,11 @@ export function movedActions(
   const isShifted = actions.slice(0, -1).some((action) => isInsertion(action) || isDeletion(action))
   for (const action of actions) {
     const next = movedAction(action, follow)
+    // How rows and cells looked that are gone, beside others that are still there.
+    if (!next && actions.length > 1 && ONLY_LOOKS.test(action.type)) continue
     if (!next || (isShifted && next !== action)) return undefined
-    moved.push(next as SpreadsheetAction)
+    moved.push(...([next].flat() as SpreadsheetAction[]))
   }
-  return moved.every((action, index) => action === actions[index]) ? actions : moved
+  if (moved.length === 0) return undefined
+  return moved.length === actions.length && moved.every((action, index) => action === actions[index]) ? actions : moved
 }

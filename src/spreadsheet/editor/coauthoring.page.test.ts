@@ -94,3 +94,17 @@ test('what is being typed stays with its cell when somebody else moves that', as
   await userEvent.keyboard('{Enter}')
   expect(column(ann)).toEqual([undefined, 'Tea', 'Corn', undefined])
 })
+
+test('a deleted row that comes back because others wrote in it is selected again', async () => {
+  const { service, ann, bob } = await shareWorkbook({ A1: 'Tea', A2: 'Rice', A3: 'Salt' })
+  await bob.place.getByRole('gridcell', { name: 'Rice' }).click()
+  service.disconnect('Bob')
+  await userEvent.keyboard('{Shift>} {/Shift}{Control>}-{/Control}')
+  await expect.poll(() => bob.cell('A2')).toBe('Salt')
+  await ann.place.getByRole('gridcell', { name: 'Rice' }).click()
+  await userEvent.keyboard('Corn{Enter}')
+  await expect.poll(() => service.revision).toBe(1)
+  service.reconnect('Bob')
+  await expect.poll(() => [bob.cell('A2'), bob.cell('A3')]).toEqual(['Corn', 'Salt'])
+  expect(bob.editor.vm.getContext()).toMatchObject({ selection: { range: 'A2:Z2' } })
+})

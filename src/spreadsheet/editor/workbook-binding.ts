@@ -1,5 +1,6 @@
 import { computed, shallowRef, type ComputedRef, type ShallowRef } from 'vue'
 import type { DownloadProgress } from '@/core/host'
+import { isEqual } from '@/schema'
 import { asError, type OpenDocument, useOpenDocument } from '@/ui/document'
 import {
   type ApplyOptions,
@@ -75,7 +76,8 @@ export type StepOptions = Pick<ApplyOptions, 'continuesStep'>
 
 export type ActionsInSteps = readonly SpreadsheetAction[] | MakeActions
 
-export type CellsMovedListener = (follow: FollowCells, isOwn: boolean) => void
+/** `followSelection` also knows cells that this person had deleted and that have come back. */
+export type CellsMovedListener = (follow: FollowCells, isOwn: boolean, followSelection: FollowCells) => void
 export type OthersChangeListener = (before: WorkbookState) => void
 
 export interface LongWork {
@@ -166,22 +168,37 @@ export function withRoomFor(
 /** Tells of every change that moved cells, and whether it came by undoing or redoing. Answers the function that ends it. */
 export function followMovedCells(
   session: XlsxKernelSession,
-  tell: (follow: FollowCells, isTravel: boolean) => void,
+  tell: (follow: FollowCells, isTravel: boolean, followSelection: FollowCells) => void,
+  isOwn = () => false,
 ): () => void {
   let last = session.checkpoint()
+  /** The state before this person deleted the selected cells. Others may have written there, and have them come back. */
+  let deletion: { readonly before: number; readonly selection: WorkbookSelection } | undefined
+  const forget = () => {
+    if (deletion) session.dropCheckpoint(deletion.before)
+    deletion = undefined
+  }
   const stopListening = session.subscribe(
     ({ reason }) => {
       if (reason === 'calculation') return
       const before = last
       last = session.checkpoint()
       const follow = session.followCells(before)
-      if (follow) tell(follow, reason === 'history')
-      session.dropCheckpoint(before)
+      if (!follow) return session.dropCheckpoint(before)
+      const { selection } = session.getSnapshot()
+      if (deletion && !isEqual(deletion.selection, selection)) forget()
+      const fromDeletion = deletion && (session.followCells(deletion.before) ?? ((cells) => cells))
+      const isBack = !isOwn() && fromDeletion?.(selection) !== undefined
+      tell(follow, reason === 'history', isBack ? fromDeletion! : follow)
+      if (isBack || isOwn()) forget()
+      if (isOwn() && !follow(selection)) deletion = { before, selection }
+      else session.dropCheckpoint(before)
     },
     { includeSelection: false },
   )
   return () => {
     stopListening()
+    forget()
     session.dropCheckpoint(last)
   }
 }
@@ -223,10 +240,15 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
       if (reason === 'selection') options.onSelection(changed.selection)
       else options.onChange(changed.workbook)
     })
-    const stopFollowing = followMovedCells(next, (follow, isTravel) => {
-      // Undoing brings its own selection back.
-      for (const listener of movedListeners) listener(follow, commands > 0 || isTravel)
-    })
+    const isOwn = () => commands > 0
+    const stopFollowing = followMovedCells(
+      next,
+      (follow, isTravel, followSelection) => {
+        // Undoing brings its own selection back.
+        for (const listener of movedListeners) listener(follow, isOwn() || isTravel, followSelection)
+      },
+      isOwn,
+    )
     const stopTelling = next.subscribe(
       ({ reason }) => {
         if (commands === 0 && reason !== 'history') for (const listener of othersListeners) listener(before)

@@ -79,7 +79,7 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
 
   let lostAt = 0
 
-  workbook.onCellsMoved((follow, isOwn) => {
+  workbook.onCellsMoved((_, isOwn, follow) => {
     if (isOwn) return
     const { sheetId, range: main, ranges: areas, activeCell } = selection.value
     if (!follow({ sheetId, range: activeAddress.value }, { isSorted: true })) lostAt = Date.now()
