@@ -1,5 +1,6 @@
 import { DOCUMENT_SCOPE, normalizeScopes, scopeId } from '@/core/collaboration'
 import type { EditorAction, PptxDocument, PptxOperation, PptxTransaction } from '../model'
+import { tableIn } from './table-lines'
 
 /** Order, number, sections and visibility of the slides. */
 export const SLIDE_LIST_SCOPE = scopeId(['slides'])
@@ -97,13 +98,27 @@ const INSERTS_CELLS: ReadonlySet<string> = new Set([
   'insertTableColumns',
 ] satisfies EditorAction['type'][])
 
+/** The cells that go with rows or columns. */
+function cellsDeleted(deck: PptxDocument, action: EditorAction): readonly (readonly [row: number, column: number])[] {
+  if (action.type !== 'deleteTableRows' && action.type !== 'deleteTableColumns') return []
+  const { rows = [], colWidths = [] } = tableIn(deck, action) ?? {}
+  const { index, count = 1 } = action
+  const isGone = (line: number) => line >= index && line < index + count
+  return rows.flatMap((_, row) =>
+    colWidths.flatMap((__, column) =>
+      isGone(action.type === 'deleteTableRows' ? row : column) ? [[row, column] as const] : [],
+    ),
+  )
+}
+
 /**
  * What changes of a table need and set, when that isn't `all` of it: people write in different cells at the same time, and
- * put rows and columns between these. Nothing for other changes.
+ * put rows and columns between these or take some away. Nothing for other changes.
  */
 export function tableDetails(
   actions: readonly EditorAction[],
   all: readonly string[],
+  deck: PptxDocument,
 ): { readonly needs: readonly string[]; readonly sets: readonly string[] } | undefined {
   const within = ({ slideId, elementId }: { slideId: string; elementId: string }, name: string, key?: string) =>
     scopeId(['slide', slideId], ['element', elementId], ['field', 'rows'], key === undefined ? [name] : [name, key])
@@ -122,9 +137,15 @@ export function tableDetails(
   const known = cells.filter((cell) => cell !== undefined)
   if (known.length === cells.length) return { needs: known, sets: known }
   const [action] = actions
-  if (actions.length !== 1 || !INSERTS_CELLS.has(action!.type)) return undefined
+  if (actions.length !== 1) return undefined
+  const deleted = cellsDeleted(deck, action!)
+  if (deleted.length === 0 && !INSERTS_CELLS.has(action!.type)) return undefined
   const { slideId, elementId } = action as EditorAction & { slideId: string; elementId: string }
   const lines = within({ slideId, elementId }, 'lines')
   const rows = scopeId(['slide', slideId], ['element', elementId], ['field', 'rows'])
-  return { needs: [within({ slideId, elementId }, 'shape')], sets: all.map((one) => (one === rows ? lines : one)) }
+  const gone = deleted.map(([row, column]) => within({ slideId, elementId }, 'cell', `${row}.${column}`))
+  return {
+    needs: [within({ slideId, elementId }, 'shape'), ...gone],
+    sets: [...all.map((one) => (one === rows ? lines : one)), ...gone],
+  }
 }

@@ -168,7 +168,7 @@ test.each<[kind: string, made: object, typed: object, format: (ranges: object) =
   }
 })
 
-test('several people write in cells of a table while somebody adds a row', async () => {
+test('several people write in cells of a table while somebody adds a row and deletes another', async () => {
   // Nothing is on its way until the test says so.
   const service = new TestService({ format: 'pptx', random: () => 0 })
   const source = bytes()
@@ -176,6 +176,7 @@ test('several people write in cells of a table while somebody adds a row', async
   const values = [
     ['', ''],
     ['', ''],
+    ['Old', ''],
   ]
   ann.run({ type: 'addTable', slideId: '256', values })
   await service.settle()
@@ -191,6 +192,7 @@ test('several people write in cells of a table while somebody adds a row', async
   service.disconnect('cid')
   const edits = [
     cid.run({ type: 'insertTableRows', ...table, index: 2 }),
+    cid.run({ type: 'deleteTableRows', ...table, index: 3 }),
     ann.run(write(0, 0, 'Fees')),
     bob.run(write(1, 0, 'Hire')),
     ann.run(write(0, 1, '4,120')),

@@ -81,7 +81,7 @@ export function sharedDeck(session: PptxKernelSession, commentAuthor: ChooseComm
       if (failure) throw new Error(failure)
       const onLetters = letterChange(intents)
       const all = changeDetails(before, planned.transaction)
-      const { needs, sets } = tableDetails(intents, all) ?? { needs: all, sets: all }
+      const { needs, sets } = tableDetails(intents, all, before) ?? { needs: all, sets: all }
       // Formats go together with what others type and format, but not with another text.
       const within = (details: readonly string[], part?: string) =>
         part ? details.map((detail) => `${detail}/${part}`) : details

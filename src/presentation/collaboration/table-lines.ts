@@ -14,7 +14,7 @@ type Table = Pick<Extract<EditorAction, { type: 'insertTableRows' }>, 'slideId' 
 
 const keyOf = ({ slideId, elementId }: Table) => JSON.stringify([slideId, elementId])
 
-const tableIn = (deck: PptxDocument, { slideId, elementId }: Table) =>
+export const tableIn = (deck: PptxDocument, { slideId, elementId }: Table) =>
   deck.slides
     .find(({ id }) => id === slideId)
     ?.elements.find((one): one is PptxTableElement => one.id === elementId && one.type === 'table')
@@ -88,6 +88,16 @@ export function followActions(before: TableLines, now: TableLines) {
         const index = gapNow(action, AXES[action.type], action.index)
         if (index === action.index) return action
         return index === undefined ? undefined : { ...action, index }
+      }
+      case 'deleteTableRows':
+      case 'deleteTableColumns': {
+        const { index, count = 1 } = action
+        const [first, last] = [index, index + count - 1].map((line) =>
+          lineNow(before, now, action, AXES[action.type], line),
+        )
+        // Somebody else's have come between.
+        if (first === undefined || last !== first + count - 1) return undefined
+        return first === index ? action : { ...action, index: first }
       }
       case 'updateTableCell': {
         const { rowIndex, columnIndex } = action
