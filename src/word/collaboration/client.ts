@@ -19,6 +19,7 @@ import {
   type SubmissionReply,
 } from '@/core/collaboration'
 import {
+  findParagraph,
   ParaIdSegmentAllocator,
   type ParaIdSegmentOptions,
   type WordDocument,
@@ -488,7 +489,10 @@ export class DocxCollaboration {
     const withdrawn = this.withdrawn.splice(0)
     const { reason, refusal = 'lease-conflict' } = rollback
     const typing = reason === 'lost' || refusal !== 'lease-conflict' ? [] : withdrawn.filter(({ typed }) => typed)
-    const isKept = typing.length > 0 && typing.length === withdrawn.length
+    const document = this.controller.getDocument()
+    // Nothing can be written in again where the paragraph has gone, too.
+    const isPlaceLeft = typing.some(({ typed }) => typed!.place.blockIds.some((id) => findParagraph(document, id)))
+    const isKept = isPlaceLeft && typing.length === withdrawn.length
     this.options.leases?.onRollback?.(isKept ? { ...rollback, isKept } : rollback)
     if (typing.length > 0) this.keepTyping(typing).catch((error: unknown) => this.report(error))
   }
