@@ -4,6 +4,8 @@ import { grownPage } from './page-growth'
 
 const page = { width: 800, height: 600 }
 const at = (x: number, y: number, width = 100, height = 50, id = 'new') => ({ id, x, y, width, height }) as VsdxElement
+const turned = { ...at(1, 100), rotation: 45, kind: 'shape' } as VsdxElement
+const line = { ...at(50, 50, -100, -90), kind: 'connector' } as VsdxElement
 const elements = [at(-6, 10, 820, 50, 'wide')]
 
 test.each([
@@ -12,7 +14,8 @@ test.each([
   ['just past the right edge', at(710, 10), { x: 0, y: 0, width: 896, height: 600 }],
   ['just past the left edge', at(-10, 10), { x: -96, y: 0, width: 896, height: 600 }],
   ['far below', at(10, 700), { x: 0, y: 0, width: 800, height: 792 }],
-  ['a line that runs up and left', at(50, 50, -100, -90), { x: -96, y: -96, width: 896, height: 696 }],
+  ['past an edge with the corner of a turned shape', turned, { x: -96, y: 0, width: 896, height: 600 }],
+  ['a line that runs up and left', line, { x: -96, y: -96, width: 896, height: 696 }],
   ['over its edges as before', at(-6, 10, 815, 50, 'wide'), { x: 0, y: 0, ...page }],
   ['over an edge farther than before', at(-7, 10, 815, 50, 'wide'), { x: -96, y: 0, width: 896, height: 600 }],
 ])('a page has room for what lies %s', (_, element, expected) =>

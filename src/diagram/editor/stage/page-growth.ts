@@ -1,5 +1,5 @@
-import { type Box, elementBounds } from '@/graphics/shapes'
-import type { VsdxAction, VsdxElement, VsdxPage } from '../../model'
+import type { Box } from '@/graphics/shapes'
+import { seenBounds, type VsdxAction, type VsdxElement, type VsdxPage } from '../../model'
 
 /** An inch, by which pages grow. */
 const STEP = 96
@@ -15,9 +15,9 @@ export function grownPage(
 ): Box {
   let [left, top, right, bottom] = [0, 0, 0, 0]
   const ids = new Set(elements.map(({ id }) => id))
-  const boxes = new Map(present.flatMap((one) => (ids.has(one.id) ? [[one.id, elementBounds(one)]] : [])))
+  const boxes = new Map(present.flatMap((one) => (ids.has(one.id) ? [[one.id, seenBounds(one)]] : [])))
   for (const element of elements) {
-    const box = elementBounds(element)
+    const box = seenBounds(element)
     const old = boxes.get(element.id)
     const [farX, farY] = [box.x + box.width, box.y + box.height]
     if (!old || box.x < old.x) left = Math.min(left, box.x - MARGIN)
