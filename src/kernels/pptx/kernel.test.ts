@@ -1284,6 +1284,29 @@ test('a deeper level is indented where the prompts of the layout aren’t', () =
   for (const one of [deck, deck.saved()]) expect(one.element('text').paragraphs[0]!.marginLeft).toBeGreaterThan(30)
 })
 
+test('a deeper level looks as the layout says, also where its prompts don’t show that level', () => {
+  const made = Deck.create().saved()
+  const { id: layout } = made.model.layouts!.find(({ type }) => type === 'obj')!
+  const second = '<a:lvl2pPr marL="400000"><a:buChar char="§"/><a:defRPr sz="3300"/></a:lvl2pPr>'
+  const deck = made.rewritten({
+    [layout]: (markup) =>
+      markup
+        .replaceAll(/<a:p>.*?<\/a:p>/g, '<a:p/>')
+        .replaceAll(/<a:lstStyle(?:\/>|>.*?<\/a:lstStyle>)/g, `<a:lstStyle>${second}</a:lstStyle>`),
+  })
+  const slideId = '256'
+  deck.run({ type: 'applySlideLayout', slideId, layout })
+  const { id: elementId } = deck.element('text')
+  deck.run(
+    { type: 'rewriteSlideText', slideId, elementId, text: 'One' },
+    { type: 'updateParagraphStyle', slideId, elementIds: [elementId], level: 1 },
+  )
+  for (const one of [deck, deck.saved()]) {
+    const [line] = one.element('text').paragraphs
+    expect([line!.bulletChar, line!.runs[0]!.fontSize]).toEqual(['§', 33])
+  }
+})
+
 test('text that loses its format shows at once what it inherits, on every level of a list', () => {
   const deck = Deck.create().saved()
   const slideId = deck.model.slides[0]!.id

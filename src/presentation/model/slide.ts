@@ -124,6 +124,7 @@ export interface PptxPlaceLevels {
   readonly phType: string
   readonly idx?: number
   readonly paragraphs: readonly PptxParagraphStyle[]
+  readonly runs: readonly PptxRunStyle[]
 }
 
 export interface PptxLayout extends PptxTemplatePart {
@@ -132,7 +133,7 @@ export interface PptxLayout extends PptxTemplatePart {
   readonly masterId?: string
   readonly masterPath?: string
   readonly showMasterShapes?: boolean
-  /** What paragraphs of slides inherit at each level, for places whose prompts are indented otherwise. */
+  /** What texts of slides inherit at each level, for places whose prompts are indented otherwise or lack levels. */
   readonly levelStyles?: readonly PptxPlaceLevels[]
   /** The layout that a copy was made of. */
   readonly copyOf?: string

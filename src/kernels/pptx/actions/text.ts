@@ -116,6 +116,7 @@ function levelStyle(deck: PptxDocument, slideId: string, element: PptxElement, l
   )
   if (paragraph)
     return { paragraph: own?.paragraphs[level] ?? paragraph, run: paragraph.runs[0] ?? paragraph.endRunStyle }
+  if (own) return { paragraph: own.paragraphs[level], run: own.runs[level] }
   const master = deck.masters?.find(({ id }) => id === slide?.masterPath) ?? deck.masters?.[0]
   const isTitle = placeholder?.type === 'title' || placeholder?.type === 'ctrTitle'
   return master?.textStyles?.[isTitle ? 'title' : placeholder ? 'body' : 'other'][level]

@@ -10,6 +10,8 @@ import type {
 } from '@/presentation/model'
 import { isInheritedProjection, paragraphText, withGluedSides } from '@/presentation/model'
 import { shownParagraphStyle } from '../text/paragraph-style'
+import { levelOf } from '../text/paragraphs'
+import { shownStyle } from '../text/run-style'
 import {
   childNamed,
   childOf,
@@ -120,14 +122,18 @@ function levelsBehindPrompts({ element, node }: FoundElement, scope: Scope): Ppt
     const { marL, indent } = childOf(paragraph, 'a:pPr')?.attributes ?? {}
     return marL !== undefined || indent !== undefined
   }
-  if (!placeholder || !paragraphs.some(isIndented)) return []
+  if (!placeholder) return []
+  const role = placeholderRole(placeholder.type)
+  const showsLevels = role !== 'body' || paragraphs.some((paragraph) => levelOf(childOf(paragraph, 'a:pPr')) > 0)
+  if (showsLevels && !paragraphs.some(isIndented)) return []
   const inherited = inheritedShapes(scope.inheritance, placeholderOf(node))
-  const cascade = shapeCascade(node, inherited, placeholderRole(placeholder.type), scope)
+  const cascade = shapeCascade(node, inherited, role, scope)
   return [
     defined({
       phType: placeholder.type,
       idx: placeholder.idx,
       paragraphs: LEVELS.map((level) => shownParagraphStyle(cascade.level(level).paragraph)),
+      runs: LEVELS.map((level) => shownStyle(cascade.level(level).run)),
     }),
   ]
 }
