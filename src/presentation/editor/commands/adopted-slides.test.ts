@@ -341,6 +341,30 @@ test('a title page gets the layout for title pages, also where that doesn’t sa
   expect(target.peekDocument().slides[1]!.layoutId).toBe(id)
 })
 
+test.each([
+  ['a picture', 'image', 'obj'],
+  ['a colour', 'solid', 'secHead'],
+] as const)('on %s behind a master, the title of a section page stands where it can be read', (_, type, expected) => {
+  const target = session()
+  const { layouts, masters, slides } = target.peekDocument()
+  const typeOf = (id: string | undefined) => layouts!.find((one) => one.id === id)!.type
+  const layoutOf = (kind: string) => layouts!.find((one) => one.type === kind)!.id
+  applyEditorActions(
+    target,
+    slides.map(({ id }) => ({ type: 'applySlideLayout', slideId: id, layout: layoutOf('obj') })),
+  )
+  const source = session()
+  const slideId = slides[0]!.id
+  applyEditorActions(source, [{ type: 'applySlideLayout', slideId, layout: layoutOf('secHead') }])
+  const found = source.peekDocument()
+  const painted = masters!.map((one) => ({ ...one, backgroundFill: { type } }))
+  const deck = { ...target.peekDocument(), masters: painted }
+  const seen = Object.create(target, { peekDocument: { value: () => deck } }) as PptxKernelSession
+  const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', seen, 1)
+  const applied = actions.find((one) => one.type === 'applyDeckLayout')
+  expect(typeOf(applied?.layoutId)).toBe(expected)
+})
+
 test('a slide without some of the texts of its layout gets none of them elsewhere', () => {
   const [source, target] = [session(), session()]
   const { slides, layouts } = source.peekDocument()

@@ -140,16 +140,40 @@ const isTitlePage = ({ type = 'cust', elements }: Pick<PptxLayout, 'type' | 'ele
   type === 'title' || (type === 'cust' && elements.some(({ placeholder }) => placeholder?.type === 'ctrTitle'))
 
 /**
+ * The layouts whose titles can be read for all that is known. A picture behind a master has colours of its own: titles are
+ * made for the places where slides have them, and may be lost elsewhere.
+ */
+function legibleLayouts(
+  layouts: readonly PptxLayout[],
+  { masters = [], slides }: Pick<PptxDocument, 'masters' | 'slides'>,
+): readonly PptxLayout[] {
+  const titleOf = ({ elements }: PptxLayout) => elements.find(isHeading)
+  const used = layouts.filter(({ id }) => slides.some(({ layoutId }) => layoutId === id))
+  const legible = layouts.filter((layout) => {
+    const master = masters.find(({ id }) => id === layout.masterId)
+    const painted = [layout, master].find((one) => one?.backgroundFill ?? one?.background)
+    const title = titleOf(layout)
+    if (painted?.backgroundFill?.type !== 'image' || !title || used.includes(layout)) return true
+    return used.some((one) => {
+      const known = titleOf(one)
+      return known !== undefined && sharedPart(known, title) > 0.5
+    })
+  })
+  return used.length && legible.length ? legible : layouts
+}
+
+/**
  * The layout that does the same here as the slide's did, else the one that most slides have, if that has room for what the
  * slide says. It is of the master that the slide before has.
  */
 function layoutFor(
   { layoutName, layoutType, elements }: PptxForeignSlide,
-  { layouts: all = [], slides }: Pick<PptxDocument, 'layouts' | 'slides'>,
+  { layouts: all = [], masters, slides }: Pick<PptxDocument, 'layouts' | 'masters' | 'slides'>,
   before: PptxSlide | undefined,
 ): PptxLayout | undefined {
   const master = all.find(({ id }) => id === before?.layoutId)?.masterId
-  const layouts = master === undefined ? all : all.filter(({ masterId }) => masterId === master)
+  const own = master === undefined ? all : all.filter(({ masterId }) => masterId === master)
+  const layouts = legibleLayouts(own, { slides, ...(masters && { masters }) })
   const count = (layout: PptxLayout) => slides.filter(({ layoutId }) => layoutId === layout.id).length
   const usual = layouts.filter((layout) => !isTitlePage(layout)).toSorted((one, other) => count(other) - count(one))
   const same = usual.filter(({ type }) => type !== undefined && type === layoutType)
