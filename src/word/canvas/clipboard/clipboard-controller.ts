@@ -51,12 +51,13 @@ import {
 } from '@/word/model'
 import { withRoomForTexts } from '@/word/layout'
 import { withoutForbiddenCharacters } from '@/ooxml'
-import type { WordRendering } from '@/word/render'
+import { wordClasses, type WordRendering } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import { type ChosenParagraph, createChosenParagraph } from '../selection/chosen-paragraph'
 import { isCollapsed, isTextSelection } from '../selection/document-ranges'
 import { selectionDeleteCommands } from '../selection/selection-edits'
 import { WORD_FRAGMENT_MIME } from './clipboard-payload'
+import { placesOfDrawings } from './drawing-places'
 import { adoptFragment, keepCopied, ownFragment, readCopied, withPictureSizes } from './foreign-fragment'
 import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlArticle, importClipboardHtmlTable } from './html-tables'
@@ -138,7 +139,10 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     if (isTextSelection(selection) && isCollapsed(selection)) return undefined
     const fragment = chosenParagraph.copied(document, selection)
     if (!fragment?.blocks.length) return undefined
-    const built = keepCopied(document, fragment, origin, ports.pictureUrl, props.copiedParts)
+    // Texts are targets, too.
+    const canvas = (event.target as Partial<Element> | null)?.closest?.(`.${wordClasses.canvas}`) ?? null
+    const places = placesOfDrawings(canvas, fragment)
+    const built = keepCopied(document, fragment, { origin, places }, ports.pictureUrl, props.copiedParts)
     event.preventDefault()
     const content = registry().copy(contextOf(operation, fragment), built.formats)
     if (!writeClipboardContentToTransfer(event.clipboardData, content)) return undefined

@@ -14,6 +14,7 @@ import {
   TEXT_OBJECTS_MIME_TYPE,
   wrapClipboardHtmlWithToken,
 } from '@/graphics/payloads'
+import type { Point } from '@/graphics/shapes'
 import { decodeXmlEntities } from '@/ooxml'
 import type { ClipboardContent } from '@/ui/canvas'
 import {
@@ -38,19 +39,23 @@ export interface ClipboardPayload {
   readonly formats: ClipboardContent
 }
 
-/**
- * What a fragment becomes on the clipboard. `origin` names the document that its pictures belong to, `portable` is the
- * fragment with what other editors need of its package.
- */
+export interface CopiedFrom {
+  /** Names the document that the pictures belong to. */
+  readonly origin?: string
+  /** Of drawings that stand on one page. */
+  readonly places?: ReadonlyMap<string, Point> | undefined
+}
+
+/** What a fragment becomes on the clipboard. `portable` is the fragment with what other editors need of its package. */
 export function buildClipboardPayload(
   fragment: ClipboardFragment,
-  origin?: string,
+  { origin, places }: CopiedFrom = {},
   portable: ClipboardFragment = fragment,
 ): ClipboardPayload {
   const payload = serializeClipboardFragment(portable, origin)
   const token = `quarnel-${Date.now().toString(36)}-${Math.random().toString().slice(2)}`
-  const drawing = fragmentAsOfficeDrawing(portable) as OfficeDrawingPayload | undefined
-  const among = drawing ? undefined : drawingsAmongText(portable)
+  const drawing = fragmentAsOfficeDrawing(portable, places) as OfficeDrawingPayload | undefined
+  const among = drawing ? undefined : drawingsAmongText(portable, places)
   const written = withWrittenNotes(portable)
   const table = fragmentAsOfficeTable(withWrittenNotes(fragment)) as OfficeTablePayload | undefined
   const images = fragmentAsOfficeImages(portable) as OfficeImagesPayload | undefined

@@ -15,7 +15,7 @@ import {
 import { portableChartMarkup } from '@/graphics/charts'
 import type { WordRendering } from '@/word/render'
 import type { CopiedParts } from '../canvas-props'
-import { buildClipboardPayload, type ClipboardPayload, fragmentOrigin } from './clipboard-payload'
+import { buildClipboardPayload, type ClipboardPayload, type CopiedFrom, fragmentOrigin } from './clipboard-payload'
 
 /** A picture that only its own document can show: by a relationship of its package, or by registered media. */
 type Borrowed = Extract<InlineNode, { type: 'inlinePicture' }>
@@ -134,11 +134,11 @@ function withPictureData(fragment: ClipboardFragment, parts: CopiedParts): Clipb
   })
 }
 
-/** Makes of a fragment what goes to the clipboard, and keeps it. `origin` names the document that it is copied from. */
+/** Makes of a fragment what goes to the clipboard, and keeps it. */
 export function keepCopied(
   document: WordDocument,
   fragment: ClipboardFragment,
-  origin: string,
+  source: CopiedFrom,
   urlOf: WordRendering['pictureUrl'],
   parts?: CopiedParts,
 ): ClipboardPayload {
@@ -151,7 +151,7 @@ export function keepCopied(
   })
   const charts = chartParts(whole, parts)
   const portable = withChartParts(whole, charts)
-  const built = buildClipboardPayload(portable, origin, parts ? withPictureData(portable, parts) : portable)
+  const built = buildClipboardPayload(portable, source, parts ? withPictureData(portable, parts) : portable)
   copied = { built, fragment: whole, pictures, charts }
   return built
 }

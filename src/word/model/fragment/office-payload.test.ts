@@ -116,6 +116,19 @@ describe('drawings', () => {
     expect(fragmentAsOfficeDrawing(fragment(paragraph(drawing(1, 1), picture('data:1'))))).toBeUndefined()
   })
 
+  it('that make one picture keep their places, and lie over each other as before', () => {
+    const box = (id: string, height: number) => ({ ...drawing(10, 40), id, __docxStackHeight: height }) as InlineNode
+    const places = new Map([
+      ['a', { x: 100, y: 20 }],
+      ['b', { x: 90, y: 300 }],
+    ])
+    const { elements } = fragmentAsOfficeDrawing(fragment(paragraph(box('a', 7), box('b', 3))), places)!
+    expect(elements.map(({ x, y }) => [x, y])).toEqual([
+      [90, 300],
+      [100, 20],
+    ])
+  })
+
   it('go with the words of their boxes, without what only documents have', () => {
     const format = { bold: true, fontSizePt: 11 }
     const line = (id: string, text: string, more = {}) => ({

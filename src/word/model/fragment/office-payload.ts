@@ -1,6 +1,13 @@
 import { isChartMarkup, type NewChart, portableChartMarkup } from '@/graphics/charts'
 import { cellItems, type OfficeTableItem, portableLink } from '@/graphics/payloads'
-import { type Box, type DrawingElement, scaleWithText, selectionBounds, translateElements } from '@/graphics/shapes'
+import {
+  type Box,
+  type DrawingElement,
+  type Point,
+  scaleWithText,
+  selectionBounds,
+  translateElements,
+} from '@/graphics/shapes'
 import {
   type DiagramData,
   type DrawingmlLayoutDefinition,
@@ -294,35 +301,52 @@ export function fragmentAsOfficeImages(fragment: ClipboardFragment): PortableIma
   return { kind: 'office-images', version: 1, source: 'docx', images }
 }
 
+/** By the ids of their nodes, in pixels of the page that they share. */
+type DrawingPlaces = ReadonlyMap<string, Point>
+
 /** The drawings of a fragment that holds nothing else. */
-export function fragmentAsOfficeDrawing(fragment: ClipboardFragment): PortableDrawing | undefined {
+export function fragmentAsOfficeDrawing(
+  fragment: ClipboardFragment,
+  places?: DrawingPlaces,
+): PortableDrawing | undefined {
   const drawings = onlyObjects(fragment, (node) => (node.type === 'inlineDrawing' ? node : undefined))
+  if (places && drawings?.every(({ id }) => places.has(id))) return drawingsAmongText(fragment, places)?.drawing
   return drawings && portableDrawing(drawings, fragment.styles)
 }
 
 /** Between objects that stood in different places of a text, in pixels. */
 const GAP = 16
 
-/** The drawings that stand among the text of a fragment, side by side in rows, and the ids of their nodes. */
-export function drawingsAmongText({
-  blocks,
-  styles,
-}: ClipboardFragment): { readonly drawing: PortableDrawing; readonly ids: readonly string[] } | undefined {
-  const found: { readonly id: string; readonly part: PortableDrawing; readonly bounds: Box }[] = []
+/** The drawings that stand among the text of a fragment, in their places or in rows, and the ids of their nodes. */
+export function drawingsAmongText(
+  { blocks, styles }: ClipboardFragment,
+  places?: DrawingPlaces,
+): { readonly drawing: PortableDrawing; readonly ids: readonly string[] } | undefined {
+  const found: {
+    readonly id: string
+    readonly height: number
+    readonly part: PortableDrawing
+    readonly bounds: Box
+  }[] = []
   mapInlineNodes(blocks, (node) => {
     const part = node.type === 'inlineDrawing' ? portableDrawing([node], styles) : undefined
     const bounds = part && selectionBounds([...part.elements, ...(part.diagrams ?? []), ...(part.charts ?? [])])
-    if (bounds) found.push({ id: node.id, part, bounds })
+    if (bounds && node.type === 'inlineDrawing') {
+      const { id, __docxBehindDocument: isBehind, __docxStackHeight: height = 0 } = node
+      found.push({ id, height: isBehind ? height - 2 ** 32 : height, part, bounds })
+    }
     return node
   })
   if (found.length === 0) return undefined
+  // What lies over others in the document does so elsewhere.
+  if (places) found.sort((a, b) => a.height - b.height)
   const inRow = Math.round(Math.sqrt(found.length))
   const across = Math.max(...found.map(({ bounds }) => bounds.width)) + GAP
   let [top, next] = [0, 0]
-  const parts = found.map(({ part, bounds }, index) => {
+  const parts = found.map(({ id, part, bounds }, index) => {
     if (index % inRow === 0) top = next
     next = Math.max(next, top + bounds.height + GAP)
-    const [dx, dy] = [(index % inRow) * across - bounds.x, top - bounds.y]
+    const { x: dx, y: dy } = places?.get(id) ?? { x: (index % inRow) * across - bounds.x, y: top - bounds.y }
     const moved = <One extends Framed>(one: One): One => ({ ...one, x: one.x + dx, y: one.y + dy })
     return {
       elements: translateElements(part.elements as readonly DrawingElement[], dx, dy) as readonly WordDrawingElement[],
