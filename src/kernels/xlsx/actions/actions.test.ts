@@ -1592,6 +1592,25 @@ test.each([
   expect(Object.values(cellsOf(workbook))).toEqual(expected)
 })
 
+test.each([
+  ['en-GB', [45_973, 45_930]],
+  ['en-US', [46_002, '#VALUE!']],
+])('DATEVALUE reads dates as people in the region %s write them', (locale, expected) => {
+  const workbook = workbookOf({ A1: '12/11/2025', A2: '30/09/2025' })
+  change(
+    workbook,
+    { type: 'locale.set', settings: { locale } },
+    {
+      type: 'range.setCells',
+      sheet,
+      range: 'B1:B2',
+      cells: [[{ formula: '=DATEVALUE(A1)' }], [{ formula: '=DATEVALUE(A2)' }]],
+    },
+  )
+  const { B1, B2 } = valuesOf(workbook)
+  expect([B1, B2]).toEqual(expected)
+})
+
 test('merged cells keep what they show when their first column or row goes', () => {
   const workbook = workbookOf({ C2: { value: 'Title', style: { font: { bold: true } } }, A5: '=A1', A1: 3 })
   change(

@@ -1,4 +1,4 @@
-import { dateFromSerial, serialFromDate } from '@/text/numbers'
+import { dateFromSerial, regionOf, serialFromDate } from '@/text/numbers'
 import { recognizeDateTimeInput } from '@/spreadsheet/session/model'
 import { type CellError, type Scalar } from '../../store'
 import { type Evaluation, NUMBER_ERROR, type Value, VALUE_ERROR } from '../value'
@@ -210,6 +210,7 @@ function dateValue(e: Evaluation, text: string): number {
   const found = recognizeDateTimeInput(text.trim(), {
     today: new Date(e.workbook.clock.localNow),
     dateSystem: locale.dateSystem,
+    region: regionOf(locale.locale),
   })
   if (!found) throw VALUE_ERROR
   return found.value
