@@ -107,6 +107,13 @@ test('a chart goes on without the series whose cells are deleted, and the others
   }
   change(workbook, { type: 'row.delete', sheet, index: 1, count: 2 })
   expect(chartOf(workbook).series).toHaveLength(2)
+  // One that was made just now has the colours of the theme.
+  const fresh = workbookOf({ ...rows, B4: 5, C4: 6 }, { Overview: {} })
+  change(fresh, { type: 'chart.create', sheet: 'Overview', range: 'Sheet1!A1:C4', options })
+  const third = chartOf(fresh).look!.series[2]!.color
+  change(fresh, { type: 'row.delete', sheet, index: 2, count: 1 })
+  const shown = [fresh, OpenWorkbook.open(fresh.save(), CLOCK)].map((one) => chartOf(one).look!.series[1]!.color)
+  expect([third, ...shown]).toEqual([expect.any(String), third, third])
 })
 
 test('charts of a table draw the rows that are typed below it, those of some of its rows do not', () => {

@@ -110,7 +110,9 @@ function sheetChart(chart: ChartRecord, data: ChartData['series'] | undefined): 
     },
     series: chart.series.map((one, index) => {
       const series = sheetSeries(one, data?.[index])
-      const color = series.color ?? colorInTurn(palette, index)
+      // Whoever stays when others go keeps the colour of the place that it had.
+      const place = Number(/^series-(\d+)$/.exec(one.id)?.[1] ?? index)
+      const color = series.color ?? colorInTurn(palette, index) ?? (place === index ? undefined : `accent${place + 1}`)
       const points = isRound && !series.dataPoints?.length && palette.length ? series.values : []
       return {
         ...series,
