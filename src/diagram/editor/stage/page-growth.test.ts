@@ -5,7 +5,7 @@ import { grownPage } from './page-growth'
 const page = { width: 800, height: 600 }
 const at = (x: number, y: number, width = 100, height = 50, id = 'new') => ({ id, x, y, width, height }) as VsdxElement
 const turned = { ...at(1, 100), rotation: 45, kind: 'shape' } as VsdxElement
-const line = { ...at(50, 50, -100, -90), kind: 'connector' } as VsdxElement
+const line = { ...at(50, 50, -100, -90), kind: 'connector', path: 'M 50 50 L -50 -40' } as VsdxElement
 const elements = [at(-6, 10, 820, 50, 'wide')]
 
 test.each([
@@ -16,6 +16,11 @@ test.each([
   ['far below', at(10, 700), { x: 0, y: 0, width: 800, height: 792 }],
   ['past an edge with the corner of a turned shape', turned, { x: -96, y: 0, width: 896, height: 600 }],
   ['a line that runs up and left', line, { x: -96, y: -96, width: 896, height: 696 }],
+  [
+    'a line round a shape at the edge',
+    { ...line, path: 'M 9 9 H 824 V 90 H 800' },
+    { x: 0, y: 0, width: 896, height: 600 },
+  ],
   ['over its edges as before', at(-6, 10, 815, 50, 'wide'), { x: 0, y: 0, ...page }],
   ['over an edge farther than before', at(-7, 10, 815, 50, 'wide'), { x: -96, y: 0, width: 896, height: 600 }],
 ])('a page has room for what lies %s', (_, element, expected) =>

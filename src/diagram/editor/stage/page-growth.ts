@@ -1,9 +1,16 @@
-import type { Box } from '@/graphics/shapes'
+import { type Box, parsePathData, pathBounds } from '@/graphics/shapes'
 import { seenBounds, type VsdxAction, type VsdxElement, type VsdxPage } from '../../model'
 
 /** An inch, by which pages grow. */
 const STEP = 96
 const MARGIN = 24
+
+/** Lines may lead farther out than the shapes that they join. */
+function roomOf(element: VsdxElement): Box {
+  const way = element.kind === 'connector' && pathBounds(parsePathData(element.path))
+  if (!way) return seenBounds(element)
+  return { x: way.left, y: way.top, width: way.right - way.left, height: way.bottom - way.top }
+}
 
 /**
  * The page that has room for the elements: it may begin left of the old one or above it, and is never smaller. What hung
@@ -15,9 +22,9 @@ export function grownPage(
 ): Box {
   let [left, top, right, bottom] = [0, 0, 0, 0]
   const ids = new Set(elements.map(({ id }) => id))
-  const boxes = new Map(present.flatMap((one) => (ids.has(one.id) ? [[one.id, seenBounds(one)]] : [])))
+  const boxes = new Map(present.flatMap((one) => (ids.has(one.id) ? [[one.id, roomOf(one)]] : [])))
   for (const element of elements) {
-    const box = seenBounds(element)
+    const box = roomOf(element)
     const old = boxes.get(element.id)
     const [farX, farY] = [box.x + box.width, box.y + box.height]
     if (!old || box.x < old.x) left = Math.min(left, box.x - MARGIN)
