@@ -8,6 +8,7 @@ import {
   type FollowCells,
   formatRangeAddress,
   parseRangeAddress,
+  rangesIntersect,
   type SpreadsheetAction,
   type WorkbookState,
 } from '../session'
@@ -309,6 +310,39 @@ function movedBlock(action: CellBlock, follow: FollowCells): CellBlock | readonl
   })
 }
 
+type Copy = Extract<SpreadsheetAction, { readonly type: 'range.copy' }>
+
+/** Copies go to the same cells as before, and over no others, also when rows and columns have come or gone between these. */
+function movedCopy(action: Copy, follow: FollowCells): Fields | readonly Fields[] | undefined {
+  const { sourceSheet, sourceRange, targetSheet, targetRange, transpose } = action
+  const target = filledRange(action, targetRange)
+  const filled = formatRangeAddress(target)
+  const keepsSize = (sheetId: string, range: string) => {
+    const found = follow({ sheetId, range })
+    return found !== undefined && sizeOf(found.range) === sizeOf(range)
+  }
+  if (keepsSize(sourceSheet, sourceRange) && keepsSize(targetSheet, filled)) {
+    return movedOnCells(action as unknown as Fields, follow)
+  }
+  const source = parseRangeAddress(sourceRange)
+  const isApart = sourceSheet !== targetSheet || !rangesIntersect(source, target)
+  // Parts of repeated or turned cells can't be told apart.
+  if (transpose || !isApart || sizeOf(sourceRange) !== sizeOf(filled)) return undefined
+  const parts = partsNow(targetSheet, target, follow)
+  const copies = parts?.flatMap(({ row, column }): readonly Fields[] => {
+    const areaAt = (top: number, left: number) =>
+      formatRangeAddress({
+        start: { row: top, column: left },
+        end: { row: top + row.count - 1, column: left + column.count - 1 },
+      })
+    const taken = areaAt(source.start.row + row.from, source.start.column + column.from)
+    const found = follow({ sheetId: sourceSheet, range: taken })
+    if (!found || sizeOf(found.range) !== sizeOf(taken)) return []
+    return [{ ...action, sourceSheet: found.sheetId, sourceRange: found.range, targetRange: areaAt(row.to, column.to) }]
+  })
+  return copies?.length === parts?.length ? copies : undefined
+}
+
 function movedOnCells(action: Fields, follow: FollowCells): Fields | undefined {
   const { sheet } = action as { readonly sheet: string }
   const next: Record<string, unknown> = { ...action }
@@ -367,6 +401,7 @@ function movedAction(action: SpreadsheetAction, follow: FollowCells): unknown {
   if (action.type === 'solver.solve') return undefined
   if (/^(?:row|column)\./.test(action.type)) return movedStretch(action as unknown as StretchAction, follow)
   if (action.type === 'range.setCells') return movedBlock(action, follow)
+  if (action.type === 'range.copy') return movedCopy(action, follow)
   if (action.type === 'table.update' && action.patch.range !== undefined) {
     const place = action.sheet && follow({ sheetId: action.sheet, range: action.patch.range })
     if (!place) return undefined
