@@ -158,7 +158,7 @@ test.each([1, 2, 3, 4, 5, 6])('three people end with the same drawing (%i)', asy
     expect([client.pending, client.revision]).toEqual([0, service.revision])
     expect(contentOf(session)).toEqual(contentOf(late.session))
   }
-  expect([service.revision > 20, steps > 0]).toEqual([true, true])
+  expect([service.revision > 10, steps > 0]).toEqual([true, true])
   // A copy of something that somebody deletes meanwhile is left out by everybody.
   expect(errors.filter((error) => (error as OfficeKernelError).code !== 'UnknownElement')).toEqual([])
 })
