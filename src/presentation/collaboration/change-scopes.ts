@@ -1,5 +1,6 @@
 import { DOCUMENT_SCOPE, normalizeScopes, scopeId } from '@/core/collaboration'
-import type { EditorAction, PptxDocument, PptxOperation, PptxTransaction } from '../model'
+import { isEqual } from '@/schema'
+import type { EditorAction, PptxAnimation, PptxDocument, PptxOperation, PptxTransaction } from '../model'
 import { tableIn } from './table-lines'
 
 /** Order, number, sections and visibility of the slides. */
@@ -48,13 +49,24 @@ function changedIds(before: readonly Named[] = [], after: readonly Named[] = [])
 
 const LISTS = ['elements', 'comments', 'animations'] as const
 
+/** Animations that another one has come before or gone from are the same, though they have another number in the timeline. */
+function inOldPlaces(before: readonly PptxAnimation[] = [], after: readonly PptxAnimation[]): readonly PptxAnimation[] {
+  if (before.length === after.length) return after
+  const old = new Map(before.map((one) => [one.id, one]))
+  return after.map((one) => {
+    const known = old.get(one.id)
+    return known && isEqual({ ...known, timelineIndex: one.timelineIndex }, one) ? known : one
+  })
+}
+
 function slideDetails(deck: PptxDocument, operation: Extract<PptxOperation, { readonly type: 'updateSlide' }>) {
   const { slideId, patch } = operation
   const slide = deck.slides.find(({ id }) => id === slideId)
   return Object.entries(patch).flatMap(([field, value]) => {
     const list = LISTS.find((name) => name === field)
     if (!list) return [scopeId(['slide', slideId], ['field', field])]
-    const ids = changedIds(slide?.[list], (value ?? []) as readonly Named[])
+    const next = (value ?? []) as readonly Named[]
+    const ids = changedIds(slide?.[list], list === 'animations' ? inOldPlaces(slide?.animations, next) : next)
     return ids.map((id) => scopeId(['slide', slideId], [list === 'elements' ? 'element' : list, id]))
   })
 }

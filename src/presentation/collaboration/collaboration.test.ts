@@ -250,6 +250,27 @@ test('rows and columns that several people add to a table at once all stay, with
   }
 })
 
+test('several people animate different things of a slide at once', async () => {
+  // Nothing is on its way until the test says so.
+  const service = new TestService({ format: 'pptx', random: () => 0 })
+  const source = bytes()
+  const people = ['ann', 'bob', 'cid'].map((name) => share(service, source, name))
+  people[0]!.run(textBox('One'), textBox('Two'), textBox('Three'))
+  await service.settle()
+  const ids = slide(people[0]!.session.peekDocument())
+    .elements.slice(-3)
+    .map(({ id }) => id)
+  const edits = people.map(({ run }, index) =>
+    run({ type: 'addElementAnimation', slideId: '256', elementIds: [ids[index]!], preset: 'fade' }),
+  )
+  await service.settle()
+  expect(await Promise.all(edits.map(({ done }) => done))).toMatchObject(edits.map(() => ({ status: 'acknowledged' })))
+  for (const { session } of people) {
+    const { animations } = slide(openDeck(session.saveBytes().bytes).peekDocument())
+    expect(animations!.map(({ targetElementId }) => targetElementId).toSorted()).toEqual(ids.toSorted())
+  }
+})
+
 test('edits of a shared deck go through co-authoring until it ends', async () => {
   const service = new TestService({ format: 'pptx' })
   const source = bytes()

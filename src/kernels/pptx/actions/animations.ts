@@ -12,22 +12,20 @@ import {
 } from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
 import { withFields } from '../edit/themed'
-import { inTimelineOrder, nextAnimationNumber, startsByItself } from '../edit/timeline'
+import { inTimelineOrder, newAnimationId, startsByItself, withNewAnimations } from '../edit/timeline'
 import type { ActionTable } from './action'
 
 const STARTS = { onClick: 'clickEffect', withPrevious: 'withEffect', afterPrevious: 'afterEffect' } as const
 
 function newAnimation(
-  id: string,
   targetElementId: string,
   preset: AnimationPreset,
   nodeType: string,
   durationMs: number | undefined,
-): PptxAnimation {
+): Omit<PptxAnimation, 'id'> {
   const { durationMs: usual, ...numbers } = animationPresetFields(preset)
   const { presetClass } = numbers
   return {
-    id,
     targetElementId,
     type: 'animEffect',
     effect: animationEffectText(numbers)!,
@@ -66,14 +64,13 @@ export function addPlayers(edit: DeckEdit, slideId: string): void {
   const { elements, animations = [] } = edit.slide(slideId)
   const isPlayer = ({ type }: PptxAnimation) => type === 'audio' || type === 'video'
   const known = new Set(animations.flatMap((one) => (isPlayer(one) ? [one.targetElementId] : [])))
-  const first = nextAnimationNumber(animations)
   const added = elements
     .filter((one) => one.type === 'media' && !isInheritedProjection(one) && !known.has(one.id))
-    .map((one, index): PptxAnimation => {
+    .map((one) => {
       const { id, kind, volume = 0.8, muted } = one as PptxMediaElement
-      return { id: String(first + index), targetElementId: id, type: kind, mediaVolume: muted ? 0 : volume }
+      return { targetElementId: id, type: kind, mediaVolume: muted ? 0 : volume }
     })
-  if (added.length > 0) setAnimations(edit, slideId, [...animations, ...added])
+  if (added.length > 0) setAnimations(edit, slideId, withNewAnimations(animations, added))
 }
 
 const PLAY = 'playFrom(0.0)'
@@ -88,7 +85,7 @@ export function setAutoplay(edit: DeckEdit, slideId: string, elementId: string, 
     { name: 'p:tgtEl', children: [{ name: 'p:spTgt', attributes: { spid: '' } }] },
   ]
   const start: PptxAnimation = {
-    id: String(nextAnimationNumber(animations)),
+    id: newAnimationId(animations, elementId),
     targetElementId: elementId,
     type: 'cmd',
     commandType: 'call',
@@ -119,11 +116,10 @@ function assertCanBeWritten(animation: PptxAnimation): void {
 export const animationActions: ActionTable = {
   addElementAnimation(edit, { slideId, elementIds, preset, start = 'onClick', durationMs }) {
     const old = edit.slide(slideId).animations ?? []
-    const first = nextAnimationNumber(old)
     const added = animatedUnits(edit, slideId, elementIds).map((target, index) =>
-      newAnimation(String(first + index), target, preset, index === 0 ? STARTS[start] : 'withEffect', durationMs),
+      newAnimation(target, preset, index === 0 ? STARTS[start] : 'withEffect', durationMs),
     )
-    setAnimations(edit, slideId, [...old, ...added])
+    setAnimations(edit, slideId, withNewAnimations(old, added))
   },
 
   updateSlideAnimation(edit, { slideId, animationId, patch, index }) {

@@ -19,7 +19,7 @@ import { groundOf, styleOnGround } from '../edit/legible'
 import { freePlaces, isEmptyElement, unusedPlaceholder } from '../edit/placeholders'
 import { runsOf, normalizedText } from '../edit/text'
 import { retheme, withFields } from '../edit/themed'
-import { isStepEffect, nextAnimationNumber, startsByItself } from '../edit/timeline'
+import { isStepEffect, startsByItself, withNewAnimations } from '../edit/timeline'
 import { readChartMarkup } from '../read/chart'
 import { builtInTableStyle } from '../read/table-style'
 import type { ActionTable } from './action'
@@ -257,11 +257,8 @@ export const insertActions: ActionTable = {
     if (empty.length > 0) deleteElements(edit, slideId, empty)
     for (const copy of copies) add(edit, slideId, shifted(copy, offsetX, offsetY))
     const old = edit.slide(slideId).animations ?? []
-    const first = nextAnimationNumber(old)
-    const added = animations
-      .filter(isStepEffect)
-      .map((one, index) => ({ ...renamedAnimation(one, renaming), id: String(first + index) }))
-    if (added.length > 0) setAnimations(edit, slideId, [...old, ...added])
+    const added = animations.filter(isStepEffect).map((one) => renamedAnimation(one, renaming))
+    if (added.length > 0) setAnimations(edit, slideId, withNewAnimations(old, added))
     keepAutoplay(edit, slideId, copies)
   },
 }

@@ -16,9 +16,25 @@ export function inTimelineOrder(animations: readonly PptxAnimation[]): PptxAnima
   return ordered.map((one, timelineIndex) => (one.timelineIndex === timelineIndex ? one : { ...one, timelineIndex }))
 }
 
-/** The number for the next animation of a slide. */
-export const nextAnimationNumber = (animations: readonly PptxAnimation[]): number =>
-  Math.max(2, ...animations.map(({ id }) => Number(/(\d+)$/.exec(id)?.[1] ?? 0))) + 1
+/**
+ * An id for one more animation of what it is aimed at. It is called after that, so that people who animate different things
+ * of a slide at once never give the same.
+ */
+export function newAnimationId(animations: readonly PptxAnimation[], targetElementId = ''): string {
+  const beginning = `${targetElementId}:`
+  const numbers = animations.map(({ id }) => (id.startsWith(beginning) ? Number(id.slice(beginning.length)) || 0 : 0))
+  return `${beginning}${Math.max(0, ...numbers) + 1}`
+}
+
+/** The list with further animations, each with an id of its own. */
+export function withNewAnimations(
+  animations: readonly PptxAnimation[],
+  added: readonly Omit<PptxAnimation, 'id'>[],
+): readonly PptxAnimation[] {
+  const next = [...animations]
+  for (const one of added) next.push({ ...one, id: newAnimationId(next, one.targetElementId) })
+  return next
+}
 
 interface Range {
   readonly start: number
@@ -63,7 +79,7 @@ export function withMovedParagraphs(
   const isGone = (index: number) => index >= newEnd && index < oldEnd
   /** New paragraphs follow this one. */
   const model = oldEnd - 1
-  let number = nextAnimationNumber(animations)
+  const known = [...animations]
   return animations.flatMap((animation) => {
     const { targetParagraphs: range } = animation
     if (animation.targetElementId !== elementId || !range) return [animation]
@@ -76,7 +92,9 @@ export function withMovedParagraphs(
     if (range.start < range.end) return [aimedAt(animation, { start, end: end + added })]
     const copies = Array.from({ length: added }, (_, step) => {
       const place = end + 1 + step
-      return { ...aimedAt(animation, { start: place, end: place }), id: String(number++) }
+      const copy = { ...aimedAt(animation, { start: place, end: place }), id: newAnimationId(known, elementId) }
+      known.push(copy)
+      return copy
     })
     return [aimedAt(animation, { start, end }), ...copies]
   })
