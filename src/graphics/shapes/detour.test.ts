@@ -43,3 +43,13 @@ test('a line runs between shapes that overlap sideways, not round them all', () 
   const bends = detour(start, end, usual, [{ x: 40, y: 400, width: 200, height: 50 }])
   expect(bends?.map(({ x, y }) => `${x},${y}`).join(' ')).toBe('264,625 264,225 196,225 196,25')
 })
+
+test('of two gaps on ways of one length, a line takes the one beside its usual way', () => {
+  const [start, end] = [held(400, 600, UP), held(0, 0, RIGHT)]
+  const usual = [start.point, { x: 450, y: 25 }, end.point]
+  const others = [
+    { x: 400, y: 300, width: 100, height: 50 },
+    { x: 200, y: 300, width: 100, height: 50 },
+  ]
+  expect(detour(start, end, usual, others)?.[1]?.x).toBe(350)
+})

@@ -75,8 +75,25 @@ interface Way {
   readonly length: number
 }
 
-/** The shortest way with as few bends as it takes to keep out of all boxes. */
-function wayPast(start: LeavingEnd, end: LeavingEnd, boxes: readonly Box[]): Point[] | undefined {
+/** How far the bends lie from a line of horizontal and vertical pieces. */
+function distanceFrom(route: readonly Point[], bends: readonly Point[]): number {
+  const outside = (value: number, a: number, b: number) => Math.max(Math.min(a, b) - value, value - Math.max(a, b), 0)
+  const distances = bends.map(({ x, y }) =>
+    Math.min(...route.slice(1).map((b, i) => outside(x, route[i]!.x, b.x) + outside(y, route[i]!.y, b.y))),
+  )
+  return distances.reduce((sum, distance) => sum + distance, 0)
+}
+
+/**
+ * The shortest way with as few bends as it takes to keep out of all boxes; of several, the one that stays nearest to the
+ * usual one.
+ */
+function wayPast(
+  start: LeavingEnd,
+  end: LeavingEnd,
+  boxes: readonly Box[],
+  usual: readonly Point[],
+): Point[] | undefined {
   const [from, to] = [start.point, end.point]
   const ends = [from, to].map(({ x, y }) => ({ x, y, width: 0, height: 0 }))
   const across = [...ends, ...boxes].map(({ x, width }): Span => [x, x + width])
@@ -107,7 +124,9 @@ function wayPast(start: LeavingEnd, end: LeavingEnd, boxes: readonly Box[]): Poi
       if (!isAhead(start, bends[0]!) || !isAhead(end, bends.at(-1)!)) continue
       const way = [from, ...bends, to]
       const length = lengthOf(way)
-      if (best && length > best.length - (best === other ? by : 0.01)) continue
+      const isShorter = !best || length <= best.length - (best === other ? by : 0.01)
+      const isAsShort = best && !other && length < best.length + 0.01
+      if (!isShorter && !(isAsShort && distanceFrom(usual, bends) < distanceFrom(usual, best!.bends) - 0.01)) continue
       if (!boxes.some((box) => runsThrough(way, box))) best = { bends, length }
     }
     return best
@@ -143,7 +162,7 @@ export function detour(
     const met = others.filter((box) => !boxes.includes(box) && isMet(box))
     if (!met.length && (found || !boxes.some(isMet))) return found
     boxes = [...boxes, ...met]
-    const next = wayPast(from, to, boxes)
+    const next = wayPast(from, to, boxes, route)
     if (!next) return found
     way = found = next
   }
