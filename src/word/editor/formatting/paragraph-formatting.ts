@@ -1,6 +1,7 @@
 import {
   type DocxCommand,
   findTable,
+  formatRuns,
   type LineHeightRule,
   orderSelection,
   type ParagraphBlock,
@@ -52,9 +53,39 @@ export function selectionParagraphs(document: WordDocument, selection: WordSelec
   return all.slice(startIndex, endIndex + 1)
 }
 
+const LOOKS_OF_STYLES = ['fontFamily', 'fontSizePt', 'bold', 'italic', 'underline', 'color'] as const
+
+/**
+ * A paragraph takes the look of a style that is chosen for it: what most of its letters have of their own goes, as the
+ * size and colour of a web page. What sets single words apart stays.
+ */
+export function yieldToStyle({ id, children }: ParagraphBlock): DocxCommand[] {
+  const rangeOf = (start: number, end: number) => ({
+    anchor: { blockId: id, offset: start },
+    focus: { blockId: id, offset: end },
+  })
+  const without = (names: readonly string[]) => Object.fromEntries(names.map((name) => [name, null]))
+  const runs = formatRuns(children).filter(({ format }) => format.characterStyleId === undefined)
+  if (runs.length === 0) return [{ type: 'text.format', range: rangeOf(0, 0), format: without(LOOKS_OF_STYLES) }]
+  const letters = runs.reduce((sum, { start, end }) => sum + end - start, 0)
+  const usual = LOOKS_OF_STYLES.map((name) => {
+    const counts = new Map<unknown, number>()
+    for (const { start, end, format } of runs) {
+      counts.set(format[name], (counts.get(format[name]) ?? 0) + end - start)
+    }
+    return [name, [...counts].find(([value, count]) => value !== undefined && count * 2 > letters)?.[0]] as const
+  })
+  return runs.flatMap(({ start, end, format }): DocxCommand[] => {
+    const names = usual.flatMap(([name, value]) => (value !== undefined && format[name] === value ? [name] : []))
+    return names.length > 0 ? [{ type: 'text.format', range: rangeOf(start, end), format: without(names) }] : []
+  })
+}
+
 export interface ParagraphFormatting {
   selectedParagraphIds(): readonly string[]
   applyParagraphFormat(format: ParagraphPatch): void
+  /** Gives the selected paragraphs a style, and its look. */
+  applyParagraphStyle(styleId: string): void
   selectParagraphAlignment(alignment: string): void
   /** Which way lines run. A table that is selected as a whole goes along, its columns as well. */
   turnParagraphs(rightToLeft: boolean): void
@@ -78,6 +109,16 @@ export function useDocxParagraphFormatting(
   return {
     selectedParagraphIds,
     applyParagraphFormat,
+    applyParagraphStyle(styleId) {
+      const { document } = editor.snapshot.value
+      const blockIds = selectedParagraphIds()
+      const chosen = new Set(blockIds)
+      if (blockIds.length === 0) return
+      editor.applyChanges([
+        { type: 'paragraph.format', blockIds, format: { styleId } },
+        ...paragraphsOf(document).flatMap((one) => (chosen.has(one.id) ? yieldToStyle(one) : [])),
+      ])
+    },
     selectParagraphAlignment(alignment) {
       const { alignment: now, rightToLeft } = editor.selectionFormat.value
       const isThere = selectedParagraphIds().length === 1 && alignment === (now ?? (rightToLeft ? 'right' : 'left'))

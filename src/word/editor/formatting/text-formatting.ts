@@ -95,6 +95,7 @@ export function useDocxTextFormatting(
     | 'applyChange'
     | 'applyChanges'
     | 'applyParagraphFormat'
+    | 'applyParagraphStyle'
     | 'selectedParagraphIds'
     | 'textRegion'
   >,
@@ -225,7 +226,7 @@ export function useDocxTextFormatting(
       }
     },
     selectParagraphStyle(styleId) {
-      if (styleId !== 'clear-formatting') return editor.applyParagraphFormat({ styleId })
+      if (styleId !== 'clear-formatting') return editor.applyParagraphStyle(styleId)
       const { selection } = editor.snapshot.value
       if (selection && (selection.kind ?? 'text') === 'text') {
         editor.applyChange({ type: 'text.clearFormatting', range: selection })

@@ -7,6 +7,7 @@ import {
   type TextFormat,
   type WordStyle,
 } from '@/word/model'
+import { yieldToStyle } from '../formatting/paragraph-formatting'
 import {
   headingFor,
   leaveToStyle,
@@ -60,6 +61,22 @@ test('the text that was a style’s model follows the style from then on, but fo
       range: { anchor: { blockId: 'p1', offset: 0 }, focus: { blockId: 'p1', offset: 7 } },
       format: { bold: null, color: null },
     },
+  ])
+})
+
+test('a paragraph that is given a style gives up what most of its letters have of their own', () => {
+  const web = { fontFamily: 'Verdana', fontSizePt: 12, color: '#222222' }
+  const run = (text: string, format: TextFormat) =>
+    ({ ...createParagraph('', text).children[0]!, format }) as InlineNode
+  const children = [run('It opens in ', web), run('May', { ...web, color: '#CC0000', bold: true })]
+  const change = (start: number, end: number, format: object) => ({
+    type: 'text.format',
+    range: { anchor: { blockId: 'p1', offset: start }, focus: { blockId: 'p1', offset: end } },
+    format,
+  })
+  expect(yieldToStyle({ ...createParagraph('p1', ''), children })).toEqual([
+    change(0, 12, { fontFamily: null, fontSizePt: null, color: null }),
+    change(12, 15, { fontFamily: null, fontSizePt: null }),
   ])
 })
 

@@ -68,6 +68,7 @@ export function useDocxStyles(
     | 'applyChange'
     | 'dispatchConfirmingUnmarked'
     | 'applyParagraphFormat'
+    | 'applyParagraphStyle'
     | 'setEditorSelection'
     | 'i18n'
     | 'tr'
@@ -102,7 +103,7 @@ export function useDocxStyles(
 
   function applyStyle({ id }: WordStyle) {
     state.styleSelectionBlockIds.value = []
-    editor.applyParagraphFormat({ styleId: id })
+    editor.applyParagraphStyle(id)
   }
 
   function selectAllWithStyle({ id }: WordStyle) {
