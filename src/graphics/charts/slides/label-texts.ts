@@ -177,7 +177,7 @@ const SERIF =
 /** The families behind a font that isn't there. */
 export function chartFontFallbacks(family: string): string[] {
   const name = family.trim().toLowerCase()
-  if (name === 'calibri') return ['Carlito', 'Arial', 'sans-serif']
+  if (/^(?:calibri|aptos(?: display)?)$/.test(name)) return ['Carlito', 'Arial', 'sans-serif']
   if (name === 'cambria') return ['Caladea', 'serif']
   if (name === 'georgia') return ['Gelasio', 'serif']
   if (name === 'aharoni') return ['Aharoni Hebrew Fallback', 'Aharoni Latin Fallback', 'sans-serif']
