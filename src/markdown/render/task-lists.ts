@@ -4,7 +4,7 @@ import { plainTextOf } from '../model'
 /** Holds the line of a task's check box, counted from 0 in what was rendered. */
 export const taskLineAttribute = 'data-task-line'
 
-const taskMark = /^\[([ xX])\](?=\s)/
+const taskMark = /^\[([ xX])\](?=\s|$)/
 
 /** List items that begin with "[ ]" or "[x]" get a check box. */
 export function addTaskLists(parser: MarkdownIt): void {

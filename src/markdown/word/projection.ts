@@ -197,7 +197,10 @@ class Projection {
           this.containers.push({ kind: 'item', line: token.map![0], isStarted: false })
           break
         case 'blockquote_close':
+          this.containers.pop()
+          break
         case 'list_item_close':
+          this.addEmptyItem()
           this.containers.pop()
           break
         case 'bullet_list_open':
@@ -319,8 +322,26 @@ class Projection {
   }
 
   private withoutLineBreak(start: number, end: number): number {
-    const last = /(?:[ \t]*(?:\r\n|\r|\n))+$/.exec(this.source.slice(start, end))
+    // The blank behind the box of an empty task is written on after.
+    const last = /(?:(?<!\[[ xX]\](?=[ \t]))[ \t]*(?:\r\n|\r|\n))+$/.exec(this.source.slice(start, end))
     return last ? end - last[0].length : end
+  }
+
+  /** An item in which nothing is written yet. */
+  private addEmptyItem(): void {
+    const item = this.containers.at(-1)
+    if (item?.kind !== 'item' || item.isStarted) return
+    const [start, next] = [this.lineStarts[item.line]!, this.lineStarts[item.line + 1]]
+    const line = this.source.slice(start, next).replace(/[\r\n]+$/, '')
+    // Otherwise it holds what isn't shown, such as the address of a link.
+    if (!/(?:[-+*]|\d{1,9}[.)])[ \t]*$/.test(line)) return
+    this.blocks.push(this.textParagraph([], true))
+    this.pieces.push({ start, end: start + line.length, prefix: line })
+    this.startItems()
+  }
+
+  private startItems(): void {
+    for (const container of this.containers) if (container.kind === 'item') container.isStarted = true
   }
 
   /** Takes off the line what its quotes and lists have put before the block's own text. */
@@ -334,7 +355,7 @@ class Projection {
         container.indent = before - rest.length
       } else rest = rest.slice(Math.min(container.indent ?? 0, /^[ \t]*/.exec(rest)![0].length))
     }
-    for (const container of this.containers) if (container.kind === 'item') container.isStarted = true
+    this.startItems()
     return line.slice(0, line.length - rest.length)
   }
 
@@ -360,9 +381,10 @@ class Projection {
       return this.paragraph(children, { ...style, format, sourceType: 'markdown:list-text' })
     }
     const [first, ...others] = children
-    const task = first?.type === 'text' ? /^\[([ xX])\](?=\s)/.exec(first.text) : null
+    const task = first?.type === 'text' ? /^\[([ xX])\](?=\s|$)/.exec(first.text) : null
     const box = task && checkBoxes[task[1] === ' ' ? ' ' : 'x']
-    const nodes = box && first?.type === 'text' ? [{ ...first, text: box + first.text.slice(3) }, ...others] : children
+    const nodes =
+      box && first?.type === 'text' ? [{ ...first, text: box + (first.text.slice(3) || ' ') }, ...others] : children
     const format: ParagraphFormat = {
       listType: list.type,
       listLevel,

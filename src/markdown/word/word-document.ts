@@ -124,7 +124,8 @@ function withLineAt(projection: MarkdownWordProjection, source: string, offset =
   const isBlank = /\n[ \t]*$/.test(source.slice(0, offset)) && /^[ \t]*(?:\r?\n|$)/.test(source.slice(offset))
   // Within a list or a quote it would part what belongs together.
   if (!isBlank || !above || (below && (below.start <= offset || (above.prefix && below.prefix)))) return projection
-  const line = { ...createParagraph('markdown-caret-line'), styleId: markdownStyleIds.normal }
+  const format = document.blocks[index - 1]?.type === 'table' ? belowTable : {}
+  const line = { ...createParagraph('markdown-caret-line'), styleId: markdownStyleIds.normal, format }
   return {
     ...projection,
     document: { ...document, blocks: document.blocks.toSpliced(index, 0, line) },

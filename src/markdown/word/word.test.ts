@@ -662,7 +662,12 @@ it.each([
   ['a\r\n\r\n^\r\n\r\nb\r\n', 'a\r\n\r\nx\r\n\r\nb\r\n'],
   ['- a\n\n^\n\n# b\n', '- a\n\nx\n\n# b\n'],
   ['| a |\n| - |\n\n^', '| a |\n| - |\n\nx'],
-])('goes on in the blank line in which somebody left the source: %j', async (marked, expected) => {
+  ['1. a\n   - b\n2. ^', '1. a\n   - b\n2. x'],
+  ['- a\n- ^\n\nb\n', '- a\n- x\n\nb\n'],
+  ['- - ^\r\n- b\r\n', '- - x\r\n- b\r\n'],
+  ['- a\n-^\n', '- a\n- x\n'],
+  ['- [ ] a\n- [ ] ^\n', '- [ ] a\n- [ ] x\n'],
+])('goes on in the blank line or empty item in which somebody left the source: %j', async (marked, expected) => {
   const offset = marked.indexOf('^')
   let source = marked.replace('^', '')
   const document = await MarkdownWordDocument.open(source, {

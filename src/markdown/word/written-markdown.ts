@@ -47,6 +47,8 @@ const definitionLine =
   /^[ \t>]*\[[^\]\n]+\]:[ \t]*(?:<[^>\n]*>|[^\s<]\S*)(?:[ \t]+(?:"[^"\n]*"|'[^'\n]*'|\([^()\n]*\)))?[ \t]*$/gm
 
 const markPattern = /([-+*]|\d{1,9}[.)])([ \t]*)$/
+/** Of an empty item, which only a blank parts from words. */
+const bareMark = /(?:[-+*]|\d[.)])$/
 
 const isListItem = (block: WordBlock | undefined): block is ParagraphBlock =>
   block?.type === 'paragraph' && !!block.format.listType
@@ -390,7 +392,7 @@ export class WrittenMarkdown {
   private withPrefix(text: string, prefix: string): string {
     const next = continued(prefix)
     const lines = text.split('\n').map((line, index) => {
-      if (!index) return prefix + line
+      if (!index) return prefix + (line && bareMark.test(prefix) ? ' ' : '') + line
       return line ? next + line : next.trimEnd()
     })
     return lines.join(this.lineBreak)
