@@ -147,12 +147,20 @@ it.each(['TB', 'LR'])(
   },
 )
 
-it('an edge that leads back stays clear of the others, at the side where nothing stands', () => {
-  const { svg } = renderFlowchartSvg('graph TD\nA-->B-->C{x}\nC-->D\nC-->E\nD-->B')!
+it.each([
+  'A-->B-->C{x}\nC-->D\nC-->E\nD-->B',
+  // From between two others, it leaves below them.
+  'A-->B{x}\nB-->C\nB-->D\nB-->E\nD-->A',
+])('an edge that leads back stays clear of the others, at the side where nothing stands: %j', (source) => {
+  const { svg } = renderFlowchartSvg(`graph TD\n${source}`)!
   const back = [...svg.matchAll(/<path d="(M[^"]+)" fill="none"/g)].at(-1)![1]!
   const xs = [...back.matchAll(/(-?[\d.]+) (-?[\d.]+)/g)].map(([, x]) => Number(x))
-  const [left] = /viewBox="(\S+)/.exec(svg)!.slice(1).map(Number)
-  const nodes = [...svg.matchAll(/<rect x="([^"]+)"[^>]*stroke=/g)].map(([, x]) => Number(x))
-  expect(Math.min(...xs)).toBeLessThan(Math.min(...nodes))
-  expect(Math.min(...xs)).toBeGreaterThan(left!)
+  const [left, , width] = /viewBox="([^"]+)/.exec(svg)![1]!.split(' ').map(Number) as [number, number, number]
+  const nodes = [...svg.matchAll(/<rect x="([^"]+)"[^>]* width="([^"]+)"[^>]*stroke=/g)].map(([, x, w]) => [
+    Number(x),
+    Number(x) + Number(w),
+  ])
+  const isOutside = (x: number) => nodes.every(([start]) => x < start!) || nodes.every(([, end]) => x > end!)
+  expect(xs.some(isOutside)).toBe(true)
+  expect(xs.every((x) => x > left && x < left + width)).toBe(true)
 })

@@ -15,6 +15,8 @@ export interface Route {
 const elbowRadius = 6
 const arrowLength = 7
 const laneGap = 16
+/** Between a row of boxes and an edge along it, above the labels between two rows. */
+const rowGap = 8
 
 /** Routes are worked out as if ranks went down; for ranks to the right the axes change places. */
 const turnBox = (box: Box, vertical: boolean): Box =>
@@ -62,10 +64,25 @@ export const leadsBack = (from: Box, to: Box, vertical: boolean): boolean => {
   return b.y + b.height <= a.y
 }
 
-/**
- * Around everything between the two boxes: out at their far side, or at the near one, and along a lane of its own beside
- * the others.
- */
+/** Where a way around the others leaves a box, enters the next one, and at which side of all it runs. */
+export interface Detour {
+  readonly side: 'far' | 'near'
+  /** Between neighbours, a box can be left only below them. */
+  readonly leaves: 'side' | 'below'
+  readonly enters: 'side' | 'above'
+}
+
+/** The usual ones first. */
+export const detours: readonly Detour[] = (
+  [
+    ['side', 'side'],
+    ['below', 'side'],
+    ['side', 'above'],
+    ['below', 'above'],
+  ] as const
+).flatMap(([leaves, enters]) => (['far', 'near'] as const).map((side) => ({ side, leaves, enters })))
+
+/** Around everything between the two boxes, along a lane of its own beside the others. */
 export function detour(
   from: Box,
   to: Box,
@@ -73,22 +90,36 @@ export function detour(
   { head, tail }: Ends,
   others: readonly Box[],
   label: Pick<Box, 'width' | 'height'>,
-  side: 'far' | 'near' = 'far',
+  { side, leaves, enters }: Detour,
 ): Route {
   const place = (box: Box): Box => {
     const turned = turnBox(box, vertical)
     return side === 'far' ? turned : { ...turned, x: -turned.x - turned.width }
   }
   const placeBack = ({ x, y }: Point): Point => (side === 'far' ? { x, y } : { x: -x, y })
-  const [a, b] = [place(from), place(to)]
-  const [top, bottom] = [Math.min(a.y, b.y), Math.max(a.y + a.height, b.y + b.height)]
-  const passed = others.map(place).filter(({ y, height }) => y < bottom && y + height > top)
+  const [a, b, ...around] = [from, to, ...others].map(place) as [Box, Box, ...Box[]]
+  const neighbours = (box: Box) =>
+    [box, ...around].filter(({ y, height }) => y < box.y + box.height + rowGap && y + height > box.y - rowGap)
+  const [out, into] = [tail ? arrowLength : 0, head ? arrowLength : 0]
+  const start: Point[] = [{ x: a.x + a.width + out, y: a.y + a.height / 2 }]
+  if (leaves === 'below') {
+    const x = a.x + a.width / 2
+    const below = Math.max(...neighbours(a).map(({ y, height }) => y + height)) + rowGap
+    start.splice(0, 1, { x, y: a.y + a.height + out }, { x, y: below })
+  }
+  const end: Point[] = [{ x: b.x + b.width + into, y: b.y + b.height / 2 }]
+  if (enters === 'above') {
+    const x = b.x + b.width / 2
+    const above = Math.min(...neighbours(b).map(({ y }) => y)) - rowGap
+    end.splice(0, 1, { x, y: above }, { x, y: b.y - into })
+  }
+  const [first, last] = [start.at(-1)!.y, end[0]!.y]
+  const [top, bottom] = [Math.min(a.y, b.y, last), Math.max(a.y + a.height, b.y + b.height, first)]
+  const passed = around.filter(({ y, height }) => y < bottom && y + height > top)
   const edge = Math.max(...[a, b, ...passed].map(({ x, width }) => x + width))
   const lane = edge + Math.max(laneGap, (vertical ? label.width : label.height) / 2 + 6)
-  const start = { x: a.x + a.width + (tail ? arrowLength : 0), y: a.y + a.height / 2 }
-  const end = { x: b.x + b.width + (head ? arrowLength : 0), y: b.y + b.height / 2 }
-  const corners = [start, { x: lane, y: start.y }, { x: lane, y: end.y }, end]
-  const middle = { x: lane, y: (start.y + end.y) / 2 }
+  const corners = [...start, { x: lane, y: first }, { x: lane, y: last }, ...end]
+  const middle = { x: lane, y: (first + last) / 2 }
   return turnBack({ corners: corners.map(placeBack), label: placeBack(middle) }, vertical)
 }
 

@@ -10,7 +10,7 @@ import {
   type PlacedNode,
 } from './layout'
 import { parseFlowchart, type FlowchartEdge } from './parse'
-import { detour, directRoute, isBlocked, leadsBack, pathOf, round, type Point, type Route } from './route'
+import { detour, detours, directRoute, isBlocked, leadsBack, pathOf, round, type Point, type Route } from './route'
 import { textWidth } from './text-width'
 
 export interface FlowchartImage {
@@ -120,25 +120,28 @@ function routeEdges(edges: readonly FlowchartEdge[], { nodes, groups, vertical, 
     const isTaken = drawn.some(({ edge: other }) => other.from === edge.to && other.to === edge.from)
     if (isTaken || leadsBack(from, to, vertical) || isBlocked(route, others)) {
       const beside = [...others, ...groups, ...lanes]
-      const around = (['far', 'near'] as const)
-        .map((side) => detour(from, to, vertical, edge, beside, size, side))
+      const around = detours
+        .map((way) => detour(from, to, vertical, edge, beside, size, way))
         .find((way) => !isBlocked(way, others))
       if (around) {
         route = around
-        const [start, end] = [around.corners[1]!, around.corners[2]!]
-        const [left, top] = [Math.min(start.x, end.x), Math.min(start.y, end.y)]
-        const [along, across] = [Math.abs(end.x - start.x), Math.abs(end.y - start.y)]
-        lanes.push(
-          vertical
-            ? { x: left - size.width / 2, y: top, width: size.width, height: across }
-            : { x: left, y: top - size.height / 2, width: along, height: size.height },
-        )
+        lanes.push(...lanesOf(around, size))
       }
     }
     drawn.push({ ...route, edge, size })
   }
   return drawn
 }
+
+/** What others keep clear of: the way without its ends, and its label. */
+const lanesOf = ({ corners, label }: Route, { width, height }: DrawnEdge['size']): Box[] => [
+  { x: label.x - width / 2, y: label.y - height / 2, width, height },
+  ...corners.slice(2, -1).map((end, index): Box => {
+    const start = corners[index + 1]!
+    const [x, y] = [Math.min(start.x, end.x), Math.min(start.y, end.y)]
+    return { x, y, width: Math.abs(end.x - start.x), height: Math.abs(end.y - start.y) }
+  }),
+]
 
 const labelSize = (text: string, fontSize: number) =>
   text ? { width: textWidth(text, 0.92 * fontSize) + 10, height: 1.6 * fontSize } : { width: 0, height: 0 }
