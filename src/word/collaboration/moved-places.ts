@@ -134,17 +134,37 @@ export const paragraphsIn = ({ intents }: RemoteTransaction): readonly string[] 
   ...new Set(intents.flatMap(paragraphsNamed)),
 ]
 
-/** The letters have to be what the document has: a command may do more than is told here. */
-function match(version: Version, id: string, document: WordDocument): void {
+/** The letters of a text, taken from those that are known already as far as they are the same. */
+function lettersAlike(text: string, known: readonly Letter[]): Letter[] {
+  const letters = [...known]
+  for (const { start, end, text: other } of changesBetween(textOf(known), text).toReversed()) {
+    letters.splice(start, end - start, ...lettersOf(other))
+  }
+  return letters
+}
+
+/**
+ * The letters have to be what the document has: a command may do more than is told here, such as paste. Gives the letters
+ * that came, for the other version that has them by the same command.
+ */
+function match(version: Version, id: string, document: WordDocument, known: readonly Letter[] = []): readonly Letter[] {
   const paragraph = findParagraph(document, id)
   const letters = version.get(id)
   if (!paragraph) version.delete(id)
   else if (!letters) version.set(id, lettersOf(paragraphText(paragraph)))
   else {
+    const came: Letter[] = []
     for (const { start, end, text } of changesBetween(textOf(letters), paragraphText(paragraph)).toReversed()) {
-      letters.splice(start, end - start, ...lettersOf(text))
+      const added = lettersAlike(
+        text,
+        known.filter((letter) => !came.includes(letter)),
+      )
+      letters.splice(start, end - start, ...added)
+      came.unshift(...added)
     }
+    return came
   }
+  return []
 }
 
 /** Does to the letters what a command does. `written` are those that it brings. */
@@ -309,11 +329,11 @@ export class MovedPlaces {
     for (const id of paragraphsIn(transaction)) {
       if (created.has(id)) continue
       if (this.take(id)) match(this.now, id, this.after)
-      match(this.old, id, madeUpon)
+      const came = match(this.old, id, madeUpon)
       // It has come back with all that was written in it.
       const letters = this.old.get(id)
       if (letters && !this.now.has(id)) this.now.set(id, [...letters])
-      match(this.now, id, document)
+      match(this.now, id, document, came)
     }
     const intents: Intent[] = []
     for (const intent of transaction.intents) {
@@ -337,8 +357,7 @@ export class MovedPlaces {
   /** Where a caret is after all of these changes, if it stands where the other has written or they have. */
   caret(place: WordPosition, before: WordDocument, after: WordDocument, writesOn: boolean): WordPosition | undefined {
     if (!this.old.has(place.blockId)) return undefined
-    match(this.old, place.blockId, before)
-    match(this.now, place.blockId, after)
+    match(this.now, place.blockId, after, match(this.old, place.blockId, before))
     return writesOn ? this.place(place) : this.placeBehindOther(place)
   }
 

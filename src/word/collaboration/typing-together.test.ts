@@ -114,3 +114,32 @@ test('a paragraph keeps its place when words in it are taken back while somebody
   await service.settle(ann!, bob!)
   for (const one of [ann!, bob!]) expect(textsOf(one)).toEqual(['First', 'New', 'Newer', 'Second', 'Third'])
 })
+
+test('whoever pastes goes on behind it, whatever others write meanwhile', async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'], random: () => 0 })
+  const source = openDocument(body('Posters', 'Bags', 'The hall, ')).save()
+  const [ann, bob] = await Promise.all(
+    ['ann', 'bob'].map(async (name) => {
+      const controller = createWordEditorController()
+      await controller.loadView(source.slice())
+      return { controller, client: new DocxCollaboration(controller, service.join(name, { baseRevision: 0 })) }
+    }),
+  )
+  const [first, second, copied] = paragraphsOf(ann!.controller.getDocument())
+  const fragment = { version: 1, blocks: [copied!] } as const
+  const at = { blockId: first!.id, offset: 0 }
+  service.disconnect('ann')
+  ann!.controller.execute({ type: 'selection.set', selection: { anchor: at, focus: at } })
+  ann!.controller.execute({ type: 'fragment.insert', at, fragment })
+  press(ann!.controller, 't')
+  bob!.controller.execute({ type: 'text.insert', at: { blockId: second!.id, offset: 4 }, text: ' and string' })
+  await service.settle(bob!)
+  service.reconnect('ann')
+  await service.settle(ann!, bob!)
+  for (const key of 'hen ') press(ann!.controller, key)
+  await service.settle(ann!, bob!)
+  for (const { controller } of [ann!, bob!]) {
+    const texts = paragraphsOf(controller.getDocument()).map(paragraphText)
+    expect(texts).toEqual(['The hall, then Posters', 'Bags and string', 'The hall, '])
+  }
+})
