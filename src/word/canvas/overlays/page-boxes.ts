@@ -100,14 +100,29 @@ const PRESENCE = 'qrn-kit-docx-word-presence-selection'
 /** Pixels between a held block and the bar beside it, and the bar's own width. */
 const [HOLD_GAP, HOLD_WIDTH] = [8, 3]
 
-function presenceBoxes(host: HTMLElement, entry: PresenceEntry): (() => HTMLElement[])[] {
+/** Since when each person is at a place. Boxes are painted anew all the time, but names go after a while. */
+type Arrivals = Map<string, { readonly place: string; readonly time: number }>
+
+function timeAtPlace(arrivals: Arrivals, { peer: { participantId }, range }: PresenceEntry): number {
+  const place = `${range?.focus.blockId}:${range?.focus.offset}`
+  const now = performance.now()
+  const known = arrivals.get(participantId)
+  if (known?.place === place) return now - known.time
+  arrivals.set(participantId, { place, time: now })
+  return 0
+}
+
+function presenceBoxes(host: HTMLElement, entry: PresenceEntry, arrivals: Arrivals): (() => HTMLElement[])[] {
   const { peer, range, collapsed, heldBlockIds = [] } = entry
+  const age = `${Math.round(timeAtPlace(arrivals, entry))}ms`
   const color = peer.color ?? personColor(peer.participantId)
   const painted = (boxes: () => HTMLElement[], name?: string) => () => {
     const elements = boxes()
     for (const element of elements) {
       element.style.setProperty('--qrn-kit-docx-presence-color', color)
-      if (name) element.dataset.name = name
+      if (!name) continue
+      element.dataset.name = name
+      element.style.setProperty('--qrn-kit-docx-presence-age', age)
     }
     return elements
   }
@@ -177,8 +192,9 @@ export function usePageBoxes({ props, host }: Pick<CanvasPorts, 'props' | 'host'
       }),
     ),
   )
+  const arrivals: Arrivals = new Map()
   const presence = createBoxPainter(
-    withPages((pages) => (props.presence ?? []).flatMap((entry) => presenceBoxes(pages, entry))),
+    withPages((pages) => (props.presence ?? []).flatMap((entry) => presenceBoxes(pages, entry, arrivals))),
   )
   const guides = createBoxPainter(withPages((pages) => styleGuides(pages, props)))
   const equation = createBoxPainter(
