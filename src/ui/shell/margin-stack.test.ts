@@ -59,6 +59,10 @@ test('cards keep clear of what else stands in the margin', () => {
   expect(tops(card('a', 130), card('b', 140))).toEqual([62, 208])
   expect(tops(card('a', 50), card('b', 120), card('c', 130))).toEqual([50, 208, 338])
   // Below the last of them it would be out of sight.
+  const low = [{ top: 800, bottom: 860 }]
+  expect(
+    layoutMarginStack([card('a', 10), card('b', 810, { active: true })], { viewportHeight: 900, obstacles: low }),
+  ).toMatchObject([{ top: 10 }, { top: 712 }])
   const reaching = [{ top: 150, bottom: 890 }]
   expect(
     layoutMarginStack([card('a', 10), card('b', 800, { active: true })], { viewportHeight: 900, obstacles: reaching }),

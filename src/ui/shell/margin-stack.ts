@@ -79,19 +79,30 @@ export function layoutMarginStack(
   return intoSight(
     placed,
     sorted.findLastIndex((card) => card.active),
-    { padding, limit, gap },
+    { padding, limit, gap, obstacles: inOrder.toReversed() },
   )
 }
 
-/** Moves up what lies below the end, each card as little as it must. When there is no room, the active one stays. */
+/**
+ * Moves up what lies below the end, each card as little as it must, and over obstacles only where no gap is free. When
+ * there is no room, the active one stays.
+ */
 function intoSight(
   placed: readonly PlacedMarginCard[],
   active: number,
-  { padding, limit, gap }: { readonly padding: number; readonly limit: number; readonly gap: number },
+  { padding, limit, gap, obstacles }: Required<Omit<MarginStackOptions, 'viewportHeight'>> & { readonly limit: number },
 ): PlacedMarginCard[] {
   let end = limit
-  const raised = placed.toReversed().map((card) => {
-    const top = Math.min(card.top, end - card.height)
+  const raised = placed.toReversed().map((card, index) => {
+    let top = Math.min(card.top, end - card.height)
+    if (top < card.top) {
+      const before = placed.at(-2 - index)
+      let clear = top
+      for (const taken of obstacles) {
+        if (clear < taken.bottom && taken.top < clear + card.height) clear = taken.top - gap - card.height
+      }
+      if (clear >= (before ? before.top + before.height + gap : padding)) top = clear
+    }
     end = top - gap
     return { ...card, top }
   })
