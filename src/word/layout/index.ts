@@ -54,7 +54,7 @@ export {
 } from './rules/objects'
 export * from './rules/paragraph-borders'
 export { pairSpacingSuppression } from './rules/spacing'
-export { marginsOfNewShape, outlineSides, type Sides, textMarginsOf } from './rules/text-room'
+export { marginsOfNewShape, sidesAroundText, type Sides, textMarginsOf } from './rules/text-room'
 export { type BulletGlyph, bulletMarkerGlyph, splitSymbolRuns } from './rules/symbols'
 export { tabStopAfter } from './rules/tabs'
 export { inlineOffsetText, loneBreaks, splitInlinesAt } from './rules/offset-text'

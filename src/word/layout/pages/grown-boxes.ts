@@ -10,7 +10,7 @@ import type {
 import type { FlowContext } from '../blocks/paragraph-lines'
 import { rememberPiece } from '../blocks/paragraph-piece'
 import { currentFontEpoch } from '../measure/measurement-state'
-import { outlineSides, textMarginsOf } from '../rules/text-room'
+import { marginsOfNewShape, outlineSides, sidesAroundText, textMarginsOf } from '../rules/text-room'
 import { withLayoutSettings } from '../settings'
 import { contentHeight } from '../tables/row-heights'
 
@@ -101,7 +101,7 @@ export const drawingAsShown = ({ settings, styles }: WordDocument, node: Drawing
 function heightOfText(element: WordDrawingElement, context: FlowContext): number {
   const { textBlocks = [], width, height } = element
   const { top, right, bottom, left } = textMarginsOf(element)
-  const around = outlineSides(element) ?? { top: 0, right: 0, bottom: 0, left: 0 }
+  const around = sidesAroundText(element, context.styles) ?? { top: 0, right: 0, bottom: 0, left: 0 }
   const room = Math.max(1, width - left - right - around.left - around.right)
   const needed = contentHeight(textBlocks, room, context) + top + bottom
   // The text area keeps its share of a higher shape.
@@ -142,7 +142,7 @@ const isPainted = ({ fill = 'none', fillGradient, stroke = 'none' }: WordDrawing
 
 /**
  * Texts of other editors may need a little more room here: their boxes grow with them. Painted ones among others keep their
- * size, or they would cover these.
+ * size, or they would cover these. Outlines that leave room around a text already need no more.
  */
 export function withRoomForTexts({ settings, styles }: WordDocument, node: DrawingNode): DrawingNode {
   const { elements } = node
@@ -154,7 +154,11 @@ export function withRoomForTexts({ settings, styles }: WordDocument, node: Drawi
   }
   return withLayoutSettings(settings, () => ({
     ...node,
-    elements: elements.map((element) => (isLow(element) ? { ...element, textFit: 'resize' } : element)),
+    elements: elements.map((element) => {
+      if (isLow(element)) return { ...element, textFit: 'resize' }
+      const isNarrow = !element.textMargins && element.textBlocks?.length && outlineSides(element)
+      return isNarrow ? { ...element, textMargins: marginsOfNewShape(element) } : element
+    }),
   }))
 }
 

@@ -10,6 +10,7 @@ import {
   type WordBlock,
 } from '@/word/model'
 import type { LayoutPiece } from '../piece'
+import { sidesAroundText } from '../rules/text-room'
 import { drawingAsShown, textFitAfter, withRoomForTexts } from './grown-boxes'
 import { WordPaginator } from './paginator'
 
@@ -230,6 +231,15 @@ test('a text box and its drawing grow alike, so that both get the size to which 
   const drawing = { id: 'drawing', type: 'inlineDrawing', widthPx: 100, heightPx: 72, elements: [box] }
   const shown = drawingAsShown(createBlankDocument('test'), drawing as unknown as DrawingNode)
   expect([shown.heightPx, shown.elements[0]!.height]).toEqual([80, 80])
+})
+
+test('a small diamond gives up its sides for a long word, and only as much as that needs', () => {
+  const diamond = { shapeType: 'diamond', width: 96, height: 72 }
+  const sideOf = (text: string) =>
+    sidesAroundText({ ...diamond, textBlocks: [createParagraph('p', text)] }, createBlankDocument('test').styles)!.left
+  expect(sideOf('no')).toBe(24)
+  expect(sideOf('Continue?')).toBeLessThan(18)
+  expect(sideOf('Continuation')).toBe(0)
 })
 
 test('a pasted text that needs more room gets it, but no painted shape covers others for it', () => {

@@ -1,5 +1,6 @@
 import { type DrawingElement, presetGeometry, presetName } from '@/graphics/shapes'
-import type { WordDrawingElement } from '@/word/model'
+import type { WordDrawingElement, WordStyle } from '@/word/model'
+import { blockContentBounds } from '../tables/content-bounds'
 
 /** Pixels from the sides of a shape's box. */
 export interface Sides {
@@ -37,6 +38,22 @@ export function outlineSides(shape: Outlined): Sides | undefined {
   }
   return Object.values(sides).some((side) => side > 0) ? sides : undefined
 }
+
+/**
+ * The same with less at the sides where a long word needs it, so that small diamonds don't break their words. At most the
+ * whole box is taken.
+ */
+export function sidesAroundText(shape: Outlined & TextIn, styles: readonly WordStyle[]): Sides | undefined {
+  const around = outlineSides(shape)
+  const aside = around ? around.left + around.right : 0
+  if (!around || aside === 0 || !shape.textBlocks?.length) return around
+  const { left, right } = textMarginsOf(shape)
+  const longest = Math.max(...shape.textBlocks.map((block) => blockContentBounds(block, styles).min))
+  const spare = shape.width - left - right - Math.ceil(longest) - 1
+  const share = Math.min(1, Math.max(0, spare / aside))
+  return { ...around, left: around.left * share, right: around.right * share }
+}
+type TextIn = Pick<WordDrawingElement, 'textBlocks' | 'textMargins'>
 
 /** Around the text of a new shape. Most outlines leave it room already, and small ones have none to spare. */
 export function marginsOfNewShape(shape: Outlined): Sides {
