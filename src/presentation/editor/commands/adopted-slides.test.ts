@@ -208,7 +208,7 @@ test('a text that stands where its own layout has it, stands where the layout he
   expect(text).toMatchObject({ x, y })
 })
 
-test('the title of an upright slide stays above its texts in the middle of a broad one', () => {
+test.each(['source', 'destination'] as const)('the title of an upright slide (%s) stays above its texts', (look) => {
   const [source, target] = [session(), session()]
   const [{ id: slideId, elements } = { id: '', elements: [] }] = source.peekDocument().slides
   applyEditorActions(source, [
@@ -216,11 +216,9 @@ test('the title of an upright slide stays above its texts in the middle of a bro
     { type: 'updateSlideSize', width: 540, height: 960 },
   ])
   const found = source.peekDocument()
-  applyEditorActions(
-    target,
-    adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', target, 1).actions,
-  )
-  expect(target.peekDocument().slides[1]!.elements[0]!.width).toBeLessThan((540 / 960) * 540)
+  applyEditorActions(target, adoptingActions(foreignSlides(found, [found.slides[0]!]), look, target, 1).actions)
+  const title = target.peekDocument().slides[1]!.elements.find(({ placeholder }) => placeholder?.type === 'ctrTitle')
+  expect(title!.width).toBeLessThan((540 / 960) * 540)
 })
 
 test('long texts fit the places that they get on slides from elsewhere, and in another layout', () => {
@@ -277,7 +275,7 @@ test('words that stand out from their text do so in the look here, too', () => {
   ])
 })
 
-test('texts stay as they are where the layout here has only a badge for them, and can be read', () => {
+test('what a slide says stays where it is if the layout here has only a badge for it, and can be read', () => {
   const source = session()
   const slideId = source.peekDocument().slides[0]!.id
   const layout = source.peekDocument().layouts!.find(({ type }) => type === 'obj')!.id
@@ -291,13 +289,18 @@ test('texts stay as they are where the layout here has only a badge for them, an
   applyEditorActions(source, [
     { type: 'rewriteSlideText', slideId, elementId: body.id, text: 'All' },
     { type: 'updateTextStyle', slideId, elementIds: [body.id], color: '#FFFFFF', fontSize: 17 },
+    { type: 'addTable', slideId, values: [['48']], x: 200, y: 300, width: 400, height: 40 },
   ])
   const found = source.peekDocument()
-  const foreign = foreignSlides(found, [found.slides[0]!])
+  const [slide] = found.slides
+  const elements = slide!.elements.map((one) =>
+    one.type === 'table' ? { ...one, height: 0, placeholder: { type: 'obj', idx: 1 } } : one,
+  )
+  const foreign = foreignSlides(found, [{ ...slide!, elements }])
   applyEditorActions(target, adoptingActions(foreign, 'destination', target, 1).actions)
-  const text = target
-    .peekDocument()
-    .slides[1]!.elements.find((one) => one.type === 'text' && one.paragraphs[0]!.runs[0]?.text === 'All')
+  const { elements: made } = target.peekDocument().slides[1]!
+  expect(made.find(({ type }) => type === 'table')).toMatchObject({ x: 200, y: 300, width: 400 })
+  const text = made.find((one) => one.type === 'text' && one.paragraphs[0]!.runs[0]?.text === 'All')
   expect(text).toMatchObject({ x: body.x, width: body.width, paragraphs: [{ runs: [{ fontSize: 17 }] }] })
   expect(text).not.toHaveProperty('fill')
   expect(text).not.toHaveProperty('paragraphs[0].runs[0].color', '#FFFFFF')

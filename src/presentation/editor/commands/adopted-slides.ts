@@ -83,10 +83,17 @@ function withTextsInPlace(slide: PptxForeignSlide, places: CarriedSlide['places'
   return { ...slide, elements }
 }
 
-/** Upright slides stay together in the middle of broad ones, and the other way round: no title goes away from its texts. */
-function withAllPlaces(slide: PptxForeignSlide): PptxForeignSlide {
+/**
+ * Upright slides stay together in the middle of broad ones, and the other way round: no title goes away from its texts.
+ * With their own look, slides bring what their master shows. Only bands across the slide still reach from edge to edge.
+ */
+function withAllPlaces(slide: PptxForeignSlide, look: SlideLook, size: PptxDocument['slideSize']): PptxForeignSlide {
+  const isBand = ({ width, height }: PptxElement) => width > 0.9 * size.width || height > 0.9 * size.height
   const elements = slide.elements.map((element): PptxElement => {
-    if (isInheritedProjection(element) || !element.sourceTransform?.inherited) return element
+    const isPlaced = isInheritedProjection(element)
+      ? look === 'source' && !isBand(element)
+      : element.sourceTransform?.inherited
+    if (!isPlaced) return element
     const { sourceTransform: _, ...placed } = element
     return placed
   })
@@ -200,8 +207,8 @@ const isPainted = (element: PptxElement): boolean =>
   (Boolean(element.fillGradient ?? element.fillImage) || !/^(?:none|transparent)?$/.test(element.fill ?? ''))
 
 /**
- * The slide with texts that stay where they were, if the layout has only narrow columns for them, or only painted places,
- * such as a badge or a coloured strip for a few letters.
+ * The slide with texts that stay where they were, if the layout has only narrow columns for them. So does everything if
+ * there are only painted places, such as a badge or a coloured strip for a few letters.
  */
 function withRoomForTexts(slide: PptxForeignSlide, layout: PptxLayout | undefined): PptxForeignSlide {
   const places = layout?.elements.filter(isContent) ?? []
@@ -209,9 +216,9 @@ function withRoomForTexts(slide: PptxForeignSlide, layout: PptxLayout | undefine
   const hasBadges = places.every(isPainted)
   const isInColumns = (text: PptxElement) => places.length > 1 && places.every(({ width }) => width < text.width * 0.75)
   const elements = slide.elements.map((element): PptxElement => {
-    if (element.type !== 'text' || isInheritedProjection(element) || !isContent(element)) return element
+    if (isInheritedProjection(element) || !isContent(element)) return element
     const { sourceTransform: _, ...placed } = element
-    if (!hasBadges) return isInColumns(element) ? placed : element
+    if (!hasBadges) return element.type === 'text' && isInColumns(element) ? placed : element
     if (isPainted(element)) return element
     const { placeholder: __, ...free } = placed
     return free
@@ -335,7 +342,8 @@ function keptArrangement(slideId: string, { id: before, elements }: PptxSlide): 
     const elementId = slideId + id.slice(before.length)
     if (!placeholder || FOOTER.test(placeholder.type) || !holdsSomething(element)) return []
     const content = element.type === 'text' && !/title$/i.test(placeholder.type) ? element : undefined
-    const isMoved = !sourceTransform?.inherited && width > 0 && height > 0
+    // The rows of a table may be as low as their texts allow, which is nothing in the file.
+    const isMoved = !sourceTransform?.inherited && width > 0 && (height > 0 || element.type === 'table')
     const usualAlign = mostly(content?.paragraphs.map(sideOf) ?? [])
     return [
       ...(isMoved
@@ -384,7 +392,11 @@ export function adoptingActions(
   const usesTheme = look === 'destination' && deck.theme !== undefined && foreign.theme !== undefined
   const isTurned = width > height !== foreign.slideSize.width > foreign.slideSize.height
   const placed = foreign.slides.map(({ places, ...slide }) =>
-    look === 'source' ? slide : isTurned ? withAllPlaces(slide) : withTextsInPlace(slide, places),
+    isTurned
+      ? withAllPlaces(slide, look, foreign.slideSize)
+      : look === 'source'
+        ? slide
+        : withTextsInPlace(slide, places),
   )
   const made = { id: 'foreign', version: 1, ...foreign, slides: placed } as PptxDocument
   const changes: EditorAction[] = [
