@@ -635,6 +635,23 @@ test('a double click on a merged cell means the word there, also where columns m
   await expect.poll(() => document.querySelector('[role="application"] td')).toBeNull()
 })
 
+test('the list of slides keeps its place while another document is shown', async () => {
+  const deck = Deck.create()
+  deck.run(...Array.from({ length: 20 }, () => ({ type: 'createSlide' }) as const))
+  await open({ source: deck.kernel.save() })
+  const list = document.querySelector<HTMLElement>('.qrn-kit-pptx-slide-list')!
+  const { style } = list.closest<HTMLElement>('body > * > *')!
+  style.height = '800px'
+  await page.getByRole('button', { name: /^Slide 20/ }).click()
+  const { scrollTop } = list
+  expect(scrollTop).toBeGreaterThan(500)
+  for (const display of ['none', '']) {
+    style.display = display
+    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+  }
+  expect(list.scrollTop).toBe(scrollTop)
+})
+
 test('what is inserted on a slide chosen in the list has the keyboard, so that Delete takes back it alone', async () => {
   const { wrapper } = await open()
   const kinds = () => wrapper.vm.getDocument()!.slides.map(({ elements }) => elements.map(({ type }) => type))
