@@ -3,7 +3,9 @@ import { lineOffset, mapSelection, planMarkdownEdit, type SourceRange } from '..
 import { markdownDownloadName } from './file-operations'
 import {
   addFrontMatterCommand,
+  fullAddress,
   insertBlockCommand,
+  linkTargetAt,
   markCommand,
   paragraphStyleAt,
   paragraphStyleCommand,
@@ -107,6 +109,27 @@ it.each([
 ] as const)('takes a mark away that is there: %j, %s', (marked, mark, expected) => {
   expect(run(marked, (text, range) => markCommand(text, range, mark))).toBe(expected)
 })
+
+it.each([
+  ['see [th^is](a.md "b") [x](y)', 'a.md', 'see [this](https://c.d "b") [x](y)'],
+  ['[a](<b c>) [x^](y(z))', 'y(z)', '[a](<b c>) [x](https://c.d)'],
+  ['![a^](b.png)', undefined, undefined],
+  ['[a](b)^ c', undefined, undefined],
+])('leads the link of %j elsewhere', (marked, target, expected) => {
+  const [text, offset] = [marked.replace('^', ''), marked.indexOf('^')]
+  const range = { start: offset, end: offset }
+  expect(linkTargetAt(text, range)).toBe(target)
+  const command = markCommand(text, range, 'link', 'https://c.d')
+  expect(command.action?.type === 'replaceText' ? after(text, command) : undefined).toBe(expected)
+})
+
+it.each([
+  ['www.a.b', 'https://www.a.b'],
+  ['example.com?a', 'https://example.com?a'],
+  ['a-b.example/c.md', 'https://a-b.example/c.md'],
+  ['a@b.c', 'mailto:a@b.c'],
+  ...['notes.md', '../notes.md', 'v1.2/notes.md', 'http://a.b/c', '#part', 'a.community'].map((same) => [same, same]),
+])('%s leads to %s', (typed, expected) => expect(fullAddress(typed!)).toBe(expected))
 
 describe('pasting several lines', () => {
   it.each([

@@ -3,6 +3,7 @@ import {
   lineOffset,
   splitFrontMatter,
   writeBetween,
+  writeDestination,
   writeTable,
   type BlockKind,
   type BlockOptions,
@@ -159,6 +160,35 @@ function withoutMark(text: string, { length, runs }: (typeof signs)[keyof typeof
   return plain.includes(undefined) ? undefined : plain.join('')
 }
 
+const inlineLink =
+  /(?<!!)\[(?:\\.|[^\\[\]]|\[[^\]]*\])*\]\((<[^>\n]*>|[^\s()<]*(?:\([^\s()]*\)[^\s()]*)*)(?:[ \t]+(?:"[^"\n]*"|'[^'\n]*'))?\)/dg
+
+/** Where the address of the link around a selection stands. */
+function destinationAt(text: string, { start, end }: SourceRange): SourceRange | undefined {
+  const line = lineStart(text, start)
+  for (const { indices } of text.slice(line, lineEnd(text, end)).matchAll(inlineLink)) {
+    const [whole, address] = indices!
+    if (line + whole![0] < start && end < line + whole![1]) {
+      return { start: line + address![0], end: line + address![1] }
+    }
+  }
+  return undefined
+}
+
+/** Where the link around a selection leads. */
+export function linkTargetAt(text: string, selection: SourceRange): string | undefined {
+  const range = destinationAt(text, selection)
+  return range && text.slice(range.start, range.end).replace(/^<(.*)>$/, '$1')
+}
+
+/** "www.example.com" means a page and "a@b.c" somebody, but "notes.md" may be a file beside this one. */
+export function fullAddress(text: string): string {
+  const typed = text.trim()
+  if (/^[^\s/@:]+@[^\s/@:]+\.[^\s/@:]+$/.test(typed)) return `mailto:${typed}`
+  const isPage = /^(?:www\.\S|[a-z\d][a-z\d.-]*\.(?:(?:com|org|net|edu|gov|info)(?![^/?#:])|[a-z]{2,}\/))/i.test(typed)
+  return isPage ? `https://${typed}` : typed
+}
+
 /** Marks the selection, or takes the mark away when all of it has it. At a caret, the next words get it or don't. */
 export function markCommand(
   text: string,
@@ -167,7 +197,10 @@ export function markCommand(
   href = '',
 ): Partial<TextCommand> {
   const add: TextCommand = { action: { type: 'formatText', range: { start, end }, mark, ...(href && { href }) } }
-  if (mark === 'link') return add
+  if (mark === 'link') {
+    const range = destinationAt(text, { start, end })
+    return range ? { action: { type: 'replaceText', range, text: writeDestination(href) } } : add
+  }
   const { length, runs } = signs[mark]
   const [before] = /[*~`]*$/.exec(text.slice(0, start))!
   const [after] = /^[*~`]*/.exec(text.slice(end))!

@@ -15,7 +15,9 @@ import { splitFrontMatter, type BlockKind, type BlockOptions, type MarkdownSelec
 import { importRichText, importToPage } from './clipboard'
 import {
   addFrontMatterCommand,
+  fullAddress,
   insertBlockCommand,
+  linkTargetAt,
   markCommand,
   paragraphStyleAt,
   paragraphStyleCommand,
@@ -124,12 +126,15 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
     },
     async mark(mark: TextMark) {
       if (isReadonly()) return
-      const href =
-        mark === 'link' &&
-        (await editorDialogs.prompt(i18n.value.t('markdown.linkPrompt'), {
+      const askTarget = async () => {
+        const known = showsWord.value ? wordView.value?.linkTarget() : linkTargetAt(content(), session.getSelection())
+        const typed = await editorDialogs.prompt(i18n.value.t('markdown.linkPrompt'), {
           title: i18n.value.t('markdown.linkTitle'),
-          value: 'https://',
-        }))
+          value: known || 'https://',
+        })
+        return typed && fullAddress(typed)
+      }
+      const href = mark === 'link' && (await askTarget())
       if (mark === 'link' && !href) return
       if (showsWord.value) return onPage((view) => view.mark(mark, href || undefined))
       run(markCommand(content(), session.getSelection(), mark, href || undefined))

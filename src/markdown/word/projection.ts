@@ -40,6 +40,7 @@ import {
   diagramFormat,
   headerShading,
   headingStyleId,
+  isLooseItem,
   itemFormat,
   itemLevels,
   levelIndent,
@@ -174,9 +175,10 @@ class Projection {
     return {
       ...blank,
       id: 'markdown-document',
-      blocks: this.blocks.map((block, index, blocks) =>
-        needsRoomAbove(block, index, blocks) ? { ...block, format: { ...block.format, ...belowTable } } : block,
-      ),
+      blocks: this.blocks.map((block, index, blocks) => {
+        const room = roomAbove(block, blocks[index - 1])
+        return room && block.type === 'paragraph' ? { ...block, format: { ...block.format, ...room } } : block
+      }),
       sections: [{ id: 'markdown-section-0' }],
       styles: markdownWordStyles(),
       numberingDefinitions: this.definitions,
@@ -526,12 +528,15 @@ class Projection {
 
 /** Tables of pages have no room of their own below. */
 export const belowTable = { spaceBeforePt: 10 } as const satisfies ParagraphFormat
-export const needsRoomAbove = (
-  block: WordBlock,
-  index: number,
-  blocks: readonly WordBlock[],
-): block is ParagraphBlock =>
-  blocks[index - 1]?.type === 'table' &&
-  block.type === 'paragraph' &&
-  block.styleId === markdownStyleIds.normal &&
-  block.format.spaceBeforePt === undefined
+/** Items stand close together, but not what follows them. */
+export const belowList = { spaceBeforePt: looseItem.spaceAfterPt } as const satisfies ParagraphFormat
+
+/** The room that a paragraph has because of the block above it. */
+export function roomAbove(block: WordBlock, above: WordBlock | undefined): ParagraphFormat | undefined {
+  if (block.type !== 'paragraph' || block.styleId !== markdownStyleIds.normal) return undefined
+  if (block.format.spaceBeforePt !== undefined) return undefined
+  if (above?.type === 'table') return belowTable
+  const isWithin = !!block.format.listType || block.sourceType === 'markdown:list-text'
+  const isTight = above?.type === 'paragraph' && !!above.format.listType && !isLooseItem(above.format)
+  return isTight && !isWithin ? belowList : undefined
+}

@@ -7,6 +7,7 @@ import {
   findParagraph,
   findTopLevelBlock,
   inlineLength,
+  linkAt,
   orderSelection,
   paragraphsOf,
   paragraphText,
@@ -24,11 +25,12 @@ import type { ResourceResolver } from '../render/references'
 import { filterCanvasCommands, isClosed, isLines } from './command-filter'
 import { checkBoxes, type PictureSize } from './inline-nodes'
 import {
+  belowList,
   belowTable,
   type MarkdownWordOptions,
   type MarkdownWordProjection,
-  needsRoomAbove,
   projectMarkdownToWord,
+  roomAbove,
 } from './projection'
 import {
   cellFormat,
@@ -124,8 +126,8 @@ function withLineAt(projection: MarkdownWordProjection, source: string, offset =
   const isBlank = /\n[ \t]*$/.test(source.slice(0, offset)) && /^[ \t]*(?:\r?\n|$)/.test(source.slice(offset))
   // Within a list or a quote it would part what belongs together.
   if (!isBlank || !above || (below && (below.start <= offset || (above.prefix && below.prefix)))) return projection
-  const format = document.blocks[index - 1]?.type === 'table' ? belowTable : {}
-  const line = { ...createParagraph('markdown-caret-line'), styleId: markdownStyleIds.normal, format }
+  const empty = { ...createParagraph('markdown-caret-line'), styleId: markdownStyleIds.normal }
+  const line = { ...empty, format: roomAbove(empty, document.blocks[index - 1]) ?? {} }
   return {
     ...projection,
     document: { ...document, blocks: document.blocks.toSpliced(index, 0, line) },
@@ -238,13 +240,21 @@ export class MarkdownWordDocument {
     this.controller.transact([box], { continuesStep: true })
   }
 
-  /** A line doesn't take over the room that the one before it has below a table, or within a list that it has left. */
+  /**
+   * A line doesn't take over the room that the one before it has below a table or a list, or within a list that it has
+   * left.
+   */
   private closeUp(isNew: boolean): void {
-    const { id, format } = findParagraph(this.document, this.controller.getSelection()?.focus.blockId ?? '') ?? {}
-    const isBelowTable = isNew && format?.spaceBeforePt === belowTable.spaceBeforePt
-    const isOutOfList = !format?.listType && format?.spaceAfterPt === tightItem.spaceAfterPt
-    if (id === undefined || !(isBelowTable || isOutOfList)) return
-    const usual = { ...(isBelowTable && { spaceBeforePt: null }), ...(isOutOfList && { spaceAfterPt: null }) }
+    const paragraph = findParagraph(this.document, this.controller.getSelection()?.focus.blockId ?? '')
+    if (!paragraph) return
+    const { id, format } = paragraph
+    const isNext =
+      isNew && (format.spaceBeforePt === belowTable.spaceBeforePt || format.spaceBeforePt === belowList.spaceBeforePt)
+    const isOutOfList = !format.listType && format.spaceAfterPt === tightItem.spaceAfterPt
+    if (!isNext && !isOutOfList) return
+    const { blocks } = this.document
+    const room = isOutOfList && roomAbove(paragraph, blocks[blocks.indexOf(paragraph) - 1])
+    const usual = { ...(isNext && { spaceBeforePt: null }), ...(isOutOfList && { spaceAfterPt: null, ...room }) }
     this.controller.transact([{ type: 'paragraph.format', blockIds: [id], format: usual }], { continuesStep: true })
   }
 
@@ -325,13 +335,24 @@ export class MarkdownWordDocument {
     if (blockIds.length) this.write([{ type: 'paragraph.format', blockIds, format }])
   }
 
-  /** Gives the selected text a mark, or takes it away. Without a selection the next letters get it. */
+  /** The link with the caret, or around the selected text. */
+  get link() {
+    const selection = this.controller.getSelection()
+    return selection ? linkAt(this.document, selection) : undefined
+  }
+
+  /**
+   * Gives the selected text a mark, or takes it away. Without a selection the next letters get it. A link that stands
+   * there already leads elsewhere.
+   */
   mark(mark: TextMark, href = 'https://'): void {
     const selection = this.controller.getSelection()
     if (!selection) return
     const { anchor, focus, isCollapsed } = selection
     const range = { anchor, focus }
     if (mark === 'link') {
+      const linkId = this.link?.linkId
+      if (linkId !== undefined) return this.write([{ type: 'link.edit', linkId, url: href }])
       if (!isCollapsed) {
         const { end } = orderSelection(this.document, selection)
         const behind = { type: 'selection.set', selection: { anchor: end, focus: end } } as const
@@ -362,12 +383,12 @@ export class MarkdownWordDocument {
   /** Paragraphs that became a list, or are none any more, look as they will when the document is opened. */
   private dressList(isList: boolean): void {
     const blockIds = this.selected().map(({ id }) => id)
-    const format = isList ? tightItem : { spaceAfterPt: null }
+    const format = isList ? { ...tightItem, spaceBeforePt: null } : { spaceAfterPt: null }
     this.controller.transact([{ type: 'paragraph.format', blockIds, format }], { continuesStep: true })
     this.dressInserted()
   }
 
-  /** So do new lists and what stands below new tables. */
+  /** So do new lists and what stands below them and new tables. */
   private dressInserted(): void {
     const { blocks, numberingDefinitions } = this.document
     const paragraphs = paragraphsOf(this.document)
@@ -379,8 +400,10 @@ export class MarkdownWordDocument {
         ? [{ type: 'paragraph.list', blockIds: [item.id], action: 'updateDefinition', definition: indented }]
         : []
     })
-    const below = blocks.filter(needsRoomAbove).map(({ id }) => id)
-    if (below.length) commands.push({ type: 'paragraph.format', blockIds: below, format: belowTable })
+    for (const [index, block] of blocks.entries()) {
+      const room = roomAbove(block, blocks[index - 1])
+      if (room) commands.push({ type: 'paragraph.format', blockIds: [block.id], format: room })
+    }
     if (commands.length) this.controller.transact(commands, { continuesStep: true })
   }
 

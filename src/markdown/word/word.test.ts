@@ -504,6 +504,19 @@ it.each<[string, (document: MarkdownWordDocument) => void]>([
     },
   ],
   ['a list that is left', (document) => (document.toggleList('decimal'), document.toggleList('decimal'))],
+  [
+    'what follows a list',
+    (document) => {
+      document.toggleList('bullet')
+      const { blockId } = document.controller.getSelection()!.focus
+      document.write([{ type: 'text.insert', at: { blockId, offset: 0 }, text: 'a' }])
+      const enter = () => document.write([{ type: 'paragraph.split', at: document.controller.getSelection()!.focus }])
+      enter()
+      document.toggleList('bullet')
+      document.write([{ type: 'text.insert', at: document.controller.getSelection()!.focus, text: 'b' }])
+      enter()
+    },
+  ],
   ['a list begun by its mark', (document) => beginList(document, 'preset-bullet-dash')],
   ['a numbered list begun by its mark', (document) => beginList(document, 'preset-number-decimal-paren')],
   ['a letter, which begins no list', (document) => beginList(document, 'preset-number-lower-letter')],
@@ -573,6 +586,18 @@ it.each<[string, (at: WordPosition) => DocxCommand]>([
   document.step('undo')
   document.step('undo')
   expect(source()).toBe('```js\na\nb\n```\n')
+  document.close()
+})
+
+it('a link with the caret leads elsewhere', async () => {
+  const { document, blocks, source } = await openToType('see [the manual](a.md) and [b][c]\n\n[c]: d.md\n')
+  for (const [offset, target] of Object.entries({ 6: 'a.md', 20: 'd.md' })) {
+    const place = { blockId: blocks()[0]!.id, offset: Number(offset) }
+    document.write([{ type: 'selection.set', selection: { anchor: place, focus: place } }])
+    expect(document.link?.target).toBe(target)
+    document.mark('link', `https://${target}`)
+  }
+  expect(source()).toBe('see [the manual](https://a.md) and [b](https://d.md)\n\n[c]: d.md\n')
   document.close()
 })
 

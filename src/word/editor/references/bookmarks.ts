@@ -1,15 +1,5 @@
 import { computed, ref, type ComputedRef, type Ref } from 'vue'
-import {
-  type BookmarkListing,
-  childrenOf,
-  collectBookmarkTargets,
-  fieldLinkTarget,
-  findParagraph,
-  type InlineNode,
-  inlineLength,
-  type WordDocument,
-  type WordSelection,
-} from '@/word/model'
+import { type BookmarkListing, collectBookmarkTargets, linkAt, type LinkHere } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'
 
@@ -37,39 +27,6 @@ export interface DocxBookmarks {
   /** Answers the new name. */
   renameBookmark(bookmark: BookmarkListing): Promise<string | undefined>
   deleteBookmark(bookmark: BookmarkListing): Promise<void>
-}
-
-export interface LinkHere {
-  /** An address, or "#name" for a place in the document. */
-  readonly target: string
-  /** Links that are fields have none: they can't be edited. */
-  readonly linkId?: string
-}
-
-/** The innermost link around the whole selection. */
-export function linkAt(document: WordDocument, { anchor, focus }: WordSelection): LinkHere | undefined {
-  const paragraph = anchor.blockId === focus.blockId ? findParagraph(document, anchor.blockId) : undefined
-  const [from, to] = [Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset)]
-  const visit = (nodes: readonly InlineNode[], offset: number): LinkHere | undefined => {
-    let start = offset
-    for (const node of nodes) {
-      const end = start + inlineLength([node])
-      const children = childrenOf(node)
-      if (children && start <= from && to <= end && start < end) {
-        const inner = visit(children, start)
-        if (inner) return inner
-        if (node.type === 'hyperlink') {
-          const target = `${node.url ?? ''}${node.anchor ? `#${node.anchor}` : ''}`
-          return { target, linkId: node.id }
-        }
-        const target = node.type === 'field' ? fieldLinkTarget(node) : undefined
-        if (target) return { target }
-      }
-      start = end
-    }
-    return undefined
-  }
-  return visit(paragraph?.children ?? [], 0)
 }
 
 const WEB_ADDRESS = new Set(['http:', 'https:', 'mailto:', 'tel:'])

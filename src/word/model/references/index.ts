@@ -11,4 +11,5 @@ export {
 } from './bookmark'
 export { captionParts, type CaptionParts, type OffsetRange } from './caption'
 export { type FieldResult, FieldResults } from './field-results'
+export { linkAt, type LinkHere } from './link'
 export * from './reference-target'
