@@ -134,6 +134,20 @@ function outlineOf({ shapeType = 'rect', shapeAdjustments, width, height }: Past
   return outline && customGeometryOf(canvasGeometryOf(outline))
 }
 
+/** Between the sides of a shape and its text, in pixels. */
+const TEXT_MARGIN = 8
+
+/** Boxes that are only seen by their words are as wide as these need here, where margins and letters are others. */
+function withRoomForWords(element: PastedElement): Box {
+  const { x, width, text, textMargins, textAlignment = 'center', rotation, fillGradient } = element
+  const isSeen = plainColor(element.fill) || plainColor(element.stroke) || fillGradient
+  if (!text || isSeen || rotation) return element
+  const { left = 4, right = 4 } = textMargins ?? {}
+  const letters = width * 0.05
+  const before = TEXT_MARGIN - left + letters * (textAlignment === 'right' ? 1 : textAlignment === 'center' ? 0.5 : 0)
+  return { ...element, x: x - before, width: width + 2 * TEXT_MARGIN - left - right + letters }
+}
+
 function elementAction(
   element: PastedElement,
   sheet: string,
@@ -142,7 +156,7 @@ function elementAction(
 ): SpreadsheetAction | undefined {
   const { kind, name, text, src, altText, geometry } = element
   const line = kind === 'connector' ? drawnLine(element) : undefined
-  const box = line ?? element
+  const box = line ?? withRoomForWords(element)
   const anchor = { ...place(box), width: Math.max(1, box.width), height: Math.max(1, box.height) }
   const common = { ...(name && { name }), ...(groupId && { groupId }), anchor }
   if (kind === 'image') {
@@ -246,7 +260,7 @@ export function pastedDrawingActions(
   // Shapes leave the numbers of charts uncovered.
   const corner = boxes.length && drawnCharts.length ? free(1, 1, bottom - top) : start
   const place = ({ x, y }: { readonly x: number; readonly y: number }) => {
-    return { ...corner, offsetX: Math.round(x - left), offsetY: Math.round(y - top) }
+    return { ...corner, offsetX: Math.max(0, Math.round(x - left)), offsetY: Math.round(y - top) }
   }
   // Sheets move one object at a time: the parts of a drawing stay together.
   const isWhole = elements.length > 1 && (source === 'vsdx' || elements.some(({ kind }) => kind === 'connector'))
