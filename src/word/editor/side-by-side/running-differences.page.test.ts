@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { LaidOutDocument } from '@/word/canvas'
 import { createBlankDocument, type WordDocument } from '@/word/model'
-import { runningDifferences, runningHighlights } from './running-differences'
+import { firstRunningDifference, runningDifferences, runningHighlights } from './running-differences'
 
 test('changed words of a header are marked on all pages that show it, behind what its fields say', () => {
   const documentOf = (text: string): WordDocument => {
@@ -25,4 +25,11 @@ test('changed words of a header are marked on all pages that show it, behind wha
     { blockId: 'page-9-header-0', start: 12, end: 16, kind: 'diff' },
   ])
   expect(marksOf(removed, original)[0]).toMatchObject({ start: 11, end: 14 })
+
+  const shown = pages.map((page) => ({ ...page, blocks: page.index === 3 ? [{ id: 'body' }] : [] })).slice(3)
+  const layout = { document: current, pages: shown } as unknown as LaidOutDocument
+  expect(firstRunningDifference(inserted, layout, { fileName: 'Tides', locale: 'en' })).toMatchObject({
+    range: { anchor: { blockId: 'page-3-header-0', offset: 11 }, focus: { offset: 15 } },
+    blockId: 'body',
+  })
 })

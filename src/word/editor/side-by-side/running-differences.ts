@@ -1,6 +1,6 @@
 import type { LaidOutDocument, TextHighlight } from '@/word/canvas'
 import { diffDocuments, type TextStretch } from '@/word/compare'
-import { paragraphsOf, paragraphText, type WordDocument } from '@/word/model'
+import { paragraphsOf, paragraphText, type TextRange, type WordDocument } from '@/word/model'
 import { runningTexts, type TextBeside } from '@/word/regions'
 import { pagesWith } from '../navigation/running-pages'
 
@@ -44,19 +44,39 @@ export function runningDifferences(
   return found
 }
 
+type FieldTexts = Parameters<typeof pagesWith>[2]
+type ShownPage = ReturnType<typeof pagesWith>[number]
+
+function drawnRange(text: TextBeside, { blockId, start, end }: TextStretch, page: ShownPage): TextRange {
+  return { anchor: text.drawnAt({ blockId, offset: start }, page), focus: text.drawnAt({ blockId, offset: end }, page) }
+}
+
 /** The same on all pages that show them. */
 export function runningHighlights(
   differences: readonly RunningDifference[],
   layout: LaidOutDocument,
-  texts: { readonly fileName: string; readonly locale: string },
+  texts: FieldTexts,
   kind: string,
 ): readonly TextHighlight[] {
   return differences.flatMap(({ text, stretches }) =>
     pagesWith(text, layout, texts).flatMap((page) =>
-      stretches.map(({ blockId, start, end }): TextHighlight => {
-        const [from, to] = [start, end].map((offset) => text.drawnAt({ blockId, offset }, page))
-        return { blockId: from!.blockId, start: from!.offset, end: to!.offset, kind }
+      stretches.map((stretch): TextHighlight => {
+        const { anchor, focus } = drawnRange(text, stretch, page)
+        return { blockId: anchor.blockId, start: anchor.offset, end: focus.offset, kind }
       }),
     ),
   )
+}
+
+/** Where the first of them is seen, and the block that its page begins with. */
+export function firstRunningDifference(
+  differences: readonly RunningDifference[],
+  layout: LaidOutDocument,
+  texts: FieldTexts,
+): { readonly range: TextRange; readonly blockId: string } | undefined {
+  for (const { text, stretches } of differences) {
+    const page = pagesWith(text, layout, texts)[0]
+    if (page?.blockId !== undefined) return { range: drawnRange(text, stretches[0]!, page), blockId: page.blockId }
+  }
+  return undefined
 }

@@ -26,7 +26,7 @@ import type { DocxEditorController } from '../editor-context'
 import type { DocxEditorEmit } from '../editor-props'
 import type { CompareSide } from '../review/compare'
 import { type ComparisonOptions, useComparisonOptions } from './comparison-options'
-import { runningDifferences, runningHighlights } from './running-differences'
+import { firstRunningDifference, runningDifferences, runningHighlights } from './running-differences'
 import { pairUnits, type TranslationSide, type TranslationUnit, useTranslationUnits } from './translation-units'
 
 /** The older document beside the open one. */
@@ -221,12 +221,29 @@ export function useDocxSideBySide(
     const { value: original } = comparedOriginal
     return original && runningDifferences(original.document, editor.analyzedDocument.value)
   })
-  function runningMarks(side: 'removed' | 'inserted', kind: string): readonly TextHighlight[] {
+  /** What differs in headers and footers, and how a side's pages show it. */
+  function runningSide(side: 'removed' | 'inserted') {
     const isOriginal = side === 'removed'
     const layout = isOriginal ? originalLayout.value : editor.laidOutDocument.value
-    if (!layout || !runningDiff.value) return []
+    if (!layout || !runningDiff.value) return undefined
     const fileName = isOriginal ? comparedOriginal.value!.name : editor.editorFileName.value
-    return runningHighlights(runningDiff.value[side], layout, { fileName, locale: editor.i18n.value.locale }, kind)
+    return [runningDiff.value[side], layout, { fileName, locale: editor.i18n.value.locale }] as const
+  }
+  function runningMarks(side: 'removed' | 'inserted', kind: string): readonly TextHighlight[] {
+    const shown = runningSide(side)
+    return shown ? runningHighlights(...shown, kind) : []
+  }
+  /** Shows the first page on which a header or footer differs. Answers whether there is one. */
+  function revealRunningDifference({ currentOf, originalOf }: DocumentDiff): boolean {
+    const [old, now] = (['removed', 'inserted'] as const).map((side) => {
+      const shown = runningSide(side)
+      return shown && firstRunningDifference(...shown)
+    })
+    const here = now?.blockId ?? (old && currentOf.get(old.blockId))
+    if (now) void editor.revealRange(now.range, now.blockId)
+    else if (here !== undefined) void editor.revealBlock(here)
+    wantedOriginalBlock.value = old?.blockId ?? (here && originalOf.get(here))
+    return here !== undefined
   }
   const highlights = (side: 'removed' | 'inserted', kind: string, units: ComputedRef<readonly TextHighlight[]>) =>
     computed((): readonly TextHighlight[] => {
@@ -266,6 +283,7 @@ export function useDocxSideBySide(
     const { value: found } = documentDiff
     if (!diff || !found) return
     activeCompareDiffId.value = id
+    if (diff.kind === 'page' && revealRunningDifference(found)) return
     const { originalBlockId, currentBlockId } = diff
     if (currentBlockId !== undefined && pointedAt !== 'current') void editor.revealBlock(currentBlockId)
     // The other side follows by itself where the block is missing.
