@@ -44,5 +44,5 @@ export {
 } from './legacy-conversion'
 export type { KernelModule, KernelModuleFactory, KernelModuleImports } from './module'
 export { runOffPage, workOffPage } from './off-page'
-export { checkSavedPackage, loadSavedPackageCheck } from './saved-package'
+export { checkSavedPackage, fetchSavedPackageCheck } from './saved-package'
 export { decodeTiffPage, type TiffPagePicture } from './tiff-page'

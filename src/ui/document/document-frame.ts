@@ -15,7 +15,7 @@ import {
   watch,
 } from 'vue'
 import { canOpenBeside, type FileDeliveryIntent, requestFileDelivery } from '@/core/host'
-import { loadSavedPackageCheck } from '@/core/kernels'
+import { fetchSavedPackageCheck } from '@/core/kernels'
 import { type EditorI18nHolder, failureText, noteSaveFailure, useEditorI18n, type TextIn } from '@/ui/base'
 import type { UnsentComment } from '@/ui/canvas'
 import { type DialogTheme, type SegmentedControlItem, useEditorDialogs } from '@/ui/controls'
@@ -334,8 +334,7 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
       exposed.value = members
       onMounted(() => {
         emit('ready', members)
-        // Without a network saving tries again.
-        loadSavedPackageCheck().catch(() => {})
+        void fetchSavedPackageCheck()
       })
     },
     async openBeside(file) {

@@ -1,4 +1,4 @@
-import { type KernelAssetName, loadKernel, loadKernelBesideScript } from '@/core/kernels'
+import { fetchSavedPackageCheck, type KernelAssetName, loadKernel, loadKernelBesideScript } from '@/core/kernels'
 import { loadIcons } from '@/ui/base'
 import { type LoaderKey, loaderKeyOf } from './format-loaders'
 import type { AppFormat } from './format-table'
@@ -6,7 +6,8 @@ import { HOME, type Workspace } from '../workspace'
 
 /** What an editor asks for with its first document, besides its own modules. */
 const kernels: Partial<Record<LoaderKey, () => Promise<unknown>>> = {
-  docx: kernel('compact-kernel'),
+  docx: () =>
+    Promise.all([loadKernel('compact-kernel'), import('@/word/editor').then((word) => word.loadCommentMargin())]),
   xlsx: kernel('xlsx-kernel'),
   pptx: kernel('pptx-kernel'),
   vsdx: kernel('vsdx-kernel'),
@@ -41,7 +42,13 @@ export async function fetchEditorsAhead(workspace: Workspace): Promise<void> {
     if (state.opening || state.activeId !== HOME) return
     // Before the first number of a page, the browser looks through all languages, which takes tens of milliseconds.
     Intl.NumberFormat.supportedLocalesOf('en')
-    await Promise.allSettled([load(), kernels[key]?.(), import('../editor-services'), loadIcons()])
+    await Promise.allSettled([
+      load(),
+      kernels[key]?.(),
+      import('../editor-services'),
+      loadIcons(),
+      fetchSavedPackageCheck(),
+    ])
   }
 }
 

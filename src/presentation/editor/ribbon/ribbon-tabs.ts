@@ -1,4 +1,5 @@
-import { type Component, computed, type ComputedRef, defineAsyncComponent, watch } from 'vue'
+import { type Component, computed, type ComputedRef, watch } from 'vue'
+import { lazyPart } from '@/ui/base'
 import type { RibbonMode, TextKey } from '@/ui/base'
 import { type EditorTabs, type HostRibbon, useEditorTabs } from '@/ui/ribbon'
 import type { PptxElementType } from '../../model'
@@ -29,7 +30,7 @@ export interface RibbonTab {
 }
 
 /** Brings the dialogs that work on pictures. */
-const PictureTab = defineAsyncComponent(() => import('./PictureTab.vue'))
+const PictureTab = lazyPart(() => import('./PictureTab.vue'))
 
 const has =
   (...types: readonly PptxElementType[]) =>

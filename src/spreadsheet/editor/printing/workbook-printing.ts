@@ -11,6 +11,9 @@ import type { DistinctCells } from './repeated-cells'
 /** More would keep the page busy for minutes. Paper needs all pages at once, a file a few at a time. */
 const MOST_PAGES = { paper: 400, file: 2000 }
 
+/** What draws the pages of a job. */
+export const loadPrintLayer = () => import('./PrintLayer.vue')
+
 export type PrintRefusal = 'nothingToPrint' | 'tooManyPages'
 
 /** What is being made for paper or a file. */
@@ -52,7 +55,7 @@ function modelName(element: Element): string | undefined {
 export interface WorkbookPrinting {
   readonly job: Readonly<ShallowRef<PrintJob | undefined>>
   /** Opens the system's dialog for the active sheet, or for all that are shown. */
-  print(scope?: 'sheet' | 'workbook'): void
+  print(scope?: 'sheet' | 'workbook'): Promise<void>
   /** The active sheet as a file, or all that are shown. */
   exportPdf(options?: ExportOptions, scope?: 'sheet' | 'workbook'): Promise<Blob>
 }
@@ -99,7 +102,8 @@ export function useWorkbookPrinting(
 
   return {
     job,
-    print(scope = 'sheet') {
+    async print(scope = 'sheet') {
+      await loadPrintLayer()
       if (job.value || !workbook.session.value) return
       const made = prepare(scope, 'paper')
       if (typeof made === 'string') return refuse(made)
@@ -113,6 +117,7 @@ export function useWorkbookPrinting(
       }
     },
     async exportPdf(options = {}, scope = 'sheet') {
+      await loadPrintLayer()
       if (job.value || !workbook.session.value) throw new Error(describe('nothingToPrint', 0))
       const made = prepare(scope, 'file')
       if (typeof made === 'string') throw new Error(made)

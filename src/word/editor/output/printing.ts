@@ -2,6 +2,7 @@ import { shallowRef, type ShallowRef } from 'vue'
 import type { PagePlan, PdfBookmark, PdfExportOptions, PdfExportResult } from '@/graphics/page-pdf'
 import type { PageSource } from '@/graphics/page-pdf/view'
 import type { ExportOptions } from '@/ui/document'
+import { WordPrintCanvas } from '@/word/canvas'
 import { collectBookmarkTargets, type WordComment, type WordDocument, WordEditorError } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { documentOutline } from '../navigation/outline'
@@ -17,6 +18,9 @@ export interface PageJob {
   use(pages: PageSource, comments?: PrintedComments): Promise<void>
   fail(reason: unknown): void
 }
+
+/** What draws the pages of a job, whole: without a connection, a part that is missing would never be ready. */
+export const loadPrintLayer = async () => (await Promise.all([import('./DocxPrintLayer.vue'), WordPrintCanvas()]))[0]
 
 export interface DocxPrinting {
   readonly pageJob: Readonly<ShallowRef<PageJob | undefined>>
@@ -150,6 +154,7 @@ export function useDocxPrinting(
       const isCurrent = editor.captureDocumentOperation()
       const fail = (reason: unknown) => isCurrent() && editor.reportFailure(reason)
       try {
+        await loadPrintLayer()
         const { document } = await editor.controller.capturePrintDocument()
         if (!isCurrent()) return
         const comments = shownComments(document)
@@ -165,6 +170,7 @@ export function useDocxPrinting(
       const assertCurrent = () => {
         if (!isCurrent()) throw new WordEditorError('Aborted', 'PDF export was aborted.')
       }
+      await loadPrintLayer()
       const { document } = await editor.controller.capturePrintDocument(options.signal)
       assertCurrent()
       return new Promise<PdfExportResult>((resolve, fail) => {

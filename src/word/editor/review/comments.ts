@@ -36,6 +36,10 @@ import { commentBodyToRichText } from './comment-text'
 import { paragraphOrder, positionOrder } from './positions'
 import { asError } from '../writing/write-dispatch'
 
+/** What shows threads beside the pages. Every document asks for it. */
+export const loadCommentMargin = () => import('./DocxCommentMargin.vue')
+export const loadCommentsPanel = () => import('./CommentsPanel.vue')
+
 /** Which threads the panel shows. Empty texts leave nobody out. */
 export interface CommentFilters {
   readonly author: string
@@ -496,12 +500,19 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
     refreshCommentCollaboration: collaboration.refreshCommentCollaboration,
     mayDeleteComments,
     async openNewCommentComposer() {
-      if (editor.readonlySurface.value || !commentTarget.value) return
+      const { value: target } = commentTarget
+      if (editor.readonlySurface.value || !target) return
       // The text with the comment is selected: a letter typed too early would take its place.
       const giveKeys = holdKeys()
-      editor.setEditorSelection(commentTarget.value)
+      editor.setEditorSelection(target)
       const isBeside = hasCommentMargin.value
-      if (isBeside) commentComposerRange.value = commentTarget.value
+      try {
+        await (isBeside ? loadCommentMargin() : loadCommentsPanel())
+      } catch (error) {
+        giveKeys(false)
+        return editor.reportFailure(error)
+      }
+      if (isBeside) commentComposerRange.value = target
       else await showPanel()
       const focus = () => {
         const field = editor.editorRoot.value?.querySelector<HTMLElement>(isBeside ? MARGIN_FIELD : PANEL_FIELD)
