@@ -96,18 +96,27 @@ test('a comment stays with the text that a suggestion puts in the place of its o
   expect([texts(kernel), anchored(kernel)]).toEqual([['One 2'], ['2']])
 })
 
-test('a comment stays on the words that are typed over the old ones', () => {
+test.each<[where: string, from: number, to: number, isAtEnd: boolean, said: string, commented: string]>([
+  ['all its words', 4, 13, true, 'One 2nd four', '2nd'],
+  ['its first word', 4, 7, false, 'One 2nd three four', '2nd three'],
+  ['its last word', 8, 13, true, 'One two 2nd four', 'two 2nd'],
+])('a comment stays on what is typed over %s', (_, from, to, isAtEnd, said, commented) => {
   for (const tracked of [false, true]) {
-    const kernel = openDocument(body('One two three'))
-    const commentId = add(kernel, 0, 4, 0, 7)
-    const intents = { intents: [{ tracked }] }
-    run(kernel, { type: 'text.delete', range: range(kernel, 0, 4, 0, 7) }, intents)
+    const kernel = openDocument(body('One two three four'))
+    const commentId = add(kernel, 0, 4, 0, 13)
     const blockId = ids(kernel)[0]!
-    for (const [index, text] of ['2', 'nd'].entries()) {
-      run(kernel, { type: 'text.insert', at: { blockId, offset: 4 + index }, text, commentId }, intents)
+    const typed = (text: string, offset: number): DocxCommand => {
+      return { type: 'text.insert', at: { blockId, offset }, text, ...(isAtEnd && { commentId }) }
+    }
+    const intents = { intents: [{ tracked }, { tracked }] }
+    run(kernel, [{ type: 'text.delete', range: range(kernel, 0, from, 0, to) }, typed('2', from)], intents)
+    run(kernel, typed('nd', from + 1), { intents: [{ tracked }] })
+    if (tracked) {
+      const changes = JSON.stringify(kernel.document.blocks).match(/(?<="changeType":")\w+/g)
+      expect(changes).toEqual(['delete', 'insert'])
     }
     run(kernel, { type: 'revision.accept' })
-    expect([texts(kernel), anchored(kernel)]).toEqual([['One 2nd three'], ['2nd']])
+    expect([texts(kernel), anchored(kernel)]).toEqual([[said], [commented]])
   }
 })
 

@@ -1,5 +1,6 @@
 import {
   childrenOf,
+  type CommentAnchorNode,
   type InlineNode,
   inlineNodeLength,
   isDeletion,
@@ -68,7 +69,10 @@ export function insertTracked(nodes: Nodes, offset: number, inserted: Nodes, by:
     if (start < offset && offset < end && 'children' in node && takesText(node) && node.type !== 'revision') {
       return nodes.with(index, { ...node, children: insertTracked(node.children, offset - start, inserted, by) })
     }
-    // New words follow the struck ones, also those that begin somebody else's insertion.
+    // New words follow the struck ones, also those that begin a comment's words or somebody else's insertion.
+    if (start === offset && end > offset && node.type === 'commentAnchor' && beginsStruck(node)) {
+      return nodes.with(index, { ...node, children: insertTracked(node.children, 0, inserted, by) })
+    }
     if (start === offset && end > offset && node.type === 'revision') {
       const struck = node.children.findIndex((child) => inlineNodeLength(child) > 0)
       if (node.children.slice(0, struck).some(isDeletion)) {
@@ -88,6 +92,13 @@ export function insertTracked(nodes: Nodes, offset: number, inserted: Nodes, by:
   return insertNodes(nodes, offset, [revisionNode(by, 'insert', inserted)], (node) =>
     node.type === 'revision' ? 'cut' : takesText(node) ? 'in' : 'before',
   )
+}
+
+/** Whether struck words stand before the first that are left. */
+function beginsStruck({ children }: CommentAnchorNode): boolean {
+  const first = children.findIndex((child) => inlineNodeLength(child) > 0)
+  const left = children[first]
+  return children.slice(0, first).some(isDeletion) || (left?.type === 'commentAnchor' && beginsStruck(left))
 }
 
 function insertInto(nodes: Nodes, offset: number, inserted: Nodes): Nodes {

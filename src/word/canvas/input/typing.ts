@@ -202,7 +202,7 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
   /** The comment whose words are being written anew. */
   let rewritten: string | undefined
 
-  /** What typed text belongs to besides its place: the comment on words that it replaces, as long as one types on there. */
+  /** What typed text belongs to besides its place: the comment whose last words it replaces, while one types on there. */
   function commentOf({ anchor, focus }: TextRange): string | undefined {
     const [from, to] = [Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset)]
     if (from === to && rewritten === undefined) return undefined
@@ -211,7 +211,7 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
     rewritten = places.findLast(([id, { range }]) =>
       from === to
         ? id === rewritten && range.focus.offset === to
-        : from <= range.anchor.offset && range.anchor.offset < range.focus.offset && range.focus.offset <= to,
+        : Math.max(from, range.anchor.offset) < range.focus.offset && range.focus.offset <= to,
     )?.[0]
     return rewritten
   }
