@@ -5,6 +5,15 @@ import { equationOf } from './pasted-equations'
 test.each([
   ['<msup><mi>a</mi><mn>2</mn></msup><mo>+</mo><mfrac><mn>1</mn><mn>3</mn></mfrac>', 'a^{2}+\\frac{1}{3}'],
   ['<mrow><msqrt><mi>x</mi><mo>-</mo><mn>1</mn></msqrt></mrow><msub><mi>y</mi><mi>i</mi></msub>', '\\sqrt{x-1}y_{i}'],
+  ['<mover accent="true"><mi>x</mi><mo>¯</mo></mover>', '\\overline{x}'],
+  ['<mrow style="text-decoration-line:overline"><mi>x</mi></mrow>', '\\overline{x}'],
+  ['<munderover><mo>∏</mo><mi>i</mi><mi>n</mi></munderover><mi>a</mi>', '\\prod_{i}^{n} a'],
+  ['<munder><mi>lim</mi><mi>n</mi></munder><mi>a</mi>', '\\lim_{n} a'],
+  ['<munder><mi>max</mi><mi>n</mi></munder><mi>a</mi>', '\\underset{n}{max}a'],
+  [
+    '<mtable><mtr><mtd><mn>1</mn></mtd><mtd><mn>2</mn></mtd></mtr><mtr><mtd><mn>3</mn></mtd></mtr></mtable>',
+    '\\begin{matrix}1 & 2 \\\\ 3\\end{matrix}',
+  ],
   ['<semantics><mi>a</mi><annotation encoding="application/x-tex">b</annotation></semantics>', 'b'],
 ])('a formula of a web page: %s', (inner, tex) => {
   const { body } = new DOMParser().parseFromString(`<math>${inner}</math>`, 'text/html')

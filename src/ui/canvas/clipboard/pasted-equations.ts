@@ -3,26 +3,49 @@ import { EQUATION_ATTRIBUTE, type MathAst, mathWrittenLine, normalizeMathAst, pa
 /** Longer ones are no formulas that somebody has written. */
 const LONGEST = 20_000
 
+/** Signs over and under a letter that belong to it, by the command for them. */
+const ACCENTS = {
+  overline: '¯‾ˉ―\u0304\u0305',
+  hat: '^ˆ\u0302',
+  tilde: '~˜\u0303',
+  vec: '→\u20d7',
+  dot: '˙\u0307',
+  ddot: '¨\u0308',
+  check: 'ˇ\u030c',
+  overbrace: '⏞',
+  underline: '_\u0332',
+  underbrace: '⏟',
+}
+
+/** Operators with limits, such as sums. */
+const WITH_LIMITS = /^(?:[∑∏∐∫-∰⋀-⋃⨀-⨆]|lim)$/
+
 /** What a formula of a web page says, in TeX. */
 function texOfMathMl(element: Element): string {
   const parts = [...element.children].filter(({ localName }) => !localName.startsWith('annotation'))
   const tex = parts.map(texOfMathMl)
-  const [first = '', second = '', third = ''] = tex
+  const [base, sign] = parts.map(({ textContent }) => textContent.trim())
+  const [written = '', second = '', third = ''] = tex
+  const first = base && WITH_LIMITS.test(base) ? `\\mathop{${base}}` : written
+  const accent = sign && Object.entries(ACCENTS).find(([, signs]) => signs.includes(sign))?.[0]
   switch (element.localName) {
     case 'mi':
     case 'mn':
     case 'mo': {
-      const sign = element.textContent.trim()
-      return sign.replaceAll(/[\\{}_^&%#$]/g, (one) => (one === '\\' ? '\\backslash ' : `\\${one}`))
+      const letters = element.textContent.trim()
+      return letters.replaceAll(/[\\{}_^&%#$]/g, (one) => (one === '\\' ? '\\backslash ' : `\\${one}`))
     }
     case 'mtext':
       return `\\text{${element.textContent.trim().replaceAll(/[\\{}]/g, '')}}`
-    case 'msup':
     case 'mover':
-      return `{${first}}^{${second}}`
-    case 'msub':
     case 'munder':
-      return `{${first}}_{${second}}`
+      if (accent) return `\\${accent}{${first}}`
+      if (first !== written) return `${first}${element.localName === 'mover' ? '^' : '_'}{${second}}`
+      return `\\${element.localName === 'mover' ? 'overset' : 'underset'}{${second}}{${first}}`
+    case 'msup':
+      return first === written ? `{${first}}^{${second}}` : `${first}^{${second}}`
+    case 'msub':
+      return first === written ? `{${first}}_{${second}}` : `${first}_{${second}}`
     case 'msubsup':
     case 'munderover':
       return `${first}_{${second}}^{${third}}`
@@ -32,8 +55,15 @@ function texOfMathMl(element: Element): string {
       return `\\sqrt{${tex.join('')}}`
     case 'mroot':
       return `\\sqrt[${second}]{${first}}`
-    default:
-      return tex.join('')
+    case 'mtable':
+      return `\\begin{matrix}${tex.join('\\\\')}\\end{matrix}`
+    case 'mtr':
+      return tex.join('&')
+    default: {
+      // Some pages draw the bar over a mean as a line.
+      const line = /text-decoration[^:]*:\s*(overline|underline)/.exec(element.getAttribute('style') ?? '')?.[1]
+      return line ? `\\${line}{${tex.join('')}}` : tex.join('')
+    }
   }
 }
 
