@@ -1295,6 +1295,23 @@ describe('what stands for many cells', () => {
     expect(other!.threadedComments).toMatchObject([{ address: 'C5' }])
   })
 
+  test('comments go with rows that are sorted, and with duplicates that are removed', () => {
+    const workbook = workbookOf({ A1: 3, A2: 1, A3: 3, A5: 7 })
+    const comment = (address: string) =>
+      ({ type: 'comment.add', sheet, address, text: address, author: { id: 'a' } }) as const
+    change(workbook, comment('A1'), comment('A3'), comment('A5'), comment('B2'), {
+      type: 'range.sort',
+      sheet,
+      range: 'A1:A3',
+      keys: [{ column: 0, direction: 'ascending' }],
+    })
+    const places = () =>
+      workbook.introduce().model.worksheets[0]!.threadedComments.map(({ text, address }) => `${text} ${address}`)
+    expect(places()).toEqual(['A1 A2', 'A3 A3', 'A5 A5', 'B2 B2'])
+    change(workbook, { type: 'range.removeDuplicates', sheet, range: 'A1:A3', columns: [0] })
+    expect(places()).toEqual(['A1 A2', 'A5 A5', 'B2 B2'])
+  })
+
   test('cells that go to another sheet calculate there as before', () => {
     const workbook = workbookOf(
       { A1: 10, A3: 8, B3: '=A3*$A$1', A4: 5, B4: '=Sheet1!A4*Other!F1', B5: '=SUM(B3:B4)', D1: '=$B$5/10' },

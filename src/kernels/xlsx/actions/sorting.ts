@@ -1,9 +1,9 @@
 import type { Steps } from '@/kernels/frame'
-import { columnName } from '../package/references'
-import { type Area, arrangeRows, CellError, EMPTIED, intersection, type Scalar, type Sheet } from '../store'
+import { cellName, columnName } from '../package/references'
+import { type Area, arrangeRows, CellError, contains, EMPTIED, intersection, type Scalar, type Sheet } from '../store'
 import { withSortedRows } from '../cell-moves'
 import { followRows } from './automatic-heights'
-import { type ActionContext, type ActionHandlers, areaOf, columnOf } from './context'
+import { type ActionContext, type ActionHandlers, areaOf, cellOf, columnOf } from './context'
 import { changeCells } from './structure'
 
 export const sortingHandlers: ActionHandlers = {
@@ -225,6 +225,23 @@ function* moveRows(
     arrangeRows(cells, owner, area.top, sources, area.left, area.right),
   )
   yield* followRows(context, context.workbook.edit(key), area.top, sources)
+  moveComments(context, key, area, sources)
   context.workbook.dirty.addArea(key, area)
   return count
+}
+
+/** Comments go with their rows, as notes do. */
+function moveComments(context: ActionContext, key: number, area: Area, sources: Int32Array): void {
+  const sheet = context.workbook.sheet(key)!
+  const { threadedComments } = sheet.settings
+  const moved = threadedComments.flatMap((comment) => {
+    const { row, column } = cellOf(comment.address)
+    if (!contains(area, row, column)) return [comment]
+    const index = sources.indexOf(row)
+    if (index < 0) return []
+    return area.top + index === row ? [comment] : [{ ...comment, address: cellName(area.top + index, column) }]
+  })
+  if (moved.some((comment, index) => comment !== threadedComments[index]) || moved.length < threadedComments.length) {
+    context.set(sheet, { threadedComments: moved })
+  }
 }
