@@ -2,6 +2,8 @@ import { KernelFailure } from '@/kernels/frame'
 import {
   builtInNumberingDefinition,
   type DocxCommand,
+  type FormatRun,
+  formatRuns,
   headingLevelOf,
   type NumberingDefinition,
   type NumberingLevel,
@@ -195,7 +197,7 @@ export function withGivenLists<Block extends WordBlock>(
         }),
       })
       for (const at of members) {
-        const paragraph = out[at] as ParagraphBlock
+        const paragraph = withMarkerLikeText(out[at] as ParagraphBlock)
         out[at] = bindToList(edit, paragraph, added.id, levelOf(paragraphs[at]!.list!)) as Block
       }
     }
@@ -216,6 +218,20 @@ export function withGivenLists<Block extends WordBlock>(
   }
   finish()
   return out
+}
+
+/** Numbers and bullets look as most letters behind them, which bring a look from elsewhere. */
+function withMarkerLikeText(paragraph: ParagraphBlock): ParagraphBlock {
+  const length = ({ start, end }: FormatRun) => end - start
+  const [longest] = formatRuns(paragraph.children).toSorted((a, b) => length(b) - length(a))
+  const { fontFamily, fontSizePt, color } = longest?.format ?? {}
+  const look = {
+    ...(fontFamily !== undefined && { fontFamily }),
+    ...(fontSizePt !== undefined && { fontSizePt }),
+    ...(color !== undefined && { color }),
+  }
+  const isUsual = paragraph.__paragraphMarkFormat !== undefined || Object.keys(look).length === 0
+  return isUsual ? paragraph : { ...paragraph, __paragraphMarkFormat: look }
 }
 
 /** A paragraph that was pasted with the look of its list elsewhere. */

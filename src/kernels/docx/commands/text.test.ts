@@ -276,14 +276,14 @@ test('where a pasted list can’t be one list here, its numbers still go on', ()
   expect(markers.join(' ')).toBe('1. 1. 2. ◦ 3.  4.')
 })
 
-test('a pasted fragment gets lists of this document, in cells too', () => {
+test('a pasted fragment gets lists of this document, in cells too, with numbers like their words', () => {
   const kernel = openDocument(body('Start', 'end'))
   const item = (id: string, list?: object) => ({
     id,
     type: 'paragraph' as const,
     format: {},
     styleId: 'Elsewhere',
-    children: [{ id: `${id}-text`, type: 'text' as const, text: id, format: {} }],
+    children: [{ id: `${id}-text`, type: 'text' as const, text: id, format: { fontSizePt: 9, bold: true } }],
     ...(list && { __pastedList: list }),
   })
   const bullet = { kind: 'bullet', level: 0 }
@@ -294,6 +294,8 @@ test('a pasted fragment gets lists of this document, in cells too', () => {
   const shown = paragraphsOf(kernel.document).map(({ numbering, styleId }) => [numbering?.marker, styleId])
   expect(shown.flatMap(([marker]) => marker ?? [])).toEqual(['•', '1.'])
   expect(shown.some(([, styleId]) => styleId === 'Elsewhere')).toBe(false)
+  const marks = paragraphsOf(kernel.document).map(({ __paragraphMarkFormat: mark }) => mark)
+  expect(marks.filter((mark) => mark !== undefined)).toEqual([{ fontSizePt: 9 }, { fontSizePt: 9 }])
 })
 
 test('replacing all leaves locked places out, and says so when there are no others', () => {
