@@ -90,8 +90,9 @@ const highlightStyle = HighlightStyle.define([
 ])
 
 function languageOf(language: SourceLanguage): Extension {
-  if (language === 'json') return [json(), codeFolding(), foldGutter()]
-  if (language === 'html') return html()
+  const readBefore = Prec.highest(keymap.of([{ key: 'Enter', run: readToCaret }]))
+  if (language === 'json') return [json(), readBefore, codeFolding(), foldGutter()]
+  if (language === 'html') return [html(), readBefore]
   return [
     markdown({ base: markdownLanguage, codeLanguages: languages, completeHTMLTags: false }),
     directions,
@@ -160,10 +161,13 @@ function fencedCodeAt(state: EditorState, place: number) {
   return code.name === 'FencedCode' ? code : undefined
 }
 
-/** On a busy machine the text may not have been read as far as the caret, whose line gets its depth from that. */
 function readCode(view: EditorView): false {
-  const { head } = view.state.selection.main
-  if (fencedCodeAt(view.state, head)) forceParsing(view, view.state.doc.lineAt(head).to, 50)
+  return !!fencedCodeAt(view.state, view.state.selection.main.head) && readToCaret(view)
+}
+
+/** On a busy machine the text may not have been read as far as the caret, whose line gets its depth from that. */
+function readToCaret(view: EditorView): false {
+  forceParsing(view, view.state.doc.lineAt(view.state.selection.main.head).to, 100)
   return false
 }
 
