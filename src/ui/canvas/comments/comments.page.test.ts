@@ -48,7 +48,8 @@ test('reads the mentions that still say their label', () => {
 })
 
 test('says when something was written', () => {
-  const i18n = createEditorI18n({ locale: 'en-GB' })
+  const i18n = createEditorI18n({ locale: 'en' })
+  vi.spyOn(i18n, 'region', 'get').mockReturnValue('en-GB')
   const now = new Date(2026, 4, 20, 12)
   const say = (...parts: [number, number, number, number]) => commentDate(new Date(...parts).toISOString(), i18n, now)
   expect([
