@@ -190,6 +190,13 @@ let a
   ])
 })
 
+test('links lead to their headings in exported documents, too', async () => {
+  const { editor } = await open('[there](#the-%C3%A4nd) and [nowhere](#no)\n\n## The änd\n')
+  const docx = unzipSync(new Uint8Array(await (await editor.export({ format: 'docx' })).arrayBuffer()))
+  const xml = strFromU8(docx['word/document.xml']!)
+  expect(xml.match(/(?<=w:anchor=")[^"]+/g)).toEqual([/(?<=<w:bookmarkStart[^>]*w:name=")[^"]+/.exec(xml)?.[0], 'no'])
+})
+
 test('a word is replaced in hundreds of places, and hundreds of lines are moved in, as one step each', async () => {
   const source = '- tea\n'.repeat(150)
   const { content, find, press } = await open(source)

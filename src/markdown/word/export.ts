@@ -20,7 +20,7 @@ import type { ResourceResolver } from '../render/references'
 import { withCodeColors } from './code-colors'
 import { htmlPictureSize, htmlPictureType } from './inline-nodes'
 import { type MarkdownWordOptions, projectMarkdownToWord } from './projection'
-import { looseItem } from './styles'
+import { headingLevel, looseItem } from './styles'
 import { pictureAddress } from './word-document'
 
 export interface MarkdownExportSettings extends ExportOptions {
@@ -122,6 +122,39 @@ const withTablesApart = (document: WordDocument): WordDocument => ({
   }),
 })
 
+/** The place in the document that a link leads to; nothing for other addresses. */
+function placeOf(node: InlineNode): string | undefined {
+  if (node.type !== 'hyperlink' || !node.url?.startsWith('#')) return undefined
+  try {
+    return decodeURIComponent(node.url.slice(1))
+  } catch {
+    return node.url.slice(1)
+  }
+}
+
+/** Headings to which links lead get bookmarks. Their names can't hold what the ids of headings may. */
+function withNamedHeadings(document: WordDocument): WordDocument {
+  const names = new Map<string, string>()
+  walkInlineNodes(document.blocks, (node) => {
+    const place = placeOf(node)
+    if (place) names.set(place, `_heading_${names.size + 1}`)
+  })
+  if (!names.size) return document
+  const headings = new Set<string>()
+  const named = document.blocks.map((block) => {
+    const { id, sourcePath = '' } = block
+    const name = names.get(sourcePath)
+    if (block.type !== 'paragraph' || !headingLevel(block.styleId) || !name) return block
+    headings.add(sourcePath)
+    return { ...block, children: [{ id: `${id}-name`, type: 'bookmark', name, children: block.children } as const] }
+  })
+  const blocks = mapInlineNodes(named, (node) => {
+    const place = placeOf(node) ?? ''
+    return node.type === 'hyperlink' && headings.has(place) ? { ...node, url: `#${names.get(place)}` } : node
+  })
+  return { ...document, blocks }
+}
+
 /** Not every program shares a table's width out by its texts, so that the file says how wide columns are. */
 function withColumnWidths(document: WordDocument): WordDocument {
   const available = textColumnWidth(document.sections[0]!)
@@ -136,7 +169,8 @@ function withColumnWidths(document: WordDocument): WordDocument {
 async function writeDocx(source: string, settings: MarkdownExportSettings): Promise<Blob> {
   const { fileName: documentName, signal } = settings
   const { document } = projectMarkdownToWord(source, { documentName, ...(settings.allowHtml && { readHtml }) })
-  const complete = withColumnWidths(await withPictures(withCodeColors(withTablesApart(document)), settings))
+  const readable = withCodeColors(withNamedHeadings(withTablesApart(document)))
+  const complete = withColumnWidths(await withPictures(readable, settings))
   const controller = createWordEditorController({ document: complete, documentName })
   try {
     await withEditorTaskAbort(controller.ready(), signal)
