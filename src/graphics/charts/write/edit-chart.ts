@@ -5,7 +5,7 @@ import {
   newEditableElement as newElement,
 } from '@/ooxml'
 import { type ChartKind, chartKind, labelPositionsOf, readPlotFacts } from '../kinds'
-import type { RenderSeries } from '../model/render-chart'
+import type { RenderChart, RenderSeries } from '../model/render-chart'
 import { changeKind, dress, keepLabelsPlaced, straightenTitle } from './change-kind'
 import {
   axesMarkup,
@@ -469,6 +469,24 @@ export class ChartEdit {
     const axes = this.plotArea.children.filter(({ name }) => name.endsWith('Ax'))
     for (const lines of axes.flatMap((axis) => axis.child('c:majorGridlines') ?? [])) {
       lines.ensure('c:spPr').ensure('a:ln').remove('a:noFill', 'a:solidFill', 'a:gradFill').insert(fragment(fill))
+    }
+  }
+
+  /** The colours that the axes of a record have, for those of their lines that leave theirs to the theme. */
+  setLineColors(axes: RenderChart['axes'] = {}): void {
+    const all = this.plotArea.children.filter(({ name }) => name.endsWith('Ax'))
+    for (const { id, line, majorGridline, minorGridline } of Object.values(axes)) {
+      const axis = all.find((one) => one.child('c:axId')?.attributes.val === id)
+      const lines = [
+        [axis, line],
+        [axis?.child('c:majorGridlines'), majorGridline],
+        [axis?.child('c:minorGridlines'), minorGridline],
+      ] as const
+      for (const [element, { color = '' } = {}] of lines) {
+        if (!element || !color.startsWith('#')) continue
+        const drawn = element.ensure('c:spPr').ensure('a:ln')
+        if (!FILLS.some((name) => drawn.child(name))) drawn.insert(fragment(solidFill(color)))
+      }
     }
   }
 

@@ -418,7 +418,7 @@ test('charts that keep their own look have it after saving, too', () => {
   const { slides } = source.peekDocument()
   const { records } = portableRecords([slides[1]!], source)
   const target = session()
-  const colors = { ...theme!.colors, accent1: '00AA00', accent2: 'BB0000' }
+  const colors = { ...theme!.colors, accent1: '00AA00', accent2: 'BB0000', dk1: '0000FF' }
   const minorFont = { ...theme!.minorFont, latin: 'Georgia' }
   applyEditorActions(target, [{ type: 'restyleDeck', theme: { ...theme!, colors, minorFont } }])
   applyEditorActions(
@@ -436,6 +436,9 @@ test('charts that keep their own look have it after saving, too', () => {
   expect(before.flat(2)).toHaveLength(3)
   const [first] = saved.peekDocument().slides[1]!.elements.filter((one) => one.type === 'chart')
   expect(shown(saved.peekDocument().slides[1]!.elements)).toEqual(before)
+  const lines = ({ chart }: PptxChartElement) =>
+    Object.values(chart!.axes!).map(({ line, majorGridline }) => [line?.color, majorGridline?.color])
+  expect(lines(first!)).toEqual(lines(slides[1]!.elements.find((one) => one.type === 'chart')!))
   const fonts = new Set(JSON.stringify(first!.chart).match(/"fontFamily":"[^"]*"/g))
   expect([...fonts]).toEqual([`"fontFamily":"${theme!.minorFont!.latin}"`])
 })

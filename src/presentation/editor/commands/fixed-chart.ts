@@ -23,7 +23,7 @@ function hasPaint(series: string): boolean {
 
 /**
  * A chart with its colours and font written out, so that it looks the same in presentations with other themes: those that
- * its markup names, and those that its series and texts have because the markup says nothing.
+ * its markup names, and those that its series, lines and texts have because the markup says nothing.
  */
 export function fixedChart(element: PptxChartElement, theme: PptxTheme | undefined): PptxChartElement {
   const { chart, chartXml } = element
@@ -54,5 +54,6 @@ export function fixedChart(element: PptxChartElement, theme: PptxTheme | undefin
   }
   if (!/<(?:\w+:)?txPr\b[\s\S]*?solidFill/.test(named)) edit.setTextColor(`#${digitsOf('tx1')}`)
   if (font.mn) edit.setTextFont(font.mn)
+  edit.setLineColors(chart.axes)
   return { ...element, chartXml: edit.markup }
 }
