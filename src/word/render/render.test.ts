@@ -5,6 +5,7 @@ import {
   type FieldNode,
   type InlineNode,
   type ParagraphBlock,
+  type ParagraphFormat,
   type TextFormat,
   type WordComment,
   type WordRevision,
@@ -16,7 +17,7 @@ import { fieldPageTexts } from './paragraph/field-page-texts'
 import { lengthBeforePoint } from './paragraph/tab-layout'
 import { balloonOptions, revisionBalloonItems } from './review/balloons'
 import { foldBlocksForFocus } from './review/focus-folds'
-import { describeFormatChange } from './review/format-changes'
+import { describeFormatChange, describeParagraphFormatChange } from './review/format-changes'
 import { defaultRevisionMarkup, normalizeRevisionMarkup, type RevisionMarkupOptions } from './review/markup-options'
 import { exclusionStyles } from './paragraph/paragraph-style'
 import { authorColorsOf } from './review/author-colors'
@@ -81,6 +82,16 @@ test('one format for several paragraphs is said once', () => {
   const [balloon, ...others] = revisionBalloonItems(blocks, revisions, balloonOptions(String))
   expect(others).toEqual([])
   expect(balloon).toMatchObject({ anchorBlockIds: ['a', 'b'], lines: [expect.any(String)] })
+})
+
+test.each<[ParagraphFormat, ParagraphFormat, string]>([
+  [{ listType: 'decimal', leftIndentPt: 36 }, { listType: 'decimal', listLevel: 1, leftIndentPt: 72 }, 'listLevel'],
+  [{}, { listType: 'bullet', leftIndentPt: 36 }, 'bulleted'],
+  [{ listType: 'bullet', leftIndentPt: 36 }, { alignment: 'center' }, 'align.center, notInList'],
+  [{ listType: 'bullet' }, { listType: 'bullet', leftIndentPt: 36 }, 'indentLeft'],
+])('a change in lists is named, not the indents that came with it: %j %j', (before, after, said) => {
+  const text = describeParagraphFormatChange({ format: before }, { format: after }, String)
+  expect(text.replaceAll('docx.trackChanges.format.', '')).toBe(said)
 })
 
 test('formats that take turns in the cells of a row are said once each', () => {

@@ -91,13 +91,20 @@ export function describeParagraphFormatChange(previous: Described, paragraph: De
   const alignment = after.alignment ?? 'left'
   if ((before.alignment ?? 'left') !== alignment)
     parts.push(t(`align.${alignment as TextIn<'docx.trackChanges.format.align'>}`))
+  const isInOtherList = before.listType !== after.listType
+  const isOnOtherLevel = !isInOtherList && !!after.listType && (before.listLevel ?? 0) !== (after.listLevel ?? 0)
   for (const [key, name, absent] of NUMBERS) {
+    // A list brings its indents along.
+    if ((isInOtherList || isOnOtherLevel) && (key === 'leftIndentPt' || key === 'firstLineIndentPt')) continue
     const value = after[key] ?? absent
     if ((before[key] ?? absent) !== value) parts.push(t(name, value))
   }
   for (const key of ['keepWithNext', 'keepLinesTogether', 'pageBreakBefore'] as const) {
     if (!!before[key] !== !!after[key]) parts.push(after[key] ? t(key) : t('not', t(key)))
   }
-  if ((before.listType ?? '') !== (after.listType ?? '')) parts.push(t(after.listType ? 'numbered' : 'notNumbered'))
+  if (isInOtherList) {
+    const { listType } = after
+    parts.push(t(listType === 'bullet' ? 'bulleted' : listType ? 'numbered' : 'notInList'))
+  } else if (isOnOtherLevel) parts.push(t('listLevel', (after.listLevel ?? 0) + 1))
   return parts.length > 0 ? parts.join(', ') : t('paragraph')
 }

@@ -51,7 +51,9 @@ export const formatChangeTexts = /* @__PURE__ */ defineTexts({
   'docx.trackChanges.format.pageBreakBefore': ['page break before', '段前分页'],
   'docx.trackChanges.format.not': ['no {value}', '取消{value}'],
   'docx.trackChanges.format.numbered': ['numbered', '编号'],
-  'docx.trackChanges.format.notNumbered': ['not numbered', '无编号'],
+  'docx.trackChanges.format.bulleted': ['bulleted', '项目符号'],
+  'docx.trackChanges.format.notInList': ['not in a list', '不在列表中'],
+  'docx.trackChanges.format.listLevel': ['list level {value}', '列表级别 {value}'],
   'docx.trackChanges.format.table': ['Table format changed', '表格格式已更改'],
   'docx.trackChanges.thread.trackedChange': ['Tracked change', '修订'],
 })
