@@ -28,10 +28,9 @@ function paragraphBlock({ runs, format, styleId, list }: PastedParagraph): Paste
     if (picture) return [{ id: nextId('picture'), type: 'inlinePicture', ...picture }]
     if (equation) {
       const display = runs.length === 1
-      const shown = { mathMl: renderMathAstMathMl(equation), textFallback: mathAstTextFallback(equation) }
-      return [
-        { id: nextId('equation'), type: 'math', ast: equation, ...shown, dirty: true, ...(display && { display }) },
-      ]
+      const ast = { ...equation, display }
+      const shown = { mathMl: renderMathAstMathMl(ast), textFallback: mathAstTextFallback(ast) }
+      return [{ id: nextId('equation'), type: 'math', ast, ...shown, dirty: true, ...(display && { display }) }]
     }
     const nodes = text
       .split('\n')
