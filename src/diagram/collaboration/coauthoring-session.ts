@@ -26,7 +26,7 @@ import {
 import type { TransactionOptions, VsdxKernelEditorSession, VsdxProbe } from '../session'
 import { movedMembers } from './moved-members'
 import { joinedActions, letterChange, movedTexts } from './moved-texts'
-import { areSamePages, diffVsdxPages, type HistoryEntry, historyEntryOf } from './page-diff'
+import { areSamePages, diffVsdxPages, type HistoryEntry, historyEntryOf, withLinesJoinedSince } from './page-diff'
 import { GivenNumbers, type IdSpace, type Renamed, SharedNames, type TakeId } from './shared-names'
 import { changedDetails, computeVsdxWriteScopes, hasGrown, PAGE_ORDER_SCOPE } from './write-scopes'
 
@@ -389,11 +389,13 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
   }
 
   /** What makes exactly these pages of those that are there; nothing when no actions do. */
-  private actionsTo(wanted: readonly VsdxPage[]): readonly VsdxAction[] | undefined {
+  private actionsTo(planned: readonly VsdxPage[]): readonly VsdxAction[] | undefined {
     const pagesWith = (actions: readonly VsdxAction[]) => pagesAfter(this.drawing, this.drawing.probe(actions, carried))
-    const actions = diffVsdxPages(this.drawing.peekPages(), wanted)
+    const now = this.drawing.peekPages()
+    const actions = diffVsdxPages(now, planned)
     if (!actions) return undefined
     const pages = pagesWith(actions)
+    const wanted = withLinesJoinedSince(planned, now, pages)
     if (areSamePages(pages, wanted)) return actions
     // Shapes that are added get what they lack, such as a font, and lines that they hold find a way of their own.
     const corrected = diffVsdxPages(pages, wanted)?.filter(({ type }) => type === 'element.update')

@@ -3,7 +3,15 @@ import { CoauthoringRefusedError } from '../../core/collaboration'
 import { TestService } from '../../core/collaboration/service.fixture'
 import { OfficeKernelError, OfficeKernelInstance } from '../../core/kernels'
 import { createKernel } from '../../kernels/vsdx'
-import type { VsdxAction, VsdxElement, VsdxElementChanges, VsdxImage, VsdxPage, VsdxShape } from '../model'
+import type {
+  VsdxAction,
+  VsdxConnector,
+  VsdxElement,
+  VsdxElementChanges,
+  VsdxImage,
+  VsdxPage,
+  VsdxShape,
+} from '../model'
 import { VsdxKernelEditorSession } from '../session'
 import {
   connectionOf,
@@ -299,6 +307,30 @@ test('people take back their own steps, unless somebody else has changed the sam
   bob.session.transact([{ type: 'element.update', pageId: 0, elementId: 'shape-3', changes: { fill: '#ff0000' } }])
   await service.settle()
   expect(ann.session.canUndo).toBe(false)
+})
+
+test('lines that others have joined to a shape go back with it', async () => {
+  const service = new TestService({ format: 'vsdx' })
+  const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
+  const { shapeType: _, ...place } = shape(90, { sourceShapeId: -90 })
+  const start = () => {
+    const { path } = contentOf(bob.session)[0]!.elements.find(({ kind }) => kind === 'connector') as VsdxConnector
+    return Number(/^M ?[\d.]+[ ,]([\d.]+)/.exec(path)![1])
+  }
+  ann.session.transact([{ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { y: 500 } }])
+  await service.settle()
+  const ends = { connectorType: 'straight', fromShapeId: 1, toShapeId: 3 } as const
+  const element: VsdxConnector = { ...place, ...ends, kind: 'connector', path: '' }
+  bob.session.transact([{ type: 'element.add', pageId: 0, element }])
+  await service.settle()
+  expect(start()).toBeGreaterThanOrEqual(500)
+  ann.session.undo()
+  await service.settle()
+  expect(start()).toBeLessThanOrEqual(150)
+  ann.session.redo()
+  await service.settle()
+  expect(start()).toBeGreaterThanOrEqual(500)
+  expect(contentOf(ann.session)).toEqual(contentOf(bob.session))
 })
 
 test('undoing takes back what was done last, not what had to be written again since', async () => {

@@ -1,4 +1,4 @@
-import { pageUpdateFields, type VsdxAction, vsdxDeepEqual, type VsdxElement, type VsdxPage } from '../model'
+import { gluedShape, pageUpdateFields, type VsdxAction, vsdxDeepEqual, type VsdxElement, type VsdxPage } from '../model'
 
 type Fields = Readonly<Record<string, unknown>>
 
@@ -95,6 +95,33 @@ export function areSamePages(some: readonly VsdxPage[], others: readonly VsdxPag
     idsOf(some) === idsOf(others) &&
     some.every((page, index) => page === others[index] || vsdxDeepEqual(numbered(page), numbered(others[index]!)))
   )
+}
+
+/**
+ * The pages that a step leads to, with the lines that others have joined to its shapes since: these follow the shapes, as
+ * `made` has them.
+ */
+export function withLinesJoinedSince(
+  wanted: readonly VsdxPage[],
+  now: readonly VsdxPage[],
+  made: readonly VsdxPage[],
+): readonly VsdxPage[] {
+  return wanted.map((page) => {
+    const [before, after] = [now, made].map((pages) => pages.find(({ id }) => id === page.id)?.elements ?? [])
+    if (before!.length === 0 || page.elements === before) return page
+    const old = new Map(before!.map((element) => [element.id, element]))
+    const next = new Map(after!.map((element) => [element.id, element]))
+    const isMoved = (shapeId: number | undefined) => {
+      const shape = gluedShape(page.elements, shapeId)
+      return shape !== undefined && !isSameElement(shape, old.get(shape.id))
+    }
+    const elements = page.elements.map((element) => {
+      const line = next.get(element.id)
+      if (element.kind !== 'connector' || !line || !isSameElement(element, old.get(element.id))) return element
+      return isMoved(element.fromShapeId) || isMoved(element.toShapeId) ? { ...line, zIndex: element.zIndex } : element
+    })
+    return { ...page, elements }
+  })
 }
 
 /** The elements in their order now, as the change between the other two leaves them. */
