@@ -17,6 +17,7 @@ it.each([
   ['A --> B & C', ['A arrow B']],
   ['A -->|yes| B', ['A arrow B yes']],
   ['A -- yes no --> B', ['A arrow B yes no']],
+  ['A--yes no-->B==b==>C-.c.->D', ['A arrow B yes no', 'B thick arrow C b', 'C dotted arrow D c']],
   ['A -. maybe .-> B', ['A dotted arrow B maybe']],
   ['A ==> B; B -.-> C', ['A thick arrow B', 'B dotted arrow C']],
   ['A <--> B', ['A arrow- arrow B']],

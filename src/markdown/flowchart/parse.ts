@@ -218,7 +218,8 @@ function readLabel(text: string): string[] {
 
 const ends: Readonly<Record<string, ArrowEnd>> = { '>': 'arrow', '<': 'arrow', o: 'circle', x: 'cross' }
 const plainEdge = /^\s*([<xo](?=[-=.~]))?(-{2,}|={2,}|-\.+-|~{3,})([>xo](?=[\s|\w"]|$)|>)?\s*(?:\|([^|]*)\|)?\s*/
-const labelledEdge = /^\s*([<xo](?=[-=]))?(--|==|-\.)\s+([^]*?)\s+(-{2,}|={2,}|\.+-)([>xo](?=[\s|\w"]|$)|>)?\s*/
+const labelledEdge =
+  /^\s*([<xo](?=[-=]))?(--|==|-\.)(?:\s+|(?=[^\s=.>|-]))([^]*?)\s*(-{2,}|={2,}|\.+-)([>xo](?=[\s|\w"]|$)|>)?\s*/
 
 function readEdge(text: string): Edge | undefined {
   const labelled = labelledEdge.exec(text)
