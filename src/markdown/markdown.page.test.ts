@@ -190,6 +190,16 @@ let a
   ])
 })
 
+test('a link leads far down in the preview of a long text', async () => {
+  const parts = Array.from({ length: 300 }, (_, index) => `# Part ${index}\n\n${'word '.repeat(90)}`)
+  const { find, press } = await open(`[there](#part-200)\n\n${parts.join('\n\n')}`)
+  await press('Preview', 'tab')
+  await vi.waitFor(() => expect(find(`${preview} a`)).not.toBeNull())
+  await userEvent.click(find(`${preview} a`))
+  const top = (query: string) => find(query).getBoundingClientRect().top
+  await vi.waitFor(() => expect(top('#markdown-part-200') - top('.qrn-kit-ui-markdown-preview')).toBeLessThan(60))
+})
+
 test('links lead to their headings in exported documents, too', async () => {
   const { editor } = await open('[there](#the-%C3%A4nd) and [nowhere](#no)\n\n## The änd\n')
   const docx = unzipSync(new Uint8Array(await (await editor.export({ format: 'docx' })).arrayBuffer()))

@@ -96,5 +96,5 @@ function showRange(range: Range): void {
   const selection = getSelection()
   selection?.removeAllRanges()
   selection?.addRange(range)
-  range.startContainer.parentElement?.scrollIntoView({ behavior: 'smooth', block: 'center' })
+  range.startContainer.parentElement?.scrollIntoView({ block: 'center' })
 }
