@@ -93,7 +93,7 @@ test('a table as HTML', () => {
       '<colgroup><col style="width:120px"><col style="width:80px"></colgroup><tbody>' +
       '<tr><td colspan="2" style="font-weight:700">a &lt;b&gt;<br>c</td></tr>' +
       '<tr style="height:30px"><td style="border-top:none;border-left:0.75pt solid #000000">&nbsp;</td>' +
-      '<td><span style="font-family:&quot;Noto Sans&quot;;font-style:italic">rich</span></td></tr></tbody></table>',
+      '<td><span style="font-family:&quot;Noto Sans&quot;, sans-serif;font-style:italic">rich</span></td></tr></tbody></table>',
   )
 })
 

@@ -1,4 +1,5 @@
 import { escapeHtml } from '@/ooxml'
+import { sharedFontFamily } from '@/text/fonts'
 import { cellLines } from './cell-lines'
 import { cssStyleAttribute, safeCssColor, withLists, wrapClipboardHtml } from './clipboard-html'
 import type {
@@ -91,5 +92,5 @@ const clamp = (value: number, least: number, most: number) => Math.min(most, Mat
 
 function safeFontFamily(family: string | undefined): string | undefined {
   const trimmed = family?.trim()
-  return trimmed && /^[\p{L}\p{M}\p{N}\s"',.\-_+]+$/u.test(trimmed) ? trimmed : undefined
+  return trimmed && /^[\p{L}\p{M}\p{N}\s"',.\-_+]+$/u.test(trimmed) ? sharedFontFamily(trimmed) : undefined
 }

@@ -17,6 +17,13 @@ function script(text: string, sign: '^' | '_'): string {
     : `${sign}${asOne(text)}`
 }
 
+/** Signs over letters, by those that stand alone. */
+const OVER_LETTERS = signs('˙¨˜', '\u0307\u0308\u0303')
+
+/** Each letter with a sign over or under it. */
+const marked = (text: string, sign: string): string =>
+  text.replaceAll(/[\p{L}\p{N}]/gu, `$&${OVER_LETTERS.get(sign) ?? sign}`)
+
 /** Letters behind a script that isn't raised or lowered would be taken for a part of it. */
 const lineOf = (nodes: readonly MathNode[]): string =>
   nodes.map(nodeLine).reduce((line, next) => {
@@ -57,6 +64,10 @@ function nodeLine(node: MathNode): string {
       return children.map((row) => row.children.map((cell) => lineOf(cell.children)).join(', ')).join('; ')
     case 'equationArray':
       return children.map((line) => lineOf(line.children)).join('\n')
+    case 'accent':
+      return marked(slot('base'), String(props.char ?? '\u0302'))
+    case 'bar':
+      return marked(slot('base'), props.position === 'bottom' ? '\u0332' : '\u0305')
     case 'phantom':
       return ''
     default:

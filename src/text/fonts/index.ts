@@ -22,6 +22,7 @@ export {
   officeFontCustomProperties,
   quotedFamily,
   resolveRunFontsByScript,
+  sharedFontFamily,
   splitFamilyList,
 } from './stacks'
 export {

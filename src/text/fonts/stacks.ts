@@ -10,7 +10,7 @@ import {
 import { setBoundedCacheEntry } from './bounded-cache'
 import { findFontCatalogRow, type FontKind, scriptFallbackFamilies } from './catalog'
 import { normalizeFontFamilyKey, unquoted } from './family-key'
-import { isWingdingsFamily } from './symbol-fonts'
+import { isSymbolFontFamily, isWingdingsFamily } from './symbol-fonts'
 
 const GENERIC_FAMILIES = new Set(['serif', 'sans-serif', 'monospace', 'system-ui', 'cursive', 'fantasy'])
 const BARE_NAMES = new Set([...GENERIC_FAMILIES, '-apple-system', 'BlinkMacSystemFont'])
@@ -61,6 +61,13 @@ export function expandFontFamilyStack(families: string, script: ScriptTag = 'lat
   const stack = Array.from(distinct.values(), cssFamily).join(', ')
   setBoundedCacheEntry(fontStackCache, key, stack, STACK_LIMIT)
   return stack
+}
+
+/** A family as other programs get it: who doesn't have it sees letters of its kind. */
+export function sharedFontFamily(families: string): string {
+  const names = splitFamilyList(families)
+  const isWhole = names.length === 0 || names.some((name) => GENERIC_FAMILIES.has(name) || isSymbolFontFamily(name))
+  return isWhole ? families : `${families}, ${GENERIC_OF_KIND[kindOf(names)]}`
 }
 
 /** The open families that a family needs for the other scripts of a text, each with its letters. */

@@ -18,6 +18,7 @@ import {
 } from '@/graphics/payloads'
 import { turnedPicture } from '@/graphics/pictures'
 import { escapeHtml } from '@/ooxml'
+import { sharedFontFamily } from '@/text/fonts'
 import { pasteInto } from '@/ui/base'
 import {
   type ClipboardContent,
@@ -115,7 +116,7 @@ function elementHtml(element: VsdxElement): string {
   const { color, fontFamily, fontSizePt, bold } = (element.kind === 'shape' && element.textFormat) || {}
   const style = cssStyleAttribute([
     ['color', color],
-    ['font-family', fontFamily],
+    ['font-family', fontFamily && sharedFontFamily(fontFamily)],
     ['font-size', fontSizePt && `${fontSizePt}pt`],
     ['font-weight', bold ? 700 : undefined],
   ])

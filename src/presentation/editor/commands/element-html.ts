@@ -3,6 +3,7 @@ import { withLists } from '@/graphics/payloads'
 import { turnedPicture } from '@/graphics/pictures'
 import { escapeHtml } from '@/ooxml'
 import { equationHtml } from '@/text/equations'
+import { sharedFontFamily } from '@/text/fonts'
 import { isLostOn } from './legible-texts'
 import { seenPicture } from './office-drawing'
 import { paragraphText, type PptxElement, type PptxParagraph, type PptxRun } from '../../model'
@@ -14,7 +15,7 @@ function runHtml(
   if (math?.tree) return equationHtml(math.tree, math.display)
   const lines = [underline && 'underline', strike && 'line-through'].filter(Boolean).join(' ')
   const style = Object.entries({
-    'font-family': fontFamily,
+    'font-family': fontFamily && sharedFontFamily(fontFamily),
     'font-size': fontSize && `${fontSize}pt`,
     'font-weight': bold && '700',
     'font-style': italic && 'italic',

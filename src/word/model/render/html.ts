@@ -2,6 +2,7 @@ import { chartRowsHtml, isChartMarkup, rowsOfChartMarkup } from '@/graphics/char
 import { type CopiedParagraph, TEXT_OBJECT, withLists } from '@/graphics/payloads'
 import { escapeHtml } from '@/ooxml'
 import { equationHtml } from '@/text/equations'
+import { sharedFontFamily } from '@/text/fonts'
 import { colorCss, contrastingTextColor, textGround } from '../looks/colors'
 import { presetBorders } from '../looks/table-lines'
 import { resolveTableStyle } from '../looks/table-style'
@@ -53,7 +54,7 @@ function textStyle(format: TextFormat): string {
   const isUnderlined = format.underline !== undefined && format.underline !== 'none'
   const lines = [...(isUnderlined ? ['underline'] : []), ...(isStruck ? ['line-through'] : [])].join(' ')
   return styleAttribute([
-    ['font-family', format.fontFamily],
+    ['font-family', format.fontFamily && sharedFontFamily(format.fontFamily)],
     ['font-size', pt(format.fontSizePt)],
     ['text-decoration', lines],
     ['text-decoration-style', format.doubleStrikethrough ? 'double' : undefined],
