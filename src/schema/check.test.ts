@@ -96,6 +96,7 @@ describe('refuses', () => {
       'v[1] must be a string, received number',
     ],
     [[], { type: 'object' }, 'v must be an object, received an array'],
+    ['a', { type: 'object', properties: { b: {}, c: {} } }, 'v must be an object, received string. Its fields: b, c'],
     [{}, { type: 'object', minProperties: 1 }, 'v must have at least 1 properties'],
     [{ a: 1, b: 2 }, { type: 'object', maxProperties: 1 }, 'v must have at most 1 properties, received 2'],
     [{ start: undefined }, range, 'v.start is required'],
@@ -130,7 +131,7 @@ it("speaks a family's own language", () => {
   const say = (value: unknown, schema: JsonSchema) => findViolation(value, schema, 'a', { dialect })?.message
   expect(say({ b: null, c: 1 }, { ...(closed as object), required: ['b'] })).toBe('a lacks b and has b,c')
   expect(say(['x'], { type: 'array', items: { anyOf: [{ type: 'null' }, range] } })).toBe(
-    'a[0] fits nothing: a[0] must be null; a[0] must be an object, received string',
+    'a[0] fits nothing: a[0] must be null; a[0] must be an object, received string. Its fields: start',
   )
   expect(say('', { type: 'string', minLength: 3 })).toBeUndefined()
   // What it has no words for is told as everywhere, and the path is that of the field in the sentence.

@@ -480,7 +480,7 @@ function sharedMessage(
     case 'not':
       return `${path} uses a forbidden value`
     case 'type':
-      return `${path} must be ${describeType(schema)}${schema.type === 'null' ? '' : `, received ${kindOf(value)}`}`
+      return `${path} must be ${describeType(schema)}${schema.type === 'null' ? '' : `, received ${kindOf(value)}`}${namedFields(schema)}`
     case 'minLength':
       return `${path} must be at least ${schema.minLength} characters`
     case 'maxLength':
@@ -519,6 +519,12 @@ function sharedMessage(
       return `${path}.${missing[0]} is required${stray}`
     }
   }
+}
+
+/** What to write in the place of a bare value. */
+function namedFields({ type, properties = {} }: SchemaRecord): string {
+  const names = type === 'object' ? Object.keys(properties) : []
+  return names.length ? `. Its fields: ${names.join(', ')}` : ''
 }
 
 function byCodeUnits(a: string, b: string): number {

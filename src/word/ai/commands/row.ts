@@ -49,7 +49,7 @@ export function write<
     ? [more?: Options]
     : [more: Options & { readonly without: Readonly<Record<Lacking<Type, Required & Optional>, string>> }]
 ): AiCommand & { readonly type: Type } {
-  const [title] = description.split(/[.:;(]/)
+  const [title] = description.split(/[:;(]|\.(?!\w)/)
   const { batchable } = more ?? {}
   const command = aiWriteCommand(type, {
     title: title!.trim(),

@@ -76,7 +76,7 @@ export const textCommands = [
   write(
     'text',
     'paragraph.setText',
-    'Replace the whole text of a paragraph: its style stays, and the format that its letters share.',
+    'Replace the whole text of a paragraph: its style stays, and the format that its letters share. With tracking on, all of it is marked as deleted and written anew: for single words use text.replaceAll, or text.delete and text.insert.',
     { blockId: name('Paragraph.'), text: text('New text.') },
     {
       format: textFormat,

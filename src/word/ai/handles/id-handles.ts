@@ -100,8 +100,8 @@ export class IdHandleCodec implements IdCodec {
     if (!(error instanceof Error)) return error
     const ids = this.documentIds()
     const aliasOf = (id: string) => (ids.has(id) ? this.alias(id, ids) : (this.toAlias.get(id) ?? id))
-    // Controls are known by long numbers.
-    const message = error.message.replace(/\bword-[\w-]*\w|\b\d{6,}\b/g, aliasOf)
+    // Controls are known by long numbers, also negative ones.
+    const message = error.message.replace(/\bword-[\w-]*\w|(?<![\w-])-?\d{6,}\b/g, aliasOf)
     if (message !== error.message) error.message = message
     const { details } = error as { details?: unknown }
     if (details !== undefined) (error as { details?: unknown }).details = this.encode(details)
