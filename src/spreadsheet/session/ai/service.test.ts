@@ -32,6 +32,18 @@ test.each([
   expect(session.getRevision()).toBe(0)
 })
 
+test('says which numbers and days were written as texts, but not of codes and words', async () => {
+  const { run } = open()
+  const row = ['12', '£480.00', '2027-04-02', '007', 'May', '', '4 boats', '+44 1632 960001', 7].map((value) => ({
+    value,
+  }))
+  const { notes } = (await run({ type: 'range.setCells', sheet: 'Sheet1', range: 'A1:I1', cells: [row] })) as {
+    readonly notes?: unknown
+  }
+  expect(String(notes).match(/cells\[0\]\[\d\]/g)).toEqual(['cells[0][0]', 'cells[0][1]', 'cells[0][2]'])
+  expect(String(notes)).not.toContain('more')
+})
+
 test('says which revisions part when a change was planned too early', async () => {
   const { ai, run } = open()
   await run(set('A1', 2))

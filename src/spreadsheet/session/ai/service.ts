@@ -17,7 +17,13 @@ import { buildSpreadsheetAiContext, type SpreadsheetAiContext } from './context'
 import { type CellOfSheet, takesCell } from './taken-cell'
 import type { RevealCells } from './object-reads'
 import { spreadsheetReadCommands } from './read-commands'
-import { type AiActor, prepareAiWriteAction, type ResourceResolver, spreadsheetWriteCommands } from './write-commands'
+import {
+  type AiActor,
+  notesOnTexts,
+  prepareAiWriteAction,
+  type ResourceResolver,
+  spreadsheetWriteCommands,
+} from './write-commands'
 
 export type SpreadsheetAi = AiCommandService<SpreadsheetAiContext>
 
@@ -166,8 +172,10 @@ async function applyCommands(
       { actions: placed, actor, ...(summary === undefined ? {} : { summary }) },
       { baseRevision: baseRevision as number, isOthers: true },
     )
+    const notes = notesOnTexts(commands)
     return {
       ...result,
+      ...(notes.length > 0 && { notes }),
       ...(diagnostics === true && {
         diagnostics: { formulaErrors: session.view.query({ type: 'formula.errors.get', limit: 50 }) },
       }),

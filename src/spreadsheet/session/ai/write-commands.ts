@@ -1,7 +1,13 @@
 import type { AiCommand, AiCommandInput, AiSchema, AiSchemaRecord } from '@/core/ai'
 import { visibleSchema } from '@/schema'
 import { SpreadsheetAiError } from '../errors'
-import { type SpreadsheetAction, spreadsheetActionSchemas, spreadsheetWriteDescriptors } from '../model'
+import {
+  recognizeDateTimeInput,
+  recognizeNumberInput,
+  type SpreadsheetAction,
+  spreadsheetActionSchemas,
+  spreadsheetWriteDescriptors,
+} from '../model'
 
 export interface AiActor {
   readonly id: string
@@ -70,16 +76,15 @@ function withField(schema: AiSchemaRecord, name: string, field: AiSchema, isRequ
   }
 }
 
-/** A formula that is given as a value would stand in its cell as text, and nothing would be calculated. */
-function assertFormulasAreMeant({ type, cell, cells }: AiCommandInput, commandIndex: number): void {
+/** Calls back for each text that a command writes into a cell as its value. */
+function eachText(
+  { type, cell, cells }: AiCommandInput,
+  commandIndex: number,
+  use: (value: string, path: string) => void,
+) {
   const check = (one: unknown, path: string) => {
-    const { value } = (one ?? {}) as { readonly value?: unknown }
-    if (typeof value !== 'string' || !/^=[^=>]/.test(value)) return
-    throw new SpreadsheetAiError(
-      'InvalidArgument',
-      `${path}.value is a formula, which cells take as formula: {"formula": ${JSON.stringify(value)}}. To show it as text, use cell.richText.set.`,
-      { commandIndex, path: `${path}.value` },
-    )
+    const { value, style } = (one ?? {}) as { readonly value?: unknown; readonly style?: { numberFormat?: unknown } }
+    if (typeof value === 'string' && style?.numberFormat !== '@') use(value, path)
   }
   const place = `commands[${commandIndex}]`
   if (type === 'cell.set') check(cell, `${place}.cell`)
@@ -87,6 +92,39 @@ function assertFormulasAreMeant({ type, cell, cells }: AiCommandInput, commandIn
   for (const [row, line] of (cells as readonly (readonly unknown[])[]).entries()) {
     for (const [column, one] of line.entries()) check(one, `${place}.cells[${row}][${column}]`)
   }
+}
+
+/** Numbers without a leading zero, which would be a code, and days that begin with a digit. */
+const readsAsNumber = (text: string) =>
+  /^[^\p{L}\d]*(?:[1-9]|0(?!\d))/u.test(text) &&
+  text.length < 16 &&
+  (recognizeNumberInput(text) ?? recognizeDateTimeInput(text)) !== undefined
+
+/** What callers should know of cells that they have written: formulas leave out numbers that are texts. */
+export function notesOnTexts(commands: readonly AiCommandInput[]): string[] {
+  const found: string[] = []
+  for (const [index, command] of commands.entries()) {
+    eachText(command, index, (value, path) => {
+      if (readsAsNumber(value)) found.push(`${path}.value ${JSON.stringify(value)}`)
+    })
+  }
+  if (found.length === 0) return []
+  const others = found.length > 3 ? ` and ${found.length - 3} more` : ''
+  return [
+    `Written as text, which sums and charts leave out: ${found.slice(0, 3).join(', ')}${others}. Give numbers without quotes, with a numberFormat for their look, and days as formulas such as =DATE(2026,5,4).`,
+  ]
+}
+
+/** A formula that is given as a value would stand in its cell as text, and nothing would be calculated. */
+function assertFormulasAreMeant(command: AiCommandInput, commandIndex: number): void {
+  eachText(command, commandIndex, (value, path) => {
+    if (!/^=[^=>]/.test(value)) return
+    throw new SpreadsheetAiError(
+      'InvalidArgument',
+      `${path}.value is a formula, which cells take as formula: {"formula": ${JSON.stringify(value)}}. To show it as text, use cell.richText.set.`,
+      { commandIndex, path: `${path}.value` },
+    )
+  })
 }
 
 /** Turns a caller's command into the action that is applied. */
