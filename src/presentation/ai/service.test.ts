@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { AiManifest } from '@/core/ai'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/pptx'
+import type { PptxTextElement } from '../model'
 import { aiSourcesOf, applyEditorActions, PptxKernelSession } from '../session'
 import { measureText } from '../session/text-layout'
 import { inspectSlideLayout } from './inspection'
@@ -87,6 +88,27 @@ test('a write that changes nothing leaves no step, and new slides look as their 
     .slides.at(-1)!
     .elements.map(({ placeholder }) => placeholder?.type)
   expect(placeholders, 'content follows a title').toEqual(['title', 'obj'])
+})
+
+test('a list with typed bullets fills a place that has bullets, each level with its own letters', async () => {
+  const { session, write } = open()
+  const layoutId = session.peekDocument().layouts!.find(({ type }) => type === 'obj')!.id
+  await expect(write({ type: 'createSlide', layoutId: 'Title and Content' })).rejects.toThrow(`${layoutId} (Title and`)
+  await write({ type: 'createSlide', id: 's', layoutId })
+  const fill = (phType: string) =>
+    write({ type: 'fillPlaceholder', slideId: 's', phType, text: '- Wind\n  - west\n- Rain' })
+  await expect(fill('body')).rejects.toThrow('They have title, obj (idx 1)')
+  await fill('obj')
+  const filled = session
+    .peekDocument()
+    .slides.at(-1)!
+    .elements.find(({ placeholder }) => placeholder?.type === 'obj')
+  const { paragraphs } = filled as PptxTextElement
+  expect(paragraphs.map(({ level = 0, bullet, runs: [run] }) => [level, bullet, run!.text, run!.fontSize])).toEqual([
+    [0, true, 'Wind', 20],
+    [1, true, 'west', 18],
+    [0, true, 'Rain', 20],
+  ])
 })
 
 test('a presentation keeps a slide, whether slides are deleted or a section with all of them', async () => {

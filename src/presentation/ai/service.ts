@@ -39,6 +39,8 @@ export type PresentationAi = AiCommandService<PresentationAiContext>
 export interface AiDeck {
   readonly getDocument: () => PptxDocument
   readonly getRevision: () => number
+  /** Brings what somebody is typing into the deck before the actions come, or refuses them. */
+  readonly prepare?: (actions: readonly EditorAction[]) => void
   /** Applies all actions as one step. It fails with the reason when one can't be done. */
   readonly apply: (actions: readonly EditorAction[], options: { readonly actorId?: string }) => unknown
   readonly getHistory?: DeckReader['getHistory']
@@ -192,13 +194,18 @@ function write(
   options: AiExecuteOptions,
   measure: DeckReader['measure'],
 ): AiWriteReceipt {
-  const before = deck.getDocument()
+  let before = deck.getDocument()
   const { actorId } = options.executionIdentity ?? {}
   try {
     const facts = actorId === undefined ? {} : { actorId }
     const mutation = fileMutationOf(commands[0]!)
     if (mutation) deck.changeFile!(mutation, facts)
-    else deck.apply(withLayouts(before, commands) as unknown as readonly EditorAction[], facts)
+    else {
+      const actions = withLayouts(before, commands) as unknown as readonly EditorAction[]
+      deck.prepare?.(actions)
+      before = deck.getDocument()
+      deck.apply(actions, facts)
+    }
   } catch (error) {
     const refusal = error instanceof AiError ? error : refusalOf(error)
     // What somebody was typing may have come into the deck before.

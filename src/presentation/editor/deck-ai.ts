@@ -71,9 +71,11 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<DeckAi | 
         {
           getDocument: () => session.peekDocument(),
           getRevision: () => session.getRevision(),
-          apply(actions, facts) {
+          prepare(actions) {
             assertTypingStays(actions)
             finishTyping()
+          },
+          apply(actions, facts) {
             applyEditorActions(session, actions, {
               ...facts,
               origin: 'ai',

@@ -60,8 +60,29 @@ import { rewrittenText, styledRun } from './text'
 
 function deckLayout(edit: DeckEdit, layoutId: string): PptxLayout {
   const layout = edit.deck.layouts?.find(({ id }) => id === layoutId)
-  if (!layout) throw new KernelFailure('NotFound', `There is no layout "${layoutId}".`)
-  return layout
+  if (layout) return layout
+  const known = edit.deck.layouts?.map(({ id, name }) => `${id} (${name})`).join(', ')
+  throw new KernelFailure(
+    'NotFound',
+    `There is no layout "${layoutId}". Use the id of one${known ? `: ${known}` : ''}.`,
+  )
+}
+
+/** A list whose bullets were typed, as paragraphs for a place that has bullets of its own; indents make levels. */
+function typedItems(text = ''): { readonly paragraphs: readonly PptxParagraph[] } | undefined {
+  const items = text
+    .split('\n')
+    .filter((line) => line.trim())
+    .map((line) => /^(\s*)[-*•–]\s+(.*)$/.exec(line))
+  const indents: number[] = []
+  const paragraphs = items.flatMap((item) => {
+    if (!item) return []
+    const indent = item[1]!.length
+    while (indents.length && indents.at(-1)! >= indent) indents.pop()
+    indents.push(indent)
+    return [{ level: Math.min(indents.length, 9) - 1, runs: [{ text: item[2]! }] }]
+  })
+  return items.length > 0 && paragraphs.length === items.length ? { paragraphs } : undefined
 }
 
 /** Puts a slide into the deck, and into the section of the one before it. */
@@ -443,16 +464,23 @@ export const slideActions: ActionTable = {
     }
     let element = ownElements(slide).find(fits)
     if (!element) {
-      const source = layoutOf(edit.deck, slide)?.elements.find(fits)
-      if (!source?.placeholder)
-        throw new KernelFailure('NotFound', `The slide "${slideId}" and its layout have no such placeholder.`)
+      const places = layoutOf(edit.deck, slide)?.elements ?? []
+      const source = places.find(fits)
+      if (!source?.placeholder) {
+        const known = [...ownElements(slide), ...places].flatMap(({ placeholder }) =>
+          placeholder ? [`${placeholder.type}${placeholder.idx === undefined ? '' : ` (idx ${placeholder.idx})`}`] : [],
+        )
+        const there = known.length ? ` They have ${[...new Set(known)].join(', ')}.` : ''
+        throw new KernelFailure('NotFound', `The slide "${slideId}" and its layout have no such placeholder.${there}`)
+      }
       const id = edit.newElementId(slideId, new GivenIds(newElementIds).take())
       edit.run({ type: 'addElement', slideId, element: emptyPlaceholder(source, id, edit.deck) })
       element = edit.element(slideId, id)
     }
     if (element.type !== 'text')
       throw new KernelFailure('InvalidAction', `The placeholder "${element.id}" holds no text.`)
-    edit.updateElement(slideId, element, rewrittenText(element, action, edit.deck))
+    const items = element.paragraphs[0]?.bullet ? typedItems(action.text) : undefined
+    edit.updateElement(slideId, element, rewrittenText(element, items ? { slideId, ...items } : action, edit.deck))
   },
 
   setSlideFooter(edit, action) {
@@ -602,7 +630,7 @@ export const slideActions: ActionTable = {
       paragraphs: notes,
       defaultRunStyle: style,
     }
-    const { paragraphs } = rewrittenText(before, { text }, edit.deck)
+    const { paragraphs } = rewrittenText(before, { slideId, text }, edit.deck)
     if (paragraphs === notes) return
     const elements = notesSlide?.elements.map((element) =>
       element.placeholder?.type === 'body' && element.type === 'text' ? { ...element, paragraphs } : element,

@@ -334,19 +334,44 @@ function checkedPosition(element: PptxTextElement, paragraphIndex: number, offse
   return { paragraph: paragraphIndex, offset }
 }
 
+/** A paragraph with another style. On another level of its text it looks as paragraphs do there. */
+function restyledParagraph(
+  deck: PptxDocument,
+  slideId: string,
+  element: PptxElement,
+  paragraph: PptxParagraph,
+  fields: Fields,
+  index: number,
+): PptxParagraph {
+  const inherited = (level: number) => levelStyle(deck, slideId, element, level)?.paragraph
+  const next = withParagraphStyle(paragraph, withMirroredSide(paragraph, fields), deck, inherited)
+  if (next.level === paragraph.level) return next
+  if (hasOwnIndent(paragraph, inherited)) {
+    const all = element.type === 'text' ? element.paragraphs : []
+    return likeNeighbour(next, all, index) ?? next
+  }
+  if (!element.placeholder) return next
+  const [old, now] = [paragraph, next].map(({ level }) => inheritedRun(deck, slideId, element, level))
+  const marked = remarked(next, inherited(paragraph.level ?? 0), inherited(next.level ?? 0), deck)
+  return relevelled(marked, old, now, deck)
+}
+
 /** Paragraphs as an action brings them: with whole styles, and their colours resolved. */
 export function givenParagraphs(
   paragraphs: readonly PptxParagraph[],
   deck: PptxDocument,
   base: Partial<PptxTextElement> = {},
+  onLevel = (paragraph: PptxParagraph, _level: number) => paragraph,
 ): readonly PptxParagraph[] {
   const usual = base.defaultRunStyle ?? {}
   const [first] = base.paragraphs ?? []
   const { runs: _, endRunStyle: __, anchors: ___, ...format } = first ?? { runs: [] }
   return paragraphs.map(({ runs, endRunStyle, ...fields }) => {
-    const style = first?.runs[0] ? { ...usual, ...first.runs[0], text: '' } : usual
-    const { math: _math, fieldType: _type, fieldId: _id, ...plain } = style as PptxRun
-    const paragraph = withParagraphStyle({ ...format, runs: [] }, fields, deck)
+    const { math: _math, fieldType: _type, fieldId: _id, ...style }: PptxRun = { ...usual, ...first?.runs[0], text: '' }
+    const sample = { ...format, runs: [style] }
+    const { runs: looks, ...place } = fields.level === undefined ? sample : onLevel(sample, fields.level)
+    const { text: _text, ...plain } = looks[0]!
+    const paragraph = withParagraphStyle({ ...place, runs: [] }, fields, deck)
     return {
       ...paragraph,
       runs: runs.flatMap(({ text, ...own }) => {
@@ -364,10 +389,19 @@ export function givenParagraphs(
 
 export function rewrittenText(
   element: PptxTextElement,
-  { text, paragraphs, caret }: Pick<EditorActions['rewriteSlideText'], 'text' | 'paragraphs' | 'caret'>,
+  {
+    slideId,
+    text,
+    paragraphs,
+    caret,
+  }: Pick<EditorActions['rewriteSlideText'], 'slideId' | 'text' | 'paragraphs' | 'caret'>,
   deck: PptxDocument,
 ): PptxTextElement {
-  if (paragraphs) return { ...element, paragraphs: givenParagraphs(paragraphs, deck, element) }
+  if (paragraphs) {
+    const onLevel = (paragraph: PptxParagraph, level: number) =>
+      restyledParagraph(deck, slideId, element, paragraph, { level }, 0)
+    return { ...element, paragraphs: givenParagraphs(paragraphs, deck, element, onLevel) }
+  }
   if (text === undefined) {
     throw new KernelFailure('InvalidAction', 'Rewriting a text needs its new text or paragraphs.')
   }
@@ -423,17 +457,7 @@ export const textActions: ActionTable = {
       return changeTexts(element, (paragraph) => {
         index++
         if (chosen && !chosen.has(index)) return paragraph
-        const inherited = (level: number) => levelStyle(edit.deck, action.slideId, element, level)?.paragraph
-        const next = withParagraphStyle(paragraph, withMirroredSide(paragraph, fields), edit.deck, inherited)
-        if (next.level === paragraph.level) return next
-        if (hasOwnIndent(paragraph, inherited)) {
-          const all = element.type === 'text' ? element.paragraphs : []
-          return likeNeighbour(next, all, index) ?? next
-        }
-        if (!element.placeholder) return next
-        const [old, now] = [paragraph, next].map(({ level }) => inheritedRun(edit.deck, action.slideId, element, level))
-        const marked = remarked(next, inherited(paragraph.level ?? 0), inherited(next.level ?? 0), edit.deck)
-        return relevelled(marked, old, now, edit.deck)
+        return restyledParagraph(edit.deck, action.slideId, element, paragraph, fields, index)
       })
     })
   },
