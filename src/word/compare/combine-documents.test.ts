@@ -273,6 +273,22 @@ test('headers know, too, what one of the copies has accepted', () => {
   expect(combineDocuments(accepted, pending).added).toBe(0)
 })
 
+test('where one person has accepted all changes, only later ones are added, even if every clause was written anew', () => {
+  const changes = [
+    '{-Ships pay by length-}¶-',
+    '{+Boats pay by weight+}¶+',
+    '{-Boats pay by weight-}¶-',
+    '{+Ships pay by length+}',
+  ]
+  const pending = documentOf([...changes, 'Tugs {-never -}wait¶-', ' outside', '{-Pilots-}{+Crews+} rest'], 'A')
+  const accepted = ['Boats pay by weight', 'Ships pay by length', 'Tugs wait outside', 'Crews rest']
+  const both = (copy: WordDocument) => [combineDocuments(pending, copy), combineDocuments(copy, pending)]
+  expect(both(documentOf(accepted, 'B')).map(({ added }) => added)).toEqual([0, 0])
+  const [into, from] = both(documentOf([...accepted.slice(0, 3), 'Crews rest{+ well+}'], 'B'))
+  expect([into!.added, from!.added]).toEqual([0, 1])
+  expect(showBlock(from!.document.blocks.at(-1)!)).toBe('{-A:Pilots}{+A:Crews} rest{+B: well}')
+})
+
 test('a clause written behind another one is one change with its end, also in the other copy', () => {
   const copy = documentOf(['one¶+', '{+new+}', 'two'], 'A')
   const [first, clause] = copy.blocks as readonly ParagraphBlock[]

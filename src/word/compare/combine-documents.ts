@@ -15,6 +15,7 @@ import {
   type WordNote,
   type WordSection,
 } from '@/word/model'
+import { type CommonChanges, findCommonChanges } from './common-changes'
 import { alignItems } from './align-items'
 import { beginComparison } from './begin-comparison'
 import { type BlockComparison, BlockRedline } from './block-redline'
@@ -22,10 +23,10 @@ import { withComments } from './carry-comments'
 import { withColumnsOfBoth } from './combine-columns'
 import { combineParagraphs } from './combine-paragraphs'
 import { contentBefore } from './pending-changes'
-import { isStruck, SettledBlocks, textOf, type Unit } from './settled-blocks'
+import { isStruck, SettledBlocks, type Unit } from './settled-blocks'
 import { combineRuns, variants } from './run-redline'
 import { type ComparisonOptions, wholeScope } from './scope'
-import { similarity } from './tokens'
+import { similarity, textOf } from './tokens'
 
 export interface CombinedDocument {
   /** The revised document with the pending changes of both, each by whom made it. */
@@ -46,7 +47,8 @@ export function combineDocuments(
 ): CombinedDocument {
   const scope = { ...wholeScope, ...options.comparisonScope, moves: false }
   const { comparison, marks, originals } = beginComparison(original, revised, scope, options, nextId)
-  const combination = new BlockCombination(comparison)
+  const common = findCommonChanges(original.blocks, revised.blocks, comparison.tokensOf)
+  const combination = new BlockCombination(comparison, common)
   const blocks = combination.run(original.blocks, revised.blocks)
   let document = combination.redline.neighbours.fill({ ...originals.document, blocks })
   const first = blocks.find((block) => block.type === 'paragraph')?.id
@@ -72,17 +74,21 @@ class BlockCombination {
   readonly redline: BlockRedline
   private readonly settled: SettledBlocks
 
-  constructor(private readonly comparison: BlockComparison) {
+  constructor(
+    private readonly comparison: BlockComparison,
+    private readonly common: CommonChanges | undefined,
+  ) {
     this.redline = new BlockRedline(comparison)
-    this.settled = new SettledBlocks(comparison)
+    this.settled = new SettledBlocks(comparison, common)
   }
 
   run(originals: readonly WordBlock[], reviseds: readonly WordBlock[]): readonly WordBlock[] {
-    const { settled } = this
+    const { common, settled } = this
     const [before, after] = settled.units(originals, reviseds)
     const copies = new Set<WordBlock>()
     const known = new Set([after.first, ...after.units.map(({ added }) => added)].flat().map(identityOf))
-    const missing = (blocks: readonly WordBlock[]) => blocks.filter((block) => !known.has(identityOf(block)))
+    const missing = (blocks: readonly WordBlock[]) =>
+      blocks.filter((block) => !common?.isStruck(block) && !known.has(identityOf(block)))
     const copied = (blocks: readonly WordBlock[]) => {
       for (const block of blocks) copies.add(block)
       return blocks
@@ -117,7 +123,8 @@ class BlockCombination {
     const [original, revised] = [originals[0]!, reviseds[0]!]
     if (original.type === 'paragraph' && revised.type === 'paragraph') {
       const [before, after] = [originals, reviseds] as readonly (readonly ParagraphBlock[])[]
-      return combineParagraphs(this.comparison, before!, after!, this.redline.places, this.settled.authorOf(revised))
+      const known = { author: this.settled.authorOf(revised), common: this.common }
+      return combineParagraphs(this.comparison, before!, after!, this.redline.places, known)
     }
     if (original.type !== 'table' || revised.type !== 'table' || !this.comparison.scope.tables) return reviseds
     return [this.table(original, revised)]
@@ -171,7 +178,7 @@ class BlockCombination {
     const known = new Set([...ours.values()].flat().map(rowIdentity))
     const copiesAfter = (row: TableRow | undefined) =>
       (theirs.get(row) ?? []).flatMap((one) => {
-        if (known.has(rowIdentity(one))) return []
+        if (this.common?.hasStruck(one.revision) || known.has(rowIdentity(one))) return []
         const copy = originals.row(one)
         return marks.by(one.revision!, () => this.redline.markRow(revised, copy, 'insert'))
       })

@@ -1,10 +1,18 @@
-import { inlineLength, type InlineNode, inlineText, type ParagraphBlock } from '@/word/model'
+import {
+  formatRuns,
+  inlineLength,
+  type InlineNode,
+  inlineText,
+  type ParagraphBlock,
+  type TextFormat,
+  withDeletion,
+} from '@/word/model'
 import type { BlockComparison } from './block-redline'
 import type { Ascription, ChangeMarks, ChangePlace } from './change-marks'
-import { compareFormats, sliceNodes } from './inline-redline'
+import { compareFormats, sliceNodes, textFormatKey } from './inline-redline'
 import { paragraphFormatKey, propertyRevision } from './paragraph-redline'
 import { type Addition, contentBefore, lengthBefore, readPendingChanges } from './pending-changes'
-import { byPendingChange, settleParagraphs } from './settled-paragraphs'
+import { byPendingChange, type KnownChanges, settleParagraphs } from './settled-paragraphs'
 import { type Difference, diffTokens } from './tokens'
 import { ChangeWeaver, splitBefore, type WovenChanges } from './weave-changes'
 
@@ -26,11 +34,15 @@ export function combineParagraphs(
   original: readonly ParagraphBlock[],
   revised: readonly ParagraphBlock[],
   places: Map<string, string>,
-  /** Who wrote them, where they were new before there were two copies. */
-  author?: string,
+  known: KnownChanges = {},
 ): readonly ParagraphBlock[] {
-  const { originals, reviseds, reopen } = settleParagraphs(original, revised, comparison.tokensOf, author)
-  return weaveParagraphs(comparison, originals, reviseds, places).map(reopen)
+  const { originals, reviseds, reopen } = settleParagraphs(original, revised, comparison.tokensOf, known)
+  const look = known.common?.join(revised).at(-1)
+  const woven = weaveParagraphs(comparison, originals, reviseds, places, look)
+  // Paragraphs that became one stand where that is.
+  let place = woven.at(-1)!.id
+  for (const { id } of original.toReversed()) places.set(id, (place = places.get(id) ?? place))
+  return woven.map(reopen)
 }
 
 function weaveParagraphs(
@@ -38,6 +50,8 @@ function weaveParagraphs(
   originals: readonly ParagraphBlock[],
   reviseds: readonly ParagraphBlock[],
   places: Map<string, string>,
+  /** What the last of them looks like once the changes are accepted that the other person has accepted. */
+  look: ParagraphBlock | undefined,
 ): readonly ParagraphBlock[] {
   const { marks } = comparison
   const owner = reviseds.at(-1)!
@@ -97,7 +111,7 @@ function weaveParagraphs(
   const last = result.length - 1
   places.set(originals.at(-1)!.id, result[last]!.id)
   for (const { id } of originals) if (!places.has(id)) places.set(id, result[0]!.id)
-  result[last] = withParagraphChanges(comparison, originals.at(-1)!, result[last]!)
+  result[last] = withParagraphChanges(comparison, originals.at(-1)!, result[last]!, look)
   return result
 }
 
@@ -205,16 +219,26 @@ function combinedChanges(
     }
   }
   const compareLooks = scope.formatting ? compareFormats(before, after) : () => []
+  const looks = once(() => formatRuns(after).map((run) => ({ ...run, key: textFormatKey(run.format) })))
+  /** Whether revised text has a look already that is pending in the original one. */
+  const looksLike = (from: number, to: number, format: TextFormat) =>
+    looks().every(({ start, end, key }) => end <= from || to <= start || key === textFormatKey(format))
   /** What both have alike, up to a place in each. */
   const addEqual = (from: number, to: number, shift: number) => {
+    const accepted: { readonly from: number; readonly to: number }[] = []
     for (const { change, by, format, ...stretch } of pending.stretches) {
       const [a, b] = [Math.max(from, stretch.from), Math.min(to, stretch.to)]
       if (a >= b) continue
+      if (format && looksLike(a + shift, b + shift, format)) {
+        accepted.push({ from: a + shift, to: b + shift })
+        continue
+      }
       const type = format ? 'format' : 'delete'
       const mark = () => markOf(change, type, by)
       stretches.push({ from: a + shift, to: b + shift, type, mark, ...(format && { format }) })
     }
     for (const change of compareLooks(from, from + shift, to - from)) {
+      if (accepted.some((one) => one.from <= change.from && change.to <= one.to)) continue
       stretches.push({ ...change, type: 'format', mark: once(() => marks.mark('format', place)) })
     }
   }
@@ -247,14 +271,18 @@ function withParagraphChanges(
   { marks, originals, scope }: BlockComparison,
   original: ParagraphBlock,
   revised: ParagraphBlock,
+  look = revised,
 ): ParagraphBlock {
   const { markRevision, propertyRevision: change } = original
   let paragraph = revised
-  if (markRevision?.type === 'delete' && !revised.markRevision) {
+  if (markRevision?.type === 'delete' && revised.markRevision?.type !== 'delete') {
     const place = { blockId: revised.id, paragraphMark: true }
-    paragraph = { ...paragraph, markRevision: marks.by(markRevision, () => marks.mark('delete', place)) }
+    const deletion = marks.by(markRevision, () => marks.mark('delete', place))
+    paragraph = { ...paragraph, markRevision: withDeletion(revised.markRevision, deletion) }
   }
   if (revised.propertyRevision) return paragraph
+  // Somebody has accepted it already.
+  if (change && paragraphFormatKey(original) === paragraphFormatKey(look)) return paragraph
   if (change) {
     const { format, styleId, listId, listLevel, numbering } = originals.block({
       ...original,
@@ -281,6 +309,6 @@ function withParagraphChanges(
     }
     return { ...next, propertyRevision: { ...mark, ...previous } }
   }
-  const differs = scope.formatting && paragraphFormatKey(original) !== paragraphFormatKey(revised)
+  const differs = scope.formatting && paragraphFormatKey(original) !== paragraphFormatKey(look)
   return differs ? { ...paragraph, propertyRevision: propertyRevision(marks, original, revised) } : paragraph
 }

@@ -54,7 +54,7 @@ export function lengthBefore(node: InlineNode): number {
   return children.reduce((sum, child) => sum + lengthBefore(child), 0)
 }
 
-/** The changes of paragraphs that were one before: all but the last of them end with a new mark. */
+/** The changes of paragraphs that were one before: all but the last of them end with a new mark, or one that has gone. */
 export function readPendingChanges(paragraphs: readonly ParagraphBlock[]): PendingChanges {
   const additions: Addition[] = []
   const stretches: ChangedStretch[] = []
@@ -83,7 +83,9 @@ export function readPendingChanges(paragraphs: readonly ParagraphBlock[]): Pendi
   }
   for (const [index, paragraph] of paragraphs.entries()) {
     visit(paragraph.children)
-    if (index < paragraphs.length - 1) additions.push({ at, paragraph })
+    const { markRevision: end } = paragraph
+    const isNew = end?.type !== 'delete' || end.insertion !== undefined
+    if (isNew && index < paragraphs.length - 1) additions.push({ at, paragraph })
   }
   return { additions, stretches }
 }

@@ -8,12 +8,13 @@ import {
   walkBlocks,
   type WordBlock,
 } from '@/word/model'
+import type { CommonChanges } from './common-changes'
 import { alignItems } from './align-items'
 import type { BlockComparison } from './block-redline'
 import { textBefore } from './combine-paragraphs'
 import { matchSequences } from './match-sequences'
 import { contentBefore } from './pending-changes'
-import { similarity, type Token } from './tokens'
+import { similarity, textOf, type Token } from './tokens'
 
 /** Paragraphs that were one before their changes, or another block. */
 export interface Unit {
@@ -26,8 +27,6 @@ const ALIKE = 0.5
 /** What stands in the same place was changed, even if nothing is left of it. */
 const SAME_PLACE = 0.1
 
-export const textOf = (tokens: readonly Token[]): string => tokens.map(({ key }) => key).join('')
-
 /**
  * Tells what two copies of one document began with, although one person may have accepted changes meanwhile that are
  * pending in the other copy: those count as accepted.
@@ -38,7 +37,11 @@ export class SettledBlocks {
   private readonly settled = new WeakSet<WordBlock | TableRow>()
   private readonly authors = new WeakMap<WordBlock, string | undefined>()
 
-  constructor(private readonly comparison: Pick<BlockComparison, 'tokensOf'>) {}
+  constructor(
+    private readonly comparison: Pick<BlockComparison, 'tokensOf'>,
+    /** Known when one person has accepted all changes; otherwise they are told one by one from what both copies say. */
+    readonly common?: CommonChanges,
+  ) {}
 
   /** The units of two lists of blocks. */
   units(originals: readonly WordBlock[], reviseds: readonly WordBlock[]): readonly [Units, Units] {
@@ -58,11 +61,13 @@ export class SettledBlocks {
     return value >= ALIKE ? value : undefined
   }
 
+  /** Whether a row wasn't there when both began. */
   isNewRow(row: TableRow): boolean {
-    return isNewRow(row) && !this.settled.has(row)
+    return this.common ? this.common.isMissing(row.revision) : isNewRow(row) && !this.settled.has(row)
   }
 
   private settle(originals: readonly WordBlock[], reviseds: readonly WordBlock[]): void {
+    if (this.common) return
     if (![...originals, ...reviseds].some((block) => isNewBlock(block) && !this.settled.has(block))) return
     const tokens = {
       before: (block: WordBlock) => this.blockTokens(block),
@@ -89,7 +94,7 @@ export class SettledBlocks {
   }
 
   settleRows(originals: readonly TableRow[], reviseds: readonly TableRow[]): void {
-    if (![...originals, ...reviseds].some(isNewRow)) return
+    if (this.common || ![...originals, ...reviseds].some(isNewRow)) return
     const tokens = {
       before: (row: TableRow) => this.rowTokens(row),
       after: ({ cells }: TableRow) => cells.flatMap(({ blocks }) => this.tokensAfter(blocks)),
@@ -243,6 +248,14 @@ export class SettledBlocks {
   }
 
   private unitsOf(blocks: readonly WordBlock[]): Units {
+    const { common } = this
+    if (common) {
+      const isMissing = (block: WordBlock) =>
+        block.type === 'paragraph'
+          ? common.isMissing(block.markRevision)
+          : block.type === 'table' && block.rows.every(({ revision }) => common.isMissing(revision))
+      return unitsOf(blocks, isMissing, (block) => common.textOf(block).length > 0)
+    }
     return unitsOf(blocks, (block) => isNewBlock(block) && !this.settled.has(block))
   }
 
@@ -270,6 +283,7 @@ export class SettledBlocks {
   }
 
   private blockTokens(block: WordBlock): readonly Token[] {
+    if (this.common && block.type === 'paragraph') return this.comparison.tokensOf(this.common.textOf(block))
     if (block.type === 'paragraph') {
       const { children } = block
       if (!this.settled.has(block) && !this.authors.has(block)) return this.comparison.tokensOf(contentBefore(children))
@@ -283,7 +297,7 @@ export class SettledBlocks {
 
   rowTokens(row: TableRow): readonly Token[] {
     if (this.settled.has(row)) return row.cells.flatMap(({ blocks }) => this.tokensAfter(blocks))
-    if (isNewRow(row)) return []
+    if (this.isNewRow(row)) return []
     return row.cells.flatMap(({ blocks }) => blocks.flatMap((block) => this.blockTokens(block)))
   }
 }
@@ -354,13 +368,17 @@ interface Units {
   readonly units: readonly Unit[]
 }
 
-function unitsOf(blocks: readonly WordBlock[], isNew: (block: WordBlock) => boolean): Units {
+function unitsOf(
+  blocks: readonly WordBlock[],
+  isNew: (block: WordBlock) => boolean,
+  hasOldText: (paragraph: ParagraphBlock) => boolean = hadText,
+): Units {
   const first: WordBlock[] = []
   const units: Unit[] = []
   let open: ParagraphBlock[] = []
   const addNew = (...added: readonly WordBlock[]) => (units.at(-1)?.added ?? first).push(...added)
   const close = () => {
-    if (open.every(isNew) && textBefore(open).length === 0) addNew(...open)
+    if (open.every(isNew) && !open.some(hasOldText)) addNew(...open)
     else units.push({ blocks: open, added: [] })
     open = []
   }

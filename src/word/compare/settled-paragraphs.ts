@@ -1,4 +1,5 @@
 import { childrenOf, type InlineNode, type ParagraphBlock, type RevisionNode } from '@/word/model'
+import type { CommonChanges } from './common-changes'
 import { matchSequences } from './match-sequences'
 import { contentBefore, readPendingChanges } from './pending-changes'
 import { similarity, type Token } from './tokens'
@@ -24,6 +25,13 @@ export interface SettledParagraphs {
   readonly reviseds: readonly ParagraphBlock[]
   /** The revised paragraphs, or what was made of them, with those changes pending again. */
   reopen(paragraph: ParagraphBlock): ParagraphBlock
+}
+
+/** What is known of the changes in some paragraphs. */
+export interface KnownChanges {
+  /** Who wrote them, where they were new before there were two copies. */
+  readonly author?: string | undefined
+  readonly common?: CommonChanges | undefined
 }
 
 const textChanges = (nodes: readonly InlineNode[]): readonly RevisionNode[] =>
@@ -69,13 +77,16 @@ function sharedInsertions(
  * pending in the other copy. Those are taken for accepted that bring both texts closer together.
  */
 export function settleParagraphs(
-  originals: readonly ParagraphBlock[],
+  copies: readonly ParagraphBlock[],
   reviseds: readonly ParagraphBlock[],
   tokensOf: (nodes: readonly InlineNode[]) => readonly Token[],
-  author?: string,
+  known: KnownChanges = {},
 ): SettledParagraphs {
+  const originals = known.common?.join(copies) ?? copies
   const [theirs, ours] = [originals, reviseds].map((all) => all.flatMap(({ children }) => children))
-  const accepted = sharedInsertions(originals, reviseds, tokensOf, author)
+  const accepted = known.common
+    ? new Set<InlineNode>(textChanges(ours!).filter((change) => known.common!.has(change)))
+    : sharedInsertions(originals, reviseds, tokensOf, known.author)
   /** How much text the two don't share. Spaces mostly don't count: taking out a word leaves two of them. */
   const distance = (withSpaces = false) => {
     const [before, after] = [theirs!, ours!].map((nodes) =>

@@ -17,6 +17,8 @@ export interface Token {
   readonly isSpace: boolean
 }
 
+export const textOf = (tokens: readonly Token[]): string => tokens.map(({ key }) => key).join('')
+
 /** Numbers, dates and times are whole. Chinese and Japanese have no spaces between words: there each character counts. */
 const WORDS =
   /\s+|\p{Nd}+(?:[.,:/]\p{Nd}+)+|[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{M}\p{N}_]+|[^\s\p{L}\p{M}\p{N}_]/gu
