@@ -199,7 +199,7 @@ export class ChartEdit {
           known.put(present && values && data.sources ? inFormatOf(present, next, values) : next)
         }
       }
-      if (data.color !== undefined) setSeriesFill(known, data.color, kind)
+      if (data.color !== undefined) setSeriesFill(known, data.color, old[index]!.plot)
       if (keepsCells) continue
       if (data.name === undefined && data.sources === undefined) {
         // The workbook is written anew, and with it the place of the name.
@@ -373,7 +373,7 @@ export class ChartEdit {
       element = this.moveSeries(found, chartType ?? found.plot.name.slice(2), secondaryAxis)
     }
     if (pointIndex !== undefined && (fill !== undefined || line !== undefined)) element = pointOf(element, pointIndex)
-    if (fill !== undefined) setSeriesFill(element, fill ?? 'none', kindOfPlot(found.plot))
+    if (fill !== undefined) setSeriesFill(element, fill ?? 'none', found.plot)
     if (line !== undefined) {
       const properties = element.ensure('c:spPr')
       if (line === null) properties.put(fragment('<a:ln><a:noFill/></a:ln>'))
@@ -634,14 +634,17 @@ function pointOf(series: EditableElement, index: number): EditableElement {
 
 const FILLS = ['a:noFill', 'a:solidFill', 'a:gradFill', 'a:pattFill', 'a:blipFill']
 
-function setSeriesFill(series: EditableElement, color: string, { look }: ChartKind): void {
+function setSeriesFill(series: EditableElement, color: string, plot: EditableElement): void {
+  const says = (name: string) => plot.child(name)?.attributes.val ?? ''
+  const look = says('c:radarStyle') === 'filled' ? 'fill' : kindOfPlot(plot).look
   const paint = (owner: EditableElement) => {
     owner.remove(...FILLS).insert(fragment(solidFill(color)))
   }
   const properties = series.ensure('c:spPr')
   if (look !== 'points') return paint(look === 'line' ? properties.ensure('a:ln') : properties)
   // Points are seen by their marks, and by the line between them where there is one.
-  const line = properties.child('a:ln')
+  const isLined = series.name === 'c:ser' && /^(?:line|smooth)/.test(says('c:scatterStyle'))
+  const line = isLined ? properties.ensure('a:ln') : properties.child('a:ln')
   if (line && !line.child('a:noFill')) paint(line)
   const mark = series.ensure('c:marker').ensure('c:spPr')
   paint(mark)

@@ -137,6 +137,20 @@ test('a series that becomes a line keeps the numbers beside it', () => {
   expect(line).not.toContain('outEnd')
 })
 
+test('a colour is that of the line between points, and of the whole area of a filled radar', () => {
+  const painted = (kind: 'scatter' | 'radar') => {
+    const plain = made(kind)
+      .replace(/(<c:ser>.*?)<c:spPr>.*?<\/c:spPr>/s, '$1')
+      .replace('"marker"', '"filled"')
+    const edit = new ChartEdit(plain)
+    edit.formatSeries({ seriesIndex: 0, fill: '#AA0000' })
+    return /<c:ser>.*?<c:spPr>(.*?)<\/c:spPr>/s.exec(edit.markup)![1]
+  }
+  const fill = '<a:solidFill><a:srgbClr val="AA0000"/></a:solidFill>'
+  expect(painted('scatter')).toBe(`<a:ln>${fill}</a:ln>`)
+  expect(painted('radar')).toBe(fill)
+})
+
 const order = (markup: string, parent: string) =>
   childrenOf(findIn(parseXmlElement(markup), parent)).map((child) => localName(child))
 const change = (markup: string, patch: DrawingmlChartPatch) =>

@@ -11,13 +11,18 @@ const NAMED = /<(\w+:)schemeClr\b[^>]*?\sval="(\w+)"[^>]*?(?:\/>|>([\s\S]*?)<\/\
 
 const isPlain = (color: string | undefined): color is string => /^#[\da-f]{6}$/i.test(color ?? '')
 
-/** Whether a series says itself how it is painted; its outline alone doesn't count, unless it is nothing else. */
+/**
+ * Whether a series says itself how it is painted. Its outline alone doesn't count, unless it is nothing else; where there
+ * is no line either, its marks do.
+ */
 function hasPaint(series: string): boolean {
+  const marks = /<(\w+:)?marker>[\s\S]*?<\/\1?marker>/.exec(series)?.[0] ?? ''
   const own =
     /^<[\s\S]*?<(\w+:)?spPr>([\s\S]*?)<\/\1?spPr>/.exec(
       series.replace(/<(\w+:)?(?:dPt|marker|dLbls)>[\s\S]*$/, ''),
     )?.[2] ?? ''
   const isStroked = /<(?:\w+:)?smooth/.test(series)
+  if (isStroked && own.includes('noFill')) return /Fill\b/.test(marks)
   return /Fill\b/.test(isStroked ? own : own.replace(/<(\w+:)?ln\b[\s\S]*?<\/\1?ln>/, ''))
 }
 
@@ -44,10 +49,16 @@ export function fixedChart(element: PptxChartElement, theme: PptxTheme | undefin
   // Nothing more can be said in parts of the newer kinds.
   if (isExtendedChart(named)) return { ...element, chartXml: named }
   const edit = new ChartEdit(named)
+  const hasMarks = /<(?:\w+:)?marker val="1"/.test(named)
   const written = named.match(/<(\w+:)?ser>[\s\S]*?<\/\1?ser>/g) ?? []
   for (const [seriesIndex, { color, dataPoints = [] }] of chart.series.entries()) {
     const series = written[seriesIndex] ?? ''
-    if (isPlain(color) && !hasPaint(series)) edit.formatSeries({ seriesIndex, fill: color })
+    if (isPlain(color) && !hasPaint(series)) {
+      edit.formatSeries({ seriesIndex, fill: color })
+      // The marks on lines have colours of the theme by themselves.
+      if (hasMarks && !/<(?:\w+:)?marker>/.test(series))
+        edit.formatSeries({ seriesIndex, marker: { color, lineColor: color } })
+    }
     const points = dataPoints.flatMap((point) => (isPlain(point.color) ? [[String(point.index), point.color]] : []))
     if (points.length > 0 && !/<(?:\w+:)?dPt>/.test(series))
       edit.setPointColors(seriesIndex, Object.fromEntries(points))
