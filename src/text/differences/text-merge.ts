@@ -92,6 +92,8 @@ export const withChange = (text: string, { start, end, text: put }: TextChange):
 /** The text with what two people have made of `base`. */
 export function mergeTexts(base: string, mine: string, theirs: string): string {
   if (base === theirs) return mine
+  // Two lists that were begun in the same empty place: the last line of one isn't the first of the other.
+  if (!base && mine && /.\n./s.test(mine + theirs)) return `${mine.replace(/\n$/, '')}\n${theirs}`
   const others = changesBetween(base, theirs)
   return changesBetween(base, mine).reduceRight((text, change) => withChange(text, changeAfter(change, others)), theirs)
 }
