@@ -125,10 +125,13 @@ export function useSlideCommands(
     duplicate() {
       const { value: index } = selection.afterSlides
       const names = new Map(slides().map(({ id, name }) => [id, name]))
+      const originals = chosen()
       runAndShow(
-        chosen().map((slideId, at) => {
+        originals.map((slideId, at) => {
           const name = names.get(slideId)
-          return { type: 'duplicateSlide', slideId, index: index + at, ...(name && { name: `${name} Copy` }) }
+          // A single copy stands behind its slide, also where others move that at the same time.
+          const place = originals.length > 1 && { index: index + at }
+          return { type: 'duplicateSlide', slideId, ...place, ...(name && { name: `${name} Copy` }) }
         }),
       )
     },
