@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { runningText } from './copied-lines'
+
+/** Lines of letters that are 5 wide and 10 high, 12 apart. */
+const copied = (...lines: readonly (readonly [text: string, left?: number])[]) =>
+  runningText(
+    lines.map(([text, left = 0], index) => ({
+      text,
+      box: { left, right: left + 5 * text.length, top: 12 * index, height: 10 },
+    })),
+  )
+
+test.each([
+  [
+    'words that were cut are whole',
+    [['Dynamic languages are more difficult to com-'], ['pile than others. Since no type information is']],
+    'Dynamic languages are more difficult to compile than others. Since no type information is',
+  ],
+  [
+    'a paragraph ends where the next word would have found room, and before an indent',
+    [
+      ['The first paragraph fills one whole line and'],
+      ['ends here, in the middle of the column.'],
+      ['A second one comes, which has a whole line, too'],
+      ['The third one', 10],
+    ],
+    'The first paragraph fills one whole line and ends here, in the middle of the column.\nA second one comes, which has a whole line, too\nThe third one',
+  ],
+  [
+    'names below one another',
+    [['Kiel Street'], ['Harbour Way'], ['Old Ropery']],
+    'Kiel Street\nHarbour Way\nOld Ropery',
+  ],
+  [
+    'items of a list keep apart, their lines don’t',
+    [['• Bring back what you have borrowed before'], ['the summer', 10], ['• Renew your card']],
+    '• Bring back what you have borrowed before the summer\n• Renew your card',
+  ],
+] as const)('%s', (_, lines, text) => {
+  expect(copied(...lines)).toBe(text)
+})
