@@ -87,6 +87,18 @@ describe('both copies keep their changes', () => {
       ['one', 't{+w+}wo', 'three'],
       ['one', '{-A:t}{+B:w}{-A:wo}¶-A', 'three'],
     ],
+    [
+      'a new paragraph behind a deleted one',
+      ['one¶+', '{+new+}', 'two'],
+      ['{-one-}¶-', 'two'],
+      ['{-B:one}¶-B', '{+A:new}¶+A', 'two'],
+    ],
+    [
+      'a deleted paragraph before a new one',
+      ['{-one-}¶-', 'two'],
+      ['one¶+', '{+new+}', 'two'],
+      ['{-A:one}¶-A', '{+B:new}¶+B', 'two'],
+    ],
     ['what differed without a mark', ['the old {+A+}'], ['the new {+B+}'], ['the {-O:old}{+R:new} {+A:A}{+B:B}']],
     [
       'where the first has accepted what is pending in the second',

@@ -42,7 +42,21 @@ export function combineParagraphs(
   // Paragraphs that became one stand where that is.
   let place = woven.at(-1)!.id
   for (const { id } of original.toReversed()) places.set(id, (place = places.get(id) ?? place))
-  return woven.map(reopen)
+  const combined = woven.map(reopen)
+  return combined.every((one, index) => one === revised[index]) ? combined : withStruckEnd(combined)
+}
+
+/**
+ * One person has struck a paragraph behind which the other one wrote: what goes is the end of the struck text, or the new
+ * text would run on into the next paragraph.
+ */
+function withStruckEnd(paragraphs: readonly ParagraphBlock[]): readonly ParagraphBlock[] {
+  const from = paragraphs.findLastIndex(({ children }) => contentBefore(children).length > 0)
+  const [struck, last] = [paragraphs[from], paragraphs.at(-1)!]
+  const [end, deletion] = [struck?.markRevision, last.markRevision]
+  const isBehind = end?.type === 'insert' && deletion?.type === 'delete' && !deletion.insertion
+  if (!isBehind || inlineLength(struck!.children) > 0 || inlineLength(last.children) === 0) return paragraphs
+  return paragraphs.with(from, { ...struck!, markRevision: deletion }).with(-1, { ...last, markRevision: end })
 }
 
 function weaveParagraphs(
