@@ -239,6 +239,11 @@ it.each([
   expect(write([typed(blocks[0]!, ' me')])).toBe(source.replace(/(?=\n\n\[|\n=|$)/, ' me'))
 })
 
+it('indents an item by a tab where the one around it is', () => {
+  const { blocks, write } = project('- a\n\t- b\n')
+  expect(write([...blocks, item('new', 'c', 'bullet', 2)])).toBe('- a\n\t- b\n\t\t- c\n')
+})
+
 it('brings the old spelling back with an undone change', () => {
   const { blocks, write } = project(letter)
   expect(write(blocks.with(2, typed(blocks[2]!, '!')))).not.toBe(letter)

@@ -330,7 +330,8 @@ export class WrittenMarkdown {
     const [type, level] = [listTypeOf(block), levelOf(block)]
     const above = this.lastItem(written, first, level)
     const parent = level ? this.lastItem(written, first, level - 1) : undefined
-    const inner = parent ? continued(parent.indent + parent.mark + parent.room) : ''
+    const isTabbed = !!parent && /^\t+$/.test(parent.indent)
+    const inner = isTabbed ? `${parent.indent}\t` : parent ? continued(parent.indent + parent.mark + parent.room) : ''
     // Indented less than the item below, it would take that one in.
     const below = above ? undefined : this.nextItem(following, level, block.listId)
     const sibling = above ?? (below && widthOf(below.indent) >= widthOf(inner) ? below : undefined)
