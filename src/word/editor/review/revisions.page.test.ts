@@ -100,9 +100,9 @@ test('a change is shown on the page that it stands on, wherever its paragraph be
   await expect.element(page.getByText('At last')).toBeInViewport()
 })
 
-test('a change in a header is shown on the first page that has it, after those on the pages before', async () => {
+test('a change in a header is shown on the first page that has it, after those before, and decided when clicked', async () => {
   const namespace = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"'
-  await openEditor({
+  const editor = await openEditor({
     body: `<w:p>${ins!('<w:r><w:t>title</w:t></w:r>')}</w:p><w:p><w:pPr><w:pageBreakBefore/></w:pPr></w:p>`,
     section: '<w:sectPr><w:headerReference w:type="default" r:id="rId4"/><w:titlePg/></w:sectPr>',
     parts: [
@@ -119,6 +119,13 @@ test('a change in a header is shown on the first page that has it, after those o
   await expect.poll(() => getSelection()!.toString()).toBe('title')
   await next.click()
   await expect.element(page.getByText('next year')).toBeInViewport()
+
+  const changed = page.getByText('next year', { exact: true })
+  await page.getByText('title', { exact: true }).click()
+  await changed.click()
+  await page.getByRole('button', { name: 'Reject', exact: true }).click()
+  await expect.element(changed).not.toBeInTheDocument()
+  expect(editor.vm.getDocument().revisions).toHaveLength(1)
 })
 
 test('a change in a note is shown there, a new clause without the one before it, and a mere end by its last letter', async () => {

@@ -310,7 +310,13 @@ export function useDocxRevisions(
     reviewerName,
     selectRevision,
     activateRevision(id) {
-      if (pendingRevisions.value.some((revision) => revision.id === id)) activeRevisionId.value = id
+      const isPending = pendingRevisions.value.some((revision) => revision.id === id)
+      if (isPending) activeRevisionId.value = id
+      const { document, selection } = editor.snapshot.value
+      const isRunning = isPending && revisionPlaces(document).get(id)?.running !== undefined
+      // The selection stays in the body while a header or footer is clicked.
+      if (isRunning) shownSelection.value = selection ?? undefined
+      else if (!isPending) shownSelection.value = undefined
     },
     navigateRevision(step) {
       const list = shownInOrder()
