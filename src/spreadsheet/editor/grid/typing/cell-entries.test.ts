@@ -145,7 +145,7 @@ test.each([
   cleanUp()
 })
 
-test('a number that had to wait comes into its cell, unless somebody else has filled that', async () => {
+test('a number comes into a cell that somebody else is at work on, unless that was filled', async () => {
   for (const isFilled of [false, true]) {
     const service = new TestService({ format: 'xlsx', random: () => 0 })
     const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
@@ -155,7 +155,8 @@ test('a number that had to wait comes into its cell, unless somebody else has fi
     else ann.apply([{ type: 'range.format', sheet: 'sheet-1', range: 'B1', style: { font: { bold: true } } }])
     service.step()
     expect([bob.enter(1, '7'), bob.value(0, 1)]).toEqual([true, 7])
-    while (bob.value(0, 1) === 7) await rounds(service, 1)
+    // A new look of the cell and a number in it go together.
+    while (isFilled && bob.value(0, 1) === 7) await rounds(service, 1)
     await rounds(service)
     const number = isFilled ? 5 : 7
     expect([ann, bob].map(({ value }) => value(0, 1))).toEqual([number, number])
