@@ -240,6 +240,12 @@ test.each([
   expect(document.blocks.map(showBlock)).toEqual([expected])
 })
 
+test('a new clause before new text that both copies have is a change of its author', () => {
+  const [longer, copy] = [['{+A fee+}¶+', '{+Soon +}one'], ['{+Soon +}one']].map((lines) => documentOf(lines, 'A'))
+  const { document } = combineDocuments(longer!, copy!)
+  expect(document.blocks.map(showBlock)).toEqual(['{+A:A fee}¶+A', '{+A:Soon }one'])
+})
+
 test('new rows and columns that came from another copy come once, with what was changed in them since', () => {
   const by = (date: string) => ({ revision: { id: date, type: 'insert', author: 'A', date } }) as const
   const tableOf = (...rows: readonly (readonly string[])[]): WordDocument => {

@@ -178,6 +178,9 @@ function newParagraph({ originals }: BlockComparison, model: ParagraphBlock): Pa
   return originals.block({ ...rest, children: [] }) as ParagraphBlock
 }
 
+const lengthOf = (differences: readonly Difference[]): number =>
+  differences.reduce((sum, { from, to, revisedFrom, revisedTo }) => sum + to - from + revisedTo - revisedFrom, 0)
+
 /** What the original paragraphs have, placed by what stood in the revised ones before their changes. */
 function combinedChanges(
   comparison: BlockComparison,
@@ -200,7 +203,16 @@ function combinedChanges(
   const [old, now] = [tokensOf(before), tokensOf(after)]
   const isSame = old.length === now.length && old.every(({ key }, index) => key === now[index]!.key)
   const whole: Difference = { from: 0, to: inlineLength(before), revisedFrom: 0, revisedTo: inlineLength(after) }
-  const differences = isSame ? [] : granularity === 'paragraph' ? [whole] : diffTokens(old, now)
+  const tokensApart = (paragraphs: readonly ParagraphBlock[]) =>
+    paragraphs.flatMap(({ children }) => tokensOf(contentBefore(children)))
+  const findDifferences = () => {
+    const found = diffTokens(old, now)
+    if (originals.length + reviseds.length === 2) return found
+    // The last word of a paragraph and the first of the next one are one only where somebody has cut it in two.
+    const apart = diffTokens(tokensApart(originals), tokensApart(reviseds))
+    return lengthOf(apart) < lengthOf(found) ? apart : found
+  }
+  const differences = isSame ? [] : granularity === 'paragraph' ? [whole] : findDifferences()
 
   const made = new Map<string, Mark>()
   const markOf = <Type extends Mark['type']>(change: string, type: Type, by: Ascription, at = place) => {
@@ -212,7 +224,10 @@ function combinedChanges(
   const known = readPendingChanges(reviseds).additions
   const has = new Set(known.map(identityOf))
   // Dates may differ: rows that came from another copy give theirs to their texts.
-  const hasThere = new Set(known.map((one) => placedIdentityOf(one, one.at)))
+  const same = new Set(pending.additions.map(identityOf))
+  const hasThere = new Set(
+    known.filter((one) => !same.has(identityOf(one))).map((one) => placedIdentityOf(one, one.at)),
+  )
   const additions: Placed[] = []
   const stretches: WovenChanges['stretches'][number][] = []
   let next = 0
