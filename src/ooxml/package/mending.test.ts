@@ -49,6 +49,23 @@ test('what is left of a cut off part has all its prefixes, and nothing leads to 
   expect(file.load('word/document.xml')).toBe(text.replace('<w:document', `<w:document ${xmlns}`))
 })
 
+test('what named a lost part goes with it, and what counts sheets counts those that are left', () => {
+  const link = (id: string, kind: string, target: string) =>
+    `<Relationship Id="${id}" Type="${OFFICE}/officeDocument/2006/relationships/${kind}" Target="${target}"/>`
+  const names = (...places: number[]) =>
+    places.map((place) => `<definedName name="Area" localSheetId="${place}">${place}</definedName>`).join('')
+  const bytes = packed({
+    'word/_rels/document.xml.rels': `<Relationships xmlns="${OFFICE}/package/2006/relationships">${link('a', 'worksheet', 'a.xml')}${link('b', 'worksheet', 'b.xml')}${link('c', 'worksheet', 'c.xml')}</Relationships>`,
+    'word/a.xml': '<a/>',
+    'word/c.xml': '<a/>',
+    'word/document.xml': `<book xmlns:r="urn:r"><view activeTab="2"/><sheet r:id="a"/><sheet r:id="b"/><sheet r:id="c"/>${names(0, 1, 2)}<w:headerReference r:id="x"/><a:blip r:embed="x"/></book>`,
+  })
+  const text = new OpenXmlPackage(mendPackage(bytes)!.bytes).load('word/document.xml')!
+  expect(text.replace(/^<book[^>]*>/, '')).toBe(
+    `<view activeTab="1"/><sheet r:id="a"/><sheet r:id="c"/>${names(0, 1).replace('>1<', '>2<')}<a:blip r:embed="x"/></book>`,
+  )
+})
+
 test('a main part that lost the list of its relationships finds its parts again', () => {
   const type = (kind: string) => `application/vnd.openxmlformats-officedocument.spreadsheetml.${kind}+xml`
   const parts = {

@@ -2,6 +2,7 @@ import { createZipEntry, type ZipEntry } from '../zip/entry'
 import { ZipError } from '../zip/error'
 import { writeZip } from '../zip/writer'
 import { OpenXmlPackage, openPackageArchive } from './open-package'
+import { forgetLostEntries } from './lost-entries'
 import { lostLinks } from './lost-links'
 import { PackageEditor } from './package-editor'
 import { sourcePartPathForRelationshipPart } from './part-paths'
@@ -70,6 +71,7 @@ export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
   const missing = forgetMissingParts(editor)
   parts.push(...(isWhole ? missing : ['/']))
   if (parts.length === 0) return undefined
+  forgetLostEntries(editor)
   return { bytes: editor.finish() as Uint8Array<ArrayBuffer>, parts }
 }
 
