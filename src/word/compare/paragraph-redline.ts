@@ -14,10 +14,14 @@ import type { ChangeMarks } from './change-marks'
 import { type InlineComparison, redlineInlines } from './inline-redline'
 import { InlineMarker } from './mark-inlines'
 
-/** The look that a paragraph states itself. Lists are left out: their numbers are those of their documents. */
-export function paragraphFormatKey({ styleId = 'Normal', format }: Pick<ParagraphBlock, 'format' | 'styleId'>): string {
+/** The look that a paragraph states itself. Of a list only the level counts: its number is that of its document. */
+export function paragraphFormatKey({
+  styleId = 'Normal',
+  format,
+  listLevel = 0,
+}: Pick<ParagraphBlock, 'format' | 'styleId' | 'listLevel'>): string {
   const { listType: _, listLevel: __, ...own } = format
-  return stableStringify([styleId, own])
+  return stableStringify([styleId, own, listLevel])
 }
 
 /** The revised paragraph with everything marked in which it differs. */
@@ -33,17 +37,15 @@ export function redlineParagraph(
     : next
 }
 
-/** Refusing the change leaves the paragraph in the list in which it is now. */
-export function propertyRevision(
-  marks: ChangeMarks,
-  original: Pick<ParagraphBlock, 'format' | 'styleId' | 'listId'>,
-  revised: ParagraphBlock,
-) {
+/** Refusing the change leaves the paragraph in the list in which it is now, on the level that it had in its own. */
+export function propertyRevision(marks: ChangeMarks, original: ParagraphBlock, revised: ParagraphBlock) {
   const { type: _, ...mark } = marks.mark('format', { blockId: revised.id, paragraphFormat: true })
   const { listType: __, listLevel: ___, ...previous } = original.format
-  const { listType, listLevel, leftIndentPt, firstLineIndentPt } = revised.format
+  const { listType, leftIndentPt, firstLineIndentPt } = revised.format
   // A list brings its indents along.
   const isNewInList = revised.listId !== undefined && original.listId === undefined
+  const isInBoth = revised.listId !== undefined && original.listId !== undefined
+  const { format, listLevel, numbering } = isInBoth ? original : revised
   return {
     ...mark,
     previousFormat: {
@@ -51,12 +53,12 @@ export function propertyRevision(
       ...(isNewInList && firstLineIndentPt !== undefined && { firstLineIndentPt }),
       ...previous,
       ...(listType && { listType }),
-      ...(listLevel !== undefined && { listLevel }),
+      ...(format.listLevel !== undefined && { listLevel: format.listLevel }),
     },
     ...(original.styleId !== undefined && { previousStyleId: original.styleId }),
     ...(revised.listId !== undefined && { previousListId: revised.listId }),
-    ...(revised.listLevel !== undefined && { previousListLevel: revised.listLevel }),
-    ...(revised.numbering && { previousNumbering: revised.numbering }),
+    ...(listLevel !== undefined && { previousListLevel: listLevel }),
+    ...(numbering && { previousNumbering: { ...numbering, id: revised.numbering?.id ?? numbering.id } }),
   }
 }
 

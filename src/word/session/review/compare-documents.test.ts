@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { blockText, type DocxCommand, type TableBlock, type WordDocument } from '@/word/model'
+import { blockText, type DocxCommand, numberingPresets, type TableBlock, type WordDocument } from '@/word/model'
 import { createWordEditorController } from '../index'
 import { at, insert, openTexts } from '../session.fixture'
 
@@ -7,6 +7,7 @@ import { at, insert, openTexts } from '../session.fixture'
 function contentsOf({ blocks, footnotes, sections }: WordDocument) {
   return {
     texts: blocks.map(blockText),
+    labels: blocks.map((block) => (block.type === 'paragraph' ? block.numbering?.marker : undefined)),
     notes: blocks.flatMap((block) =>
       block.type === 'paragraph'
         ? block.children.flatMap((node) =>
@@ -34,6 +35,7 @@ test('accepting all differences gives the revised document, refusing them the ol
     header(section, 'Draft of May'),
     { type: 'footnote.add', at: at('p3', 8), text: 'Noted' },
     { type: 'comment.add', range: { anchor: at('p2', 4), focus: at('p2', 9) }, text: 'Really?' },
+    { type: 'paragraph.list', blockIds: ['p1', 'p2', 'p4'], action: 'apply', definition: numberingPresets()[1]! },
   ])
   const older = await controller.preview()
   const original = contentsOf(controller.getDocument())
@@ -42,6 +44,7 @@ test('accepting all differences gives the revised document, refusing them the ol
     { type: 'comment.delete', commentId: controller.getDocument().comments[0]!.id },
     { type: 'paragraph.delete', blockIds: ['p3'] },
     insert('p2', 4, 'very '),
+    { type: 'paragraph.list', blockIds: ['p2'], action: 'demote' },
     { type: 'paragraph.split', at: at('p4', 4) },
   ])
   const revised = contentsOf(controller.getDocument())
@@ -51,7 +54,7 @@ test('accepting all differences gives the revised document, refusing them the ol
   expect(transaction?.commands.map(({ type }) => type)).toEqual(['document.restore'])
   const { revisions, comments } = controller.getDocument()
   expect(new Set(revisions.map(({ type, author }) => `${type} by ${author}`))).toEqual(
-    new Set(['delete by Ann', 'insert by Bo']),
+    new Set(['delete by Ann', 'insert by Bo', 'format by Bo']),
   )
   expect(comments.map(({ text }) => text)).toEqual(['Really?'])
   expect(controller.getCommentThreadSnapshot(comments[0]!.id)).toMatchObject({ anchor: { text: 'first' } })
