@@ -53,6 +53,46 @@ test.each([
   expect(() => change(workbook, uneven)).toThrow('the same rows, or the same columns')
 })
 
+test.each([
+  // Name, town, day, amount, share.
+  [['Ann', 'Porto', 'day', 120, 80], 'A,D:E', ['D', 'E']],
+  // The first of two days names the amounts.
+  [['day', 'day', 'Porto', 120], 'A,D', ['D']],
+  [['Ann', 120, 'day'], 'A:B', ['B']],
+  // Hours are values.
+  [['Ann', 'Porto', 'hours', 80], 'A,C:D', ['C', 'D']],
+  [['day', 'hours'], 'A:B', ['B']],
+  // Nothing else to draw.
+  [['Ann', 'day'], 'A:B', ['B']],
+] as const)('a chart of a whole list %j draws its numbers', (entries, columns, drawn) => {
+  const formats: Record<string, string> = { day: 'dd/mm/yyyy', hours: 'h:mm' }
+  const cellOf = (entry: string | number) =>
+    formats[entry] ? { value: entry === 'day' ? 46_058 : 0.25, style: { numberFormat: formats[entry] } } : entry
+  const line = (row: number) => entries.map((entry, index) => [`${'ABCDE'[index]}${row}`, cellOf(entry)])
+  const heads = entries.map((_, index) => [`${'ABCDE'[index]}1`, `Head ${index}`])
+  const workbook = workbookOf(Object.fromEntries([...heads, ...[2, 3, 4, 5, 6].flatMap(line)]))
+  const range = `A1:${'ABCDE'[entries.length - 1]}6`
+  change(workbook, { type: 'table.create', sheet, range }, { type: 'chart.create', sheet, range })
+  const check = (one: OpenWorkbook, last: number) => {
+    const chart = one.introduce().model.worksheets[0]!.charts[0]!
+    const areas = columns.split(',').map((part) => part.split(':'))
+    expect(chart).toMatchObject({
+      seriesIn: 'columns',
+      sourceRange: areas.map(([first, end = first]) => `Sheet1!${first}1:${end}${last}`).join(','),
+    })
+    expect(chart.series).toMatchObject(
+      drawn.map((column) => ({
+        categoriesSource: `Sheet1!$A$2:$A$${last}`,
+        valuesSource: `Sheet1!$${column}$2:$${column}$${last}`,
+      })),
+    )
+  }
+  check(workbook, 6)
+  check(OpenWorkbook.open(workbook.save(), CLOCK), 6)
+  change(workbook, { type: 'cell.set', sheet, address: 'A7', cell: { value: 'Zoe' }, validateInput: true })
+  check(workbook, 7)
+})
+
 test('a chart of a list takes in the row that comes right before the sum of the list', () => {
   const cells = {
     A1: 'x',

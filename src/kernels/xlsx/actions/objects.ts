@@ -7,7 +7,15 @@ import type {
   SpreadsheetActionOf,
 } from '@/spreadsheet/session/model'
 import { lookAfterChange, lookOfNewChart } from '../objects/chart-reader'
-import { deriveSeries, guessLayout, readSourceRange, type SeriesLayout, sourceRangeText } from '../objects/chart-series'
+import {
+  deriveSeries,
+  directionOf,
+  drawnAreas,
+  guessLayout,
+  readSourceRange,
+  type SeriesLayout,
+  sourceRangeText,
+} from '../objects/chart-series'
 import { SheetGeometry } from '../objects/sheet-geometry'
 import { type Area, hasContentIn, intersection, LAST_COLUMN, type Sheet } from '../store'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
@@ -32,10 +40,12 @@ export const objectHandlers: ActionHandlers = {
     if (copyOf) return copyChart(context, sheet, copyOf, options)
     const source = readSourceRange(context.workbook, sheet, range)
     const type = options.type ?? 'column'
-    const layout = {
-      ...guessLayout(source.sheet, source.areas, type, formats(context, source.sheet)),
-      ...layoutOf(options),
-    }
+    const formatOfCell = formats(context, source.sheet)
+    const asked = { ...guessLayout(source.sheet, source.areas, type, formatOfCell), ...layoutOf(options) }
+    // A look or series that come along are about all of the range.
+    const isGiven = options.look !== undefined || !!options.series?.length
+    const areas = isGiven ? source.areas : drawnAreas(source.sheet, source.areas, asked, formatOfCell)
+    const layout = { ...asked, seriesIn: directionOf(areas, asked) }
     const { charts } = sheet.settings
     const beside = { row: source.areas[0].top, column: Math.max(...source.areas.map(({ right }) => right)) + 2 }
     const chart: ChartRecord = {
@@ -49,10 +59,10 @@ export const objectHandlers: ActionHandlers = {
       layer: topLayer(sheet.settings),
       name: options.name ?? freeName('Chart', [...charts, ...sheet.settings.drawings]),
       type,
-      sourceRange: sourceRangeText(source.sheet, source.areas),
+      sourceRange: sourceRangeText(source.sheet, areas),
       anchor: freeAnchor(context, sheet, { ...beside, width: 480, height: 288 }, options.anchor, keepFree),
       style: { ...CHART_GROUND, ...options.style },
-      series: options.series?.length ? options.series : deriveSeries(source.sheet, source.areas, type, layout),
+      series: options.series?.length ? options.series : deriveSeries(source.sheet, areas, type, layout),
     }
     const look = lookOfNewChart(chart, context.looks.originalTheme)
     context.set(sheet, { charts: [...charts, { ...chart, ...(look && { look }) }] })

@@ -1,8 +1,8 @@
 import { chartKind } from '@/graphics/charts'
 import type { ChartRecord, ChartSeries } from '@/spreadsheet/session/model'
-import { isDateFormat } from '@/text/numbers'
+import { numberKind } from '@/text/numbers'
 import { columnName, parseArea } from '../package/references'
-import { type Area, encloses, type Sheet, type Workbook } from '../store'
+import { type Area, CellError, encloses, type Sheet, type Workbook } from '../store'
 
 /** How the cells of a range become series. */
 export interface SeriesLayout {
@@ -32,10 +32,14 @@ const standSideBySide = ([first, ...rest]: SourceAreas) =>
 export const sourceRangeText = (sheet: Sheet, areas: SourceAreas): string =>
   areas.map((area) => sourceText(sheet, area).replaceAll('$', '')).join(',')
 
-/** The series of a range: one for each column (row) but that of the categories. Separate ranges settle the direction. */
+/** Whether series are columns or rows: separate ranges settle it. */
+export const directionOf = (areas: SourceAreas, { seriesIn }: Pick<SeriesLayout, 'seriesIn'>) =>
+  areas.length === 1 ? seriesIn : standSideBySide(areas) ? 'columns' : 'rows'
+
+/** The series of a range: one for each column (row) but that of the categories. */
 export function deriveSeries(sheet: Sheet, areas: SourceAreas, type: string, layout: SeriesLayout): ChartSeries[] {
-  const { seriesIn, firstRowAsHeaders, firstColumnAsCategories } = layout
-  const inColumns = areas.length > 1 ? standSideBySide(areas) : seriesIn === 'columns'
+  const { firstRowAsHeaders, firstColumnAsCategories } = layout
+  const inColumns = directionOf(areas, layout) === 'columns'
   // "First row" and "first column" mean the same cells whichever way the series run.
   const [hasNames, hasCategories] = inColumns
     ? [firstRowAsHeaders, firstColumnAsCategories]
@@ -75,6 +79,62 @@ export function deriveSeries(sheet: Sheet, areas: SourceAreas, type: string, lay
   return series
 }
 
+/** Cells at the start of a long column that say what is in it. */
+const MOST_LOOKED_AT = 1000
+
+/**
+ * What of one block a new chart draws: columns of texts or dates between the names and the numbers have nothing to draw, and
+ * where series are rows, neither have such rows. Ranges that were named one by one stay, and so does a block without numbers.
+ */
+export function drawnAreas(
+  sheet: Sheet,
+  areas: SourceAreas,
+  { seriesIn, firstRowAsHeaders, firstColumnAsCategories }: SeriesLayout,
+  formatOf: (row: number, column: number) => string,
+): SourceAreas {
+  const [area] = areas
+  if (areas.length > 1) return areas
+  const body = {
+    ...area,
+    top: area.top + (firstRowAsHeaders ? 1 : 0),
+    left: area.left + (firstColumnAsCategories ? 1 : 0),
+  }
+  const holdsLabels = ({ top, left, bottom, right }: Area) => {
+    let balance = 0
+    for (let row = top; row <= Math.min(bottom, top + MOST_LOOKED_AT); row++) {
+      for (let column = left; column <= Math.min(right, left + MOST_LOOKED_AT); column++) {
+        const value = sheet.cells.value(row, column)
+        if (value === null || value === '') continue
+        const isValue =
+          value instanceof CellError || (typeof value === 'number' && numberKind(formatOf(row, column)) !== 'date')
+        balance += isValue ? -1 : 1
+      }
+    }
+    return balance > 0
+  }
+  for (const axis of seriesIn === 'rows' ? [COLUMNS, ROWS] : [COLUMNS]) {
+    const [start, end] = axis
+    const lines = Array.from({ length: area[end] - area[start] + 1 }, (_, index) => area[start] + index)
+    const kept = lines.filter((line) => line < body[start] || !holdsLabels({ ...body, [start]: line, [end]: line }))
+    if (kept.length < lines.length && kept.at(-1)! >= body[start]) return areasOf(area, kept, axis)
+  }
+  return areas
+}
+
+const COLUMNS = ['left', 'right'] as const
+const ROWS = ['top', 'bottom'] as const
+
+/** Some columns (rows) of an area, neighbours in one. */
+function areasOf(whole: Area, lines: readonly number[], [start, end]: typeof COLUMNS | typeof ROWS): SourceAreas {
+  const areas: Area[] = []
+  for (const line of lines) {
+    const last = areas.at(-1)
+    if (last && line === last[end] + 1) areas[areas.length - 1] = { ...last, [end]: line }
+    else areas.push({ ...whole, [start]: line, [end]: line })
+  }
+  return areas as [Area, ...Area[]]
+}
+
 /**
  * A layout that fits the cells: headers are texts or dates above or beside numbers, and the longer side holds the values.
  * `formatOf` gives the number format of a cell.
@@ -91,10 +151,17 @@ export function guessLayout(
     const value = sheet.cells.value(row, column)
     return typeof value === 'string' || (value === null && row === top && column === left)
   }
-  const isDate = (row: number, column: number) =>
-    typeof sheet.cells.value(row, column) === 'number' && isDateFormat(formatOf(row, column))
-  const isNamed = (row: number, column: number, beside: boolean) =>
-    isText(row, column) || (isDate(row, column) && !isDate(row + (beside ? 0 : 1), column + (beside ? 1 : 0)))
+  const kindOf = (row: number, column: number) =>
+    typeof sheet.cells.value(row, column) === 'number' ? numberKind(formatOf(row, column)) : undefined
+  /** Days over or beside other things name them, and so do hours. */
+  const isNamed = (row: number, column: number, beside: boolean) => {
+    const kind = kindOf(row, column)
+    if (kind !== 'date' && kind !== 'time') return isText(row, column)
+    if (!beside) return kindOf(row + 1, column) !== kind
+    return Array.from({ length: end.right - column }, (_, index) => column + 1 + index).some(
+      (other) => kindOf(row, other) !== kind,
+    )
+  }
   const firstRowAsHeaders = end.bottom > top && isNamed(top, end.right, false)
   const firstColumnAsCategories =
     end.right > left && (isNamed(bottom, left, true) || chartKind(type)?.axes === 'values')
@@ -161,21 +228,18 @@ export function findSourceRange(workbook: Workbook, chart: ChartRecord): Derived
 
 /** The lines of a chart's sources where others stand between them: as high (wide) as all, neighbours in one area. */
 function separateAreas(chart: ChartRecord, bounds: Area, seriesIn: 'columns' | 'rows'): SourceAreas[] {
-  const [start, end] = seriesIn === 'columns' ? (['left', 'right'] as const) : (['top', 'bottom'] as const)
+  const axis = seriesIn === 'columns' ? COLUMNS : ROWS
   const [first] = chart.series
   const sources = [
     first?.categoriesSource ?? first?.xValuesSource,
     ...chart.series.flatMap((one) => [one.valuesSource, one.bubbleSizesSource]),
   ]
-  const areas: Area[] = []
-  for (const source of sources) {
+  const lines = sources.flatMap((source) => {
     const area = source && parseArea(source.slice(source.lastIndexOf('!') + 1))
-    if (!area) continue
-    const last = areas.at(-1)
-    if (last && area[start] === last[end] + 1) areas[areas.length - 1] = { ...last, [end]: area[end] }
-    else areas.push({ ...bounds, [start]: area[start], [end]: area[end] })
-  }
-  return areas.length > 1 ? [areas as [Area, ...Area[]]] : []
+    return area ? area[axis[0]] : []
+  })
+  const areas = areasOf(bounds, lines, axis)
+  return areas.length > 1 ? [areas] : []
 }
 
 /** The sheet and areas that a chart's source range names; without a sheet it is the chart's own. */

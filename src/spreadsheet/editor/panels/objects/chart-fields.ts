@@ -1,6 +1,6 @@
 import { chartKind } from '@/graphics/charts'
 import { isEqual } from '@/schema'
-import { isDateFormat } from '@/text/numbers'
+import { numberKind } from '@/text/numbers'
 import {
   cellAt,
   type CellPosition,
@@ -237,16 +237,21 @@ export function guessChartHeaders(sheet: Pick<WorksheetState, 'cells'>, sources:
     return [...new Set(places)]
   }
   const valueAt = ({ row, column }: CellPosition) => plainCellValue(cellAt(sheet.cells, row, column))
-  const isDate = (cell: CellPosition) =>
-    typeof valueAt(cell) === 'number' && isDateFormat(cellAt(sheet.cells, cell.row, cell.column)?.style?.numberFormat)
+  const kindOf = (cell: CellPosition) =>
+    typeof valueAt(cell) === 'number'
+      ? numberKind(cellAt(sheet.cells, cell.row, cell.column)?.style?.numberFormat)
+      : undefined
   const isNamed = (axis: 'row' | 'column') => {
     const places = placesOf(axis)
     const other = axis === 'row' ? 'column' : 'row'
     const cells = (places.length > 1 ? places.slice(1) : places).map((place) => ({ ...start, [axis]: place }))
     const named = cells.find((cell) => (valueAt(cell) ?? '') !== '')
     if (!named) return false
-    // Months over or beside amounts name them, too.
-    const isMonth = isDate(named) && !isDate({ ...named, [other]: named[other] + 1 })
+    // Months over or beside amounts name them, too, and so does the first of several dates.
+    const kind = kindOf(named)
+    const next = axis === 'row' ? placesOf(other).slice(1) : [named[other] + 1]
+    const isMonth =
+      (kind === 'date' || kind === 'time') && next.some((place) => kindOf({ ...named, [other]: place }) !== kind)
     return isMonth || typeof valueAt(named) === 'string'
   }
   return {
