@@ -1,13 +1,16 @@
 import {
   blockText,
   formatRuns,
+  type MarkRevision,
   type ParagraphBlock,
   type RevisionMove,
   type TableBlock,
+  type TableCell,
   type TableRow,
   walkBlocks,
   type WordBlock,
 } from '@/word/model'
+import { alignColumns } from './align-columns'
 import { alignItems, type Step } from './align-items'
 import { type InlineComparison, textFormatKey } from './inline-redline'
 import { Neighbours } from './join-neighbours'
@@ -26,6 +29,10 @@ const SAME_PLACE = 0.1
 export interface BlockComparison extends InlineComparison {
   readonly originals: OriginalContent
 }
+
+/** The first column of a cell in a row without cells from above. */
+const columnAt = ({ cells }: Pick<TableRow, 'cells'>, index: number) =>
+  cells.slice(0, index).reduce((sum, { columnSpan = 1 }) => sum + columnSpan, 0)
 
 type BlockStep = Step<WordBlock> | HalfStep
 
@@ -129,30 +136,79 @@ export class BlockRedline {
     return result
   }
 
-  private changedTable(original: TableBlock, revised: TableBlock): TableBlock {
+  private changedTable(before: TableBlock, after: TableBlock): TableBlock {
+    const { marks, originals } = this.comparison
+    const aligned = alignColumns(
+      before,
+      after,
+      (cell) => this.cellTokens(cell),
+      () => marks.freeId(`word-compared-cell-${marks.next()}`),
+    )
+    const { original, revised, changes } = aligned ?? { original: before, revised: after, changes: [] }
     const steps = alignItems<TableRow>(original.rows, revised.rows, {
       keyOf: (row) => this.rowKey(row),
       likeness: (a, b) => {
-        if (a.cells.length !== b.cells.length) return undefined
+        const isSameGrid = !aligned || a.cells.every((_, index) => columnAt(a, index + 1) === columnAt(b, index + 1))
+        if (a.cells.length !== b.cells.length || !isSameGrid) return undefined
         return Math.max(SAME_PLACE, similarity(this.rowTokens(a), this.rowTokens(b)))
       },
+    })
+    /** All cells of a column that came or went are one change. */
+    const marksOfColumns = new Map<number, MarkRevision>()
+    const changeAt = ({ id: rowId, cells }: TableRow, index: number): MarkRevision | undefined => {
+      const { id: cellId, blocks, columnSpan = 1 } = cells[index]!
+      const column = columnAt({ cells }, index)
+      const type = columnSpan === 1 ? changes[column] : undefined
+      const known = marksOfColumns.get(column)
+      if (!type || known) return type && known
+      this[type === 'insert' ? 'inserted' : 'deleted']++
+      const change = marks.mark(type, { blockId: blocks[0]!.id, table: { tableId: revised.id, rowId, cellId } })
+      marksOfColumns.set(column, change)
+      return change
+    }
+    /** Whoever decides about a column alone decides about its cells in new and deleted rows, too. */
+    const withColumns = (row: TableRow): TableRow => ({
+      ...row,
+      cells: row.cells.map((cell, index) => {
+        const revision = changeAt(row, index)
+        return revision ? { ...cell, revision } : cell
+      }),
     })
     const rows = steps.map((step): TableRow => {
       if (step.kind === 'removed') {
         this.deleted++
-        return this.markRow(revised, this.comparison.originals.row(step.original), 'delete')
+        return withColumns(this.markRow(revised, originals.row(step.original), 'delete'))
       }
       if (step.kind === 'inserted') {
         this.inserted++
-        return this.markRow(revised, step.revised, 'insert')
+        return withColumns(this.markRow(revised, step.revised, 'insert'))
       }
-      const cells = step.revised.cells.map((cell, index) => {
-        const before = step.original.cells[index]!
-        return { ...cell, blocks: this.run(before.blocks, cell.blocks, false) }
+      const cells = step.revised.cells.map((cell, index): TableCell => {
+        const old = step.original.cells[index]!
+        const change = changeAt(step.revised, index)
+        if (!change) return { ...cell, blocks: this.run(old.blocks, cell.blocks, false) }
+        if (change.type === 'insert') return this.markCell(cell, change)
+        const copy = { ...originals.cell(old), id: cell.id }
+        for (const [at, block] of old.blocks.entries()) this.notePlaces(block, copy.blocks[at]!)
+        return this.markCell(copy, change)
       })
       return { ...step.revised, cells }
     })
     return { ...revised, rows }
+  }
+
+  private markCell(cell: TableCell, revision: MarkRevision): TableCell {
+    const { type } = revision
+    const blocks = this.comparison.marks.within(revision, () =>
+      cell.blocks.map((block) => {
+        const marked = this.markBlock(block, type)
+        if (type === 'delete' || marked.type !== 'paragraph') return marked
+        // The cell says that its paragraphs are new; only text is marked besides.
+        const { markRevision: _, ...rest } = marked
+        return rest
+      }),
+    )
+    return { ...cell, blocks, revision }
   }
 
   markBlock(block: WordBlock, type: 'insert' | 'delete', move?: RevisionMove): WordBlock {
@@ -244,12 +300,14 @@ export class BlockRedline {
   }
 
   private rowTokens(row: TableRow): readonly Token[] {
+    return row.cells.flatMap((cell) => this.cellTokens(cell))
+  }
+
+  private cellTokens(cell: TableCell): readonly Token[] {
     const tokens: Token[] = []
-    for (const cell of row.cells) {
-      walkBlocks(cell.blocks, (block) => {
-        if (block.type === 'paragraph') tokens.push(...this.comparison.tokensOf(block.children))
-      })
-    }
+    walkBlocks(cell.blocks, (block) => {
+      if (block.type === 'paragraph') tokens.push(...this.comparison.tokensOf(block.children))
+    })
     return tokens
   }
 }

@@ -37,7 +37,7 @@ function columnsOf(table: TableBlock): { readonly old: readonly number[]; readon
   return { old, added }
 }
 
-const hasWidths = ({ columns = [] }: TableBlock) =>
+export const hasWidths = ({ columns = [] }: TableBlock) =>
   columns.length > 0 && columns.every(({ width }) => twipsOf(width) !== undefined)
 
 /**

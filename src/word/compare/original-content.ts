@@ -51,7 +51,7 @@ export class OriginalContent {
     }
   }
 
-  private cell(cell: TableCell): TableCell {
+  cell(cell: TableCell): TableCell {
     const { revision: _, propertyRevision: __, ...rest } = withoutSource(cell)
     return { ...rest, id: this.marks.freeId(cell.id), blocks: cell.blocks.map((block) => this.block(block)) }
   }

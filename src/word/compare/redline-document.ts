@@ -15,7 +15,7 @@ import { type ComparisonOptions, wholeScope } from './scope'
 export interface RedlineDocument {
   /** The revised document with its differences as tracked changes. */
   readonly document: WordDocument
-  /** Blocks of the body and rows of tables. */
+  /** Blocks of the body, rows and columns of tables. */
   readonly inserted: number
   readonly deleted: number
   readonly changedParagraphs: number

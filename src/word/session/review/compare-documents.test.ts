@@ -238,6 +238,48 @@ test('columns that one person put into a table, and another took out, come toget
   expect(await controller.combineWith(copy)).toBeUndefined()
 })
 
+test('a column that a table got or lost is marked alone, and refusing that gives the table its widths back', async () => {
+  const controller = await openTexts(['Prices', 'The end'])
+  const values = ['Tuba 40 old', 'Horn 25 new'].map((row) => row.split(' '))
+  controller.execute({ type: 'table.insert', at: at('p1', 6), rows: 2, columns: 3, values })
+  const tableOf = ({ blocks }: WordDocument) => {
+    const { rows, columns = [] } = blocks[1] as TableBlock
+    const texts = rows.map((row) => row.cells.map((cell) => cell.blocks.map(blockText).join('/')).join(' '))
+    return { texts, widths: columns.map(({ width }) => Math.round(Number.parseFloat(String(width)))) }
+  }
+  const { id: tableId, rows } = controller.getDocument().blocks[1] as TableBlock
+  const older = await controller.preview()
+  const original = tableOf(controller.getDocument())
+  const horn = rows[1]!.cells[0]!.blocks[0]!.id
+  const others: DocxCommand[] = [
+    insert(horn, 0, 'French-'),
+    { type: 'table.row.insert', tableId, afterRowId: rows[0]!.id, values: [['Drum', '9', 'new']] },
+  ]
+  for (const [column, change] of [
+    [{ type: 'table.column.insert', tableId, columnIndex: 1, values: [['VAT'], ['19%'], ['7%']] }, 'insert'],
+    [{ type: 'table.column.delete', tableId, columnIndexes: [1] }, 'delete'],
+  ] as const) {
+    controller.transact([...others, column])
+    const revised = tableOf(controller.getDocument())
+    await controller.compareWith(older)
+    const marked = await controller.preview()
+    for (const [type, table] of [
+      ['revision.accept', revised],
+      ['revision.reject', original],
+    ] as const) {
+      const copy = createWordEditorController()
+      const { document } = await copy.loadView(marked)
+      expect(document.revisions.filter(({ table }) => table?.cellId).map((one) => one.type)).toEqual([change])
+      expect(document.revisions).toHaveLength(3)
+      copy.execute({ type })
+      expect(tableOf(copy.getDocument())).toEqual(table)
+      copy.dispose()
+    }
+    controller.undo()
+    controller.undo()
+  }
+})
+
 test('merging asks about headers and notes that both have changed, line by line', async () => {
   const controller = await openTexts(['A clause with a note.', 'The end'])
   const section = controller.getDocument().sections[0]!.id

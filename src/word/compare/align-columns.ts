@@ -1,0 +1,81 @@
+import { createParagraph, type MarkRevision, type TableBlock, type TableCell, TableDraft } from '@/word/model'
+import { alignItems } from './align-items'
+import { hasWidths } from './combine-columns'
+import { similarity, type Token } from './tokens'
+
+export interface AlignedTables {
+  readonly original: TableBlock
+  readonly revised: TableBlock
+  /** For each column of both what became of it, where it isn't in both. */
+  readonly changes: readonly (MarkRevision['type'] | undefined)[]
+}
+
+/** What stands in one column alone. */
+interface Column {
+  readonly width: number
+  readonly tokens: readonly Token[]
+  readonly hasCells: boolean
+}
+
+/** Where other columns take up the room of a deleted one, the table with all of them would be too wide. */
+const MOST_WIDER = 1.01
+
+const sumOf = (widths: readonly number[]) => widths.reduce((sum, width) => sum + width, 0)
+
+/** Cells over several rows, and rows that begin or end elsewhere, leave open to which column a place belongs. */
+const isGrid = ({ rows }: TableBlock) =>
+  rows.every(
+    ({ cells, gridBefore, gridAfter }) =>
+      !gridBefore && !gridAfter && cells.every(({ rowSpan = 1, verticalMerge }) => rowSpan === 1 && !verticalMerge),
+  )
+
+/**
+ * Both tables with the columns that only the other one has, each with empty cells, so that their rows can be compared cell
+ * by cell. Nothing where they have equally many, or where the widths of one of them would be lost.
+ */
+export function alignColumns(
+  original: TableBlock,
+  revised: TableBlock,
+  tokensOf: (cell: TableCell) => readonly Token[],
+  nextId: () => string,
+): AlignedTables | undefined {
+  if (![original, revised].every((table) => isGrid(table) && hasWidths(table))) return undefined
+  const drafts = [new TableDraft(original, 0), new TableDraft(revised, 0)] as const
+  if (drafts[0].columnCount === drafts[1].columnCount) return undefined
+  const [before, after] = drafts.map(({ widths, places }) =>
+    widths.map((width, column): Column => {
+      const own = places.filter((place) => place.column === column && place.columns === 1)
+      return { width, tokens: own.flatMap(({ cell }) => tokensOf(cell)), hasCells: own.length > 0 }
+    }),
+  ) as [Column[], Column[]]
+  const steps = alignItems<Column>(before, after, {
+    keyOf: ({ tokens }) => JSON.stringify(tokens.map(({ key }) => key)),
+    // Never nothing: a column with other numbers in it is still the same one.
+    likeness: (a, b) => Math.max(0.1, similarity(a.tokens, b.tokens)),
+  })
+  const widths = steps.map((step) => (step.kind === 'removed' ? step.original : step.revised).width)
+  const isReal = steps.every((step) => {
+    if (step.kind === 'removed') return step.original.hasCells
+    return step.kind !== 'inserted' || step.revised.hasCells
+  })
+  const most = Math.max(...drafts.map((draft) => sumOf(draft.widths)))
+  if (!isReal || sumOf(widths) > most * MOST_WIDER) return undefined
+
+  const completed = (draft: TableDraft, missing: 'inserted' | 'removed') => {
+    for (const [at, { kind }] of steps.entries()) {
+      if (kind !== missing) continue
+      draft.insertColumns(at, 1, ({ cell: { style, width } }) => {
+        const id = nextId()
+        const blocks = [createParagraph(`${id}-text`)]
+        return { id, type: 'tableCell', blocks, ...(style && { style }), ...(width !== undefined && { width }) }
+      })
+    }
+    draft.widths.splice(0, Infinity, ...widths)
+    return draft.toTable()
+  }
+  return {
+    original: completed(drafts[0], 'inserted'),
+    revised: completed(drafts[1], 'removed'),
+    changes: steps.map(({ kind }) => (kind === 'inserted' ? 'insert' : kind === 'removed' ? 'delete' : undefined)),
+  }
+}
