@@ -252,8 +252,10 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     ...ports,
     kept,
     loaded(tell) {
-      files.markSaved(!document.cameUnsaved())
-      kept.opened()
+      const isUnsaved = document.cameUnsaved()
+      // What was mended differs from its file, which can be saved at once.
+      files.markSaved(!isUnsaved && !ports.mendedParts()?.length)
+      kept.opened(isUnsaved)
       tell()
       notifyHost()
       void nextTick(() => {

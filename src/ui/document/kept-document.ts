@@ -25,8 +25,8 @@ export interface KeptDocument {
   noteSharing(onReplaced: (() => void) | undefined): void
   /** Call it when a document begins to open. */
   opening(): void
-  /** Call it when a document was opened, or couldn't be. */
-  opened(): void
+  /** Call it when a document was opened, or couldn't be; with whether it holds work already that no file has. */
+  opened(isUnsaved?: boolean): void
   changed(): void
   /** The document was saved, or has no changes any more. */
   saved(): void
@@ -37,6 +37,8 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
   const fileName = () => props.fileName?.trim() || ports.nameless
   let isOpeningSnapshot = false
   let onReplaced: (() => void) | undefined
+  /** A damaged file that opened mended counts as changed, but a crash costs nobody's work. */
+  let hasWork = false
   const artifact: PersistenceArtifact = {
     format: ports.format,
     get documentId() {
@@ -46,7 +48,7 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
       return ports.revision()
     },
     get dirty() {
-      return ports.isDirty()
+      return hasWork && ports.isDirty()
     },
     exportSnapshot: ports.exportSnapshot,
     async openSnapshot(file, { signal } = {}) {
@@ -103,8 +105,14 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
     isOpeningSnapshot: () => isOpeningSnapshot,
     noteSharing: (replaced) => void (onReplaced = replaced),
     opening: () => isOpeningSnapshot || workspace.documentOpening(),
-    opened: () => isOpeningSnapshot || quietly(workspace.documentOpened()),
-    changed: () => workspace.documentChanged(),
+    opened(isUnsaved = false) {
+      hasWork = isUnsaved
+      if (!isOpeningSnapshot) quietly(workspace.documentOpened())
+    },
+    changed() {
+      hasWork = true
+      workspace.documentChanged()
+    },
     saved: () => quietly(workspace.confirmSaved()),
   }
 }
