@@ -33,6 +33,7 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
     'This chart can’t be drawn yet. It is kept in the file.',
     '暂时无法绘制此图表。它会保留在文件中。',
   ],
+  'xlsx.grid.chartWithoutCells': ['The cells of this chart were deleted.', '此图表的单元格已被删除。'],
   'xlsx.grid.choices': ['Choose an entry', '选择条目'],
   'xlsx.grid.chooseEntry': ['Choose from list', '从下拉列表中选择'],
   'xlsx.grid.clearContents': ['Clear contents', '清除内容'],
