@@ -58,6 +58,10 @@ export const appTexts = {
     '“{name}” is empty: it has not arrived whole. Get it again from where it came.',
     '“{name}”是空文件，可能未完整传输。请重新获取该文件。',
   ],
+  'open.wrongEnding': [
+    '“{name}” has the wrong ending for what it holds ({kind}). Rename it to “{rightName}”, then open it again.',
+    '“{name}”的扩展名与内容不符（{kind}）。请将其重命名为“{rightName}”，然后重新打开。',
+  ],
   'open.unknownKind': [
     'This kind of file is not supported. Choose an Office, PDF, Markdown, text or picture file.',
     '不支持这个文件类型。请选择 Office、PDF、Markdown、文本或图片文件。',

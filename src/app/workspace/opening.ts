@@ -8,6 +8,7 @@ import { describeLosses } from './conversion-losses'
 import type { DocumentTab, OpenOptions } from './document-tab'
 import { holdDraft } from './kept/draft-lock'
 import { extensionOf, loaderForExtension, registryKeyOf, withExtension } from './formats/file-kinds'
+import { refuseWrongEnding } from './formats/file-content'
 import { loadAllContributions, loadFormatContributions } from './formats/format-loaders'
 import type { AppFormat } from './formats/format-table'
 import { adoptOperations } from './kept/kept-operations'
@@ -161,6 +162,8 @@ export async function openFile(
     if (file.size === 0) throw new AppFailure('open.empty', { name: file.name })
   }
   if (contribution && !isText) refuseEmpty()
+  const expected = contribution?.plugin.manifest.id ?? hinted
+  if (expected && !isText) await refuseWrongEnding(file, expected, workspace.appFormats)
   if (contribution) {
     await openDocument(workspace, contribution.plugin.manifest.id as AppFormat, file.name, file, options)
     return
@@ -174,7 +177,10 @@ export async function openFile(
     )
   // One that knows the beginning, but wouldn't take the whole file, says why when it is asked to convert it.
   const converter = (await converterFor(file)) ?? (await converterFor(file.slice(0, 4096)))
-  if (!converter) throw new AppFailure('open.unknownKind')
+  if (!converter) {
+    await refuseWrongEnding(file, undefined, workspace.appFormats)
+    throw new AppFailure('open.unknownKind')
+  }
   refuseEmpty()
   const { source, target } = converter.manifest
   // Phones show every kind of picture as it is, with all its pages.

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { createZipEntry, writeZip } from '@/ooxml'
+import { refuseWrongEnding } from './file-content'
+import { createFormatTable } from './format-table'
+
+const noise = Uint8Array.from({ length: 2 ** 21 }, (_, at) => (Math.imul(at, 2654435761) >>> 13) & 255)
+const packageOf = (...names: string[]) => writeZip(names.map((name) => createZipEntry(name, noise)))
+const workbook = packageOf('xl/workbook.xml')
+
+test.each<[name: string, content: Uint8Array | string, expected: string | undefined, rightName: string | undefined]>([
+  ['seeds.docx', workbook, 'docx', 'seeds.xlsx'],
+  ['seeds', workbook, undefined, 'seeds.xlsx'],
+  ['seeds.xlsx', workbook, 'xlsx', undefined],
+  ['plan.pptx', '%PDF-1.7', 'pptx', 'plan.pdf'],
+  ['shed.pdf', Uint8Array.of(0xff, 0xd8, 0xff, 0xe0), 'pdf', 'shed.jpg'],
+  ['shed.png', Uint8Array.of(0xff, 0xd8, 0xff, 0xe0), 'image', undefined],
+  // What isn't certain is left to the editor.
+  ['cut.docx', workbook.slice(0, -40), 'docx', undefined],
+  ['both.pptx', packageOf('xl/workbook.xml', 'word/document.xml'), 'pptx', undefined],
+  ['old.xls', '<html>', 'xlsx', undefined],
+])('%s is refused when it holds something else', async (name, content, expected, rightName) => {
+  const refusal = refuseWrongEnding(
+    new File([content as BlobPart], name),
+    expected,
+    createFormatTable({ mobile: false }),
+  )
+  if (rightName === undefined) await refusal
+  else await expect(refusal).rejects.toMatchObject({ key: 'open.wrongEnding', parameters: { rightName } })
+})

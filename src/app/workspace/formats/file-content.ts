@@ -1,0 +1,62 @@
+import { AppFailure } from '../../failure'
+import { withExtension } from './file-kinds'
+import type { AppFormat, AppFormatEntry } from './format-table'
+
+interface FileContent {
+  readonly format: AppFormat
+  /** The ending that such a file has. */
+  readonly extension: string
+}
+
+const BEGINNINGS: readonly (readonly [RegExp, AppFormat, string])[] = [
+  [/^%PDF-/, 'pdf', 'pdf'],
+  [/^\x89PNG\r\n/, 'image', 'png'],
+  [/^\xFF\xD8\xFF/, 'image', 'jpg'],
+  [/^GIF8[79]a/, 'image', 'gif'],
+]
+const MAIN_PARTS: readonly (readonly [RegExp, AppFormat])[] = [
+  [/^word\/document\d*\.xml$/, 'docx'],
+  [/^xl\/workbook\d*\.xml$/, 'xlsx'],
+  [/^ppt\/presentation\d*\.xml$/, 'pptx'],
+  [/^visio\/document\d*\.xml$/, 'vsdx'],
+]
+/** In bytes. The list of a package's parts is at its end. */
+const LONGEST_LIST = 2 ** 20
+
+/** What a file holds, whatever its name says; nothing where that isn't certain. */
+export async function contentOf(file: Blob): Promise<FileContent | undefined> {
+  const beginning = String.fromCharCode(...new Uint8Array(await file.slice(0, 8).arrayBuffer()))
+  const known = BEGINNINGS.find(([pattern]) => pattern.test(beginning))
+  if (known) return { format: known[1], extension: known[2] }
+  if (!beginning.startsWith('PK\x03\x04')) return undefined
+  const { readDirectory } = await import('@/ooxml')
+  const skipped = Math.max(0, file.size - LONGEST_LIST)
+  const end = new Uint8Array(await file.slice(skipped).arrayBuffer())
+  const subarray = (from: number, to: number) => end.subarray(Math.max(0, from - skipped), Math.max(0, to - skipped))
+  const formats = new Set<AppFormat>()
+  try {
+    for (const { header } of readDirectory({ length: file.size, subarray })) {
+      const name = new TextDecoder().decode(header.nameBytes)
+      for (const [pattern, format] of MAIN_PARTS) if (pattern.test(name)) formats.add(format)
+    }
+  } catch {
+    // A damaged package is its editor's to mend.
+    return undefined
+  }
+  const [format] = formats
+  return format && formats.size === 1 ? { format, extension: format } : undefined
+}
+
+/** Files are opened by their ending. Refuses one that holds something else, and says which ending it needs. */
+export async function refuseWrongEnding(
+  file: File,
+  expected: string | undefined,
+  formats: readonly AppFormatEntry[],
+): Promise<void> {
+  // A file that can't be read says so in its editor.
+  const content = await contentOf(file).catch(() => undefined)
+  if (!content || content.format === expected) return
+  const { documentLabel } = formats.find(({ format }) => format === content.format)!
+  const rightName = withExtension(file.name, content.extension)
+  throw new AppFailure('open.wrongEnding', { name: file.name, kind: documentLabel, rightName })
+}
