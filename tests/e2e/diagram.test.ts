@@ -103,7 +103,7 @@ test('a drawing is arranged, typed in, undone, saved and opened again', async ({
   await openDrawing(page, 'next plan', file)
   await page.locator('[placeholder="Find in drawing"]:visible').fill('take the')
   await page.keyboard.press('Enter')
-  await page.getByText('Take the order selected').waitFor({ state: 'attached' })
+  await page.getByText('Take the order selected').locator('visible=true').waitFor()
 
   // A shape is added, and another one is looked for, while somebody types.
   await page.keyboard.press('Escape')
