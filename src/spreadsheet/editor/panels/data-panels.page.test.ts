@@ -61,7 +61,7 @@ const panels: readonly {
     fields: { Title: 'Sales by city' },
     apply: 'Insert chart',
     result: (workbook) => sheet(workbook).charts,
-    expected: [{ type: 'column', title: 'Sales by city', sourceRange: 'Sheet1!A1:C3' }],
+    expected: [{ type: 'column', title: 'Sales by city', sourceRange: 'Sheet1!A1:A3,Sheet1!C1:C3' }],
   },
   {
     range: 'A2',

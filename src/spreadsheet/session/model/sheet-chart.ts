@@ -76,7 +76,7 @@ export function newSheetChart(chart: ChartRecord, data?: ChartData['series']): C
 
 /** An axis writes its numbers as the cells do; other programs read from the file how that is. */
 const asCells = (numberFormat: string | undefined) =>
-  numberFormat ? { numberFormat, numberFormatSourceLinked: true } : undefined
+  numberFormat && !/^general$/i.test(numberFormat) ? { numberFormat, numberFormatSourceLinked: true } : undefined
 
 /** A sheet's chart in the form in which charts of all documents are made; a combined one as its first series. */
 function sheetChart(chart: ChartRecord, data: ChartData['series'] | undefined): NewChart {
