@@ -1267,13 +1267,8 @@ test('the animation of a group goes with it', () => {
   expect(deck.model.slides[1]!.animations).toBeUndefined()
 })
 
-test('a deeper level is indented where the prompts of the layout aren’t', () => {
-  const made = Deck.create().saved()
-  const { id: layout } = made.model.layouts!.find(({ type }) => type === 'obj')!
-  const prompts = [0, 1].map((level) => `<a:p><a:pPr marL="0" lvl="${level}" indent="0"/><a:r><a:t>A</a:t></a:r></a:p>`)
-  const deck = made.rewritten({
-    [layout]: (markup) => markup.replaceAll(/<a:p>.*?<\/a:p>/g, prompts.join('')),
-  })
+/** Writes a text one level deeper on the slide, which takes on the layout. */
+function writeDeeper(deck: Deck, layout: string) {
   const slideId = '256'
   deck.run({ type: 'applySlideLayout', slideId, layout })
   const { id: elementId } = deck.element('text')
@@ -1281,6 +1276,16 @@ test('a deeper level is indented where the prompts of the layout aren’t', () =
     { type: 'rewriteSlideText', slideId, elementId, text: 'One' },
     { type: 'updateParagraphStyle', slideId, elementIds: [elementId], level: 1 },
   )
+}
+
+test('a deeper level is indented where the prompts of the layout aren’t', () => {
+  const made = Deck.create().saved()
+  const { id: layout } = made.model.layouts!.find(({ type }) => type === 'obj')!
+  const prompts = [0, 1].map((level) => `<a:p><a:pPr marL="0" lvl="${level}" indent="0"/><a:r><a:t>A</a:t></a:r></a:p>`)
+  const deck = made.rewritten({
+    [layout]: (markup) => markup.replaceAll(/<a:p>.*?<\/a:p>/g, prompts.join('')),
+  })
+  writeDeeper(deck, layout)
   for (const one of [deck, deck.saved()]) expect(one.element('text').paragraphs[0]!.marginLeft).toBeGreaterThan(30)
 })
 
@@ -1294,13 +1299,7 @@ test('a deeper level looks as the layout says, also where its prompts don’t sh
         .replaceAll(/<a:p>.*?<\/a:p>/g, '<a:p/>')
         .replaceAll(/<a:lstStyle(?:\/>|>.*?<\/a:lstStyle>)/g, `<a:lstStyle>${second}</a:lstStyle>`),
   })
-  const slideId = '256'
-  deck.run({ type: 'applySlideLayout', slideId, layout })
-  const { id: elementId } = deck.element('text')
-  deck.run(
-    { type: 'rewriteSlideText', slideId, elementId, text: 'One' },
-    { type: 'updateParagraphStyle', slideId, elementIds: [elementId], level: 1 },
-  )
+  writeDeeper(deck, layout)
   for (const one of [deck, deck.saved()]) {
     const [line] = one.element('text').paragraphs
     expect([line!.bulletChar, line!.runs[0]!.fontSize]).toEqual(['§', 33])

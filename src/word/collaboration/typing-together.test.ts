@@ -88,9 +88,10 @@ test.each([1, 2, 3, 4, 5, 6])(
   },
 )
 
-test('a paragraph keeps its place when words in it are taken back while somebody adds others before it', async () => {
+/** Two people in one document of these paragraphs. */
+async function writeTogether(...texts: string[]) {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'], random: () => 0 })
-  const source = openDocument(body('First', 'Second', 'Third')).save()
+  const source = openDocument(body(...texts)).save()
   const [ann, bob] = await Promise.all(
     ['ann', 'bob'].map(async (name) => {
       const controller = createWordEditorController()
@@ -98,6 +99,11 @@ test('a paragraph keeps its place when words in it are taken back while somebody
       return { controller, client: new DocxCollaboration(controller, service.join(name, { baseRevision: 0 })) }
     }),
   )
+  return { service, ann, bob }
+}
+
+test('a paragraph keeps its place when words in it are taken back while somebody adds others before it', async () => {
+  const { service, ann, bob } = await writeTogether('First', 'Second', 'Third')
   const textsOf = ({ controller }: NonNullable<typeof ann>) => paragraphsOf(controller.getDocument()).map(paragraphText)
   const write = ({ controller }: NonNullable<typeof ann>, index: number, keys: string) => {
     const paragraph = paragraphsOf(controller.getDocument())[index]!
@@ -116,15 +122,7 @@ test('a paragraph keeps its place when words in it are taken back while somebody
 })
 
 test('whoever pastes goes on behind it, whatever others write meanwhile', async () => {
-  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'], random: () => 0 })
-  const source = openDocument(body('Posters', 'Bags', 'The hall, ')).save()
-  const [ann, bob] = await Promise.all(
-    ['ann', 'bob'].map(async (name) => {
-      const controller = createWordEditorController()
-      await controller.loadView(source.slice())
-      return { controller, client: new DocxCollaboration(controller, service.join(name, { baseRevision: 0 })) }
-    }),
-  )
+  const { service, ann, bob } = await writeTogether('Posters', 'Bags', 'The hall, ')
   const [first, second, copied] = paragraphsOf(ann!.controller.getDocument())
   const fragment = { version: 1, blocks: [copied!] } as const
   const at = { blockId: first!.id, offset: 0 }
