@@ -98,6 +98,29 @@ test.each([
   expect([document.value, revealed.length]).toEqual([after, 4])
 })
 
+test.each(['b', 'A'])('says no longer that all are replaced by "%s" when that is taken back', async (by) => {
+  const { find, document } = setUp(
+    'a-a-a',
+    {},
+    {
+      search: async (query) => {
+        const found = [...document.value.matchAll(new RegExp(query, 'gi'))]
+        return { matches: found.map(({ 0: text, index }) => ({ id: `${index}`, text })), total: found.length }
+      },
+      describe: (match) => ({ id: match.id, label: (match as unknown as { text: string }).text }),
+    },
+  )
+  await find.setQuery('a')
+  find.replacement.value = by
+  await find.replaceAll()
+  document.value += '-c'
+  await find.refresh()
+  expect(find.status.value).toBe('3 replaced')
+  document.value = 'a-a-a'
+  await find.refresh()
+  expect(find.status.value).toBe('1 of 3')
+})
+
 test.each([
   ['in a document that can only be read', { readonly: () => true }, {}],
   ['when the source says no', {}, { capability: () => ({}) }],

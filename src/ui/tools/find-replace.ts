@@ -70,6 +70,8 @@ export function useFindReplace<Match extends FindMatch>(
   const matches = shallowRef<readonly Match[]>([])
   const total = ref(0)
   const replacedCount = ref<number | null>(null)
+  /** What is found once all is replaced. When it changes, the number is no longer true: it was undone, or refused. */
+  let left: string | undefined
   /** What the matches belong to: until a search ends, they are no answer to its query. */
   const answeredQuery = ref('')
   const isSearching = ref(false)
@@ -99,6 +101,7 @@ export function useFindReplace<Match extends FindMatch>(
     matches.value = [...found.matches]
     total.value = found.total
     if (!matches.value.some(({ id }) => id === activeId.value)) activeId.value = ''
+    if (left !== undefined && left !== foundNow()) replacedCount.value = null
   }
   const refreshUnasked = () => {
     refresh().catch((error: unknown) => console.error('The document could not be searched.', error))
@@ -127,6 +130,21 @@ export function useFindReplace<Match extends FindMatch>(
     await source.value?.reveal(match)
   }
   const activePosition = () => matches.value.findIndex(({ id }) => id === activeId.value)
+
+  const items = computed(() => {
+    const { value } = source
+    return value ? matches.value.map((match) => value.describe(match)) : []
+  })
+  const foundNow = () =>
+    JSON.stringify([total.value, items.value.map(({ label, description }) => [label, description])])
+  async function replace(run: () => Promise<number> | number) {
+    left = undefined
+    replacedCount.value = await run()
+    await refresh()
+    // The change itself may have asked for a search, too.
+    await running
+    left = foundNow()
+  }
 
   const canReplace = computed(
     () => !toValue(readonly) && !!source.value?.capability().replace && !!source.value.replaceOne,
@@ -163,10 +181,7 @@ export function useFindReplace<Match extends FindMatch>(
     query,
     replacement,
     activeId,
-    items: computed(() => {
-      const { value } = source
-      return value ? matches.value.map((match) => value.describe(match)) : []
-    }),
+    items,
     status,
     canReplace,
     limits: computed(() => source.value?.limits ?? []),
@@ -200,10 +215,7 @@ export function useFindReplace<Match extends FindMatch>(
       const match = matches.value[position]
       if (!canReplace.value || !match) return
       const others = total.value - 1
-      replacedCount.value = await source.value!.replaceOne!(match, replacement.value)
-      await refresh()
-      // The change itself may have asked for a search, too.
-      await running
+      await replace(() => source.value!.replaceOne!(match, replacement.value))
       // What came in may hold the query again, and is done with.
       const next = position + Math.max(0, total.value - others)
       const following = matches.value[next] ?? matches.value[0]
@@ -212,9 +224,9 @@ export function useFindReplace<Match extends FindMatch>(
       await source.value?.reveal(following)
     },
     async replaceAll() {
-      if (!canReplace.value || !query.value || !source.value?.replaceAll) return
-      replacedCount.value = await source.value.replaceAll(query.value, replacement.value, { limit })
-      await refresh()
+      const { value } = source
+      if (!canReplace.value || !query.value || !value?.replaceAll) return
+      await replace(() => value.replaceAll!(query.value, replacement.value, { limit }))
     },
   }
 }

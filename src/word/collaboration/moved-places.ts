@@ -39,6 +39,7 @@ const TEXTUAL: ReadonlySet<string> = new Set([
   'text.delete',
   'text.format',
   'text.clearFormatting',
+  'text.replaceAll',
   'paragraph.split',
   'paragraph.merge',
   'paragraph.format',
@@ -94,6 +95,7 @@ export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): b
   // What restores paragraphs has to know all of them.
   const isNear = ({ command }: Intent) =>
     OF_TABLES.has(command.type) ||
+    TEXTUAL.has(command.type) ||
     isWrittenBeside(command) ||
     (command.type !== 'document.restore' && commandRow(command).reach === 'named')
   const finds = ({ command }: Intent) => mine.intents.every((intent) => findsCells(intent.command, command))
@@ -114,12 +116,14 @@ const textOf = (letters: readonly Letter[]) => letters.map(({ sign }) => sign).j
 
 /** The places that a command names. */
 function placesOf(command: DocxCommand) {
-  const { at, range, selection } = command as {
+  const { at, range, selection, scope } = command as {
     readonly at?: WordPosition
     readonly range?: TextRange
     readonly selection?: TextRange | null
+    /** Where words are replaced, unless that is everywhere. */
+    readonly scope?: { readonly range?: TextRange }
   }
-  return { at, range, selection }
+  return { at, range: range ?? scope?.range, selection }
 }
 
 function paragraphsNamed({ command }: Intent): readonly string[] {
@@ -154,14 +158,13 @@ function match(version: Version, id: string, document: WordDocument, known: read
   else if (!letters) version.set(id, lettersOf(paragraphText(paragraph)))
   else {
     const came: Letter[] = []
-    for (const { start, end, text } of changesBetween(textOf(letters), paragraphText(paragraph)).toReversed()) {
-      const added = lettersAlike(
-        text,
-        known.filter((letter) => !came.includes(letter)),
-      )
-      letters.splice(start, end - start, ...added)
-      came.unshift(...added)
-    }
+    const changes = changesBetween(textOf(letters), paragraphText(paragraph)).map(({ start, end, text }) => {
+      const left = known.filter((letter) => !came.includes(letter))
+      const added = lettersAlike(text, left)
+      came.push(...added)
+      return [start, end - start, ...added] as const
+    })
+    for (const change of changes.toReversed()) letters.splice(...change)
     return came
   }
   return []
@@ -432,7 +435,11 @@ export class MovedPlaces {
         if (old?.length !== 0 || left?.length !== 0) return undefined
       }
     }
-    return next === range ? command : ({ ...command, range: next } as DocxCommand)
+    if (next === range) return command
+    return {
+      ...command,
+      ...(command.type === 'text.replaceAll' ? { scope: { range: next } } : { range: next }),
+    } as DocxCommand
   }
 
   /** The paragraph is joined to the one that stands before it by now, such as the rest of a paragraph that was split. */

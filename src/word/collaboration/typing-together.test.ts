@@ -141,3 +141,22 @@ test('whoever pastes goes on behind it, whatever others write meanwhile', async 
     expect(texts).toEqual(['The hall, then Posters', 'Bags and string', 'The hall, '])
   }
 })
+
+test('words are replaced everywhere but where somebody writes in them at the same time', async () => {
+  const { service, ann, bob } = await writeTogether('The mill', 'A mill and a mill', 'Mill')
+  const [, second] = paragraphsOf(ann!.controller.getDocument())
+  const write = ({ controller }: NonNullable<typeof ann>, offset: number, text: string) =>
+    controller.execute({ type: 'text.insert', at: { blockId: second!.id, offset }, text })
+  service.disconnect('ann')
+  ann!.controller.execute({ type: 'text.replaceAll', query: 'mill', replacement: 'barn' })
+  write(ann!, 6, 's')
+  write(bob!, 0, 'Here is ')
+  write(bob!, 23, 'i')
+  await service.settle(bob!)
+  service.reconnect('ann')
+  await service.settle(ann!, bob!)
+  for (const { controller } of [ann!, bob!]) {
+    const texts = paragraphsOf(controller.getDocument()).map(paragraphText)
+    expect(texts).toEqual(['The barn', 'Here is A barns and a miill', 'barn'])
+  }
+})
