@@ -69,7 +69,6 @@ export class BlockRedline {
           if (step.original.type !== 'paragraph' && step.original.type !== 'table') return []
           if (isTop) this.deleted++
           const copy = this.comparison.originals.block(step.original)
-          this.notePlaces(step.original, copy)
           const block = this.markBlock(copy, 'delete', moves.get(step))
           copies.add(block)
           return [block]
@@ -189,7 +188,6 @@ export class BlockRedline {
         if (!change) return { ...cell, blocks: this.run(old.blocks, cell.blocks, false) }
         if (change.type === 'insert') return this.markCell(cell, change)
         const copy = { ...originals.cell(old), id: cell.id }
-        for (const [at, block] of old.blocks.entries()) this.notePlaces(block, copy.blocks[at]!)
         return this.markCell(copy, change)
       })
       return { ...step.revised, cells }

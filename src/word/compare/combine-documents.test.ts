@@ -329,3 +329,34 @@ test('changes that one copy has from the other come once', () => {
   const { document, added } = combineDocuments(documentOf(lines, 'A'), documentOf(lines, 'A'))
   expect([added, document.blocks.length]).toEqual([0, 4])
 })
+
+test('comments of the other copy stay at their words, whatever was changed there, and also in clauses that one was cut into', () => {
+  const withComments = (document: WordDocument, author: string, words: readonly string[]): WordDocument => {
+    const comments = words.map((text, index) => ({ id: `comment${index}`, durableId: `000${index}`, author, text }))
+    const anchored = ({ children, ...paragraph }: ParagraphBlock): ParagraphBlock => {
+      const nodes = children.flatMap((node): readonly InlineNode[] => {
+        const index = node.type === 'text' ? words.findIndex((word) => node.text.includes(word)) : -1
+        if (node.type !== 'text' || index < 0) return [node]
+        const [before, after] = node.text.split(words[index]!)
+        const part = (text: string, place: string) => ({ ...node, id: `${node.id}${place}`, text })
+        const anchor = { id: `anchor${index}`, type: 'commentAnchor', commentId: `comment${index}` } as const
+        return [part(before!, 'a'), { ...anchor, children: [part(words[index]!, 'b')] }, part(after!, 'c')]
+      })
+      return { ...paragraph, children: nodes }
+    }
+    return { ...document, blocks: document.blocks.map((block) => anchored(block as ParagraphBlock)), comments }
+  }
+  const lines = ['The feast is on 24 May 2026', 'Pilots rest, crews wait']
+  const changed = ['The {+great +}feast is on {-24-}{+25+} May 2026', 'Pilots rest,¶+', 'crews wait{+ here+}']
+  const { document } = combineDocuments(
+    withComments(documentOf(lines, 'A'), 'A', ['24 May', 'Pilots']),
+    withComments(documentOf(changed, 'B'), 'B', ['feast']),
+  )
+  const words = new Map(document.comments.map(({ id, author, text }) => [id, `${author} ${text}: `]))
+  const visit = (node: InlineNode): void => {
+    if (node.type === 'commentAnchor') words.set(node.commentId, words.get(node.commentId) + show(node))
+    if ('children' in node) node.children.forEach(visit)
+  }
+  for (const block of document.blocks) (block as ParagraphBlock).children.forEach(visit)
+  expect([...words.values()]).toEqual(['B feast: feast', 'A 24 May: {-B:24}{+B:25} May', 'A Pilots: Pilots'])
+})

@@ -64,7 +64,7 @@ export function combineDocuments(
     document = { ...document, footnotes: combined('footnote'), endnotes: combined('endnote') }
   }
   if (scope.comments) {
-    document = withComments(original, document, combination.redline.places)
+    document = withComments(original, document, new Map([...originals.copies, ...combination.redline.places]))
   }
   const { records } = marks
   return { document: { ...document, revisions: [...revised.revisions, ...records] }, added: records.length }
@@ -207,7 +207,6 @@ class BlockCombination {
     const { marks, originals } = this.comparison
     const insert = (block: WordBlock) => {
       const copy = withoutMarks(originals.block(block))
-      this.redline.places.set(block.id, copy.id)
       // The cell says that they are new; only text is marked besides.
       return withoutMarks(this.redline.markBlock(copy, 'insert'))
     }
@@ -238,7 +237,6 @@ class BlockCombination {
     if (block.type !== 'paragraph' && block.type !== 'table') return []
     if (block.type === 'paragraph') return this.removedParagraph(block)
     const copy = this.comparison.originals.block(mapParagraphs([block], withDeletedText)[0]!)
-    this.redline.places.set(block.id, copy.id)
     return [this.redline.markBlock(withoutMarks(copy), 'delete')]
   }
 
@@ -253,7 +251,6 @@ class BlockCombination {
   private addedCopies(blocks: readonly WordBlock[]): readonly WordBlock[] {
     return blocks.map((block) => {
       const copy = withoutMarks(this.comparison.originals.block(block))
-      this.redline.places.set(block.id, copy.id)
       const by = block.type === 'table' ? block.rows[0]?.revision : block.type === 'paragraph' && block.markRevision
       return this.comparison.marks.by(by || {}, () => this.redline.markBlock(copy, 'insert'))
     })

@@ -23,6 +23,8 @@ function withoutSource<Node extends object>(node: Node): Node {
 export class OriginalContent {
   /** The revised document with what was added to it. */
   document: WordDocument
+  /** The copies of its paragraphs, by their old ids. */
+  readonly copies = new Map<string, string>()
   private readonly lists = new Map<string, string>()
   private readonly notes = new Map<string, string>()
 
@@ -59,6 +61,7 @@ export class OriginalContent {
   private paragraph(paragraph: ParagraphBlock, id: string): ParagraphBlock {
     const { generatedList: _, generatedListEnd: __, listId, ...rest } = withoutSource(paragraph)
     this.addMissing('styles', rest.styleId)
+    this.copies.set(paragraph.id, id)
     return {
       ...rest,
       id,

@@ -59,7 +59,7 @@ export function buildRedlineDocument(
     }
   }
   if (scope.comments) {
-    document = withComments(original, document, redline.places)
+    document = withComments(original, document, new Map([...originals.copies, ...redline.places]))
   } else if (!nextId) {
     document = { ...document, blocks: mapParagraphs(document.blocks, withoutAnchors), comments: [] }
   }

@@ -196,8 +196,10 @@ export class DocumentSaver {
 
   private readonly durableIds = new Map<string, string>()
 
-  private durableId({ id, durableId }: CommentReply): string {
-    return this.durableIds.get(id) ?? durableId ?? this.read.context.paragraphIds.named(`durable ${id}`)
+  /** New messages in two copies of a document may have one id: by whom and when they were written tells them apart. */
+  private durableId({ id, durableId, author, createdAt }: CommentReply): string {
+    const made = () => this.read.context.paragraphIds.named(`durable ${id} ${author} ${createdAt}`)
+    return this.durableIds.get(id) ?? durableId ?? made()
   }
 
   /** Gives comments the names in the package that they had when they were last saved. */

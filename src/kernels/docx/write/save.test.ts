@@ -348,3 +348,12 @@ test('reviewers leave the file with the last comment or change that names them',
   )
   expect(peopleIn()).toEqual([])
 })
+
+test('comments that two people write in their copies have names of their own', () => {
+  const names = ['Ann', 'Bob'].map((actor) => {
+    const kernel = openDocument(body('One'))
+    run(kernel, { type: 'comment.add', range: range(kernel, 0, 0, 0, 3), text: 'Why?' }, { actor })
+    return finish(kernel.saveInSteps()).commentIdentities[0]!.durableId
+  })
+  expect(names[0]).not.toBe(names[1])
+})
