@@ -126,13 +126,15 @@ function deleteAcrossTables(edit: DocumentEdit, range: TextRange, joins: boolean
   }
   const lastOfEnd = edge(blocks[to]!, -1)
   const isToEnd = lastOfEnd?.id === last.paragraph.id && last.to === inlineLength(lastOfEnd.children)
-  const whole = blocks.slice(from + 1, isToEnd ? to + 1 : to)
+  const whole = blocks.slice(isFromStart ? from : from + 1, isToEnd ? to + 1 : to)
   const gone = new Set(paragraphsOf({ blocks: whole }).map(({ id }) => id))
   for (const { paragraph, from: at, to: end } of spans) {
     if (!gone.has(paragraph.id)) edit.deleteInlines(paragraph.id, at, end)
   }
   removeBetween(edit, whole)
-  edit.select(first.paragraph.id, first.from)
+  // What is typed next isn't to go with the table.
+  if (isFromStart && !gone.has(last.paragraph.id)) edit.select(last.paragraph.id, last.from)
+  else edit.select(first.paragraph.id, first.from)
 }
 
 /** `keepsSections`: the end of a section goes with that of its last paragraph, once its deletion is accepted. */

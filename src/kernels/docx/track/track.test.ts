@@ -22,7 +22,9 @@ type Make = (kernel: WordKernel) => DocxCommand
 const documentXml = (kernel: WordKernel) => new OpenXmlPackage(kernel.save()).load('word/document.xml') ?? ''
 const at = (kernel: WordKernel, paragraph: number, offset: number) => ({ blockId: ids(kernel)[paragraph]!, offset })
 
-const changes: [name: string, make: Make, accepted: string[]][] = [
+const table = `<w:tbl><w:tblGrid><w:gridCol w:w="2000"/></w:tblGrid><w:tr><w:tc>${body('cell')}</w:tc></w:tr></w:tbl>`
+
+const changes: [name: string, make: Make, accepted: string[], from?: string][] = [
   ['an insertion', (k) => ({ type: 'text.insert', at: at(k, 0, 3), text: '!' }), ['One! two', 'three', 'four']],
   [
     'new paragraphs',
@@ -50,6 +52,12 @@ const changes: [name: string, make: Make, accepted: string[]][] = [
     'a table amid a paragraph',
     (k) => ({ type: 'table.insert', at: at(k, 0, 3), rows: 1, columns: 1, values: [['cell']] }),
     ['One', 'cell', ' two', 'three', 'four'],
+  ],
+  [
+    'a deletion from the beginning of a table into the text behind it',
+    (k) => ({ type: 'text.delete', range: range(k, 0, 0, 1, 4) }),
+    ['two'],
+    table + body('One two'),
   ],
 ]
 
@@ -91,8 +99,8 @@ test.each<[way: string, make: (kernel: WordKernel) => readonly DocxCommand[], ac
   expect(decide('revision.reject')).toEqual(['One two', 'three: Clause: why?', 'four'])
 })
 
-test.each(changes)('%s is recorded, and accepted or rejected after saving', (_name, make, accepted) => {
-  const tracked = openDocument(start)
+test.each(changes)('%s is recorded, and accepted or rejected after saving', (_name, make, accepted, from = start) => {
+  const tracked = openDocument(from)
   const before = texts(tracked)
   run(tracked, make(tracked), { intents: [{ tracked: true }] })
   expect(tracked.document.revisions.length).toBeGreaterThan(0)
