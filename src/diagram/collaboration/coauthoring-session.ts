@@ -238,6 +238,8 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
   /** As the service had confirmed it at the end. */
   private last: readonly VsdxPage[] | undefined
   private readonly history: Record<Direction, HistoryEntry[]> = { undo: [], redo: [] }
+  /** Those that go together with the one before them. */
+  private readonly continuing = new WeakSet<HistoryEntry>()
   /** Where the first step stood that was refused last. */
   private gap = Infinity
 
@@ -337,7 +339,7 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
 
   private write(
     actions: readonly VsdxAction[],
-    { history = true, source, actorId, isLate = false }: TransactionOptions,
+    { history = true, source, actorId, isLate = false, continuesStep = false }: TransactionOptions,
   ): VsdxTransactionResult {
     const before = this.drawing.peekPages()
     const by = source === 'ai' || source === 'system' ? source : 'user'
@@ -346,6 +348,7 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
     if (edit.applied && history) {
       const { undo } = this.history
       const entry = historyEntryOf(before, this.drawing.peekPages())
+      if (entry && continuesStep && undo.length > 0 && !isLate) this.continuing.add(entry)
       if (entry) undo.splice(isLate ? this.gap : undo.length, 0, entry)
       if (isLate) this.gap = Infinity
       else this.history.redo = []
@@ -353,6 +356,8 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
         const place = entry && status === 'rejected' ? undo.indexOf(entry) : -1
         if (place < 0) return
         undo.splice(place, 1)
+        // What went on from it is the beginning now.
+        if (undo[place] && !this.continuing.has(entry!)) this.continuing.delete(undo[place])
         this.gap = Math.min(this.gap, place)
       })
     }
@@ -371,11 +376,17 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
     return result ?? { revision: this.drawing.getRevision(), ...nothing }
   }
 
+  /** All that belongs together: on both ways, it is the last one of those to redo that tells whether to go on. */
   private step(direction: Direction): void {
+    let isMade = this.stepOnce(direction)
+    while (isMade && this.continuing.has(this.history.redo.at(-1)!)) isMade = this.stepOnce(direction)
+  }
+
+  private stepOnce(direction: Direction): boolean {
     const entry = this.history[direction].at(-1)
     const pages = this.drawing.peekPages()
     const wanted = entry?.[direction](pages)
-    if (!entry || !wanted) return
+    if (!entry || !wanted) return false
     const intents = this.actionsTo(wanted)
     if (!intents) {
       // What can't be taken back exactly isn't taken back.
@@ -386,6 +397,7 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
     this.resultOf(this.edit(intents))
     this.history[direction].pop()
     this.history[direction === 'undo' ? 'redo' : 'undo'].push(entry)
+    return true
   }
 
   /** What makes exactly these pages of those that are there; nothing when no actions do. */

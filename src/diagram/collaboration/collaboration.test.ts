@@ -267,6 +267,29 @@ test('edits that wait for the answer to an earlier one travel together, and stay
   expect(contentOf(ann.session)).toEqual(contentOf(bob.session))
 })
 
+test('what is written in several shapes at once is one step, without those in which somebody else writes', async () => {
+  const service = new TestService({ format: 'vsdx' })
+  const [ann, bob] = [join(service, 'ann', {}), join(service, 'bob', {})]
+  const write = ({ session }: typeof ann, elementId: string, text: string, continuesStep = false) =>
+    session.transact([{ type: 'element.update', pageId: 0, elementId, changes: { text } }], { continuesStep })
+  const texts = () => contentOf(bob.session)[0]!.elements.map((element) => (element as VsdxShape).text)
+  service.disconnect('ann')
+  write(ann, 'shape-1', 'Quay')
+  write(ann, 'shape-2', 'Quay', true)
+  write(ann, 'shape-3', 'Quay', true)
+  write(bob, 'shape-1', 'Harbour')
+  await service.settle(bob)
+  service.reconnect('ann')
+  await service.settle(ann, bob)
+  expect(texts()).toEqual(['Harbour', 'Quay', 'Quay'])
+  const steps = [() => ann.session.undo(), () => ann.session.redo()]
+  for (const [index, text] of [undefined, 'Quay'].entries()) {
+    steps[index]!()
+    await service.settle(ann, bob)
+    expect(texts()).toEqual(['Harbour', text, text])
+  }
+})
+
 test('people take back their own steps, unless somebody else has changed the same since', async () => {
   const service = new TestService({ format: 'vsdx' })
   const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]

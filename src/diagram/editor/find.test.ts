@@ -15,7 +15,7 @@ test('words are replaced at every depth of a group', () => {
       if (action.type === 'element.update') element = { ...element, ...action.changes } as never
     return true
   }
-  const drawing = { pages: { value: [{ id: 1, name: 'Page', elements: [element] }] }, run }
+  const drawing = { session: {}, pages: { value: [{ id: 1, name: 'Page', elements: [element] }] }, run }
   const source = createDrawingFindSource(drawing as unknown as DrawingBinding, {} as DrawingSelection)
   expect(source.replaceAll!('old', 'new', { limit: 250 })).toBe(4)
   expect(element).toMatchObject({

@@ -63,7 +63,13 @@ export function createDrawingFindSource(
       changed.set(place, { ...element, ...changes } as VsdxElement)
       return { type: 'element.update', pageId, elementId, changes }
     })
-    return drawing.run(actions) ? matches.length : 0
+    if (!drawing.session.value?.isShared) return drawing.run(actions) ? matches.length : 0
+    // One by one, so that only those shapes are left out in which somebody else is writing.
+    let count = 0
+    for (const [index, here] of Array.from(places.values()).entries()) {
+      if (drawing.run([actions[index]!], { continuesStep: count > 0 })) count += here.length
+    }
+    return count
   }
 
   return {

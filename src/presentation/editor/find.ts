@@ -17,6 +17,10 @@ export interface TextReplacement extends TextHit {
   readonly by: string
 }
 
+/** Names the text in which something was found. */
+const placeOf = ({ slideId, elementId, row, column, nodeId, part }: TextHit) =>
+  [slideId, elementId, row, column, nodeId, part].join(':')
+
 /** What is written anew as a whole: the lines at a place, and the action that puts others there. */
 function wholeText(
   { slides }: PptxDocument,
@@ -55,7 +59,7 @@ export function replacingActions(document: PptxDocument, given: readonly TextRep
   const wholes = new Map<string, readonly string[]>()
   const replacements = given.toSorted((a, b) => b.paragraphIndex - a.paragraphIndex || b.start - a.start)
   return replacements.flatMap((hit): EditorAction[] => {
-    const { slideId, elementId, row, column, nodeId, part, paragraphIndex, start, end, by } = hit
+    const { slideId, elementId, row, nodeId, part, paragraphIndex, start, end, by } = hit
     if (row === undefined && nodeId === undefined && part === undefined) {
       const place = { slideId, elementId, paragraphIndex }
       const ranges = [{ paragraphIndex, startOffset: start, endOffset: end }]
@@ -67,7 +71,7 @@ export function replacingActions(document: PptxDocument, given: readonly TextRep
     }
     const whole = wholeText(document, hit)
     if (!whole) return []
-    const key = [slideId, elementId, row, column, nodeId, part].join(':')
+    const key = placeOf(hit)
     const lines = wholes.get(key) ?? whole.lines
     const line = lines[paragraphIndex]!
     const written = lines.with(paragraphIndex, line.slice(0, start) + by + line.slice(end))
@@ -91,9 +95,7 @@ export function createDeckFindSource(
     const names = new Map(document.slides.map(({ id, name }) => [id, name?.trim()]))
     return findText(document, query, { everywhere: true }).map((hit) => ({
       ...hit,
-      id: [hit.slideId, hit.elementId, hit.row, hit.column, hit.nodeId, hit.part, hit.paragraphIndex, hit.start].join(
-        ':',
-      ),
+      id: [placeOf(hit), hit.paragraphIndex, hit.start].join(':'),
       number: numbers.get(hit.slideId)!,
       slideName: names.get(hit.slideId),
     }))
@@ -141,7 +143,12 @@ export function createDeckFindSource(
     replaceOne: (match, replacement) => (deck.run(replacing([match], replacement)) ? 1 : 0),
     replaceAll(query, replacement) {
       const matches = search(query)
-      return deck.run(replacing(matches, replacement)) ? matches.length : 0
+      const replace = (some: readonly DeckMatch[]) => (deck.run(replacing(some, replacement)) ? some.length : 0)
+      if (!deck.session.value?.coauthoring) return replace(matches)
+      // One by one, so that only those texts are left out in which somebody else is writing.
+      const texts = new Map<string, DeckMatch[]>()
+      for (const match of matches) texts.set(placeOf(match), [...(texts.get(placeOf(match)) ?? []), match])
+      return Array.from(texts.values(), replace).reduce((sum, count) => sum + count, 0)
     },
     revision: () => deck.revision.value,
   }
