@@ -115,17 +115,26 @@ function mainPartByType(file: OpenXmlPackage): [kind: string, path: string] | un
   return undefined
 }
 
+/** Parts without which there is nothing to show, so that readers fail because of them; and what only others read. */
+const MISSED =
+  /(?:^|\/)(?:document|workbook|presentation|sharedStrings|pivotCacheRecords\d*|(?:slide|sheet|page)\d*)\.xml$|^customXml\/|^\[/i
+
 /**
- * Puts what can be read of damaged pictures, films and fonts in their place. No reader fails because of them, so they
- * are looked at before: nobody would hear of the damage, and it would be saved again.
+ * Looks at what no reader fails without: pictures, films, themes, comments and the like. Nobody would hear of the
+ * damage, and it would be saved again. What can be read of damaged media takes their place.
  */
-async function mendMedia(bytes: Uint8Array): Promise<MendedPackage> {
+async function mendUnmissed(bytes: Uint8Array): Promise<MendedPackage> {
   const parts: string[] = []
   const letOthersRun = pauses()
   try {
     const entries = new Map(openPackageArchive(bytes))
     for (const [name, entry] of entries) {
-      if (entry.isDirectory || isXml(name)) continue
+      if (entry.isDirectory || MISSED.test(name)) continue
+      if (isXml(name)) {
+        if (!isSoundPart(entry)) return mendPackage(bytes) ?? { bytes: bytes as Uint8Array<ArrayBuffer>, parts: [] }
+        await letOthersRun()
+        continue
+      }
       const reading = unpacking(entry)
       let state = reading.next()
       for (; !state.done; state = reading.next()) await letOthersRun()
@@ -170,9 +179,9 @@ export async function openWithMending<T>(
   open: (bytes: Uint8Array) => T | Promise<T>,
   options: MendingOptions<T> = {},
 ): Promise<OpenedPackage<T>> {
-  const media = await mendMedia(bytes)
-  const { opened, mendedParts } = await openMended(media.bytes, open, options)
-  return { opened, mendedParts: [...media.parts, ...mendedParts] }
+  const unmissed = await mendUnmissed(bytes)
+  const { opened, mendedParts } = await openMended(unmissed.bytes, open, options)
+  return { opened, mendedParts: [...unmissed.parts, ...mendedParts] }
 }
 
 interface MendingOptions<T> {

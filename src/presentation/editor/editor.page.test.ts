@@ -2,9 +2,10 @@ import { mount } from '@vue/test-utils'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { registerFileDelivery } from '@/core/host'
-import type { DocumentVersion, VersionAdapter } from '@/core/recovery'
+import { type DocumentVersion, RecoveryStore, type VersionAdapter } from '@/core/recovery'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { OFFICE_DRAWING_MIME_TYPE } from '@/graphics/payloads'
+import { createZipEntry, readZip, writeZip } from '@/ooxml'
 import { createEditorI18n } from '@/ui/base'
 import type { Command } from '@/ui/commands'
 import { paragraphText, type PptxElement, type PptxSlide } from '../model'
@@ -48,6 +49,22 @@ async function open(props = {}) {
   return { wrapper, text, runs }
 }
 const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+test('a damaged file that opened mended can be saved, but is no work to be kept for a crash', async () => {
+  const parts = [...readZip(Deck.create().kernel.save()).values()].map((one) =>
+    one.name.includes('theme1') ? createZipEntry(one.name, one.bytes().slice(0, -200)) : one,
+  )
+  const recoveryStore = new RecoveryStore({ databaseName: 'mended-deck' })
+  const keeping = { recoveryStore, recoveryEnabled: true, recoveryDebounceMs: 0 }
+  const { wrapper } = await open({ source: writeZip(parts), ...keeping })
+  await expect.element(button('Save').first()).toBeEnabled()
+  const kept = () => recoveryStore.get('harbour.pptx', 'pptx')
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  expect(await kept()).toBeUndefined()
+  wrapper.vm.run([{ type: 'createSlide' }])
+  await expect.poll(kept).toBeDefined()
+  await wrapper.vm.forgetUnsavedWork()
+})
 
 test('an equation comes to the caret, and typing goes on behind it', async () => {
   const { text, runs } = await open()
