@@ -183,6 +183,17 @@ test('an edited text keeps formats that nobody knows, and its fields', () => {
   expect((drawing.reopened().page.elements[0] as VsdxShape).textRuns).toEqual(textRuns)
 })
 
+test('a new connection point leaves the others their names, by which devices stand in a mirrored cabinet', () => {
+  const bay = tag('Row', { N: 'Bay1' }, cells('X=0.5|Width*0.25 Y=1|Height*1 DirX=1 Type=2'))
+  const drawing = open(box(1, 'FlipX=1', tag('Section', { N: 'Connection' }, bay) + RECTANGLE))
+  const connectionPoints = [{ x: 0.75, y: 0 }]
+  expect(drawing.page.elements[0]).toMatchObject({ connectionPoints })
+  const changes = { connectionPoints: [...connectionPoints, { x: 0.1, y: 0.5 }] }
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes })
+  expect(textOf(drawing.kernel.save(), 'visio/pages/page1.xml')).toContain(bay)
+  expect(drawing.reopened().page.elements[0]).toMatchObject(changes)
+})
+
 test.each([
   { text: 'Plain' },
   { text: 'Heading', textFormat: { bold: true, color: '#ffffff' } },

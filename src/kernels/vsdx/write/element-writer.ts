@@ -359,7 +359,13 @@ function writeShape(
   if (hasOutline) editor.set('Rounding', isRoundedRectangle(shape) ? vsdxCornerRadius(shape) / 96 : 0)
   if (differ(before, shape, ['connectionPoints'])) {
     const master = origin ? origin.cells.master : inheritedLook(shape, context.masterOf)
-    writeConnectionPoints(editor, shape, size, master?.rows('Connection').length ?? 0)
+    writeConnectionPoints(editor, shape, {
+      size,
+      before: before?.connectionPoints,
+      rows: origin?.cells.rows('Connection') ?? [],
+      inherited: master?.rows('Connection').length ?? 0,
+      placement: origin && placeShape(origin.cells, origin.frame),
+    })
   }
   if (shape.shapeData !== before?.shapeData) writeShapeData(editor, shape, before)
   // Some programs write a group's text in the look that a member has for its own.

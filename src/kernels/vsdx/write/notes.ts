@@ -1,6 +1,16 @@
 import { type EditableElement, newEditableElement, tag } from '@/ooxml'
-import { roundLength, type ShapeDataField, type VsdxElement, type VsdxPage, type VsdxShape } from '@/diagram/model'
+import {
+  type Point,
+  roundLength,
+  type ShapeDataField,
+  type VsdxElement,
+  vsdxLooksEqual,
+  type VsdxPage,
+  type VsdxShape,
+} from '@/diagram/model'
+import type { Placement } from '../read/frame'
 import { OWN_ROWS } from '../read/shape'
+import type { Row } from '../sheet/sheet'
 import { cellTag, setCell, type SheetEditor } from './sheet-editor'
 import { fieldsWrittenWith, type NotedField } from '../element-fields'
 
@@ -99,24 +109,43 @@ export function writeHyperlink(editor: SheetEditor, { hyperlink }: VsdxElement, 
   setCell(row, 'SubAddress', hash > 0 ? address.slice(hash + 1) : target)
 }
 
-/** `width` and `height` are inches; `inherited` is how many points the master has. */
-export function writeConnectionPoints(
-  editor: SheetEditor,
-  shape: VsdxShape,
-  [width, height]: readonly [width: number, height: number],
-  inherited: number,
-): void {
-  editor.removeSections('Connection')
+export interface KnownPoints {
+  /** In inches. */
+  readonly size: readonly [width: number, height: number]
+  /** As they were read, with those of the master. */
+  readonly before: VsdxShape['connectionPoints']
+  readonly rows: readonly Row[]
+  /** How many points the master has. */
+  readonly inherited: number
+  readonly placement: Partial<Pick<Placement, 'isMirroredX' | 'isMirroredY'>> | undefined
+}
+
+/** New points come behind the known ones, whose rows stay: others hold on to them by their names. */
+export function writeConnectionPoints(editor: SheetEditor, shape: VsdxShape, known: KnownPoints): void {
+  const { size, before = [], rows, inherited, placement } = known
+  const { isMirroredX = false, isMirroredY = false } = placement ?? {}
   const points = shape.connectionPoints ?? []
+  const cells = (point: Point) => {
+    const x = roundLength(isMirroredX ? 1 - point.x : point.x)
+    const y = roundLength(isMirroredY ? point.y : 1 - point.y)
+    return cellTag('X', size[0] * x, { formula: `Width*${x}` }) + cellTag('Y', size[1] * y, { formula: `Height*${y}` })
+  }
+  const isNamed = rows.length > 0 && rows.every(({ key }) => !/^\d+$/.test(key))
+  const isKept =
+    before.length === rows.length &&
+    (isNamed || rows.every(({ key }, i) => key === String(i))) &&
+    vsdxLooksEqual(before, points.slice(0, rows.length), 0.0005)
+  if (isKept && points.length > rows.length) {
+    const section = editor.ensureSection('Connection')
+    for (let IX = rows.length; IX < points.length; IX++) {
+      const name = isNamed ? { N: `Row_${IX + 1}` } : { T: 'Connection', IX }
+      section.insert(tag('Row', name, cells(points[IX]!)))
+    }
+    return
+  }
+  editor.removeSections('Connection')
   if (!points.length && !inherited) return
-  const rows = points.map(({ x, y }, IX) =>
-    tag(
-      'Row',
-      { T: 'Connection', IX },
-      cellTag('X', width * x, { formula: `Width*${x}` }) +
-        cellTag('Y', height * (1 - y), { formula: `Height*${roundLength(1 - y)}` }),
-    ),
-  )
-  for (let IX = points.length; IX < inherited; IX++) rows.push(tag('Row', { IX, Del: 1 }))
-  editor.addSection(tag('Section', { N: 'Connection' }, rows.join('')))
+  const all = points.map((point, IX) => tag('Row', { T: 'Connection', IX }, cells(point)))
+  for (let IX = points.length; IX < inherited; IX++) all.push(tag('Row', { IX, Del: 1 }))
+  editor.addSection(tag('Section', { N: 'Connection' }, all.join('')))
 }
