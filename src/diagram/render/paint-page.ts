@@ -124,6 +124,9 @@ function paintConnector(surface: PageSurface, connector: VsdxConnector, options:
       const line = connectorLine(connector)
       surface.path(line, { stroke, shadow: connector.shadow })
       for (const { d, place } of connectorArrowheads(connector, line)) {
+        // The line isn't seen through hollow heads.
+        const parts = d.split(/(?<=Z) (?=M)/)
+        if (parts.length > 1) for (const part of parts) surface.path(part, { fill: options.background }, place)
         surface.path(d, { fill: stroke.color, fillOpacity: stroke.opacity }, place)
       }
     }

@@ -30,3 +30,7 @@ it.each([
 ])('arrowhead %j is drawn: %j', (value, drawn) => {
   expect(arrowheadPath(value) !== '').toBe(drawn)
 })
+
+it.each(['4', '14', '19'])('the triangle %s has its tip at the end of the line', (code) => {
+  expect(arrowheadPath(code)).toMatch(/^M 1 [\d.]+ L 8 4 L 1 /)
+})
