@@ -132,6 +132,7 @@ test('sizes are shown only while all selected shapes have them', () => {
 test.each([
   ['#000000', '#000000'],
   ['none', '#4472C4'],
+  ['#feffff', '#4472C4'],
   [undefined, '#4472C4'],
 ])('a connector drawn from a shape with the line %s is %s', (stroke, colour) => {
   const source = shape(100, 100, 100, 60, { stroke })

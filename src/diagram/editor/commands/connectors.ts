@@ -5,6 +5,7 @@ import { asSeen } from './formats'
 import { nearestSide } from './glue'
 import type { ElementIdentity } from './shapes'
 import { dressed } from './themes'
+import { isPaperWhite } from './tints'
 
 const LINE = { stroke: '#4472C4', strokeWidth: 1.5 } as const
 
@@ -128,7 +129,8 @@ export function lineLookFrom(
   const other = elements.findLast(isAlike)
   if (other) return { stroke: other.stroke, strokeWidth: other.strokeWidth ?? LINE.strokeWidth, ...label }
   const { stroke } = asSeen(source)
-  return { ...LINE, ...(isShown(stroke) && { stroke }), ...label }
+  // Devices and people are often drawn with white lines between their parts.
+  return { ...LINE, ...(isShown(stroke) && !isPaperWhite(stroke!) && { stroke }), ...label }
 }
 
 /** The connector that a gesture draws; its line is made when it is added. */
