@@ -47,6 +47,13 @@ test.for([
   ['a connector without a label', group([box('decision', 0, 50, { text: 'Paid?' }), group([line])]), 'line'],
   ['no line of a device', group([group([line])], { masterId: 3 }), undefined],
   ['no part of a device', group([box('case', 0, 200), box('disk', 50, 100)], { masterId: 3 }), undefined],
+  [
+    'letters that stand upright',
+    group([
+      box('name', 75, 50, { y: 45, fill: 'none', text: 'Cabinet', textRotation: 90, textFormat: { fontSizePt: 20 } }),
+    ]),
+    'name',
+  ],
   ['the letters of the group', group([box('inner', 50, 100, { masterId: 2 })], { text: 'Shop' }), undefined],
 ] as const)('a press on a group means %s', ([, element, meant]) => {
   expect(vsdxMemberWithText(element, { x: 100, y: 100 }, 4)?.id).toBe(meant)

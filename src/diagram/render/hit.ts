@@ -94,7 +94,8 @@ function hitOf(element: VsdxElement, point: Point, reach: number): Hit {
 function isOnText(element: VsdxElement, point: Point): boolean {
   const text = vsdxTextBounds(element)
   if (!text) return false
-  return isIn(point, text.content, 2)
+  const { content, turn } = text
+  return isIn(turn ? moved(rotationAbout(-turn.degrees, turn.x, turn.y), point) : point, content, 2)
 }
 
 /** `point` is turned back with the shape. */

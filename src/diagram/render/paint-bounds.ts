@@ -120,16 +120,12 @@ function measured(element: VsdxElement): PageRectangle {
   }
   const text = vsdxTextBounds(element)
   if (text) {
-    const { content, box, margins } = text
+    const { content, turn } = text
     includeBox(edges, grown(content, 8), turned)
-    const textRotation =
-      element.kind === 'shape' ? element.textRotation : element.kind === 'connector' && element.textBox?.rotation
-    if (textRotation) {
+    if (turn) {
       // Names may stand far from their shape.
-      const { left = 0, right = 0, top = 0, bottom = 0 } = element.kind === 'shape' ? margins : {}
-      const middle = [box.x + (box.width + left - right) / 2, box.y + (box.height + top - bottom) / 2] as const
       const letters: Edges = [Infinity, Infinity, -Infinity, -Infinity]
-      includeBox(letters, grown(content, 8), rotationAbout(textRotation, ...middle))
+      includeBox(letters, grown(content, 8), rotationAbout(turn.degrees, turn.x, turn.y))
       includeBox(edges, boxOf(letters), turned)
     }
   }

@@ -20,6 +20,8 @@ export interface TextBounds {
   /** How far the lines reach beyond the box inside its margins. */
   readonly overflowX: number
   readonly overflowY: number
+  /** How the lines are turned within the element, if they are. */
+  readonly turn?: { readonly degrees: number; readonly x: number; readonly y: number }
 }
 
 export const LABEL_MARGINS = { left: 5, right: 5, top: 2, bottom: 2 }
@@ -55,6 +57,9 @@ export function vsdxTextBounds(element: VsdxElement): TextBounds | undefined {
   }
   const layOut = element.textDirection === 'vertical' ? layOutVerticalText : layOutText
   const { box: content, pieces } = layOut(element, inner, availableMeasurer(), isLabel ? LABEL_SIZE : 13)
+  const degrees = (isLabel ? element.textBox?.rotation : element.textRotation) ?? 0
+  // Labels turn about their place, whatever their margins.
+  const about = isLabel ? place : { ...inner, height: place.height - margins.top - margins.bottom }
   return {
     box: place,
     content,
@@ -62,6 +67,7 @@ export function vsdxTextBounds(element: VsdxElement): TextBounds | undefined {
     lineCount: new Set(pieces.map(({ x, baseline }) => (element.textDirection === 'vertical' ? x : baseline))).size,
     overflowX: Math.max(0, content.width - inner.width),
     overflowY: isBoxed ? Math.max(0, content.height - inner.height) : 0,
+    ...(degrees && { turn: { degrees, x: about.x + about.width / 2, y: about.y + about.height / 2 } }),
   }
 }
 
