@@ -41,7 +41,7 @@ test('tab-separated text becomes a workbook', async () => {
 
 /** A data table of one column. */
 function tableOf(name: string, values: readonly number[]): File {
-  const bytes = new Uint8Array(200 + values.length * 8)
+  const bytes = new Uint8Array(141 + name.length + values.length * 8)
   const view = new DataView(bytes.buffer)
   bytes.set([0xff, 0xff, 0, 0, 7, 0, 0, 0, 4, 0, 0, 0, 1, 0, 1, 0, 2, 0])
   view.setUint32(18, values.length, true)
@@ -71,6 +71,8 @@ test('a data table opens as a workbook', async () => {
     const cutOff = new File([tableOf('cm', [171]).slice(0, length)], 'Heights.jmp')
     await expect(openWorkbookSession(cutOff)).rejects.toMatchObject({ details: { reason: 'damaged' } })
   }
+  const almostWhole = await openWorkbookSession(tableOf('cm', [171, 180.5]).slice(0, -3))
+  expect(Object.keys(almostWhole.getSnapshot().workbook.worksheets[0]!.cells)).toEqual(['A1'])
 })
 
 test('what is no workbook is refused by name', async () => {

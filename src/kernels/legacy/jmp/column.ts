@@ -44,14 +44,20 @@ export function readColumn(
     warnings.add('Row states were left out')
     return undefined
   }
+  const isUnpacked = kind !== 0x09 && kind !== 0x0a
   try {
-    if (isText) return { name, values: readTexts(table, at, end, rows, kinds, budget) }
+    if (isText) {
+      if (isUnpacked) checkEnd(table, at + 12, end, rows * fifth)
+      return { name, values: readTexts(table, at, end, rows, kinds, budget) }
+    }
     const format = formatOf(kinds)
     if (kind === 0x01 || kind === 0x0a) {
-      const data = kind === 0x0a ? unpacked(table, at + 6, end, rows * sixth, budget) : table.slice(at, end - at)
+      if (isUnpacked) checkEnd(table, at + 13, end, rows * sixth)
+      const data = isUnpacked ? table.slice(at, end - at) : unpacked(table, at + 6, end, rows * sixth, budget)
       return numbers(name, new TableBytes(data), rows, sixth, format)
     }
     if (kind === 0xff || kind === 0xfe || kind === 0xfc) {
+      checkEnd(table, at + 12, end, rows * fifth)
       return numbers(name, new TableBytes(table.slice(at, end - at)), rows, fifth, format)
     }
   } catch (error) {
@@ -61,6 +67,22 @@ export function readColumn(
   }
   warnings.add('Columns of an unknown kind were left empty')
   return { name, values: [] }
+}
+
+/** Where the values of a column begin, behind its formula, notes and other settings. */
+function behindSettings(table: TableBytes, start: number): number {
+  const others = start + 8 + table.i64(start) + 2
+  return others + 4 + table.u32(others)
+}
+
+/**
+ * Values are found from the end of their column, so all would be wrong in a file that has lost its last bytes. `size` is
+ * that of all values; 0 for texts of any length, which say it themselves.
+ */
+function checkEnd(table: TableBytes, settings: number, end: number, size: number): void {
+  if (end < table.length) return
+  const start = behindSettings(table, settings)
+  if (start + (size || 8 + table.i64(start)) > end) throw ConvertError.malformed('a column is cut off')
 }
 
 /** The values are the last bytes of a column. */
@@ -104,11 +126,7 @@ function readTexts(
     if (data.length >= 25 && data.i64(0) === data.length) return pooledTexts(data, rows)
     return listedTexts(data, data.u8(8), 13, rows)
   }
-  let place = at + 6 + 6
-  place += 8 + table.i64(place)
-  place += 2
-  place += 4 + table.u32(place)
-  place += 8
+  const place = behindSettings(table, at + 12) + 8
   const size = table.u8(place)
   return listedTexts(new TableBytes(table.slice(place + 5, end - place - 5)), size, 0, rows, true)
 }
