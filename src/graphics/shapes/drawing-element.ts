@@ -162,6 +162,9 @@ export interface DrawingElement {
   readonly height: number
   /** Shapes and images; connectors are never rotated. */
   readonly rotation?: number
+  /** A picture seen in a mirror. Outlines are mirrored themselves, and lines run the other way. */
+  readonly flipH?: boolean
+  readonly flipV?: boolean
   readonly hidden?: boolean
   /** May be selected, but not moved, resized, rotated, nudged or deleted. */
   readonly locked?: boolean

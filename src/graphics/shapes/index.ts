@@ -47,6 +47,7 @@ export {
   guideValue,
   type GuideValues,
 } from './guides'
+export { mirroredGeometry, mirroredPlace, type Mirroring } from './mirrored'
 export {
   circleArc,
   formatPathData,

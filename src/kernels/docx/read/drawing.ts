@@ -1,5 +1,5 @@
 import type { AdvancedObject, DrawingNode, ObjectPlacement, PictureNode } from '@/word/model'
-import { childOf, descendants, findIn, numberOf, pixelsOfEmu, shareOf, switchOf, type XmlElement } from '../xml/element'
+import { childOf, descendants, findIn, pixelsOfEmu, shareOf, switchOf, type XmlElement } from '../xml/element'
 import { nodeId, pathOf, type ReadContext, type SourcePart } from './context'
 import { defined } from './formats'
 import { readChart } from './chart'
@@ -96,7 +96,6 @@ function readPicture(
   const svgRelationshipId = descendants(blip, 'asvg:svgBlip')[0]?.attributes['r:embed']
   const cut = childOf(fill, 'a:srcRect')?.attributes
   const share = (value: string | undefined) => shareOf(value) ?? 0
-  const rotation = numberOf(findIn(picture, 'pic:spPr', 'a:xfrm')?.attributes.rot)
   const crop = cut && { top: share(cut.t), right: share(cut.r), bottom: share(cut.b), left: share(cut.l) }
   return {
     id: nodeId('drawing', path),
@@ -106,7 +105,7 @@ function readPicture(
     ...(relationshipId !== undefined && { relationshipId }),
     ...(svgRelationshipId !== undefined && { svgRelationshipId }),
     ...(crop && Object.values(crop).some((side) => side !== 0) && { crop }),
-    ...(rotation && { rotation: rotation / 60_000 }),
+    ...turnOf(picture),
     ...(switchOf(childOf(run, 'w:rPr'), 'w:vanish') && { runHidden: true }),
   }
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { OpenXmlPackage } from '@/ooxml'
-import type { DrawingNode, ParagraphBlock } from '@/word/model'
+import type { DrawingNode, ParagraphBlock, PictureNode } from '@/word/model'
 import { openDocument, run } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
 
@@ -114,4 +114,27 @@ test('a connector bends where the file says, also after its colour has changed',
   const text = new OpenXmlPackage(kernel.save()).load('word/document.xml')!
   expect(text).toContain('<a:gd name="adj1" fmla="val 25000"/>')
   expect(text).toContain('<a:xfrm rot="5400000" flipV="1"><a:off x="0" y="0"/><a:ext cx="1905000" cy="952500"/>')
+})
+
+test('shapes and pictures seen in a mirror stay so, also after something else of them has changed', () => {
+  const graphic = (content: string) =>
+    `<w:r><w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="1" name="Box"/><a:graphic><a:graphicData>${content}</a:graphicData></a:graphic></wp:inline></w:drawing></w:r>`
+  const mirrored = '<a:xfrm flipH="1"><a:off x="0" y="0"/><a:ext cx="900000" cy="900000"/></a:xfrm>'
+  const kernel = openDocument(
+    `<w:p>${graphic(`<wps:wsp><wps:cNvSpPr/><wps:spPr>${mirrored}<a:prstGeom prst="rightArrow"/></wps:spPr><wps:bodyPr/></wps:wsp>`)}` +
+      `${graphic(`<pic:pic><pic:blipFill><a:blip/></pic:blipFill><pic:spPr>${mirrored}</pic:spPr></pic:pic>`)}</w:p>`,
+  )
+  const nodesOf = ({ document }: WordKernel) =>
+    (document.blocks[0] as ParagraphBlock).children as readonly [DrawingNode, PictureNode]
+  const [drawing, picture] = nodesOf(kernel)
+  const elementId = drawing.elements[0]!.id
+  run(kernel, [
+    { type: 'drawing.element.update', drawingId: drawing.id, elementId, changes: { fill: '#FF0000' } },
+    { type: 'picture.format', pictureId: picture.id, format: { widthPx: 50 } },
+  ])
+  const again = new WordKernel()
+  again.open(kernel.save())
+  for (const [{ elements }, photo] of [nodesOf(kernel), nodesOf(again)]) {
+    expect([elements[0]!.flipH, photo.flipH]).toEqual([true, true])
+  }
 })

@@ -1,5 +1,5 @@
 import { EMU_PER_PIXEL } from '@/ooxml'
-import { connectionSites, type DrawingGradient, type Point, SIDE_MIDDLES } from '@/graphics/shapes'
+import { connectionSites, type DrawingGradient, mirroredPlace, type Point, SIDE_MIDDLES } from '@/graphics/shapes'
 import { blockText, type CustomGeometry, type PathCommand, type WordDrawingElement } from '@/word/model'
 import {
   childOf,
@@ -293,8 +293,9 @@ export class ShapeReader {
     const end = (name: string, which: 'from' | 'to') => {
       const { id, idx } = childOf(settings, name)?.attributes ?? {}
       const shape = id === undefined ? undefined : this.numbered.get(id)
-      const place = shape && connectionSites(shape)[numberOf(idx) ?? 0]
-      if (!place) return {}
+      const site = shape && connectionSites(shape)[numberOf(idx) ?? 0]
+      if (!site) return {}
+      const place = mirroredPlace(site, shape)
       const side = SIDE_MIDDLES.findIndex(({ x, y }) => Math.hypot(x - place.x, y - place.y) < 0.001)
       return {
         [`${which}ElementId`]: shape.id,
@@ -337,7 +338,6 @@ export class ShapeReader {
     const style = childNamed(element, 'style')
     const box = whole ?? readBox(childOf(properties, 'a:xfrm'), frame)
     if (!box) return
-    const { flipH: _, flipV: __, ...place } = box
     const preset = childOf(properties, 'a:prstGeom')?.attributes.prst
     const shapeAdjustments = readAdjustments(childOf(properties, 'a:prstGeom'))
     const isConnector = childNamed(element, 'cNvCnPr') !== undefined || CONNECTORS.test(preset ?? '')
@@ -377,7 +377,7 @@ export class ShapeReader {
         partPath: this.part.path,
       }
       const outline = preset && preset !== 'rect' ? { shapeType: preset } : {}
-      this.elements.push({ ...picture, kind: 'image', ...place, ...outline, zIndex: this.elements.length })
+      this.elements.push({ ...picture, kind: 'image', ...box, ...outline, zIndex: this.elements.length })
       if (!findIn(childNamed(element, 'txBody'), 'a:p', 'a:r')) return
     }
     const shape: WordDrawingElement = {
@@ -385,7 +385,7 @@ export class ShapeReader {
       zIndex: this.elements.length,
       kind: 'shape',
       ...(element.attributes.modelId && { diagramShapeId: element.attributes.modelId }),
-      ...place,
+      ...box,
       shapeType: preset ?? 'rect',
       ...(shapeAdjustments.length > 0 && { shapeAdjustments }),
       ...(customGeometry && { customGeometry }),
@@ -413,13 +413,12 @@ export class ShapeReader {
     const box = readBox(childOf(properties, 'a:xfrm'), frame)
     const blip = findIn(childNamed(element, 'blipFill'), 'a:blip')
     if (!box || !blip) return
-    const { flipH: _, flipV: __, ...place } = box
     const relationshipId = blip.attributes['r:embed'] ?? blip.attributes['r:link']
     const image: WordDrawingElement = {
       id: nodeId('element', path),
       sourcePath: path,
       kind: 'image',
-      ...place,
+      ...box,
       ...this.names(element),
       src: '',
       ...(relationshipId !== undefined && { relationshipId }),

@@ -349,6 +349,8 @@ class VmlReader {
       })
       return
     }
+    const [flipH, flipV] = ['x', 'y'].map((axis) => style.flip?.includes(axis))
+    const mirrored = { ...(flipH && { flipH }), ...(flipV && { flipV }) }
     const image = childOf(shape, 'v:imagedata')
     if (image) {
       const relationshipId = image.attributes['r:id']
@@ -356,6 +358,7 @@ class VmlReader {
         ...common,
         kind: 'image',
         ...box,
+        ...mirrored,
         src: '',
         ...(relationshipId !== undefined && { relationshipId }),
       })
@@ -368,6 +371,7 @@ class VmlReader {
       kind: 'shape',
       ...box,
       ...(rotation && { rotation }),
+      ...mirrored,
       shapeType: preset ?? 'rect',
       ...(customGeometry && { customGeometry }),
       ...readFill(shape),

@@ -258,7 +258,7 @@ function embed(part: PartWriter, { assetId, relationshipId, partPath, src }: Pic
 }
 
 function writePicture(part: PartWriter, node: PictureNode, names: Names): string {
-  const { crop, rotation, widthPx = 240, heightPx = 150 } = node
+  const { crop, rotation, flipH, flipV, widthPx = 240, heightPx = 150 } = node
   const cut = crop
     ? tag('a:srcRect', {
         l: thousandths(crop.left),
@@ -267,7 +267,7 @@ function writePicture(part: PartWriter, node: PictureNode, names: Names): string
         b: thousandths(crop.bottom),
       })
     : ''
-  const turned = rotation ? ` rot="${Math.round(rotation * 60_000)}"` : ''
+  const turned = writeAttributes({ rot: rotation ? Math.round(rotation * 60_000) : undefined, flipH, flipV })
   return (
     `<a:graphic><a:graphicData uri="${names.picture}"><pic:pic xmlns:pic="${names.picture}">` +
     `<pic:nvPicPr>${tag('pic:cNvPr', { id: 0, name: node.name ?? 'Picture', descr: node.altText })}<pic:cNvPicPr/></pic:nvPicPr>` +

@@ -1,4 +1,4 @@
-import { connectionSites, nearestSite, rotatePoint, SIDE_MIDDLES } from '@/graphics/shapes'
+import { connectionSites, mirroredPlace, nearestSite, rotatePoint, SIDE_MIDDLES } from '@/graphics/shapes'
 import type { WordDrawingElement } from '@/word/model'
 import { tag } from './property-table'
 
@@ -38,7 +38,7 @@ export function writeLinks(line: WordDrawingElement, numbers: ShapeNumbers | und
     const id = line[`${which}ElementId`]
     const shape = id === undefined ? undefined : numbers?.find(id)
     if (!shape) return ''
-    const idx = nearestSite(connectionSites(shape), touchedPlace(line, which, shape))
+    const idx = nearestSite(connectionSites(shape), mirroredPlace(touchedPlace(line, which, shape), shape))
     return tag(name, { id: numbers!.of(shape), idx })
   }
   return end('a:stCxn', 'from') + end('a:endCxn', 'to')

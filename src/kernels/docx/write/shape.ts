@@ -147,12 +147,12 @@ const LOOK: PropertyRules<WordDrawingElement> = {
 
 /** Where the element stands, in the drawing's own measures. `isOnEnd` is a connector whose box is turned by a right angle. */
 function transform(element: WordDrawingElement, before: XmlElement | undefined, isOnEnd: boolean): string {
-  const { x, y, width, height, rotation } = element
+  const { x, y, width, height, rotation, flipH, flipV } = element
   const isLine = isConnector(element)
   const attributes = {
     rot: isOnEnd ? 5_400_000 : rotation ? Math.round(rotation * 60_000) : undefined,
-    flipH: isLine ? (isOnEnd ? height : width) < 0 || undefined : before?.attributes.flipH,
-    flipV: isLine ? (isOnEnd ? width > 0 : height < 0) || undefined : before?.attributes.flipV,
+    flipH: isLine ? (isOnEnd ? height : width) < 0 || undefined : flipH || undefined,
+    flipV: isLine ? (isOnEnd ? width > 0 : height < 0) || undefined : flipV || undefined,
   }
   const [wide, high] = isOnEnd ? [Math.abs(height), Math.abs(width)] : [Math.abs(width), Math.abs(height)]
   const [left, top] = [x + (width - wide) / 2, y + (height - high) / 2]

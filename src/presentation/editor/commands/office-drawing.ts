@@ -15,6 +15,7 @@ import {
   type DrawingGradient,
   type DrawingTextFormat,
   type DrawingTextRun,
+  mirroredGeometry,
   presetOutline,
   rotatePoint,
   scaleWithText,
@@ -206,14 +207,7 @@ function outlineFields({
   const isOwn = shapeType !== undefined && (isFlipped || shapeAdjustments.length > 0)
   const outline = customGeometry ?? (isOwn && presetOutline(shapeType, width, height, shapeAdjustments))
   if (!outline) return defined({ shapeType })
-  const geometry = canvasGeometryOf(outline)
-  if (!isFlipped) return defined({ shapeType, geometry })
-  const corner = `translate(${flipH ? geometry.width : 0} ${flipV ? geometry.height : 0})`
-  const transform = `${corner} scale(${flipH ? -1 : 1} ${flipV ? -1 : 1})`
-  return defined({
-    shapeType,
-    geometry: { ...geometry, paths: geometry.paths.map((path) => ({ ...path, transform })) },
-  })
+  return defined({ shapeType, geometry: mirroredGeometry(canvasGeometryOf(outline), { flipH, flipV }) })
 }
 
 /** A picture in a shape goes as a picture with the shape's outline, its words as a box over it. */

@@ -81,8 +81,11 @@ export function imageBoxStyle(element: DrawingElement): CSSProperties {
   const { imageFit = 'fill', pictureOutline, shapeType = 'rect', width, height } = element
   // Pictures can fill other shapes than a rectangle.
   const outline = shapeType === 'rect' ? undefined : presetGeometry(shapeType, width, height)?.paths[0]
+  const { transform = '', ...box } = boxStyle(element)
+  const mirror = element.flipH || element.flipV ? `scale(${element.flipH ? -1 : 1}, ${element.flipV ? -1 : 1})` : ''
   return {
-    ...boxStyle(element),
+    ...box,
+    transform: `${transform} ${mirror}`.trim() || undefined,
     objectFit: imageFit,
     ...(outline && { clipPath: `path('${drawingmlCustomGeometrySvgPath(outline.commands)}')` }),
     ...(pictureOutline && {

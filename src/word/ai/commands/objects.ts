@@ -37,6 +37,7 @@ const place = (description: string, origins: readonly string[], sides: readonly 
   )
 
 const notWritten = 'Follows from the rest.'
+const keptMirror = 'Opened documents have it.'
 const sized = {
   name: name('Name.'),
   altText: text('What it shows, for people who can’t see it.'),
@@ -88,6 +89,8 @@ const pictureFormat = record(
         assetId: 'picture.replace sets it.',
         runHidden: 'text.format hides it.',
         mediaReplacement: notWritten,
+        flipH: keptMirror,
+        flipV: keptMirror,
         embeddedObject: 'Files come by path.',
         extendedChart: notWritten,
       },
@@ -177,6 +180,8 @@ const elementFields = fieldsOf<WordDrawingElement>()(
     textRuns: notWritten,
     defaultTabStopPx: notWritten,
     customGeometry: 'Forms go by their names.',
+    flipH: keptMirror,
+    flipV: keptMirror,
     geometry: notWritten,
     connectionPoints: notWritten,
     routePoints: 'Connectors find their way.',

@@ -19,22 +19,24 @@ export const textMarginsOf = ({ textMargins }: Pick<DrawingElement, 'textMargins
 })
 
 type Outlined = Pick<DrawingElement, 'width' | 'height' | 'shapeType' | 'textDirection'> &
-  Pick<WordDrawingElement, 'shapeAdjustments'>
+  Pick<WordDrawingElement, 'shapeAdjustments' | 'flipH' | 'flipV'>
 
 /**
  * What the outline of a shape leaves free around its text area. Nothing for rectangles, whose area is the whole box, and
  * for text that runs downwards, which takes it, too.
  */
 export function outlineSides(shape: Outlined): Sides | undefined {
-  const { width, height, shapeType = 'rect', shapeAdjustments, textDirection = 'horizontal' } = shape
+  const { width, height, shapeType = 'rect', shapeAdjustments, textDirection = 'horizontal', flipH, flipV } = shape
   if (shapeType === 'rect' || textDirection !== 'horizontal') return undefined
   const area = presetGeometry(presetName(shapeType), width, height, shapeAdjustments)?.textRect
   if (!area) return undefined
+  const [top, bottom] = [Math.min(area.top, area.bottom), height - Math.max(area.top, area.bottom)]
+  const [left, right] = [Math.min(area.left, area.right), width - Math.max(area.left, area.right)]
   const sides = {
-    top: Math.min(area.top, area.bottom),
-    right: width - Math.max(area.left, area.right),
-    bottom: height - Math.max(area.top, area.bottom),
-    left: Math.min(area.left, area.right),
+    top: flipV ? bottom : top,
+    right: flipH ? left : right,
+    bottom: flipV ? top : bottom,
+    left: flipH ? right : left,
   }
   return Object.values(sides).some((side) => side > 0) ? sides : undefined
 }

@@ -16,7 +16,7 @@ const FAMILIES = {
   drawing:
     'name altText widthPx heightPx wrap wrapText distanceFromTextPx alignment horizontalPosition verticalPosition wrapPolygon moveWithText lockAnchor allowOverlap layoutInCell effectExtentPx',
   element:
-    'id kind x y width height rotation zIndex hidden locked groupId name clientKey opacity shadow glow shapeType text textBlocks textFormat textMargins textAlignment verticalAlignment textDirection textWrap textFit fill fillOpacity fillGradient stroke strokeWidth strokeOpacity strokeDash bevel customGeometry connectionPoints connectorType routePoints startArrow endArrow fromElementId toElementId fromConnectionSite toConnectionSite fromConnectionPosition toConnectionPosition assetId src altText cornerRadius shapeAdjustments',
+    'id kind x y width height rotation zIndex hidden locked groupId name clientKey opacity shadow glow shapeType text textBlocks textFormat textMargins textAlignment verticalAlignment textDirection textWrap textFit fill fillOpacity fillGradient stroke strokeWidth strokeOpacity strokeDash bevel customGeometry flipH flipV connectionPoints connectorType routePoints startArrow endArrow fromElementId toElementId fromConnectionSite toConnectionSite fromConnectionPosition toConnectionPosition assetId src altText cornerRadius shapeAdjustments',
   binding: 'key valueType format region condition sensitive xpath storeItemId prefixMappings',
   protection: 'mode enforcement formatting hash salt algorithm spinCount',
   replaceOptions: 'matchCase wholeWord useRegExp',

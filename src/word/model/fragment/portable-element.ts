@@ -3,6 +3,7 @@ import {
   type DrawingElement,
   type DrawingTextFormat,
   type DrawingTextRun,
+  mirroredGeometry,
   presetOutline,
   type TextAlignment,
 } from '@/graphics/shapes'
@@ -83,6 +84,8 @@ export function portableElement(element: WordDrawingElement, styles: readonly Wo
     strokeDash,
     shapeAdjustments,
     customGeometry,
+    flipH,
+    flipV,
     assetId: _asset,
     relationshipId: _relationship,
     partPath: _part,
@@ -92,15 +95,15 @@ export function portableElement(element: WordDrawingElement, styles: readonly Wo
   // Only documents find a colour that can be read on a dark shape.
   const readable = contrastingTextColor(fill)
   const textFormat = { ...(readable === '#ffffff' && { color: readable }), ...drawn.textFormat }
-  const adjusted = shapeAdjustments?.length && shapeType && presetOutline(shapeType, width, height, shapeAdjustments)
+  const isOwn = shapeAdjustments?.length || (drawn.kind === 'shape' && (flipH || flipV))
+  const preset = isOwn && shapeType && presetOutline(shapeType, width, height, shapeAdjustments)
+  const geometry = customGeometry ? canvasOutline(customGeometry) : preset && canvasGeometryOf(preset)
   const dashPattern = strokeDash && (/dot/i.test(strokeDash) ? 'dot' : /dash/i.test(strokeDash) ? 'dash' : undefined)
   const textRuns = textBlocks && textRunsOf(textBlocks, styles, textFormat)
   const text = textRuns?.map((run) => run.text).join('')
   return {
     ...drawn,
-    ...(customGeometry
-      ? { geometry: canvasOutline(customGeometry) }
-      : adjusted && { geometry: canvasGeometryOf(adjusted) }),
+    ...(geometry && { geometry: mirroredGeometry(geometry, { flipH, flipV }) }),
     ...(dashPattern && ({ dashPattern } as Pick<DrawingElement, 'dashPattern'>)),
     ...(text?.trim() && {
       text,

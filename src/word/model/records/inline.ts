@@ -105,6 +105,9 @@ export interface PictureNode extends InlineBase, ObjectPlacement {
   /** Fractions cut off at each side. */
   readonly crop?: { readonly top?: number; readonly right?: number; readonly bottom?: number; readonly left?: number }
   readonly rotation?: number
+  /** Seen in a mirror, before it is turned. */
+  readonly flipH?: boolean
+  readonly flipV?: boolean
   readonly runHidden?: boolean
   readonly mediaReplacement?: { readonly assetId: string; readonly sequence: number }
   readonly embeddedObject?: EmbeddedObject

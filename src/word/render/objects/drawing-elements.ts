@@ -1,4 +1,11 @@
-import { type DrawingElement, drawingmlCustomGeometrySvgPath, presetGeometry, presetShapePath } from '@/graphics/shapes'
+import {
+  type DrawingElement,
+  type DrawingGeometry,
+  drawingmlCustomGeometrySvgPath,
+  mirroredGeometry,
+  presetGeometry,
+  presetShapePath,
+} from '@/graphics/shapes'
 import {
   canvasOutline,
   type CustomGeometry,
@@ -54,6 +61,7 @@ function canvasElement(element: WordDrawingElement, pictureSource: PictureSource
   }
   if (kind === 'image') return { ...shared, kind, src: pictureSource(element) }
   if (kind === 'connector' || kind === 'line') return { ...shared, kind: 'connector' }
+  const geometry = customGeometry ? geometryOf(customGeometry, element) : wholeBoxGeometry(element)
   return {
     ...shared,
     kind: 'shape',
@@ -65,15 +73,16 @@ function canvasElement(element: WordDrawingElement, pictureSource: PictureSource
     ...(textBlocks?.length
       ? { text: element.text || ' ', textMargins: textMarginsOf(element) }
       : { text: element.text }),
-    ...(customGeometry ? { geometry: geometryOf(customGeometry, element) } : wholeBoxGeometry(element)),
+    ...(geometry && { geometry: mirroredGeometry(geometry, element) }),
   }
 }
 
 /** Named outlines leave a little room at the edges of their box; in documents they fill it. */
-function wholeBoxGeometry(element: WordDrawingElement) {
+function wholeBoxGeometry(element: WordDrawingElement): DrawingGeometry | undefined {
   const { shapeType = 'rect', width, height, cornerRadius, fillGradient, bevel, fillOpacity, strokeOpacity } = element
   const { shapeAdjustments = [] } = element
-  if ((fillGradient || bevel) && shapeAdjustments.length === 0) return {}
+  const isUsual = shapeAdjustments.length === 0 && !element.flipH && !element.flipV
+  if ((fillGradient || bevel) && isUsual) return undefined
   const opacities = { fillOpacity, strokeOpacity }
   const preset = cornerRadius === undefined ? presetGeometry(shapeType, width, height, shapeAdjustments) : undefined
   if (preset && shapeType !== 'rect') {
@@ -83,10 +92,10 @@ function wholeBoxGeometry(element: WordDrawingElement) {
       ...(fill === 'none' && { noFill: true }),
       ...(stroke === false && { noLine: true }),
     }))
-    return { geometry: { width: preset.width, height: preset.height, paths } }
+    return { width: preset.width, height: preset.height, paths }
   }
   const d = presetShapePath(shapeType, width, height, cornerRadius)
-  return { geometry: { minX: 1, minY: 1, width: 98, height: 98, paths: [{ d, ...opacities }] } }
+  return { minX: 1, minY: 1, width: 98, height: 98, paths: [{ d, ...opacities }] }
 }
 
 const geometryOf = (outline: CustomGeometry, { fillOpacity, strokeOpacity }: WordDrawingElement) => {

@@ -35,6 +35,9 @@ export function pictureFrameStyle(
   return { transform: turn, margin, 'vertical-align': px(bottom + raise) }
 }
 
+export const mirrorOf = ({ flipH, flipV }: PictureNode): string | undefined =>
+  flipH || flipV ? `scale(${flipH ? -1 : 1}, ${flipV ? -1 : 1})` : undefined
+
 /** The whole picture behind a frame that shows a part of it. */
 export function croppedImageStyle(crop: PictureNode['crop']): Declarations {
   if (!crop) return {}
