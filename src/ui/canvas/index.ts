@@ -13,7 +13,12 @@ export { replaceRunsText } from './drawing/run-text'
 export { default as UiCommentsEditor } from './comments/UiCommentsEditor.vue'
 export { default as UiCommentMarker } from './comments/UiCommentMarker.vue'
 export type { CommentItem, ComposerField, SuggestionAction } from './comments/comment'
-export { provideCommentDrafts, type UnsentComment, useCommentDrafts } from './comments/comment-drafts'
+export {
+  type CommentDrafts,
+  provideCommentDrafts,
+  type UnsentComment,
+  useCommentDrafts,
+} from './comments/comment-drafts'
 export { buildCommentSubmission } from './comments/comment-submission'
 export type { CommentHost, SubmittedComment } from './comments/comment-submission'
 export { createCommentThreadOperations } from './comments/thread-operations'
@@ -52,6 +57,7 @@ export {
   writtenListOf,
 } from './clipboard/pasted-lists'
 export { textWithObjects } from './clipboard/text-objects'
+export { type CopiedLine, runningText } from './clipboard/running-text'
 export { createClipboardRegistry } from './clipboard/registry'
 export type { ClipboardAdapter, ClipboardAdapterRegistry, ClipboardContext } from './clipboard/registry'
 export {

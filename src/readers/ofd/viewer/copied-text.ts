@@ -1,6 +1,9 @@
+import { type CopiedLine, runningText } from '@/ui/canvas'
+
 /** Pieces of a page's text that are selected, or a part of them. */
 interface SelectedPiece {
   readonly page: Element
+  readonly box: DOMRect
   readonly text: string
   readonly line: number
   readonly x: number
@@ -8,8 +11,8 @@ interface SelectedPiece {
 }
 
 /**
- * What is selected on the pages as people read it. Browsers take each piece that was drawn by itself for a line, in the
- * order of drawing.
+ * What is selected on the pages as people read it: paragraphs run on. Browsers take each piece that was drawn by itself
+ * for a line, in the order of drawing.
  */
 export function copiedText(pages: Element, selection: Selection): string {
   const pieces: SelectedPiece[] = []
@@ -23,6 +26,7 @@ export function copiedText(pages: Element, selection: Selection): string {
       if (from >= to) continue
       pieces.push({
         page: element.closest('svg')!,
+        box: element.getBoundingClientRect(),
         text: text.data.slice(from, to),
         line: Number(dataset.line),
         x: Number(element.getAttribute('x')),
@@ -34,11 +38,19 @@ export function copiedText(pages: Element, selection: Selection): string {
   const sorted = pieces.toSorted(
     (a, b) => order.indexOf(a.page) - order.indexOf(b.page) || a.line - b.line || a.x - b.x,
   )
-  return sorted
-    .map(({ page, text, line, isApart }, at) => {
-      const before = sorted[at - 1]
-      const isSameLine = before?.page === page && before.line === line
-      return (isSameLine ? (isApart ? ' ' : '') : before ? '\n' : '') + text
-    })
-    .join('')
+  const lines: CopiedLine[] = []
+  for (const [at, { page, text, line, isApart, box }] of sorted.entries()) {
+    const before = sorted[at - 1]
+    const last = before?.page === page && before.line === line ? lines.pop() : undefined
+    const { left, right, top, height } = box
+    lines.push(
+      last
+        ? {
+            text: last.text + (isApart ? ' ' : '') + text,
+            box: { ...last.box, right: Math.max(last.box.right, right) },
+          }
+        : { text, box: { left, right, top, height } },
+    )
+  }
+  return runningText(lines)
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { runningText } from './copied-lines'
+import { runningText } from './running-text'
 
 /** Lines of letters that are 5 wide and 10 high, 12 apart. */
 const copied = (...lines: readonly (readonly [text: string, left?: number])[]) =>

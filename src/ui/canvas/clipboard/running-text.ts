@@ -1,0 +1,49 @@
+/** A line of text on a page that isn't set anew, and the box that it fills, also where only a part of it is copied. */
+export interface CopiedLine {
+  readonly text: string
+  readonly box: { readonly left: number; readonly right: number; readonly top: number; readonly height: number }
+}
+
+/** What is shorter may be a name in a list or a cell of a table. */
+const SHORTEST = 30
+const BEGINS_ITEM = /^\s*(?:[•▪◦●■*–—-]|\(?(?:\d{1,3}|\p{L})[.)])\s/u
+const IDEOGRAPH = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u
+
+/** Whether the second line stands right below the first, in letters of its size. */
+function followsClosely({ box: above }: CopiedLine, { box: below }: CopiedLine): boolean {
+  const step = (below.top - above.top) / above.height
+  const overlaps = below.left < above.right && above.left < below.right
+  return overlaps && step > 0.7 && step < 1.9 && Math.abs(below.height / above.height - 1) < 0.2
+}
+
+function isSameParagraph(line: CopiedLine, next: CopiedLine, end: number): boolean {
+  const { box } = line
+  if (line.text.length < SHORTEST || BEGINS_ITEM.test(next.text)) return false
+  if (next.box.left > box.left + 0.7 * box.height && !BEGINS_ITEM.test(line.text)) return false
+  // A paragraph has ended where the next word would have found room.
+  const first = next.text.trim().split(/\s/)[0]!.length / next.text.length
+  return box.right + (next.box.right - next.box.left) * first > end - 0.5 * box.height
+}
+
+function joined(text: string, next: string): string {
+  const before = text.trimEnd()
+  const after = next.trimStart()
+  if (/\p{Ll}[-\u00ad\u2010]$/u.test(before) && /^\p{Ll}/u.test(after)) return before.slice(0, -1) + after
+  const runsOn = /[-\u2010/]$/.test(before) || (IDEOGRAPH.test(before.at(-1) ?? '') && IDEOGRAPH.test(after[0] ?? ''))
+  return before + (runsOn ? '' : ' ') + after
+}
+
+/** The text of lines in which paragraphs run on, and words that were cut at their ends are whole. */
+export function runningText(lines: readonly CopiedLine[]): string {
+  let text = ''
+  let end = 0
+  for (const [index, line] of lines.entries()) {
+    const last = lines[index - 1]
+    if (!last || !followsClosely(last, line)) {
+      const apart = lines.findIndex((one, at) => at > index && !followsClosely(lines[at - 1]!, one))
+      end = Math.max(...lines.slice(index, apart < 0 ? undefined : apart).map(({ box }) => box.right))
+      text += (last ? '\n' : '') + line.text
+    } else text = isSameParagraph(last, line, end) ? joined(text, line.text) : `${text}\n${line.text}`
+  }
+  return text
+}
