@@ -8,8 +8,13 @@ export interface PersistenceArtifact {
   readonly revision: number
   readonly dirty: boolean
   exportSnapshot(options?: { readonly signal?: AbortSignal }): Blob | Promise<Blob>
-  /** Loads a file into the editor as unsaved changes. */
-  openSnapshot(blob: Blob, options?: { readonly signal?: AbortSignal }): Promise<void>
+  /** Comments that were written and not sent; no file holds them. Plain data. */
+  readonly comments?: readonly unknown[]
+  /** Loads a file into the editor as unsaved changes, with the comments that were kept beside it. */
+  openSnapshot(
+    blob: Blob,
+    options?: { readonly signal?: AbortSignal; readonly comments?: readonly unknown[] },
+  ): Promise<void>
   compareSnapshot?(blob: Blob, options?: { readonly signal?: AbortSignal }): Promise<unknown>
 }
 
@@ -172,6 +177,7 @@ export class RecoveryController {
   private recordOf(blob: Blob, revision: number): RecoveryRecord {
     const { artifact, now = () => new Date(), baseVersion, fileName } = this.options
     const { baseVersionId, etag } = baseVersion?.() ?? {}
+    const { comments = [] } = artifact
     const name = fileName?.()
     return {
       documentId: artifact.documentId,
@@ -183,6 +189,7 @@ export class RecoveryController {
       ...(etag !== undefined && { etag }),
       ...(name !== undefined && { fileName: name }),
       ...(blob.type && { mimeType: blob.type }),
+      ...(comments.length > 0 && { comments }),
     }
   }
 
@@ -232,7 +239,9 @@ export class RecoveryController {
   async restore(record?: RecoveryRecord, signal?: AbortSignal): Promise<RecoveryRecord | undefined> {
     const chosen = record ?? (await this.candidate(signal))
     if (!chosen) return undefined
-    await this.reported(() => this.options.artifact.openSnapshot(chosen.blob, { ...(signal && { signal }) }))
+    const { comments } = chosen
+    const options = { ...(signal && { signal }), ...(comments && { comments }) }
+    await this.reported(() => this.options.artifact.openSnapshot(chosen.blob, options))
     this.options.store.restored?.(chosen)
     return chosen
   }

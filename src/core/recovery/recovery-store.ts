@@ -20,6 +20,8 @@ export interface RecoveryRecord {
   readonly mimeType?: string
   /** What connected applications did to get there, as the document's host keeps it. */
   readonly operations?: readonly unknown[]
+  /** Comments that were written and not sent, as the editor keeps them. */
+  readonly comments?: readonly unknown[]
 }
 
 type Row = RecoveryRecord & { readonly key: string; readonly schemaVersion: number }

@@ -66,6 +66,26 @@ test('a damaged file that opened mended can be saved, but is no work to be kept 
   await wrapper.vm.forgetUnsavedWork()
 })
 
+test('a comment that was typed and not sent comes back after a crash', async () => {
+  const recoveryStore = new RecoveryStore({ databaseName: 'commented-deck' })
+  const keeping = { recoveryStore, recoveryEnabled: true, recoveryDebounceMs: 0 }
+  const field = page.getByRole('textbox', { name: 'New comment' })
+  const first = await open(keeping)
+  first.wrapper.vm.openCommentsPanel()
+  await field.click()
+  await userEvent.keyboard('Which pier?')
+  await expect.poll(async () => JSON.stringify(await recoveryStore.get('harbour.pptx', 'pptx'))).toContain('pier?')
+  cleanUp()
+  const second = await open(keeping)
+  await page.getByRole('button', { name: 'Restore' }).click()
+  await expect.element(page.getByText('“Which pier?”')).toBeVisible()
+  second.wrapper.vm.openCommentsPanel()
+  await expect.element(field).toHaveValue('Which pier?')
+  // Once it is given up, nothing is left to keep.
+  await field.clear()
+  await second.wrapper.vm.forgetUnsavedWork()
+})
+
 test('an equation comes to the caret, and typing goes on behind it', async () => {
   const { text, runs } = await open()
   await text.click()

@@ -1,5 +1,7 @@
+import { nextTick } from 'vue'
 import { canOpenBeside, requestFileDelivery } from '@/core/host'
 import type { PersistenceArtifact } from '@/core/recovery'
+import type { CommentDrafts } from '@/ui/canvas'
 import { createPersistenceWorkspace, type PersistenceWorkspace } from '@/ui/versions'
 import type { DocumentEmit, DocumentProps } from './document-props'
 import { noteShown, type OpenOptions } from './open-document'
@@ -23,6 +25,10 @@ export interface KeptDocument {
   isOpeningSnapshot(): boolean
   /** While several people share the document. The function is called when a snapshot has taken its place. */
   noteSharing(onReplaced: (() => void) | undefined): void
+  /** Where people write comments: what they haven't sent is kept with the document. */
+  noteComments(drafts: Pick<CommentDrafts, 'written' | 'restore'>): void
+  /** Call it when something was written there, sent or given up. */
+  commented(): void
   /** Call it when a document begins to open. */
   opening(): void
   /** Call it when a document was opened, or couldn't be; with whether it holds work already that no file has. */
@@ -39,6 +45,10 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
   let onReplaced: (() => void) | undefined
   /** A damaged file that opened mended counts as changed, but a crash costs nobody's work. */
   let hasWork = false
+  let drafts: Parameters<KeptDocument['noteComments']>[0] | undefined
+  /** The latest snapshot may have some. */
+  let hasKeptComments = false
+  const comments = () => drafts?.written() ?? []
   const artifact: PersistenceArtifact = {
     format: ports.format,
     get documentId() {
@@ -48,10 +58,15 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
       return ports.revision()
     },
     get dirty() {
-      return hasWork && ports.isDirty()
+      return (hasWork && ports.isDirty()) || comments().length > 0
+    },
+    get comments() {
+      const written = comments()
+      hasKeptComments = written.length > 0
+      return written
     },
     exportSnapshot: ports.exportSnapshot,
-    async openSnapshot(file, { signal } = {}) {
+    async openSnapshot(file, { signal, comments: kept } = {}) {
       isOpeningSnapshot = true
       const replaced = onReplaced
       try {
@@ -62,6 +77,10 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
           ...(signal && { signal }),
         })
         replaced?.()
+        if (!kept) return
+        // The fields of the document before forget what was written there.
+        await nextTick()
+        drafts?.restore(kept as ReturnType<CommentDrafts['written']>)
       } finally {
         isOpeningSnapshot = false
       }
@@ -100,6 +119,8 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
   })
   // Failures have reached the editor's error event, and its panels show them.
   const quietly = (work: Promise<unknown>) => void work.catch(() => {})
+  /** No file has them. */
+  const keepComments = () => void (comments().length > 0 && workspace.documentChanged())
   return {
     workspace,
     isOpeningSnapshot: () => isOpeningSnapshot,
@@ -113,6 +134,14 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
       hasWork = true
       workspace.documentChanged()
     },
-    saved: () => quietly(workspace.confirmSaved()),
+    saved: () => quietly(workspace.confirmSaved().then(keepComments)),
+    noteComments: (given) => void (drafts = given),
+    commented() {
+      if (artifact.dirty) workspace.documentChanged()
+      else if (hasKeptComments) {
+        hasKeptComments = false
+        quietly(workspace.confirmSaved())
+      }
+    },
   }
 }

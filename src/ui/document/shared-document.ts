@@ -74,7 +74,10 @@ export function useSharedDocument<
   const participants: ShallowRef<readonly Participant[]> = shallowRef([])
   const own: ShallowRef<ParticipantPresence | undefined> = shallowRef()
   const i18n = useEditorI18n(documentTexts)
-  const comments = provideCommentDrafts(() => session.value)
+  const comments = provideCommentDrafts(
+    () => session.value,
+    () => ports.frame().kept.commented(),
+  )
   let onSelection: SharingEvents<Place>['onSelection']
   /** What was refused and comes in again by itself. */
   const postponed = new WeakSet<Rejection>()
@@ -152,6 +155,14 @@ export function useSharedDocument<
   onMounted(() => {
     const { document, kept, revision, unsentComments } = ports.frame()
     unsentComments.value = comments.unsent
+    kept.noteComments({
+      written: comments.written,
+      restore(drafts) {
+        comments.restore(drafts)
+        const text = drafts.map(({ content }) => content.text).join('” · “')
+        ports.frame().tell(i18n.value.t('document.commentKept', { text }), 'info')
+      },
+    })
     watch(document.loading, comments.forget)
     const noteOpened = () => (common = kept.isOpeningSnapshot() ? undefined : revision())
     watch(document.loading, (isLoading) => isLoading || noteOpened(), { flush: 'sync', immediate: true })

@@ -10,6 +10,10 @@ export const documentTexts = /* @__PURE__ */ defineTexts({
   'document.app.xlsx': ['Workbook', '工作簿'],
   'document.cancel': ['Cancel', '取消'],
   'document.commands': ['Commands', '命令'],
+  'document.commentKept': [
+    'A comment wasn’t sent. It stands where the next one is written: “{text}”',
+    '有批注尚未发送，已放回批注输入框：“{text}”',
+  ],
   'document.exporting': ['Exporting…', '正在导出…'],
   'document.exportingPage': ['Page {done} of {all}', '第 {done} 页，共 {all} 页'],
   'document.unnamedAuthor': ['Author', '作者'],

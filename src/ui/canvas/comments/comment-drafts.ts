@@ -26,6 +26,8 @@ export interface UnsentComment {
   readonly text: string
   /** Puts the caret back into its field, if there is one. */
   resume?(): void
+  /** What is kept of it for after a crash. */
+  readonly draft?: WrittenDraft
 }
 
 interface Sharing {
@@ -51,7 +53,12 @@ export interface CommentDrafts {
   claim(draft: WrittenDraft): void
   /** For fields: `read` gives what stands in them. Ends by the function that it answers. */
   follow(read: () => readonly UnsentComment[]): () => void
+  /** For fields, after every change of what stands in them. */
+  changed(): void
   unsent(): readonly UnsentComment[]
+  /** All that would be lost, as plain values; `restore` offers it in the fields again. */
+  written(): readonly WrittenDraft[]
+  restore(drafts: readonly WrittenDraft[]): void
   /** Another document has come. */
   forget(): void
 }
@@ -61,15 +68,18 @@ const MOST_SENT = 200
 const key: InjectionKey<CommentDrafts> = Symbol('CommentDrafts')
 
 /** For all lists of comments below; `sharing` gives nothing while the document isn't shared. */
-export function provideCommentDrafts(sharing: () => Sharing | undefined = () => undefined): CommentDrafts {
-  const drafts = createCommentDrafts(sharing)
+export function provideCommentDrafts(
+  sharing: () => Sharing | undefined = () => undefined,
+  onChange?: () => void,
+): CommentDrafts {
+  const drafts = createCommentDrafts(sharing, onChange)
   provide(key, drafts)
   return drafts
 }
 
 export const useCommentDrafts = (): CommentDrafts => inject(key, () => createCommentDrafts(() => undefined), true)
 
-function createCommentDrafts(sharing: () => Sharing | undefined): CommentDrafts {
+function createCommentDrafts(sharing: () => Sharing | undefined, onChange = () => {}): CommentDrafts {
   const sent = new Map<string, WrittenDraft>()
   const waiting = shallowRef<readonly WrittenDraft[]>([])
   /** Edits that were taken out again before it was known what they had written. */
@@ -140,7 +150,13 @@ function createCommentDrafts(sharing: () => Sharing | undefined): CommentDrafts 
       fields.add(read)
       return () => void fields.delete(read)
     },
+    changed: onChange,
     unsent: () => [...[...fields].flatMap((read) => read()), ...waiting.value.map(({ content }) => content)],
+    written() {
+      const inFields = [...fields].flatMap((read) => read()).flatMap(({ draft }) => draft ?? [])
+      return JSON.parse(JSON.stringify([...inFields, ...waiting.value])) as readonly WrittenDraft[]
+    },
+    restore: (drafts) => drafts.forEach(add),
     forget() {
       sent.clear()
       if (waiting.value.length > 0) waiting.value = []
