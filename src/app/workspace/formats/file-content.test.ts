@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest'
-import { createZipEntry, writeZip } from '@/ooxml'
+import { createZipEntry, writeCompoundFile, writeZip } from '@/ooxml'
 import { refuseWrongEnding } from './file-content'
 import { createFormatTable } from './format-table'
 
 const noise = Uint8Array.from({ length: 2 ** 21 }, (_, at) => (Math.imul(at, 2654435761) >>> 13) & 255)
 const packageOf = (...names: string[]) => writeZip(names.map((name) => createZipEntry(name, noise)))
 const workbook = packageOf('xl/workbook.xml')
+const older = writeCompoundFile({ streams: [{ name: 'WordDocument', bytes: noise.slice(0, 5000) }] })
 
 test.each<[name: string, content: Uint8Array | string, expected: string | undefined, rightName: string | undefined]>([
   ['seeds.docx', workbook, 'docx', 'seeds.xlsx'],
@@ -14,10 +15,15 @@ test.each<[name: string, content: Uint8Array | string, expected: string | undefi
   ['plan.pptx', '%PDF-1.7', 'pptx', 'plan.pdf'],
   ['shed.pdf', Uint8Array.of(0xff, 0xd8, 0xff, 0xe0), 'pdf', 'shed.jpg'],
   ['shed.png', Uint8Array.of(0xff, 0xd8, 0xff, 0xe0), 'image', undefined],
+  ['offer.docx', '\n<!DOCTYPE html><html>', 'docx', 'offer.html'],
+  ['offer.doc', '{\\rtf1', 'docx', 'offer.rtf'],
+  ['offer.rtf', '{\\rtf1', 'docx', undefined],
+  ['offer.docx', older, 'docx', 'offer.doc'],
+  ['offer.doc', older, 'docx', undefined],
   // What isn't certain is left to the editor.
   ['cut.docx', workbook.slice(0, -40), 'docx', undefined],
   ['both.pptx', packageOf('xl/workbook.xml', 'word/document.xml'), 'pptx', undefined],
-  ['old.xls', '<html>', 'xlsx', undefined],
+  ['old.xls', '<b>', 'xlsx', undefined],
 ])('%s is refused when it holds something else', async (name, content, expected, rightName) => {
   const refusal = refuseWrongEnding(
     new File([content as BlobPart], name),

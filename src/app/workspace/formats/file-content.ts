@@ -1,11 +1,13 @@
 import { AppFailure } from '../../failure'
-import { withExtension } from './file-kinds'
+import { extensionOf, withExtension } from './file-kinds'
 import type { AppFormat, AppFormatEntry } from './format-table'
 
 interface FileContent {
   readonly format: AppFormat
   /** The ending that such a file has. */
   readonly extension: string
+  /** Endings under which it opens, where these aren't all of its format. */
+  readonly endings?: RegExp
 }
 
 const BEGINNINGS: readonly (readonly [RegExp, AppFormat, string])[] = [
@@ -13,6 +15,14 @@ const BEGINNINGS: readonly (readonly [RegExp, AppFormat, string])[] = [
   [/^\x89PNG\r\n/, 'image', 'png'],
   [/^\xFF\xD8\xFF/, 'image', 'jpg'],
   [/^GIF8[79]a/, 'image', 'gif'],
+  [/^(?:\xEF\xBB\xBF)?\s*<(?:!doctype html|html)[\s>]/i, 'text', 'html'],
+]
+const RICH_TEXT: FileContent = { format: 'docx', extension: 'rtf', endings: /^rtf$/ }
+/** What older files hold under these names. */
+const OLDER: readonly (readonly [stream: string, FileContent])[] = [
+  ['WordDocument', { format: 'docx', extension: 'doc', endings: /^do[ct]$/ }],
+  ['Workbook', { format: 'xlsx', extension: 'xls' }],
+  ['Book', { format: 'xlsx', extension: 'xls' }],
 ]
 const MAIN_PARTS: readonly (readonly [RegExp, AppFormat])[] = [
   [/^word\/document\d*\.xml$/, 'docx'],
@@ -25,9 +35,11 @@ const LONGEST_LIST = 2 ** 20
 
 /** What a file holds, whatever its name says; nothing where that isn't certain. */
 export async function contentOf(file: Blob): Promise<FileContent | undefined> {
-  const beginning = String.fromCharCode(...new Uint8Array(await file.slice(0, 8).arrayBuffer()))
+  const beginning = String.fromCharCode(...new Uint8Array(await file.slice(0, 64).arrayBuffer()))
   const known = BEGINNINGS.find(([pattern]) => pattern.test(beginning))
   if (known) return { format: known[1], extension: known[2] }
+  if (beginning.startsWith('{\\rtf')) return RICH_TEXT
+  if (beginning.startsWith('\xD0\xCF\x11\xE0')) return olderContentOf(file)
   if (!beginning.startsWith('PK\x03\x04')) return undefined
   const { readDirectory } = await import('@/ooxml')
   const skipped = Math.max(0, file.size - LONGEST_LIST)
@@ -47,6 +59,12 @@ export async function contentOf(file: Blob): Promise<FileContent | undefined> {
   return format && formats.size === 1 ? { format, extension: format } : undefined
 }
 
+async function olderContentOf(file: Blob): Promise<FileContent | undefined> {
+  const { CompoundFileReader } = await import('@/ooxml')
+  const reader = CompoundFileReader.open(new Uint8Array(await file.arrayBuffer()))
+  return OLDER.find(([stream]) => reader.exists(stream))?.[1]
+}
+
 /** Files are opened by their ending. Refuses one that holds something else, and says which ending it needs. */
 export async function refuseWrongEnding(
   file: File,
@@ -55,7 +73,9 @@ export async function refuseWrongEnding(
 ): Promise<void> {
   // A file that can't be read says so in its editor.
   const content = await contentOf(file).catch(() => undefined)
-  if (!content || content.format === expected) return
+  if (!content) return
+  const { endings } = content
+  if (endings ? endings.test(extensionOf(file.name)) : content.format === expected) return
   const { documentLabel } = formats.find(({ format }) => format === content.format)!
   const rightName = withExtension(file.name, content.extension)
   throw new AppFailure('open.wrongEnding', { name: file.name, kind: documentLabel, rightName })
