@@ -169,13 +169,23 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
     }
     const height = end.row - start.row + 1
     const width = end.column - start.column + 1
-    const [row, column] = [active.value.row - start.row, active.value.column - start.column]
-    const place = key === 'Tab' ? row * width + column : column * height + row
-    const next = (place + step + height * width) % (height * width)
-    const cell =
+    const count = height * width
+    const cellOf = (place: number) =>
       key === 'Tab'
-        ? { row: start.row + Math.floor(next / width), column: start.column + (next % width) }
-        : { row: start.row + (next % height), column: start.column + Math.floor(next / height) }
+        ? { row: start.row + Math.floor(place / width), column: start.column + (place % width) }
+        : { row: start.row + (place % height), column: start.column + Math.floor(place / height) }
+    const merged = sheet.value.merges.map(parseRangeAddress).filter((area) => rangesIntersect(area, range.value))
+    // Nobody types into cells that aren't seen: hidden ones, and those that a merged area covers.
+    const isShown = (cell: CellPosition) =>
+      sizeOf(rows, cell.row) > 0 &&
+      sizeOf(columns, cell.column) > 0 &&
+      merged.every((area) => !isInRange(area, cell) || isSameCell(area.start, cell))
+    const [row, column] = [active.value.row - start.row, active.value.column - start.column]
+    const from = key === 'Tab' ? row * width + column : column * height + row
+    let place = from
+    do place = (place + step + count) % count
+    while (place !== from && !isShown(cellOf(place)))
+    const cell = cellOf(place)
     workbook.select({ ...selection.value, activeCell: formatCellAddress(cell) })
     view.reveal(cell)
   }
@@ -216,6 +226,8 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
     lastFilled: () => lastFilledCell(sheet.value),
   }
 }
+
+const isSameCell = (one: CellPosition, other: CellPosition) => one.row === other.row && one.column === other.column
 
 export const isInRange = ({ start, end }: CellRange, { row, column }: CellPosition) =>
   row >= start.row && row <= end.row && column >= start.column && column <= end.column

@@ -75,6 +75,29 @@ test('Enter leads below the first cell of a row filled by Tab, also when somebod
   expect(session.getSelection().range).toBe('D4')
 })
 
+test("Tab and Enter in selected cells skip those that aren't seen", async () => {
+  await begin('B2:D6')
+  const id = sheet().id
+  session.apply({
+    actions: [
+      { type: 'column.visibility.set', sheet: id, index: 2, count: 1, hidden: true },
+      { type: 'row.visibility.set', sheet: id, index: 2, count: 2, hidden: true },
+      { type: 'range.merge', sheet: id, range: 'B5:B6' },
+    ],
+  })
+  const active = () => session.getSelection().activeCell
+  for (const [key, next] of [
+    ['{Tab}', 'D2'],
+    ['{Tab}', 'B5'],
+    ['{Enter}', 'D2'],
+    ['{Shift>}{Enter}{/Shift}', 'B5'],
+    ['{Shift>}{Tab}{/Shift}', 'D2'],
+  ] as const) {
+    await userEvent.keyboard(key)
+    expect(active()).toBe(next)
+  }
+})
+
 test('Tab behind the last cell of a table begins its next row, also above totals', async () => {
   await begin('A1')
   session.apply({ actions: [{ type: 'table.create', sheet: sheet().id, range: 'H1:I2' }] }, {})
