@@ -1,5 +1,6 @@
 import { computed, type ComputedRef, ref, type Ref, type ShallowRef, shallowRef } from 'vue'
 import type { DocumentSource, DownloadProgress } from '@/core/host'
+import { usesLetterPaper } from '@/text/numbers'
 import { type OpenDocument, useOpenDocument } from '@/ui/document'
 import type { VsdxAction, VsdxPage, VsdxTransactionResult } from '../model'
 import {
@@ -53,8 +54,14 @@ export interface DrawingBindingOptions {
   readonly onProgress: (progress: DownloadProgress) => void
 }
 
-/** A4. */
-const CHINESE_PAGE = { pageName: '页 1', widthInches: 210 / 25.4, heightInches: 297 / 25.4 }
+const A4 = { widthInches: 210 / 25.4, heightInches: 297 / 25.4 }
+
+/** For texts in this language, on the paper that is usual in the region of the person's device. */
+function firstPage(locale = '') {
+  const isChinese = locale.startsWith('zh')
+  const takesA4 = isChinese || !usesLetterPaper(new Intl.NumberFormat().resolvedOptions().locale)
+  return { pageName: isChinese ? '页 1' : 'Page 1', ...(takesA4 && A4) }
+}
 
 export function useDrawingBinding(options: DrawingBindingOptions): DrawingBinding {
   const session = shallowRef<VsdxKernelEditorSession>()
@@ -93,8 +100,7 @@ export function useDrawingBinding(options: DrawingBindingOptions): DrawingBindin
     async load(source, { signal }) {
       const kernelModuleUrl = options.kernelModuleUrl()
       const state = session.value ? undefined : options.collaborationState()
-      const firstPage = options.locale?.().startsWith('zh') ? CHINESE_PAGE : { pageName: 'Page 1' }
-      return openVsdxEditing(source ?? (await createVsdx(firstPage)), {
+      return openVsdxEditing(source ?? (await createVsdx(firstPage(options.locale?.()))), {
         signal,
         ...(kernelModuleUrl && { kernelModuleUrl }),
         ...(state && { state }),
