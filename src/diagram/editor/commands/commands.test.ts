@@ -22,7 +22,7 @@ import { lineEndMaskImage, parseLineEnd } from './line-ends'
 import { moveAlongSide } from './pages'
 import { quickAddNode, quickAddPosition } from './quick-add'
 import { takeStep } from './steps'
-import { subprocessShapePosition } from './subprocess'
+import { linesToSubprocess, subprocessShapePosition } from './subprocess'
 import { recolour, repaint, variantColors } from './themes'
 
 let made = 0
@@ -159,6 +159,34 @@ test('a subprocess stands below its anchor, or wherever there is room', () => {
   expect(subprocessShapePosition(pageOf([frame], 800, 600))).toEqual({ x: 320, y: 265 })
   const wall = shape(0, 200, 800, 200)
   expect(subprocessShapePosition(pageOf([wall], 800, 600))).toEqual({ x: 628, y: 518 })
+})
+
+test('a subprocess takes the place of its steps, also in their lane, and the lines to them', () => {
+  const lane = shape(0, 50, 1000, 160, { shapeType: 'crossFunctionalSwimlane' })
+  const [before, step, next, after] = [100, 300, 500, 700].map((x) => shape(x, 100)) as [
+    VsdxShape,
+    VsdxShape,
+    VsdxShape,
+    VsdxShape,
+  ]
+  const [left, right] = [
+    { x: 0, y: 0.5 },
+    { x: 1, y: 0.5 },
+  ]
+  const line = (id: string, from: VsdxShape, to: VsdxShape) => {
+    const ends = { fromShapeId: from.sourceShapeId, toShapeId: to.sourceShapeId }
+    const places = { fromConnectionPosition: right, toConnectionPosition: left }
+    return { id, kind: 'connector', connectorType: 'elbow', ...ends, ...places } as VsdxElement
+  }
+  const lines = [line('in', before, step), line('within', step, next), line('out', next, after)]
+  const page = pageOf([lane, before, step, next, after, ...lines])
+  const gone = [step, next, lines[1]!]
+  expect(subprocessShapePosition(page, step, gone)).toEqual({ x: 370, y: 95 })
+  const box = shape(370, 95, 160, 70)
+  expect(linesToSubprocess(page, gone, box)).toMatchObject([
+    { elementId: 'in', changes: { toShapeId: box.sourceShapeId, toConnectionPosition: left } },
+    { elementId: 'out', changes: { fromShapeId: box.sourceShapeId, fromConnectionPosition: right } },
+  ])
 })
 
 test('a placed shape keeps off the upper left edge', () => {

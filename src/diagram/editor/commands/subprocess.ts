@@ -1,7 +1,25 @@
-import type { Point, VsdxAction, VsdxElement, VsdxPage, VsdxShape } from '../../model'
+import { selectionBounds } from '@/graphics/shapes'
+import {
+  boxOf,
+  gluedShape,
+  isFloor,
+  isInside,
+  isTouching,
+  movingElements,
+  type Point,
+  type VsdxAction,
+  type VsdxConnector,
+  type VsdxElement,
+  type VsdxPage,
+  type VsdxShape,
+  withContents,
+  withMembers,
+} from '../../model'
 import type { DiagramEditor } from '../editor-context'
+import { glueChanges } from '../stage/connector-ends'
 import { drawingCommands, isWritable, selects } from './conditions'
 import { openDialog } from './dialogs'
+import { nearestConnectionSite, nearestSide } from './glue'
 import { freeName, nextPageId, paperLike } from './pages'
 import { drawingText } from './texts'
 
@@ -11,16 +29,29 @@ const EDGE = 12
 const CLEARANCE = 8
 const GAP = 24
 
-/** A free place for the shape that stands for a subprocess: beside the anchor, else as far down and right as possible. */
-export function subprocessShapePosition(page: VsdxPage, anchor?: VsdxElement): Point {
+/**
+ * A free place for the shape that stands for a subprocess: where the shapes stood that go there, else beside the anchor,
+ * else as far down and right as possible.
+ */
+export function subprocessShapePosition(
+  page: VsdxPage,
+  anchor?: VsdxElement,
+  gone: readonly VsdxElement[] = [],
+): Point {
   const maxX = Math.max(EDGE, page.width - WIDTH - EDGE)
   const maxY = Math.max(EDGE, page.height - HEIGHT - EDGE)
+  const others = page.elements.filter((one) => !gone.includes(one))
   // Lanes and frames that fill the page are there to be filled.
-  const obstacles = page.elements.filter(
-    ({ kind, width, height }) =>
-      kind !== 'connector' && width > 0 && height > 0 && width * height < (page.width * page.height) / 2,
+  const floors = others.filter(isFloor).map(boxOf)
+  const obstacles = others.filter(
+    (one) =>
+      one.kind !== 'connector' &&
+      one.width > 0 &&
+      one.height > 0 &&
+      one.width * one.height < (page.width * page.height) / 2 &&
+      !isFloor(one),
   )
-  const isFree = ({ x, y }: Point) =>
+  const isClear = ({ x, y }: Point) =>
     x >= EDGE &&
     x <= maxX &&
     y >= EDGE &&
@@ -32,6 +63,13 @@ export function subprocessShapePosition(page: VsdxPage, anchor?: VsdxElement): P
         y + HEIGHT + CLEARANCE <= one.y ||
         y >= one.y + one.height + CLEARANCE,
     )
+  const steps = selectionBounds(gone.filter(({ kind }) => kind !== 'connector').map(boxOf))
+  const middle = steps && { x: steps.x + (steps.width - WIDTH) / 2, y: steps.y + (steps.height - HEIGHT) / 2 }
+  if (middle && isClear(middle)) return middle
+  const isFree = (corner: Point) => {
+    const box = { ...corner, width: WIDTH, height: HEIGHT }
+    return isClear(corner) && floors.every((floor) => !isTouching(box, floor) || isInside(box, floor))
+  }
   const wanted: readonly Point[] = anchor
     ? [
         { x: anchor.x, y: anchor.y + anchor.height + GAP },
@@ -42,23 +80,55 @@ export function subprocessShapePosition(page: VsdxPage, anchor?: VsdxElement): P
     : [{ x: page.width / 2 - WIDTH / 2, y: page.height / 2 - HEIGHT / 2 }]
   const near = wanted.find(isFree)
   if (near) return near
-  for (const y of steps(maxY)) {
-    for (const x of steps(maxX)) if (isFree({ x, y })) return { x, y }
+  for (const y of stepsTo(maxY)) {
+    for (const x of stepsTo(maxX)) if (isFree({ x, y })) return { x, y }
   }
   return { x: Math.min(maxX, Math.max(EDGE, wanted[0]!.x)), y: Math.min(maxY, Math.max(EDGE, wanted[0]!.y)) }
 }
 
 /** From the most to the edge. */
-function steps(most: number): number[] {
+function stepsTo(most: number): number[] {
   const values = Array.from({ length: Math.floor((most - EDGE) / GAP) + 1 }, (_, index) => most - index * GAP)
   return values.at(-1) === EDGE ? values : [...values, EDGE]
+}
+
+/** Lines that led to what goes to another page hold on to the shape that stands for it now, on the same sides. */
+export function linesToSubprocess(
+  page: VsdxPage,
+  gone: readonly VsdxElement[],
+  shape: VsdxShape,
+): readonly VsdxAction[] {
+  const all = withMembers(gone)
+  return page.elements.flatMap((line): VsdxAction[] => {
+    if (line.kind !== 'connector' || gone.includes(line)) return []
+    const glue = (end: 'from' | 'to', position: Point | undefined) => {
+      if (!gluedShape(all, line[`${end}ShapeId`])) return undefined
+      if (!position) return glueChanges(end, { x: 0, y: 0, element: shape })
+      const { index: site, ...point } = nearestConnectionSite(shape, nearestSide(position))
+      return glueChanges(end, { ...point, element: shape, ...(site !== undefined && { site }) })
+    }
+    const changes = { ...glue('from', line.fromConnectionPosition), ...glue('to', line.toConnectionPosition) }
+    return Object.keys(changes).length ? [{ type: 'element.update', pageId: page.id, elementId: line.id, changes }] : []
+  })
+}
+
+/** Whether it is joined to a shape that isn't among these. */
+function leadsOut(line: VsdxConnector, page: VsdxPage, shapes: readonly VsdxElement[]): boolean {
+  const [all, own] = [withMembers(page.elements), withMembers(shapes)]
+  return [line.fromShapeId, line.toShapeId].some((number) => gluedShape(all, number) && !gluedShape(own, number))
 }
 
 /** A page of its own for a part of the flow, and a shape that opens it. Moves the selection there, or begins it empty. */
 export function createSubprocess(editor: DiagramEditor, movesSelection: boolean): void {
   const { value: page } = editor.page
-  const { value: elementIds } = editor.selection.elementIds
-  if (!page || editor.isReadOnly.value || (movesSelection && !elementIds.length)) return
+  const { value: selected } = editor.selection.elements
+  if (!page || editor.isReadOnly.value || (movesSelection && !selected.length)) return
+  const chosen = movesSelection ? withContents(page.elements, selected) : []
+  const named = chosen.filter((one) => one.kind !== 'connector' || !leadsOut(one, page, chosen))
+  const gone = movingElements(
+    page,
+    named.map(({ id }) => id),
+  )
   const pages = editor.pages.value
   const first = pages.filter(({ isBackground }) => !isBackground).length + 1
   const name = freeName(editor, first, (number) => drawingText(editor, 'page.subprocessName', { number }))
@@ -69,7 +139,7 @@ export function createSubprocess(editor: DiagramEditor, movesSelection: boolean)
     shapeType: 'flowChartProcess',
     name: drawingText(editor, 'shape.subprocess'),
     text: name,
-    ...subprocessShapePosition(page, editor.selection.elements.value[0]),
+    ...subprocessShapePosition(page, selected[0], gone),
     width: WIDTH,
     height: HEIGHT,
     fill: '#E2F0D9',
@@ -79,10 +149,13 @@ export function createSubprocess(editor: DiagramEditor, movesSelection: boolean)
     hyperlink: linkTo(editor, target),
   }
   const pageId = page.id
-  const moves: readonly VsdxAction[] = movesSelection
-    ? [{ type: 'elements.move-to-page', pageId, targetPageId: target.id, elementIds: [...elementIds] }]
-    : []
-  const result = editor.run([{ type: 'page.add', page: target }, ...moves, { type: 'element.add', pageId, element }])
+  const elementIds = gone.map(({ id }) => id)
+  const result = editor.run([
+    { type: 'page.add', page: target },
+    ...(gone.length ? [{ type: 'elements.move-to-page', pageId, targetPageId: target.id, elementIds } as const] : []),
+    { type: 'element.add', pageId, element },
+    ...linesToSubprocess(page, gone, element),
+  ])
   if (result && !result.noop) editor.selection.select(result.createdIds)
 }
 
