@@ -9,6 +9,7 @@ const ENTRY =
 
 /** Takes out what names a part that is gone, as a lost header or sheet. */
 export function forgetLostEntries(editor: PackageEditor): void {
+  forgetLooklessRules(editor)
   for (const path of editor.paths(/(?<!\[Content_Types\])\.xml$/i)) {
     const text = editor.text(path)!
     const entries = [...text.matchAll(ENTRY)]
@@ -19,6 +20,25 @@ export function forgetLostEntries(editor: PackageEditor): void {
     if (entries.every(([, , id]) => known.has(id!)) || (areKept.length > 0 && !areKept.includes(true))) continue
     const kept = text.replace(ENTRY, (entry, _name, id: string) => (known.has(id) ? entry : ''))
     editor.write(path, withPlaces(kept, areKept))
+  }
+}
+
+const isSheet = /^\/?xl\/worksheets\/[^/]+\.xml$/i
+const isStyles = /^\/?xl\/styles\.xml$/i
+const RULE = /<((?:\w+:)?cfRule)\s([^<>]*?)(?:\/>|>.*?<\/\1>)/gs
+const EMPTY_RULES = /<((?:\w+:)?conditionalFormatting)\s[^<>]*>\s*<\/\1>/g
+
+/** Rules for the look of cells show nothing without that look, but other programs can end at them. */
+function forgetLooklessRules(editor: PackageEditor): void {
+  const styles = editor.paths(isStyles).map((path) => editor.text(path)!)
+  const looks = styles.join('').match(/<(?:\w+:)?dxf[\s/>]/g)?.length ?? 0
+  for (const path of editor.paths(isSheet)) {
+    const text = editor.text(path)!
+    const kept = text.replace(RULE, (rule: string, _name, attributes: string) => {
+      const look = /\bdxfId\s*=\s*["'](\d+)/.exec(attributes)?.[1]
+      return look === undefined || Number(look) < looks || /\bstopIfTrue\b/.test(attributes) ? rule : ''
+    })
+    if (kept !== text) editor.write(path, kept.replace(EMPTY_RULES, ''))
   }
 }
 

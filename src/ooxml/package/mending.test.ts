@@ -66,6 +66,18 @@ test('what named a lost part goes with it, and what counts sheets counts those t
   )
 })
 
+test('rules for the look of cells go with that look', () => {
+  const rule = (look: number) =>
+    `<conditionalFormatting sqref="A1"><cfRule dxfId="${look}"><formula>1</formula></cfRule></conditionalFormatting>`
+  const bytes = packed({
+    'xl/styles.xml': '<styleSheet><dxfs><dxf/><dxf>',
+    'xl/worksheets/a.xml': `<worksheet>${rule(1)}${rule(2)}</worksheet>`,
+  })
+  const text = new OpenXmlPackage(mendPackage(bytes)!.bytes).load('xl/worksheets/a.xml')!
+  expect(text).toContain('dxfId="1"')
+  expect(text.match(/<conditionalFormatting/g)).toHaveLength(1)
+})
+
 test('a main part that lost the list of its relationships finds its parts again', () => {
   const type = (kind: string) => `application/vnd.openxmlformats-officedocument.spreadsheetml.${kind}+xml`
   const parts = {
