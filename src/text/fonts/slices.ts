@@ -1,7 +1,7 @@
 import { assembleSfnt, findTable, readTableDirectory, sfntChecksum, viewOf } from './sfnt'
 
 /** What a merged font takes from its first slice unchanged. */
-const KEPT_TABLES = ['OS/2', 'name', 'post'] as const
+const KEPT_TABLES = ['OS/2', 'name'] as const
 
 interface Slice {
   readonly head: DataView
@@ -68,6 +68,8 @@ export function mergeFontSlices(slices: readonly Uint8Array[]): Uint8Array {
     const table = findTable(first, directory, tag)
     if (table) tables.set(tag, table)
   }
+  const post = findTable(first, directory, 'post')
+  if (post) tables.set('post', withoutGlyphNames(post))
   return assembleSfnt(
     0x00010000,
     Array.from(tables, ([tag, data]) => ({ tag, data, checksum: sfntChecksum(data) })).sort((a, b) =>
@@ -114,6 +116,11 @@ function changed(view: DataView, ...changes: ((copy: DataView) => void)[]): Uint
   const copy = bytesOf(view).slice()
   for (const change of changes) change(viewOf(copy))
   return copy
+}
+
+/** Browsers refuse a font whose table of names counts other glyphs than it has. */
+function withoutGlyphNames(post: Uint8Array): Uint8Array {
+  return changed(viewOf(post.subarray(0, 32)), (table) => table.setUint32(0, 0x00030000))
 }
 
 /** Advance and left side bearing as they stand in the file. */

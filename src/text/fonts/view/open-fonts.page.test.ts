@@ -38,6 +38,8 @@ it('draws letters as wide as those of the font they stand in for', async () => {
   expect(await widthsIn('Cambria', 'aeé1')).toEqual([488, 488, 488, 554])
   expect(await widthsIn('Cambria', 'ae', 700)).toEqual([535, 531])
   expect(await widthsIn('Verdana', 'aW')).toEqual([601, 989])
+  // Of several files, which must make one sound font.
+  expect(await widthsIn('Verdana', 'aρřЖ')).toEqual([601, 652, 426, 984])
   expect(await widthsIn('Gulim', '한')).toEqual([expect.closeTo(1000, -1)])
   expect(await widthsIn('Arial Narrow', 'aW')).toEqual([456, 774])
   expect(await widthsIn('HGP創英角ｺﾞｼｯｸUB', 'aコ中')).toEqual([520, 793, 1000])
