@@ -88,6 +88,11 @@ test.each([
     )
   }
   check(workbook, 6)
+  // The same when the range is chosen later.
+  const { id } = workbook.introduce().model.worksheets[0]!.charts[0]!
+  const choose = (sourceRange: string) => ({ type: 'chart.update', sheet, chart: id, patch: { sourceRange } }) as const
+  change(workbook, choose('Sheet1!A1:B3'), choose(`Sheet1!${range}`))
+  check(workbook, 6)
   check(OpenWorkbook.open(workbook.save(), CLOCK), 6)
   change(workbook, { type: 'cell.set', sheet, address: 'A7', cell: { value: 'Zoe' }, validateInput: true })
   check(workbook, 7)

@@ -1,11 +1,5 @@
 import { chartKind, checkSeriesCount } from '@/graphics/charts'
-import type {
-  ChartRecord,
-  ChartSeries,
-  DrawingRecord,
-  ObjectAnchor,
-  SpreadsheetActionOf,
-} from '@/spreadsheet/session/model'
+import type { ChartRecord, DrawingRecord, ObjectAnchor, SpreadsheetActionOf } from '@/spreadsheet/session/model'
 import { lookAfterChange, lookOfNewChart } from '../objects/chart-reader'
 import {
   deriveSeries,
@@ -75,7 +69,7 @@ export const objectHandlers: ActionHandlers = {
     const sheet = context.edit(reference)
     const chart = findObject(sheet.settings.charts, id, 'Chart')
     const next = { ...chart, ...patch, id: chart.id, anchor: { ...chart.anchor, ...patch.anchor } }
-    const changed = { ...next, series: seriesOf(context, sheet, chart, next, patch) }
+    const changed = { ...next, ...sourcesOf(context, sheet, chart, next, patch) }
     checkSeriesCount(chartKind(next.type), changed.series.length)
     const look = lookAfterChange(chart, changed, context.looks.originalTheme)
     context.set(sheet, {
@@ -292,13 +286,13 @@ function layoutOf({
  * While range and layout stay, the given series hold; when one of them changes, the series are derived anew and take the
  * looks of the given or old ones by position.
  */
-function seriesOf(
+function sourcesOf(
   context: ActionContext,
   sheet: Sheet,
   before: ChartRecord,
   next: ChartRecord,
   patch: SpreadsheetActionOf<'chart.update'>['patch'],
-): readonly ChartSeries[] {
+): Pick<ChartRecord, 'series'> & Partial<ChartRecord> {
   const plain = (range: string | undefined) => range?.replaceAll(/[$']/g, '')
   const isSame =
     plain(next.sourceRange) === plain(before.sourceRange) &&
@@ -309,13 +303,15 @@ function seriesOf(
   // Other kinds take other things from the same cells: places instead of names, or sizes.
   const takes = ({ type }: ChartRecord) => (type === 'bubble' ? 'sizes' : chartKind(type)?.axes === 'values')
   const changesAxes = takes(next) !== takes(before)
-  if (!next.sourceRange || (isSame && !changesAxes)) return given
+  if (!next.sourceRange || (isSame && !changesAxes)) return { series: given }
   const source = readSourceRange(context.workbook, sheet, next.sourceRange)
-  const layout = {
-    ...guessLayout(source.sheet, source.areas, next.type, formats(context, source.sheet)),
-    ...layoutOf(next),
-  }
-  return deriveSeries(source.sheet, source.areas, next.type, layout).map((series, index) => {
+  const formatOfCell = formats(context, source.sheet)
+  const asked = { ...guessLayout(source.sheet, source.areas, next.type, formatOfCell), ...layoutOf(next) }
+  // Another range is taken as that of a new chart.
+  const isOther = plain(next.sourceRange) !== plain(before.sourceRange)
+  const areas = isOther ? drawnAreas(source.sheet, source.areas, asked, formatOfCell) : source.areas
+  const layout = { ...asked, seriesIn: directionOf(areas, asked) }
+  const all = deriveSeries(source.sheet, areas, next.type, layout).map((series, index) => {
     const { color, pointColors, axis, trendline, errorBars } = given[index] ?? {}
     return {
       ...series,
@@ -326,4 +322,9 @@ function seriesOf(
       ...(errorBars ? { errorBars } : {}),
     }
   })
+  const isNarrower = areas !== source.areas
+  return {
+    series: all,
+    ...(isNarrower && { sourceRange: sourceRangeText(source.sheet, areas), seriesIn: layout.seriesIn }),
+  }
 }
