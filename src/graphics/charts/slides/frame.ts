@@ -356,9 +356,9 @@ function titleRoom(axis: RenderAxis | undefined, textScale: number, width?: numb
   return 1.5 + Math.max(...sideTitleLines(axis, size, width).map((line) => textWidth(line, size, titleLetters(axis))))
 }
 
-/** What a legend below takes beyond one row. */
+/** What a legend below or above takes beyond one row. */
 export function legendRowsRoom({ legend, series, type }: RenderChart, width: number, textScale = 1): number {
-  if (!legend || legend.visible === false || (legend.position ?? 'b') !== 'b' || legend.layout) return 0
+  if (!legend || legend.visible === false || !/^[bt]$/.test(legend.position ?? 'b') || legend.layout) return 0
   const names = chartFamily(type) === 'pie' ? chartCategoriesOf(series) : series.map(({ name }) => name ?? '')
   const { fontSize } = legend.textStyle ?? {}
   const size = fontSize ? Math.min(LARGEST_LEGEND, (fontSize / 4) * textScale) : USUAL_LEGEND

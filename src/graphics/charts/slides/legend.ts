@@ -46,11 +46,12 @@ function plotRoom(svg: Element): ChartBox {
   const left = numberFact(svg, 'plotInsetLeft') ?? 10
   const bottom = numberFact(svg, 'plotInsetBottom') ?? 12
   const opposite = numberFact(svg, 'plotInsetRight') ?? 0
+  const top = 5 + (factOf(svg, 'chartLegendPosition') === 't' ? (numberFact(svg, 'legendRows') ?? 0) : 0)
   const inner = {
     x: left,
-    y: 5,
+    y: top,
     width: rounded(size.width - left - Math.max(5, opposite)),
-    height: size.height - 5 - bottom,
+    height: rounded(size.height - top - bottom),
   }
   const { x, y, width, height } = layoutOf(svg, 'plot')
   if ([x, y, width, height].some((value) => value !== undefined)) {
@@ -170,7 +171,7 @@ const rowHeight = (fontSize: number) => 1.4 * fontSize
 const entryWidth = (name: string, fontSize: number, look: RenderTextStyle | undefined): number =>
   swatchOf(fontSize) + gapOf(fontSize) + textWidth(name, fontSize, look) + fontSize * 0.8
 
-/** The rows below a chart of that width in which names stand that need more than one: how many are in each. */
+/** The rows below or above a chart of that width in which names stand that need more than one: how many are in each. */
 function rowsBelow(names: readonly string[], wanted: number, width: number, look: RenderTextStyle | undefined) {
   const widths = names.map((name) => entryWidth(name, wanted, look))
   const room = width - 4
@@ -189,25 +190,34 @@ function rowsBelow(names: readonly string[], wanted: number, width: number, look
   return rows.length <= MOST_ROWS ? rows : undefined
 }
 
-/** What the rows of a legend below take beyond one. */
+/** What the rows of a legend below or above take beyond one. */
 export function roomOfRows(names: readonly string[], size: number, width: number, look?: RenderTextStyle): number {
   const rows = rowsBelow(names, size, width, look)
   return rows ? rounded((rows.length - 1) * rowHeight(size)) : 0
 }
 
-/** The places of names in several rows, the last one where a single one stands; nothing for those that stand in one. */
-function rowsOf(names: readonly string[], wanted: number, { width }: Size, look: RenderTextStyle | undefined) {
-  const rows = rowsBelow(names, wanted, width, look)
-  if (!rows) return undefined
+/**
+ * The places of names in several rows; nothing for those that stand in one. Below a chart the last row is where a single
+ * one stands, elsewhere the first.
+ */
+function rowsOf(
+  names: readonly string[],
+  wanted: number,
+  look: RenderTextStyle | undefined,
+  { width, box, isBelow }: { readonly width: number; readonly box?: LegendBox | undefined; readonly isBelow: boolean },
+) {
+  const [from, to] = box?.width ? [box.x, box.x + box.width] : [2, width - 2]
+  const rows = rowsBelow(names, wanted, to - from + 4, look)
+  if (!rows || (box && rows.length * rowHeight(wanted) > (box.height ?? 0) + wanted)) return undefined
   const widths = names.map((name) => entryWidth(name, wanted, look))
   const places: number[] = []
   const rises: number[] = []
   for (const [row, count] of rows.entries()) {
     const own = widths.slice(places.length, places.length + count)
-    let next = (width - own.reduce((sum, one) => sum + one, 0)) / 2
+    let next = (from + to - own.reduce((sum, one) => sum + one, 0)) / 2
     for (const one of own) {
       places.push(rounded(next))
-      rises.push((rows.length - 1 - row) * rowHeight(wanted))
+      rises.push((isBelow ? rows.length - 1 - row : -row) * rowHeight(wanted))
       next += one
     }
   }
@@ -277,8 +287,10 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
   const visible = source.indices().filter((index) => !hidden.has(index))
   const wanted = textStyle?.fontSize ? Math.min(LARGEST_LEGEND, drawnFontSize(svg, textStyle.fontSize)) : USUAL_LEGEND
   const names = visible.map((index) => source.text(index))
-  const rows = position === 'b' && !box ? rowsOf(names, wanted, size, textStyle) : undefined
-  const row = rows ?? (position === 'b' || position === 't' ? rowOf(names, wanted, box, size, textStyle) : undefined)
+  const isInRows = position === 'b' || position === 't'
+  const isBelow = position === 'b' && !box
+  const rows = isInRows ? rowsOf(names, wanted, textStyle, { width: size.width, box, isBelow }) : undefined
+  const row = rows ?? (isInRows ? rowOf(names, wanted, box, size, textStyle) : undefined)
   const room = row ? visible.length : Math.max(4, roomFor(position, size, box))
   const shown = visible.slice(0, visible.length > room ? room - 1 : room)
   const cut = visible.length - shown.length

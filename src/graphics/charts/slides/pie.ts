@@ -225,8 +225,9 @@ function mainDisc(svg: Element, chart: RenderChart, hasLabels: boolean, hasSecon
   const { legend } = chart
   const position = legend && legend.visible !== false && !legend.overlay ? (legend.position ?? 'r') : undefined
   const isBelow = position === 'b'
-  const top = position === 't' || position === 'tr' ? 7 : 4
-  const room = height - top - (isBelow ? 7 + (numberFact(svg, 'legendRows') ?? 0) : 4)
+  const rows = numberFact(svg, 'legendRows') ?? 0
+  const top = position === 't' ? 7 + rows : position === 'tr' ? 7 : 4
+  const room = height - top - (isBelow ? 7 + rows : 4)
   // Names at a side take about a sixth of the chart, long ones more.
   const shift = position === 'r' ? (numberFact(svg, 'legendShift') ?? 0) : 0
   const beside = position === 'r' || position === 'l' ? 0.16 * width + shift : 0
