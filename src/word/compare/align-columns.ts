@@ -1,7 +1,15 @@
-import { createParagraph, type MarkRevision, type TableBlock, type TableCell, TableDraft } from '@/word/model'
+import {
+  type CellPlace,
+  coversRow,
+  createParagraph,
+  type MarkRevision,
+  type TableBlock,
+  type TableCell,
+  TableDraft,
+} from '@/word/model'
 import { alignItems } from './align-items'
 import { hasWidths } from './combine-columns'
-import { similarity, type Token } from './tokens'
+import { similarity, textOf, type Token } from './tokens'
 
 export interface AlignedTables {
   readonly original: TableBlock
@@ -22,11 +30,11 @@ const MOST_WIDER = 1.01
 
 const sumOf = (widths: readonly number[]) => widths.reduce((sum, width) => sum + width, 0)
 
-/** Cells over several rows, and rows that begin or end elsewhere, leave open to which column a place belongs. */
+/** Rows that begin or end elsewhere leave open to which column a place belongs. */
 const isGrid = ({ rows }: TableBlock) =>
   rows.every(
     ({ cells, gridBefore, gridAfter }) =>
-      !gridBefore && !gridAfter && cells.every(({ rowSpan = 1, verticalMerge }) => rowSpan === 1 && !verticalMerge),
+      !gridBefore && !gridAfter && !cells.some(({ verticalMerge }) => verticalMerge),
   )
 
 /**
@@ -61,21 +69,49 @@ export function alignColumns(
   const most = Math.max(...drafts.map((draft) => sumOf(draft.widths)))
   if (!isReal || sumOf(widths) > most * MOST_WIDER) return undefined
 
-  const completed = (draft: TableDraft, missing: 'inserted' | 'removed') => {
+  const textsOf = ({ rows }: TableBlock) => rows.map(({ cells }, index) => [index, cells.flatMap(tokensOf)] as const)
+  const pairs = alignItems(textsOf(original), textsOf(revised), {
+    keyOf: ([, tokens]) => textOf(tokens),
+    likeness: ([, a], [, b]) => Math.max(0.1, similarity(a, b)),
+  }).flatMap((step) => ('original' in step && 'revised' in step ? [[step.original[0], step.revised[0]] as const] : []))
+
+  const completed = (draft: TableDraft, missing: 'inserted' | 'removed', other: readonly CellPlace[]) => {
+    /** Each row's place in the other table. */
+    const rowsThere = new Map(pairs.map(([a, b]) => (missing === 'inserted' ? [a, b] : [b, a])))
+    let column = -1
     for (const [at, { kind }] of steps.entries()) {
+      if (kind === missing || kind === 'equal' || kind === 'changed') column++
       if (kind !== missing) continue
-      draft.insertColumns(at, 1, ({ cell: { style, width } }) => {
+      const likes = other.filter((place) => place.column === column && place.columns === 1)
+      const make = ({ cell: { style, width } }: CellPlace): TableCell => {
         const id = nextId()
         const blocks = [createParagraph(`${id}-text`)]
         return { id, type: 'tableCell', blocks, ...(style && { style }), ...(width !== undefined && { width }) }
-      })
+      }
+      draft.insertColumns(at, 1, make)
+      // They are merged as in the other table, not as those beside them.
+      const isNew = (place: CellPlace) => place.column === at && place.columns === 1
+      const made = draft.places.filter(isNew)
+      draft.places = draft.places.filter((place) => !isNew(place))
+      let last: { readonly place: CellPlace; readonly like: CellPlace | undefined } | undefined
+      for (const row of draft.rows.keys()) {
+        const model = made.find((place) => coversRow(place, row))
+        const there = rowsThere.get(row)
+        const like = there === undefined ? undefined : likes.find((place) => coversRow(place, there))
+        if (model && like && last?.like === like && last.place.row + last.place.rows === row) last.place.rows++
+        else if (model) {
+          last = { place: { ...model, cell: make(model), row, rows: 1 }, like }
+          draft.places.push(last.place)
+        }
+      }
     }
     draft.widths.splice(0, Infinity, ...widths)
     return draft.toTable()
   }
+  const [theirs, ours] = drafts.map(({ places }) => places.map((place) => ({ ...place }))) as [CellPlace[], CellPlace[]]
   return {
-    original: completed(drafts[0], 'inserted'),
-    revised: completed(drafts[1], 'removed'),
+    original: completed(drafts[0], 'inserted', ours),
+    revised: completed(drafts[1], 'removed', theirs),
     changes: steps.map(({ kind }) => (kind === 'inserted' ? 'insert' : kind === 'removed' ? 'delete' : undefined)),
   }
 }

@@ -6,6 +6,7 @@ import {
   type RevisionMove,
   type TableBlock,
   type TableCell,
+  tableCellGrid,
   type TableRow,
   walkBlocks,
   type WordBlock,
@@ -30,9 +31,59 @@ export interface BlockComparison extends InlineComparison {
   readonly originals: OriginalContent
 }
 
-/** The first column of a cell in a row without cells from above. */
-const columnAt = ({ cells }: Pick<TableRow, 'cells'>, index: number) =>
-  cells.slice(0, index).reduce((sum, { columnSpan = 1 }) => sum + columnSpan, 0)
+/** Cells that are merged over rows of two tables, of which one table is made. */
+class MergedRows {
+  private readonly columns = new Map<TableRow, number[]>()
+  /** The columns in which a row has no cell of its own, as one from above reaches over it. */
+  private readonly covered = new Map<TableRow, number[]>()
+
+  constructor(tables: readonly TableBlock[]) {
+    for (const { rows, ...table } of tables) {
+      for (const row of rows) {
+        this.columns.set(row, [])
+        this.covered.set(row, [])
+      }
+      for (const { rowIndex, rowEndIndex, columnStart } of tableCellGrid({ ...table, rows })) {
+        this.columns.get(rows[rowIndex]!)!.push(columnStart)
+        for (const row of rows.slice(rowIndex + 1, rowEndIndex + 1)) this.covered.get(row)!.push(columnStart)
+      }
+    }
+  }
+
+  /** The first column of each cell in a row. */
+  columnsOf(row: TableRow): readonly number[] {
+    return this.columns.get(row)!
+  }
+
+  /**
+   * Over how many rows each cell reaches once the rows of both stand together. Nothing where it would stand over others
+   * after it has gone itself.
+   */
+  spansOf(steps: readonly Step<TableRow>[]): readonly (readonly number[])[] | undefined {
+    const sources = steps.map((step) => (step.kind === 'removed' ? step.original : step.revised))
+    const spans = sources.map(({ cells }) => cells.map(() => 1))
+    const above = new Map<number, { readonly row: number; readonly cell: number }>()
+    for (const [at, source] of sources.entries()) {
+      for (const [cell, column] of this.columnsOf(source).entries()) above.set(column, { row: at, cell })
+      for (const column of this.covered.get(source)!) {
+        const owner = above.get(column)
+        const kind = owner && steps[owner.row]!.kind
+        if (!owner || (/removed|inserted/.test(kind!) && kind !== steps[at]!.kind)) return undefined
+        spans[owner.row]![owner.cell] = at - owner.row + 1
+      }
+    }
+    return spans
+  }
+}
+
+const withRowSpans = (row: TableRow, spans: readonly number[]): TableRow => ({
+  ...row,
+  cells: row.cells.map((cell, index) => {
+    const { rowSpan: known = 1, ...rest } = cell
+    const rowSpan = spans[index]!
+    return rowSpan === known ? cell : rowSpan > 1 ? { ...rest, rowSpan } : rest
+  }),
+})
 
 type BlockStep = Step<WordBlock> | HalfStep
 
@@ -79,8 +130,13 @@ export class BlockRedline {
           if (!mark) return [half]
           return [{ ...half, markRevision: marks.mark(mark, { blockId: half.id, paragraphMark: true }) }]
         }
-        case 'changed':
-          return [this.changedBlock(step.original, step.revised, isTop)]
+        case 'changed': {
+          const changed = this.changedBlock(step.original, step.revised, isTop)
+          if (changed) return [changed]
+          const copy = this.markBlock(this.comparison.originals.block(step.original), 'delete')
+          copies.add(copy)
+          return [copy, this.markBlock(step.revised, 'insert')]
+        }
       }
     })
     return this.neighbours.join(blocks, (block) => copies.has(block))
@@ -119,7 +175,7 @@ export class BlockRedline {
     return { ...rest, id: this.comparison.marks.freeId(original.id) }
   }
 
-  private changedBlock(original: WordBlock, revised: WordBlock, isTop: boolean): WordBlock {
+  private changedBlock(original: WordBlock, revised: WordBlock, isTop: boolean): WordBlock | undefined {
     if (original.type === 'paragraph' && revised.type === 'paragraph') {
       return this.changedParagraph(original, revised, isTop)
     }
@@ -135,7 +191,8 @@ export class BlockRedline {
     return result
   }
 
-  private changedTable(before: TableBlock, after: TableBlock): TableBlock {
+  /** Nothing where cells are merged over rows in such a way that one table can't show both. */
+  private changedTable(before: TableBlock, after: TableBlock): TableBlock | undefined {
     const { marks, originals } = this.comparison
     const aligned = alignColumns(
       before,
@@ -144,19 +201,24 @@ export class BlockRedline {
       () => marks.freeId(`word-compared-cell-${marks.next()}`),
     )
     const { original, revised, changes } = aligned ?? { original: before, revised: after, changes: [] }
+    const merges = new MergedRows([original, revised])
+    /** Where the cells of a row begin and how far they reach. */
+    const gridOf = (row: TableRow) =>
+      JSON.stringify([merges.columnsOf(row), row.cells.map(({ columnSpan = 1 }) => columnSpan)])
     const steps = alignItems<TableRow>(original.rows, revised.rows, {
       keyOf: (row) => this.rowKey(row),
       likeness: (a, b) => {
-        const isSameGrid = !aligned || a.cells.every((_, index) => columnAt(a, index + 1) === columnAt(b, index + 1))
-        if (a.cells.length !== b.cells.length || !isSameGrid) return undefined
+        if (a.cells.length !== b.cells.length || (aligned && gridOf(a) !== gridOf(b))) return undefined
         return Math.max(SAME_PLACE, similarity(this.rowTokens(a), this.rowTokens(b)))
       },
     })
+    const spans = merges.spansOf(steps)
+    if (!spans) return undefined
     /** All cells of a column that came or went are one change. */
     const marksOfColumns = new Map<number, MarkRevision>()
-    const changeAt = ({ id: rowId, cells }: TableRow, index: number): MarkRevision | undefined => {
+    const changeAt = ({ id: rowId, cells }: TableRow, index: number, from: TableRow): MarkRevision | undefined => {
       const { id: cellId, blocks, columnSpan = 1 } = cells[index]!
-      const column = columnAt({ cells }, index)
+      const column = merges.columnsOf(from)[index]!
       const type = columnSpan === 1 ? changes[column] : undefined
       const known = marksOfColumns.get(column)
       if (!type || known) return type && known
@@ -166,25 +228,25 @@ export class BlockRedline {
       return change
     }
     /** Whoever decides about a column alone decides about its cells in new and deleted rows, too. */
-    const withColumns = (row: TableRow): TableRow => ({
+    const withColumns = (row: TableRow, from: TableRow): TableRow => ({
       ...row,
       cells: row.cells.map((cell, index) => {
-        const revision = changeAt(row, index)
+        const revision = changeAt(row, index, from)
         return revision ? { ...cell, revision } : cell
       }),
     })
     const rows = steps.map((step): TableRow => {
       if (step.kind === 'removed') {
         this.deleted++
-        return withColumns(this.markRow(revised, originals.row(step.original), 'delete'))
+        return withColumns(this.markRow(revised, originals.row(step.original), 'delete'), step.original)
       }
       if (step.kind === 'inserted') {
         this.inserted++
-        return withColumns(this.markRow(revised, step.revised, 'insert'))
+        return withColumns(this.markRow(revised, step.revised, 'insert'), step.revised)
       }
       const cells = step.revised.cells.map((cell, index): TableCell => {
         const old = step.original.cells[index]!
-        const change = changeAt(step.revised, index)
+        const change = changeAt(step.revised, index, step.revised)
         if (!change) return { ...cell, blocks: this.run(old.blocks, cell.blocks, false) }
         if (change.type === 'insert') return this.markCell(cell, change)
         const copy = { ...originals.cell(old), id: cell.id }
@@ -192,7 +254,7 @@ export class BlockRedline {
       })
       return { ...step.revised, cells }
     })
-    return { ...revised, rows }
+    return { ...revised, rows: rows.map((row, index) => withRowSpans(row, spans[index]!)) }
   }
 
   private markCell(cell: TableCell, revision: MarkRevision): TableCell {

@@ -317,9 +317,20 @@ function withMerges(table: TableBlock, decision: Decision): TableBlock {
   return { ...table, rows: table.rows.map((row) => ({ ...row, cells: cellsOf(row.cells) })) }
 }
 
+/** Merged cells that reach over rows which go become shorter, and those that begin there go on in the next row. */
+function withoutMergedRows(table: TableBlock, decision: Decision): TableBlock {
+  const isMerged = table.rows.some(({ cells }) => cells.some(({ rowSpan = 1 }) => rowSpan > 1))
+  const gone = isMerged ? table.rows.flatMap((row, at) => (decideMark(row.revision, decision).goes ? [at] : [])) : []
+  if (gone.length === 0 || gone.length === table.rows.length) return table
+  const draft = new TableDraft(table, 0)
+  for (const row of gone.toReversed()) draft.removeRow(row)
+  return draft.toTable()
+}
+
 function decideTable(pending: TableBlock, decision: Decision): TableBlock | undefined {
-  const table = withoutColumns(withMerges(pending, decision), decision)
-  if (!table) return undefined
+  const whole = withoutColumns(withMerges(pending, decision), decision)
+  if (!whole) return undefined
+  const table = withoutMergedRows(whole, decision)
   let isChanged = table !== pending
   const rows = table.rows.flatMap((row): TableRow[] => {
     const next = decideRow(row, decision)

@@ -280,6 +280,37 @@ test('a column that a table got or lost is marked alone, and refusing that gives
   }
 })
 
+test('cells merged over rows stay so beside new rows and columns, whichever way these are decided', async () => {
+  const controller = await openTexts(['Prices', 'The end'])
+  const values = ['Brass Tuba 40', 'x Horn 25', 'Wood Oboe 12'].map((row) => row.split(' '))
+  controller.execute({ type: 'table.insert', at: at('p1', 6), rows: 3, columns: 3, values })
+  const tableOf = ({ blocks }: WordDocument) =>
+    (blocks[1] as TableBlock).rows.map(({ cells }) =>
+      cells.map(({ rowSpan = 1, blocks: [first] }) => `${blockText(first!)}${rowSpan > 1 ? rowSpan : ''}`).join(' '),
+    )
+  const { id: tableId, rows } = controller.getDocument().blocks[1] as TableBlock
+  controller.execute({ type: 'table.cells.merge', tableId, cellIds: rows.slice(0, 2).map(({ cells }) => cells[0]!.id) })
+  const [older, original] = [await controller.preview(), tableOf(controller.getDocument())]
+  controller.transact([
+    { type: 'table.row.insert', tableId, afterRowId: rows[0]!.id, values: [['Drum', '9']] },
+    { type: 'table.column.insert', tableId, columnIndex: 3, values: [['VAT'], ['19%'], ['19%'], ['7%']] },
+  ])
+  const revised = tableOf(controller.getDocument())
+  expect([original[0], revised[0]]).toEqual(['Brass2 Tuba 40', 'Brass3 Tuba 40 VAT'])
+  await controller.compareWith(older)
+  const marked = await controller.preview()
+  for (const [type, table] of [
+    ['revision.accept', revised],
+    ['revision.reject', original],
+  ] as const) {
+    const copy = createWordEditorController()
+    expect((await copy.loadView(marked)).document.revisions).toHaveLength(2)
+    copy.execute({ type })
+    expect(tableOf(copy.getDocument())).toEqual(table)
+    copy.dispose()
+  }
+})
+
 test('merging asks about headers and notes that both have changed, line by line', async () => {
   const controller = await openTexts(['A clause with a note.', 'The end'])
   const section = controller.getDocument().sections[0]!.id
