@@ -2,15 +2,17 @@ import { expect, test } from 'vitest'
 import type { VsdxElement, VsdxPage } from '../model'
 import { flowOrder } from './flow-layout'
 
-const shape = (id: number, y: number) =>
-  ({ id: `shape-${id}`, sourceShapeId: id, kind: 'shape', x: 0, y, width: 9, height: 9 }) as unknown as VsdxElement
+const shape = (id: number, y: number, x = 0, height = 9) =>
+  ({ id: `shape-${id}`, sourceShapeId: id, kind: 'shape', x, y, width: 9, height }) as unknown as VsdxElement
 const line = (fromShapeId: number, toShapeId: number) =>
   ({ kind: 'connector', fromShapeId, toShapeId }) as unknown as VsdxElement
 
 test('a flow is read from its beginning along its connectors, circles too', () => {
   const shapes = [shape(1, 0), shape(2, 100), shape(3, 200), shape(4, 300)]
-  const order = (...lines: VsdxElement[]) =>
-    flowOrder({ elements: [...shapes, ...lines] } as unknown as VsdxPage, shapes).map((one) => one.sourceShapeId)
-  expect(order(line(3, 2), line(2, 1))).toEqual([3, 2, 1, 4])
-  expect(order(line(3, 2), line(2, 1), line(1, 3))).toEqual([4, 1, 3, 2])
+  const order = (lines: VsdxElement[], all = shapes) =>
+    flowOrder({ elements: [...all, ...lines] } as unknown as VsdxPage, all).map((one) => one.sourceShapeId)
+  expect(order([line(3, 2), line(2, 1)])).toEqual([3, 2, 1, 4])
+  expect(order([line(3, 2), line(2, 1), line(1, 3)])).toEqual([4, 1, 3, 2])
+  const besideDecision = [shape(5, 100), shape(6, 90, 50, 29)]
+  expect(order([line(5, 6), line(6, 5)], besideDecision)).toEqual([5, 6])
 })

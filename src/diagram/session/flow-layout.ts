@@ -30,7 +30,9 @@ export function flowOrder(page: VsdxPage, elements: readonly VsdxElement[]): rea
       waiting.push(...(followers.get(element) ?? []).toReversed())
     }
   }
-  const asPlaced = elements.toSorted((a, b) => a.y - b.y || a.x - b.x)
+  // Decisions are higher than the steps beside them.
+  const rowOf = ({ y, height }: VsdxElement) => Math.round(y + height / 2)
+  const asPlaced = elements.toSorted((a, b) => rowOf(a) - rowOf(b) || a.x - b.x)
   for (const element of asPlaced) if (!led.has(element)) follow(element)
   // What is left runs in circles.
   asPlaced.forEach(follow)

@@ -29,3 +29,8 @@ test('a circle begins where it is read from, and children stand around their par
   const { a, b, c } = placesOf('ab ac') as Record<string, [number, number]>
   expect([(b![0] + c![0]) / 2, b![1]]).toEqual([a![0], c![1]])
 })
+
+test('what follows on one of two ways stands right below it', () => {
+  const { a, b, c, d, e } = placesOf('ab ac bd de') as Record<string, [number, number]>
+  expect([d![0], e![0], (b![0] + c![0]) / 2]).toEqual([b![0], b![0], a![0]])
+})

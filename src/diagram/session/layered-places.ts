@@ -156,11 +156,11 @@ function arrange(layers: readonly (Node[] | undefined)[]): void {
   }
   for (let sweep = 0; sweep < SWEEPS; sweep++) {
     const isDown = sweep % 2 === 0
-    const related = (node: Node) => {
-      const nearer = isDown ? node.above : node.below
-      return nearer.length > 0 ? nearer : isDown ? node.below : node.above
+    const wanted = (node: Node) => {
+      const related = isDown ? node.above : node.below
+      // The first and the last stay beside their neighbours, or all would drift to one side.
+      return related.length > 0 ? middleOf(related) : node.x
     }
-    const wanted = (node: Node) => (related(node).length > 0 ? middleOf(related(node)) : node.x)
     for (const row of isDown ? rows : rows.toReversed()) {
       const places = new Map(row.map((node) => [node, wanted(node)]))
       row.sort((a, b) => places.get(a)! - places.get(b)!)
