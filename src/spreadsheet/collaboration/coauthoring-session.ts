@@ -17,6 +17,8 @@ export type WorkbookTransaction = ReplayTransaction<SpreadsheetAction>
 export interface WorkbookCoauthoringOptions extends CoauthoringOptions<TransactionResult> {
   /** Told of edits that were refused after they had been made. */
   readonly onRefused?: (error: CoauthoringRefusedError) => void
+  /** Somebody has deleted cells before a pasted block could fill them. The rest of it is there. */
+  readonly onCellsLost?: (address: string, text: string) => void
 }
 
 /** Numbers of new sheets are chosen far from those of files, so that two people don't choose the same. */
@@ -57,7 +59,11 @@ function withSolutions(actions: readonly SpreadsheetAction[], session: XlsxKerne
 const makesSheet = (action: SpreadsheetAction): action is SpreadsheetAction & { readonly sheetId?: number } =>
   action.type === 'sheet.add' || action.type === 'sheet.duplicate'
 
-function sharedWorkbook(session: XlsxKernelSession): CoauthoredDocument<SpreadsheetAction, TransactionResult> {
+function sharedWorkbook(
+  session: XlsxKernelSession,
+  onLost: (address: string, text: string) => void,
+): CoauthoredDocument<SpreadsheetAction, TransactionResult> {
+  const workbook = () => session.getSnapshot().workbook
   return {
     format: 'xlsx',
     idSpaces: [],
@@ -73,7 +79,6 @@ function sharedWorkbook(session: XlsxKernelSession): CoauthoredDocument<Spreadsh
     plan(transaction) {
       const { id, actorId, actorName, timestamp, intents } = transaction
       const scopes = actionScopes(intents)
-      const workbook = () => session.getSnapshot().workbook
       const author = { actorId, ...(actorName !== undefined && { actorName }) }
       return {
         scopes,
@@ -85,7 +90,7 @@ function sharedWorkbook(session: XlsxKernelSession): CoauthoredDocument<Spreadsh
     },
     moved(transaction, madeUpon) {
       const follow = session.followCells(madeUpon)
-      const intents = follow ? movedActions(transaction.intents, follow) : transaction.intents
+      const intents = follow ? movedActions(transaction.intents, follow, { workbook, onLost }) : transaction.intents
       return intents === transaction.intents ? transaction : intents && { ...transaction, intents }
     },
     isHeldBriefly: isWholeSheet,
@@ -105,13 +110,17 @@ export class WorkbookCoauthoringSession extends CoauthoringClient<SpreadsheetAct
     options: WorkbookCoauthoringOptions = {},
   ) {
     let detach = () => {}
-    super(sharedWorkbook(session), adapter, {
-      ...options,
-      onEnded(reason) {
-        detach()
-        options.onEnded?.(reason)
+    super(
+      sharedWorkbook(session, (address, text) => options.onCellsLost?.(address, text)),
+      adapter,
+      {
+        ...options,
+        onEnded(reason) {
+          detach()
+          options.onEnded?.(reason)
+        },
       },
-    })
+    )
     detach = session.attachCollaboration({
       apply: ({ actions }) => {
         const { result, rejection, done } = this.edit(actions as readonly SpreadsheetAction[])

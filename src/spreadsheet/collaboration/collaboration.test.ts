@@ -142,6 +142,22 @@ const scenario: SpreadsheetAction[] = [
   { type: 'whatIf.scenario.create', sheet, name: 'New', values: { A3: 'x' } },
   { type: 'whatIf.scenario.apply', sheet, scenario: 'New' },
 ]
+const solver = [
+  set('A3', { value: 1 }),
+  set('A4', { formula: 'A3*2' }),
+  {
+    type: 'solver.model.set',
+    model: {
+      id: 'm',
+      sheet,
+      objectiveCell: 'A4',
+      objective: 'max',
+      changingCells: ['A3'],
+      constraints: [{ cell: 'A3', operator: '<=', value: 9 }],
+    },
+  },
+  { type: 'solver.solve', model: 'm' },
+] as SpreadsheetAction[]
 const table = { type: 'table.create', sheet, range: 'A1:A4' } as const
 const chart = { type: 'chart.create', sheet, range: 'A1:A4' } as const
 const rule = {
@@ -201,8 +217,19 @@ const MEETING: readonly [what: string, ann: SpreadsheetAction[], bob: Spreadshee
   ['a list that is sorted beside an entry', [set('A2', { value: 'x' })], [sort('A1:A4')], 'x,d,c,a'],
   ['cells that are pasted around a new row', [rows('insert', 1)], [paste('A1:A3', letters)], 'x,,y,z,d'],
   ['cells that are pasted over a deleted row', [rows('delete', 1)], [paste('A1:A3', letters)], 'x,z,d'],
+  ['cells that are pasted into a list that is sorted', [sort('A1:A4')], [paste('A1:A3', letters)], 'd,z,y,x'],
+  ['a formula in a list that is sorted', [sort('A1:A4')], [set('A2', { formula: 'ROW(B2)' })], 'd,c,3,a'],
+  [
+    'a pasted formula in a list that is sorted',
+    [sort('A1:A4')],
+    [paste('A1:A2', [{ value: 'x' }, { formula: 'ROW(B2)' }])],
+    'd,c,3,x',
+  ],
+  ['cells that are cut around a new row', [rows('insert', 1)], [cut('A1:A3', 'A5')], ',,,,d,a,,b,c'],
+  ['cells that are cut around a deleted row', [rows('delete', 1)], [cut('A1:A3', 'A5')], ',,d,a,c'],
   ['a scenario beside an entry', [set('A1', { value: 'y' })], scenario, 'y,b,x,d'],
   ['a scenario below a new row', [rows('insert', 1)], scenario, 'a,,b,x,d'],
+  ['what the solver finds below a new row', [rows('insert', 1)], solver, 'a,,b,9,18'],
   ['an entry in a table that is made', [table], [set('A3', { value: 'x' })], 'a,b,x,d'],
   ['an entry under a new chart', [chart], [set('A3', { value: 'x' })], 'a,b,x,d'],
   ['an entry under a new rule', [rule], [set('A3', { value: 'x' })], 'a,b,x,d'],
@@ -248,6 +275,21 @@ test.each([...MEETING.map((row) => [...row, false] as const), ...MEETING.map((ro
     }
   },
 )
+
+test('whoever pastes learns which cells were deleted before they could be filled', async () => {
+  const service = new TestService({ format: 'xlsx' })
+  const lost: unknown[] = []
+  const onCellsLost = (...told: unknown[]) => void lost.push(told)
+  const [ann, bob] = [join(service, 'ann', {}), join(service, 'bob', { onCellsLost })]
+  await ann.client.edit([set('A4', { value: 'd' })]).done
+  await service.settle(ann, bob)
+  service.disconnect('bob')
+  void bob.client.edit([paste('A1:A3', letters)])
+  for (const action of [rows('delete', 1), rows('insert', 0)]) await ann.client.edit([action]).done
+  service.reconnect('bob')
+  await service.settle(ann, bob)
+  expect(lost).toEqual([['A2', 'y']])
+})
 
 test.each<SpreadsheetAction>([
   { type: 'range.format', sheet, range: 'A1:C3', style: { font: { bold: true } } },

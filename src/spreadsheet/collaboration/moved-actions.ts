@@ -1,6 +1,7 @@
 import { parseScopeId, scopeId } from '@/core/collaboration'
 import { isEqual } from '@/schema'
 import {
+  cellAt,
   type CellInput,
   type CellPosition,
   type CellRange,
@@ -9,10 +10,11 @@ import {
   formatRangeAddress,
   parseRangeAddress,
   rangesIntersect,
+  type SheetRange,
   type SpreadsheetAction,
   type WorkbookState,
 } from '../session'
-import { moveFormulaText, withCorners } from '../editor/formula/move-references'
+import { moveFormulaText, sortedBy, withCorners } from '../editor/formula/move-references'
 import { tokenizeFormula } from '../editor/formula/tokens'
 import { actionScopes, filledRange } from './action-scopes'
 
@@ -103,8 +105,9 @@ function cellsFor(name: 'notes' | 'order', action: SpreadsheetAction): readonly 
   })
 }
 
-/** Cells of several rows stay together, so that nobody may have sorted these. */
+/** Cells of several rows stay together, so that nobody may have sorted these, unless each is known by itself. */
 function neededOrder(action: SpreadsheetAction): readonly string[] {
+  if (action.type === 'range.setCells' && action.cells.length <= MOST_ROWS && hasEachCell(action)) return []
   const cells = onCells(action)
   const isOfOneRow = actionScopes([cells]).every((scope, _, [first]) => {
     const [row, firstRow] = [scope, first!].map((one) => parseScopeId(one)[1])
@@ -229,6 +232,13 @@ const PLACES = {
 
 type CellBlock = Extract<SpreadsheetAction, { readonly type: 'range.setCells' }>
 
+/** Whether the cells of a block are told apart: none is repeated, and none left out. */
+function hasEachCell(action: CellBlock): boolean {
+  const { start, end } = filledRange(action, action.range)
+  const [rows, columns] = [end.row - start.row + 1, end.column - start.column + 1]
+  return action.cells.length === rows && action.cells.every((row) => row.length === columns)
+}
+
 /** Lines of a block that still follow on one another, from their places before to those now. */
 function stretchesOf(places: readonly (number | undefined)[]): readonly { from: number; to: number; count: number }[] {
   const stretches: { from: number; to: number; count: number }[] = []
@@ -241,23 +251,37 @@ function stretchesOf(places: readonly (number | undefined)[]): readonly { from: 
   return stretches
 }
 
-/** The parts of an area that others have deleted rows and columns of, or inserted some between; nothing when it is gone. */
-function partsNow(sheetId: string, { start, end }: CellRange, follow: FollowCells): readonly BlockPart[] | undefined {
+/**
+ * The parts of an area that others have deleted rows and columns of, or inserted some between; nothing when it is gone.
+ * `isSorted` takes cells along with their rows, where these were sorted as a whole.
+ */
+function partsNow(
+  sheetId: string,
+  { start, end }: CellRange,
+  follow: FollowCells,
+  isSorted = false,
+): readonly BlockPart[] | undefined {
   const placeOf = (from: CellPosition, to: CellPosition) => {
-    const found = follow({ sheetId, range: formatRangeAddress({ start: from, end: to }) })
+    const found = follow({ sheetId, range: formatRangeAddress({ start: from, end: to }) }, { isSorted })
     return found && { sheetId: found.sheetId, ...parseRangeAddress(found.range).start }
   }
   const indexes = (first: number, last: number) => Array.from({ length: last - first + 1 }, (_, index) => first + index)
   const rows = indexes(start.row, end.row).map((row) => placeOf({ ...start, row }, { ...end, row })?.row)
-  const columns = indexes(start.column, end.column).map(
-    (column) => placeOf({ ...start, column }, { ...end, column })?.column,
-  )
+  const columns = indexes(start.column, end.column).map((column) => {
+    const found = follow({
+      sheetId,
+      range: formatRangeAddress({ start: { ...start, column }, end: { ...end, column } }),
+    })
+    return found && parseRangeAddress(found.range).start.column
+  })
   const parts = stretchesOf(rows).flatMap((row) => stretchesOf(columns).map((column) => ({ row, column })))
-  const isFound = ({ row, column }: BlockPart) => {
-    const at = { row: start.row + row.from, column: start.column + column.from }
-    const found = placeOf(at, at)
-    return found?.sheetId === sheetId && found.row === row.to && found.column === column.to
-  }
+  const isFound = ({ row, column }: BlockPart) =>
+    [column.from, column.from + column.count - 1].every((offset) => {
+      const at = { row: start.row + row.from, column: start.column + offset }
+      const found = placeOf(at, at)
+      const to = column.to + offset - column.from
+      return found?.sheetId === sheetId && found.row === row.to && found.column === to
+    })
   return parts.length > 0 && parts.every(isFound) ? parts : undefined
 }
 
@@ -268,8 +292,28 @@ interface BlockPart {
   readonly column: Stretch
 }
 
+export interface MovedSurroundings {
+  /** As it is now. */
+  workbook(): WorkbookState
+  /** Others have deleted some of the cells that a block was to fill, with these texts. */
+  onLost(address: string, text: string): void
+}
+
+/** A formula whose row was sorted among others. */
+function withSortedRow(formula: string, follow: FollowCells, cell: SheetRange): string {
+  const rows = sortedBy(follow, cell)
+  return rows === 0 ? formula : moveFormulaText(formula, rows, 0)
+}
+
+/** What people see of a cell that they have written. */
+const textOf = ({ formula, value }: CellInput) => formula ?? String(value ?? '')
+
 /** Cells that are written together go where they are by now, and their formulas follow what they refer to. */
-function movedBlock(action: CellBlock, follow: FollowCells): CellBlock | readonly CellBlock[] | undefined {
+function movedBlock(
+  action: CellBlock,
+  follow: FollowCells,
+  tellLost: MovedSurroundings['onLost'],
+): CellBlock | readonly CellBlock[] | undefined {
   const { sheet, range, cells, options } = action
   const area = filledRange(action, range)
   const { start } = area
@@ -279,27 +323,44 @@ function movedBlock(action: CellBlock, follow: FollowCells): CellBlock | readonl
   const from = options?.translateFormulas && options.sourceStart && parseRangeAddress(options.sourceStart).start
   const [rows, columns] = from ? [start.row - from.row, start.column - from.column] : [0, 0]
   let isMoved = place.sheetId !== sheet || place.range !== filled
-  const moved = cells.map((row) =>
+  // Cells that are repeated over a larger area can't be told apart.
+  const isWhole = hasEachCell(action)
+  const maySort = isWhole && cells.length <= MOST_ROWS
+  const moved = cells.map((row, index) =>
     row.map((cell) => {
       if (!cell.formula) return cell
       const written = moveFormulaText(cell.formula, rows, columns)
-      const formula = movedFormula(written, sheet, follow, '#REF!')!
+      const followed = movedFormula(written, sheet, follow, '#REF!')!
+      const at = { row: start.row + index, column: start.column }
+      const range = formatRangeAddress({ start: at, end: at })
+      const formula = maySort ? withSortedRow(followed, follow, { sheetId: sheet, range }) : followed
       isMoved ||= formula !== written
       return { ...cell, formula }
     }),
   )
-  if (!isMoved) return action
-  const at = (next: string, block: typeof moved): CellBlock => {
+  const at = (next: string, block: readonly (readonly CellInput[])[]): CellBlock => {
     const [sourceStart] = next.split(':')
     const placed = { ...action, sheet: place.sheetId, range: next, cells: block as CellBlock['cells'] }
     return from ? { ...placed, options: { ...options, sourceStart: sourceStart! } } : placed
   }
-  if (sizeOf(place.range) === sizeOf(filled)) return at(place.range, moved)
-  // Cells that are repeated over a larger area can't be told apart.
-  const isWhole =
-    cells.length > area.end.row - start.row && cells.every((row) => row.length > area.end.column - start.column)
-  const parts = isWhole ? partsNow(sheet, area, follow) : undefined
-  return parts?.map(({ row, column }) => {
+  const isSameSize = sizeOf(place.range) === sizeOf(filled)
+  const parts = maySort || (isWhole && !isSameSize) ? partsNow(sheet, area, follow, maySort) : undefined
+  const areTogether = parts?.length === 1 && parts[0]!.row.to === parseRangeAddress(place.range).start.row
+  if (isSameSize && (areTogether || !maySort)) return isMoved ? at(place.range, moved) : action
+  if (!parts) return undefined
+  const isLeft = (row: number, column: number) =>
+    parts.some((part) => isWithin(row, part.row) && isWithin(column, part.column))
+  const gone = cells.flatMap((line, row) =>
+    line.flatMap((cell, column) => {
+      if (!textOf(cell) || isLeft(row, column)) return []
+      return [{ at: { row: start.row + row, column: start.column + column }, text: textOf(cell) }]
+    }),
+  )
+  if (gone.length > 0) {
+    const lost = formatRangeAddress({ start: gone[0]!.at, end: gone.at(-1)!.at })
+    tellLost(lost, gone.map(({ text }) => text).join(', '))
+  }
+  return parts.map(({ row, column }) => {
     const first = { row: row.to, column: column.to }
     const last = { row: row.to + row.count - 1, column: column.to + column.count - 1 }
     const lines = moved.slice(row.from, row.from + row.count)
@@ -309,6 +370,8 @@ function movedBlock(action: CellBlock, follow: FollowCells): CellBlock | readonl
     )
   })
 }
+
+const isWithin = (index: number, { from, count }: Stretch) => index >= from && index < from + count
 
 type Copy = Extract<SpreadsheetAction, { readonly type: 'range.copy' }>
 
@@ -368,14 +431,45 @@ function movedOnCells(action: Fields, follow: FollowCells): Fields | undefined {
   }
   const { cell } = action as { readonly cell?: CellInput }
   if (cell?.formula !== undefined) {
-    const formula = movedFormula(cell.formula, sheet, follow)
-    if (formula === undefined) return undefined
+    const followed = movedFormula(cell.formula, sheet, follow)
+    if (followed === undefined) return undefined
+    const formula = withSortedRow(followed, follow, { sheetId: sheet, range: String(action.address) })
     if (formula !== cell.formula) next.cell = { ...cell, formula }
     isMoved ||= formula !== cell.formula
   }
-  // A block that has grown would come over cells that it left alone.
-  if (action.type === 'range.move' && sizeOf(action.sourceRange) !== sizeOf(next.sourceRange)) return undefined
   return isMoved ? next : action
+}
+
+/** Cut cells take along the rows that others have inserted among them, unless these would come over something else. */
+function movedCut(
+  action: Extract<SpreadsheetAction, { readonly type: 'range.move' }>,
+  follow: FollowCells,
+  { workbook }: MovedSurroundings,
+): unknown {
+  const next = movedOnCells(action as unknown as Fields, follow) as typeof action | undefined
+  if (!next || sizeOf(next.sourceRange) === sizeOf(action.sourceRange)) return next
+  const areaAt = (address: string, range: string): CellRange => {
+    const [{ start }, from] = [parseRangeAddress(address), parseRangeAddress(range)]
+    const row = start.row + from.end.row - from.start.row
+    return { start, end: { row, column: start.column + from.end.column - from.start.column } }
+  }
+  const known = follow({
+    sheetId: action.targetSheet,
+    range: formatRangeAddress(areaAt(action.targetAddress, action.sourceRange)),
+  })
+  const sheet = workbook().worksheets.find(({ id }) => id === next.targetSheet)
+  if (!known || !sheet) return undefined
+  const covered = parseRangeAddress(known.range)
+  const { start, end } = areaAt(next.targetAddress, next.sourceRange)
+  for (let row = start.row; row <= end.row; row++) {
+    for (let column = start.column; column <= end.column; column++) {
+      const at = { row, column }
+      const { value, formula } = cellAt(sheet.cells, row, column) ?? {}
+      const isFilled = formula !== undefined || (value ?? '') !== ''
+      if (isFilled && !rangesIntersect(covered, { start: at, end: at })) return undefined
+    }
+  }
+  return next
 }
 
 /** Values by the addresses of their cells, without those that are gone. */
@@ -387,7 +481,7 @@ function movedValues<Value>(values: Readonly<Record<string, Value>>, sheetId: st
   return moved.length > 0 ? Object.fromEntries(moved) : undefined
 }
 
-function movedAction(action: SpreadsheetAction, follow: FollowCells): unknown {
+function movedAction(action: SpreadsheetAction, follow: FollowCells, around: MovedSurroundings): unknown {
   if (action.type === 'whatIf.scenario.create') {
     const values = movedValues(action.values, action.sheet, follow)
     return values && (isEqual(values, action.values) ? action : { ...action, values })
@@ -397,10 +491,14 @@ function movedAction(action: SpreadsheetAction, follow: FollowCells): unknown {
     const next = movedOnCells(options as unknown as Fields, follow)
     return next && (next === (options as unknown) ? action : { ...action, options: next })
   }
-  // Its cells are those of a sheet that only the model names.
-  if (action.type === 'solver.solve') return undefined
+  if (action.type === 'solver.solve') {
+    const { sheet } = around.workbook().solverModels?.find(({ id, name }) => [id, name].includes(action.model)) ?? {}
+    const solution = sheet && action.solution && movedValues(action.solution, sheet, follow)
+    return solution && (isEqual(solution, action.solution) ? action : { ...action, solution })
+  }
   if (/^(?:row|column)\./.test(action.type)) return movedStretch(action as unknown as StretchAction, follow)
-  if (action.type === 'range.setCells') return movedBlock(action, follow)
+  if (action.type === 'range.setCells') return movedBlock(action, follow, around.onLost)
+  if (action.type === 'range.move') return movedCut(action, follow, around)
   if (action.type === 'range.copy') return movedCopy(action, follow)
   if (action.type === 'table.update' && action.patch.range !== undefined) {
     const place = action.sheet && follow({ sheetId: action.sheet, range: action.patch.range })
@@ -417,12 +515,13 @@ function movedAction(action: SpreadsheetAction, follow: FollowCells): unknown {
 export function movedActions(
   actions: readonly SpreadsheetAction[],
   follow: FollowCells,
+  around: MovedSurroundings,
 ): readonly SpreadsheetAction[] | undefined {
   const moved: SpreadsheetAction[] = []
   // What follows an insertion in the same step names cells as they stand behind that.
   const isShifted = actions.slice(0, -1).some((action) => isInsertion(action) || isDeletion(action))
   for (const action of actions) {
-    const next = movedAction(action, follow)
+    const next = movedAction(action, follow, around)
     // How rows and cells looked that are gone, beside others that are still there.
     if (!next && actions.length > 1 && ONLY_LOOKS.test(action.type)) continue
     if (!next || (isShifted && next !== action)) return undefined

@@ -87,6 +87,10 @@ export function useWorkbookCoauthoring(ports: CoauthoringPorts): WorkbookCoautho
         await workbook.open(shared)
         return new Session(shared, adapter, {
           ...heard,
+          onCellsLost(address, text) {
+            ports.onOvertaken(address, text, true)
+            options.onCellsLost?.(address, text)
+          },
           onRollback(transactionId, outcome) {
             takeBack(transactionId, outcome, entries)
             options.onRollback?.(transactionId, outcome)

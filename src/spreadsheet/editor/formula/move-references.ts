@@ -1,4 +1,4 @@
-import { columnIndexToName, type FollowCells, sheetPrefixText } from '../../session'
+import { columnIndexToName, type FollowCells, parseRangeAddress, sheetPrefixText, type SheetRange } from '../../session'
 import { type ReferenceCorner, referenceCorners, splitReference, tokenizeFormula } from './tokens'
 
 /** A formula as it reads so many rows below and columns to the right: what "$" doesn't fix moves along. */
@@ -37,6 +37,15 @@ const cornerText = ({ fixedColumn, fixedRow }: ReferenceCorner, column?: number,
   (column === undefined ? '' : fixedColumn + columnIndexToName(column)) +
   (row === undefined ? '' : fixedRow + String(row + 1))
 
+/**
+ * How many rows down a cell went because the rows around it were sorted. What its formula says of them goes along, as it does
+ * with formulas that stood there before.
+ */
+export function sortedBy(follow: FollowCells, cell: SheetRange): number {
+  const [beside, within] = [false, true].map((isSorted) => follow(cell, { isSorted }))
+  return beside && within ? parseRangeAddress(within.range).start.row - parseRangeAddress(beside.range).start.row : 0
+}
+
 export interface FollowedFormula {
   readonly text: string
   /** Where a place of the text as it was is now. */
@@ -50,7 +59,18 @@ export interface FollowedFormula {
 export function followFormula(
   formula: string,
   follow: FollowCells,
-  { from, to, sheets }: { from: string; to: string; sheets: readonly { readonly id: string; readonly name: string }[] },
+  {
+    from,
+    to,
+    sheets,
+    rows = 0,
+  }: {
+    readonly from: string
+    readonly to: string
+    readonly sheets: readonly { readonly id: string; readonly name: string }[]
+    /** As `sortedBy` gives it. */
+    readonly rows?: number
+  },
 ): FollowedFormula {
   const changes: { readonly start: number; readonly end: number; readonly text: string }[] = []
   for (const { kind, text, start, end } of formula.startsWith('=') ? tokenizeFormula(formula) : []) {
@@ -64,7 +84,8 @@ export function followFormula(
     const isWhereItWas = place?.sheetId === sheetId && (written !== '' || from === to)
     const name = sheets.find(({ id }) => id === place?.sheetId)?.name
     const prefix = !place || isWhereItWas ? written : place.sheetId === to || !name ? '' : sheetPrefixText(name)
-    const next = prefix + (place ? withCorners(text.slice(written.length), place.range) : '#REF!')
+    const moved = place && withCorners(text.slice(written.length), place.range)
+    const next = prefix + (moved ? moveFormulaText(`=${moved}`, rows, 0).slice(1) : '#REF!')
     if (next !== text) changes.push({ start, end, text: next })
   }
   const next = changes.reduceRight((text, one) => text.slice(0, one.start) + one.text + text.slice(one.end), formula)

@@ -39,7 +39,7 @@ import { type CellEntries, cellForTyping, type CellPlace, followCell, mergedEntr
 import { ruleAt } from './cell-choices'
 import { findDataEdge, type GridSelection, isInRange } from '../grid-selection'
 import type { GridView } from '../grid-view'
-import { followFormula, movableFormula } from '../../formula/move-references'
+import { followFormula, movableFormula, sortedBy } from '../../formula/move-references'
 
 /** A cell's text can be typed in the cell or in the formula bar. */
 export type EditingPlace = 'cell' | 'bar'
@@ -318,7 +318,7 @@ export function useCellEditing(
     const next = followCell(follow, place)
     if (next) {
       const { sheet: sheetId, row, column } = next
-      followReferences(follow, sheetId)
+      followReferences(follow, sheetId, sortedBy(follow, { sheetId: homeId.value, range: formatCellAddress(position) }))
       const active = follow({ sheetId: homeId.value, range: activeAddress }, { isSorted: true })
       homeId.value = sheetId
       cell.value = { row, column }
@@ -330,8 +330,8 @@ export function useCellEditing(
   })
 
   /** What is typed refers to the same cells as before, as entered formulas do. */
-  function followReferences(follow: FollowCells, to: string) {
-    const where = { from: homeId.value, to, sheets: snapshot.value.workbook.worksheets }
+  function followReferences(follow: FollowCells, to: string, rows: number) {
+    const where = { from: homeId.value, to, rows, sheets: snapshot.value.workbook.worksheets }
     original = followFormula(original, follow, where).text
     const { text: next, at } = followFormula(text.value, follow, where)
     if (next === text.value) return

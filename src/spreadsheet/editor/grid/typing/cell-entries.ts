@@ -17,7 +17,7 @@ import {
 } from '../../../session'
 import { cellFromText, editableText, parseCellInput } from '../../formula/cell-input'
 import { isAmongCodes } from '../../formula/codes'
-import { followFormula } from '../../formula/move-references'
+import { followFormula, sortedBy } from '../../formula/move-references'
 import type { WorkbookBinding } from '../../workbook-binding'
 
 export interface CellPlace {
@@ -117,7 +117,10 @@ export function useCellEntries(
     const gone = typed.relocate(
       (one) => followCell(follow, one),
       // Formulas stay with the cells that they name.
-      (text, from, to) => followFormula(text, follow, { from: from.sheet, to: to.sheet, sheets }).text,
+      (text, from, to) => {
+        const rows = sortedBy(follow, { sheetId: from.sheet, range: formatCellAddress(from) })
+        return followFormula(text, follow, { from: from.sheet, to: to.sheet, sheets, rows }).text
+      },
     )
     for (const { place, to } of gone) tellLost(place, to)
   })
