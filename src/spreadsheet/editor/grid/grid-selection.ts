@@ -19,7 +19,7 @@ import {
   type WorkbookSelection,
   type WorksheetState,
 } from '../../session'
-import { type GridGeometry, sizeOf, stepFrom } from '../../session/render'
+import { type AxisLayout, type GridGeometry, sizeOf, stepFrom } from '../../session/render'
 import type { WorkbookBinding } from '../workbook-binding'
 import { dimensionRange, wholeDimensionIntervals } from './headers/dimension-ranges'
 import type { GridView } from './grid-view'
@@ -59,10 +59,25 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
   const addresses = computed(() => selection.value.ranges ?? [selection.value.range])
   const range = computed(() => parseRangeAddress(selection.value.range))
   const ranges = computed(() => addresses.value.map(parseRangeAddress))
+  /** Of several selected cells one that is seen gets what is typed, as when the first column of a chosen row is hidden. */
+  function shownIn({ start, end }: CellRange, cell: CellPosition): CellPosition {
+    if (isSameCell(start, end)) return cell
+    const { rows, columns } = view.geometry.value
+    const nearest = (layout: AxisLayout, index: number, first: number, last: number) =>
+      sizeOf(layout, index) > 0
+        ? index
+        : ([1, -1].map((step) => stepFrom(layout, index, step)).find((one) => one >= first && one <= last) ?? index)
+    return {
+      row: nearest(rows, cell.row, start.row, end.row),
+      column: nearest(columns, cell.column, start.column, end.column),
+    }
+  }
+
   const active = computed(() => {
     const { activeCell } = selection.value
     const position = activeCell === undefined ? undefined : parseCellAddress(activeCell)
-    return position && ranges.value.some((area) => isInRange(area, position)) ? position : range.value.start
+    const area = position && ranges.value.find((one) => isInRange(one, position))
+    return area ? shownIn(area, position) : shownIn(range.value, range.value.start)
   })
   const activeAddress = computed(() => formatCellAddress(active.value))
 

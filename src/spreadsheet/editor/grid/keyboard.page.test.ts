@@ -96,6 +96,11 @@ test("Tab and Enter in selected cells skip those that aren't seen", async () => 
     await userEvent.keyboard(key)
     expect(active()).toBe(next)
   }
+  session.apply({ actions: [{ type: 'column.visibility.set', sheet: id, index: 1, count: 1, hidden: true }] })
+  wrapper.vm.focusRange('B2:D2')
+  await vi.waitFor(focusCells)
+  await userEvent.keyboard('7{Enter}')
+  await expect.poll(() => [content('B2'), content('D2')]).toEqual([1, 7])
 })
 
 test('Tab behind the last cell of a table begins its next row, also above totals', async () => {
