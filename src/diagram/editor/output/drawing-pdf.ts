@@ -1,7 +1,7 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import type { FontResolver } from '@/text/fonts'
 import type { ExportOptions } from '@/ui/document'
-import type { VsdxPage } from '../../model'
+import { boxOf, type VsdxPage, withMembers } from '../../model'
 import { drawPages } from './drawn-pages'
 
 export interface DrawingPdfOptions extends ExportOptions {
@@ -9,7 +9,25 @@ export interface DrawingPdfOptions extends ExportOptions {
   readonly fontResolver?: FontResolver
 }
 
-/** A page for each page of the drawing, with text that can be searched, and their names as bookmarks. */
+const placeOf = (pageId: number) => `drawing-page-${pageId}`
+
+/** Areas over shapes that lead elsewhere. */
+const linksOn = ({ elements }: VsdxPage): readonly HTMLAnchorElement[] =>
+  withMembers(elements).flatMap((element) => {
+    const { hyperlink, hidden } = element
+    if (!hyperlink || hidden) return []
+    const { x, y, width, height } = boxOf(element)
+    const link = document.createElement('a')
+    link.href = hyperlink.targetPageId === undefined ? (hyperlink.address ?? '') : `#${placeOf(hyperlink.targetPageId)}`
+    const place = { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` }
+    Object.assign(link.style, { position: 'absolute', ...place })
+    return [link]
+  })
+
+/**
+ * A page for each page of the drawing, with text that can be searched and links that can be followed, and their names as
+ * bookmarks.
+ */
 export async function exportDrawingAsPdf(
   pages: readonly VsdxPage[],
   { fontResolver, ...options }: DrawingPdfOptions,
@@ -26,11 +44,12 @@ export async function exportDrawingAsPdf(
   async function draw(first: number, end: number) {
     container.replaceChildren()
     const drawn = await drawPages(pages, container, options.signal, shown.slice(first, end))
-    return drawn.map(({ svg, page: { width, height } }) => {
+    return drawn.map(({ svg, page }) => {
       const frame = document.createElement('div')
-      Object.assign(frame.style, { position: 'relative', width: `${width}px`, height: `${height}px` })
+      frame.id = placeOf(page.id)
+      Object.assign(frame.style, { position: 'relative', width: `${page.width}px`, height: `${page.height}px` })
       svg.replaceWith(frame)
-      frame.append(svg)
+      frame.append(svg, ...linksOn(page))
       return frame
     })
   }

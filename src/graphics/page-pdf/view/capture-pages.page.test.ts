@@ -38,19 +38,23 @@ it('reads what is drawn on a page, in points and in painting order', async () =>
 })
 
 it('keeps links, each line of them, and drops those that lead nowhere', async () => {
+  const second = page('<h2 id="tides" style="margin:0;padding:40px 0 0">Tides</h2>')
+  second.id = 'second'
   const plan = await capturePages([
     page(`<p style="margin:0;width:150px"><a href="https://harbour.example/ships">All ships of the harbour</a></p>
-      <a href="#tides">Tides</a> <a href="#nowhere">Nowhere</a> <a href="javascript:alert(1)">Script</a>`),
-    page('<h2 id="tides" style="margin:0;padding:40px 0 0">Tides</h2>'),
+      <a href="#tides">Tides</a> <a href="#nowhere">Nowhere</a> <a href="javascript:alert(1)">Script</a>
+      <a href="#second" style="position:absolute;left:100px;top:100px;width:40px;height:20px"></a>`),
+    second,
   ])
-  expect(plan.pages[0]!.links).toHaveLength(5)
+  expect(plan.pages[0]!.links).toHaveLength(6)
   const { blob } = await renderPagesToPdf(plan)
   const sheets = (await PDFDocument.load(await blob.arrayBuffer())).getPages()
   const links = sheets[0]!.node.Annots()!
   const texts = links.asArray().map((one) => String(sheets[0]!.doc.context.lookup(one)))
-  expect(texts).toHaveLength(3)
+  expect(texts).toHaveLength(4)
   expect(texts.filter((text) => text.includes('(https://harbour.example/ships)'))).toHaveLength(2)
-  expect(texts.at(-1)).toContain(`[ ${sheets[1]!.ref} /XYZ 0 150 null ]`)
+  const toSecondPage = expect.stringContaining(`[ ${sheets[1]!.ref} /XYZ 0 150 null ]`)
+  expect(texts.slice(2)).toEqual([toSecondPage, toSecondPage])
 })
 
 it('draws lines that are layers of a background', async () => {

@@ -272,7 +272,9 @@ class PageCapture {
     if (!target) return
     // One area for each line, as wide as all that stands on it.
     const lines: { left: number; top: number; right: number; bottom: number }[] = []
-    for (const { left, top, right, bottom, width, height } of rangeOf(element).getClientRects()) {
+    // An empty one covers what leads there.
+    const boxes = element.firstChild ? rangeOf(element).getClientRects() : [rect]
+    for (const { left, top, right, bottom, width, height } of boxes) {
       if (width === 0 || height === 0) continue
       const line = lines.find((one) => top < one.bottom - height / 2 && bottom > one.top + height / 2)
       if (!line) lines.push({ left, top, right, bottom })
@@ -481,6 +483,7 @@ class PageCapture {
 
   async run(): Promise<PlanPage> {
     const { page, space } = this
+    if (page.id) this.places.push({ name: page.id, x: 0, top: 0 })
     const whole = pageFacts(page)
     const background = readColor(whole.style.backgroundColor)?.hex
     const root: Scope = { element: page, facts: whole, placed: [], finish: (items) => items }
