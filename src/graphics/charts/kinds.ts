@@ -36,6 +36,8 @@ interface KindFacts {
   readonly layoutId?: string
   /** Where labels can stand. Other programs refuse a file that says anything else. */
   readonly labelPositions?: readonly string[]
+  /** Where labels without a position are drawn, if other programs put them elsewhere. It is written then. */
+  readonly usualLabelPosition?: string
 }
 
 const BAR = ['barDir grouping varyColors', 'gapWidth overlap'] as const
@@ -67,7 +69,10 @@ const row = <const Name extends string, const Element extends string, const Fami
 const rows = [
   row('column', 'barChart', 'bar', 'category', 'fill', BAR, { says: { barDirection: 'col' }, ...AT_BARS }),
   row('bar', 'barChart', 'bar', 'category', 'fill', BAR, { says: { barDirection: 'bar' }, ...AT_BARS }),
-  row('line', 'lineChart', 'line', 'category', 'line', ['grouping varyColors', 'marker'], AT_POINTS),
+  row('line', 'lineChart', 'line', 'category', 'line', ['grouping varyColors', 'marker'], {
+    ...AT_POINTS,
+    usualLabelPosition: 't',
+  }),
   row('area', 'areaChart', 'area', 'category', 'fill', ['grouping varyColors', '']),
   row('pie', 'pieChart', 'pie', 'none', 'slices', ['varyColors', 'firstSliceAng'], AT_SLICES),
   row('doughnut', 'doughnutChart', 'pie', 'none', 'slices', ['varyColors', 'firstSliceAng holeSize']),

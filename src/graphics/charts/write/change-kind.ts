@@ -152,7 +152,11 @@ export function keepLabelsPlaced(plot: EditableElement, kind: ChartKind): void {
     for (const child of element.children) {
       if (!['c:ser', 'c:dLbls', 'c:dLbl'].includes(child.name)) continue
       const position = valueOf(child, 'c:dLblPos')
-      if (position !== undefined && !allowed.includes(position)) child.remove('c:dLblPos')
+      const isOpen = position === undefined && child.name === 'c:dLbls' && !child.child('c:delete')
+      if (isOpen || (position !== undefined && !allowed.includes(position))) {
+        if (kind.usualLabelPosition) child.put(newElement('c:dLblPos', { val: kind.usualLabelPosition }))
+        else child.remove('c:dLblPos')
+      }
       visit(child)
     }
   }

@@ -318,6 +318,8 @@ export class ChartEdit {
         }
         if (position === null) labels.remove('c:dLblPos')
         else if (position !== undefined && canStand(plot)) labels.put(newElement('c:dLblPos', { val: position }))
+        const { usualLabelPosition: usual } = kindOfPlot(plot)
+        if (usual && !labels.child('c:dLblPos')) labels.put(newElement('c:dLblPos', { val: usual }))
       }
     }
   }

@@ -381,7 +381,7 @@ function labelsMarkup(
   if (kind.family === 'surface') return ''
   const canStand = position !== undefined && labelPositionsOf(kind, grouping).includes(position)
   return (
-    `<c:dLbls>${canStand ? val('dLblPos', position) : ''}${val('showLegendKey', shown.showLegendKey ?? false)}` +
+    `<c:dLbls>${val('dLblPos', canStand ? position : kind.usualLabelPosition)}${val('showLegendKey', shown.showLegendKey ?? false)}` +
     `${val('showVal', shown.showValue ?? false)}${val('showCatName', shown.showCategoryName ?? false)}` +
     `${val('showSerName', shown.showSeriesName ?? false)}${val('showPercent', shown.showPercent ?? false)}` +
     `${val('showBubbleSize', shown.showBubbleSize ?? false)}</c:dLbls>`

@@ -122,10 +122,17 @@ test('a chart of another kind keeps what that kind has too', () => {
   expect(line).toMatchObject({ type: 'lineChart', grouping: 'stacked', dataLabels: { showValue: true } })
   expect(line.axes?.value).toMatchObject({ title: 'Tins', max: 9, numberFormat: '0.0', position: 'l' })
   expect(line.series[0]!.trendlines).toHaveLength(1)
-  expect(line.dataLabels?.position).toBeUndefined()
+  // Other programs would put them on the line.
+  expect(line.dataLabels?.position).toBe('t')
   expect(() => edit.format({ dataLabelPosition: 'outEnd' })).toThrow('cannot stand')
   edit.format({ chartType: 'bar' })
   expect(read(edit.markup).axes?.value).toMatchObject({ title: 'Tins', position: 'b' })
+})
+
+test('the values of a line say that they stand above it', () => {
+  const edit = new ChartEdit(made('line'))
+  edit.format({ dataLabels: { showValue: true } })
+  expect(read(edit.markup).dataLabels?.position).toBe('t')
 })
 
 test('a series that becomes a line keeps the numbers beside it', () => {
