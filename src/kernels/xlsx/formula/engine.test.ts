@@ -185,6 +185,9 @@ test.each([
   'SUMPRODUCT(--(C$1:C$400=C1),--(B1<=B$1:B$400))',
   'SUMPRODUCT((C$1:C1=C1)*(B$1:B1<=B1)*B$1:B1)',
   'SUMPRODUCT(B$1:B1,B$1:B1)',
+  'SUMIFS(B$1:B1,E$1:E1,E1,C$2:C2,C1)',
+  'SUMIFS(B$1:B1,C$1:C1,C1,F$1:F1,"<="&F1-2)',
+  'COUNTIFS(F$1:F1,">"&F1-9,F$1:F1,"<"&F1)',
 ])('%s gives in hundreds of rows what it gives alone', (source) => {
   const { workbook, engine } = sheetOf({})
   const { cells } = workbook.edit(1)
@@ -194,8 +197,10 @@ test.each([
     cells.setValue(row, 1, (row * 37) % 83)
     cells.setValue(row, 2, row % 4 ? 'North' : 'South')
     cells.setFormula(row, 3, formula)
+    cells.setValue(row, 4, row % 3)
+    cells.setValue(row, 5, Math.floor(row / 3))
   }
-  workbook.dirty.addArea(1, { top: 0, left: 0, bottom: 399, right: 3 })
+  workbook.dirty.addArea(1, { top: 0, left: 0, bottom: 399, right: 5 })
   engine.calculate()
   for (const row of [1, 180, 270, 398]) {
     const place = { sheet: 1, row, column: 3 }

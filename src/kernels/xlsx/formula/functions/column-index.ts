@@ -62,6 +62,10 @@ export function findRows(e: Evaluation, area: SheetArea, criteria: readonly Crit
     return index && rowsWithin(area, index.get(keyOf(equals)))
   }
   if (criteria.some(({ bound }) => !bound)) return undefined
+  // So do those over days that rise from row to row, as in a journal.
+  const all = wholeColumn(e, area)
+  const whole = indexAfter(e, all, 'all rows in order of numbers', cells, () => rowsInOrder(e, all))
+  if (whole?.isRising) return between(rowsBetween(whole, criteria), area.top, area.bottom)
   const used = e.used(area)
   const index = indexAfter(e, used, 'rows in order', used.bottom - used.top + 1, () => rowsInOrder(e, used))
   return index && rowsBetween(index, criteria)
@@ -131,6 +135,53 @@ function rowsBetween({ rows, values }: OrderedRows, criteria: readonly Criterion
   return { rows, from, to: Math.max(from, to), isInOrder: false }
 }
 
+/** Of rows in order, those from one to another. */
+function between({ rows, from, to }: FoundRows, first: number, last: number): FoundRows {
+  const start = Math.max(
+    from,
+    firstPlace(rows, (row) => row >= first),
+  )
+  const end = Math.min(
+    to,
+    firstPlace(rows, (row) => row > last),
+  )
+  return { rows, from: start, to: Math.max(start, end) }
+}
+
+/** Of found rows, those where another column's cells, `shift` rows below, equal a value. */
+export function rowsEqualToo(
+  e: Evaluation,
+  { rows, from, to }: FoundRows,
+  column: SheetArea,
+  shift: number,
+  equals: Scalar,
+): FoundRows | undefined {
+  const known = e.about({ ...column, top: 0, bottom: 0 }, `rows by value within, ${shift}`, () => {
+    return new WeakMap<readonly number[], ReadonlyMap<Scalar, readonly number[]>>()
+  })
+  const keyOf = (value: Scalar) => criterionKey(value, e.coercion)
+  let byKey = known.get(rows)
+  if (!byKey) {
+    if (!isSettledFor(e, wholeColumn(e, column))) return undefined
+    const { cells } = e.workbook.sheet(column.sheet)!
+    byKey = groupedRows(rows, (row) => keyOf(row + shift < 0 ? null : cells.value(row + shift, column.left)))
+    known.set(rows, byKey)
+  }
+  const found = byKey.get(keyOf(equals)) ?? []
+  return between({ rows: found, from: 0, to: found.length }, rows[from]!, rows[to - 1]!)
+}
+
+function groupedRows(rows: readonly number[], keyOf: (row: number) => Scalar): ReadonlyMap<Scalar, readonly number[]> {
+  const groups = new Map<Scalar, number[]>()
+  for (const row of rows) {
+    const key = keyOf(row)
+    const known = groups.get(key)
+    if (known) known.push(row)
+    else groups.set(key, [row])
+  }
+  return groups
+}
+
 /** Of found rows, those where another column's cells, `shift` rows below, lie within bounds. */
 export function rowsWithinBounds(
   e: Evaluation,
@@ -139,7 +190,6 @@ export function rowsWithinBounds(
   shift: number,
   criteria: readonly Criterion[],
 ): FoundRows | undefined {
-  if (from > 0 || to < rows.length) return undefined
   const known = e.about({ ...column, top: 0, bottom: 0 }, `rows in order within, ${shift}`, () => {
     return new WeakMap<readonly number[], OrderedRows>()
   })
@@ -151,7 +201,9 @@ export function rowsWithinBounds(
     ordered = orderedRows(entries)
     known.set(rows, ordered)
   }
-  return rowsBetween(ordered, criteria)
+  const within = rowsBetween(ordered, criteria)
+  if (ordered.isRising) return between(within, rows[from]!, rows[to - 1]!)
+  return from > 0 || to < rows.length ? undefined : within
 }
 
 /** The first or last row in an area of one column whose value look-ups take as equal to `value`. */
@@ -204,6 +256,8 @@ function rowsByKey(
 interface OrderedRows {
   readonly rows: readonly number[]
   readonly values: readonly number[]
+  /** No row has a lower number than one above it: the rows are in their own order. */
+  readonly isRising: boolean
 }
 
 function rowsInOrder(e: Evaluation, area: SheetArea): OrderedRows {
@@ -216,7 +270,9 @@ function rowsInOrder(e: Evaluation, area: SheetArea): OrderedRows {
 function orderedRows(entries: readonly (readonly [row: number, value: Scalar])[]): OrderedRows {
   const numbers = entries.filter((entry): entry is readonly [number, number] => typeof entry[1] === 'number')
   numbers.sort(([, one], [, other]) => one - other)
-  return { rows: numbers.map(([row]) => row), values: numbers.map(([, value]) => value) }
+  const rows = numbers.map(([row]) => row)
+  const isRising = rows.every((row, place) => place === 0 || row > rows[place - 1]!)
+  return { rows, values: numbers.map(([, value]) => value), isRising }
 }
 
 /**

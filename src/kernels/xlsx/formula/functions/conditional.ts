@@ -6,6 +6,7 @@ import {
   type FoundRows,
   findRows,
   isSettledFor,
+  rowsEqualToo,
   rowsWithinBounds,
   type Total,
   totalOf,
@@ -54,9 +55,16 @@ function narrow(e: Evaluation, conditions: readonly Condition[]): Narrowed | und
     const found = column && bounds.length === conditions.length ? findRows(e, column, criteria) : undefined
     return found && { found, top: column!.top, open: [] }
   }
-  const { found, one } = best
+  const { one } = best
+  let { found } = best
   const { top } = columnOf(one.range)!
-  const open = conditions.filter((other) => other !== one)
+  const open = conditions.filter((other) => {
+    const { equals } = other.criterion
+    const also = equals === undefined || found.to - found.from <= MANY_ROWS ? undefined : columnOf(other.range)
+    const both = also && other !== one ? rowsEqualToo(e, found, also, also.top - top, equals!) : undefined
+    found = both ?? found
+    return other !== one && !both
+  })
   const isBounded = column && bounds.length === open.length && found.to - found.from > MANY_ROWS
   const within = isBounded ? rowsWithinBounds(e, found, column, column.top - top, criteria) : undefined
   return within ? { found: within, top, open: [] } : { found, top, open }
