@@ -155,6 +155,12 @@ describe('both copies keep their changes', () => {
       ['one¶+A', '{+A:A fee of ten euros}', 'two'],
     ],
     [
+      'a clause that the second has accepted, before which its author has struck one',
+      ['{-one-}{+A fee of ten euros+}', 'two'],
+      ['one', 'A fee of ten euros', 'two{+!+}'],
+      ['{-A:one}¶-A', 'A fee of ten euros', 'two{+B:!}'],
+    ],
+    [
       'a clause behind one that its author has accepted',
       ['one', 'A fee of ten euros¶+', '{+Each day+}', 'two'],
       ['one¶+', '{+A fee of ten euros+}', 'two'],

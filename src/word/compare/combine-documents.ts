@@ -22,6 +22,7 @@ import { type BlockComparison, BlockRedline } from './block-redline'
 import { withComments } from './carry-comments'
 import { withColumnsOfBoth } from './combine-columns'
 import { combineParagraphs } from './combine-paragraphs'
+import { withOwnClauses } from './own-clauses'
 import { contentBefore } from './pending-changes'
 import { isStruck, SettledBlocks, type Unit } from './settled-blocks'
 import { combineRuns, variants } from './run-redline'
@@ -47,9 +48,10 @@ export function combineDocuments(
 ): CombinedDocument {
   const scope = { ...wholeScope, ...options.comparisonScope, moves: false }
   const { comparison, marks, originals } = beginComparison(original, revised, scope, options, nextId)
-  const common = findCommonChanges(original.blocks, revised.blocks, comparison.tokensOf)
+  const theirs = withOwnClauses(original.blocks, revised.blocks, comparison.tokensOf)
+  const common = findCommonChanges(theirs, revised.blocks, comparison.tokensOf)
   const combination = new BlockCombination(comparison, common)
-  const blocks = combination.run(original.blocks, revised.blocks)
+  const blocks = combination.run(theirs, revised.blocks)
   let document = combination.redline.neighbours.fill({ ...originals.document, blocks })
   const first = blocks.find((block) => block.type === 'paragraph')?.id
   if (scope.headersFooters) {

@@ -54,7 +54,7 @@ function withStruckEnd(paragraphs: readonly ParagraphBlock[]): readonly Paragrap
   const from = paragraphs.findLastIndex(({ children }) => contentBefore(children).length > 0)
   const [struck, last] = [paragraphs[from], paragraphs.at(-1)!]
   const [end, deletion] = [struck?.markRevision, last.markRevision]
-  const isBehind = end?.type === 'insert' && deletion?.type === 'delete' && !deletion.insertion
+  const isBehind = end?.type === 'insert' && deletion?.type === 'delete'
   if (!isBehind || inlineLength(struck!.children) > 0 || inlineLength(last.children) === 0) return paragraphs
   return paragraphs.with(from, { ...struck!, markRevision: deletion }).with(-1, { ...last, markRevision: end })
 }
