@@ -174,29 +174,31 @@ test('a legend beside a pie has room for its longest name, wherever it stands', 
   expect(x! + radius!).toBeLessThan(Math.min(...numbers(withClass(node, 'chart-legend'), 'x')) - 2)
 })
 
-test.each([['b'], ['r'], ['t'], ['b', { x: 0.1, y: 0.7, width: 0.8, height: 0.2 }]] as const)(
-  'long names in a legend keep legible letters: %s',
-  (position, layout) => {
-    const names = [
-      'Revenue from subscriptions',
-      'Costs of the data centre in Frankfurt',
-      'Provisions for pending disputes',
-    ]
-    const legend = { position, textStyle: { fontSize: 9 }, ...(layout && { layout }) }
-    const chart = { type: 'barChart', legend, series: names.map((name) => series([1], { name })) }
-    const node = draw(chart, { width: 460, height: 270 })
-    const labels = withClass(node, 'chart-legend-label')
-    expect(texts(labels)).toEqual(names)
-    expect(Math.min(...numbers(labels, 'font-size')) * 4).toBeGreaterThan(7)
-    const bars = withClass(node, 'chart-series').map(
-      (bar) => Number(bar.getAttribute('y')) + Number(bar.getAttribute('height')),
-    )
-    const tops = withClass(node, 'chart-series').map((bar) => Number(bar.getAttribute('y')))
-    if (position === 't') expect(Math.min(...tops)).toBeGreaterThan(Math.max(...numbers(labels, 'y')))
-    if (position === 'b' && !layout)
-      expect(Math.max(...bars)).toBeLessThan(Math.min(...numbers(withClass(node, 'chart-legend'), 'y')))
-  },
-)
+test.each<[position: string, layout?: Readonly<Record<'x' | 'y' | 'width' | 'height', number>>]>([
+  ['b'],
+  ['r'],
+  ['t'],
+  ['b', { x: 0.1, y: 0.7, width: 0.8, height: 0.2 }],
+])('long names in a legend keep legible letters: %s', (position, layout) => {
+  const names = [
+    'Revenue from subscriptions',
+    'Costs of the data centre in Frankfurt',
+    'Provisions for pending disputes',
+  ]
+  const legend = { position, textStyle: { fontSize: 9 }, ...(layout && { layout }) }
+  const chart = { type: 'barChart', legend, series: names.map((name) => series([1], { name })) }
+  const node = draw(chart, { width: 460, height: 270 })
+  const labels = withClass(node, 'chart-legend-label')
+  expect(texts(labels)).toEqual(names)
+  expect(Math.min(...numbers(labels, 'font-size')) * 4).toBeGreaterThan(7)
+  const bars = withClass(node, 'chart-series').map(
+    (bar) => Number(bar.getAttribute('y')) + Number(bar.getAttribute('height')),
+  )
+  const tops = withClass(node, 'chart-series').map((bar) => Number(bar.getAttribute('y')))
+  if (position === 't') expect(Math.min(...tops)).toBeGreaterThan(Math.max(...numbers(labels, 'y')))
+  if (position === 'b' && !layout)
+    expect(Math.max(...bars)).toBeLessThan(Math.min(...numbers(withClass(node, 'chart-legend'), 'y')))
+})
 
 test('long legends end with how many more there are', () => {
   const chart = { type: 'barChart', legend: { position: 'b' }, series: Array.from({ length: 20 }, () => series([1])) }
