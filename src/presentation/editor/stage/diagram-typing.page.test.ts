@@ -73,6 +73,8 @@ test('a press on another line of the same shape goes on there, where it was pres
   await stage.getByText('Water them').dblClick()
   await expect.poll(() => document.activeElement?.className).toContain('node-typing')
   await userEvent.keyboard('{Control>}a{/Control}Weed')
+  const bullet = stage.element().querySelector('[data-bullet]')!
+  expect([bullet.textContent, getComputedStyle(bullet).visibility]).toEqual(['• ', 'visible'])
   const [line, around] = [stage.getByText('Sow peas').element(), stage.element()].map((one) =>
     one.getBoundingClientRect(),
   )
