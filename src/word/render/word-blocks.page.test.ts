@@ -158,6 +158,16 @@ test.each([
   expect(getComputedStyle(last).textDecorationLine).toBe(isLined ? 'underline' : 'none')
 })
 
+test('a picture that is a little wider than its line has no empty line below it', () => {
+  const picture = (widthPx: number) =>
+    ({ id: 'picture', type: 'inlinePicture', src: '', widthPx, heightPx: 80 }) as const
+  const [fits, wide] = [600, 600.1].map((widthPx) => {
+    const block = { ...paragraph('p', '', { lineSpacing: 1.5 }), children: [picture(widthPx)] }
+    return mountBlocks([block]).element.getBoundingClientRect().height
+  })
+  expect(wide).toBeCloseTo(fits!, 0)
+})
+
 test.each([
   ['a word', 'one two', [400, 300], [400, 0]],
   ['a word without room goes below', 'Overwhelmingly', [560], [0, 40]],

@@ -88,7 +88,9 @@ function drawInline(node: InlineNode, offset: number, context: InlineContext): V
         const { belowObjectPx: below } = context.lines
         if (!below) return object
         const style = `display:inline-block;vertical-align:${px(-below)}`
-        return [object, h('span', { key: `${node.id}-below`, contenteditable: 'false', style })]
+        const room = h('span', { contenteditable: 'false', style })
+        // Behind an object as wide as its line, the room would take a line of its own.
+        return h('span', { key: `${node.id}-line`, style: 'white-space:nowrap' }, [object, room])
       }
       context.floating.push(object)
       return undefined
