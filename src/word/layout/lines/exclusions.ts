@@ -3,6 +3,7 @@ import {
   type DrawingNode,
   type InlineNode,
   isTcField,
+  type ObjectPlacement,
   type ParagraphBlock,
   type ParagraphFormat,
   type PictureNode,
@@ -12,7 +13,7 @@ import {
 import { bodySize, type PageGeometry } from '../page'
 import type { Exclusion } from '../piece'
 import { pointsToPx } from '../rules/lengths'
-import { isBand, isPlacedByPage, isWrapped, outlineReach, turnedReach } from '../rules/objects'
+import { inlineObjectHeight, isBand, isPlacedByPage, isWrapped, outlineReach, turnedReach } from '../rules/objects'
 
 type Placed = PictureNode | DrawingNode | ShapeNode
 
@@ -141,13 +142,16 @@ export function ownExclusions(
 }
 
 /** Objects with text around them, in order. */
-function wrappedObjects(nodes: readonly InlineNode[], view: string): Placed[] {
+const wrappedObjects = (nodes: readonly InlineNode[], view: string): Placed[] =>
+  seenObjects(nodes, view, (node) => isWrapped(node) || isBand(node))
+
+function seenObjects(nodes: readonly InlineNode[], view: string, isMeant: (node: Placed) => boolean): Placed[] {
   return nodes.flatMap((node): Placed[] => {
     if (isTcField(node)) return []
     const children = node.type === 'revision' ? revisionChildrenForView(node, view) : childrenOf(node)
-    if (children) return wrappedObjects(children, view)
+    if (children) return seenObjects(children, view, isMeant)
     const isObject = node.type === 'inlinePicture' || node.type === 'inlineDrawing' || node.type === 'inlineShape'
-    return isObject && (isWrapped(node) || isBand(node)) && !('runHidden' in node && node.runHidden) ? [node] : []
+    return isObject && isMeant(node) && !('runHidden' in node && node.runHidden) ? [node] : []
   })
 }
 
@@ -225,6 +229,33 @@ export const objectBoxes = (
       isOnPage: isPlacedByPage(node),
       allowsOverlap: node.allowOverlap !== false,
     }
+  })
+
+const takesOwnLines = (node: ObjectPlacement): boolean => node.wrap === 'topBottom' && !isBand(node)
+
+/** Whether an object with lines of its own begins a paragraph. The space above the paragraph lies behind it. */
+export function beginsWithOwnLines([first]: readonly InlineNode[]): boolean {
+  if (!first || isTcField(first)) return false
+  const children = childrenOf(first)
+  return children ? beginsWithOwnLines(children) : 'wrap' in first && takesOwnLines(first)
+}
+
+/**
+ * Objects that take lines of their own in a paragraph and are wider than its column: text of the others begins below
+ * them, too. Pixels as above.
+ */
+export const wideObjectBoxes = (
+  paragraph: ParagraphBlock,
+  column: number,
+  pageTop: number,
+  view: string,
+): readonly ObjectBox[] =>
+  seenObjects(paragraph.children, view, takesOwnLines).flatMap((node) => {
+    const { widthPx = 240 } = node
+    const left = floatStart(node, widthPx, column)
+    if (left >= -1 && left + widthPx <= column + 1) return []
+    const sides = { left, right: left + widthPx, top: 0, bottom: inlineObjectHeight(node) }
+    return [{ ...sides, isBand: true, nodeId: node.id, pageTop, isOnPage: false, allowsOverlap: false }]
   })
 
 /**

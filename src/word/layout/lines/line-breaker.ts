@@ -51,9 +51,14 @@ export class LineBreaker {
     return !this.isDone
   }
 
-  /** The width of what can't be broken at the start of the next line. */
+  /** What can't be broken at the start of the next line. */
+  get firstUnit(): TextLine {
+    return { start: this.start, end: this.opportunities[this.next] ?? this.text.length }
+  }
+
+  /** The width of the first unit. */
   get leastWidth(): number {
-    return this.widthTo(this.opportunities[this.next] ?? this.text.length)
+    return this.widthTo(this.firstUnit.end)
   }
 
   private widthTo(end: number): number {

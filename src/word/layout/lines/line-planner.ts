@@ -16,7 +16,7 @@ import { flattenMeasurePieces, inlineOffsetText, loneBreaks } from '../rules/off
 import { layoutSettings } from '../settings'
 import { type LineRoom, mirroredExclusions, nextFreeHeight, ownExclusions, partsBeside, takenAt } from './exclusions'
 import { type InlineObject, inlineObjects } from './inline-objects'
-import { LineBreaker, type RangeMeasure } from './line-breaker'
+import { LineBreaker, type RangeMeasure, type TextLine } from './line-breaker'
 import { type LineHeight, LineHeights } from './line-heights'
 import { firstLineStart } from './list-marker'
 import { hangingLatinStops, type PunctuationFit, PunctuationRoom } from './punctuation-fit'
@@ -124,7 +124,9 @@ export function planParagraph(
     while (breaker.hasMore) {
       const isFirst = lines.length === 0
       const indent = isFirst ? firstIndent : 0
-      const least = { width: Math.max(NARROWEST, breaker.leastWidth), height: heights.empty.height }
+      const unit = around.length > 0 ? objectsBetween(objects, offset, breaker.firstUnit) : []
+      const tallest = Math.max(heights.empty.height, ...unit.map((one) => (one.isAlone ? 0 : one.height)))
+      const least = { width: Math.max(NARROWEST, breaker.leastWidth), height: tallest }
       const { gap, room, beside, pushed } = roomAt(
         around,
         y,
@@ -240,6 +242,9 @@ function placeParts(
   const first = above > 0 ? placed.with(0, { ...placed[0]!, above }) : placed
   return first.with(-1, { ...first.at(-1)!, rest: to - end })
 }
+
+const objectsBetween = (objects: readonly PlacedObject[], from: number, { start, end }: TextLine) =>
+  objects.filter(({ offset }) => offset >= from + start && offset < from + end)
 
 /** Objects make their line higher; those that stand alone take lines of their own above it. */
 function heightWithObjects(

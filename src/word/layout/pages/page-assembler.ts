@@ -23,6 +23,7 @@ import {
   withSpacing,
 } from '../blocks/paragraph-piece'
 import {
+  beginsWithOwnLines,
   besideIndents,
   isMiddleTaken,
   isOn,
@@ -34,6 +35,7 @@ import {
   standInEachOthersWay,
   takenAt,
   textSides,
+  wideObjectBoxes,
 } from '../lines/exclusions'
 import { FootnotePlacer, NO_FOOTNOTES } from '../notes/footnote-area'
 import { seenNoteReferences } from '../notes/note-numbers'
@@ -261,9 +263,12 @@ export class PageAssembler {
     const isTop = flow.previous === undefined
     const goesAway = flow.away.size > 0 && this.objectsOf(piece, 0).some(({ nodeId }) => flow.away.has(nodeId))
     const isTopOfPage = isTop && flow.column === 0 && flow.bands.length === 0
-    if ((goesAway && !isTopOfPage) || (!isTop && this.mustMoveWithNext(piece, box))) return this.moveOn(source)
+    const mayMove = !isTop || flow.bandTop > 0
+    if ((goesAway && !isTopOfPage) || (mayMove && this.mustMoveWithNext(piece, box))) return this.moveOn(source)
 
-    const space = this.spaceAbove(piece, box)
+    const spaceAbove = this.spaceAbove(piece, box)
+    const dropsSpace = isTop && spaceAbove === 0 && box.before > 0
+    const space = beginsWithOwnLines(piece.children) ? Math.max(0, spaceAbove - box.before) : spaceAbove
     const { styles } = context
     // Neighbours in one box have no line between them, unless they ask for one.
     const joined = sharesBorders(flow.previous, piece, styles) ? flow.bottomBorder : 0
@@ -299,7 +304,7 @@ export class PageAssembler {
     const bottom = top + box.height + bottomBorder
     const notes = this.notesFor(piece, bottom - hanging)
     if (notes) {
-      const whole = isTop && space === 0 && box.before > 0 ? withSpacing(piece, { spaceBeforePt: 0 }) : piece
+      const whole = dropsSpace ? withSpacing(piece, { spaceBeforePt: 0 }) : piece
       this.put(withExclusions(withLineParts(whole, box), beside), bottom, box.after)
       Object.assign(flow, { notes, exclusions: around, bottomBorder, knownTo: top + box.height })
       this.rememberObjects(piece, top)
@@ -316,7 +321,7 @@ export class PageAssembler {
     const end = box.lines[cut - 1]!.end
     const first = paragraphPiece(piece, 0, end, view)
     const height = box.lines.slice(0, cut).reduce((sum, line) => sum + line.height, 0)
-    const head = isTop && space === 0 && box.before > 0 ? withSpacing(first, { spaceBeforePt: 0 }) : first
+    const head = dropsSpace ? withSpacing(first, { spaceBeforePt: 0 }) : first
     flow.notes = this.notesFor(first, top + height - (box.lines[cut - 1]!.leading ?? 0)) ?? flow.notes
     this.put(withExclusions(withLineParts(head, box, cut), beside), top + height, 0)
     this.rememberObjects(first, top)
@@ -365,9 +370,10 @@ export class PageAssembler {
 
   private rememberObjects(piece: LayoutPiece<ParagraphBlock>, top: number): void {
     const { flow } = this
-    const boxes = this.objectsOf(piece, top)
+    const { left, width } = this.column()
+    const wide = wideObjectBoxes(piece, width, this.bodyTop() + top, this.input.context.view)
+    const boxes = [...this.objectsOf(piece, top), ...wide]
     if (boxes.length === 0) return
-    const { left } = this.column()
     const placed = boxes.map((box) => ({
       ...box,
       left: left + box.left,
@@ -622,7 +628,10 @@ export class PageAssembler {
       }
     }
     flow.lastSeen = Math.max(flow.lastSeen, index)
-    if (height <= room + FIT_TOLERANCE || height > column) {
+    // The next page may have more room than the rest of this one, on which a section began.
+    const isLastColumn = flow.column + 1 >= this.geometry().columnCount
+    const most = isLastColumn && !this.trial ? this.geometry(this.pageSection()).contentHeight : column
+    if (height <= room + FIT_TOLERANCE || height > most) {
       flow.keptUntil = index
       return false
     }

@@ -186,6 +186,13 @@ describe('sections', () => {
     expect(next!.sectionBands!.map(({ top }) => top)).toEqual([0, 40, 110])
   })
 
+  test('a heading goes to the next page with a text that has no room on the rest of this one', () => {
+    const heading = lines('h', 1, { keepWithNext: true })
+    const whole = lines('b', 6, { keepLinesTogether: true })
+    const pages = pagesOf([lines('a', 6), begins({ sectionType: 'continuous' }), heading, whole])
+    expect(textsOf(pages).map((text) => text.trim())).toEqual(['a1 a2 a3 a4 a5 a6', 'h1 b1 b2 b3 b4 b5 b6'])
+  })
+
   test('a column keeps the space above what follows its break, or an empty line where nothing does', () => {
     const columnBreak = { ...pageBreak, breakType: 'column' } as InlineNode
     const sections = [{ ...section, columnCount: 2, columnGap: 20 }]
@@ -240,6 +247,30 @@ describe('sections', () => {
     expect(roomsWith(1, 120, 10)).toEqual([['b6', 'left 10-50 20']])
     expect(roomsWith(6, 120, 10)).toEqual([['b1', 'right 10-50 20']])
     expect(roomsWith(3, 20, -60)).toEqual([['b1', 'left 20-60 60']])
+  })
+
+  test('all columns begin below a banner over them', () => {
+    const place = { verticalPosition: { relativeTo: 'paragraph', offsetPx: 0 } }
+    const banner = { id: 'p', type: 'inlinePicture', wrap: 'topBottom', widthPx: 260, heightPx: 40, ...place }
+    const first = lines('a', 1, { spaceBeforePt: 15 })
+    const second = { ...lines('b', 1), children: [{ ...pageBreak, breakType: 'column' }, ...lines('b', 1).children] }
+    const blocks = [{ ...first, children: [banner, ...first.children] }, second] as WordBlock[]
+    const [page] = pagesOf(blocks, undefined, { sections: [{ ...section, columnCount: 2, columnGap: 20 }] })
+    const room = [{ side: 'left', top: 0, bottom: 40, width: 120 }]
+    expect(page!.blocks.at(-1)).toMatchObject({ __layoutPageExclusions: room })
+    // The banner, which lies over the space above its paragraph, the text, and the line of the break.
+    expect(page!.estimatedContentHeightPx).toBe(80)
+  })
+
+  test('a picture on a line of its own stands below one with text around it, where there is no room above', () => {
+    const size = { widthPx: 250, heightPx: 60 }
+    const place = { verticalPosition: { relativeTo: 'paragraph', offsetPx: 50 } }
+    const around = { id: 'around', type: 'inlinePicture', wrap: 'square', ...size, ...place }
+    const first = lines('a', 1)
+    const above = { ...first, children: [around as InlineNode, ...first.children] }
+    const own = { ...lines('b', 0), children: [{ id: 'own', type: 'inlinePicture', ...size } as InlineNode] }
+    const [height, alone] = [[above, own], [own]].map((blocks) => pagesOf(blocks)[0]!.estimatedContentHeightPx)
+    expect(height! - alone!).toBe(110)
   })
 
   test('a picture that text above has no room beside goes to the next page with its paragraph, and the text stays', () => {
