@@ -7,6 +7,7 @@ export { prepareMoveSnapping, resizeGuides, snapMoveTo, snapResize } from './dra
 export type { SnapGuides, SnapReferences } from './drawing/snapping'
 export { useFirstLetters } from './first-letters'
 export { followPointer, screenDistance } from './pointer-gesture'
+export { zoomAnchor } from './zoom-anchor'
 export { reconcileUiSlideSelectionHistory } from './slide-selection'
 export type { SlideSelection } from './slide-selection'
 export { replaceRunsText } from './drawing/run-text'

@@ -1,4 +1,5 @@
 import { computed, nextTick, ref, type Ref, type ShallowRef, shallowRef, watch } from 'vue'
+import { zoomAnchor } from '@/ui/canvas'
 import type { Point, VsdxPage } from '../../model'
 
 /** Whether the page follows the room that there is. */
@@ -17,7 +18,7 @@ export interface StageView {
   readonly scroller: ShallowRef<HTMLElement | undefined>
   /** Exactly as large as the page on the screen. */
   readonly sheet: ShallowRef<HTMLElement | undefined>
-  /** The point under `anchor` stays there; without one, the middle of the stage. */
+  /** The point under `anchor` stays there; without one, what is chosen. */
   setZoom(zoom: number, anchor?: ScreenPlace): void
   fitPage(): void
   fitWidth(): void
@@ -78,7 +79,7 @@ export function useStageView(page: () => VsdxPage | undefined, { isPhone, hasRul
     fitting,
     scroller,
     sheet,
-    setZoom(factor, anchor = middleOfStage()) {
+    setZoom(factor, anchor = scroller.value ? zoomAnchor(scroller.value) : middleOfStage()) {
       const next = clamped(factor)
       fitting.value = undefined
       if (next === zoom.value) return

@@ -397,13 +397,40 @@ export function useGridView({ session, snapshot, sheet, fillWindow, onCellsMoved
   function setZoom(wanted: number) {
     const { value: element } = scroller
     const { left, top } = scroll
+    const { activeCell, range } = snapshot.value.selection
+    const active = activeCell === undefined ? parseRangeAddress(range).start : parseCellAddress(activeCell)
+    const { rows: rowsNow, columns: columnsNow, frozenRows: above, frozenColumns: before } = geometry.value
+    /** Also a cell of which the edge of the window cuts off something. */
+    const isAmong = (layout: AxisLayout, index: number, from: number, length: number) =>
+      startOf(layout, index + 1) > from && startOf(layout, index) < from + length
+    const isSeen =
+      (active.row < above || isAmong(rowsNow, active.row, top, scroll.height)) &&
+      (active.column < before || isAmong(columnsNow, active.column, left, scroll.width))
     zoom.value = Math.max(LEAST_ZOOM, Math.min(MOST_ZOOM, Math.round(wanted)))
     zooms.set(sheet.value.id, zoom.value)
-    // The same cells stay in the corner.
+    // The same cells stay in the corner, as far as that leaves the chosen one in sight.
     requestAnimationFrame(() => {
       element?.scrollTo(left * scale.value, top * scale.value)
       updateScroll()
+      if (isSeen) reveal(active)
     })
+  }
+
+  function reveal({ row, column }: Partial<CellPosition>) {
+    keepPlace()
+    const { rows: rowsNow, columns: columnsNow, frozenRows: top, frozenColumns: left, ...sizesNow } = geometry.value
+    const to: { left?: number; top?: number } = {}
+    if (column !== undefined && column >= left) {
+      const size = sizeOf(columnsNow, column)
+      const next = revealedOffset(startOf(columnsNow, column), size, scroll.left, scroll.width, sizesNow.frozenWidth)
+      if (next !== undefined) to.left = next * scale.value
+    }
+    if (row !== undefined && row >= top) {
+      const size = sizeOf(rowsNow, row)
+      const next = revealedOffset(startOf(rowsNow, row), size, scroll.top, scroll.height, sizesNow.frozenHeight)
+      if (next !== undefined) to.top = next * scale.value
+    }
+    scrollPage(to)
   }
 
   watch(
@@ -493,22 +520,7 @@ export function useGridView({ session, snapshot, sheet, fillWindow, onCellsMoved
         isSeen(columnsNow, start.column, end.column, left, scroll.left, scroll.width)
       )
     },
-    reveal({ row, column }) {
-      keepPlace()
-      const { rows: rowsNow, columns: columnsNow, frozenRows: top, frozenColumns: left, ...sizesNow } = geometry.value
-      const to: { left?: number; top?: number } = {}
-      if (column !== undefined && column >= left) {
-        const size = sizeOf(columnsNow, column)
-        const next = revealedOffset(startOf(columnsNow, column), size, scroll.left, scroll.width, sizesNow.frozenWidth)
-        if (next !== undefined) to.left = next * scale.value
-      }
-      if (row !== undefined && row >= top) {
-        const size = sizeOf(rowsNow, row)
-        const next = revealedOffset(startOf(rowsNow, row), size, scroll.top, scroll.height, sizesNow.frozenHeight)
-        if (next !== undefined) to.top = next * scale.value
-      }
-      scrollPage(to)
-    },
+    reveal,
     beginAt({ row, column }) {
       keepPlace()
       const { rows: rowsNow, columns: columnsNow, frozenHeight, frozenWidth } = geometry.value
