@@ -76,11 +76,18 @@ test('a quickly added shape that leaves its swimlane stands in the middle of the
     x: 195,
     y: 100,
   })
-  // Right behind the border.
-  expect(quickAddPosition(shape(5, 100), pageOf([lane(0), lane(182), shape(5, 100)]), 'right')).toEqual({
-    x: 207,
+  const placeAfter = (left: number, ...others: VsdxElement[]) => {
+    const step = shape(left, 100)
+    return quickAddPosition(step, pageOf([lane(left - 5), ...others, step]), 'right')
+  }
+  // Right behind the border, and a little beside the middle.
+  expect(placeAfter(5, lane(182))).toEqual({ x: 207, y: 100 })
+  expect(placeAfter(5, shape(150, 20, 250, 600, { shapeType: 'crossFunctionalSwimlane', textMargins }))).toEqual({
+    x: 225,
     y: 100,
   })
+  // In one row with the steps that are there.
+  expect(placeAfter(5, lane(165), shape(180, 400))).toEqual({ x: 180, y: 100 })
 })
 
 test('a quickly added shape is connected from side to side, by connection points where there are some', () => {

@@ -85,16 +85,24 @@ export function quickAddPosition(
   const middleAt = (at: Point) => ({ x: at.x + width / 2, y: at.y + height / 2, width: 0, height: 0 })
   const isOnFloor = (at: Point) => floor && isInside(boxAt(at), boxOf(floor))
   const place = free.find(isOnFloor) ?? free[0] ?? lanes[0]!
-  // Across the border of another swimlane it would belong to both, and close to it nobody would leave it: it stands in the
-  // middle of the one that it reaches.
+  // On another swimlane it stands in one row with the steps that are there, else in the middle. Farther away only where it
+  // would lie across the border and belong to both, or so close to it that nobody would leave it.
   const lane = page.elements.find((one) => one !== floor && laneBand(one) && isInside(middleAt(place), boxOf(one)))
   if (!lane) return place
   const [axis, size, length] = isAcross ? (['x', 'width', width] as const) : (['y', 'height', height] as const)
   const room = boxOf(lane)
   const spare = room[size] - length
+  if (spare < 0) return place
+  const middle = room[axis] + spare / 2
+  const isNear = (start: number) => Math.abs(start - place[axis]) <= GAP
+  const [row] = obstacles
+    .filter((one) => isInside(boxOf(one), room))
+    .map((one) => one[axis] + (one[size] - length) / 2)
+    .filter(isNear)
+    .toSorted((one, other) => Math.abs(one - place[axis]) - Math.abs(other - place[axis]))
   const isWithin = place[axis] >= room[axis] + MARGIN && place[axis] <= room[axis] + spare - MARGIN
-  const inLane = { ...place, [axis]: room[axis] + spare / 2 }
-  return isWithin || spare < 0 || !isFree(inLane) ? place : inLane
+  const inLane = { ...place, [axis]: row ?? middle }
+  return (isWithin && !isNear(inLane[axis])) || !isFree(inLane) ? place : inLane
 }
 
 export interface QuickAdd {
