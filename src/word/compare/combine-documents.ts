@@ -49,9 +49,10 @@ export function combineDocuments(
   const scope = { ...wholeScope, ...options.comparisonScope, moves: false }
   const { comparison, marks, originals } = beginComparison(original, revised, scope, options, nextId)
   const theirs = withOwnClauses(original.blocks, revised.blocks, comparison.tokensOf)
-  const common = findCommonChanges(theirs, revised.blocks, comparison.tokensOf)
+  const ours = withOwnClauses(revised.blocks, original.blocks, comparison.tokensOf)
+  const common = findCommonChanges(theirs, ours, comparison.tokensOf)
   const combination = new BlockCombination(comparison, common)
-  const blocks = combination.run(theirs, revised.blocks)
+  const blocks = combination.run(theirs, ours)
   let document = combination.redline.neighbours.fill({ ...originals.document, blocks })
   const first = blocks.find((block) => block.type === 'paragraph')?.id
   if (scope.headersFooters) {

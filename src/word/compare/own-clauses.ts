@@ -36,9 +36,10 @@ export function withOwnClauses(
     const markOf = ({ revisionId: id, author, date }: RevisionNode, type: MarkRevision['type']): MarkRevision => {
       return { id, type, ...(author !== undefined && { author }), ...(date !== undefined && { date }) }
     }
+    const { sourceParaId: _, sourcePath: __, sourceAnchors: ___, ...look } = block
     return [
       { ...block, children: struck, markRevision: markOf(deletion, 'delete') },
-      { ...block, id: `${block.id}-clause`, children: clause, markRevision: markOf(insertion!, 'insert') },
+      { ...look, id: `${block.id}-clause`, children: clause, markRevision: markOf(insertion!, 'insert') },
     ]
   })
 }
