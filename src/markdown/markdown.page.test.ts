@@ -200,8 +200,11 @@ test('a link leads far down in the preview of a long text', async () => {
   await vi.waitFor(() => expect(top('#markdown-part-200') - top('.qrn-kit-ui-markdown-preview')).toBeLessThan(60))
 })
 
-test('links lead to their headings in exported documents, too', async () => {
-  const { editor } = await open('[there](#the-%C3%A4nd) and [nowhere](#no)\n\n## The änd\n')
+test.each([
+  '[there](#the-%C3%A4nd) and [nowhere](#no)\n\n## The änd\n',
+  '[there](#_Ref1) and [nowhere](#no)\n\nThe end. {#_Ref1}\n',
+])('links lead to their places in exported documents, too: %j', async (source) => {
+  const { editor } = await open(source)
   const docx = unzipSync(new Uint8Array(await (await editor.export({ format: 'docx' })).arrayBuffer()))
   const xml = strFromU8(docx['word/document.xml']!)
   expect(xml.match(/(?<=w:anchor=")[^"]+/g)).toEqual([/(?<=<w:bookmarkStart[^>]*w:name=")[^"]+/.exec(xml)?.[0], 'no'])

@@ -18,6 +18,10 @@ it.each([
     '<a href="#_Toc7">Our plan</a> <a href="#x">x</a><h1>Our plan</h1><h2>Our <span id="_Toc7">plan</span></h2>',
     '[Our plan](#our-plan-2) [x](#x)\n\n# Our plan\n\n## Our plan',
   ],
+  [
+    '<p><a href="#_Ref1">one</a> <a href="#_Ref2">two</a></p><p>a <span id="_Ref1">b</span></p><ul><li><p id="_Ref2">c</p></li></ul>',
+    '[one](#_Ref1) [two](#_Ref2)\n\na b {#_Ref1}\n\n- c {#_Ref2}',
+  ],
   ['<a href="my file(1).pdf">l</a>', '[l](<my file(1).pdf>)'],
   ['<pre><code class="language-js">a```b\n</code></pre>', '````js\na```b\n````'],
   ['<blockquote><p>a</p><p>b</p></blockquote>', '> a\n>\n> b'],

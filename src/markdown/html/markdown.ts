@@ -16,12 +16,15 @@ export function htmlToMarkdown(html: string, options: HtmlConversionOptions = {}
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const element of body.querySelectorAll('script, style, meta, link, title')) element.remove()
   nameMarks(body)
-  pointToHeadings(body)
+  pointToPlaces(body)
   return blocksToMarkdown(body, options)
 }
 
-/** Headings are called after their text here: links to a place in one follow, such as those of a contents list. */
-function pointToHeadings(body: HTMLElement): void {
+/**
+ * Headings are called after their text here: links to a place in one follow, such as those of a contents list. Other
+ * paragraphs to which links lead say their name.
+ */
+function pointToPlaces(body: HTMLElement): void {
   const links = [...body.querySelectorAll('a[href^="#"]')]
   if (links.length === 0) return
   const ids = new HeadingIds()
@@ -33,10 +36,20 @@ function pointToHeadings(body: HTMLElement): void {
     for (const { id } of [heading, ...heading.querySelectorAll('[id]')]) if (id) names.set(`#${id}`, `#${name}`)
   }
   for (const link of links) {
-    const name = names.get(link.getAttribute('href')!)
+    const address = link.getAttribute('href')!
+    const name = names.get(address)
     if (name) link.setAttribute('href', name)
+    else if (/^#[^\s{}%]+$/.test(address)) {
+      const place = body.querySelector(`[id="${CSS.escape(address.slice(1))}"]`)
+      const paragraph = place?.closest<HTMLElement>('li, td, th, pre') ?? place?.closest('p')
+      if (paragraph && /^(?:li|p)$/.test(paragraph.localName)) paragraph.dataset.place ??= address
+      // A paragraph has one name.
+      if (paragraph?.dataset.place) link.setAttribute('href', paragraph.dataset.place)
+    }
   }
 }
+
+const placeOf = ({ dataset: { place } }: HTMLElement) => (place === undefined ? '' : ` {${place}}`)
 
 const STYLED_MARKS: readonly (readonly [
   tag: string,
@@ -145,7 +158,9 @@ export function htmlBlockToMarkdown(node: Node, options: HtmlConversionOptions =
         .map((line) => (line ? `> ${line}` : '>'))
         .join('\n')
     default:
-      return [...node.childNodes].some(isBlock) ? blocksToMarkdown(node, options) : inlineText(node, options)
+      return [...node.childNodes].some(isBlock)
+        ? blocksToMarkdown(node, options)
+        : inlineText(node, options) + placeOf(node)
   }
 }
 
@@ -185,7 +200,7 @@ export function htmlListToMarkdown(list: Element, options: HtmlConversionOptions
       .replace(/^[☐☑☒](?= )/, (box) => (box === '☐' ? '[ ]' : '[x]'))
     const mark = isOrdered ? `${++number}. ` : '- '
     inside = indent + ' '.repeat(mark.length)
-    lines.push(indent + mark + text)
+    lines.push(indent + mark + text + placeOf(item as HTMLElement))
     const nested = inner.filter(isNested) as HTMLElement[]
     for (const node of nested) if (node.localName !== 'pre') lines.push(htmlListToMarkdown(node, options, inside))
     for (const node of nested) {

@@ -9,6 +9,7 @@ import {
   createParagraph,
   type InlineNode,
   mapInlineNodes,
+  type ParagraphBlock,
   type PictureNode,
   walkInlineNodes,
   type WordBlock,
@@ -132,25 +133,33 @@ function placeOf(node: InlineNode): string | undefined {
   }
 }
 
-/** Headings to which links lead get bookmarks. Their names can't hold what the ids of headings may. */
-function withNamedHeadings(document: WordDocument): WordDocument {
+/** What links call a paragraph: a heading has a name by itself, others say it, as in `Text {#name}`. */
+function nameOf({ styleId, sourcePath, sourceAnchors }: ParagraphBlock): string {
+  if (headingLevel(styleId)) return sourcePath ?? ''
+  const [attributes] = sourceAnchors ?? []
+  return (typeof attributes === 'string' && /[{\s]#([^\s{}]+)/.exec(attributes)?.[1]) || ''
+}
+
+/** Paragraphs to which links lead get bookmarks. Their names can't hold what those of headings may. */
+function withNamedPlaces(document: WordDocument): WordDocument {
   const names = new Map<string, string>()
   walkInlineNodes(document.blocks, (node) => {
     const place = placeOf(node)
     if (place) names.set(place, `_heading_${names.size + 1}`)
   })
   if (!names.size) return document
-  const headings = new Set<string>()
+  const places = new Set<string>()
   const named = document.blocks.map((block) => {
-    const { id, sourcePath = '' } = block
-    const name = names.get(sourcePath)
-    if (block.type !== 'paragraph' || !headingLevel(block.styleId) || !name) return block
-    headings.add(sourcePath)
-    return { ...block, children: [{ id: `${id}-name`, type: 'bookmark', name, children: block.children } as const] }
+    const own = block.type === 'paragraph' ? nameOf(block) : ''
+    const name = names.get(own)
+    if (block.type !== 'paragraph' || !name || places.has(own)) return block
+    places.add(own)
+    const { id, children } = block
+    return { ...block, children: [{ id: `${id}-name`, type: 'bookmark', name, children } as const] }
   })
   const blocks = mapInlineNodes(named, (node) => {
     const place = placeOf(node) ?? ''
-    return node.type === 'hyperlink' && headings.has(place) ? { ...node, url: `#${names.get(place)}` } : node
+    return node.type === 'hyperlink' && places.has(place) ? { ...node, url: `#${names.get(place)}` } : node
   })
   return { ...document, blocks }
 }
@@ -169,7 +178,7 @@ function withColumnWidths(document: WordDocument): WordDocument {
 async function writeDocx(source: string, settings: MarkdownExportSettings): Promise<Blob> {
   const { fileName: documentName, signal } = settings
   const { document } = projectMarkdownToWord(source, { documentName, ...(settings.allowHtml && { readHtml }) })
-  const readable = withCodeColors(withNamedHeadings(withTablesApart(document)))
+  const readable = withCodeColors(withNamedPlaces(withTablesApart(document)))
   const complete = withColumnWidths(await withPictures(readable, settings))
   const controller = createWordEditorController({ document: complete, documentName })
   try {
