@@ -127,3 +127,29 @@ export function passedLines(
     return [{ type: 'element.update', pageId, elementId: line.id, changes: { ...glue('from', 0), ...glue('to', 1) } }]
   })
 }
+
+/** Less than this, in pixels, is straight. */
+const STRAIGHT = 0.5
+
+/**
+ * Whether straight lines lead from the named elements to others, `x` across the page or `y` down it. Whoever moves a part
+ * of a flow along them means to keep them straight.
+ */
+export function straightLines(
+  { elements }: Pick<VsdxPage, 'elements'>,
+  ids: ReadonlySet<string>,
+): Readonly<Record<'x' | 'y', boolean>> {
+  const isNamed = (number: number | undefined) => ids.has(gluedShape(elements, number)?.id ?? '')
+  const lines = elements.filter(
+    (one) =>
+      one.kind === 'connector' &&
+      !ids.has(one.id) &&
+      one.fromShapeId !== undefined &&
+      one.toShapeId !== undefined &&
+      isNamed(one.fromShapeId) !== isNamed(one.toShapeId),
+  )
+  return {
+    x: lines.some(({ height }) => Math.abs(height) < STRAIGHT),
+    y: lines.some(({ width }) => Math.abs(width) < STRAIGHT),
+  }
+}
