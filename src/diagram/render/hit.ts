@@ -1,6 +1,7 @@
 import {
   connectorLine,
   isBareGroup,
+  isPlaced,
   type Matrix,
   type Point,
   rotationAbout,
@@ -116,15 +117,6 @@ function shapeHit(shape: VsdxShape, point: Point, reach: number): Hit {
     isInside ||= isWithin
   }
   return isInside && !isBareGroup(shape) ? 'inside' : undefined
-}
-
-/** Somebody placed it, and it isn't a part of something that is placed as a whole. */
-const isPlaced = (element: VsdxElement): boolean => {
-  // Plain lines are mostly strokes of a picture.
-  if (element.kind === 'connector') return element.edgeKind !== 'line'
-  return (
-    element.kind === 'shape' && (element.masterId ?? element.sourceMasterId ?? element.sourceStencilId) !== undefined
-  )
 }
 
 /**

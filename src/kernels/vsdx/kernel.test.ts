@@ -260,9 +260,41 @@ test('connectors follow their shapes, and stay when these go', () => {
   })
   const again = drawing.reopened()
   expect(lineOf(again.page, 'shape-3')).toMatchObject({ fromShapeId: 1, toShapeId: 2, width: 298, height: 96 })
+  const { path } = lineOf(drawing.page) as VsdxConnector
   drawing.apply({ type: 'elements.delete', pageId: 0, elementIds: ['shape-1'] })
-  expect(lineOf(drawing.page)).toMatchObject({ x: 288, width: 298, toShapeId: 2 })
+  expect(lineOf(drawing.page)).toMatchObject({ x: 288, width: 298, toShapeId: 2, path })
   expect(lineOf(drawing.page)).not.toHaveProperty('fromShapeId')
+})
+
+test.each([
+  [
+    'to a shape in a plan that is one group, from its left',
+    { y: 200, height: 200 },
+    { x: 340, y: 260, width: 120 },
+    { x: 0.2, y: 0.5 },
+    [192, 300, 340, 300],
+  ],
+  [
+    'to a device that stands above its line, from below',
+    { y: 300, height: 0.004 },
+    { x: 300, y: 220, width: 200 },
+    { x: 0.5, y: 1 },
+    [400, 328, 400, 300],
+  ],
+])('a line comes %s', (_name, place, member, toConnectionPosition, end) => {
+  const drawing = open(...TWO_BOXES)
+  const mail = { id: 'mail', sourceShapeId: -5, kind: 'shape', shapeType: 'rect', zIndex: 0, text: 'Mail', height: 80 }
+  const bare = { kind: 'shape', shapeType: 'Shape', fill: 'none', stroke: 'none', zIndex: 0, x: 300, width: 200 }
+  const group = { ...bare, id: 'group', sourceShapeId: -4, ...place, children: [{ ...mail, ...member }] }
+  const line = { ...LINK, connectorType: 'elbow', fromShapeId: 1, toShapeId: -4, toConnectionPosition }
+  for (const element of [group, line]) drawing.apply({ type: 'element.add', pageId: 0, element })
+  const { path } = lineOf(drawing.page) as VsdxConnector
+  expect(
+    path
+      .match(/[\d.]+/g)!
+      .slice(-4)
+      .map((length) => Math.round(Number(length))),
+  ).toEqual(end)
 })
 
 test('connectors end beside a picture of groups in groups', () => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { VsdxElement } from '../../model'
-import { endNear } from './connector-ends'
+import { endNear, facing } from './connector-ends'
 
 test('on a lane a line ends where it is let go, on a shape it holds on to it', () => {
   const shape = (id: string, x: number, width: number, more: object) =>
@@ -44,4 +44,16 @@ test('a line that begins in a picture holds on to all of it, not to a line withi
   const towers = ['M 0 0 H 97 V 200 H 0 Z', 'M 103 0 H 200 V 200 H 103 Z'].map((d) => ({ d, noLine: true }))
   const skyline = { ...element, geometry: { width: 200, height: 200, paths: towers } } as VsdxElement
   expect(endNear([skyline], { x: 100, y: 100 }, 1).element).toBe(skyline)
+})
+
+test('in a plan that is one group, a line holds on to the shape at which it is let go, or ends on free ground', () => {
+  const box = (id: string, x: number, y: number, width: number, height: number, more?: object) =>
+    ({ id, kind: 'shape', shapeType: 'rect', x, y, width, height, fill: '#ffffff', zIndex: 0, ...more }) as VsdxElement
+  const members = [box('ground', 0, 0, 400, 400, { text: 'Portal' }), box('step', 100, 100, 100, 50, { text: 'Pay' })]
+  const plan = box('plan', 0, 0, 400, 400, { fill: 'none', stroke: 'none', children: members })
+  const endAt = (x: number, y: number) => facing(endNear([plan], { x, y }, 1), { x: 500, y: 130 })
+  const step = { element: plan, member: { id: 'step' } }
+  expect(endAt(150, 125)).toMatchObject({ ...step, x: 200, y: 125, position: { x: 0.5, y: 0.3125 } })
+  expect(endAt(152, 98)).toMatchObject({ ...step, x: 150, y: 100 })
+  expect(endAt(300, 300)).toEqual({ x: 300, y: 300 })
 })

@@ -1,11 +1,23 @@
-import { rotatePoint } from '@/graphics/shapes'
-import { isOnLaneFloor, type Point, type VsdxElement, type VsdxElementChanges } from '../../model'
+import {
+  heldMembers,
+  isOnLaneFloor,
+  middleOf,
+  type Point,
+  pointOn,
+  positionOn,
+  type VsdxElement,
+  type VsdxElementChanges,
+  type VsdxShape,
+} from '../../model'
 import { vsdxElementAt, vsdxOutlinePoint } from '../../render'
-import { nearestSide, SIDE_MIDDLES } from '../commands/glue'
+import { nearestConnectionSite, nearestSide, SIDE_MIDDLES } from '../commands/glue'
 
 /** Where an end of a connector comes to lie, and what it holds on to there. */
 export interface ConnectorEnd extends Point {
   readonly element?: VsdxElement
+  /** The member of it that people mean. */
+  readonly member?: VsdxElement
+  readonly isAnySide?: true
   /** One of the element's connection points, else its side. */
   readonly site?: number
   /** In fractions of the element's box. */
@@ -28,22 +40,33 @@ export function gluePointsOf(element: VsdxElement): readonly Required<Pick<Conne
   return points.map((position, site) => ({ site, position })).filter(({ position }) => !isCentre(position))
 }
 
-/** A place in an element's box on the page, turned with the element. */
-export function placeOn({ x, y, width, height, rotation = 0 }: VsdxElement, position: Point): Point {
-  const point = { x: x + position.x * width, y: y + position.y * height }
-  return rotation ? rotatePoint(point, { x: x + width / 2, y: y + height / 2 }, rotation) : point
+/** A shape to hold on to: an element, or a member of it. */
+interface Hold {
+  readonly element: VsdxElement
+  readonly shape: VsdxElement
 }
 
-function gluePointNear(elements: readonly VsdxElement[], { x, y }: Point, reach: number): ConnectorEnd | undefined {
+const holdsOf = (element: VsdxElement): Hold[] =>
+  [element, ...heldMembers(element)].map((shape) => ({ element, shape }))
+
+/** An end at a place of the page on what it holds on to. */
+const endOn = ({ element, shape }: Hold, place: Point, site?: number): ConnectorEnd => ({
+  ...place,
+  element,
+  ...(shape === element ? site !== undefined && { site } : { member: shape }),
+  position: positionOn(element, place),
+})
+
+function gluePointNear(holds: readonly Hold[], { x, y }: Point, reach: number): ConnectorEnd | undefined {
   let best: ConnectorEnd | undefined
   let distance = reach
-  for (const element of elements) {
-    for (const { site, position } of gluePointsOf(element)) {
-      const place = placeOn(element, position)
+  for (const hold of holds) {
+    for (const { site, position } of gluePointsOf(hold.shape)) {
+      const place = pointOn(hold.shape, position)
       const away = Math.hypot(place.x - x, place.y - y)
       if (away > distance) continue
       distance = away
-      best = { ...place, element, site, position }
+      best = { ...endOn(hold, place, site), ...(hold.shape === hold.element && { position }) }
     }
   }
   return best
@@ -63,21 +86,49 @@ export function endNear(elements: readonly VsdxElement[], point: Point, zoom: nu
     if (kind === 'connector' || hidden) return false
     return Math.hypot(x + width / 2 - point.x, y + height / 2 - point.y) <= Math.hypot(width, height) / 2 + reach
   })
-  const best = gluePointNear(near, point, reach)
+  const holds = near.flatMap(holdsOf)
+  const best = gluePointNear(holds, point, reach)
   if (best) return best
   // What lies on top is meant.
-  for (const element of near.toReversed()) {
-    if (isInMiddle(element, point)) continue
-    const position = vsdxOutlinePoint(element, point, OUTLINE_REACH / zoom)
+  for (const hold of holds.toReversed()) {
+    if (isInMiddle(hold.shape, point)) continue
+    const position = vsdxOutlinePoint(hold.shape, point, OUTLINE_REACH / zoom)
     if (!position) continue
-    const place = placeOn(element, position)
-    return gluePointNear([element], place, BESIDE_POINT / zoom) ?? { ...place, element, position }
+    const place = pointOn(hold.shape, position)
+    return gluePointNear([hold], place, BESIDE_POINT / zoom) ?? endOn(hold, place)
   }
   const hit = vsdxElementAt(near, point, OUTLINE_REACH / zoom)
   // Whoever draws a line on a lane means the place there, not the lane.
   if (!hit?.isPainted || isOnLaneFloor(hit.element, point, 0)) return point
   const { element } = hit
-  return { x: element.x + element.width / 2, y: element.y + element.height / 2, element }
+  const members = heldMembers(element)
+  if (members.length < 2) return { ...middleOf(element), element }
+  const member = memberAt(members, point)
+  return member ? { ...middleOf(member), element, member, isAnySide: true } : point
+}
+
+const isWithin = (shape: VsdxElement, point: Point): boolean => {
+  const { x, y } = positionOn(shape, point)
+  return x >= 0 && x <= 1 && y >= 0 && y <= 1
+}
+
+/** The smallest member there, unless it is the ground on which others stand. */
+function memberAt(members: readonly VsdxShape[], point: Point): VsdxShape | undefined {
+  const area = ({ width, height }: VsdxElement) => Math.abs(width * height)
+  const [member] = members.filter((one) => isWithin(one, point)).toSorted((a, b) => area(a) - area(b))
+  const isGround = members.some((one) => one !== member && member && isWithin(member, middleOf(one)))
+  return isGround ? undefined : member
+}
+
+/** An end that may hold on to any side of a member takes the one that faces the line's other end. */
+export function facing(end: ConnectorEnd, other: Point): ConnectorEnd {
+  const { element, member, isAnySide } = end
+  if (!element || !member || !isAnySide) return end
+  const at = positionOn(member, other)
+  const [x, y] = [at.x - 0.5, at.y - 0.5]
+  const side = Math.abs(x) >= Math.abs(y) ? (x < 0 ? 3 : 1) : y < 0 ? 0 : 2
+  const place = pointOn(member, nearestConnectionSite(member, side).position)
+  return { ...end, ...endOn({ element, shape: member }, place) }
 }
 
 /** The fields that hold an end; those of a free end are removed. */

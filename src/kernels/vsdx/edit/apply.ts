@@ -534,9 +534,10 @@ function routed(
   const before = old?.kind === 'connector' ? old : undefined
   if (element.path && (!before || drawn.has(element.id))) return element
   const [from, to] = [around.shapeOf(element.fromShapeId), around.shapeOf(element.toShapeId)]
+  const isChanged = before !== undefined && before !== element && differ(before, element, ROUTE_FIELDS)
   const isStale =
     !element.path ||
-    (before !== undefined && before !== element && differ(before, element, ROUTE_FIELDS)) ||
+    (isChanged && !isOnlyFreed(element, before)) ||
     (from !== undefined && around.hasMoved(from)) ||
     (to !== undefined && around.hasMoved(to))
   if (!isStale) return before && moves ? pastMovedShapes(element, from, to, moves) : element
@@ -548,6 +549,15 @@ function routed(
   const [start, end] = [from, to].map((shape) => (shape?.kind === 'connector' ? undefined : shape))
   return routeConnector(line, start, end, isUnmoved ? before : element, around.all, around.isSettled)
 }
+
+/** What an end held on to is gone, and nothing else is new: the line stays as it was. */
+const isOnlyFreed = (line: VsdxConnector, before: VsdxConnector): boolean =>
+  line.path === before.path &&
+  !differ(before, line, WAY) &&
+  (['from', 'to'] as const).every((end) => {
+    const fields = GLUE.map((name) => end + name)
+    return line[`${end}ShapeId`] === undefined || !differ(before, line, fields)
+  })
 
 /** Ends that hold on to another line go as far as the nearer end of that line. */
 function alongLines(

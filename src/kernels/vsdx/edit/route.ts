@@ -9,6 +9,8 @@ import {
 import {
   boxOf,
   formatPathData,
+  heldMembers,
+  heldShape,
   isBareGroup,
   isDivider,
   isFloor,
@@ -16,10 +18,13 @@ import {
   isTouching,
   laneBand,
   type LaneBand,
+  lineAxis,
   type Matrix,
   parsePathData,
   pathBounds,
   type Point,
+  pointOn,
+  positionOn,
   rotationAbout,
   roundLength,
   transformPoint,
@@ -29,7 +34,6 @@ import {
   type VsdxShape,
   placeRoute,
 } from '@/diagram/model'
-import { pointOn } from '../read/page'
 import { isNoPaint } from '../sheet/palette'
 import { commonBounds, followEnds } from './element-geometry'
 import { freeWay } from './free-way'
@@ -106,14 +110,32 @@ function attach(
     fixed ??
     (known && outlineAt(shape, known)) ??
     facingSide(shape, turn(towards, middle, -rotation), isTaken, namedSide(held))
-  const [dx, dy] = [place.x - 0.5, place.y - 0.5]
+  const point = pointOn(shape, place)
+  const edge = edgeAt(shape, point)
+  const on = edge === shape ? place : positionOn(edge, point)
+  const [dx, dy] = [on.x - 0.5, on.y - 0.5]
   const nearest = Math.abs(dx) >= Math.abs(dy) ? { x: Math.sign(dx), y: 0 } : { x: 0, y: Math.sign(dy) }
-  const free = position && shape.kind === 'shape' ? freeWay(shape.geometry, place, nearest) : nearest
-  const away = turn(free, ORIGIN, rotation)
+  const free = position && edge.kind === 'shape' ? freeWay(edge.geometry, on, nearest) : nearest
+  const away = turn(free, ORIGIN, edge.rotation ?? 0)
   const direction =
     Math.abs(away.x) >= Math.abs(away.y) ? { x: Math.sign(away.x), y: 0 } : { x: 0, y: Math.sign(away.y) }
-  return { point: pointOn(shape, place), shape, ...((dx || dy) && { direction }) }
+  return { point, shape: edge, ...((dx || dy) && { direction }) }
 }
+
+/** The shape on whose edge people see a place of another: a member that is held there, or a device above its line. */
+function edgeAt(shape: VsdxElement, point: Point): VsdxElement {
+  if (shape.kind === 'shape' && lineAxis(shape)) return heldShape(shape)
+  const { x, y } = positionOn(shape, point)
+  if (Math.min(x, y, 1 - x, 1 - y) < ON_EDGE) return shape
+  const isAt = (member: VsdxElement) => {
+    const at = positionOn(member, point)
+    return Math.min(at.x, at.y, 1 - at.x, 1 - at.y) > -ON_EDGE
+  }
+  return heldMembers(shape).findLast(isAt) ?? shape
+}
+
+/** In shares of a box. */
+const ON_EDGE = 0.01
 
 const ORIGIN: Point = { x: 0, y: 0 }
 

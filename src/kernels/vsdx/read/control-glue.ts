@@ -1,9 +1,18 @@
-import { inverse, type Point, transformPoint, type VsdxElement, vsdxLooksEqual, type VsdxShape } from '@/diagram/model'
+import {
+  inverse,
+  type Point,
+  pointOn,
+  positionOn,
+  transformPoint,
+  type VsdxElement,
+  vsdxLooksEqual,
+  type VsdxShape,
+} from '@/diagram/model'
 import type { Connect } from '../sheet/sheet'
 import type { ShapeCells } from '../sheet/shape-cells'
 import type { DrawingFile } from './drawing'
 import { type Box, type Frame, placeShape } from './frame'
-import { pointOn, positionOn, type ReadPage, topLevelOwners } from './page'
+import { type ReadPage, topLevelOwners } from './page'
 import { isLaidOutAs, shapeOfCells, withLayoutOf } from './resized-element'
 import { layoutOf } from './shape'
 

@@ -1,5 +1,5 @@
 import type { Point, VsdxConnector, VsdxElement, VsdxPage, VsdxPageTheme } from '@/diagram/model'
-import { rotationAbout, roundLength, transformPoint } from '@/diagram/model'
+import { positionOn, roundLength } from '@/diagram/model'
 import { finish, type Steps } from '@/kernels/frame'
 import type { Connect, ShapeSheet, Sheet } from '../sheet/sheet'
 import { type CellsContext, isSet, numberOf, type ShapeCells } from '../sheet/shape-cells'
@@ -222,24 +222,6 @@ function glueConnector(
     glued[`${end}ConnectionPosition`] = position
   }
   return glued ? { ...connector, ...glued } : connector
-}
-
-/** A point of the page in fractions of an element's box, which may be turned. */
-export function positionOn(element: VsdxElement, point: Point): Point {
-  const [middleX, middleY] = [element.x + element.width / 2, element.y + element.height / 2]
-  const angle = (-(element.rotation ?? 0) * Math.PI) / 180
-  const [dx, dy] = [point.x - middleX, point.y - middleY]
-  const x = dx * Math.cos(angle) - dy * Math.sin(angle)
-  const y = dx * Math.sin(angle) + dy * Math.cos(angle)
-  const share = (offset: number, side: number) => roundLength(side ? offset / side + 0.5 : 0.5)
-  return { x: share(x, element.width), y: share(y, element.height) }
-}
-
-/** The point of the page that such fractions stand for. */
-export function pointOn({ x, y, width, height, rotation = 0 }: VsdxElement, position: Point): Point {
-  const point = [x + position.x * width, y + position.y * height] as const
-  const [onPageX, onPageY] = transformPoint(rotationAbout(rotation, x + width / 2, y + height / 2), ...point)
-  return { x: onPageX, y: onPageY }
 }
 
 /** 0 top, 1 right, 2 bottom, 3 left. */

@@ -1,0 +1,65 @@
+import { type Point, rotatePoint, roundLength } from '@/graphics/shapes'
+import type { VsdxElement, VsdxShape } from './element'
+import { middleOf, shiftElement } from './moving'
+import { lineAxis, seenFrame } from './seen-frame'
+
+/** A point of the page in fractions of an element's box, which may be turned. */
+export function positionOn(element: VsdxElement, point: Point): Point {
+  const { x, y } = rotatePoint(point, middleOf(element), -(element.rotation ?? 0))
+  const share = (offset: number, side: number) => roundLength(side ? offset / side : 0.5)
+  return { x: share(x - element.x, element.width), y: share(y - element.y, element.height) }
+}
+
+/** The point of the page that such fractions stand for. */
+export function pointOn(element: VsdxElement, position: Point): Point {
+  const { x, y, width, height, rotation = 0 } = element
+  const point = { x: x + position.x * width, y: y + position.y * height }
+  return rotation ? rotatePoint(point, middleOf(element), rotation) : point
+}
+
+/** Somebody placed it, and it isn't a part of something that is placed as a whole. */
+export const isPlaced = (element: VsdxElement): boolean => {
+  // Plain lines are mostly strokes of a picture.
+  if (element.kind === 'connector') return element.edgeKind !== 'line'
+  return (
+    element.kind === 'shape' && (element.masterId ?? element.sourceMasterId ?? element.sourceStencilId) !== undefined
+  )
+}
+
+const isPainted = (element: VsdxElement): boolean =>
+  element.kind !== 'shape' ||
+  element.fill !== 'none' ||
+  element.stroke !== 'none' ||
+  Boolean(element.children?.some(isPainted))
+
+/** Devices that are lines on which they stand, as the box that people see. */
+export const heldShape = (shape: VsdxShape): VsdxShape =>
+  lineAxis(shape) ? { ...shape, ...seenFrame(shape), geometry: undefined, connectionPoints: undefined } : shape
+
+const known = new WeakMap<VsdxElement, readonly VsdxShape[]>()
+
+/**
+ * Members of a group that lines hold on to as to shapes of their own, the lowest first, where they are on the page:
+ * whole plans are often one group. Parts of devices and letters without a box aren't among them.
+ */
+export function heldMembers(group: VsdxElement): readonly VsdxShape[] {
+  if (group.kind !== 'shape' || !group.children?.length || isPlaced(group)) return []
+  let members = known.get(group)
+  if (!members) {
+    members = group.children.flatMap((child) => {
+      if (child.kind !== 'shape' || child.hidden) return []
+      const isHeld = (isPlaced(child) || Boolean(child.text)) && isPainted(child)
+      return [...(isHeld ? [heldShape(child)] : []), ...heldMembers(child)].map((member) => turnedWith(member, group))
+    })
+    known.set(group, members)
+  }
+  return members
+}
+
+/** The member where its group's turn brings it. */
+function turnedWith(member: VsdxShape, group: VsdxShape): VsdxShape {
+  const { rotation } = group
+  if (!rotation) return member
+  const [from, to] = [middleOf(member), rotatePoint(middleOf(member), middleOf(group), rotation)]
+  return { ...shiftElement(member, to.x - from.x, to.y - from.y), rotation: ((member.rotation ?? 0) + rotation) % 360 }
+}
