@@ -722,6 +722,21 @@ test('rows between a date and a percentage show what is typed into them', () => 
   expect(cells.B2?.style).toEqual(cells.B1!.style)
 })
 
+test('cells that push others aside look like those above or before them', () => {
+  const workbook = workbookOf({ A1: 'Rent', A2: 'Food', B1: 80, B2: 5, C1: 7, C2: 6 })
+  const insert = (range: string, shift: 'down' | 'right') =>
+    ({ type: 'range.insertCells', sheet, range, shift }) as const
+  change(
+    workbook,
+    { type: 'range.format', sheet, range: 'B1:B2', style: { numberFormat: '"£"0.00' } },
+    insert('A2:B3', 'down'),
+    insert('C1', 'right'),
+  )
+  const { cells } = workbook.introduce().model.worksheets[0]!
+  const formatted = Object.keys(cells).filter((address) => cells[address]?.style?.numberFormat === '"£"0.00')
+  expect(formatted).toEqual(['B1', 'C1', 'B2', 'B3', 'B4'])
+})
+
 test('a column beside dates or codes shows what is typed into it', () => {
   const workbook = workbookOf({
     A1: 'Day',

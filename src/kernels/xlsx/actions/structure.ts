@@ -55,7 +55,11 @@ export const structureHandlers: ActionHandlers = {
     const area = areaOf(range)
     const axis = shift === 'down' ? 'row' : 'column'
     const { key } = context.edit(reference)
+    const { top, bottom, left, right } = area
+    const list = axis === 'row' && top > 0 ? listFrom(context.workbook.sheet(key)!, top, area) : undefined
     yield* changeCells(context, key, [area], axis, 'insert')
+    if (axis === 'row') inheritLooksFromAbove(context, key, top, bottom - top + 1, list, area)
+    else inheritLooksFromLeft(context, key, left, right - left + 1, area)
     return areaSize(area)
   },
 
@@ -415,22 +419,38 @@ function inheritRowLooks(
   const [above, below] = [index - 1, index + count].map((row) => rowFormats.get(cells.rowFormat(row)))
   const { style } = list ? below! : above!
   const outline = inheritedOutline(above, below, settings.summaryBelow !== false)
+  if (style || outline) formatRows(context, sheet, index, index + count - 1, () => ({ style, outline }))
+  inheritLooksFromAbove(context, key, index, count, list)
+}
+
+/** The cells of new rows, or those that came into some columns only. A `list` begins with them: see `listFrom`. */
+function inheritLooksFromAbove(
+  context: ActionContext,
+  key: number,
+  index: number,
+  count: number,
+  list: Columns | undefined,
+  { left: first, right: last }: Columns = ALL_COLUMNS,
+): void {
+  if (index === 0) return
+  const sheet = context.workbook.edit(key)
+  const { cells } = sheet
   const looks = new Map<number, number>()
   const take = (from: number, left: number, right: number) =>
     cells.forEachIn({ top: from, bottom: from, left, right }, (row, column) => {
       const own = cells.style(row, column)
       if (own) looks.set(column, own)
     })
-  take(index - 1, 0, LAST_COLUMN)
+  take(index - 1, first, last)
   for (const column of looks.keys()) looks.set(column, lookFromAbove(context, sheet, column, index, count))
   const tables = sheet.tables.flatMap(({ area, headerRows }) =>
     headerRows && area.top + headerRows === index ? area : [],
   )
   for (const { left, right } of list ? [...tables, list] : tables) {
-    for (let column = left; column <= right; column++) looks.delete(column)
-    take(index + count, left, right)
+    const [from, to] = [Math.max(left, first), Math.min(right, last)]
+    for (let column = from; column <= to; column++) looks.delete(column)
+    if (from <= to) take(index + count, from, to)
   }
-  if (style || outline) formatRows(context, sheet, index, index + count - 1, () => ({ style, outline }))
   for (let row = index; row < index + count; row++) {
     for (const [column, own] of looks) cells.setStyle(row, column, own)
   }
@@ -453,14 +473,16 @@ function lookFromAbove(context: ActionContext, { cells }: Sheet, column: number,
 
 type Columns = Pick<Area, 'left' | 'right'>
 
+const ALL_COLUMNS: Columns = { left: 0, right: LAST_COLUMN }
+
 /**
  * The columns of a list that begins at a row, below its headings or another list's sum: these are words over numbers, or a
  * single row that looks different in each column, while the list goes on as it begins.
  */
-function listFrom({ cells }: Sheet, first: number): Columns | undefined {
+function listFrom({ cells }: Sheet, first: number, within: Columns = ALL_COLUMNS): Columns | undefined {
   let [left, right] = [Infinity, -1]
   let [isOther, isAlone, isPlain, isOverNumbers, goesOn, isFilled] = [true, true, false, false, true, false]
-  cells.forEachIn({ top: first - 1, bottom: first - 1, left: 0, right: LAST_COLUMN }, (row, column) => {
+  cells.forEachIn({ top: first - 1, bottom: first - 1, left: within.left, right: within.right }, (row, column) => {
     const head = cells.value(row, column)
     if (head === null) return
     left = Math.min(left, column)
@@ -529,13 +551,7 @@ function once<Value>(work: (key: number) => Value): (key: number) => Value {
 function inheritColumnLooks(context: ActionContext, key: number, index: number, count: number): void {
   if (index === 0) return
   const sheet = context.workbook.edit(key)
-  const kindOf = once((style: number) => {
-    const { numberFormat } = context.workbook.styles.get(style ? style - 1 : 0)
-    return numberFormat === '@' ? 'text' : numberKind(numberFormat)
-  })
-  const withoutKind = once((look: number) =>
-    context.styleIndex({ ...context.looks.full(look - 1), numberFormat: 'General' }, look),
-  )
+  const { kindOf, withoutKind } = kindsOfLooks(context)
   const [before, after] = [columnFormatAt(sheet, index - 1), columnFormatAt(sheet, index + count)]
   const outline = inheritedOutline(before, after, sheet.settings.summaryRight !== false)
   if (before || outline) {
@@ -544,10 +560,36 @@ function inheritColumnLooks(context: ActionContext, key: number, index: number, 
     const style = isOwn ? withoutKind(look) : look
     formatColumns(context, sheet, index, index + count - 1, () => ({ width, customWidth, style, outline }))
   }
-  const { cells } = sheet
+  inheritLooksFromLeft(context, key, index, count)
+}
+
+/** What a look's number format is for, and the look without it. */
+function kindsOfLooks(context: ActionContext) {
+  return {
+    kindOf: once((style: number) => {
+      const { numberFormat } = context.workbook.styles.get(style ? style - 1 : 0)
+      return numberFormat === '@' ? 'text' : numberKind(numberFormat)
+    }),
+    withoutKind: once((look: number) =>
+      context.styleIndex({ ...context.looks.full(look - 1), numberFormat: 'General' }, look),
+    ),
+  }
+}
+
+/** The cells of new columns, or those that came into some rows, look like the ones on their left. */
+function inheritLooksFromLeft(
+  context: ActionContext,
+  key: number,
+  index: number,
+  count: number,
+  { top, bottom }: Pick<Area, 'top' | 'bottom'> = { top: 0, bottom: LAST_ROW },
+): void {
+  if (index === 0) return
+  const { cells } = context.workbook.edit(key)
+  const { kindOf, withoutKind } = kindsOfLooks(context)
   const kindAt = (row: number, column: number) => (row < 0 ? undefined : kindOf(cells.style(row, column)))
   const isFilled = (row: number) => row >= 0 && cells.value(row, index - 1) !== null
-  cells.forEachIn({ top: 0, bottom: LAST_ROW, left: index - 1, right: index - 1 }, (row) => {
+  cells.forEachIn({ top, bottom, left: index - 1, right: index - 1 }, (row) => {
     const own = cells.style(row, index - 1)
     if (!own) return
     const kind = kindOf(own)
