@@ -46,7 +46,8 @@ function plotRoom(svg: Element): ChartBox {
   const left = numberFact(svg, 'plotInsetLeft') ?? 10
   const bottom = numberFact(svg, 'plotInsetBottom') ?? 12
   const opposite = numberFact(svg, 'plotInsetRight') ?? 0
-  const top = 5 + (factOf(svg, 'chartLegendPosition') === 't' ? (numberFact(svg, 'legendRows') ?? 0) : 0)
+  const rows = factOf(svg, 'chartLegendPosition') === 't' ? numberFact(svg, 'legendRows') : undefined
+  const top = rows ? 6.5 + rows : 5
   const inner = {
     x: left,
     y: top,
