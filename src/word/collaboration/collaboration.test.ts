@@ -279,31 +279,48 @@ test.each<[string, TableChange, TableChange, readonly number[]]>([
 })
 
 test.each([
-  ['row', newRow],
-  ['column', newColumn],
-])('words stay that somebody writes in a new %s while it is taken back', async (_, command) => {
-  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
-  const row = '<w:tr><w:tc><w:p/></w:tc><w:tc><w:p/></w:tc></w:tr>'
-  const source = openDocument(`<w:tbl><w:tblGrid><w:gridCol/><w:gridCol/></w:tblGrid>${row}${row}</w:tbl><w:p/>`).save()
-  const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
-  const [ann, bob] = people.map(({ controller }) => controller) as [WordEditorController, WordEditorController]
-  ann.execute(command(ann.getDocument().blocks[0] as TableBlock))
-  await service.settle(...people)
-  const made = ann.getDocument().blocks[0] as TableBlock
-  service.disconnect('bob')
-  const blockId = made.rows[1]!.cells[1]!.blocks[0]!.id
-  for (const [offset, text] of [...'words'].entries())
-    bob.execute({ type: 'text.insert', at: { blockId, offset }, text })
-  ann.undo()
-  await service.settle(people[0]!)
-  service.reconnect('bob')
-  await service.settle(...people)
-  for (const one of [ann, bob]) {
-    const { rows } = one.getDocument().blocks[0] as TableBlock
-    expect(rows.map(({ cells }) => cells.length)).toEqual(made.rows.map(({ cells }) => cells.length))
-    expect(paragraphText(rows[1]!.cells[1]!.blocks[0] as ParagraphBlock)).toBe('words')
-  }
-})
+  ['row', newRow, [1, 0]],
+  ['column', newColumn, [0, 1]],
+] as const)(
+  'words stay that two people write in a new %s while it is taken back',
+  async (_, command, [row, column]) => {
+    const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+    const line = '<w:tr><w:tc><w:p/></w:tc><w:tc><w:p/></w:tc></w:tr>'
+    const source = openDocument(
+      `<w:tbl><w:tblGrid><w:gridCol/><w:gridCol/></w:tblGrid>${line}${line}</w:tbl><w:p/>`,
+    ).save()
+    const people = await Promise.all(['ann', 'bob', 'cid'].map((name) => join(service, source, name)))
+    const [ann, bob, cid] = people.map(({ controller }) => controller) as [
+      WordEditorController,
+      WordEditorController,
+      WordEditorController,
+    ]
+    ann.execute(command(ann.getDocument().blocks[0] as TableBlock))
+    await service.settle(...people)
+    const made = ann.getDocument().blocks[0] as TableBlock
+    const write = (
+      one: WordEditorController,
+      { blocks }: TableBlock['rows'][number]['cells'][number],
+      text: string,
+    ) => {
+      for (const [offset, letter] of [...text].entries())
+        one.execute({ type: 'text.insert', at: { blockId: blocks[0]!.id, offset }, text: letter })
+    }
+    for (const name of ['bob', 'cid']) service.disconnect(name)
+    write(bob, made.rows[1]!.cells[1]!, 'words')
+    write(cid, made.rows[row]!.cells[column]!, 'more')
+    ann.undo()
+    await service.settle(people[0]!)
+    for (const name of ['bob', 'cid']) service.reconnect(name)
+    await service.settle(...people)
+    for (const one of [ann, bob, cid]) {
+      const { rows } = one.getDocument().blocks[0] as TableBlock
+      expect(rows.map(({ cells }) => cells.length)).toEqual(made.rows.map(({ cells }) => cells.length))
+      const textAt = (at: number, cell: number) => paragraphText(rows[at]!.cells[cell]!.blocks[0] as ParagraphBlock)
+      expect([textAt(1, 1), textAt(row, column)]).toEqual(['words', 'more'])
+    }
+  },
+)
 
 test.each([1, 2, 3, 4])('three people fill and enlarge one table, and step back in it (%i)', async (seed) => {
   const pick = random(seed * 9277 + 5)

@@ -10,7 +10,7 @@ import {
 } from '@/word/model'
 import type { HistoryEntry } from '../model'
 import { changedBlocks, contentOf } from './changed-blocks'
-import { type Cell, type Row, type Table, tableOfBoth } from './table-of-both'
+import { type Cell, emptied, type Row, type Table, tableOfBoth } from './table-of-both'
 import { joinedPieces, linesOfBoth, type NewId, pieceKeys, piecesOf } from './text-of-both'
 
 /*
@@ -59,7 +59,9 @@ function cellAfterStep(target: Cell, opposite: Cell, current: Cell, newId: NewId
 function rowAfterStep(target: Row, opposite: Row, current: Row, newId: NewId): Row | undefined {
   const frame = (row: Row): Row => ({ ...row, cells: [] })
   const outer = stepped(frame(target), frame(opposite), frame(current))
-  const cells = listAfterStep(target.cells, opposite.cells, current.cells, (...cell) => cellAfterStep(...cell, newId))
+  const cells = listAfterStep(target.cells, opposite.cells, current.cells, (next, old = emptied(next), present) =>
+    cellAfterStep(next, old, present, newId),
+  )
   return outer && cells && { ...outer, cells }
 }
 
@@ -86,7 +88,11 @@ function tableAfterStep(target: Table, opposite: Table, current: Table, newId: N
   }
   const frame = (table: Table): Table => ({ ...table, rows: [] })
   const outer = stepped(frame(target), frame(opposite), frame(current))
-  const rows = listAfterStep(target.rows, opposite.rows, current.rows, (...row) => rowAfterStep(...row, newId))
+  // Both may have brought a row back, each with words of their own.
+  const without = (row: Row): Row => ({ ...row, cells: row.cells.map(emptied) })
+  const rows = listAfterStep(target.rows, opposite.rows, current.rows, (next, old = without(next), present) =>
+    rowAfterStep(next, old, present, newId),
+  )
   return outer && rows && { ...outer, rows }
 }
 
@@ -124,7 +130,8 @@ const textOf = (body: readonly RichTextParagraph[]) =>
   body.map(({ runs }) => runs.map((run) => (run.revision?.type === 'delete' ? '' : run.text)).join('')).join('\n')
 
 /** A note with what a step did to its text, where others have written in it, too. */
-function noteAfterStep(target: Named, opposite: Named, current: Named): Named | undefined {
+function noteAfterStep(target: Named, opposite: Named | undefined, current: Named): Named | undefined {
+  if (!opposite) return undefined
   const [to, from, now] = [target, opposite, current].map((one) => (one as Partial<WordNote>).body)
   const body = to && from && now && linesOfBoth(from, to, now, { isStrict: true })
   if (!body) return undefined
@@ -142,7 +149,8 @@ function listAfterStep<One extends Named>(
   target: readonly One[],
   opposite: readonly One[],
   current: readonly One[],
-  bothOf: (target: One, opposite: One, current: One) => One | undefined,
+  /** There is no `opposite` of what both have brought. */
+  bothOf: (target: One, opposite: One | undefined, current: One) => One | undefined,
 ): readonly One[] | undefined {
   const [to, from, now] = [target, opposite, current].map((list) => new Map(list.map((one) => [one.id, one])))
   const isEqual = (a?: One, b?: One) => a === b || (a !== undefined && b !== undefined && isSame(a, b))
@@ -152,7 +160,7 @@ function listAfterStep<One extends Named>(
     const [next, old, present] = [to!.get(id), from!.get(id), now!.get(id)]
     // Others may have brought the same, such as the styles of notes.
     const isFree = isEqual(old, present) || isEqual(next, present)
-    const both = isFree ? next : next && old && present && bothOf(next, old, present)
+    const both = isFree ? next : next && present && bothOf(next, old, present)
     if (!both && !isFree) return undefined
     left.set(id, both)
   }

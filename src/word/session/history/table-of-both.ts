@@ -63,6 +63,12 @@ function emptyCell(like: Cell, row: Row): Cell {
   return { ...look, id, blocks: [paragraph] }
 }
 
+/** The same cell before anybody wrote in it. */
+export const emptied = (cell: Cell): Cell => ({
+  ...cell,
+  blocks: cell.blocks.map((block) => (block.type === 'paragraph' ? { ...block, children: [] } : block)),
+})
+
 const hasWords = ({ blocks }: Cell) =>
   blocks.length > 1 || blocks.some((one) => !('children' in one) || one.children.length > 0)
 
@@ -100,7 +106,8 @@ export function tableOfBoth(target: Table, opposite: Table, current: Table, step
     const frame = next && old && present ? steps.frame(bare(next.row), bare(old.row), bare(present.row)) : row
     const cells = names.map((name): Cell | undefined => {
       const [cell, before, here] = [next, old, present].map((line) => line?.cells.get(name))
-      if (cell && before && here) return steps.cell(cell, before, here)
+      // Both may have brought it back, each with words of their own.
+      if (cell && here) return steps.cell(cell, before ?? emptied(cell), here)
       if (here ?? cell) return here ?? cell
       const like = [...now.values(), ...to.values()].find((line) => line.cells.has(name))!
       return emptyCell(like.cells.get(name)!, row)
