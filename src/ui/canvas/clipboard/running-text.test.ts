@@ -27,6 +27,11 @@ test.each([
     'The first paragraph fills one whole line and ends here, in the middle of the column.\nA second one comes, which has a whole line, too\nThe third one',
   ],
   [
+    'half as many Han characters make a line',
+    [['该同志由于家庭籍贯等原因至今未到单位'], ['上班期间院方曾多次与其联系均被拒绝']],
+    '该同志由于家庭籍贯等原因至今未到单位上班期间院方曾多次与其联系均被拒绝',
+  ],
+  [
     'names below one another',
     [['Kiel Street'], ['Harbour Way'], ['Old Ropery']],
     'Kiel Street\nHarbour Way\nOld Ropery',

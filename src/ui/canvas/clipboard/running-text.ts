@@ -4,10 +4,13 @@ export interface CopiedLine {
   readonly box: { readonly left: number; readonly right: number; readonly top: number; readonly height: number }
 }
 
-/** What is shorter may be a name in a list or a cell of a table. */
+/** In Latin letters. What is shorter may be a name in a list or a cell of a table. */
 const SHORTEST = 30
 const BEGINS_ITEM = /^\s*(?:[•▪◦●■*–—-]|\(?(?:\d{1,3}|\p{L})[.)])\s/u
 const IDEOGRAPH = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u
+
+/** Han characters are as wide as two Latin letters. */
+const lettersOf = (text: string) => [...text].reduce((sum, letter) => sum + (IDEOGRAPH.test(letter) ? 2 : 1), 0)
 
 /** Whether the second line stands right below the first, in letters of its size. */
 function followsClosely({ box: above }: CopiedLine, { box: below }: CopiedLine): boolean {
@@ -18,7 +21,7 @@ function followsClosely({ box: above }: CopiedLine, { box: below }: CopiedLine):
 
 function isSameParagraph(line: CopiedLine, next: CopiedLine, end: number): boolean {
   const { box } = line
-  if (line.text.length < SHORTEST || BEGINS_ITEM.test(next.text)) return false
+  if (lettersOf(line.text) < SHORTEST || BEGINS_ITEM.test(next.text)) return false
   if (next.box.left > box.left + 0.7 * box.height && !BEGINS_ITEM.test(line.text)) return false
   // A paragraph has ended where the next word would have found room.
   const first = next.text.trim().split(/\s/)[0]!.length / next.text.length
