@@ -40,7 +40,7 @@ import { addConnectorFromGesture, connectorFromGesture, dressedLine, type DrawnC
 import { applyFormatPainter, carriedFormat } from '../commands/formats'
 import { applyLayoutPreview } from '../commands/layout'
 import type { DiagramEditor } from '../editor-context'
-import { type ConnectorEnd, endNear, glueChanges } from './connector-ends'
+import { type ConnectorEnd, endNear, facing, glueChanges } from './connector-ends'
 import {
   laneJoinActions,
   laneOrderActions,
@@ -50,7 +50,7 @@ import {
   withLaneContents,
 } from './lanes'
 import { growthActions } from './page-growth'
-import { passedLines } from './passed-lines'
+import { passedLines, straightLines } from './passed-lines'
 import { type Plan, useSketch } from './sketch'
 
 /** What the pointer does on the page. */
@@ -86,6 +86,8 @@ const TOUCH_SLACK = 8
 /** More elements than this are drawn when they have arrived. */
 const MOST_LIVE = 500
 const GRID = 24
+/** So far beside its way a hand still moves straight, in pixels on the screen. */
+const UNSTEADY = 6
 
 const LINE_REACH = 4
 const TOUCH_REACH = 10
@@ -204,24 +206,32 @@ export function useStageGestures(
     return prepareMoveSnapping(partners.map(snapped), movingIds, width, height, isCopying)
   }
 
-  /** The way to go, with what the selection comes to rest at. */
-  function snapMove(references: SnapReferences, bounds: Box, way: Point, { altKey }: MouseEvent): Point {
+  /** The way to go, with what the selection comes to rest at. A straight one, across the page or down it, stays so. */
+  function snapMove(
+    references: SnapReferences,
+    bounds: Box,
+    way: Point,
+    { altKey }: MouseEvent,
+    isStraight = false,
+  ): Point {
     guides.value = {}
     if (!view.snapAndGlue.value || altKey) return way
     const snap = snapMoveTo(references, bounds, way.x, way.y)
+    const [isFreeX, isFreeY] = [!isStraight || way.x !== 0, !isStraight || way.y !== 0]
     const hasX = snap.vertical !== undefined || snap.verticalSpacing
     const hasY = snap.horizontal !== undefined || snap.horizontalSpacing
     if (view.showGuides.value) {
+      const spacing = snap.spacingGuides?.filter(({ x1, x2 }) => (x1 === x2 ? isFreeY : isFreeX))
       guides.value = {
-        ...(!snap.verticalSpacing && snap.vertical !== undefined && { vertical: snap.vertical }),
-        ...(!snap.horizontalSpacing && snap.horizontal !== undefined && { horizontal: snap.horizontal }),
-        ...(snap.spacingGuides && { spacing: snap.spacingGuides }),
+        ...(isFreeX && !snap.verticalSpacing && snap.vertical !== undefined && { vertical: snap.vertical }),
+        ...(isFreeY && !snap.horizontalSpacing && snap.horizontal !== undefined && { horizontal: snap.horizontal }),
+        ...(spacing?.length && { spacing }),
       }
     }
-    if (!view.showGrid.value) return { x: snap.dx, y: snap.dy }
+    const isStepped = view.showGrid.value
     return {
-      x: hasX ? snap.dx : stepped(bounds.x + way.x) - bounds.x,
-      y: hasY ? snap.dy : stepped(bounds.y + way.y) - bounds.y,
+      x: !isFreeX ? 0 : hasX || !isStepped ? snap.dx : stepped(bounds.x + way.x) - bounds.x,
+      y: !isFreeY ? 0 : hasY || !isStepped ? snap.dy : stepped(bounds.y + way.y) - bounds.y,
     }
   }
 
@@ -249,6 +259,13 @@ export function useStageGestures(
       { type: 'elements.move', pageId, elementIds, dx: way.x, dy: way.y },
       ...passedLines(current(), (id) => (movedIds.has(id) ? way : undefined)),
     ]
+    let lines: ReturnType<typeof straightLines> | undefined
+    const isAlongLines = ({ x, y }: Point, { altKey }: PointerEvent): boolean => {
+      const aside = Math.min(Math.abs(x), Math.abs(y)) * stage.zoom.value
+      if (altKey || !view.snapAndGlue.value || aside > UNSTEADY) return false
+      lines ??= straightLines(current(), movedIds)
+      return lines[Math.abs(x) > Math.abs(y) ? 'x' : 'y']
+    }
     const start = begin(event, {
       move(point, now) {
         if (!canMove) return
@@ -260,9 +277,9 @@ export function useStageGestures(
         }
         const raw = { x: point.x - start.x, y: point.y - start.y }
         const isAcross = Math.abs(raw.x) > Math.abs(raw.y)
-        const straight = !now.shiftKey ? raw : isAcross ? { x: raw.x, y: 0 } : { x: 0, y: raw.y }
-        const snap = snapMove(references(isCopying(now)), bounds, straight, now)
-        way = now.shiftKey ? { x: straight.x && snap.x, y: straight.y && snap.y } : snap
+        const isStraight = now.shiftKey || isAlongLines(raw, now)
+        const straight = !isStraight ? raw : isAcross ? { x: raw.x, y: 0 } : { x: 0, y: raw.y }
+        way = snapMove(references(isCopying(now)), bounds, straight, now, isStraight)
         if (!isLive) offset.value = way
         else {
           plan ??= sketch.begin(current(), elementIds)
@@ -393,9 +410,9 @@ export function useStageGestures(
   function findEnd(fixed: Point, point: Point, { altKey, shiftKey }: PointerEvent): ConnectorEnd {
     const free = shiftKey ? straightened(fixed, point) : point
     const isGluing = !altKey && view.snapAndGlue.value
-    const found: ConnectorEnd = isGluing ? endNear(shownElements(), point, stage.zoom.value) : free
+    const found: ConnectorEnd = isGluing ? facing(endNear(shownElements(), point, stage.zoom.value), fixed) : free
     highlight.value = found.position && { x: found.x, y: found.y }
-    target.value = found.element
+    target.value = found.member ?? found.element
     return found.element ? found : free
   }
 
@@ -454,8 +471,9 @@ export function useStageGestures(
     begin(event, {
       move(point, now) {
         const end = findEnd(start, point, now)
-        const box = { x: start.x, y: start.y, width: end.x - start.x, height: end.y - start.y }
-        drawn = { ...box, ...glue('from', start), ...glue('to', end), isLine }
+        const first = facing(start, end)
+        const box = { x: first.x, y: first.y, width: end.x - first.x, height: end.y - first.y }
+        drawn = { ...box, ...glue('from', first), ...glue('to', end), isLine }
         const element = dressedLine(editor, connectorFromGesture(drawnPage, drawn, identity))
         changes.value = planWith(end.element)([{ type: 'element.add', pageId: drawnPage.id, element }])
       },
