@@ -115,6 +115,13 @@ async function readPictures(files: readonly Blob[]) {
 const dataUrlOf = async (file: Blob, type = file.type) =>
   toDataUrl(new Uint8Array(await file.arrayBuffer()), type || 'application/octet-stream')
 
+/** In the middle of a room, as large as fits but not larger than `most` times its own size. */
+function fitted(room: Box, own: Pick<Box, 'width' | 'height'>, most = Infinity): Box {
+  const factor = Math.min(most, room.width / own.width, room.height / own.height)
+  const [width, height] = [own.width * factor, own.height * factor]
+  return { x: room.x + (room.width - width) / 2, y: room.y + (room.height - height) / 2, width, height }
+}
+
 /** Rooms for several pictures, in rows that fit their area. */
 function sideBySide({ x, y, width, height }: Box, count: number): Box[] {
   const columns = Math.min(count, Math.ceil(Math.sqrt((count * width) / height)))
@@ -284,16 +291,13 @@ export function useInsertCommands(
       const rooms = roomsForPictures(places, files.length, free)
       for (const [index, { file, own, src }] of loaded.entries()) {
         const { room, place, isInPlace } = rooms[index]!
-        const factor = Math.min(isInPlace ? Infinity : 1, room.width / own.width, room.height / own.height)
-        const [width, height] = [own.width * factor, own.height * factor]
-        const [x, y] = [room.x + (room.width - width) / 2, room.y + (room.height - height) / 2]
         const name = file instanceof File ? file.name : undefined
         const elementId = nextId(slide, index)
         actions.push({
           type: 'addImage',
           slideId: id,
           src,
-          ...(place?.isForPicture ? place.box : { x, y, width, height }),
+          ...(place?.isForPicture ? place.box : fitted(room, own, isInPlace ? Infinity : 1)),
           ...(place && { id: elementId, placeholderId: place.placeholderId }),
           ...(name && { name }),
         })
@@ -319,7 +323,10 @@ export function useInsertCommands(
         kind === 'audio' ? soundPoster() : filmPoster(file),
       ])
       if (deck.session.value !== session) return
-      const box = kind === 'video' && poster && middleOf(poster.width, poster.height)
+      const film = kind === 'video' ? poster : undefined
+      const slide = deck.document.value?.slides.find((one) => one.id === id)
+      const place = film && placeFor(['media', 'obj'], slide)
+      const box = film && (place ? fitted(place.box, film) : middleOf(film.width, film.height))
       add([
         {
           type: 'addMedia',
@@ -330,6 +337,7 @@ export function useInsertCommands(
           name: file.name,
           ...(poster && { posterSrc: poster.src }),
           ...box,
+          ...filling(place),
         },
       ])
     },
