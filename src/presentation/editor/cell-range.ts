@@ -19,3 +19,9 @@ export function areaAt({ rows }: PptxTable, row: number, column: number): CellRa
   }
   return { startRow: row, startColumn: column, endRow: row, endColumn: column }
 }
+
+/** Whether a range is a single cell, merged or not. */
+export function isOneCell(table: PptxTable, { startRow, startColumn, endRow, endColumn }: CellRange): boolean {
+  const area = areaAt(table, startRow, startColumn)
+  return area.endRow === endRow && area.endColumn === endColumn
+}

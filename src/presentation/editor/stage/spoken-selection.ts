@@ -1,6 +1,7 @@
 import type { TextIn } from '@/ui/base'
 import { paragraphText, type PptxElement, type PptxParagraph } from '../../model'
 import { centimetres } from '../inspectors/number-field'
+import { isOneCell } from '../cell-range'
 import type { DeckSelection } from '../deck-selection'
 
 type Translate = (key: TextIn<'pptx.stage'>, values?: Readonly<Record<string, unknown>>) => string
@@ -28,7 +29,7 @@ export function spokenSelection(
   if (!table.value || !cells.value) return t('selected', { name: spokenName(only) })
   const { startRow, startColumn, endRow, endColumn } = cells.value
   const first = { row: startRow + 1, column: startColumn + 1 }
-  if (startRow !== endRow || startColumn !== endColumn) {
+  if (!isOneCell(table.value, cells.value)) {
     return t('selectedCells', { ...first, lastRow: endRow + 1, lastColumn: endColumn + 1 })
   }
   const text = textOf(table.value.rows[startRow]?.cells[startColumn]?.text ?? [])

@@ -2,6 +2,7 @@ import type { TextIn } from '@/ui/base'
 import { computed, type ComputedRef, watch } from 'vue'
 import type { StatusBarItem } from '@/ui/shell'
 import { isInheritedProjection } from '../../model'
+import { isOneCell } from '../cell-range'
 import type { PresentationEditor } from '../editor-context'
 import type { SyncProblem } from '../presence/editor-sync'
 import { stageTexts } from '../stage/stage-texts'
@@ -24,12 +25,12 @@ export function useStatusItems(
   const t = (key: TextIn<'pptx.status'>, values?: Readonly<Record<string, unknown>>) =>
     i18n.value.t(`pptx.status.${key}`, values)
   const selected = () => {
-    const { value: cells } = selection.cells
+    const { table, cells } = selection
     const { length: elements } = selection.elementIds.value
     const { length: slides } = selection.slideIds.value
-    if (cells) {
-      const [rows, columns] = [cells.endRow - cells.startRow + 1, cells.endColumn - cells.startColumn + 1]
-      if (rows * columns > 1) return t('cells', { rows, columns })
+    if (table.value && cells.value && !isOneCell(table.value, cells.value)) {
+      const { startRow, startColumn, endRow, endColumn } = cells.value
+      return t('cells', { rows: endRow - startRow + 1, columns: endColumn - startColumn + 1 })
     }
     if (elements > 0) return t('selected', { count: elements })
     return slides > 1 ? t('slides', { count: slides }) : t('nothing')
