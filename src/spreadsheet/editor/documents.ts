@@ -21,6 +21,7 @@ import {
   type WorkbookSelection,
   type WorksheetState,
 } from '../session'
+import { layoutColumns, layoutRows } from '../session/render'
 import { useGridClipboard } from './clipboard/grid-clipboard'
 import { editableText } from './formula/cell-input'
 import { expandForMerges, lastUsedCell, useGridSelection } from './grid/grid-selection'
@@ -49,7 +50,13 @@ async function open(bytes: Uint8Array<ArrayBuffer>): Promise<Hands | undefined> 
   const editor = scope.run(() => {
     const workbook = bindWorkbook((error) => void (failure = error))
     // Without a window nothing has to be brought into view.
-    const view = { reveal: nothing, scrollTo: nothing, filteredOutRows: computed(() => []) } as unknown as GridView
+    const { sheet } = workbook
+    const view = {
+      reveal: nothing,
+      scrollTo: nothing,
+      filteredOutRows: computed(() => []),
+      geometry: computed(() => ({ rows: layoutRows(sheet.value, [], new Map()), columns: layoutColumns(sheet.value) })),
+    } as unknown as GridView
     const selection = useGridSelection(workbook, view)
     const entries = useCellEntries(workbook, nothing, nothing)
     const editing = useCellEditing(workbook, view, selection, entries, { refusal: (reason) => reason ?? 'refused' })
