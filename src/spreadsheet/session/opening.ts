@@ -67,8 +67,7 @@ export async function openWorkbookSession(
       ...(sourceName ? { sourceName } : {}),
       ...(textAnchorAttributes ? { textAnchorAttributes } : {}),
       ...(maxCells === undefined ? {} : { maxCells }),
-      // Co-authors calculate the same, wherever they are.
-      ...(collaboration ? {} : { locale: readersRegion() }),
+      locale: readersRegion(),
       collaboration,
     }
     if (collaborationState) {

@@ -149,3 +149,19 @@ test('what a cell may hold and which rows repeat are read from the workbook', ()
 test('macros are read only where there are any', async () => {
   expect(await sessionOf({}).view.inspectMacros()).toBeUndefined()
 })
+
+test('who edits a workbook together reads dates and numbers as at home, and formulas give the same everywhere', async () => {
+  const source = new Uint8Array(await sessionOf({ A1: 1234.5 }).exportXlsx())
+  const seen = ['en-US', 'en-GB', 'de-DE'].map((locale) => {
+    const session = XlsxKernelSession.open(newKernel(), source.slice(), { collaboration: true, locale })
+    const date = { value: 46085, style: { numberFormat: 'm/d/yyyy' } }
+    const text = { formula: 'TEXT(A1,"#,##0.0")' }
+    const intents = [
+      { type: 'cell.set', sheet: 'sheet-1', address: 'A2', cell: date },
+      { type: 'cell.set', sheet: 'sheet-1', address: 'A3', cell: text },
+    ] as SpreadsheetAction[]
+    session.applyCollaboration({ id: 'a', intents, timestamp: 1, actorId: 'ann' })
+    return ['A1', 'A2', 'A3'].map((address) => session.view.formatCellDisplay('sheet-1', address)).join(' ')
+  })
+  expect(seen).toEqual(['1234.5 3/4/2026 1,234.5', '1234.5 04/03/2026 1,234.5', '1234,5 04.03.2026 1,234.5'])
+})

@@ -7,6 +7,7 @@ import {
   type OfficeKernelInstance,
   type OfficeKernelRequest,
 } from '@/core/kernels'
+import { regionalSettings } from '@/text/numbers'
 import {
   actionsOfBatch,
   batchToken,
@@ -168,10 +169,21 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
     kernel: OfficeKernelInstance,
     opened: OpenedWorkbook,
     private readonly isShared: boolean,
+    private readonly region?: string,
   ) {
     super(kernel)
-    this.mirror = opened.model
+    this.mirror = this.asRead(opened.model)
     this.state = opened.state
+  }
+
+  /**
+   * A workbook that several people edit calculates the same for all. Where it doesn't say in which region its dates and
+   * numbers are written, each reads and writes them as at home.
+   */
+  private asRead(model: WorkbookState): WorkbookState {
+    if (!this.isShared || model.locale?.locale) return model
+    const { locale, currency } = regionalSettings(this.region)
+    return locale && currency ? { ...model, locale: { ...model.locale, locale, currency } } : model
   }
 
   /** Opens a package. The session owns the kernel from now on; after a failure it is closed. */
@@ -190,7 +202,7 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
         codec: COLLABORATION_CODEC,
       })
     }
-    return XlsxKernelSession.begin(kernel, open, collaboration)
+    return XlsxKernelSession.begin(kernel, open, collaboration, options.locale)
   }
 
   /** As `open`, in parts between which the page lives on. */
@@ -201,7 +213,7 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
     signal?: AbortSignal,
   ): Promise<XlsxKernelSession> {
     prepareReading(kernel, options, collaboration)
-    return XlsxKernelSession.beginInSteps(kernel, () => kernel.open(bytes), collaboration, signal)
+    return XlsxKernelSession.beginInSteps(kernel, () => kernel.open(bytes), collaboration, signal, options.locale)
   }
 
   private static beginInSteps(
@@ -209,8 +221,9 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
     open: () => unknown,
     isShared: boolean,
     signal: AbortSignal | undefined,
+    region?: string,
   ): Promise<XlsxKernelSession> {
-    const begin = (opened: OpenedWorkbook) => new XlsxKernelSession(kernel, opened, isShared)
+    const begin = (opened: OpenedWorkbook) => new XlsxKernelSession(kernel, opened, isShared, region)
     return beginSessionInSteps(kernel, open, begin, signal && { signal }, mapXlsxKernelError)
   }
 
@@ -240,8 +253,13 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
     return XlsxKernelSession.beginInSteps(kernel, open, false, signal)
   }
 
-  private static begin(kernel: OfficeKernelInstance, open: () => OpenedWorkbook, isShared = false): XlsxKernelSession {
-    return beginSession(kernel, () => new XlsxKernelSession(kernel, open(), isShared), mapXlsxKernelError)
+  private static begin(
+    kernel: OfficeKernelInstance,
+    open: () => OpenedWorkbook,
+    isShared = false,
+    region?: string,
+  ): XlsxKernelSession {
+    return beginSession(kernel, () => new XlsxKernelSession(kernel, open(), isShared, region), mapXlsxKernelError)
   }
 
   /** The workbook as it is now; later changes show in the next one that is asked for. */
@@ -719,7 +737,7 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
   }
 
   private adopt<Reply extends Partial<KernelReply>>(reply: Reply): Reply {
-    if (reply.changes) this.mirror = changedWorkbook(this.mirror, reply.changes)
+    if (reply.changes) this.mirror = this.asRead(changedWorkbook(this.mirror, reply.changes))
     if (reply.state) this.state = reply.state
     this.snapshot = undefined
     return reply
@@ -732,11 +750,12 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
 
 function prepareReading(
   kernel: OfficeKernelInstance,
-  options: Omit<ReadingOptions, 'collaboration' | 'collaborationState'>,
+  { locale, ...options }: Omit<ReadingOptions, 'collaboration' | 'collaborationState'>,
   isShared: boolean,
 ): void {
-  if (Object.keys(options).length) {
-    kernel.request({ op: 'importOptions', textAnchorAttributes: [], ...options })
+  const region = locale !== undefined && !isShared ? { locale } : {}
+  if (Object.keys({ ...options, ...region }).length) {
+    kernel.request({ op: 'importOptions', textAnchorAttributes: [], ...options, ...region })
   }
   kernel.request({ op: 'clock', ...(isShared ? SHARED_CLOCK : clock()) })
 }
