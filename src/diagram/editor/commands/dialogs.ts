@@ -57,6 +57,7 @@ export const dialogCommands = drawingCommands(
     'insert.link': {
       text: 'drawing.link.label',
       icon: 'link-action',
+      keys: ['Ctrl+K'],
       run: (editor) => void (openDialog(editor).value = 'link'),
     },
     'edit.altText': { text: 'drawing.altText.title', icon: 'accessibility', run: describeElement },
