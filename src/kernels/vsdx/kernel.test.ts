@@ -309,6 +309,24 @@ test('connectors end beside a picture of groups in groups', () => {
   expect(lineOf(drawing.page)).toMatchObject({ x: 700, width: 200 })
 })
 
+test('connectors end at what is painted of a device that a master draws', () => {
+  const drawing = open(...TWO_BOXES)
+  const paths = [{ d: 'M 0 30 L 100 30 L 100 60 L 0 60 Z', fill: '#000000' }, { d: 'M 0 0 L 100 100' }]
+  const look = { kind: 'shape', shapeType: 'Switch', fill: 'none', stroke: 'none', zIndex: 1 }
+  const geometry = { width: 100, height: 100, paths }
+  const device = { ...look, id: 'device', sourceShapeId: -4, x: 142, y: 500, width: 100, height: 100, geometry }
+  const line = { ...LINK, connectorType: 'elbow', fromShapeId: 1, toShapeId: -4 }
+  for (const element of [device, line]) drawing.apply({ type: 'element.add', pageId: 0, element })
+  expect(lineOf(drawing.page)).toMatchObject({ x: 192, y: 240, width: 0, height: 290 })
+})
+
+test('the name of a device that is placed has room, though it is as wide as its text in the master', () => {
+  const master = shape({ id: 5, cells: `${BOX} TxtWidth=0|TEXTWIDTH(TheText) TxtPinX=1|Width*0.5`, content: RECTANGLE })
+  const { kernel } = new TestDrawing(drawingFile({ shapes: [], master }))
+  const { stencil } = kernel.request<{ stencil: VsdxStencil }>({ op: 'documentStencil' })
+  expect(stencil.shapes).toMatchObject([{ width: 192, textMargins: { left: 0, right: 0 } }])
+})
+
 test('where it is narrow, a line runs through the room around a device, not through its picture', () => {
   const drawing = open()
   const { id: pageId } = drawing.page

@@ -27,6 +27,7 @@ import {
   positionOn,
   rotationAbout,
   roundLength,
+  type ShapeGeometry,
   transformPoint,
   type VsdxConnector,
   type VsdxElement,
@@ -81,9 +82,37 @@ const isDrawn = (element: VsdxElement): boolean =>
   element.stroke !== 'none' ||
   Boolean(element.children?.some(isDrawn))
 
-/** Groups without an outline are held where their members can be seen. */
+const pictures = new WeakMap<ShapeGeometry, Box | undefined>()
+
+/** Where a picture is painted whose outlines have colours of their own, in shares of its shape's box. */
+function pictureIn(geometry: ShapeGeometry): Box | undefined {
+  if (pictures.has(geometry)) return pictures.get(geometry)
+  const { width, height, minX = 0, minY = 0 } = geometry
+  const isPainted = (color: string | undefined) => color !== undefined && !isNoPaint(color)
+  const painted = geometry.paths.filter(({ fill, stroke }) => isPainted(fill) || isPainted(stroke))
+  const bounds = painted.some(({ transform }) => transform)
+    ? undefined
+    : pathBounds(painted.flatMap(({ d }) => parsePathData(d)))
+  const box = bounds && {
+    x: (bounds.left - minX) / width,
+    y: (bounds.top - minY) / height,
+    width: (bounds.right - bounds.left) / width,
+    height: (bounds.bottom - bounds.top) / height,
+  }
+  pictures.set(geometry, box)
+  return box
+}
+
+/** Groups and pictures without an outline are held where they can be seen. */
 function heldPart(shape: VsdxElement): VsdxElement {
-  if (shape.kind !== 'shape' || !isBareGroup(shape)) return shape
+  if (shape.kind !== 'shape') return shape
+  if (!isBareGroup(shape)) {
+    const { x, y, width, height, geometry } = shape
+    const picture = isNoPaint(shape.fill) && isNoPaint(shape.stroke) && geometry && pictureIn(geometry)
+    if (!picture) return shape
+    const place = { x: x + picture.x * width, y: y + picture.y * height }
+    return { ...shape, ...place, width: picture.width * width, height: picture.height * height }
+  }
   const drawn = shape.children!.filter(isDrawn).map(heldPart)
   if (!drawn.length) return shape
   const { left, top, right, bottom } = commonBounds(drawn)

@@ -5,6 +5,7 @@ import type {
   VsdxElement,
   VsdxShape,
   VsdxStencil,
+  VsdxTextMargins,
 } from '@/diagram/model'
 import {
   formatPathData,
@@ -13,6 +14,7 @@ import {
   parsePathData,
   presetMembers,
   rotationAbout,
+  roundLength,
   transformPath,
 } from '@/diagram/model'
 import type { Steps } from '@/kernels/frame'
@@ -69,7 +71,7 @@ function presetOf(drawing: DrawingFile, master: MasterEntry): ShapePreset | unde
     members: isMoreThanOutlines(element) ? (shape ? presetMembers(shape) : [element]) : undefined,
     semanticRole: shape?.semanticRole,
     connectionPoints: shape?.connectionPoints,
-    textMargins: shape?.textMargins,
+    textMargins: shape && labelMargins(shape),
     textRotation: shape?.textRotation,
     verticalAlignment: shape?.verticalAlignment,
     fill: shape?.fill,
@@ -79,6 +81,13 @@ function presetOf(drawing: DrawingFile, master: MasterEntry): ShapePreset | unde
     sourceMasterId: source?.masterId,
     sourceMasterGuid: source?.masterGuid ?? UniqueID,
   })
+}
+
+/** Labels that are as wide as their text have no room in a master without one: they get the width of the shape. */
+function labelMargins({ width, text, textMargins, textRotation }: VsdxShape): VsdxTextMargins | undefined {
+  const { left = 0, right = 0 } = textMargins ?? {}
+  if (text || textRotation || left + right < width * 0.9) return textMargins
+  return { ...textMargins, left: roundLength((left - right) / 2), right: roundLength((right - left) / 2) }
 }
 
 /** Pictures, and texts of members. */
