@@ -54,7 +54,8 @@ export interface DrawingBindingOptions {
   readonly onProgress: (progress: DownloadProgress) => void
 }
 
-const A4 = { widthInches: 210 / 25.4, heightInches: 297 / 25.4 }
+/** As pages get it that are set to it later. */
+const A4 = { widthInches: 8.27, heightInches: 11.69 }
 
 /** For texts in this language, on the paper that is usual in the region of the person's device. */
 function firstPage(locale = '') {
