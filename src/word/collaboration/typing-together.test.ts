@@ -160,3 +160,19 @@ test('words are replaced everywhere but where somebody writes in them at the sam
     expect(texts).toEqual(['The barn', 'Here is A barns and a miill', 'barn'])
   }
 })
+
+test('whoever steps back takes their own words away, also when somebody has made these bold', async () => {
+  const { service, ann, bob } = await writeTogether('Olaf lets him in.')
+  const blockId = paragraphsOf(ann!.controller.getDocument())[0]!.id
+  const at = (offset: number) => ({ blockId, offset })
+  ann!.controller.execute({ type: 'text.insert', at: at(16), text: ' and out' })
+  await service.settle(ann!, bob!)
+  bob!.controller.execute({ type: 'text.format', range: { anchor: at(0), focus: at(25) }, format: { bold: true } })
+  await service.settle(ann!, bob!)
+  ann!.controller.undo()
+  await service.settle(ann!, bob!)
+  for (const { controller } of [ann!, bob!]) {
+    const nodes = paragraphsOf(controller.getDocument())[0]!.children
+    expect(nodes).toMatchObject([{ text: 'Olaf lets him in.', format: { bold: true } }])
+  }
+})

@@ -11,7 +11,7 @@ import {
 import type { HistoryEntry } from '../model'
 import { changedBlocks, contentOf } from './changed-blocks'
 import { type Cell, emptied, type Row, type Table, tableOfBoth } from './table-of-both'
-import { joinedPieces, linesOfBoth, type NewId, pieceKeys, piecesOf } from './text-of-both'
+import { joinedPieces, linesOfBoth, type NewId, type Piece, pieceKeys, piecesOf } from './text-of-both'
 
 /*
  * A step back or forward restores whole blocks. Where others have written in the same ones since, it is made upon what
@@ -28,6 +28,13 @@ function stepped<Part extends object>(target: Part, opposite: Part, current: Par
   return isSame(current, opposite) ? target : undefined
 }
 
+/** Whether one list is the other without some of its parts. */
+function isWithin(some: readonly string[], all: readonly string[]): boolean {
+  let count = 0
+  for (const one of all) if (one === some[count]) count++
+  return count === some.length
+}
+
 function paragraphAfterStep(
   target: Paragraph,
   opposite: Paragraph,
@@ -38,7 +45,12 @@ function paragraphAfterStep(
   const outer = stepped(frame(target), frame(opposite), frame(current))
   if (!outer) return undefined
   const [to, from, now] = [target, opposite, current].map(({ children }) => piecesOf(children))
-  const pieces = lettersBeside(from!, to!, now!, pieceKeys())
+  const keyOf = pieceKeys()
+  // Letters that go are the same ones after others have given them another look.
+  const textOf = (piece: Piece) => piece.letter ?? keyOf(piece)
+  const pieces =
+    lettersBeside(from!, to!, now!, keyOf) ??
+    (isWithin(to!.map(keyOf), from!.map(keyOf)) ? lettersBeside(from!, to!, now!, textOf) : undefined)
   if (!pieces) return undefined
   // An empty paragraph may still say how its next letter looks.
   const children = pieces.length > 0 || to!.length > 0 ? joinedPieces(pieces, newId) : target.children
@@ -126,7 +138,7 @@ interface Named {
   readonly id: string
 }
 
-const textOf = (body: readonly RichTextParagraph[]) =>
+const textOfLines = (body: readonly RichTextParagraph[]) =>
   body.map(({ runs }) => runs.map((run) => (run.revision?.type === 'delete' ? '' : run.text)).join('')).join('\n')
 
 /** A note with what a step did to its text, where others have written in it, too. */
@@ -137,7 +149,7 @@ function noteAfterStep(target: Named, opposite: Named | undefined, current: Name
   if (!body) return undefined
   const frame = (note: object) => ({ ...note, body: undefined, text: undefined })
   const outer = stepped(frame(target), frame(opposite), frame(current))
-  const next = outer && { ...outer, id: current.id, body, text: textOf(body) }
+  const next = outer && { ...outer, id: current.id, body, text: textOfLines(body) }
   return next
 }
 
