@@ -938,6 +938,22 @@ test('rows that a table takes in by its range look and calculate like the others
   expect([dataValidations[0]!.ranges, tables[0]!.range]).toEqual([['A2:A5'], 'A1:B5'])
 })
 
+test('a sum shows the pence of what it adds up, also below a round amount', () => {
+  const money = (value: number, numberFormat: string) => ({ value, style: { numberFormat } })
+  const workbook = workbookOf({ A1: 'Quote', A2: money(4250, '"£"#,##0'), A3: money(11.5, '"£"#,##0.00') })
+  const enter = (address: string, formula: string) =>
+    ({ type: 'cell.set', sheet, address, cell: { formula }, validateInput: true }) as const
+  change(workbook, enter('A5', '=SUM(A2:A3)'), enter('A6', '=A2+A3'), enter('A7', '=A2'), {
+    type: 'table.create',
+    sheet,
+    range: 'A1:A3',
+  })
+  change(workbook, { type: 'table.update', table: 'Table1', patch: { totalsRow: true } })
+  const { cells } = workbook.introduce().model.worksheets[0]!
+  const formats = ['A4', 'A5', 'A6', 'A7'].map((address) => cells[address]?.style?.numberFormat)
+  expect(formats).toEqual(['"£"#,##0.00', '"£"#,##0.00', '"£"#,##0.00', '"£"#,##0'])
+})
+
 test('totals look like their columns, unless they count', () => {
   const price = (value: number) => ({ value, style: { numberFormat: '0.00 "€"' } })
   const workbook = workbookOf({ A1: 'Name', B1: 'Price', A2: 'a', B2: price(1), A3: 'b', B3: price(2) })

@@ -1,14 +1,7 @@
 import { TOTALS_FUNCTIONS, type TotalsFunction, withoutFill } from '@/spreadsheet/session/model'
 import { finish, type Steps } from '@/kernels/frame'
-import { sumFormatOf } from '../formula'
-import {
-  type Area,
-  intersection,
-  rowOfFirstNumber,
-  type Sheet,
-  type SheetTable,
-  type TableColumnRecord,
-} from '../store'
+import { lookOfSum, sumFormatOf } from '../formula'
+import { type Area, intersection, type Sheet, type SheetTable, type TableColumnRecord } from '../store'
 import { effectiveStyle, ownNumberFormat, writeFormula, writeStyle, writeValue } from './cell-input'
 import { clearContents } from './cells'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
@@ -218,8 +211,8 @@ function setTotal(
     const name = column.name.replace(/['#[\]]/g, "'$&")
     writeFormula(context, sheet, area.bottom, at, `=SUBTOTAL(${TOTALS_FUNCTIONS[kind]},[${name}])`)
     // What is counted is no money; all else looks like its column.
-    const first = rowOfFirstNumber(sheet.cells, at, area.top + headerRows, area.bottom - 1)
-    const ofColumn = ownNumberFormat(context, sheet, first, at)
+    const summed = { top: area.top + headerRows, bottom: area.bottom - 1, left: at, right: at }
+    const ofColumn = ownNumberFormat(context, sheet, lookOfSum(context.workbook, sheet.cells, summed).row, at)
     const ofSum = sumFormatOf(ofColumn)
     const own = ownNumberFormat(context, sheet, area.bottom, at)
     const isCounted = kind === 'count' || kind === 'countNums'

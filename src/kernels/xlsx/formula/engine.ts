@@ -1,5 +1,5 @@
 import type { Area, SheetTable, Workbook } from '../store'
-import { intersection, rowOfFirstNumber, type Scalar, type SheetArea } from '../store'
+import { intersection, type Scalar, type SheetArea } from '../store'
 import {
   type AdjustedFormula,
   type CellPlace,
@@ -21,7 +21,7 @@ import { resolveArea, resolveTablePart } from './compile/resolve'
 import { FUNCTIONS } from './functions'
 import { settled } from './functions/definition'
 import { JoinedLists } from './joined-lists'
-import { type CellsExpression, resultFormatOf } from './result-format'
+import { type CellsExpression, lookOfSum, resultFormatOf } from './result-format'
 import { type Expression, walkExpression } from './syntax/expression'
 import { parseFormula, plainFunctionName } from './syntax/parse'
 import { formulaForFile, formulaForPeople, translateFormula, turnFormula } from './syntax/rewrite'
@@ -435,9 +435,10 @@ export class Engine implements FormulaEngine {
 
   resultFormat(formula: number, place: CellPlace): string | undefined {
     const expression = this.shapes.get(formula)?.expression
-    const formatOf = (sheet: number, { top, left, bottom }: Area) => {
+    const formatOf = (sheet: number, area: Area) => {
       const cells = this.workbook.sheet(sheet)?.cells
-      const style = cells?.style(rowOfFirstNumber(cells, left, top, bottom), left) ?? 0
+      const like = cells && lookOfSum(this.workbook, cells, area)
+      const style = like ? cells.style(like.row, like.column) : 0
       return this.workbook.styles.get(style ? style - 1 : 0).numberFormat
     }
     const formatAt = (one: CellsExpression): string | undefined => {

@@ -4,7 +4,7 @@ import { FUNCTIONS } from './functions'
 export { createFormulaEngine } from './engine'
 export { changedArea } from './adjust'
 export { release } from './calculation/spill'
-export { sumFormatOf } from './result-format'
+export { lookOfSum, sumFormatOf } from './result-format'
 
 /** All functions that formulas may use. */
 export function functionNames(): string[] {

@@ -1,4 +1,5 @@
 import { isDateFormat, isMoneyFormat, numberKind } from '@/text/numbers'
+import { type Area, type CellGrid, rowOfFirstNumber, type Workbook } from '../store'
 import type { Expression, ExpressionOf } from './syntax/expression'
 
 const DATE = 'm/d/yyyy'
@@ -27,6 +28,48 @@ const isTime = (format: string | undefined) => format !== undefined && numberKin
 /** The format for a sum of cells with that format: added up, hours are more than a day has. */
 export const sumFormatOf = (format: string | undefined): string | undefined =>
   isTime(format) ? `[h]:mm${format!.includes('s') ? ':ss' : ''}` : format
+
+/** Whether another format shows the same money with its pence, which this one hides. */
+const isWithoutPenceOf = (format: string, other: string) =>
+  isMoneyFormat(format) &&
+  !format.includes('.0') &&
+  other.includes('.0') &&
+  `${other.replaceAll(/\.0+/g, '')};`.startsWith(`${format};`)
+
+/** Rows and columns in which pence are looked for. */
+const [MOST_ROWS, MOST_COLUMNS] = [256, 32]
+
+/**
+ * Which of some cells a sum of them looks like: the first number's, unless that is a round amount and others show pence,
+ * which the sum would hide.
+ */
+export function lookOfSum(
+  { styles }: Pick<Workbook, 'styles'>,
+  cells: CellGrid,
+  { top, left, bottom, right }: Area,
+): { readonly row: number; readonly column: number } {
+  const formatAt = (row: number, column: number) => {
+    const style = cells.style(row, column)
+    return (style && styles.get(style - 1).numberFormat) || 'General'
+  }
+  const first = rowOfFirstNumber(cells, left, top, bottom)
+  const format = formatAt(first, left)
+  let found = { row: first, column: left }
+  if (!isMoneyFormat(format) || format.includes('.0') || (top === bottom && left === right)) return found
+  const near = {
+    top: first,
+    bottom: Math.min(bottom, first + MOST_ROWS),
+    left,
+    right: Math.min(right, left + MOST_COLUMNS),
+  }
+  let isFound = false
+  cells.forEachIn(near, (row, column) => {
+    if (isFound) return
+    isFound = isWithoutPenceOf(format, formatAt(row, column))
+    if (isFound) found = { row, column }
+  })
+  return found
+}
 
 /** What they give of money is money, and of hours hours. */
 const OF_MONEY = new Set(['SUM', 'SUMIF', 'SUMIFS', 'SUBTOTAL', 'AVERAGE', 'AVERAGEIF', 'MIN', 'MAX', 'MEDIAN'])
@@ -93,7 +136,10 @@ export function resultFormatOf(
     case 'binary': {
       const { operator, left, right } = expression
       const [first, second] = [of(left), of(right)]
-      if (isMeasure(first ?? second)) return operator === '+' || operator === '-' ? (first ?? second) : undefined
+      if (isMeasure(first ?? second)) {
+        if (operator !== '+' && operator !== '-') return undefined
+        return first && second && isWithoutPenceOf(first, second) ? second : (first ?? second)
+      }
       if (isTime(first) && isTime(second)) return operator === '+' || operator === '-' ? sumFormatOf(first) : undefined
       if (operator === '+') return first && second ? undefined : (first ?? second)
       // Between two dates lie days.
