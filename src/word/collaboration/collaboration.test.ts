@@ -416,7 +416,12 @@ test.each<[string, boolean, (blockId: string) => DocxCommand, readonly string[]]
   for (const one of [ann, bob]) expect(paragraphsOf(one.getDocument()).map(paragraphText)).toEqual(expected)
 })
 
-test.each([true, false])('no sentence is torn by who begins to write behind it, without a line: %s', async (isAway) => {
+test.each([
+  [' We', true, ['See machine is old. We']],
+  [' We', false, ['See machine is old. We']],
+  ['\rWe', true, ['See machine is old.', 'We']],
+  ['\rWe', false, ['See machine is old.', 'We']],
+])('no sentence is torn by who begins to write %j behind it, without a line: %s', async (text, isAway, expected) => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const source = openDocument(body('See')).save()
   const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
@@ -426,8 +431,11 @@ test.each([true, false])('no sentence is torn by who begins to write behind it, 
     const end = { blockId, offset: inlineLength(children) }
     one.execute({ type: 'selection.set', selection: { anchor: end, focus: end } })
   }
-  const write = (one: WordEditorController, text: string) => {
-    for (const letter of text) one.execute({ type: 'text.insert', at: one.getSelection()!.focus, text: letter })
+  const write = (one: WordEditorController, keys: string) => {
+    for (const key of keys) {
+      const at = one.getSelection()!.focus
+      one.execute(key === '\r' ? { type: 'paragraph.split', at } : { type: 'text.insert', at, text: key })
+    }
   }
   goToEnd(ann)
   write(ann, ' mac')
@@ -435,17 +443,17 @@ test.each([true, false])('no sentence is torn by who begins to write behind it, 
   goToEnd(bob)
   if (isAway) {
     service.disconnect('bob')
-    write(bob, ' We')
+    write(bob, text)
   }
   write(ann, 'hine is')
   await service.settle(people[0]!)
   if (isAway) service.reconnect('bob')
-  else write(bob, ' We')
+  else write(bob, text)
   await service.settle(...people)
   write(ann, ' old.')
   await service.settle(...people)
   for (const one of [ann, bob]) {
-    expect(paragraphsOf(one.getDocument()).map(paragraphText)).toEqual(['See machine is old. We'])
+    expect(paragraphsOf(one.getDocument()).map(paragraphText)).toEqual(expected)
   }
 })
 

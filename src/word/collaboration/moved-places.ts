@@ -417,7 +417,8 @@ export class MovedPlaces {
     if (textGone(command, madeUpon) !== textGone(command, document)) return undefined
     const { at, range, selection } = placesOf(command)
     if (at) {
-      const place = command.type === 'text.insert' && isFirst ? this.placeBehindOther(at) : this.place(at)
+      const begins = isFirst && (command.type === 'text.insert' || command.type === 'paragraph.split')
+      const place = begins ? this.placeBehindOther(at) : this.place(at)
       return place && (place === at ? command : ({ ...command, at: place } as DocxCommand))
     }
     if (selection) {
