@@ -1,6 +1,7 @@
-import { type Point, rotatePoint, roundLength } from '@/graphics/shapes'
+import { outerBox, type Point, rotatePoint, roundLength, selectionBounds } from '@/graphics/shapes'
 import type { VsdxElement, VsdxShape } from './element'
 import { middleOf, shiftElement } from './moving'
+import { isBareGroup } from './preset-outline'
 import { lineAxis, seenFrame } from './seen-frame'
 
 /** A point of the page in fractions of an element's box, which may be turned. */
@@ -32,9 +33,24 @@ const isPainted = (element: VsdxElement): boolean =>
   element.stroke !== 'none' ||
   Boolean(element.children?.some(isPainted))
 
-/** Devices that are lines on which they stand, as the box that people see. */
-export const heldShape = (shape: VsdxShape): VsdxShape =>
-  lineAxis(shape) ? { ...shape, ...seenFrame(shape), geometry: undefined, connectionPoints: undefined } : shape
+/** People and devices as the box that people see: files leave room around them, or give only the line they stand on. */
+export function heldShape(shape: VsdxShape): VsdxShape {
+  const { children = [], connectionPoints = [], rotation } = shape
+  const isPicture = isBareGroup(shape) && !rotation && connectionPoints.every(isCentre)
+  const box = lineAxis(shape)
+    ? seenFrame(shape)
+    : isPicture
+      ? selectionBounds(
+          children
+            .filter(isPainted)
+            .map((child) => outerBox(seenFrame(child.kind === 'shape' ? heldShape(child) : child))),
+        )
+      : undefined
+  return box ? { ...shape, ...box, geometry: undefined, connectionPoints: undefined } : shape
+}
+
+/** Devices of network plans have a connection point there: the shape as a whole is meant. */
+export const isCentre = ({ x, y }: Point): boolean => Math.hypot(x - 0.5, y - 0.5) < 0.01
 
 const known = new WeakMap<VsdxElement, readonly VsdxShape[]>()
 

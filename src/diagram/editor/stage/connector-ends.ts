@@ -1,5 +1,6 @@
 import {
   heldMembers,
+  isCentre,
   isOnLaneFloor,
   middleOf,
   type Point,
@@ -36,7 +37,6 @@ const BESIDE_POINT = 16
  */
 export function gluePointsOf(element: VsdxElement): readonly Required<Pick<ConnectorEnd, 'site' | 'position'>>[] {
   const points = element.kind === 'shape' && element.connectionPoints?.length ? element.connectionPoints : SIDE_MIDDLES
-  const isCentre = ({ x, y }: Point) => Math.hypot(x - 0.5, y - 0.5) < 0.01
   return points.map((position, site) => ({ site, position })).filter(({ position }) => !isCentre(position))
 }
 
@@ -87,6 +87,10 @@ export function endNear(elements: readonly VsdxElement[], point: Point, zoom: nu
     return Math.hypot(x + width / 2 - point.x, y + height / 2 - point.y) <= Math.hypot(width, height) / 2 + reach
   })
   const holds = near.flatMap(holdsOf)
+  const hit = vsdxElementAt(near, point, OUTLINE_REACH / zoom)
+  const whole = hit?.isPainted ? wholeAt(hit.element, point) : undefined
+  // Small members, such as the devices in a cabinet, have all their points near.
+  if (whole?.member && isInMiddle(whole.member, point)) return whole
   const best = gluePointNear(holds, point, reach)
   if (best) return best
   // What lies on top is meant.
@@ -97,14 +101,18 @@ export function endNear(elements: readonly VsdxElement[], point: Point, zoom: nu
     const place = pointOn(hold.shape, position)
     return gluePointNear([hold], place, BESIDE_POINT / zoom) ?? endOn(hold, place)
   }
-  const hit = vsdxElementAt(near, point, OUTLINE_REACH / zoom)
+  return whole ?? point
+}
+
+/** The shape that is held as a whole there, or the member of a plan; nothing on the ground on which others stand. */
+function wholeAt(element: VsdxElement, point: Point): ConnectorEnd | undefined {
   // Whoever draws a line on a lane means the place there, not the lane.
-  if (!hit?.isPainted || isOnLaneFloor(hit.element, point, 0)) return point
-  const { element } = hit
+  if (isOnLaneFloor(element, point, 0)) return undefined
   const members = heldMembers(element)
-  if (members.length < 2) return { ...middleOf(element), element }
-  const member = memberAt(members, point)
-  return member ? { ...middleOf(member), element, member, isAnySide: true } : point
+  const member = members.length > 1 ? smallestAt(members, point) : undefined
+  if (!member) return { ...middleOf(element), element }
+  const isGround = members.some((one) => one !== member && isWithin(member, middleOf(one)))
+  return isGround ? undefined : { ...middleOf(member), element, member, isAnySide: true }
 }
 
 const isWithin = (shape: VsdxElement, point: Point): boolean => {
@@ -112,12 +120,9 @@ const isWithin = (shape: VsdxElement, point: Point): boolean => {
   return x >= 0 && x <= 1 && y >= 0 && y <= 1
 }
 
-/** The smallest member there, unless it is the ground on which others stand. */
-function memberAt(members: readonly VsdxShape[], point: Point): VsdxShape | undefined {
+function smallestAt(members: readonly VsdxShape[], point: Point): VsdxShape | undefined {
   const area = ({ width, height }: VsdxElement) => Math.abs(width * height)
-  const [member] = members.filter((one) => isWithin(one, point)).toSorted((a, b) => area(a) - area(b))
-  const isGround = members.some((one) => one !== member && member && isWithin(member, middleOf(one)))
-  return isGround ? undefined : member
+  return members.filter((one) => isWithin(one, point)).toSorted((a, b) => area(a) - area(b))[0]
 }
 
 /** An end that may hold on to any side of a member takes the one that faces the line's other end. */
@@ -127,7 +132,8 @@ export function facing(end: ConnectorEnd, other: Point): ConnectorEnd {
   const at = positionOn(member, other)
   const [x, y] = [at.x - 0.5, at.y - 0.5]
   const side = Math.abs(x) >= Math.abs(y) ? (x < 0 ? 3 : 1) : y < 0 ? 0 : 2
-  const place = pointOn(member, nearestConnectionSite(member, side).position)
+  const hasPoints = member.kind === 'shape' && !member.connectionPoints?.every(isCentre)
+  const place = pointOn(member, hasPoints ? nearestConnectionSite(member, side).position : SIDE_MIDDLES[side]!)
   return { ...end, ...endOn({ element, shape: member }, place) }
 }
 
