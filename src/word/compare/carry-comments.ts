@@ -1,6 +1,7 @@
 import {
   childrenOf,
   type CommentAnchorNode,
+  type CommentReply,
   insertInlineAt,
   type InlineNode,
   inlineNodeLength,
@@ -127,9 +128,26 @@ export function findSameComment<Comment extends WordComment>(comments: readonly 
       .find(Boolean)
 }
 
+/** A comment with further answers, each in its time, but for those that it has already. */
+export function withReplies(comment: WordComment, given: readonly CommentReply[] = []): WordComment {
+  const known = findSameComment(comment.replies ?? [])
+  const added = given.filter((reply) => !known(reply))
+  if (added.length === 0) return comment
+  const replies = [...(comment.replies ?? [])]
+  let number = replies.length
+  for (const { sourceId: _, ...reply } of added) {
+    let id = ''
+    do id = `${comment.id}-merged-${++number}`
+    while (replies.some((one) => one.id === id))
+    const next = replies.findIndex(({ createdAt = 0 }) => createdAt > (reply.createdAt ?? Infinity))
+    replies.splice(next < 0 ? replies.length : next, 0, { ...reply, id })
+  }
+  return { ...comment, replies }
+}
+
 /**
- * Adds the comments that only the original has, each where its text stands now, or at the start when that is left out.
- * `places` tells where paragraphs of the original are in the result.
+ * Adds the comments that only the original has, each where its text stands now, or at the start when that is left out, and
+ * what it has answered to the others. `places` tells where paragraphs of the original are in the result.
  */
 export function withComments(
   original: WordDocument,
@@ -142,10 +160,15 @@ export function withComments(
   const numbers = new Map(paragraphs.map(({ id }, index) => [id, index]))
   const taken = new Set(result.comments.map(({ id }) => id))
   const changed = new Map<string, ParagraphBlock>()
+  const answered = new Map<string, WordComment>()
   const comments: WordComment[] = []
   let number = 0
   for (const comment of original.comments) {
-    if (sameAs(comment)) continue
+    const same = sameAs(comment)
+    if (same) {
+      answered.set(same.id, withReplies(answered.get(same.id) ?? same, comment.replies))
+      continue
+    }
     let id = ''
     do id = `word-compare-comment-${++number}`
     while (taken.has(id))
@@ -178,9 +201,10 @@ export function withComments(
       }),
     })
   }
-  if (comments.length === 0) return result
+  const own = result.comments.map((comment) => answered.get(comment.id) ?? comment)
+  if (comments.length === 0 && own.every((comment, at) => comment === result.comments[at])) return result
   const withAnchors = (paragraph: ParagraphBlock) => changed.get(paragraph.id) ?? paragraph
-  return { ...result, blocks: mapParagraphs(result.blocks, withAnchors), comments: [...result.comments, ...comments] }
+  return { ...result, blocks: mapParagraphs(result.blocks, withAnchors), comments: [...own, ...comments] }
 }
 
 /** Puts anchors of one comment round stretches of text, in their order. */

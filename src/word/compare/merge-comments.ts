@@ -1,5 +1,5 @@
 import { collectCommentAnchors, paragraphsOf, type WordComment, type WordDocument } from '@/word/model'
-import { findSameComment, withComments } from './carry-comments'
+import { findSameComment, withComments, withReplies } from './carry-comments'
 
 /**
  * Brings the comments of two copies together in the merged text: those that only one has, the replies to the others, and
@@ -19,20 +19,13 @@ export function mergeComments(
   const together = (mine: WordComment): WordComment => {
     const [old, theirs] = [inBase!(mine), inRemote!(mine)]
     if (!theirs) return mine
-    const [known, gone] = [findSameComment(mine.replies ?? []), findSameComment(old?.replies ?? [])]
-    const added = (theirs.replies ?? []).filter((reply) => !known(reply) && !gone(reply))
+    const isOld = findSameComment(old?.replies ?? [])
+    const answered = withReplies(
+      mine,
+      theirs.replies?.filter((reply) => !isOld(reply)),
+    )
     const isDecided = old !== undefined && (old.resolved ?? false) !== (theirs.resolved ?? false)
-    if (added.length === 0 && !isDecided) return mine
-    const count = mine.replies?.length ?? 0
-    const replies = added.map((given, index) => {
-      const { sourceId: _, ...reply } = given
-      return { ...reply, id: `${mine.id}-merged-${count + index + 1}` }
-    })
-    return {
-      ...mine,
-      ...(isDecided && { resolved: theirs.resolved ?? false }),
-      ...(added.length > 0 && { replies: [...(mine.replies ?? []), ...replies] }),
-    }
+    return isDecided ? { ...answered, resolved: theirs.resolved ?? false } : answered
   }
   const kept = local.comments.filter((comment) => !isLost(comment)).map(together)
   const isSame = kept.length === local.comments.length && kept.every((comment, at) => comment === local.comments[at])

@@ -38,6 +38,6 @@ export async function combineWithCopy(
   const name = `word-combine-${Date.now().toString(36)}-${++combinations}`
   let number = 0
   const combined = combineDocuments(other.document, current, { ...options, date }, () => `${name}-${++number}`)
-  const isSame = combined.added === 0 && combined.document.comments.length === current.comments.length
+  const isSame = combined.added === 0 && combined.document.comments === current.comments
   return isSame ? undefined : bringIn(combined.document, current, library, other.assets, execute, transaction)
 }
