@@ -325,6 +325,18 @@ test('a clause written behind another one is one change with its end, also in th
   expect(added).toBe(1)
 })
 
+test('a clause that was struck whole stays one change, also where the other copy has changed it', () => {
+  const copy = documentOf(['one', '{-two-}¶-', 'three'], 'A')
+  const [, struck] = copy.blocks as readonly ParagraphBlock[]
+  const [text] = struck!.children as readonly RevisionNode[]
+  const children = [{ ...text!, revisionId: struck!.markRevision!.id }]
+  const { document, added } = combineDocuments(
+    { ...copy, blocks: copy.blocks.with(1, { ...struck!, children }) },
+    documentOf(['one', 't{+w+}wo', 'three'], 'B'),
+  )
+  expect([added, showBlock(document.blocks[1]!)]).toEqual([1, '{-A:t}{+B:w}{-A:wo}¶-A'])
+})
+
 test('a copy without changes adds nothing', () => {
   const { document, added } = combine(['one', 'two'], ['one', '{+new+}¶+', 'two'])
   expect([added, document.blocks.map(showBlock)]).toEqual([0, ['one', '{+B:new}¶+B', 'two']])
@@ -365,4 +377,22 @@ test('comments of the other copy stay at their words, whatever was changed there
   }
   for (const block of document.blocks) (block as ParagraphBlock).children.forEach(visit)
   expect([...words.values()]).toEqual(['B feast: feast', 'A 24 May: {-B:24}{+B:25} May', 'A Pilots: Pilots'])
+})
+
+test('answers that both copies have to one comment stand below it in their order', () => {
+  const copyWith = (...replies: readonly (readonly [author: string, text: string, createdAt: number])[]) => {
+    const answers = replies.map(([author, text, createdAt], index) => ({
+      id: `reply${index}`,
+      author,
+      text,
+      createdAt,
+    }))
+    const comment = { id: 'comment', author: 'A', text: 'When?', createdAt: 1000, replies: answers }
+    return { ...documentOf(['one'], 'A'), comments: [comment] }
+  }
+  const { comments } = combineDocuments(
+    copyWith(['B', 'Soon', 2000], ['B', 'In May', 4000]),
+    copyWith(['B', 'Soon', 2000], ['A', 'Which month?', 3000]),
+  ).document
+  expect(comments.map(({ replies }) => replies?.map(({ text }) => text))).toEqual([['Soon', 'Which month?', 'In May']])
 })

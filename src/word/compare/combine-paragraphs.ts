@@ -125,7 +125,7 @@ function weaveParagraphs(
   const last = result.length - 1
   places.set(originals.at(-1)!.id, result[last]!.id)
   for (const { id } of originals) if (!places.has(id)) places.set(id, result[0]!.id)
-  result[last] = withParagraphChanges(comparison, originals.at(-1)!, result[last]!, look)
+  result[last] = withParagraphChanges(comparison, originals.at(-1)!, result[last]!, markOf, look)
   return result
 }
 
@@ -181,6 +181,14 @@ function newParagraph({ originals }: BlockComparison, model: ParagraphBlock): Pa
 const lengthOf = (differences: readonly Difference[]): number =>
   differences.reduce((sum, { from, to, revisedFrom, revisedTo }) => sum + to - from + revisedTo - revisedFrom, 0)
 
+/** The mark that stands for a pending change of the original paragraphs. */
+type PendingMark = <Type extends Mark['type']>(
+  change: string,
+  type: Type,
+  by: Ascription,
+  at?: ChangePlace,
+) => Mark & { readonly type: Type }
+
 /** What the original paragraphs have, placed by what stood in the revised ones before their changes. */
 function combinedChanges(
   comparison: BlockComparison,
@@ -190,13 +198,7 @@ function combinedChanges(
 ): {
   readonly additions: readonly Placed[]
   readonly stretches: WovenChanges['stretches']
-  /** The mark that stands for a pending change of the original paragraphs. */
-  markOf<Type extends Mark['type']>(
-    change: string,
-    type: Type,
-    by: Ascription,
-    at?: ChangePlace,
-  ): Mark & { readonly type: Type }
+  readonly markOf: PendingMark
 } {
   const { marks, adopt, scope, granularity, tokensOf } = comparison
   const [before, after] = [textBefore(originals), textBefore(reviseds)]
@@ -300,13 +302,15 @@ function withParagraphChanges(
   { marks, originals, scope }: BlockComparison,
   original: ParagraphBlock,
   revised: ParagraphBlock,
+  markOf: PendingMark,
   look = revised,
 ): ParagraphBlock {
   const { markRevision, propertyRevision: change } = original
   let paragraph = revised
   if (markRevision?.type === 'delete' && revised.markRevision?.type !== 'delete') {
     const place = { blockId: revised.id, paragraphMark: true }
-    const deletion = marks.by(markRevision, () => marks.mark('delete', place))
+    // Text that was struck with its end is one change with it.
+    const deletion = markOf(markRevision.id, 'delete', markRevision, place)
     paragraph = { ...paragraph, markRevision: withDeletion(revised.markRevision, deletion) }
   }
   if (revised.propertyRevision) return paragraph

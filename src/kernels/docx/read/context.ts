@@ -199,6 +199,8 @@ export class ReadContext {
   private readonly controlIds = new Set<string>()
   /** Those that what is read next may go on with: the latest one, and what it lies in. */
   private openRevisions: readonly WordRevision[] = []
+  /** What was struck in the paragraph that is being read, and when. */
+  private struck: readonly (Pick<WordRevision, 'blockId' | 'date'> & { readonly revision: WordRevision })[] = []
 
   constructor(
     readonly file: OpenXmlPackage,
@@ -267,11 +269,23 @@ export class ReadContext {
         one.headerFooter === undefined &&
         one.note === undefined,
     )
-    if (open) return open.id
+    if (open) {
+      this.noteStruck(open, { ...facts, date })
+      return open.id
+    }
     // Programs that tell seconds give the marks of one action the same time; others tell minutes only.
-    const isTimed = facts.type === 'format' && /T\d\d:\d\d:(?!00)/.test(date ?? '')
+    const isTimed = /T\d\d:\d\d:(?!00)/.test(date ?? '')
+    // Whoever struck a paragraph struck its end, too, also where somebody else has written between both.
+    const isEnd = facts.type === 'delete' && facts.paragraphMark && !facts.move && isTimed
+    const struck = this.struck.find(
+      (one) => isEnd && one.blockId === facts.blockId && one.revision.author === author && one.date === date,
+    )
+    if (struck) {
+      this.openRevisions = [struck.revision]
+      return struck.revision.id
+    }
     const { blockId: _, ...kind } = facts
-    const action = isTimed && !facts.table ? JSON.stringify([author, date, kind]) : undefined
+    const action = isTimed && facts.type === 'format' && !facts.table ? JSON.stringify([author, date, kind]) : undefined
     const known = this.openFormats.find((one) => one.action === action)
     if (known) return known.id
     const id = this.freeRevisionId(number)
@@ -291,7 +305,14 @@ export class ReadContext {
     }
     // A new look inside of text that came or went doesn't divide it.
     if (facts.type !== 'format') this.openRevisions = isInside ? [...this.openRevisions, revision] : [revision]
+    this.noteStruck(revision, { ...facts, date })
     return id
+  }
+
+  private noteStruck(revision: WordRevision, { type, blockId, date, move }: RevisionFacts): void {
+    if (type !== 'delete' || move) return
+    const others = this.struck.filter((one) => one.blockId === blockId)
+    this.struck = [...others, { revision, blockId, date }]
   }
 
   /** Names the paragraph at which a change of a table begins; it is read after the change. */

@@ -371,6 +371,17 @@ test('after saving, a deleted text in which a word had got another look is still
   expect(again.document.revisions.map(({ type }) => type)).toEqual(['delete', 'format'])
 })
 
+test('after saving, a struck paragraph is one change with its end, also where somebody else has written there', () => {
+  const change = (type: string, author: string, text = '') =>
+    `<w:${type} w:id="1" w:author="${author}" w:date="2026-01-05T10:00:07Z"${text ? `>${text}</w:${type}>` : '/>'}`
+  const end = `<w:pPr><w:rPr>${change('del', 'Bob')}</w:rPr></w:pPr>`
+  const struck = change('del', 'Bob', '<w:r><w:delText>one</w:delText></w:r>')
+  const kernel = openDocument(
+    `<w:p>${end}${struck}${change('ins', 'Ann', '<w:r><w:t>, two</w:t></w:r>')}</w:p>${body('three')}`,
+  )
+  expect(kernel.document.revisions.map(({ author }) => author)).toEqual(['Bob', 'Ann'])
+})
+
 test('looks that were changed several times come back as they were, in lists and tables too', () => {
   const row = `<w:tr>${'<w:tc><w:p/></w:tc>'.repeat(2)}</w:tr>`
   const grid = '<w:tblGrid><w:gridCol w:w="2000"/><w:gridCol w:w="4000"/></w:tblGrid>'
