@@ -14,6 +14,8 @@ import {
 } from '@/graphics/shapes'
 import {
   followPointer,
+  isAlongLine,
+  type JoiningLine,
   prepareMoveSnapping,
   resizeGuides,
   type SnapGuides,
@@ -50,7 +52,7 @@ import {
   withLaneContents,
 } from './lanes'
 import { growthActions } from './page-growth'
-import { passedLines, straightLines } from './passed-lines'
+import { joiningLines, passedLines } from './passed-lines'
 import { type Plan, useSketch } from './sketch'
 
 /** What the pointer does on the page. */
@@ -86,8 +88,6 @@ const TOUCH_SLACK = 8
 /** More elements than this are drawn when they have arrived. */
 const MOST_LIVE = 500
 const GRID = 24
-/** So far beside its way a hand still moves straight, in pixels on the screen. */
-const UNSTEADY = 6
 
 const LINE_REACH = 4
 const TOUCH_REACH = 10
@@ -216,22 +216,20 @@ export function useStageGestures(
   ): Point {
     guides.value = {}
     if (!view.snapAndGlue.value || altKey) return way
-    const snap = snapMoveTo(references, bounds, way.x, way.y)
-    const [isFreeX, isFreeY] = [!isStraight || way.x !== 0, !isStraight || way.y !== 0]
-    const hasX = snap.vertical !== undefined || snap.verticalSpacing
-    const hasY = snap.horizontal !== undefined || snap.horizontalSpacing
+    const snap = snapMoveTo(references, bounds, way.x, way.y, isStraight)
+    const hasX = snap.vertical !== undefined || snap.verticalSpacing || (isStraight && !way.x)
+    const hasY = snap.horizontal !== undefined || snap.horizontalSpacing || (isStraight && !way.y)
     if (view.showGuides.value) {
-      const spacing = snap.spacingGuides?.filter(({ x1, x2 }) => (x1 === x2 ? isFreeY : isFreeX))
       guides.value = {
-        ...(isFreeX && !snap.verticalSpacing && snap.vertical !== undefined && { vertical: snap.vertical }),
-        ...(isFreeY && !snap.horizontalSpacing && snap.horizontal !== undefined && { horizontal: snap.horizontal }),
-        ...(spacing?.length && { spacing }),
+        ...(!snap.verticalSpacing && snap.vertical !== undefined && { vertical: snap.vertical }),
+        ...(!snap.horizontalSpacing && snap.horizontal !== undefined && { horizontal: snap.horizontal }),
+        ...(snap.spacingGuides && { spacing: snap.spacingGuides }),
       }
     }
-    const isStepped = view.showGrid.value
+    if (!view.showGrid.value) return { x: snap.dx, y: snap.dy }
     return {
-      x: !isFreeX ? 0 : hasX || !isStepped ? snap.dx : stepped(bounds.x + way.x) - bounds.x,
-      y: !isFreeY ? 0 : hasY || !isStepped ? snap.dy : stepped(bounds.y + way.y) - bounds.y,
+      x: hasX ? snap.dx : stepped(bounds.x + way.x) - bounds.x,
+      y: hasY ? snap.dy : stepped(bounds.y + way.y) - bounds.y,
     }
   }
 
@@ -259,12 +257,11 @@ export function useStageGestures(
       { type: 'elements.move', pageId, elementIds, dx: way.x, dy: way.y },
       ...passedLines(current(), (id) => (movedIds.has(id) ? way : undefined)),
     ]
-    let lines: ReturnType<typeof straightLines> | undefined
+    let joins: readonly JoiningLine[] | undefined
     const isAlongLines = ({ x, y }: Point, { altKey }: PointerEvent): boolean => {
-      const aside = Math.min(Math.abs(x), Math.abs(y)) * stage.zoom.value
-      if (altKey || !view.snapAndGlue.value || aside > UNSTEADY) return false
-      lines ??= straightLines(current(), movedIds)
-      return lines[Math.abs(x) > Math.abs(y) ? 'x' : 'y']
+      if (altKey || !view.snapAndGlue.value) return false
+      joins ??= joiningLines(current())
+      return isAlongLine(joins, movedIds, x, y, stage.zoom.value)
     }
     const start = begin(event, {
       move(point, now) {

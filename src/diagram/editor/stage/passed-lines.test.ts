@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { VsdxElement } from '../../model'
-import { passedLines, straightLines } from './passed-lines'
+import { passedLines } from './passed-lines'
 
 const SIDES = [
   { x: 0.5, y: 0 },
@@ -78,14 +78,4 @@ test.each([
   const others = actions.flatMap((one) => (one.type === 'element.update' && one.elementId !== 'line-2' ? [one] : []))
   expect(Object.fromEntries(others.map(({ elementId, changes }) => [elementId, changes]))).toMatchObject(expected)
   expect(others).toHaveLength(Object.keys(expected).length)
-})
-
-test('a part of a flow is held by the straight lines that lead out of it', () => {
-  const line = (from: number, to: number, width: number, height: number) =>
-    ({ id: `${from}-${to}`, kind: 'connector', fromShapeId: from, toShapeId: to, width, height }) as VsdxElement
-  const elements = [box(1, 0, 0), box(2, 200, 0), box(3, 200, 200), line(1, 2, 100, 0), line(2, 3, 0, 140)]
-  const held = (...ids: string[]) => straightLines({ elements }, new Set(ids))
-  expect(held('box-1')).toEqual({ x: true, y: false })
-  expect(held('box-2')).toEqual({ x: true, y: true })
-  expect(held('box-1', 'box-2')).toEqual({ x: false, y: true })
 })

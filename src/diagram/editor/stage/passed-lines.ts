@@ -1,3 +1,4 @@
+import type { JoiningLine } from '@/ui/canvas'
 import type { Point, VsdxAction, VsdxConnector, VsdxElement, VsdxPage } from '../../model'
 import { boxOf, gluedShape, shiftElement } from '../../model'
 import { nearestConnectionSite, nearestSide } from '../commands/glue'
@@ -128,28 +129,10 @@ export function passedLines(
   })
 }
 
-/** Less than this, in pixels, is straight. */
-const STRAIGHT = 0.5
-
-/**
- * Whether straight lines lead from the named elements to others, `x` across the page or `y` down it. Whoever moves a part
- * of a flow along them means to keep them straight.
- */
-export function straightLines(
-  { elements }: Pick<VsdxPage, 'elements'>,
-  ids: ReadonlySet<string>,
-): Readonly<Record<'x' | 'y', boolean>> {
-  const isNamed = (number: number | undefined) => ids.has(gluedShape(elements, number)?.id ?? '')
-  const lines = elements.filter(
-    (one) =>
-      one.kind === 'connector' &&
-      !ids.has(one.id) &&
-      one.fromShapeId !== undefined &&
-      one.toShapeId !== undefined &&
-      isNamed(one.fromShapeId) !== isNamed(one.toShapeId),
-  )
-  return {
-    x: lines.some(({ height }) => Math.abs(height) < STRAIGHT),
-    y: lines.some(({ width }) => Math.abs(width) < STRAIGHT),
-  }
-}
+/** The connectors of a page, with the elements that they join. */
+export const joiningLines = ({ elements }: Pick<VsdxPage, 'elements'>): readonly JoiningLine[] =>
+  elements.flatMap((line) => {
+    if (line.kind !== 'connector') return []
+    const [from, to] = [line.fromShapeId, line.toShapeId].map((number) => gluedShape(elements, number)?.id)
+    return [{ ...(from && { from }), ...(to && { to }), width: line.width, height: line.height }]
+  })

@@ -14,6 +14,8 @@ import {
 } from '@/graphics/shapes'
 import {
   followPointer,
+  isAlongLine,
+  type JoiningLine,
   prepareMoveSnapping,
   resizeGuides,
   screenDistance,
@@ -102,6 +104,15 @@ const snapped = (element: PptxElement): DrawingElement =>
     kind: isConnector(element) ? 'connector' : 'shape',
     ...outerBox(frameOf(element)),
   }) as DrawingElement
+
+/** The connectors of a slide, with the elements that they join. */
+const joiningLines = ({ elements }: PptxSlide): readonly JoiningLine[] =>
+  elements.flatMap((element) => {
+    if (element.type !== 'shape' || !element.connector) return []
+    const { start, end } = element.connector
+    const ends = { ...(start.elementId && { from: start.elementId }), ...(end.elementId && { to: end.elementId }) }
+    return [{ ...ends, width: end.x - start.x, height: end.y - start.y }]
+  })
 
 /** As a new connector looks until it is in the deck. */
 const DRAFT: PptxShapeElement = {
@@ -254,6 +265,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     const references = (isCopy: boolean) =>
       (prepared[Number(isCopy)] ??= prepareMoveSnapping(others(), moving, width, height, isCopy))
     const canMove = deck.isEditable.value && bounds !== undefined
+    let joins: readonly JoiningLine[] | undefined
     /** Somebody else may move them meanwhile: they stay with the pointer all the same. */
     const fromNow = (way: Point): Point => {
       const now = selection.elements.value.find(({ id }) => moving.has(id))
@@ -264,9 +276,11 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
       move(point, now) {
         if (!canMove) return
         let [dx, dy] = [point.x - start.x, point.y - start.y]
-        if (now.shiftKey) [dx, dy] = Math.abs(dx) > Math.abs(dy) ? [dx, 0] : [0, dy]
-        const snap = snapMoveTo(references(isCopying(now)), bounds, dx, dy)
-        shift(fromNow(now.shiftKey ? { x: dx && snap.dx, y: dy && snap.dy } : { x: snap.dx, y: snap.dy }))
+        joins ??= isSnapping.value ? joiningLines(selection.slide.value!) : []
+        const isStraight = now.shiftKey || isAlongLine(joins, moving, dx, dy, view.zoom.value / 100)
+        if (isStraight) [dx, dy] = Math.abs(dx) > Math.abs(dy) ? [dx, 0] : [0, dy]
+        const snap = snapMoveTo(references(isCopying(now)), bounds, dx, dy, isStraight)
+        shift(fromNow({ x: snap.dx, y: snap.dy }))
         guides.value = {
           ...(!snap.verticalSpacing && snap.vertical !== undefined && { vertical: snap.vertical }),
           ...(!snap.horizontalSpacing && snap.horizontal !== undefined && { horizontal: snap.horizontal }),

@@ -1,6 +1,15 @@
 import { expect, test } from 'vitest'
 import type { Box, DrawingElement, HandleDirection } from '@/graphics/shapes'
-import { equalSpacingCandidates, resizeGuides, sizeRelationLine, snapMove, snapResize } from './snapping'
+import {
+  equalSpacingCandidates,
+  isAlongLine,
+  prepareMoveSnapping,
+  resizeGuides,
+  sizeRelationLine,
+  snapMove,
+  snapMoveTo,
+  snapResize,
+} from './snapping'
 
 const box = (x: number, y: number, width: number, height: number): Box => ({ x, y, width, height })
 const shape = (bounds: Box, fields: Partial<DrawingElement> = {}): DrawingElement => ({
@@ -35,6 +44,23 @@ test('an equal gap wins over a line as near, but not for connectors', () => {
   const connector = move(box(0, 310, 60, 13), 501, 0, others, { kind: 'connector' })
   expect(connector).toMatchObject({ dx: 500, vertical: 500 })
   expect(connector).not.toHaveProperty('verticalSpacing')
+})
+
+test('a part of a flow that is moved along its lines keeps them straight, whatever is near', () => {
+  const joins = [
+    { from: 'a', to: 'b', width: 100, height: 0 },
+    { from: 'b', to: 'c', width: 0, height: 140 },
+  ]
+  const isAlong = (ids: string[], dx: number, dy: number, zoom = 1) => isAlongLine(joins, new Set(ids), dx, dy, zoom)
+  expect([isAlong(['a'], 80, 4), isAlong(['a'], 80, 9), isAlong(['a'], 80, 9, 0.5)]).toEqual([true, false, true])
+  expect([isAlong(['a'], 4, 80), isAlong(['a', 'b'], 4, 80), isAlong(['a', 'b', 'c'], 4, 80)]).toEqual([
+    false,
+    true,
+    false,
+  ])
+  const references = prepareMoveSnapping([shape(box(600, 102, 50, 50))], new Set(), 1000, 1000)
+  expect(snapMoveTo(references, box(100, 100, 33, 33), 80, 0, true).dy).toBe(0)
+  expect(snapMoveTo(references, box(100, 100, 33, 33), 80, 0).dy).toBe(2)
 })
 
 /** As the rule is told, pair by pair. */

@@ -212,10 +212,16 @@ export interface MoveSnap {
   readonly spacingGuides?: readonly MeasureLine[]
 }
 
-/** The way that a dragged box really goes. */
-export function snapMoveTo({ lines, gaps }: SnapReferences, bounds: Box, dx: number, dy: number): MoveSnap {
-  const x = snapAxis(lines.x, gaps?.x, bounds, 'x', dx, dy)
-  const y = snapAxis(lines.y, gaps?.y, bounds, 'y', dy, dx)
+/** The way that a dragged box really goes. A straight one, with a distance of 0, isn't led aside. */
+export function snapMoveTo(
+  { lines, gaps }: SnapReferences,
+  bounds: Box,
+  dx: number,
+  dy: number,
+  isStraight = false,
+): MoveSnap {
+  const x = isStraight && !dx ? undefined : snapAxis(lines.x, gaps?.x, bounds, 'x', dx, dy)
+  const y = isStraight && !dy ? undefined : snapAxis(lines.y, gaps?.y, bounds, 'y', dy, dx)
   const moved = { ...bounds, x: bounds.x + dx + (x?.distance ?? 0), y: bounds.y + dy + (y?.distance ?? 0) }
   const guides = [x?.spacing, y?.spacing].flatMap((spacing) => (spacing ? spacingGuides(spacing, moved) : []))
   return {
@@ -227,6 +233,41 @@ export function snapMoveTo({ lines, gaps }: SnapReferences, bounds: Box, dx: num
     ...(y?.spacing && { horizontalSpacing: true }),
     ...(guides.length > 0 && { spacingGuides: guides }),
   }
+}
+
+/** A line between two elements, from its start to its end. */
+export interface JoiningLine {
+  readonly from?: string
+  readonly to?: string
+  readonly width: number
+  readonly height: number
+}
+
+/** Less than this is straight. */
+const STRAIGHT = 0.5
+/** So far beside its way a hand still moves straight, in pixels on the screen. */
+const UNSTEADY = 6
+
+/**
+ * Whether elements go along a straight line that joins them to others. Whoever moves a part of a flow like that means to
+ * keep the line straight.
+ */
+export function isAlongLine(
+  joins: readonly JoiningLine[],
+  movingIds: ReadonlySet<string>,
+  dx: number,
+  dy: number,
+  zoom: number,
+): boolean {
+  const isAcross = Math.abs(dx) > Math.abs(dy)
+  if (Math.abs(isAcross ? dy : dx) * zoom > UNSTEADY) return false
+  return joins.some(
+    ({ from, to, width, height }) =>
+      from !== undefined &&
+      to !== undefined &&
+      movingIds.has(from) !== movingIds.has(to) &&
+      Math.abs(isAcross ? height : width) < STRAIGHT,
+  )
 }
 
 interface Snap {
