@@ -15,6 +15,7 @@ export {
 export { type Region, regionOf } from './region'
 export { neutralFormatCode } from './regional-code'
 export {
+  hidesPenceOf,
   isDateFormat,
   isMoneyFormat,
   numberKind,

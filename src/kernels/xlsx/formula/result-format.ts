@@ -1,4 +1,4 @@
-import { isDateFormat, isMoneyFormat, numberKind } from '@/text/numbers'
+import { hidesPenceOf, isDateFormat, isMoneyFormat, numberKind } from '@/text/numbers'
 import { type Area, type CellGrid, rowOfFirstNumber, type Workbook } from '../store'
 import type { Expression, ExpressionOf } from './syntax/expression'
 
@@ -29,13 +29,6 @@ const isTime = (format: string | undefined) => format !== undefined && numberKin
 export const sumFormatOf = (format: string | undefined): string | undefined =>
   isTime(format) ? `[h]:mm${format!.includes('s') ? ':ss' : ''}` : format
 
-/** Whether another format shows the same money with its pence, which this one hides. */
-const isWithoutPenceOf = (format: string, other: string) =>
-  isMoneyFormat(format) &&
-  !format.includes('.0') &&
-  other.includes('.0') &&
-  `${other.replaceAll(/\.0+/g, '')};`.startsWith(`${format};`)
-
 /** Rows and columns in which pence are looked for. */
 const [MOST_ROWS, MOST_COLUMNS] = [256, 32]
 
@@ -65,7 +58,7 @@ export function lookOfSum(
   let isFound = false
   cells.forEachIn(near, (row, column) => {
     if (isFound) return
-    isFound = isWithoutPenceOf(format, formatAt(row, column))
+    isFound = hidesPenceOf(format, formatAt(row, column))
     if (isFound) found = { row, column }
   })
   return found
@@ -138,7 +131,7 @@ export function resultFormatOf(
       const [first, second] = [of(left), of(right)]
       if (isMeasure(first ?? second)) {
         if (operator !== '+' && operator !== '-') return undefined
-        return first && second && isWithoutPenceOf(first, second) ? second : (first ?? second)
+        return first && second && hidesPenceOf(first, second) ? second : (first ?? second)
       }
       if (isTime(first) && isTime(second)) return operator === '+' || operator === '-' ? sumFormatOf(first) : undefined
       if (operator === '+') return first && second ? undefined : (first ?? second)

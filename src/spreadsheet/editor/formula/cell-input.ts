@@ -1,4 +1,4 @@
-import { isMoneyFormat, type LocaleSettings, numberKind, regionOf } from '@/text/numbers'
+import { hidesPenceOf, isMoneyFormat, type LocaleSettings, numberKind, regionOf } from '@/text/numbers'
 import {
   type CellInput,
   type CellRecord,
@@ -82,10 +82,14 @@ export function pastedInputReader(
 /** What a format shows: a percentage is neither a date nor money, while any plain number may be an amount. */
 const kindOf = (format: string | undefined) => (isMoneyFormat(format) ? 'money' : numberKind(format))
 
-/** Whether a cell can't show what was typed as it was meant: a percentage as a date or as money, a time as a day. */
+/**
+ * Whether a cell can't show what was typed as it was meant: a percentage as a date or as money, a time as a day, £9.50 as
+ * whole pounds.
+ */
 function isForeign(typed: string | undefined, format: string): boolean {
   const kinds = [kindOf(typed), kindOf(format)]
-  if (typed === undefined || kinds[0] === kinds[1]) return false
+  if (typed === undefined) return false
+  if (kinds[0] === kinds[1]) return hidesPenceOf(format, typed)
   return kinds.some((one) => one === 'date' || one === 'time') || (kinds.includes('share') && kinds.includes('money'))
 }
 
