@@ -428,6 +428,44 @@ test('a caret on a page far away is shown when somebody has put it there, and on
   await expect.poll(() => root.scrollTop).toBeGreaterThan(2000)
 })
 
+const chosenPicture = {
+  kind: 'object',
+  anchor: { blockId: 'p', offset: 0 },
+  focus: { blockId: 'p', offset: 1 },
+  objectIds: ['picture'],
+} as const
+
+test('behind a picture that Escape has left, one writes on', async () => {
+  const picture = { id: 'picture', type: 'inlinePicture', src: PIXEL, widthPx: 20, heightPx: 20 } as const
+  const { controller, host, texts } = await mountCanvas([{ ...createParagraph('p'), children: [picture] }])
+  host.focus()
+  controller.execute({ type: 'selection.set', selection: chosenPicture })
+  await nextTick()
+  await userEvent.keyboard('{Escape}x')
+  await expect.poll(texts).toEqual(['\ufffcx'])
+})
+
+test('a picture that returns to the page above once it is smaller stays in sight', async () => {
+  const picture = { id: 'picture', type: 'inlinePicture', src: PIXEL, widthPx: 400, heightPx: 400 } as const
+  const lineHeightRule = { rule: 'exact', pt: 525 } as const
+  const [first, ...others] = ['a', 'b', 'c'].map((id) => ({ ...createParagraph(id, 'High'), lineHeightRule }))
+  const blocks = [first!, { ...createParagraph('p'), children: [picture] }, ...others]
+  const { controller, host } = await mountCanvas(blocks)
+  const root = host.closest('.qrn-kit-docx-word-canvas')!
+  const element = () => host.querySelector('.qrn-kit-docx-word-picture-frame')!
+  const isSeen = () => element().getBoundingClientRect().top >= root.getBoundingClientRect().top
+  host.focus()
+  controller.execute({ type: 'selection.set', selection: chosenPicture })
+  await expect.poll(() => host.childElementCount).toBeGreaterThan(1)
+  root.scrollTop = 1200
+  await expect.poll(element).not.toBeNull()
+  await expect.poll(() => document.activeElement?.closest('.qrn-kit-docx-word-picture-frame')).toBe(element())
+  const detail = { nodeId: 'picture', widthPx: 100, heightPx: 100 }
+  element().dispatchEvent(new CustomEvent('word-object-resize', { bubbles: true, detail }))
+  await expect.poll(() => element().getBoundingClientRect().height).toBeLessThan(200)
+  await expect.poll(isSeen).toBe(true)
+})
+
 /** As somebody does who turns the wheel. */
 function scroll(root: Element, top: number) {
   root.dispatchEvent(new WheelEvent('wheel', { bubbles: true }))

@@ -283,8 +283,9 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
       const format = toggledInlineFormat(props.document, selection, key.toLowerCase() as 'b' | 'i' | 'u')
       write([{ type: 'text.format', range: { anchor: selection.anchor, focus: selection.focus }, format }])
     } else if (key === 'Escape' && !isTextSelection(selection)) {
-      const { anchor } = selection
-      if (selection.kind === 'object') select({ kind: 'text', anchor, focus: anchor })
+      // Text that is typed instead stands behind the object, too.
+      const { focus } = selection
+      if (selection.kind === 'object') select({ kind: 'text', anchor: focus, focus })
     } else if (key.length === 1 && !isCommand && !altKey && isTextSelection(selection)) {
       // Of letters that locked contents don't take, the browser says nothing more.
       return isLocked()
