@@ -72,6 +72,18 @@ const isLine = (element: PptxElement) => element.type === 'shape' && (element.co
 const overlap = (a: Box, b: Box): boolean =>
   a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height
 
+/** How far beside the middle of its label a line may run. */
+const BESIDE_LABEL = 4
+
+/** Words without a frame in whose middle a line runs, such as "yes" behind a decision, belong to it. */
+function isLabelOn(route: readonly Point[], element: PptxElement): boolean {
+  if (element.type !== 'text' || element.border || element.line) return false
+  const [x, y] = [element.x + element.width / 2, element.y + element.height / 2]
+  const isBetween = (value: number, one: number, other: number) =>
+    value > Math.min(one, other) - BESIDE_LABEL && value < Math.max(one, other) + BESIDE_LABEL
+  return route.slice(1).some((to, index) => isBetween(x, route[index]!.x, to.x) && isBetween(y, route[index]!.y, to.y))
+}
+
 /**
  * The bends of a line that would run through the elements that it joins, or through others. Nothing where the usual
  * way is free.
@@ -89,12 +101,6 @@ function bendsPast(
   }
   const [from, to] = [leaving(start), leaving(end)]
   if (type === 'straight' || !from || !to) return undefined
-  const [a, b] = [from.box!, to.box!]
-  const others = around.flatMap((element) => {
-    if (element.hidden || element.inheritedHidden || isLine(element)) return []
-    const box = outerBox(frameOf(element))
-    return overlap(box, a) || overlap(box, b) ? [] : [box]
-  })
   const usual = connectorRoutePoints({
     id: '',
     kind: 'connector',
@@ -105,6 +111,12 @@ function bendsPast(
     height: end.y - start.y,
     startDirection: from.direction,
     endDirection: to.direction,
+  })
+  const [a, b] = [from.box!, to.box!]
+  const others = around.flatMap((element) => {
+    if (element.hidden || element.inheritedHidden || isLine(element) || isLabelOn(usual, element)) return []
+    const box = outerBox(frameOf(element))
+    return overlap(box, a) || overlap(box, b) ? [] : [box]
   })
   return detour(from, to, usual, others)
 }
