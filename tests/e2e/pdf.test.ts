@@ -54,6 +54,21 @@ test('a PDF is read, searched and saved as it was', async ({ openPage }) => {
   expect(Buffer.concat(chunks).equals(buffer)).toBe(true)
 })
 
+test('whoever has read a PDF opens others without a connection', async ({ openPage }) => {
+  const buffer = await report()
+  const page = await openPage({ locale: 'en' })
+  const open = async (name: string) => {
+    const file = { name: `${name}.pdf`, mimeType: 'application/pdf', buffer }
+    await page.locator('input[type=file]').first().setInputFiles(file)
+    await page.getByRole('tab', { name, selected: true }).waitFor()
+    await page.getByText('Page 1 of 40').filter({ visible: true }).waitFor()
+  }
+  await open('spring')
+  await page.context().route(/pdf\.worker/, (route) => route.abort('internetdisconnected'))
+  // A worker for the next one was loaded ahead.
+  for (const name of ['summer', 'autumn', 'winter']) await open(name)
+})
+
 test('between two lines a selection stays where it was', async ({ openPage }) => {
   const pdf = await PDFDocument.create()
   const sheet = pdf.addPage([400, 500])

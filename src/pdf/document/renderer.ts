@@ -6,8 +6,26 @@ export async function loadPdfRenderer(workerSrc?: string) {
   const library = await import('pdfjs-dist/legacy/build/pdf.mjs')
   const { GlobalWorkerOptions: options } = library
   if (workerSrc) options.workerSrc = workerSrc
-  else options.workerSrc ||= (await import('pdfjs-dist/legacy/build/pdf.worker.min.mjs?url')).default
+  else options.workerSrc ||= await (workerScript ??= holdWorkerScript())
   return library
+}
+
+let workerScript: Promise<string> | undefined
+
+/** Once a worker couldn't load its script, the library opens nothing more. So the page holds the script for all of them. */
+async function holdWorkerScript(): Promise<string> {
+  try {
+    const { default: address } = await import('pdfjs-dist/legacy/build/pdf.worker.min.mjs?url')
+    // Pages of devices can't fetch their own files, and need no connection.
+    if (!location.protocol.startsWith('http')) return address
+    const response = await fetch(address).catch(() => undefined)
+    // Said as the browser says it of other parts that can't be loaded.
+    if (!response?.ok) throw new TypeError(`Failed to fetch dynamically imported module: ${address}`)
+    return URL.createObjectURL(new Blob([await response.arrayBuffer()], { type: 'text/javascript' }))
+  } catch (error) {
+    workerScript = undefined
+    throw error
+  }
 }
 
 type PdfRenderer = Awaited<ReturnType<typeof loadPdfRenderer>>
