@@ -125,6 +125,23 @@ describe('what differs is marked', () => {
       ],
       ['(a | 1)(b | {-2-}{+3+})+({+c+}¶+ | {+4+}¶+)'],
     ],
+    [
+      'a row that went where others came',
+      [
+        [
+          ['a', '1'],
+          ['b', '2'],
+        ],
+      ],
+      [
+        [
+          ['a', '1'],
+          ['c', '3'],
+          ['d', '4'],
+        ],
+      ],
+      ['(a | 1)-({-b-}¶- | {-2-}¶-)+({+c+}¶+ | {+3+}¶+)+({+d+}¶+ | {+4+}¶+)'],
+    ],
     ['not case, when left out', ['The End'], ['the end'], ['the end'], { comparisonScope: { caseChanges: false } }],
     ['not space, when left out', ['a b'], ['a  b c'], ['a  b{+ c+}'], { comparisonScope: { whiteSpace: false } }],
     ['not tables, when left out', ['x', [['a']]], ['x'], ['x'], { comparisonScope: { tables: false } }],
