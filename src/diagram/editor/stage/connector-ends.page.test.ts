@@ -58,6 +58,6 @@ test('in a plan that is one group, a line holds on to the shape at which it is l
   expect(endAt(300, 300)).toEqual({ x: 300, y: 300 })
   const shelves = [0, 12].map((y) => box(`shelf-${y}`, 0, 300 + y, 60, 12, { text: 'Disks' }))
   const cabinet = box('cabinet', 0, 0, 60, 324, { fill: 'none', stroke: 'none', children: shelves })
-  const end = facing(endNear([cabinet], { x: 31, y: 307 }, 1), { x: 500, y: 300 })
+  const end = facing(endNear([cabinet], { x: 31, y: 307 }, 1), { x: 500, y: 200 })
   expect(end).toMatchObject({ member: { id: 'shelf-0' }, x: 60, y: 306 })
 })

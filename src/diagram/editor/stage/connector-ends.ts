@@ -131,7 +131,8 @@ export function facing(end: ConnectorEnd, other: Point): ConnectorEnd {
   if (!element || !member || !isAnySide) return end
   const at = positionOn(member, other)
   const [x, y] = [at.x - 0.5, at.y - 0.5]
-  const side = Math.abs(x) >= Math.abs(y) ? (x < 0 ? 3 : 1) : y < 0 ? 0 : 2
+  const isBeside = (Math.abs(x) - 0.5) * Math.abs(member.width) >= (Math.abs(y) - 0.5) * Math.abs(member.height)
+  const side = isBeside ? (x < 0 ? 3 : 1) : y < 0 ? 0 : 2
   const hasPoints = member.kind === 'shape' && !member.connectionPoints?.every(isCentre)
   const place = pointOn(member, hasPoints ? nearestConnectionSite(member, side).position : SIDE_MIDDLES[side]!)
   return { ...end, ...endOn({ element, shape: member }, place) }
