@@ -168,6 +168,17 @@ test('a picture that is a little wider than its line has no empty line below it'
   expect(wide).toBeCloseTo(fits!, 0)
 })
 
+test('a line with a picture is as high as laid out where its letters are larger than those of its style', () => {
+  const format = { fontSizePt: 48 }
+  const title = paragraph('p', 'Title', { lineSpacing: 1, spaceAfterPt: 0 })
+  const picture = { id: 'picture', type: 'inlinePicture', src: '', widthPx: 90, heightPx: 90 } as const
+  const letters = title.children.map((node) => ({ ...node, format }) as InlineNode)
+  const block = { ...title, children: [picture, ...letters], __paragraphMarkFormat: format }
+  const [page] = new WordPaginator().paginate({ ...createBlankDocument(''), blocks: [block] })
+  const { height } = mountBlocks([block]).element.getBoundingClientRect()
+  expect(Math.abs(height - page!.estimatedContentHeightPx)).toBeLessThan(1.5)
+})
+
 test.each([
   ['a word', 'one two', [400, 300], [400, 0]],
   ['a word without room goes below', 'Overwhelmingly', [560], [0, 40]],

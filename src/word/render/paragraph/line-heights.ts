@@ -160,7 +160,7 @@ function linesOf(
   // A line with nothing but an object is as high as the object, and as the letters that could stand below it.
   const belowObject = spacing.roomOfObject(0, fontReach(markFont)).below
   const extra = belowObject > 0 ? spacing.extraBelow(fontReach(markFont)) : 0
-  const objectLine = px(heightBelow(belowObject - extra, markFont))
+  const objectLine = px(heightBelow(belowObject - extra, own))
   const objects = extra > 0 && hasObject ? { belowObjectPx: belowObject } : {}
   if (deepest === undefined && (hasObject || hasMath) && spacing.exact === undefined) {
     return { height: objectLine, emptyHeight, shiftPt: 0, ...objects }
