@@ -1,4 +1,5 @@
-import { createEmbeddedFontResolver, type FontResolver } from '@/text/fonts'
+import { collectFontRequirements, createEmbeddedFontResolver, EditorFontSession, type FontResolver } from '@/text/fonts'
+import { BrowserFontRegistration } from '@/text/fonts/view'
 import { type DocumentProps, type FontUse, useDocumentFonts } from '@/ui/document'
 import type { PptxElement, PptxParagraph } from '../model'
 import { wholeFamilyOf } from '../render'
@@ -51,4 +52,15 @@ export function useDeckFonts(deck: DeckBinding, props: DocumentProps, onError: (
     usesOf: (slide) => fontUses(slide.elements),
     onError,
   })
+}
+
+/** Loads a font that all texts are about to get, so that they can be measured in it at once. */
+export async function bringDeckFont(deck: DeckBinding, host: FontResolver | undefined, family: string): Promise<void> {
+  const resolver = deckFontResolver(deck, host)
+  if (!resolver) return
+  const fonts = new EditorFontSession({ format: 'pptx', resolver, registry: new BrowserFontRegistration() })
+  const uses = (deck.document.value?.slides ?? []).flatMap(({ elements }) => fontUses(elements))
+  await fonts.resolve(collectFontRequirements(uses.map(({ text, font }) => ({ text, font: { ...font, family } }))))
+  // The faces stay until the texts have them.
+  fonts.dispose()
 }

@@ -80,6 +80,8 @@ export interface PresentationEditor {
   find(): void
   /** One step to undo. False when it was refused; the editor then says why. */
   run(actions: readonly EditorAction[]): boolean
+  /** Loads a font that all texts are about to get, so that they can be measured in it at once. */
+  bringFont(family: string): Promise<void>
   /** As `run`, on the selected elements of the current slide. Locked ones are left out unless asked for. */
   runOnSelection(
     make: (target: SelectionTarget) => readonly EditorAction[],

@@ -25,6 +25,8 @@ export interface SlideCommands {
   /** A presentation keeps at least one slide here. */
   readonly canRemove: ComputedRef<boolean>
   setLayout(layoutId: string): void
+  /** Texts of these slides, or of all, fit their places again after the actions, where the deck wants that. */
+  runAndFit(actions: readonly EditorAction[], slideIds?: readonly string[]): void
   /** Puts placeholders back to where the layout has them. */
   reset(): void
   /** Shows leave out all selected slides. */
@@ -67,10 +69,9 @@ export function useSlideCommands(
     )
   }
 
-  /** Texts fit the places that the chosen slides get by the actions. */
-  function runAndFit(actions: readonly EditorAction[]) {
+  function runAndFit(actions: readonly EditorAction[], slideIds: readonly string[] = slides().map(({ id }) => id)) {
     const { value: session } = deck.session
-    if (session) deck.run(withFittedPlaces(actions, new Set(chosen()), session))
+    if (session) deck.run(withFittedPlaces(actions, new Set(slideIds), session))
   }
 
   function moveTo(index: number) {
@@ -145,14 +146,20 @@ export function useSlideCommands(
       const before = order.slice(0, first).filter(({ id }) => !moving.has(id)).length
       moveTo(Math.max(0, before + by))
     },
-    setLayout: (layoutId) =>
-      runAndFit(chosen().map((slideId) => ({ type: 'applySlideLayout', slideId, layout: layoutId }))),
+    runAndFit,
+    setLayout(layoutId) {
+      const ids = chosen()
+      runAndFit(
+        ids.map((slideId) => ({ type: 'applySlideLayout', slideId, layout: layoutId })),
+        ids,
+      )
+    },
     reset() {
       const ids = new Set(chosen())
       const actions = slides().flatMap(({ id, layoutId }): EditorAction[] =>
         ids.has(id) && layoutId ? [{ type: 'applyDeckLayout', slideId: id, layoutId, reconcile: true }] : [],
       )
-      runAndFit(actions)
+      runAndFit(actions, chosen())
     },
     areHidden,
     toggleHidden() {
