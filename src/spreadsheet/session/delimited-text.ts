@@ -18,7 +18,8 @@ export async function packDelimitedText({ module, blob, ...options }: DelimitedT
     { kernelModule: module },
   )
   try {
-    return await session.exportXlsx()
+    // The same file makes the same workbook: work that is kept for it is known by that.
+    return await session.exportXlsx([], blob instanceof File ? blob.lastModified : undefined)
   } finally {
     session.dispose()
   }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { TSV_TO_XLSX_CONVERTER } from './converters'
 import { plainCellValue } from './model'
 import { openWorkbookSession, openWorkbookSource } from './opening'
@@ -37,6 +37,19 @@ test('tab-separated text becomes a workbook', async () => {
   const session = await openWorkbookSession(await TSV_TO_XLSX_CONVERTER.convert(input, {}))
   const [sheet] = session.getSnapshot().workbook.worksheets
   expect([sheet!.name, sheet!.cells.B1!.value]).toEqual(['Q1 report', 'b'])
+})
+
+test('the same text makes the same workbook on another day', async () => {
+  const blob = new File(['a\tb'], 'x.tsv', { lastModified: Date.UTC(2024, 4, 1) })
+  const made = async (day: string) => {
+    vi.setSystemTime(day)
+    return new Uint8Array(await (await TSV_TO_XLSX_CONVERTER.convert({ kind: 'bytes', blob }, {})).arrayBuffer())
+  }
+  try {
+    expect(await made('2025-01-01')).toEqual(await made('2025-01-02'))
+  } finally {
+    vi.useRealTimers()
+  }
 })
 
 /** A data table of one column. */

@@ -134,8 +134,7 @@ interface OpenedWorkbook {
   readonly state: KernelState
 }
 
-const clock = () => {
-  const now = Date.now()
+const clock = (now = Date.now()) => {
   return {
     now,
     localNow: now - new Date(now).getTimezoneOffset() * 60_000,
@@ -499,11 +498,14 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
     return this.live().request<{ isReady: boolean }>({ op: 'prepareSave' }).isReady
   }
 
-  /** The package's bytes, which belong to the caller; as if the pending actions had been carried out. */
-  async exportXlsx(pending: readonly SpreadsheetAction[] = []): Promise<ArrayBuffer> {
+  /**
+   * The package's bytes, which belong to the caller; as if the pending actions had been carried out. It says that it was
+   * saved now, or at another time, in milliseconds.
+   */
+  async exportXlsx(pending: readonly SpreadsheetAction[] = [], savedAt?: number): Promise<ArrayBuffer> {
     try {
       const kernel = this.live()
-      kernel.request({ op: 'clock', ...clock() })
+      kernel.request({ op: 'clock', ...clock(savedAt) })
       const { mirror } = this
       const assets = drawingAssets.settled([...referencedDrawingAssets(mirror).keys()])
       if (pending.length) {
