@@ -205,17 +205,15 @@ export class BlockRedline {
     /** Where the cells of a row begin and how far they reach. */
     const gridOf = (row: TableRow) =>
       JSON.stringify([merges.columnsOf(row), row.cells.map(({ columnSpan = 1 }) => columnSpan)])
-    const likeness = (a: TableRow, b: TableRow, isAlone = false) => {
-      if (a.cells.length !== b.cells.length || (aligned && gridOf(a) !== gridOf(b))) return undefined
-      const [old, now] = [this.rowTokens(a), this.rowTokens(b)]
-      const value = similarity(old, now)
-      // Empty rows were filled in; others that share no word came and went.
-      return value > 0 || isAlone || old.length === 0 || now.length === 0 ? Math.max(SAME_PLACE, value) : undefined
-    }
     const steps = alignItems<TableRow>(original.rows, revised.rows, {
       keyOf: (row) => this.rowKey(row),
-      likeness,
-      likenessInPlace: (a, b) => likeness(a, b, true),
+      likeness: (a, b) => {
+        if (a.cells.length !== b.cells.length || (aligned && gridOf(a) !== gridOf(b))) return undefined
+        const [old, now] = [this.rowTokens(a), this.rowTokens(b)]
+        const value = similarity(old, now)
+        // Empty rows were filled in; others that share next to nothing came and went.
+        return value >= SAME_PLACE ? value : old.length === 0 || now.length === 0 ? SAME_PLACE : undefined
+      },
     })
     const spans = merges.spansOf(steps)
     if (!spans) return undefined
