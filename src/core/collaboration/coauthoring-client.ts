@@ -66,10 +66,10 @@ export interface CoauthoredDocument<Intent, Result> extends ReplayableDocument<R
   prepare(intents: readonly Intent[], takeId: (space: string) => number): readonly Intent[]
   readonly media?: SharedMedia<Intent>
   /**
-   * Edits that wait for the same answer, put together so that they travel as one. Only for documents that keep what can be
-   * undone elsewhere: each would no longer be a step of its own.
+   * Edits that wait for the same answer, put together so that they travel as one; nothing when they have to stay apart.
+   * Only for documents that keep what can be undone elsewhere: each would no longer be a step of its own.
    */
-  joined?(earlier: readonly Intent[], later: readonly Intent[]): readonly Intent[]
+  joined?(earlier: readonly Intent[], later: readonly Intent[]): readonly Intent[] | undefined
   /** Comments and answers that intents add. */
   commentsOf?(intents: readonly Intent[]): readonly { id: string; parentId?: string; text: string }[]
   /** Parts that many people need, such as the list of slides: whoever changes them gives them back at once in any case. */
@@ -549,7 +549,9 @@ export class CoauthoringClient<Intent extends object, Result> {
         !open.some(({ scopes }) => scopesOverlap(scopes, next.scopes))
       length += JSON.stringify(next.transaction.intents).length
       if (!isPlain(next) || !isSameAuthor || !isFree || length > LONGEST_JOINED) break
-      intents = this.document.joined(intents, next.transaction.intents)
+      const together = this.document.joined(intents, next.transaction.intents)
+      if (!together) break
+      intents = together
       parts.push(next)
     }
     if (parts.length === 1) return first

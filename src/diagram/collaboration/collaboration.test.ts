@@ -267,6 +267,26 @@ test('edits that wait for the answer to an earlier one travel together, and stay
   expect(contentOf(ann.session)).toEqual(contentOf(bob.session))
 })
 
+test('a line follows its shape that was moved, put back and moved again while there was no connection', async () => {
+  const service = new TestService({ format: 'vsdx', random: () => 0 })
+  const [ann, bob] = [join(service, 'ann', {}), join(service, 'bob', {})]
+  const line = { id: 'line', sourceShapeId: -3, kind: 'connector', connectorType: 'straight', path: '' }
+  const element = { ...line, x: 0, y: 0, width: 9, height: 9, zIndex: 9, fromShapeId: 1, toShapeId: 2 } as VsdxElement
+  void bob.client.edit([{ type: 'element.add', pageId: 0, element }])
+  await service.settle(ann, bob)
+  service.disconnect('ann')
+  const move = () =>
+    ann.session.transact([{ type: 'elements.move', pageId: 0, elementIds: ['shape-2'], dx: 200, dy: 90 }])
+  move()
+  ann.session.undo()
+  move()
+  const wanted = contentOf(ann.session)
+  service.reconnect('ann')
+  await service.settle(ann, bob)
+  expect(contentOf(ann.session)).toEqual(wanted)
+  expect(contentOf(bob.session)).toEqual(wanted)
+})
+
 test('what is written in several shapes at once is one step, without those in which somebody else writes', async () => {
   const service = new TestService({ format: 'vsdx' })
   const [ann, bob] = [join(service, 'ann', {}), join(service, 'bob', {})]

@@ -24,8 +24,19 @@ export function letterChange(actions: readonly VsdxAction[]): 'typing' | 'format
   return actions.some((action) => 'text' in (action as UpdateAction).changes) ? 'typing' : 'format'
 }
 
-/** Actions that follow on one another. Of a text that was typed in several goes, only the last state counts. */
-export function joinedActions(earlier: readonly VsdxAction[], later: readonly VsdxAction[]): readonly VsdxAction[] {
+/** Connectors find their way at the end of an edit, unless it names that or brings new ones. */
+const leavesWays = (action: VsdxAction) =>
+  action.type === 'elements.move' || (action.type === 'element.update' && !('path' in action.changes))
+
+/**
+ * Actions that follow on one another; nothing when they come to something else in one edit. Of a text that was typed in
+ * several goes, only the last state counts.
+ */
+export function joinedActions(
+  earlier: readonly VsdxAction[],
+  later: readonly VsdxAction[],
+): readonly VsdxAction[] | undefined {
+  if (!earlier.every(leavesWays) && !later.every(isOnLetters)) return undefined
   const last = earlier.at(-1)
   const [next] = later
   const isReplaced =
