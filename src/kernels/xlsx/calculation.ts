@@ -23,6 +23,8 @@ export type ReferenceChange =
       readonly intervals: readonly Interval[]
       readonly from?: number
       readonly to?: number
+      /** The new cells add up what is above them: sums below don't count them, too. */
+      readonly isTotal?: boolean
     }
   /** Whole rows (columns) change places: the block begins at `destination` afterwards. */
   | {

@@ -76,12 +76,13 @@ test('formulas about all rows of a table read those that are typed below it', ()
 })
 
 test.each([
-  ['are added', 1, 2, { A4: 'Total', B4: '=SUBTOTAL(109,Table1[Costs])', A5: 'x' }],
+  ['are added', 1, 2, { A4: 'Total', B4: '=SUBTOTAL(109,Table1[Costs])', A5: 'x', B5: '=SUM(B2:B3)' }],
   ['count texts', 'yes', 'no', { B4: '=SUBTOTAL(103,Table1[Costs])' }],
   ['sum up what comes later', null, null, { B4: '=SUBTOTAL(109,Table1[Costs])' }],
   ['are the last row if that sums up', 1, '=SUM(B2:B2)', { A3: 'b', B3: '=SUM(B2:B2)', A4: 'x' }],
 ])('totals of a new table %s', (_, first, last, after) => {
-  const workbook = workbookOf({ A1: 'Item', B1: 'Costs', A2: 'a', B2: first, A3: 'b', B3: last, A4: 'x' })
+  const cells = { A1: 'Item', B1: 'Costs', A2: 'a', B2: first, A3: 'b', B3: last, A4: 'x', B4: '=SUM(B2:B3)' }
+  const workbook = workbookOf(cells)
   change(workbook, { type: 'table.create', sheet, range: 'A1:B3', options: { totalsRow: true } })
   expect(cellsOf(workbook)).toMatchObject(after)
 })

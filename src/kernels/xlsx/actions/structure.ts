@@ -628,6 +628,7 @@ export function* changeCells(
   areas: readonly Area[],
   axis: Axis,
   type: 'insert' | 'delete',
+  { isTotal = false } = {},
 ): Steps<void> {
   const sheet = context.workbook.sheet(key)!
   const isRow = axis === 'row'
@@ -657,6 +658,7 @@ export function* changeCells(
     axis,
     intervals,
     ...(isRow ? { from: area.left, to: area.right } : { from: area.top, to: area.bottom }),
+    isTotal,
   }
   if (isRow && type === 'insert') noteFormulas(context, context.workbook.edit(key), index)
   if (isRow) {

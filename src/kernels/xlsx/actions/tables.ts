@@ -163,7 +163,7 @@ function* changeTotalsRow(context: ActionContext, key: number, area: Area, isAdd
   const below = { ...area, top: area.bottom + 1, bottom: area.bottom + 1 }
   let isFree = true
   context.workbook.sheet(key)!.cells.forEachIn(below, () => (isFree = false))
-  if (!isFree) yield* changeCells(context, key, [below], 'row', 'insert')
+  if (!isFree) yield* changeCells(context, key, [below], 'row', 'insert', { isTotal: true })
 }
 
 /** A new totals row says what it said before, else it adds up the last column, or counts it if that holds texts only. */

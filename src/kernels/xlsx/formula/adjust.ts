@@ -158,7 +158,7 @@ export function addedBeforeSum(area: SheetArea, sum: CellPlace, change: Referenc
     const comes = index > at ? destination === at : index + count <= start && destination + count === at
     return comes ? count : 0
   }
-  if (across < (change.from ?? 0) || across > (change.to ?? Infinity)) return 0
+  if (change.isTotal || across < (change.from ?? 0) || across > (change.to ?? Infinity)) return 0
   return change.intervals.find(({ index }) => index === at)?.count ?? 0
 }
 
