@@ -60,6 +60,8 @@ test.each<[string, [number, number, number] | undefined, number, string]>([
   ['12 am', undefined, 0, 'h:mm AM/PM'],
   ['14:30:15', undefined, 52215 / 86400, 'h:mm:ss'],
   ['7 am', undefined, 7 / 24, 'h:mm AM/PM'],
+  ['7 p', undefined, 19 / 24, 'h:mm AM/PM'],
+  ['7:30p', undefined, 19.5 / 24, 'h:mm AM/PM'],
   ['2026年12月24日', [2026, 12, 24], 0, 'yyyy"年"m"月"d"日"'],
   ['12月24日', [2026, 12, 24], 0, 'm"月"d"日"'],
   ['下午2:30', undefined, 14.5 / 24, '[$-804]AM/PMh:mm'],
@@ -92,10 +94,19 @@ test.each<[string, string, number | [number, number, number], string?]>([
   expect(read).toEqual({ value, ...(numberFormat ? { numberFormat } : {}) })
 })
 
-test.each(['25:00', '14', '2/30/2024', '13/1/2024', '5 Foo', '1:60', '3/5/2024 25:00', '13 pm', '1/1/1899'])(
-  '"%s" is neither date nor time',
-  (text) => expect(recognizeDateTimeInput(text, { today })).toBeUndefined(),
-)
+test.each([
+  '25:00',
+  '14',
+  '2/30/2024',
+  '13/1/2024',
+  '5 Foo',
+  '1:60',
+  '3/5/2024 25:00',
+  '13 pm',
+  '12a',
+  '5p',
+  '1/1/1899',
+])('"%s" is neither date nor time', (text) => expect(recognizeDateTimeInput(text, { today })).toBeUndefined())
 
 test.each([
   ['TRUE', true],

@@ -208,6 +208,8 @@ export function parseTimeInput(text: string): TimeInput | undefined {
   }
   const match = /^(\d{1,2})(?::(\d{2})(?::(\d{2}(?:\.\d*)?))?)?\s*([ap]m?)?$/i.exec(text)
   if (!match || !(match[2] || match[4])) return undefined
+  // House numbers, such as "12a", and pence.
+  if (/^\d+[ap]$/i.test(text)) return undefined
   const [, typedHour, minutes = '0', seconds, marker] = match
   let hour = Number(typedHour)
   if (Number(minutes) > 59 || Number(seconds ?? 0) >= 60) return undefined
