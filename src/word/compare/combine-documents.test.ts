@@ -3,6 +3,7 @@ import {
   createBlankDocument,
   type HeaderFooterMarkup,
   type InlineNode,
+  type MarkRevision,
   type ParagraphBlock,
   type RevisionNode,
   type TableBlock,
@@ -185,6 +186,12 @@ describe('both copies keep their changes', () => {
       ['{-B:A fee of ten euros}¶-B', 'one', '{+B:A fee of {-A:ten}}{+A:six}{+B: euros}¶+B', 'two'],
     ],
     [
+      'in new words that the first has accepted and changed',
+      ['due {-April-}{+Holy Week+}'],
+      ['due {+April+}'],
+      ['due {+B:{-A:April}}{+A:Holy Week}'],
+    ],
+    [
       'beside a clause that is gone in the first',
       ['one', 'two{+!+}'],
       ['one', '{-old-}¶-', 'two'],
@@ -276,8 +283,27 @@ test('new rows and columns that came from another copy come once, with what was 
   const edited = tableOf(['Pilot', '120', '{+day+}{+C:s+}'], ['{+Tug+}{+C:s+}', '{+95+}', '{+night+}'])
   expect(show(combineDocuments(edited, document).document)).toEqual([
     'Pilot|120|{+A:day}{+C:s}',
-    '{+A:Tug}{+C:s}¶+A|{-Compare:95}{+A:80}¶+A|{+A:night}¶+A',
+    '{+A:Tug}{+C:s}¶+A|{-A:95}{+A:80}¶+A|{+A:night}¶+A',
   ])
+})
+
+test('a struck row that the other copy has accepted already stays struck, or away', () => {
+  const tableOf = (...rows: readonly (readonly [line: string, revision?: MarkRevision])[]): WordDocument => {
+    const own = rows.map(([line, revision], index) => {
+      const cell = { id: `cell${index}`, type: 'tableCell', blocks: [paragraphOf(line, index, 'A')] } as const
+      return { id: `row${index}`, cells: [cell], ...(revision && { revision }) }
+    })
+    return {
+      ...createBlankDocument(''),
+      blocks: [{ id: 'table', type: 'table', rows: own, columns: [{}] } as TableBlock],
+    }
+  }
+  const struck = { id: 'x', type: 'delete', author: 'A', date: '2025-01-01T00:00:00Z' } as const
+  const pending = tableOf(['Pilot {+80+}'], ['{-Tug-}', struck])
+  const accepted = tableOf(['Pilot 95'])
+  const marksOf = ({ blocks }: WordDocument) => (blocks[0] as TableBlock).rows.map(({ revision }) => revision?.type)
+  expect(marksOf(combineDocuments(accepted, pending).document)).toEqual([undefined, 'delete'])
+  expect(marksOf(combineDocuments(pending, accepted).document)).toEqual([undefined])
 })
 
 test('headers know, too, what one of the copies has accepted', () => {

@@ -193,11 +193,17 @@ class BlockCombination {
           : undefined,
     })
     const rows = steps.flatMap((step): readonly TableRow[] => {
+      // The other copy may have accepted already that a struck row goes.
       if (step.kind === 'removed') {
-        return [this.redline.markRow(revised, originals.row(step.original), 'delete'), ...copiesAfter(step.original)]
+        const isStruckThere = step.original.revision?.type === 'delete'
+        const gone = isStruckThere ? [] : [this.redline.markRow(revised, originals.row(step.original), 'delete')]
+        return [...gone, ...copiesAfter(step.original)]
       }
       const more = ours.get(step.revised) ?? []
-      if (step.kind === 'inserted') return [this.redline.markRow(revised, step.revised, 'insert'), ...more]
+      if (step.kind === 'inserted') {
+        const isStruckHere = step.revised.revision?.type === 'delete'
+        return [isStruckHere ? step.revised : this.redline.markRow(revised, step.revised, 'insert'), ...more]
+      }
       return [this.row(revised, step.original, step.revised, cellOf), ...copiesAfter(step.original), ...more]
     })
     const all = [...copiesAfter(undefined), ...(ours.get(undefined) ?? []), ...rows]

@@ -277,7 +277,11 @@ function combinedChanges(
   for (const { from, to, revisedFrom, revisedTo } of differences) {
     addEqual(last, from, shift)
     addPending(from, (at) => at + revisedFrom - from)
-    const deletion = once(() => marks.mark('delete', place))
+    // Nobody but its author changes new text without a mark.
+    const [writer] = byPendingChange(revisedFrom < revisedTo ? sliceNodes(after, revisedFrom, revisedTo) : [])
+    const deletion = once(() =>
+      writer?.of ? marks.by(writer.of, () => marks.mark('delete', place)) : marks.mark('delete', place),
+    )
     for (const { of, nodes } of byPendingChange(from < to ? sliceNodes(before, from, to) : [])) {
       const children = adopt(nodes)
       if (children.length === 0) continue
