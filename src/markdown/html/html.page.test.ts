@@ -52,6 +52,7 @@ it.each([
   ['<span style="font-weight:700">a</span><span style="font-weight:700;color:red">b</span> c', '**ab** c'],
   ['<p>So <span data-vornhall-equation="\\frac{a}{b}">a/b</span></p>', 'So $\\frac{a}{b}$'],
   ['<p><span data-vornhall-equation="a" style="display:block">a</span></p>', '$$a$$'],
+  ['<p><math><mn>2</mn><mi>x</mi></math></p>', '${}2x$'],
 ])('%s', (html, markdown) => expect(htmlToMarkdown(html)).toBe(markdown))
 
 it('keeps merged cells, borders and colours as an HTML table', () => {

@@ -2,7 +2,7 @@ import { escapeHtml } from '@/ooxml'
 import { serializeMathLinear } from '@/text/equations'
 import { normalizeHexColor } from '@/ui/base'
 import { equationOf } from '@/ui/canvas'
-import { codeSpan, escapeMarkdown, writeDestination } from '../model'
+import { codeSpan, escapeMarkdown, writeDestination, writeMath } from '../model'
 
 export interface HtmlConversionOptions {
   /** A line break becomes an HTML one, which may stand alone. */
@@ -97,8 +97,8 @@ export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions 
   if (node.matches('li input[type="checkbox"]')) return node.hasAttribute('checked') ? '[x] ' : '[ ] '
   const equation = equationOf(node)
   if (equation) {
-    const mark = node.getAttribute('display') === 'block' || node.style?.display === 'block' ? '$$' : '$'
-    return mark + serializeMathLinear(equation, 'latex').replaceAll(/\s+/g, ' ').trim() + mark
+    const isDisplay = node.getAttribute('display') === 'block' || node.style?.display === 'block'
+    return writeMath(serializeMathLinear(equation, 'latex'), isDisplay)
   }
   const content = inlineChildren(node, options)
   if (name === 'a') {

@@ -22,6 +22,7 @@ export {
   type Replacement,
 } from './edits'
 export { codeSpan, escapeMarkdown } from './escape'
+export { writeMath } from './math-scan'
 export { invalidArgument, MarkdownEditorError, type MarkdownErrorCode } from './error'
 export { countLineBreaks, lineBreakOf, lineOffset, splitLines, type LineBreak } from './line-breaks'
 export {

@@ -28,3 +28,10 @@ export function scanMath(text: string, start: number, limit = text.length): Math
   }
   return undefined
 }
+
+/** A formula as `scanMath` finds it again: without the empty group, one that begins with a number would be a price. */
+export function writeMath(latex: string, isDisplay: boolean): string {
+  const content = latex.replaceAll(/\s+/g, ' ').trim()
+  if (isDisplay) return `$$${content}$$`
+  return `$${/^\d/.test(content) ? '{}' : ''}${content}$`
+}

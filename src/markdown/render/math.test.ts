@@ -14,6 +14,7 @@ it.each([
   ['\\begin{array}{c|c}a&b\\end{array}', '\\begin{matrix}a & b\\end{matrix}'],
   ['a\\land b\\vee c^\\top', 'a\\land b\\vee c^{\\top}'],
   ['v_{\\max}=\\sup v', 'v_{\\text{max}}=\\operatorname{sup}{v}'],
+  ['{}10^3', '10^{3}'],
   ['12{,}5', '12\\text{,}5'],
   ['a\\pmod{n}\\not=b', 'a\\ (\\text{mod }n)\\neq b'],
 ])('%s is read as %s', (source, read) => expect(convertFormula(source, false)?.source).toBe(read))

@@ -71,6 +71,8 @@ export function plainLatex(source: string): string {
   return (
     source
       .replaceAll(slash, (sign, other?: string) => (other === undefined ? '{/}' : sign))
+      // An empty group in front only keeps a number away from the dollar sign.
+      .replace(/^\{\}/, '')
       // A decimal comma, behind which there is no gap.
       .replaceAll(/(?<=\d)\{,\}(?=\d)/g, '\\text{,}')
       .replaceAll(/(\\begin\{array\})\s*\{[^{}]*\}/g, '$1')

@@ -6,6 +6,7 @@ import { projectMarkdownToWord } from './projection'
 
 const text = (letters: string): InlineNode => ({ id: letters, type: 'text', text: letters, format: {} })
 const { root: ast } = parseMathLinear({ text: 'a/b' })
+const { root: number } = parseMathLinear({ text: '2x' })
 
 test.each<[name: string, node: InlineNode, kept: string]>([
   ['bookmarked words', { id: 'b', type: 'bookmark', name: '_Toc1', children: [text('Aim')] }, 'Aim'],
@@ -13,6 +14,7 @@ test.each<[name: string, node: InlineNode, kept: string]>([
   ['a control', { id: 'c', type: 'inlineGroup', contentControlId: '1', children: [text('Ann')] }, 'Ann'],
   ['a tab', { id: 't', type: 'tab' }, ' '],
   ['an equation', { id: 'm', type: 'math', ast, textFallback: 'a/b', sourcePath: 'body-block-1' }, '$\\frac{a}{b}$'],
+  ['one that begins with a number', { id: 'm', type: 'math', ast: number, textFallback: '2x' }, '${}2x$'],
 ])('of a pasted piece %s stays', (_name, node, kept) => {
   const [block] = plainBlocks([{ ...createParagraph('p'), children: [node] }])
   const children = block!.type === 'paragraph' ? block!.children : []

@@ -19,6 +19,7 @@ import {
   type WordDocument,
   type WordPosition,
 } from '@/word/model'
+import { writeMath } from '../model'
 import {
   cellFormat,
   codeFont,
@@ -164,8 +165,7 @@ function plainEquation(node: EquationNode): InlineNode {
   const { id, ast, display, textFallback, sourcePath } = node
   if (sourcePath?.startsWith('$')) return node
   if (!ast) return { id, type: 'text', text: textFallback, format: {} }
-  const mark = display ? '$$' : '$'
-  return { ...node, sourcePath: `${mark}${serializeMathLinear(ast, 'latex')}${mark}` }
+  return { ...node, sourcePath: writeMath(serializeMathLinear(ast, 'latex'), display === true) }
 }
 
 function plainInlines(nodes: readonly InlineNode[]): InlineNode[] {
