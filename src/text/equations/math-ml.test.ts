@@ -60,6 +60,11 @@ test.each<[MathNode, string]>([
   expect(render(node)).toBe(markup)
 })
 
+it('keeps fractions large in the lines of a displayed equation', () => {
+  const lines = parseMathLinear({ text: '\\begin{aligned}x\\\\x\\end{aligned}' }).root
+  expect(renderMathAstMathMl({ ...lines, display: true })).toContain('<mtable displaystyle="true"><mtr>')
+})
+
 it('marks displayed equations, runs and empty places', () => {
   const root = createMathRoot([createMathNode('run', [], { id: 'r', text: '', props: { placeholder: true } })], {
     display: true,

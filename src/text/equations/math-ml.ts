@@ -13,6 +13,8 @@ export interface MathMlOptions {
   readonly placeholderClass?: string
   /** Signs before which lines end, as `mathLines` counts them. */
   readonly lineBreaks?: readonly number[]
+  /** Whether the equation stands out: then the lines of an equation array are as large as one line alone. */
+  readonly isDisplay?: boolean
 }
 
 /** Fails for characters that XML can't hold. */
@@ -28,7 +30,8 @@ export function mathMlTag(name: string, content = '', attributes: Attributes = {
   return `<${name}${written.join('')}>${content}</${name}>`
 }
 
-export function renderMathAstMathMl(root: MathAst, options: MathMlOptions = {}): string {
+export function renderMathAstMathMl(root: MathAst, given: MathMlOptions = {}): string {
+  const options = root.display ? { ...given, isDisplay: true } : given
   const content = options.lineBreaks?.length ? renderBrokenLines(root, options) : renderChildren(root, [], options)
   return mathMlTag('math', mathMlTag('mrow', content), {
     xmlns: MATHML_NAMESPACE,
@@ -171,7 +174,9 @@ function renderLines(array: MathNode, path: readonly string[], options: MathMlOp
       return mathMlTag('mtd', content, { style })
     })
   })
-  return mathMlTag('mtable', rows.map((cells) => mathMlTag('mtr', cells.join(''))).join(''))
+  return mathMlTag('mtable', rows.map((cells) => mathMlTag('mtr', cells.join(''))).join(''), {
+    displaystyle: options.isDisplay && 'true',
+  })
 }
 
 function splitAtAlignment(nodes: readonly MathNode[]): MathNode[][] {
