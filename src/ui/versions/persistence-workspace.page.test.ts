@@ -18,7 +18,7 @@ function windows(versionAdapter?: VersionAdapter) {
     async open(source = 'a file', load = async () => {}) {
       const file = new Blob([source])
       const state = { text: 'as saved', dirty: false, isShared: false, revision: 0 }
-      const editor = { ...state, errors: [] as Error[], copies: [] as Blob[] }
+      const editor = { ...state, errors: [] as Error[], copies: [] as Blob[], wasAsked: false }
       const artifact = {
         format: 'xlsx',
         documentId,
@@ -30,6 +30,7 @@ function windows(versionAdapter?: VersionAdapter) {
         },
         exportSnapshot: () => new Blob([editor.text]),
         async openSnapshot(blob: Blob) {
+          editor.wasAsked = workspace.isAsking.value
           editor.text = await blob.text()
           editor.dirty = true
         },
@@ -225,7 +226,8 @@ test('work that was chosen from what a crash left comes back without a question'
 
   chooseKeptWork(left[1]!, left[1]!.fileName!)
   const third = await open()
-  expect([third.editor.text, await third.offered()]).toEqual(['first', undefined])
+  const { text, wasAsked } = third.editor
+  expect([text, wasAsked, await third.offered()]).toEqual(['first', false, undefined])
   expect((await store.listLeftBehind()).map(({ documentId }) => documentId)).toEqual([left[0]!.documentId])
 })
 

@@ -49,6 +49,8 @@ export interface PersistenceWorkspace {
   readonly versionError: Readonly<Ref<string>>
   /** Kept work that is being offered. */
   readonly recoveryRecord: Readonly<ShallowRef<RecoveryRecord | undefined>>
+  /** People are asked about it. Work that they have chosen already comes back by itself, unless that fails. */
+  readonly isAsking: Readonly<Ref<boolean>>
   /** The offered work was done in another file of this name, or in another state of this one. */
   readonly isRecoveryForeign: Readonly<Ref<boolean>>
   /** The document is open, but kept work may still take its place. */
@@ -131,6 +133,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   const i18n = useEditorI18n(versionTexts)
   const versionError = ref('')
   const recoveryRecord = shallowRef<RecoveryRecord>()
+  const isChosen = ref(false)
   const recoveryError = ref('')
   const keepingError = ref('')
   /** What people were told already: every further snapshot would fail the same way. */
@@ -293,9 +296,10 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     offered = kept.toSorted((one, other) => other.record!.createdAt.localeCompare(one.record!.createdAt))
     if (chosen?.record) offered = [chosen, ...offered]
     else chosen?.release()
+    isChosen.value = !!chosen?.record
     recoveryRecord.value = offered[0]?.record
     // What fails is told where the work is offered.
-    if (chosen?.record) return restoreRecovery().catch(() => {})
+    if (chosen?.record) return restoreRecovery().catch(() => void (isChosen.value = false))
     // Somebody may have begun to work meanwhile.
     recovery.schedule()
   }
@@ -351,6 +355,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     const [place, ...rest] = offered
     place?.release()
     offered = rest
+    isChosen.value = false
     recoveryError.value = ''
     recoveryRecord.value = rest[0]?.record
   }
@@ -428,6 +433,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     isBusy,
     versionError,
     recoveryRecord,
+    isAsking: computed(() => recoveryRecord.value !== undefined && !isChosen.value),
     isRecoveryForeign: computed(() => {
       const etag = recoveryRecord.value?.etag
       return etag !== undefined && content !== undefined && etag !== content
