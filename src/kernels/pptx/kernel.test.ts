@@ -1135,28 +1135,62 @@ test('on a dark ground letters are light, but those on light cells stay dark, al
   for (const one of [deck, deck.saved()]) expect(looks(one)).toEqual(light)
 })
 
-test('shapes of a diagram between two accents stay between them when one gets another colour', () => {
-  const made = Deck.create()
-  made.run({ type: 'addSmartArt', slideId: '257', layout: 'default', width: 640, height: 400 })
-  const deck = made.rewritten({
-    'ppt/theme/theme1.xml': (markup) => markup.replace('2F6DB5', 'FF0000').replace('E0782F', '0000FF'),
-    'ppt/diagrams/drawing1.xml': (markup) =>
-      markup
-        .replace(
-          /<a:solidFill><a:srgbClr val="2F6DB5"\/>/,
-          '<a:solidFill><a:schemeClr val="accent1"><a:hueOff val="-7200000"/></a:schemeClr>',
-        )
-        .replace(
-          /<a:solidFill><a:srgbClr val="2F6DB5"\/>/,
-          '<a:solidFill><a:schemeClr val="accent1"><a:hueOff val="-3600000"/></a:schemeClr>',
+test.each([
+  {
+    name: 'of pure colours',
+    accents: ['FF0000', '0000FF'],
+    offsets: ['<a:hueOff val="-7200000"/>', '<a:hueOff val="-3600000"/>'],
+    accent1: '00FF00',
+    fills: [
+      ['#0000FF', '#FF00FF'],
+      ['#0000FF', '#00FFFF'],
+    ],
+  },
+  {
+    name: 'with another accent in nearly the same direction',
+    accents: ['8064A2', '4F81BD', '4BACC6'],
+    offsets: [
+      '<a:hueOff val="-4464770"/><a:satOff val="26899"/><a:lumOff val="2156"/>',
+      '<a:hueOff val="-2232385"/><a:satOff val="13449"/><a:lumOff val="1078"/>',
+    ],
+    accent1: '107C41',
+    fills: [
+      ['#4BACC6', '#5767B4'],
+      ['#4BACC6', '#25AA94'],
+    ],
+  },
+])(
+  'shapes of a diagram between two accents stay between them when one gets another colour, $name',
+  ({ accents, offsets, accent1, fills }) => {
+    const made = Deck.create()
+    made.run({ type: 'addSmartArt', slideId: '257', layout: 'default', width: 640, height: 400 })
+    const deck = made.rewritten({
+      'ppt/theme/theme1.xml': (markup) =>
+        accents.reduce(
+          (text, color, index) =>
+            text.replace(new RegExp(`(<a:accent${index + 1}><a:srgbClr val=")\\w+`), `$1${color}`),
+          markup,
         ),
-  })
-  const fills = (one: Deck) =>
-    one.element('diagram', 1).diagramDrawingElements!.flatMap((shape) => ('fill' in shape && shape.fill) || [])
-  expect(fills(deck).slice(0, 2)).toEqual(['#0000FF', '#FF00FF'])
-  deck.run({ type: 'restyleDeck', theme: { colors: { accent1: '00FF00' } } })
-  for (const one of [deck, deck.saved()]) expect(fills(one).slice(0, 2)).toEqual(['#0000FF', '#00FFFF'])
-})
+      'ppt/diagrams/drawing1.xml': (markup) =>
+        offsets.reduce(
+          (text, offset) =>
+            text.replace(
+              /<a:solidFill><a:srgbClr val="2F6DB5"\/>/,
+              `<a:solidFill><a:schemeClr val="accent1">${offset}</a:schemeClr>`,
+            ),
+          markup,
+        ),
+    })
+    const fillsOf = (one: Deck) =>
+      one
+        .element('diagram', 1)
+        .diagramDrawingElements!.flatMap((shape) => ('fill' in shape && shape.fill) || [])
+        .slice(0, 2)
+    expect(fillsOf(deck)).toEqual(fills[0])
+    deck.run({ type: 'restyleDeck', theme: { colors: { accent1 } } })
+    for (const one of [deck, deck.saved()]) expect(fillsOf(one)).toEqual(fills[1])
+  },
+)
 
 test('behind a link that fills a cell, and in its place once it is gone, letters look as before it', () => {
   const { deck, slideId, element } = deckWith(table)

@@ -17,19 +17,20 @@ function blended(reference: string, before: PptxTheme, now: PptxTheme): string {
   const { scheme, ...changes } = parseThemeColorReference(reference)!
   const offsets = OFFSETS.map((name) => changes[name] ?? 0)
   if (!ACCENTS.includes(scheme) || offsets.every((one) => one === 0)) return reference
-  for (const to of ACCENTS) {
+  // Other accents may lie in nearly the same direction: the way that fits best is meant.
+  const [way] = ACCENTS.flatMap((to) => {
     const old = wayBetween(before, scheme, to)
     const longest = old.findIndex((one) => Math.abs(one) === Math.max(...old.map(Math.abs)))
     const share = offsets[longest]! / old[longest]!
     // Hues are counted in hundredths of a degree.
-    const isOnWay = offsets.every((one, index) => Math.abs(one - share * old[index]!) < (index === 0 ? 100 : 1))
-    if (!(share > 0 && share < 1.01 && isOnWay)) continue
-    const next = wayBetween(now, scheme, to)
-    if (next.every((one, index) => one === old[index])) return reference
-    const plain = reference.replaceAll(/\+(?:hue|sat|lum)Off[-\d.]+/g, '')
-    return plain + OFFSETS.map((name, index) => `+${name}${Math.round(share * next[index]! * 1000) / 1000}`).join('')
-  }
-  return reference
+    const miss = Math.max(...offsets.map((one, index) => Math.abs(one - share * old[index]!) / (index === 0 ? 100 : 1)))
+    return share > 0 && share < 1.01 && miss < 1 ? [{ to, old, share, miss }] : []
+  }).toSorted((one, other) => one.miss - other.miss)
+  if (!way) return reference
+  const next = wayBetween(now, scheme, way.to)
+  if (next.every((one, index) => one === way.old[index])) return reference
+  const plain = reference.replaceAll(/\+(?:hue|sat|lum)Off[-\d.]+/g, '')
+  return plain + OFFSETS.map((name, index) => `+${name}${Math.round(way.share * next[index]! * 1000) / 1000}`).join('')
 }
 
 function withReferences<T>(value: T, change: (reference: string) => string): T {
