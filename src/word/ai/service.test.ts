@@ -60,6 +60,23 @@ test.each<[string, any[], string[]]>([
   expect(texts()).toEqual(before)
 })
 
+test('numbers and bullets that were typed don’t stand beside those of a list', async () => {
+  const { write, texts } = await openForAi(['1. Weeds', '2. Water', '3. April', '• Keys', 'End'])
+  const list = (listType: string, ...blockIds: string[]) => ({
+    type: 'paragraph.format',
+    blockIds,
+    format: { listType },
+  })
+  await write(list('decimal', 'p1'), list('decimal', 'p2'), list('bullet', 'p4'))
+  const gates = {
+    type: 'text.insertRich',
+    at: at('p2', 5),
+    paragraphs: [{ runs: [] }, { runs: [{ text: '3. Gates' }] }],
+  }
+  await write(gates, { type: 'paragraph.insert', id: 'x', after: 'p5', text: '3. May' }, list('decimal', 'x'))
+  expect(texts()).toEqual(['Weeds', 'Water', 'Gates', '3. April', 'Keys', 'End', '3. May'])
+})
+
 test('pages are written from templates and forms filled by the names of their values', async () => {
   const { write, texts, controller } = await openForAi(['One'])
   const form = {

@@ -34,7 +34,7 @@ import { formatTable } from './table-lines'
 import { fillTracked } from './tracked-table-fill'
 import { matchCommentAnchor, type TextFind } from './text-anchor'
 import { TouchedNodes } from './touched-nodes'
-import { hasAutomaticNumbering, typedNumberLength } from './typed-number'
+import { countedNumber, hasAutomaticNumbering, typedMarkLengths, typedNumberLength } from './typed-number'
 
 /** What a write did beside what it was asked for. */
 export type NormalisationFlag = 'stripped-leading-number' | 'paragraph-merge-skipped'
@@ -273,21 +273,50 @@ function withLinkStyle({ styles }: WordDocument, command: RichText): RichText {
 const contentsTitle = (captionLabel: unknown) =>
   typeof captionLabel === 'string' ? `Table of ${captionLabel}s` : 'Table of Contents'
 
-/** A number that was typed goes where the paragraph shows one by itself. */
-function withoutTypedNumber({ document, flags }: Expansion, command: RichText): RichText {
-  const [first, ...others] = command.paragraphs
+/** Numbers that were typed go where their paragraphs show one by themselves. */
+function withoutTypedNumbers({ document, flags }: Expansion, command: RichText): RichText {
   const target = findParagraph(document, command.at.blockId)
-  const [run, ...runs] = first?.runs ?? []
-  if (command.keepLeadingNumber || command.at.offset > 0 || !target || !first || !run) return command
-  const { styleId } = first
-  const isNumbered =
+  if (command.keepLeadingNumber || !target) return command
+  const isNumbered = (styleId?: string) =>
     styleId === undefined
       ? hasAutomaticNumbering(target)
       : paragraphsOf(document).some((one) => one.styleId === styleId && hasAutomaticNumbering(one))
-  const typed = isNumbered ? typedNumberLength(run.text, target.numbering?.marker) : 0
-  if (typed === 0) return command
-  flags.add('stripped-leading-number')
-  return { ...command, paragraphs: [{ ...first, runs: [{ ...run, text: run.text.slice(typed) }, ...runs] }, ...others] }
+  const typedIn = ({ runs, styleId, format }: RichText['paragraphs'][number], index: number): number => {
+    const text = runs[0]?.text ?? ''
+    if (index === 0) {
+      const isStart = command.at.offset === 0 && text !== '' && isNumbered(styleId)
+      return isStart ? typedNumberLength(text, target.numbering?.marker) : 0
+    }
+    // The others continue the list, unless they say what they are.
+    const isEntry = styleId === undefined && format?.listType === undefined && isNumbered()
+    return (isEntry && typedMarkLengths([text], false, countedNumber(target, '') + index - 1)[0]) || 0
+  }
+  const paragraphs = command.paragraphs.map((paragraph, index) => {
+    const typed = typedIn(paragraph, index)
+    if (typed === 0) return paragraph
+    flags.add('stripped-leading-number')
+    const [run, ...runs] = paragraph.runs
+    return { ...paragraph, runs: [{ ...run!, text: run!.text.slice(typed) }, ...runs] }
+  })
+  return { ...command, paragraphs }
+}
+
+/** Paragraphs that become a list lose the numbers or bullets that were typed before them. */
+function formatParagraphs({ document, flags, before }: Expansion, command: DocxCommand<'paragraph.format'>) {
+  const { listType } = command.format
+  const all = listType ? paragraphsOf(document) : []
+  const wanted = all.filter(({ id, numbering }) => command.blockIds.includes(id) && !numbering)
+  const above = all[all.indexOf(wanted[0]!) - 1]
+  const isEntry =
+    above?.numbering ||
+    before.some((one) => one.type === 'paragraph.format' && one.format.listType && one.blockIds.includes(above!.id))
+  const number = above && isEntry ? countedNumber(above, paragraphText(above)) : 0
+  const lengths = typedMarkLengths(wanted.map(paragraphText), listType === 'bullet', number)
+  const deletions = lengths.flatMap((length, index) =>
+    length > 0 ? [{ type: 'text.delete', range: rangeIn(wanted[index]!.id, 0, length) } as const] : [],
+  )
+  if (deletions.length > 0) flags.add('stripped-leading-number')
+  return [...deletions, command]
 }
 
 /** Deleting across paragraphs keeps those apart that remain. */
@@ -403,13 +432,15 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
     case 'endnote.edit':
       return [saying(command) as unknown as DocxCommand]
     case 'text.insertRich':
-      return [withoutTypedNumber(expansion, withLinkStyle(expansion.document, withoutNullFormats(plain as RichText)))]
+      return [withoutTypedNumbers(expansion, withLinkStyle(expansion.document, withoutNullFormats(plain as RichText)))]
     case 'toc.insert':
       return [{ title: contentsTitle(command['captionLabel']), ...command } as unknown as DocxCommand]
     case 'drawing.insert':
     case 'drawing.element.add':
     case 'picture.insert':
       return [withoutNullFormats(plain)]
+    case 'paragraph.format':
+      return formatParagraphs(expansion, plain as DocxCommand<'paragraph.format'>)
     case 'text.delete':
       return splitDeletion(expansion, plain as DocxCommand<'text.delete'>)
     case 'citation.insert':

@@ -19,6 +19,7 @@ const READS_MORE: ReadonlySet<string> = new Set(['text.delete', 'range.deleteBet
 
 function isReader(command: AiCommandInput): boolean {
   if (command.type === 'comment.add') return command['range'] === undefined || command['suggestion'] !== undefined
+  if (command.type === 'paragraph.format') return Boolean((command['format'] as { listType?: unknown }).listType)
   if (command.type !== 'text.delete') return READERS.has(command.type)
   const { anchor, focus } = command['range'] as TextRange
   return anchor.blockId !== focus.blockId

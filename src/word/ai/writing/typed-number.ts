@@ -15,3 +15,24 @@ export function typedNumberLength(text: string, marker = ''): number {
   // Something has to remain of the line.
   return length < text.length ? length : 0
 }
+
+const BULLET = /^\s*[•◦▪·*–-]\s+/
+const COUNTED = /^\s*\(?(\d+)[.)]\s+/
+
+/** The number of a list entry, as the paragraph shows it by itself or, unless it does, as it is typed. */
+export const countedNumber = ({ numbering }: Pick<ParagraphBlock, 'numbering'>, text: string): number =>
+  Number(/^\(?(\d+)[.)]?$/.exec(numbering?.marker.trim() ?? '')?.[1] ?? COUNTED.exec(text)?.[1] ?? 0)
+
+/**
+ * How much of each text repeats what it gets as an entry of a list. Numbers count only where they run on from the one
+ * `above`, so that what is read stays the same: "3. April" keeps its day.
+ */
+export function typedMarkLengths(texts: readonly string[], isBullet: boolean, above: number): readonly number[] {
+  const start = Number(COUNTED.exec(texts[0] ?? '')?.[1]) === 1 ? 1 : above + 1
+  const found = texts.map((text, index) => {
+    const typed = (isBullet ? BULLET : COUNTED).exec(text)
+    const isNext = isBullet || Number(typed?.[1]) === start + index
+    return typed && isNext && typed[0].length < text.length ? typed[0].length : 0
+  })
+  return found.every((length) => length > 0) ? found : []
+}
