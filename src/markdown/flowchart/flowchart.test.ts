@@ -78,6 +78,20 @@ describe('a flowchart', () => {
   })
 })
 
+it('frames nodes that were named before their group', () => {
+  expect(parseFlowchart('graph LR\nA-->B-->C\nsubgraph late\nC\nB\nend')!.groups).toEqual([
+    { id: 'late', title: 'late', nodes: ['B', 'C'] },
+  ])
+})
+
+it('writes labels beside the boxes, not over them', () => {
+  const { svg } = renderFlowchartSvg('graph LR\nA-- below the freezing point -->B\nA-->C')!
+  const boxes = [...svg.matchAll(/<rect x="([^"]+)"[^>]* width="([^"]+)"/g)].map(([, x, width]) => [+x!, +x! + +width!])
+  const [from, , to, label] = boxes
+  expect(label![0]).toBeGreaterThan(from![1]!)
+  expect(label![1]).toBeLessThan(to![0]!)
+})
+
 describe('the layout', () => {
   it('ranks by the longest way and copes with cycles', () => {
     const ranks = (source: string) => Object.fromEntries(rankFlowchartNodes(parseFlowchart(`graph\n${source}`)!))

@@ -101,23 +101,19 @@ export function parseFlowchart(source: string): Flowchart | undefined {
   const statements = [header!.slice(match[0].length), ...rest].flatMap(splitStatements)
 
   const draft: Draft = { nodes: new Map(), edges: [] }
-  const groups: { readonly id: string; readonly title: string; readonly nodes: Set<string> }[] = []
+  const groups: Omit<FlowchartGroup, 'nodes'>[] = []
   const open: typeof groups = []
   const ignored: string[] = []
   for (const statement of statements) {
     if (/^subgraph\s/.test(statement)) {
       const text = statement.slice('subgraph'.length).trim()
       const named = groupHead.exec(text)
-      const group = { id: named?.[1] ?? text, title: readLabel(named?.[2] ?? text).join(' '), nodes: new Set<string>() }
+      const group = { id: named?.[1] ?? text, title: readLabel(named?.[2] ?? text).join(' ') }
       groups.push(group)
       open.push(group)
     } else if (/^end$/i.test(statement)) open.pop()
-    else if (stylingStatement.test(statement)) ignored.push(statement)
-    else {
-      const group = open.at(-1)
-      const before = new Set(draft.nodes.keys())
-      if (!parseFlowchartStatement(statement, draft, group?.id)) ignored.push(statement)
-      for (const id of draft.nodes.keys()) if (group && !before.has(id)) group.nodes.add(id)
+    else if (stylingStatement.test(statement) || !parseFlowchartStatement(statement, draft, open.at(-1)?.id)) {
+      ignored.push(statement)
     }
   }
 
@@ -130,7 +126,7 @@ export function parseFlowchart(source: string): Flowchart | undefined {
     nodes,
     edges: draft.edges.filter(({ from }) => nodeIds.has(from) || groupIds.has(from)),
     groups: groups
-      .map((group) => ({ ...group, nodes: [...group.nodes].filter((id) => nodeIds.has(id)) }))
+      .map((group) => ({ ...group, nodes: nodes.filter((node) => node.group === group.id).map(({ id }) => id) }))
       .filter((group) => group.nodes.length > 0),
     ignored,
   }

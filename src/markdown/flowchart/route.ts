@@ -28,8 +28,14 @@ const turnBack = ({ corners, label }: Route, vertical: boolean): Route => {
 
 type Ends = Pick<FlowchartEdge, 'head' | 'tail'>
 
-/** From the side of one box to the facing side of the other, in at most two bends. */
-export function directRoute(from: Box, to: Box, vertical: boolean, { head, tail }: Ends): Route {
+/** From the side of one box to the facing side of the other, in at most two bends. The label has room at the bend. */
+export function directRoute(
+  from: Box,
+  to: Box,
+  vertical: boolean,
+  { head, tail }: Ends,
+  label: Pick<Box, 'width' | 'height'>,
+): Route {
   const [a, b] = [turnBox(from, vertical), turnBox(to, vertical)]
   const isDown = b.y + b.height / 2 >= a.y + a.height / 2
   const sign = isDown ? 1 : -1
@@ -40,7 +46,8 @@ export function directRoute(from: Box, to: Box, vertical: boolean, { head, tail 
   }
   // An edge past other ranks bends only before its end, so that it doesn't run behind their nodes.
   const isLong = Math.abs(end.y - start.y) > 2 * rankGap
-  const middle = isLong ? end.y - (rankGap / 2) * sign : (start.y + end.y) / 2
+  const room = Math.max(rankGap, (vertical ? label.height : label.width) + 2 * arrowLength) / 2
+  const middle = isLong ? end.y - room * sign : (start.y + end.y) / 2
   const corners = [start, { x: start.x, y: middle }, { x: end.x, y: middle }, end]
   return turnBack({ corners, label: { x: (start.x + end.x) / 2, y: middle } }, vertical)
 }

@@ -116,7 +116,7 @@ function routeEdges(edges: readonly FlowchartEdge[], { nodes, groups, vertical, 
     if (!from || !to || from === to) continue
     const size = labelSize(edge.label ?? '', fontSizePx)
     const others = nodes.filter((node) => node !== from && node !== to)
-    let route = directRoute(from, to, vertical, edge)
+    let route = directRoute(from, to, vertical, edge, size)
     const isTaken = drawn.some(({ edge: other }) => other.from === edge.to && other.to === edge.from)
     if (isTaken || leadsBack(from, to, vertical) || isBlocked(route, others)) {
       const beside = [...others, ...groups, ...lanes]
