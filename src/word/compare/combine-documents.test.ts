@@ -187,9 +187,9 @@ describe('both copies keep their changes', () => {
     ],
     [
       'in new words that the first has accepted and changed',
-      ['due {-April-}{+Holy Week+}'],
-      ['due {+April+}'],
-      ['due {+B:{-A:April}}{+A:Holy Week}'],
+      ['Fee 95', '{-April-}{+Holy Week+}'],
+      ['Fee {+80+}', '{+April+}'],
+      ['Fee {-B:95}{+B:80}', '{+B:{-A:April}}{+A:Holy Week}'],
     ],
     [
       'beside a clause that is gone in the first',

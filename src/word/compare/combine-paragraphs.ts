@@ -278,9 +278,12 @@ function combinedChanges(
     addEqual(last, from, shift)
     addPending(from, (at) => at + revisedFrom - from)
     // Nobody but its author changes new text without a mark.
-    const [writer] = byPendingChange(revisedFrom < revisedTo ? sliceNodes(after, revisedFrom, revisedTo) : [])
+    const writer =
+      revisedFrom < revisedTo
+        ? byPendingChange(sliceNodes(after, revisedFrom, revisedTo))[0]?.of
+        : known.flatMap((one) => ('node' in one && one.at === revisedFrom ? one.node : []))[0]
     const deletion = once(() =>
-      writer?.of ? marks.by(writer.of, () => marks.mark('delete', place)) : marks.mark('delete', place),
+      writer ? marks.by(writer, () => marks.mark('delete', place)) : marks.mark('delete', place),
     )
     for (const { of, nodes } of byPendingChange(from < to ? sliceNodes(before, from, to) : [])) {
       const children = adopt(nodes)

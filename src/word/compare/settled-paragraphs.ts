@@ -124,7 +124,9 @@ export function settleParagraphs(
       toggle([change])
       return { change, left }
     })
-    let open = gains.toSorted((a, b) => a.left - b.left).map(({ change }) => change)
+    // Text that is new in one copy and struck in the other one was accepted there before.
+    const isDeletion = ({ change }: (typeof gains)[number]) => Number(change.changeType === 'delete')
+    let open = gains.toSorted((a, b) => a.left - b.left || isDeletion(a) - isDeletion(b)).map(({ change }) => change)
     for (let count = -1; least > 0 && open.length !== count;) {
       count = open.length
       open = open.filter((change) => least === 0 || !helps([change]))
