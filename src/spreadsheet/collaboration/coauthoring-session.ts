@@ -9,7 +9,7 @@ import {
 } from '@/core/collaboration'
 import { type SpreadsheetAction, type TransactionResult, type XlsxKernelSession } from '../session'
 import { actionScopes, isWholeSheet } from './action-scopes'
-import { movedActions, neededScopes, setScopes } from './moved-actions'
+import { movedActions, neededScopes, noteSorting, setScopes, withNewColumns } from './moved-actions'
 import { sharedPictures } from './picture-references'
 
 export type WorkbookTransaction = ReplayTransaction<SpreadsheetAction>
@@ -70,6 +70,7 @@ function sharedWorkbook(
     prepare: (actions) =>
       withSolutions(actions, session).map((given) => {
         const action = withSheetIds(given, session)
+        noteSorting(action, workbook)
         if (makesSheet(action) && action.sheetId === undefined) {
           return { ...action, sheetId: newSheetNumber(session) }
         }
@@ -90,7 +91,8 @@ function sharedWorkbook(
     },
     moved(transaction, madeUpon) {
       const follow = session.followCells(madeUpon)
-      const intents = follow ? movedActions(transaction.intents, follow, { workbook, onLost }) : transaction.intents
+      const moved = follow ? movedActions(transaction.intents, follow, { workbook, onLost }) : transaction.intents
+      const intents = moved && withNewColumns(moved, workbook)
       return intents === transaction.intents ? transaction : intents && { ...transaction, intents }
     },
     isHeldBriefly: isWholeSheet,

@@ -276,6 +276,29 @@ test.each([...MEETING.map((row) => [...row, false] as const), ...MEETING.map((ro
   },
 )
 
+test.each(['notes', 'sorted list'])(
+  'notes beside a list stay with its rows while somebody sorts it; first come the %s',
+  async (first) => {
+    const service = new TestService({ format: 'xlsx' })
+    const [ann, bob] = [join(service, 'ann', {}), join(service, 'bob', {})]
+    await ann.client.edit(['a', 'b', 'c', 'd'].map((value, row) => set(`A${row + 1}`, { value }))).done
+    await service.settle(ann, bob)
+    const away = first === 'notes' ? 'bob' : 'ann'
+    service.disconnect(away)
+    void ann.client.edit([set('B1', { value: 'on a' })])
+    void ann.client.edit([paste('B3:B4', [{ value: 'on c' }, { formula: 'A4' }])])
+    void bob.client.edit([sort('A1:A4')])
+    await service.settle(away === 'bob' ? ann : bob)
+    service.reconnect(away)
+    await service.settle(ann, bob)
+    for (const { session } of [ann, bob]) {
+      const { cells } = session.getSnapshot().workbook.worksheets[0]!
+      const notes = [1, 2, 3, 4].map((row) => cells[`B${row}`]).map((cell) => cell?.cachedValue ?? cell?.value)
+      expect(notes).toEqual(['d', 'on c', undefined, 'on a'])
+    }
+  },
+)
+
 test('whoever pastes learns which cells were deleted before they could be filled', async () => {
   const service = new TestService({ format: 'xlsx' })
   const lost: unknown[] = []

@@ -135,6 +135,41 @@ function neededBy(action: SpreadsheetAction): readonly string[] {
   ])
 }
 
+type Sorting = Extract<SpreadsheetAction, { readonly type: 'range.sort' }>
+
+/** Sorted lists with nothing beside them when that was done: what somebody writes there belongs to their rows. */
+const withFreeColumn = new WeakSet<SpreadsheetAction>()
+
+function hasFreeColumn({ sheet, range, hasHeader }: Sorting, workbook: () => WorkbookState): boolean {
+  const { start, end } = parseRangeAddress(range)
+  const { cells } = workbook().worksheets.find(({ id }) => id === sheet) ?? {}
+  for (let row = start.row + (hasHeader ? 1 : 0); cells && row <= end.row; row++) {
+    const { value, formula } = cellAt(cells, row, end.column + 1) ?? {}
+    if (formula !== undefined || (value ?? '') !== '') return false
+  }
+  return true
+}
+
+function withNextColumn(action: Sorting): Sorting {
+  const { start, end } = parseRangeAddress(action.range)
+  return { ...action, range: formatRangeAddress({ start, end: { ...end, column: end.column + 1 } }) }
+}
+
+/** To be told when a list is sorted, for `withNewColumns`. */
+export function noteSorting(action: SpreadsheetAction, workbook: () => WorkbookState): void {
+  if (action.type === 'range.sort' && hasFreeColumn(action, workbook)) withFreeColumn.add(action)
+}
+
+/** Lists are sorted with the column that others have added to them meanwhile. */
+export function withNewColumns(
+  actions: readonly SpreadsheetAction[],
+  workbook: () => WorkbookState,
+): readonly SpreadsheetAction[] {
+  const isWider = (action: SpreadsheetAction): action is Sorting =>
+    action.type === 'range.sort' && withFreeColumn.has(action) && !hasFreeColumn(action, workbook)
+  return actions.some(isWider) ? actions.map((one) => (isWider(one) ? withNextColumn(one) : one)) : actions
+}
+
 const columnScope = (sheet: string, column: number) =>
   scopeId(['sheet', sheet], ['columns'], ['column', columnIndexToName(column)])
 
@@ -158,7 +193,9 @@ export function setScopes(actions: readonly SpreadsheetAction[], workbook: () =>
     .flatMap((action) => {
       if (BESIDE_CELLS.test(action.type)) return besideCells(action)
       if (NOTES.has(action.type)) return cellsFor('notes', action)
-      if (action.type === 'range.sort') return cellsFor('order', action)
+      if (action.type === 'range.sort') {
+        return cellsFor('order', hasFreeColumn(action, workbook) ? withNextColumn(action) : action)
+      }
       return actionScopes([onCells(action)]).flatMap(withColumns)
     })
   return [...new Set(scopes)]
@@ -525,6 +562,7 @@ export function movedActions(
     // How rows and cells looked that are gone, beside others that are still there.
     if (!next && actions.length > 1 && ONLY_LOOKS.test(action.type)) continue
     if (!next || (isShifted && next !== action)) return undefined
+    if (withFreeColumn.has(action)) withFreeColumn.add(next as SpreadsheetAction)
     moved.push(...([next].flat() as SpreadsheetAction[]))
   }
   if (moved.length === 0) return undefined

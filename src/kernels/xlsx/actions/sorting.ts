@@ -28,7 +28,8 @@ export const sortingHandlers: ActionHandlers = {
       }
       return one - other
     })
-    return yield* moveRows(context, reference, area, rows, (index) => rows[order[index]!]!)
+    const reach = { ...area, right: area.right + (isFreeColumn(sheet, area, area.right + 1) ? 1 : 0) }
+    return yield* moveRows(context, reference, area, rows, (index) => rows[order[index]!]!, reach)
   },
 
   *'range.removeDuplicates'(
@@ -107,6 +108,11 @@ function refuseSolid(sheet: Sheet, area: Area): void {
     throw new Error('The range holds merged cells: separate them first')
   if ([...sheet.arrays.values()].some((array) => intersection(array, area)))
     throw new Error('You can’t change part of an array')
+}
+
+const isFreeColumn = ({ cells }: Sheet, { top, bottom }: Area, column: number): boolean => {
+  for (let row = top; row <= bottom; row++) if (cells.value(row, column) !== null) return false
+  return true
 }
 
 /** Tables whose rows would come apart, because the area has only some of their columns. */
@@ -202,13 +208,17 @@ function* sortInSteps(length: number, compare: (one: number, other: number) => n
   return sorted
 }
 
-/** Puts cells of the area into other rows: those of `sourceOf(i)` into the i-th of `targets`. */
+/**
+ * Puts cells of the area into other rows: those of `sourceOf(i)` into the i-th of `targets`. What others write within
+ * `reach` meanwhile goes along, such as a new column of the list.
+ */
 function* moveRows(
   context: ActionContext,
   reference: string,
   area: Area,
   targets: Int32Array,
   sourceOf: (index: number) => number,
+  reach = area,
 ): Steps<number> {
   const sources = Int32Array.from({ length: Math.max(0, area.bottom - area.top + 1) }, (_, offset) => area.top + offset)
   let count = 0
@@ -220,7 +230,7 @@ function* moveRows(
   if (!count) return 0
   const { key } = context.edit(reference)
   const { moves } = context.workbook.content
-  context.workbook.change({ moves: withSortedRows(moves, { ...area, sheet: key }, sources, context.token) })
+  context.workbook.change({ moves: withSortedRows(moves, { ...reach, sheet: key }, sources, context.token) })
   yield* context.workbook.replaceCellsInSteps(key, (cells, owner) =>
     arrangeRows(cells, owner, area.top, sources, area.left, area.right),
   )
