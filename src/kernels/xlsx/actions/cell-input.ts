@@ -179,6 +179,12 @@ export function effectiveStyle(context: ActionContext, sheet: Sheet, row: number
   return own || sheet.cells.isPopulated(row, column) ? own : bandStyle(context, sheet, row, column)
 }
 
+/** A cell that comes into being looks like its row or column. */
+export function inheritStyle(context: ActionContext, sheet: Sheet, row: number, column: number): void {
+  const style = effectiveStyle(context, sheet, row, column)
+  if (style && !sheet.cells.style(row, column)) sheet.cells.setStyle(row, column, style)
+}
+
 /** Nothing for cells that show their value as it comes. */
 export function ownNumberFormat(context: ActionContext, sheet: Sheet, row: number, column: number): string | undefined {
   const style = effectiveStyle(context, sheet, row, column)

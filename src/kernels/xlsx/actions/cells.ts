@@ -9,7 +9,7 @@ import { forgetFormulas, releaseCovered, repeatedArea } from './target-area'
 import { checkInput } from './validation'
 import {
   clearFormula,
-  effectiveStyle,
+  inheritStyle,
   ownNumberFormat,
   setExtras,
   writeCell,
@@ -54,6 +54,8 @@ export const cellHandlers: ActionHandlers = {
         const offset = (column - target.left) % width
         const cell = line[offset] ?? {}
         if (!source) {
+          if (cell.style !== null && (cell.formula || (cell.value ?? '') !== '' || cell.richText?.length))
+            inheritStyle(context, sheet, row, column)
           writeCell(context, sheet, row, column, cell)
           if (cell.formula && !cell.style) showResult(context, sheet, row, column)
           continue
@@ -114,12 +116,6 @@ function showResult(context: ActionContext, sheet: Sheet, row: number, column: n
   if (ownNumberFormat(context, sheet, row, column)) return
   const numberFormat = context.engine.resultFormat(formula, { sheet: sheet.key, row, column })
   if (numberFormat) writeStyle(context, sheet, row, column, { numberFormat })
-}
-
-/** A cell that comes into being looks like its row or column. */
-function inheritStyle(context: ActionContext, sheet: Sheet, row: number, column: number): void {
-  const style = effectiveStyle(context, sheet, row, column)
-  if (style && !sheet.cells.style(row, column)) sheet.cells.setStyle(row, column, style)
 }
 
 /** Writes a record that stands for the whole cell: what it doesn't have, the cell loses. */

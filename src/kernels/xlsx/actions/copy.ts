@@ -11,7 +11,7 @@ import {
   LAST_ROW,
 } from '../store'
 import { followLook, followText } from './automatic-heights'
-import { clearFormula, fillArray, setExtras } from './cell-input'
+import { clearFormula, fillArray, inheritStyle, setExtras } from './cell-input'
 import { forgetFormulas, releaseCovered, repeatedArea } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize } from './context'
 import { cutRanges, withRanges } from './rules'
@@ -60,6 +60,7 @@ export function copyCell(
     }
   }
   if (!content) return
+  if (!style && from.cells.isPopulated(sourceRow, sourceColumn)) inheritStyle(context, to, row, column)
   clearFormula(context, to, row, column)
   const formula = from.cells.formula(sourceRow, sourceColumn)
   const value = from.cells.value(sourceRow, sourceColumn)
@@ -133,6 +134,7 @@ export const copyHandlers: ActionHandlers = {
         if (operation && parts.content) {
           const result = combine(operation, to.cells.value(row, column), from.cells.value(sourceRow, sourceColumn))
           if (result !== undefined) {
+            if (!parts.style) inheritStyle(context, to, row, column)
             clearFormula(context, to, row, column)
             to.cells.setValue(row, column, result)
             context.workbook.dirty.add(to.key, row, column)

@@ -28,3 +28,22 @@ test.each([
     }
   }
 })
+
+const copy = {
+  type: 'range.copy',
+  sourceSheet: sheet,
+  sourceRange: 'A1',
+  targetSheet: sheet,
+  targetRange: 'E3',
+} as const
+test.each([
+  ['copied as a value', { ...copy, mode: 'values' }],
+  ['copied as a formula', { ...copy, mode: 'formulas' }],
+  ['added', { ...copy, mode: 'values', operation: 'add' }],
+  ['written', { type: 'range.setCells', sheet, range: 'E3', cells: [[{ value: 1 }]] }],
+] as const)('a number that is %s into an empty cell of a formatted column looks like the others', (_, action) => {
+  const workbook = workbookOf({ A1: 1 })
+  change(workbook, { type: 'range.format', sheet, range: 'E1:E1048576', style: { numberFormat: '"£"0.00' } }, action)
+  const { model } = workbook.introduce()
+  expect(cellStyleAt(model, model.worksheets[0]!, 2, 4)?.numberFormat).toBe('"£"0.00')
+})
