@@ -11,6 +11,7 @@ import {
   sourceRangeText,
 } from '../objects/chart-series'
 import { SheetGeometry } from '../objects/sheet-geometry'
+import { pivotTableOf } from '../pivots/pivot-charts'
 import { type Area, hasContentIn, intersection, LAST_COLUMN, type Sheet } from '../store'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 import { formatOf } from './fill'
@@ -42,6 +43,7 @@ export const objectHandlers: ActionHandlers = {
     const layout = { ...asked, seriesIn: directionOf(areas, asked) }
     const { charts } = sheet.settings
     const beside = { row: source.areas[0].top, column: Math.max(...source.areas.map(({ right }) => right)) + 2 }
+    const series = options.series?.length ? options.series : deriveSeries(source.sheet, areas, type, layout)
     const chart: ChartRecord = {
       legend: { visible: true, position: 'right' },
       showDataLabels: false,
@@ -49,6 +51,7 @@ export const objectHandlers: ActionHandlers = {
       smooth: false,
       ...options,
       ...layout,
+      ...pivotTableOf(context.workbook, source.sheet, series),
       id: context.newId('chart'),
       layer: topLayer(sheet.settings),
       name: options.name ?? freeName('Chart', [...charts, ...sheet.settings.drawings]),
@@ -56,7 +59,7 @@ export const objectHandlers: ActionHandlers = {
       sourceRange: sourceRangeText(source.sheet, areas),
       anchor: freeAnchor(context, sheet, { ...beside, width: 480, height: 288 }, options.anchor, keepFree),
       style: { ...CHART_GROUND, ...options.style },
-      series: options.series?.length ? options.series : deriveSeries(source.sheet, areas, type, layout),
+      series,
     }
     const look = lookOfNewChart(chart, context.looks.originalTheme)
     context.set(sheet, { charts: [...charts, { ...chart, ...(look && { look }) }] })

@@ -12,9 +12,9 @@ import type {
 } from '@/spreadsheet/session/model'
 import { finish } from '@/kernels/frame'
 import { lookAfterChange } from '../objects/chart-reader'
-import { deriveSeries, sourceRangeText, sourceText } from '../objects/chart-series'
 import { areaName, cellName, parseArea } from '../package/references'
 import { buildPivot, occupiedAreas } from '../pivots/built-pivot'
+import { pivotChartSource } from '../pivots/pivot-charts'
 import type { PivotCell, PivotLayout } from '../pivots/pivot-layout'
 import { itemKey, itemValue, type PivotSource, readPivotSource } from '../pivots/pivot-source'
 import { type Area, contains, intersection, LAST_COLUMN, LAST_ROW, type Sheet, type WorkbookContent } from '../store'
@@ -106,7 +106,7 @@ export const pivotHandlers: ActionHandlers = {
   'pivot.chart.create'({ pivotTable, options = {} }, context) {
     context.calculate()
     const { sheet, table } = findPivot(context, pivotTable)
-    const source = chartSource(context, table)
+    const source = pivotChartSource(context.workbook, table)
     if (!source) throw new Error('The pivot table has no values to draw')
     const edited = context.edit(`sheet-${sheet.key}`)
     const { charts } = edited.settings
@@ -524,87 +524,11 @@ function fitOutput(context: ActionContext, id: string): void {
   finish(fitColumns({ type: 'column.autofit', sheet: `sheet-${sheet.key}`, index: left, count }, context))
 }
 
-/** Range and series of a chart over the items of a pivot table, without its totals on the right and below. */
-function chartSource(
-  context: ActionContext,
-  table: PivotTableRecord,
-): (Partial<ChartRecord> & Pick<ChartRecord, 'series'>) | undefined {
-  const { workbook } = context
-  const sheet = context.sheet(table.destination.sheetId)
-  const source = workbook.content.pivotSources.get(table.id) ?? workbook.filedPivotSources.get(table.id)?.()
-  const { layout } = buildPivot(workbook, table, source ?? readPivotSource(workbook, table.source))
-  const output = parseArea(table.outputRange ?? '')
-  const isTotal = ({ kind }: PivotLayout['lines'][number]) => kind === 'grand'
-  const lines = layout.lines.findLastIndex((line) => !isTotal(line)) + 1
-  const columns = layout.columns.findLastIndex((column) => !isTotal(column)) + 1
-  if (!output || !lines || !columns || !layout.labelColumns) return undefined
-  const area: Area = {
-    top: output.top + layout.headerRows - 1,
-    left: output.left + layout.labelColumns - 1,
-    bottom: output.top + layout.headerRows + lines - 1,
-    right: output.left + layout.labelColumns + columns - 1,
-  }
-  const shape = { seriesIn: 'columns', firstRowAsHeaders: true, firstColumnAsCategories: true } as const
-  const stretches = innerStretches(layout.lines.slice(0, lines))
-  const [[from, to] = [0, lines - 1]] = stretches
-  const isWhole = from === 0 && to === lines - 1
-  const drawn = { ...area, top: area.top + from, bottom: area.top + 1 + to }
-  const sourceOf = (column: number) => {
-    const parts = stretches.map(([first, last]) =>
-      sourceText(sheet, { top: area.top + 1 + first, bottom: area.top + 1 + last, left: column, right: column }),
-    )
-    return `(${parts.join(',')})`
-  }
-  const isSum = (index: number) => layout.columns[index]?.kind === 'subtotal'
-  const hasSums = !isWhole || layout.columns.some((_, index) => isSum(index))
-  return {
-    ...shape,
-    sourceRange: hasSums ? undefined : sourceRangeText(sheet, [area]),
-    series: deriveSeries(sheet, [drawn], 'column', shape).flatMap((series, index) => {
-      if (isSum(index)) return []
-      const names = columnNames(layout, index)
-      const column = area.left + 1 + index
-      const { nameSource: _, ...own } = {
-        ...series,
-        ...(stretches.length > 1 && { categoriesSource: sourceOf(area.left), valuesSource: sourceOf(column) }),
-      }
-      if (names.length > 1) return { ...own, name: names.join(' - ') }
-      if (isWhole) return series
-      const header = { top: area.top, bottom: area.top, left: column, right: column }
-      return { ...own, name: names[0] ?? series.name, nameSource: sourceText(sheet, header) }
-    }),
-  }
-}
-
-/**
- * First and last of the lines that stand together without sums of others between them, such as the months of each year:
- * beside what it sums up, a sum makes all other bars small.
- */
-function innerStretches(lines: PivotLayout['lines']): (readonly [first: number, last: number])[] {
-  const parents = new Set(lines.map(({ node }) => node.parent))
-  const stretches: [number, number][] = []
-  for (const [index, { kind, node }] of lines.entries()) {
-    if (kind !== 'item' || parents.has(node)) continue
-    const last = stretches.at(-1)
-    if (last?.[1] === index - 1) last[1] = index
-    else stretches.push([index, index])
-  }
-  return stretches
-}
-
-/** What stands above a column of values, outer items first. An item stands above the first of its columns only. */
-function columnNames({ cells, hasCaptionRow, headerRows, labelColumns }: PivotLayout, index: number): string[] {
-  return cells.slice(hasCaptionRow ? 1 : 0, headerRows).flatMap((row) => {
-    const name = row.slice(labelColumns, labelColumns + index + 1).findLast(({ value }) => value !== null)
-    return name ? [String(name.value)] : []
-  })
-}
-
 /** Charts of a pivot table show its new cells. */
 function followCharts(context: ActionContext, table: PivotTableRecord): void {
   for (const { key, settings } of context.workbook.content.sheets) {
     if (!settings.charts.some((chart) => chart.pivotTable === table.id)) continue
-    const source = chartSource(context, table)
+    const source = pivotChartSource(context.workbook, table)
     if (!source) continue
     const charts = settings.charts.map((chart) => {
       if (chart.pivotTable !== table.id) return chart

@@ -334,9 +334,12 @@ describe('a pivot table', () => {
     expect([worksheets[0]!.pivotTables, worksheets[0]!.slicers, definedNames]).toEqual([[], [], []])
   })
 
-  test('is drawn by a chart that follows it', () => {
+  test.each([
+    ['its own chart', { type: 'pivot.chart.create', pivotTable: 'PivotTable1', options: { title: 'Sales' } }],
+    ['a chart of its cells', { type: 'chart.create', sheet, range: 'F1:G4', options: { title: 'Sales' } }],
+  ] as const)('is followed by %s', (_, create) => {
     const workbook = opened()
-    change(workbook, { type: 'pivot.chart.create', pivotTable: 'PivotTable1', options: { title: 'Sales' } })
+    change(workbook, create)
     const chart = () => workbook.introduce().model.worksheets[0]!.charts[0]!
     expect(chart().series).toMatchObject([{ valuesSource: 'Sheet1!$G$2:$G$4', categoriesSource: 'Sheet1!$F$2:$F$4' }])
     change(workbook, { type: 'cell.set', sheet, address: 'A4', cell: { value: 'East' } }, refresh)
