@@ -51,6 +51,12 @@ describe('font stacks', () => {
     ],
     ['SimSun', 'hans', '"SimSun", "Noto Serif SC", "Further Letters", serif'],
     ['SimSun', 'latin', '"SimSun", "Noto Serif SC", "Noto Serif", "Further Letters", serif'],
+    // A word of simplified and traditional letters has one look.
+    [
+      'Calibri, PMingLiU',
+      'hant',
+      '"Calibri", "Carlito", "PMingLiU", "Noto Serif TC", "Noto Serif SC", "Noto Sans TC", "Noto Sans SC", "Further Letters", sans-serif',
+    ],
     ['Helvetica', 'latin', '"Helvetica", "Arial", "Liberation Sans", "Noto Sans", "Further Letters", sans-serif'],
     ['Foo', 'arab', '"Foo", "Noto Sans Arabic", "Further Letters", sans-serif'],
     ['Foo', 'unknown', '"Foo", "Further Letters", sans-serif'],
