@@ -119,6 +119,13 @@ test('a chart of a list takes in the row that comes right before the sum of the 
   expect(charts[0]!.series[0]!.categoriesSource).toBe('Sheet1!$A$2:$A$4')
 })
 
+test('a chart of a list that is still being filled has names for all of it', () => {
+  const workbook = workbookOf({ A1: 'Crop', B1: 'Kilos', A2: 'Plums', B2: 31, A3: 'Beans', B3: 12, D5: 'x' })
+  change(workbook, { type: 'chart.create', sheet, range: 'A1:B5' })
+  const { series } = workbook.introduce().model.worksheets[0]!.charts[0]!
+  expect(series).toMatchObject([{ name: 'Kilos', categoriesSource: 'Sheet1!$A$2:$A$5' }])
+})
+
 test('the axes of a new chart name the formats of its cells in the file, which other programs go by', () => {
   const month = (value: number) => ({ value, style: { numberFormat: 'mmm-yy' } })
   const costs = { value: 1200, style: { numberFormat: '#,##0' } }
@@ -193,12 +200,13 @@ test('a new chart covers neither cells nor another chart unless it is asked to',
   ])
 })
 
-test('columns that fill up to 100 % stay so in copies and after saving', () => {
+test('columns that fill up to 100 %, and axes that run backwards, stay so in copies and after saving', () => {
   const workbook = workbookOf({ A1: 'x', B1: 'a', C1: 'b', A2: 'p', B2: 1, C2: 2 })
-  const look = { type: 'barChart', grouping: 'percentStacked', series: [] }
+  const axes = { category: { orientation: 'maxMin' }, value: { crosses: 'max' } }
+  const look = { type: 'barChart', grouping: 'percentStacked', axes, series: [] }
   change(workbook, { type: 'chart.create', sheet, range: 'A1:C2', options: { stacked: true, look } })
   for (const one of [workbook, OpenWorkbook.open(workbook.save(), CLOCK)]) {
-    expect(one.introduce().model.worksheets[0]!.charts[0]!.look!.grouping).toBe('percentStacked')
+    expect(one.introduce().model.worksheets[0]!.charts[0]!.look).toMatchObject({ grouping: 'percentStacked', axes })
   }
 })
 

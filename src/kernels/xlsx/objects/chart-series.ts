@@ -163,8 +163,10 @@ export function guessLayout(
     )
   }
   const firstRowAsHeaders = end.bottom > top && isNamed(top, end.right, false)
-  const firstColumnAsCategories =
-    end.right > left && (isNamed(bottom, left, true) || chartKind(type)?.axes === 'values')
+  // Rows that are still to be filled, and sums without a name, don't take the others theirs.
+  let last = bottom
+  while (last > top + 1 && (sheet.cells.value(last, left) ?? null) === null) last--
+  const firstColumnAsCategories = end.right > left && (isNamed(last, left, true) || chartKind(type)?.axes === 'values')
   const isHigh = areas.length > 1 ? standSideBySide(areas) : bottom - top >= end.right - left
   return { seriesIn: isHigh ? 'columns' : 'rows', firstRowAsHeaders, firstColumnAsCategories }
 }
