@@ -109,6 +109,9 @@ export const SCHEMA_ORDER: Readonly<Record<string, readonly string[] | undefined
   dLbls: list(
     'dLbl delete numFmt spPr txPr dLblPos showLegendKey showVal showCatName showSerName showPercent showBubbleSize separator showLeaderLines leaderLines extLst',
   ),
+  dLbl: list(
+    'idx delete layout tx numFmt spPr txPr dLblPos showLegendKey showVal showCatName showSerName showPercent showBubbleSize separator extLst',
+  ),
   legend: list('legendPos legendEntry layout overlay spPr txPr extLst'),
   scaling: list('logBase orientation max min extLst'),
   valAx: list(

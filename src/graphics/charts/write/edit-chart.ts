@@ -303,15 +303,22 @@ export class ChartEdit {
         showPercent: 'c:showPercent',
         showBubbleSize: 'c:showBubbleSize',
       }
-      const own = this.series
-        .filter((one) => one.plot === plot)
-        .flatMap(({ element }) => element.child('c:dLbls') ?? [])
+      const own = this.series.flatMap(({ plot: one, element }) => {
+        const all = one === plot && element.child('c:dLbls')
+        if (!all) return []
+        // Labels that were moved or coloured by themselves follow too; deleted ones stay away.
+        const single = all.children.filter((label) => label.name === 'c:dLbl' && !label.child('c:delete'))
+        // A few typed words among numbers are meant to stay. Where every label is typed, nothing would change.
+        const typed = single.filter((label) => label.child('c:tx'))
+        if (patch && typed.length >= pointCount(element)) for (const label of typed) label.remove('c:tx')
+        return [all, ...single]
+      })
       for (const labels of [plot.ensure('c:dLbls'), ...own]) {
         labels.remove('c:delete')
         for (const [field, name] of Object.entries(names)) {
           const value = patch?.[field]
           if (value !== undefined) labels.put(newElement(name, { val: value ? '1' : '0' }))
-          else if (!labels.child(name)) labels.put(newElement(name, { val: '0' }))
+          else if (labels.name === 'c:dLbls' && !labels.child(name)) labels.put(newElement(name, { val: '0' }))
         }
         if (typeof patch?.numberFormat === 'string') {
           labels.put(newElement('c:numFmt', { formatCode: patch.numberFormat, sourceLinked: '0' }))
@@ -563,6 +570,12 @@ export class ChartEdit {
     }
     return primary.length > 0 ? ids : []
   }
+}
+
+const pointCount = (series: EditableElement): number => {
+  const holder = (series.child('c:val') ?? series.child('c:yVal'))?.children[0]
+  const cache = holder?.children.find(({ name }) => name.endsWith('Cache')) ?? holder
+  return cache?.children.filter(({ name }) => name === 'c:pt').length ?? 0
 }
 
 /** Other values in the cells that a part of a series has; the cells become more or fewer with them. */

@@ -135,6 +135,24 @@ test('the values of a line say that they stand above it', () => {
   expect(read(edit.markup).dataLabels?.position).toBe('t')
 })
 
+test('labels of single points follow a choice for all, and typed words stay where others can change', () => {
+  const flags = '<c:showLegendKey val="0"/><c:showVal val="0"/><c:showCatName val="1"/><c:showPercent val="0"/>'
+  const typed = '<c:tx><c:rich><a:bodyPr/><a:p><a:r><a:t>26%</a:t></a:r></a:p></c:rich></c:tx>'
+  const after = (texts: readonly string[]) => {
+    const labels = texts.map((text, idx) => `<c:dLbl><c:idx val="${idx}"/>${text}${flags}</c:dLbl>`).join('')
+    const markup = newChartMarkup({ type: 'pie', series: [{ name: 'Loans', values: [1, 3], categories: ['a', 'b'] }] })
+    const edit = new ChartEdit(markup.replace(/(?=<c:cat>)/, `<c:dLbls>${labels}${flags}</c:dLbls>`))
+    edit.format({ dataLabels: { showCategoryName: false, showPercent: true } })
+    const now = read(edit.markup).series[0]!.dataLabels!
+    return now.overrides!.map((one) => one.text ?? `${one.showCategoryName ?? false} ${one.showPercent}`)
+  }
+  expect([after([typed, typed]), after([typed, '']), after([typed])]).toEqual([
+    ['false true', 'false true'],
+    ['26%', 'false true'],
+    ['26%'],
+  ])
+})
+
 test('a series that becomes a line keeps the numbers beside it', () => {
   const edit = new ChartEdit(made('column'))
   edit.format({ dataLabels: { showValue: true }, dataLabelPosition: 'outEnd' })
