@@ -18,6 +18,11 @@ test.each<[what: string, html: string, written: string]>([
     '<i style="">a</i><b style="font-family: &quot;Courier New&quot;;">b</b>',
   ],
   ['alignment of old pages', '<p align="right">a</p>', '<p align="right" style="text-align: right;">a</p>'],
+  [
+    'rows that have a colour',
+    '<table><tbody><tr bgcolor="#ffeedd"><th>a</th><td style="background-color:#001122">b</td></tr></tbody></table>',
+    '<table><tbody><tr bgcolor="#ffeedd" style="background-color: rgb(255, 238, 221);"><th style="background-color: rgb(255, 238, 221); text-align: center;">a</th><td style="background-color:#001122">b</td></tr></tbody></table>',
+  ],
   ['raised letters', '2<sup style="font-size:.75em">9</sup>', '2<sup style="">9</sup>'],
   ['marked words', '<mark>a</mark>', '<mark style="background-color: rgb(255, 255, 0);">a</mark>'],
   [

@@ -3,19 +3,21 @@
  * documents don't have.
  */
 
-/** What cells of a table have from the table, its body and its row. */
+/** What cells of a table have from the table, its body and its row. Grounds of whole tables are mostly the page's. */
 const INHERITED = ['font-family', 'font-size', 'font-style', 'font-weight', 'color', 'text-align']
 
 function giveLooksToCells(table: HTMLTableElement): void {
   for (const cell of table.querySelectorAll<HTMLElement>('td, th')) {
     if (cell.closest('table') !== table) continue
     for (let outer = cell.parentElement; outer; outer = outer === table ? null : outer.parentElement) {
+      if (outer !== table && !cell.style.backgroundColor) cell.style.backgroundColor = outer.style.backgroundColor
       for (const name of INHERITED) {
         const value = outer.style.getPropertyValue(name)
-        const isOwn = cell.localName === 'th' && /^(?:font-weight|text-align)$/.test(name)
+        const isOwn = cell.localName === 'th' && (name === 'font-weight' || value === 'start')
         if (value && !isOwn && !cell.style.getPropertyValue(name)) cell.style.setProperty(name, value)
       }
     }
+    if (cell.localName === 'th') cell.style.textAlign ||= 'center'
   }
 }
 
@@ -84,8 +86,11 @@ function writeOutLetters(page: ParentNode): void {
   }
 }
 
-/** Old pages align by attributes. */
-function writeOutAlignment(page: ParentNode): void {
+/** Old pages align and colour by attributes. */
+function writeOutAttributes(page: ParentNode): void {
+  for (const part of page.querySelectorAll<HTMLElement>(':is(thead, tbody, tfoot, tr, td, th)[bgcolor]')) {
+    part.style.backgroundColor ||= part.getAttribute('bgcolor')!
+  }
   for (const element of page.querySelectorAll<HTMLElement>('p, div, tr, td, th, h1, h2, h3, h4, h5, h6')) {
     const side = element.getAttribute('align')
     if (side && !element.style.textAlign) element.style.textAlign = side
@@ -140,7 +145,7 @@ export function writeOutCaptions(page: ParentNode): void {
  */
 export function writeOutPage(page: ParentNode): void {
   writeOutLetters(page)
-  writeOutAlignment(page)
+  writeOutAttributes(page)
   writeOutColors(page)
   for (const table of page.querySelectorAll('table')) giveLooksToCells(table)
   writeOutCaptions(page)
