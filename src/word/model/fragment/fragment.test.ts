@@ -113,6 +113,8 @@ describe('as text for others', () => {
     const words = /^a&lt;b<span [^>]+><br>Stop<br><\/span>a&lt;b$/
     expect(inlinesToHtml([text({}), drawing, text({})])).toMatch(words)
     expect(inlinesToHtml([drawing])).not.toContain('<br>')
+    const line = { ...drawing, name: 'Line 19', elements: [{ kind: 'connector' }] } as unknown as InlineNode
+    expect(inlinesToHtml([line])).not.toContain('Line')
   })
 
   it('gives turned pictures as they are seen', () => {

@@ -113,6 +113,9 @@ function inlineToHtml(node: InlineNode, index: number, nodes: readonly InlineNod
       const { kind, markup } = (isShape ? {} : (node.advancedObject ?? {})) as { kind?: string; markup?: string }
       if (kind === 'chart' && markup && isChartMarkup(markup))
         return `<div${mark}>${chartRowsHtml(rowsOfChartMarkup(markup))}</div>`
+      // Lines say nothing in words.
+      if (!isShape && node.elements.length > 0 && node.elements.every(({ kind }) => kind === 'connector'))
+        return `<span${mark}></span>`
       const label = isShape ? (node.text ?? '') : node.altText || node.name || 'Drawing canvas'
       const stroke = isShape ? colorCss(node.stroke) : '#aab2bd'
       const style = styleAttribute([
