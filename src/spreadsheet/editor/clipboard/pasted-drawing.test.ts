@@ -84,3 +84,22 @@ test('shapes that come with a chart leave its numbers uncovered', () => {
   const actions = pastedDrawingActions(drawing, 'Sheet1', { row: 0, column: 0 }, free)
   expect(actions).toMatchObject([{ options: { anchor: { row: 10 } } }, { range: 'A1:B3' }, { type: 'chart.create' }])
 })
+
+test('a shape has the look of most of its letters', () => {
+  const [bold, plain] = [
+    { bold: true, color: '#ff0000' },
+    { bold: false, color: '#000000' },
+  ]
+  const textRuns = [
+    { text: 'Ferry:', format: bold },
+    { text: ' runs until the ice comes', format: plain },
+  ]
+  const text = textRuns.map((run) => run.text).join('')
+  const shape = { id: 'a', kind: 'shape', x: 0, y: 0, width: 40, height: 20, text, textRuns, textFormat: bold }
+  const drawing = { kind: 'office-drawing', version: 1, elements: [shape as DrawingElement] } as const
+  const place = { row: 0, column: 0 }
+  const [action] = pastedDrawingActions(drawing, 'Sheet1', place, () => place)
+  const { style } = (action as SpreadsheetActionOf<'drawing.shape.add'>).options!
+  expect(style).toMatchObject({ textColor: '#000000' })
+  expect(style).not.toHaveProperty('bold')
+})

@@ -9,6 +9,7 @@ import {
   customGeometryOf,
   type DrawingElement,
   type DrawingmlCustomGeometry,
+  type DrawingTextFormat,
   parsePathData,
   type Point,
   presetOutline,
@@ -40,13 +41,24 @@ type PastedElement = Omit<DrawingElement, 'id'> & {
   readonly shapeAdjustments?: readonly { readonly name: string; readonly value: number }[]
 }
 
+/** The sheet's shapes have one look for all their letters: the one that most of them have. */
+function letterFormat({ textFormat = {}, textRuns = [] }: PastedElement): DrawingTextFormat {
+  const letters = new Map<string, number>()
+  for (const { text, format } of textRuns) {
+    const look = JSON.stringify(format)
+    letters.set(look, (letters.get(look) ?? 0) + text.trim().length)
+  }
+  const [most] = [...letters].toSorted(([, a], [, b]) => b - a)
+  return most ? { ...textFormat, ...(JSON.parse(most[0]) as DrawingTextFormat) } : textFormat
+}
+
 function styleOf(element: PastedElement): DrawingStyle {
-  const { fill, fillGradient, stroke, strokeWidth = 1, rotation, dashPattern, textFormat = {} } = element
+  const { fill, fillGradient, stroke, strokeWidth = 1, rotation, dashPattern } = element
   const { opacity = 1, fillOpacity = 1, strokeOpacity = 1 } = element
   const lineColor = plainColor(stroke)
   // The heads of a line are filled, the line itself isn't.
   const fillColor = element.kind === 'connector' ? lineColor : (fillGradient?.stops[0]?.color ?? plainColor(fill))
-  const { color, fontSizePt, fontFamily, bold } = textFormat
+  const { color, fontSizePt, fontFamily, bold } = letterFormat(element)
   const { textAlignment, verticalAlignment } = element
   return {
     fillEnabled: fillColor !== undefined || fillGradient !== undefined,

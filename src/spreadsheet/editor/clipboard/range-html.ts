@@ -1,4 +1,4 @@
-import { quotedFamily } from '@/text/fonts'
+import { quotedFamily, sharedFontFamily } from '@/text/fonts'
 import { COPY_TOKEN } from '@/graphics/payloads'
 import { escapeHtml } from '@/ooxml'
 import {
@@ -18,9 +18,10 @@ const declarations = (...list: readonly Declaration[]) => list.filter(Boolean).j
 
 function fontDeclarations(font: CellFont | undefined): readonly Declaration[] {
   if (!font) return []
+  const family = font.family && (/^[\w -]+$/.test(font.family) ? font.family : quotedFamily(font.family))
   const lines = [font.underline && 'underline', font.strike && 'line-through'].filter(Boolean).join(' ')
   return [
-    font.family && `font-family:${escapeHtml(/^[\w -]+$/.test(font.family) ? font.family : quotedFamily(font.family))}`,
+    family && `font-family:${escapeHtml(sharedFontFamily(family))}`,
     font.size !== undefined && `font-size:${font.size}pt`,
     font.bold && 'font-weight:bold',
     font.italic && 'font-style:italic',
