@@ -57,10 +57,11 @@ export class EditHistory {
 
   private addOwn(step: HistoryStep, { origin, continuesStep }: StepOptions, now: number): void {
     this.undone = []
-    const typed = origin === 'user' && step.edits.length === 1 ? typedEdit(step.edits[0]!) : undefined
+    const edit = origin === 'user' && step.edits.length === 1 ? step.edits[0]! : undefined
+    const typed = edit && typedEdit(edit)
     const last = this.done.at(-1)
     const run = this.run
-    this.run = typed && { end: typed.start + typed.inserted.length, time: now }
+    this.run = edit && (typed || isTypedOver(edit)) ? { end: edit.start + edit.inserted.length, time: now } : undefined
     const isTypedOn = typed && run && now - run.time <= maxPause && touches(typed, run.end)
     if (last && !last.isOthers && (continuesStep ?? isTypedOn)) {
       this.done[this.done.length - 1] = {
@@ -127,6 +128,9 @@ function typedEdit(edit: TextStep): TextStep | undefined {
   const isOneWay = !edit.inserted || !edit.deleted
   return isOneWay && text.length <= maxRunEdit && !/[\r\n]/.test(text) ? edit : undefined
 }
+
+/** The first letter over a selection begins a run: what is typed on belongs to it. */
+const isTypedOver = ({ inserted }: TextStep): boolean => /^[^\r\n]$/u.test(inserted)
 
 /** Right where the run ended: typed on, or deleted on either side. */
 function touches({ start, deleted }: TextStep, end: number): boolean {

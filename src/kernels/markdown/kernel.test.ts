@@ -122,6 +122,16 @@ describe('history', () => {
     expect([show(text(), state().selection), kernel.request({ op: 'redo' })]).toEqual(['xy⟦⟧ontwo\n', false])
   })
 
+  it('takes back at once what was typed over a selection', () => {
+    const { apply, kernel, text, state } = open('a long word')
+    const range = { start: 2, end: 6 }
+    apply([{ type: 'replaceText', range, text: 's' }], { ...person, selection: range })
+    for (const [index, text] of [...'hort'].entries()) apply([insert(3 + index, text)], person)
+    expect(text()).toBe('a short word')
+    kernel.request({ op: 'undo' })
+    expect(show(text(), state().selection)).toBe('a ⟦long⟧ word')
+  })
+
   const person = { origin: 'user' }
   const application = { origin: 'ai', isBesideTyping: true }
   const insert = (offset: number, text: string): MarkdownAction => ({ type: 'insertText', offset, text })
