@@ -16,8 +16,9 @@ let workerScript: Promise<string> | undefined
 async function holdWorkerScript(): Promise<string> {
   try {
     const { default: address } = await import('pdfjs-dist/legacy/build/pdf.worker.min.mjs?url')
-    // Pages of devices can't fetch their own files, and need no connection.
-    if (!location.protocol.startsWith('http')) return address
+    // Pages of devices can't fetch their own files, and need no connection. The development server adds imports to the
+    // script that only work at its own address.
+    if (!location.protocol.startsWith('http') || import.meta.env?.DEV) return address
     const response = await fetch(address).catch(() => undefined)
     // Said as the browser says it of other parts that can't be loaded.
     if (!response?.ok) throw new TypeError(`Failed to fetch dynamically imported module: ${address}`)
