@@ -87,6 +87,14 @@ test.each([
   expect(cellsOf(workbook)).toMatchObject(after)
 })
 
+test('formulas about all rows of a table read a row that is inserted before its totals', () => {
+  const sums = { B4: '=SUM(B2:B3)', D1: '=SUM(B2:B3)', D2: '=B3' }
+  const workbook = workbookOf({ A1: 'Item', B1: 'Costs', A2: 'a', B2: 1, A3: 'b', B3: 2, ...sums })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:B3', options: { totalsRow: true } })
+  change(workbook, { type: 'row.insert', sheet, index: 3, count: 1 })
+  expect(cellsOf(workbook)).toMatchObject({ B6: '=SUM(B2:B4)', D1: '=SUM(B2:B4)', D2: '=B3' })
+})
+
 test.each([
   [
     'more rows',

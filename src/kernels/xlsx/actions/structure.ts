@@ -32,6 +32,7 @@ import {
   followChange,
   followSource,
   followStretch,
+  growWithTable,
   reorderedIndex,
   withFormulas,
 } from './follow-change'
@@ -82,6 +83,7 @@ export const structureHandlers: ActionHandlers = {
 function* insert(context: ActionContext, reference: string, axis: Axis, index: number, count: number): Steps<number> {
   const { key } = context.edit(reference)
   const sheet = context.workbook.sheet(key)!
+  const { tables } = sheet
   const last = axis === 'row' ? LAST_ROW : LAST_COLUMN
   const used = sheet.cells.usedArea()
   const end = (axis === 'row' ? used?.bottom : used?.right) ?? -1
@@ -110,6 +112,7 @@ function* insert(context: ActionContext, reference: string, axis: Axis, index: n
   }
   keepClosedGroup(context, context.edit(reference), axis, index, count)
   yield* follow(context, key, change, (one) => closedUp(one, change.intervals))
+  if (axis === 'row') joinTables(context, key, tables, index, count)
   if (list) inheritRulesFromBelow(context, context.edit(reference), index, count)
   else inheritRules(context, context.edit(reference), axis, index, count)
   if (axis === 'row') {
@@ -677,6 +680,21 @@ export function* changeCells(
     isMoved(row, column) ? (isRow ? [former(row), column] : [row, former(column)]) : [row, column],
   )
   if (isRow && type === 'insert') calculateNewRows(context, key, index, count)
+}
+
+/** Rows that come right before the totals of a table are its last ones: who reads all of its rows reads them, too. */
+function joinTables(
+  context: ActionContext,
+  key: number,
+  tables: readonly SheetTable[],
+  index: number,
+  count: number,
+): void {
+  for (const { area, headerRows, totalsRows } of tables) {
+    if (!totalsRows || area.bottom !== index || area.top + headerRows === index) continue
+    const rows = { ...area, bottom: index - 1, sheet: key }
+    growWithTable(context, { type: 'growTable', area: rows, headerRows, bottom: index - 1 + count })
+  }
 }
 
 function refuseCutBlocks(sheet: Sheet, area: Area, axis: Axis, type: 'insert' | 'delete'): void {
