@@ -237,6 +237,23 @@ test.each([
   expect(filled.slice(0, expected.length)).toEqual(expected)
 })
 
+test.each([
+  ['B3', 'A1:B4'],
+  ['B2:B4', 'A1:B4'],
+  ['B1:B4', 'B1:B4'],
+  ['B1:B1048576', 'B1:B4'],
+])('a filter over %s covers %s', (selected, expected) => {
+  const session = sessionOf({ A1: 'Site', B1: 'Sum', A2: 'Lido', B2: 7, A3: 'Quay', B3: 5, A4: 'Lido', B4: 9 })
+  const workbook = {
+    sheet: shallowRef(session.getSnapshot().workbook.worksheets[0]!),
+    run: (actions: never) => session.apply({ actions }),
+  }
+  const range = parseRangeAddress(selected)
+  const selection = { range: shallowRef(range), active: shallowRef(range.start) }
+  useDataCommands(workbook as never, selection as never).toggleFilter()
+  expect(session.getSnapshot().workbook.worksheets[0]!.autoFilter?.range).toBe(expected)
+})
+
 test('the data around a cell ends at empty rows and columns', () => {
   const region = findDataRegion(sheet, parseRangeAddress('C4'))
   const around = (cell: string) => formatRangeAddress(findDataRegion(sheet, parseRangeAddress(cell)))

@@ -321,6 +321,17 @@ export function looksLikeHeader(sheet: WorksheetState, range: CellRange): boolea
   return differs || isOverRepeated(sheet, range) || beginsList(sheet, range)
 }
 
+/** What a new filter covers. Chosen cells that begin below the headings of a list mean all of it. */
+function filteredRange(sheet: WorksheetState, selected: CellRange): CellRange {
+  const { start } = selected
+  const around = findDataRegion(sheet, { start, end: start })
+  const list = fromHeadings(sheet, withoutTitle(sheet, around), start.row)
+  const isChosen = formatRangeAddress(selected).includes(':')
+  const isBelowHeadings =
+    start.row > list.start.row && !looksLikeHeader(sheet, selected) && looksLikeHeader(sheet, list)
+  return isChosen && !isBelowHeadings ? findDataRegion(sheet, selected) : list
+}
+
 export function useDataCommands(workbook: WorkbookBinding, selection: GridSelection): DataCommands {
   const { sheet, snapshot } = workbook
 
@@ -671,10 +682,7 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
         return
       }
       const { value: selected } = selection.range
-      const found = findDataRegion(sheet.value, selected)
-      const isChosen = formatRangeAddress(selected).includes(':')
-      const list = isChosen ? found : fromHeadings(sheet.value, withoutTitle(sheet.value, found), selected.start.row)
-      const range = formatRangeAddress(list)
+      const range = formatRangeAddress(filteredRange(sheet.value, selected))
       void workbook.run([{ type: 'filter.apply', sheet: id, range, column: 0, criteria: {}, hasHeader: true }])
     },
     async refreshPivots(only) {
