@@ -303,14 +303,15 @@ function axisMarkup(
   isOnTicks = false,
 ): string {
   const { min, max, majorUnit, numberFormat, numberFormatSourceLinked, title, majorGridlines, visible } = axis
+  const { orientation = 'minMax', crosses = 'autoZero' } = axis
   const format = attributeText(numberFormat ?? 'General')
   const isLinked = numberFormat === undefined || numberFormatSourceLinked === true
   return (
-    `<c:${name}>${val('axId', id)}<c:scaling><c:orientation val="minMax"/>${val('max', max)}${val('min', min)}</c:scaling>` +
+    `<c:${name}>${val('axId', id)}<c:scaling>${val('orientation', orientation)}${val('max', max)}${val('min', min)}</c:scaling>` +
     `${val('delete', visible === false)}${val('axPos', position)}${majorGridlines ? GRIDLINES : ''}${title ? titleMarkup(title) : ''}` +
     `<c:numFmt formatCode="${format}" sourceLinked="${isLinked ? 1 : 0}"/>` +
     `${val('majorTickMark', 'none')}${val('minorTickMark', 'none')}${val('tickLblPos', 'nextTo')}${val('crossAx', other)}` +
-    `${val('crosses', 'autoZero')}${name === 'valAx' ? val('crossBetween', isOnTicks ? 'midCat' : 'between') + val('majorUnit', majorUnit) : ''}</c:${name}>`
+    `${val('crosses', crosses)}${name === 'valAx' ? val('crossBetween', isOnTicks ? 'midCat' : 'between') + val('majorUnit', majorUnit) : ''}</c:${name}>`
   )
 }
 
@@ -323,14 +324,16 @@ export function axesMarkup(
   if (axes === 'none') return ''
   const isLying = barDirection === 'bar'
   const across = given?.category ?? given?.date
+  // In files each axis says at which end of the other one it stands.
+  const crosses = given?.value?.crosses
   return (
-    axisMarkup(axes === 'values' ? 'valAx' : 'catAx', ACROSS, UP, isLying ? 'l' : 'b', across ?? {}) +
+    axisMarkup(axes === 'values' ? 'valAx' : 'catAx', ACROSS, UP, isLying ? 'l' : 'b', { ...across, crosses }) +
     axisMarkup(
       'valAx',
       UP,
       ACROSS,
       isLying ? 'b' : 'l',
-      { majorGridlines: true, ...given?.value },
+      { majorGridlines: true, ...given?.value, crosses: across?.crosses },
       axes === 'values' || family === 'area',
     ) +
     (axes === 'depth' ? axisMarkup('serAx', DEPTH, ACROSS, 'b', { visible: false }) : '')

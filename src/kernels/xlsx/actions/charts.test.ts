@@ -200,12 +200,13 @@ test('a new chart covers neither cells nor another chart unless it is asked to',
   ])
 })
 
-test('columns that fill up to 100 % stay so in copies and after saving', () => {
+test('columns that fill up to 100 %, and axes that run backwards, stay so in copies and after saving', () => {
   const workbook = workbookOf({ A1: 'x', B1: 'a', C1: 'b', A2: 'p', B2: 1, C2: 2 })
-  const look = { type: 'barChart', grouping: 'percentStacked', series: [] }
+  const axes = { category: { orientation: 'maxMin' }, value: { crosses: 'max' } }
+  const look = { type: 'barChart', grouping: 'percentStacked', axes, series: [] }
   change(workbook, { type: 'chart.create', sheet, range: 'A1:C2', options: { stacked: true, look } })
   for (const one of [workbook, OpenWorkbook.open(workbook.save(), CLOCK)]) {
-    expect(one.introduce().model.worksheets[0]!.charts[0]!.look!.grouping).toBe('percentStacked')
+    expect(one.introduce().model.worksheets[0]!.charts[0]!.look).toMatchObject({ grouping: 'percentStacked', axes })
   }
 })
 

@@ -78,6 +78,12 @@ export function newSheetChart(chart: ChartRecord, data?: ChartData['series']): C
 const asCells = (numberFormat: string | undefined) =>
   numberFormat && !/^general$/i.test(numberFormat) ? { numberFormat, numberFormatSourceLinked: true } : undefined
 
+/** An axis that runs backwards, and the end of it where the other one stands. */
+const directionOf = ({ orientation, crosses }: NonNullable<NonNullable<NewChart['axes']>['value']> = {}) => ({
+  ...(orientation && { orientation }),
+  ...(crosses && { crosses }),
+})
+
 /** A sheet's chart in the form in which charts of all documents are made; a combined one as its first series. */
 function sheetChart(chart: ChartRecord, data: ChartData['series'] | undefined): NewChart {
   const { title, categoryAxisTitle, valueAxisTitle, legend, showDataLabels, stacked, smooth, style = {}, look } = chart
@@ -88,6 +94,7 @@ function sheetChart(chart: ChartRecord, data: ChartData['series'] | undefined): 
   const isRound = family === 'pie'
   // Whether the parts fill up to 100 % only its look knows.
   const isShare = canStack && stacked && look?.grouping === 'percentStacked'
+  const { category = look?.axes?.date, value } = look?.axes ?? {}
   const [first] = data ?? []
   // Years alone, which are read as numbers, would be taken for days.
   const hasFormat = first?.xValues || first?.categories.some((text) => Number.isNaN(Number(text)))
@@ -103,10 +110,15 @@ function sheetChart(chart: ChartRecord, data: ChartData['series'] | undefined): 
     ...(plotBackground && { plotFill: plotBackground }),
     axes: {
       category: {
+        ...directionOf(category),
         ...(categoryAxisTitle && { title: categoryAxisTitle }),
         ...(hasFormat && asCells(first?.categoryFormat)),
       },
-      value: { ...(valueAxisTitle && { title: valueAxisTitle }), ...(!isShare && asCells(first?.numberFormat)) },
+      value: {
+        ...directionOf(value),
+        ...(valueAxisTitle && { title: valueAxisTitle }),
+        ...(!isShare && asCells(first?.numberFormat)),
+      },
     },
     series: chart.series.map((one, index) => {
       const series = sheetSeries(one, data?.[index])
