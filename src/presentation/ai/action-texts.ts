@@ -53,9 +53,18 @@ export const ACTION_TEXTS: Readonly<Record<string, Readonly<Partial<Record<Offer
     addShape: ['Add shape', 'Place a shape by its preset name, such as "roundRect", "ellipse" or "rightArrow".'],
     addLine: ['Add line', 'Draw a line or connector; its ends can hold on to elements.'],
     updateConnector: ['Change connector', 'Move the ends of a connector, or change the way it takes.'],
-    addTable: ['Add table', 'Place a table, filled by rows of texts.'],
-    addChart: ['Add chart', 'Place a chart of categories and series, such as "bar", "line" or "pie".'],
-    addSmartArt: ['Add SmartArt', 'Place a diagram of texts with a named layout.'],
+    addTable: [
+      'Add table',
+      'Place a table, filled by rows of texts. With placeholderId it fills an empty placeholder.',
+    ],
+    addChart: [
+      'Add chart',
+      'Place a chart of categories and series, such as "bar", "line" or "pie". With placeholderId it fills an empty placeholder.',
+    ],
+    addSmartArt: [
+      'Add SmartArt',
+      'Place a diagram of texts with a named layout. With placeholderId it fills an empty placeholder.',
+    ],
     updateSmartArt: [
       'Change SmartArt',
       'Add, change, move or remove points of a diagram, or change its layout or colours.',
