@@ -58,7 +58,7 @@ export {
   writtenListOf,
 } from './clipboard/pasted-lists'
 export { textWithObjects } from './clipboard/text-objects'
-export { type CopiedLine, runningText } from './clipboard/running-text'
+export { type CopiedLine, copyRunningText, runningText } from './clipboard/running-text'
 export { createClipboardRegistry } from './clipboard/registry'
 export type { ClipboardAdapter, ClipboardAdapterRegistry, ClipboardContext } from './clipboard/registry'
 export {

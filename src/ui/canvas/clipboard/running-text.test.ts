@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { runningText } from './running-text'
+import { copyRunningText, runningText } from './running-text'
 
 /** Lines of letters that are 5 wide and 10 high, 12 apart. */
 const copied = (...lines: readonly (readonly [text: string, left?: number])[]) =>
@@ -43,4 +43,10 @@ test.each([
   ],
 ] as const)('%s', (_, lines, text) => {
   expect(copied(...lines)).toBe(text)
+})
+
+test('several paragraphs stay apart where lines would run on', () => {
+  const copy = new Map<string, string>()
+  copyRunningText({ setData: (type: string, text: string) => void copy.set(type, text) } as DataTransfer, 'a < b\nc')
+  expect(copy.get('text/html')).toBe('<p>a &lt; b</p><p>c</p>')
 })

@@ -1,3 +1,5 @@
+import { escapeHtml } from '@/ooxml'
+
 /** A line of text on a page that isn't set anew, and the box that it fills, also where only a part of it is copied. */
 export interface CopiedLine {
   readonly text: string
@@ -49,4 +51,11 @@ export function runningText(lines: readonly CopiedLine[]): string {
     } else text = isSameParagraph(last, line, end) ? joined(text, line.text) : `${text}\n${line.text}`
   }
   return text
+}
+
+/** Gives such a text to others. Some take its lines together unless they are told that these are paragraphs. */
+export function copyRunningText(data: DataTransfer, text: string): void {
+  data.setData('text/plain', text)
+  const paragraphs = text.split('\n').filter((line) => line.trim())
+  if (paragraphs.length > 1) data.setData('text/html', paragraphs.map((line) => `<p>${escapeHtml(line)}</p>`).join(''))
 }
