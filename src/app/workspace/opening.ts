@@ -362,12 +362,16 @@ function awaitText(workspace: Workspace): void {
 export async function createNewDocument(workspace: Workspace, format: AppFormat): Promise<void> {
   const { baseNames, extension } = formatRow(workspace, format)
   const baseName = baseNames[isInChinese(workspace) ? 1 : 0]
-  const { tabs, records, keptWork } = workspace.state
-  const taken = new Set([...tabs, ...records, ...keptWork].map(({ fileName }) => fileName))
-  let fileName = `${baseName}.${extension}`
-  for (let number = 2; taken.has(fileName); number++) fileName = `${baseName} ${number}.${extension}`
   awaitTyping(workspace, format)
-  await whileOpening(workspace, () => openDocument(workspace, format, fileName))
+  await whileOpening(workspace, async () => {
+    // A device with many notebooks may take long to list them.
+    await Promise.race([workspace.listing?.catch(() => {}), new Promise((resolve) => setTimeout(resolve, 3000))])
+    const { tabs, records, keptWork } = workspace.state
+    const taken = new Set([...tabs, ...records, ...keptWork].map(({ fileName }) => fileName))
+    let fileName = `${baseName}.${extension}`
+    for (let number = 2; taken.has(fileName); number++) fileName = `${baseName} ${number}.${extension}`
+    await openDocument(workspace, format, fileName)
+  })
 }
 
 /** Opens a template's bytes as a new document of that name. */

@@ -503,11 +503,14 @@ test('a file that the system passes in again is the open document, until somebod
 test('new documents get names of their own', async () => {
   const { workspace } = setUp()
   const left = { documentId: 'a', format: 'text', revision: 1, createdAt: '', blob: new Blob() }
-  workspace.state.keptWork = [{ ...left, fileName: '文本 2.txt' }]
+  // The start page may still be reading what is there.
+  workspace.listing = new Promise((resolve) => setTimeout(resolve, 50)).then(() => {
+    workspace.state.keptWork = [{ ...left, fileName: '文本.txt' }]
+  })
   await createNewDocument(workspace, 'text')
   await createNewDocument(workspace, 'text')
   expect(workspace.state.tabs.map(({ fileName, mobileMode }) => [fileName, mobileMode])).toEqual([
-    ['文本.txt', 'editing'],
+    ['文本 2.txt', 'editing'],
     ['文本 3.txt', 'editing'],
   ])
 })

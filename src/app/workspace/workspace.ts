@@ -126,6 +126,8 @@ export interface Workspace extends WorkspaceFormats {
   readonly deleted: Set<string>
   /** There from the first opened document on. */
   loans?: EditorLoans
+  /** Ends when the start page knows the recent list and what crashes have left. */
+  listing?: Promise<void>
 }
 
 export interface WorkspaceOptions {
