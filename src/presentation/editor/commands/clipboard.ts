@@ -614,7 +614,12 @@ export function useDeckClipboard(
   /** Long texts begin high enough to end on the slide, as far as can be told. */
   function pasteText(slideId: string, marked: MarkedText): boolean {
     const { width, height } = deck.document.value!.slideSize
-    const isLong = marked.text.length > 400 || marked.text.split('\n').length > 8
+    // East Asian letters are as wide as two Latin ones.
+    const letters = marked.text.replaceAll(
+      /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/gu,
+      'xx',
+    )
+    const isLong = letters.length > 400 || marked.text.split('\n').length > 8
     const box = isLong ? { x: width * 0.05, y: height * 0.05, width: width * 0.9 } : {}
     return insert.add(textActions(slideId, marked, box))
   }
