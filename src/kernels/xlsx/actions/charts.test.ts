@@ -119,8 +119,11 @@ test('a chart of a list takes in the row that comes right before the sum of the 
   expect(charts[0]!.series[0]!.categoriesSource).toBe('Sheet1!$A$2:$A$4')
 })
 
-test('a chart of a list that is still being filled has names for all of it', () => {
-  const workbook = workbookOf({ A1: 'Crop', B1: 'Kilos', A2: 'Plums', B2: 31, A3: 'Beans', B3: 12, D5: 'x' })
+test.each([
+  ['is still being filled', { A2: 'Plums', A3: 'Beans' }],
+  ['has a number among its names', { A2: '12a', A3: '12b', A4: '13a', A5: 14 }],
+])('a chart of a list that %s has names for all of it', (_, names) => {
+  const workbook = workbookOf({ A1: 'Crop', B1: 'Kilos', B2: 31, B3: 12, D5: 'x', ...names })
   change(workbook, { type: 'chart.create', sheet, range: 'A1:B5' })
   const { series } = workbook.introduce().model.worksheets[0]!.charts[0]!
   expect(series).toMatchObject([{ name: 'Kilos', categoriesSource: 'Sheet1!$A$2:$A$5' }])

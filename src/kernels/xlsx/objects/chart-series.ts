@@ -166,7 +166,13 @@ export function guessLayout(
   // Rows that are still to be filled, and sums without a name, don't take the others theirs.
   let last = bottom
   while (last > top + 1 && (sheet.cells.value(last, left) ?? null) === null) last--
-  const firstColumnAsCategories = end.right > left && (isNamed(last, left, true) || chartKind(type)?.axes === 'values')
+  // Plots 12a, 12b and 14 are names, too.
+  let texts = 0
+  for (let row = top + 1; row <= Math.min(last, top + MOST_LOOKED_AT); row++) {
+    texts += isText(row, left) ? 1 : -1
+  }
+  const firstColumnAsCategories =
+    end.right > left && (texts > 0 || isNamed(last, left, true) || chartKind(type)?.axes === 'values')
   const isHigh = areas.length > 1 ? standSideBySide(areas) : bottom - top >= end.right - left
   return { seriesIn: isHigh ? 'columns' : 'rows', firstRowAsHeaders, firstColumnAsCategories }
 }
