@@ -98,7 +98,9 @@ function languageOf(language: SourceLanguage): Extension {
     directions,
     EditorView.inputHandler.of(closeFence),
     indentUnit.compute(['doc', 'selection'], indentOfCode),
-    Prec.highest(keymap.of([{ key: 'Enter', run: (view) => leaveList(view) || leaveQuote(view) || readCode(view) }])),
+    Prec.highest(
+      keymap.of([{ key: 'Enter', run: (view) => readToCaret(view) || leaveList(view) || leaveQuote(view) }]),
+    ),
   ]
 }
 
@@ -161,11 +163,7 @@ function fencedCodeAt(state: EditorState, place: number) {
   return code.name === 'FencedCode' ? code : undefined
 }
 
-function readCode(view: EditorView): false {
-  return !!fencedCodeAt(view.state, view.state.selection.main.head) && readToCaret(view)
-}
-
-/** On a busy machine the text may not have been read as far as the caret, whose line gets its depth from that. */
+/** On a busy machine the text may not have been read as far as the caret, whose line gets its depth and marks from that. */
 function readToCaret(view: EditorView): false {
   forceParsing(view, view.state.doc.lineAt(view.state.selection.main.head).to, 100)
   return false

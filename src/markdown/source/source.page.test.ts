@@ -91,8 +91,11 @@ describe('typing', () => {
 
   it('code goes on being indented as it is', async () => {
     const { select, type, text } = open('```python\nif a:\n    b\n```')
-    await vi.waitFor(() => expect(document.querySelector('.qrn-kit-ui-markdown-code--keyword')).not.toBeNull())
-    select(21)
+    // On a busy machine, code is only read on when somebody goes into it.
+    await vi.waitFor(() => {
+      select(21)
+      expect(document.querySelector('.qrn-kit-ui-markdown-code--keyword')).not.toBeNull()
+    })
     await type('{Enter}if c:{Enter}d')
     expect(text()).toBe('```python\nif a:\n    b\n    if c:\n        d\n```')
   })
