@@ -259,8 +259,10 @@ function heightWithObjects(
   const reaches = onLine.map((one) => (one.isAlone ? 0 : one.height - (one.isText ? heights.descent : 0)))
   const depth = Math.max(0, ...onLine.map((one) => one.depth ?? 0))
   const { height, leading } = heights.of(start, end, isFirst, { above: Math.max(0, ...reaches), below: depth })
-  const isOnlyAlone = alone > 0 && onLine.length === end - start && onLine.every(({ isAlone }) => isAlone)
-  return { height: isOnlyAlone ? Math.max(alone, height) : alone + height, leading }
+  // An equation is its paragraph's line. Pictures and boxes, which have no width here, leave an empty one below them.
+  const isEquation =
+    alone > 0 && onLine.length === end - start && onLine.every(({ isAlone, width }) => isAlone && width)
+  return { height: isEquation ? Math.max(alone, height) : alone + height, leading }
 }
 
 /** Where lines end whose words the page hyphenates. */

@@ -139,6 +139,8 @@ test('breaks and lowered pictures count with their own room', () => {
   expect(heights([line, run('text')], { __docxSourceSoftBreakFormats: { b: { fontSizePt: 4 } } })).toEqual([6.1, 18.4])
   expect(heights([run('x'), lowered])).toEqual([23.4])
   expect(heights([run('x'), { ...lowered, __baselineOffsetPt: -6 }])).toEqual([23])
+  // Alone in its paragraph, a picture without text beside it leaves the paragraph's empty line below.
+  expect(heights([{ ...lowered, wrap: 'topBottom' }])).toEqual([35.3])
   expect(heights([lowered])[0]).toBeCloseTo(heights([lowered], {}, { lineSpacing: 2 })[0]! - 15.3)
 })
 
