@@ -18,7 +18,7 @@ async function holdWorkerScript(): Promise<string> {
     const { default: address } = await import('pdfjs-dist/legacy/build/pdf.worker.min.mjs?url')
     // Pages of devices can't fetch their own files, and need no connection. The development server adds imports to the
     // script that only work at its own address.
-    if (!location.protocol.startsWith('http') || import.meta.env?.DEV) return address
+    if (!location.protocol.startsWith('http') || import.meta.hot) return address
     const response = await fetch(address).catch(() => undefined)
     // Said as the browser says it of other parts that can't be loaded.
     if (!response?.ok) throw new TypeError(`Failed to fetch dynamically imported module: ${address}`)
