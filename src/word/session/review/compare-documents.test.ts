@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { blockText, type DocxCommand, numberingPresets, type TableBlock, type WordDocument } from '@/word/model'
-import { createWordEditorController } from '../index'
+import { createWordEditorController, type WordEditorController } from '../index'
 import { at, insert, openTexts } from '../session.fixture'
 
 /** What a reader of the document would miss. */
@@ -238,6 +238,24 @@ test('columns that one person put into a table, and another took out, come toget
   expect(await controller.combineWith(copy)).toBeUndefined()
 })
 
+/** Opens the marked document twice, decides all its changes either way, and returns them. */
+async function expectDecided<Table>(
+  controller: WordEditorController,
+  tableOf: (document: WordDocument) => Table,
+  { accepted, rejected }: { readonly accepted: Table; readonly rejected: Table },
+) {
+  const marked = await controller.preview()
+  const copy = createWordEditorController()
+  const { revisions } = (await copy.loadView(marked)).document
+  copy.execute({ type: 'revision.accept' })
+  expect(tableOf(copy.getDocument())).toEqual(accepted)
+  await copy.loadView(marked)
+  copy.execute({ type: 'revision.reject' })
+  expect(tableOf(copy.getDocument())).toEqual(rejected)
+  copy.dispose()
+  return revisions
+}
+
 test('a column that a table got or lost is marked alone, and refusing that gives the table its widths back', async () => {
   const controller = await openTexts(['Prices', 'The end'])
   const values = ['Tuba 40 old', 'Horn 25 new'].map((row) => row.split(' '))
@@ -262,19 +280,9 @@ test('a column that a table got or lost is marked alone, and refusing that gives
     controller.transact([...others, column])
     const revised = tableOf(controller.getDocument())
     await controller.compareWith(older)
-    const marked = await controller.preview()
-    for (const [type, table] of [
-      ['revision.accept', revised],
-      ['revision.reject', original],
-    ] as const) {
-      const copy = createWordEditorController()
-      const { document } = await copy.loadView(marked)
-      expect(document.revisions.filter(({ table }) => table?.cellId).map((one) => one.type)).toEqual([change])
-      expect(document.revisions).toHaveLength(3)
-      copy.execute({ type })
-      expect(tableOf(copy.getDocument())).toEqual(table)
-      copy.dispose()
-    }
+    const changes = await expectDecided(controller, tableOf, { accepted: revised, rejected: original })
+    expect(changes.filter(({ table }) => table?.cellId).map(({ type }) => type)).toEqual([change])
+    expect(changes).toHaveLength(3)
     controller.undo()
     controller.undo()
   }
@@ -298,17 +306,7 @@ test('cells merged over rows stay so beside new rows and columns, whichever way 
   const revised = tableOf(controller.getDocument())
   expect([original[0], revised[0]]).toEqual(['Brass2 Tuba 40', 'Brass3 Tuba 40 VAT'])
   await controller.compareWith(older)
-  const marked = await controller.preview()
-  for (const [type, table] of [
-    ['revision.accept', revised],
-    ['revision.reject', original],
-  ] as const) {
-    const copy = createWordEditorController()
-    expect((await copy.loadView(marked)).document.revisions).toHaveLength(2)
-    copy.execute({ type })
-    expect(tableOf(copy.getDocument())).toEqual(table)
-    copy.dispose()
-  }
+  expect(await expectDecided(controller, tableOf, { accepted: revised, rejected: original })).toHaveLength(2)
 })
 
 test('merging asks about headers and notes that both have changed, line by line', async () => {
