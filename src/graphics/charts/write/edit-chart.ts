@@ -16,6 +16,7 @@ import {
   checkSeriesCount,
   lineMarkup,
   madeKind,
+  markerMarkup,
   type NewChartSeries,
   plotMarkup,
   seriesMarkup,
@@ -546,6 +547,13 @@ export class ChartEdit {
     )
     dress(moved, kind, index, true)
     target.insert(moved)
+    if (kind.name === 'stock') {
+      // The one that has come is the closing price by now, and the fourth makes bars from the opening price.
+      const prices = target.all('c:ser')
+      for (const one of prices.slice(0, -1)) one.put(fragment(markerMarkup(kind, '', false)))
+      const bars = fragment(plotMarkup(kind, { series: prices.map(() => ({ values: [] })) })).child('c:upDownBars')
+      if (bars) target.put(bars)
+    }
     keepLabelsPlaced(target, kind)
     if (!plot.child('c:ser') && this.plots.length > 1) this.plotArea.drop(plot)
     return moved

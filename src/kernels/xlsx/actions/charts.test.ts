@@ -223,29 +223,37 @@ test('a shape lies on the chart that was there before, and a later chart on both
   }
 })
 
-test('a combined chart is made as one, and stays one in copies and after saving', () => {
-  const workbook = workbookOf({ A1: 'x', B1: 'a', C1: 'b', D1: 'c', A2: 'p', B2: 1, C2: 2, D2: 3 })
-  const look = {
-    type: 'barChart',
-    series: [
-      { values: [], chartType: 'barChart', valueAxisId: '1' },
-      { values: [], chartType: 'lineChart', valueAxisId: '1' },
-      { values: [], chartType: 'lineChart', valueAxisId: '2' },
-    ],
-  }
-  change(workbook, {
-    type: 'chart.create',
-    sheet,
-    range: 'A1:D2',
-    options: { type: 'combo', seriesIn: 'columns', look },
+test.each([
+  ['columns and lines', ['barChart 1', 'lineChart 1', 'lineChart 2']],
+  ['stock prices with volumes', ['barChart 1', 'stockChart 2', 'stockChart 2', 'stockChart 2', 'stockChart 2']],
+])('a combined chart is made as one, and stays one in copies and after saving: %s', (_, parts) => {
+  const workbook = workbookOf({
+    A1: 'x',
+    B1: 'a',
+    C1: 'b',
+    D1: 'c',
+    E1: 'd',
+    F1: 'e',
+    A2: 'p',
+    B2: 1,
+    C2: 2,
+    D2: 3,
+    E2: 1,
+    F2: 2,
   })
+  const series = parts.map((part) => ({ values: [], chartType: part.slice(0, -2), valueAxisId: part.slice(-1) }))
+  const range = `A1:${'DEF'[parts.length - 3]}2`
+  const look = { type: 'barChart', series }
+  change(workbook, { type: 'chart.create', sheet, range, options: { type: 'combo', seriesIn: 'columns', look } })
   const charts = (one = workbook) => one.introduce().model.worksheets[0]!.charts
-  const { id: _, name: __, ...options } = charts()[0]!
-  change(workbook, { type: 'chart.create', sheet, range: 'A1:D2', options })
+  const { id: _id, name: _name, ...options } = charts()[0]!
+  change(workbook, { type: 'chart.create', sheet, range, options })
   for (const chart of [...charts(), ...charts(OpenWorkbook.open(workbook.save(), CLOCK))]) {
     expect(chart.type).toBe('combo')
-    expect(chart.series.map(({ valuesSource }) => valuesSource.replace(/.*!/, ''))).toEqual(['$B$2', '$C$2', '$D$2'])
-    expect(chart.look!.series.map(({ chartType }) => chartType)).toEqual(['barChart', 'lineChart', 'lineChart'])
+    const cells = ['$B$2', '$C$2', '$D$2', '$E$2', '$F$2'].slice(0, parts.length)
+    expect(chart.series.map(({ valuesSource }) => valuesSource.replace(/.*!/, ''))).toEqual(cells)
+    expect(chart.look!.series.map(({ chartType }) => chartType)).toEqual(series.map(({ chartType }) => chartType))
     expect(new Set(chart.look!.series.map(({ valueAxisId }) => valueAxisId)).size).toBe(2)
+    expect(chart.look!.upDownBars !== undefined).toBe(parts.length === 5)
   }
 })

@@ -67,7 +67,7 @@ export function newSheetChart(chart: ChartRecord, data?: ChartData['series']): C
   if (!main || own === 0) return edit
   // Series come in the order of their plots: each that gets another one goes behind all others.
   for (const { chartType, valueAxisId } of others.slice(own - 1)) {
-    const kind = MIXED_CHART_ELEMENTS.find((one) => one === chartType)
+    const kind = [...MIXED_CHART_ELEMENTS, 'stockChart'].find((one) => one === chartType)
     if (!kind) break
     edit.formatSeries({ seriesIndex: own, chartType: kind, secondaryAxis: valueAxisId !== main.valueAxisId })
   }
