@@ -236,6 +236,20 @@ export class PageAssembler {
     return this.geometry(this.pageSection()).bodyTop + this.flow.bandTop
   }
 
+  /** The height of a column that has the whole page. */
+  private mostHeight(): number {
+    return this.geometry(this.pageSection()).contentHeight
+  }
+
+  /**
+   * Whether nothing stands above in a column than which none is higher: what has no room here has none elsewhere, and runs
+   * over its end. Below other sections or beside notes from the page before, it waits for the next page.
+   */
+  private isTopOfHighest(): boolean {
+    const { previous, bandTop, notes } = this.flow
+    return previous === undefined && bandTop === 0 && notes.height === 0 && !this.trial
+  }
+
   private column(): PageGeometry['columns'][number] {
     const { columns } = this.geometry()
     return columns[Math.min(this.flow.column, columns.length - 1)]!
@@ -263,7 +277,7 @@ export class PageAssembler {
     const isTop = flow.previous === undefined
     const goesAway = flow.away.size > 0 && this.objectsOf(piece, 0).some(({ nodeId }) => flow.away.has(nodeId))
     const isTopOfPage = isTop && flow.column === 0 && flow.bands.length === 0
-    const mayMove = !isTop || flow.bandTop > 0
+    const mayMove = !this.isTopOfHighest()
     if ((goesAway && !isTopOfPage) || (mayMove && this.mustMoveWithNext(piece, box))) return this.moveOn(source)
 
     const spaceAbove = this.spaceAbove(piece, box)
@@ -289,7 +303,7 @@ export class PageAssembler {
       if (all.length <= beside.length) break
       beside = all
     }
-    if (!isTop && this.lacksRoomForObjects(box, top)) {
+    if (mayMove && this.lacksRoomForObjects(box, top)) {
       const raised = this.raisedObjects(piece, top)
       if (raised.length === 0) return this.moveOn(source)
       return this.placeParagraph(source, new Map([...pinned, ...raised]))
@@ -310,9 +324,9 @@ export class PageAssembler {
       this.rememberObjects(piece, top)
       return
     }
-    const cut = this.findCut(piece, box, top, isTop)
+    const cut = this.findCut(piece, box, top, !mayMove)
     if (cut === undefined) {
-      if (!isTop) return this.moveOn(source)
+      if (mayMove) return this.moveOn(source)
       // Nothing can make it smaller: it runs over the end of the column.
       this.put(withLineParts(piece, box), bottom, box.after)
       return
@@ -438,7 +452,7 @@ export class PageAssembler {
     const height = this.columnHeight() - this.flow.notes.height
     const isAboveMargin = !this.trial && this.flow.notes.height === 0
     const end = isAboveMargin ? this.geometry(this.pageSection()).pageHeight - this.bodyTop() : height
-    return top + lowest > end + FIT_TOLERANCE && lowest <= height
+    return top + lowest > end + FIT_TOLERANCE && lowest <= (this.trial ? height : this.mostHeight())
   }
 
   /** Where a paragraph's objects stand if they are moved up together until they end with the paper, before a new page. */
@@ -446,14 +460,20 @@ export class PageAssembler {
     piece: LayoutPiece<ParagraphBlock>,
     top: number,
   ): readonly (readonly [nodeId: string, pageTop: number])[] {
-    const { column, notes, exclusions } = this.flow
+    const { column, notes, exclusions, bandTop } = this.flow
     if (this.trial || notes.height > 0 || column + 1 < this.geometry().columnCount) return []
     const boxes = this.objectsOf(piece, top).filter(({ isOnPage }) => !isOnPage)
     const lowest = Math.max(...boxes.map(({ bottom }) => bottom))
     const by = this.bodyTop() + top + lowest - this.geometry(this.pageSection()).pageHeight
     const width = this.columnWidth()
     const around = movedExclusions(exclusions, by - top)
-    const isFree = boxes.every((box) => box.allowsOverlap && !around.some((one) => isOn(box, one, width)))
+    const isFree = boxes.every(
+      (box) =>
+        box.allowsOverlap &&
+        // Sections above don't make way for them.
+        (bandTop === 0 || top + box.top >= by) &&
+        !around.some((one) => isOn(box, one, width)),
+    )
     return isFree ? boxes.map(({ nodeId, pageTop }) => [nodeId, pageTop - by]) : []
   }
 
@@ -462,7 +482,7 @@ export class PageAssembler {
     piece: LayoutPiece<ParagraphBlock>,
     box: ParagraphBox,
     top: number,
-    isTop: boolean,
+    isForced: boolean,
   ): number | undefined {
     const { context } = this.input
     const room = this.columnHeight() - this.flow.notes.height - top
@@ -481,7 +501,7 @@ export class PageAssembler {
     }
     const least = piece.__layoutContinuation ? 1 : linesKeptTogether(piece, context)
     const found = allows(linesWithin(piece, box, room, context), least)
-    if (found !== undefined || !isTop) return found
+    if (found !== undefined || !isForced) return found
     const fitting = allows(linesWithin(piece, box, room, context, true), 1)
     if (fitting !== undefined) return fitting
     const first = box.lines.findIndex(({ end }) => isCut(end))
@@ -533,9 +553,9 @@ export class PageAssembler {
     const width = this.columnWidth()
     const { height } = blockBox(block, width, context)
     if (height === 0) return this.addHidden(block)
-    const isTop = flow.previous === undefined
+    const isForced = this.isTopOfHighest()
     const isPlaced = block.type === 'table' && block.position
-    const piece = isPlaced ? this.placeFloating(block, width, height, isTop) : block
+    const piece = isPlaced ? this.placeFloating(block, width, height, isForced) : block
     if (!piece) return
     const from = flow.y + flow.after
     // A table stands beside an object, or below it, as a whole.
@@ -552,8 +572,8 @@ export class PageAssembler {
       return this.put(placed(piece), top + height, 0)
     }
     const room = this.columnHeight() - flow.notes.height - top
-    const split = piece.type === 'table' ? splitTable(piece, room, width, context, isTop) : undefined
-    if (!split) return isTop ? this.put(piece, top + height, 0) : this.moveOn(piece)
+    const split = piece.type === 'table' ? splitTable(piece, room, width, context, isForced) : undefined
+    if (!split) return isForced ? this.put(piece, top + height, 0) : this.moveOn(piece)
     const headHeight = blockBox(split.head, width, context).height
     flow.notes = this.notesFor(split.head, top + headHeight) ?? flow.notes
     this.put(placed(split.head), top + headHeight, 0)
@@ -565,7 +585,7 @@ export class PageAssembler {
     table: LayoutPiece<TableBlock>,
     width: number,
     height: number,
-    isTop: boolean,
+    isForced: boolean,
   ): LayoutPiece<TableBlock> | undefined {
     const { flow } = this
     const column = this.geometry().columns[flow.column]!
@@ -573,8 +593,9 @@ export class PageAssembler {
     const found = floatingTable(table, { width: tableWidth, height }, column, flow.section)
     const top = flow.y + flow.after
     const room = this.columnHeight() - flow.notes.height
-    if (!found?.exclusion || height > room) return shiftedTable(table, tableWidth, column, flow.section)
-    if (!isTop && top + found.clearance + height > room + FIT_TOLERANCE) this.moveOn(table)
+    if (!found?.exclusion || height > (isForced ? room : this.mostHeight()))
+      return shiftedTable(table, tableWidth, column, flow.section)
+    if (!isForced && top + found.clearance + height > room + FIT_TOLERANCE) this.moveOn(table)
     else {
       this.add(found.piece)
       flow.exclusions = [...flow.exclusions, ...movedExclusions([found.exclusion], top)]
@@ -608,9 +629,8 @@ export class PageAssembler {
     const keeps = (block: ParagraphBlock) => resolveParagraphFormats(styles, block).paragraphFormat.keepWithNext
     if (flow.index <= flow.keptUntil || flow.rest.length > 0 || !keeps(piece)) return false
     const { blocks } = this.input.document
-    const column = this.columnHeight()
     const top = flow.y + this.spaceAbove(piece, box)
-    const room = column - flow.notes.height - top
+    const room = this.columnHeight() - flow.notes.height - top
     let height = box.height
     let after = box.after
     let index = flow.index
@@ -629,9 +649,7 @@ export class PageAssembler {
     }
     flow.lastSeen = Math.max(flow.lastSeen, index)
     // The next page may have more room than the rest of this one, on which a section began.
-    const isLastColumn = flow.column + 1 >= this.geometry().columnCount
-    const most = isLastColumn && !this.trial ? this.geometry(this.pageSection()).contentHeight : column
-    if (height <= room + FIT_TOLERANCE || height > most) {
+    if (height <= room + FIT_TOLERANCE || height > this.mostHeight()) {
       flow.keptUntil = index
       return false
     }

@@ -193,6 +193,26 @@ describe('sections', () => {
     expect(textsOf(pages).map((text) => text.trim())).toEqual(['a1 a2 a3 a4 a5 a6', 'h1 b1 b2 b3 b4 b5 b6'])
   })
 
+  const photo = { id: 'photo', type: 'inlinePicture', widthPx: 100, heightPx: 70 } as InlineNode
+  const beside = { ...photo, wrap: 'square', verticalPosition: { relativeTo: 'paragraph', offsetPx: 0 } } as InlineNode
+  const holding = (node: InlineNode) => ({ ...lines('b', 1), children: [node, ...lines('b', 1).children] })
+  test.each<[string, WordBlock[]]>([
+    ['a photo in its line', [holding(photo)]],
+    ['a photo beside its text', [holding(beside)]],
+    ['lines that stay together', [lines('b', 3)]],
+    ['a heading with its text', [lines('h', 1, { keepWithNext: true }), lines('b', 2)]],
+    ['a row', [rows('t', [3], { allowBreakAcrossPages: false })]],
+    ['a table beside text', [{ ...rows('t', [3]), position: { verticalAnchor: 'text' } }, lines('b', 1)]],
+  ])('what has no room below other sections goes to the next page, in columns, too: %s', (_, blocks) => {
+    const above = lines('a', 8)
+    const alone = textsOf(pagesOf(blocks))
+    for (const columnCount of [1, 2]) {
+      const next = begins({ sectionType: 'continuous', columnCount, columnGap: 20 })
+      const pages = textsOf(pagesOf([above, next, ...blocks]))
+      expect(pages.map((text) => text.trim())).toEqual([textOf(above), ...alone])
+    }
+  })
+
   test('a column keeps the space above what follows its break, or an empty line where nothing does', () => {
     const columnBreak = { ...pageBreak, breakType: 'column' } as InlineNode
     const sections = [{ ...section, columnCount: 2, columnGap: 20 }]
