@@ -142,6 +142,10 @@ test('breaks and lowered pictures count with their own room', () => {
   // Alone in its paragraph, a picture without text beside it leaves the paragraph's empty line below.
   expect(heights([{ ...lowered, wrap: 'topBottom' }])).toEqual([35.3])
   expect(heights([lowered])[0]).toBeCloseTo(heights([lowered], {}, { lineSpacing: 2 })[0]! - 15.3)
+  // Shapes are no letters: one that lies on a picture leaves its line as it was.
+  const shape: InlineNode = { id: 's', type: 'inlineShape', shapeType: 'rectangle', wrap: 'inFrontText' }
+  const large = { __paragraphMarkFormat: { fontSizePt: 40 } }
+  expect(heights([lowered, shape], large)).toEqual(heights([lowered], large))
 })
 
 test('stops of Latin words hang where text follows the rules of an East Asian language', () => {

@@ -130,7 +130,7 @@ export class RunMeasurer {
         !this.options.isGeneratedList &&
         text !== '' &&
         span.kerning === 'normal' &&
-        !(span.picture || span.noteReference || span.shiftedScript || span.uppercase || span.characterScale) &&
+        !(span.isObject || span.noteReference || span.shiftedScript || span.uppercase || span.characterScale) &&
         !(span.baselineOffsetPt || span.characterSpacingPt)
       if (isKerned) width += this.kerning(span, text, before)
       before = isKerned ? { span, text } : undefined
@@ -234,5 +234,5 @@ export class RunMeasurer {
   }
 }
 
-const countsForHeight = ({ picture, noteReference, shiftedScript }: RunSpan): boolean =>
-  !picture && !noteReference && !shiftedScript
+const countsForHeight = ({ isObject, noteReference, shiftedScript }: RunSpan): boolean =>
+  !isObject && !noteReference && !shiftedScript

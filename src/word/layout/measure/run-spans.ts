@@ -30,7 +30,7 @@ export interface RunSpan {
   readonly baselineOffsetPt: number
   readonly face: FontFace
   readonly noteReference: boolean
-  readonly picture: boolean
+  readonly isObject: boolean
   readonly guideSizePt?: number
   /** Raised or lowered, but no reference to a note. */
   readonly shiftedScript: boolean
@@ -51,7 +51,7 @@ export function runSpans(pieces: readonly MeasurePiece[], paragraph: TextFormat,
 }
 
 function pieceSpans(piece: MeasurePiece, start: number, paragraph: TextFormat, isGeneratedList: boolean): RunSpan[] {
-  const { format, noteReference = false, picture = false, symbolText, symbolLineFamily } = piece
+  const { format, noteReference = false, isObject = false, symbolText, symbolLineFamily } = piece
   const pick = <Key extends keyof TextFormat>(key: Key): TextFormat[Key] => format[key] ?? paragraph[key]
   const override = piece.label ?? (symbolText?.length === piece.text.length ? undefined : symbolText)
   const shown = piece.label ?? symbolText ?? piece.text
@@ -61,7 +61,7 @@ function pieceSpans(piece: MeasurePiece, start: number, paragraph: TextFormat, i
   const isAllCaps = pick('allCaps') === true
   const style = `${italic ? 'italic ' : ''}${isSmallCaps ? 'small-caps ' : ''}${bold ? 'bold ' : ''}`
   const spacing = format.characterSpacingPt ?? (piece.inheritsParagraphTracking ? paragraph.characterSpacingPt : 0) ?? 0
-  const isLetters = !isGeneratedList && !noteReference && !picture && !symbolText
+  const isLetters = !isGeneratedList && !noteReference && !isObject && !symbolText
   const percent = format.characterScalePercent
   const scale = isLetters && percent && percent > 0 && percent !== 100 ? percent / 100 : undefined
   const baseline = format.baselineOffsetPt ?? 0
@@ -89,7 +89,7 @@ function pieceSpans(piece: MeasurePiece, start: number, paragraph: TextFormat, i
       baselineOffsetPt: baseline,
       face: { family: symbolLineFamily ?? script.family, sizePt: glyphSize, bold, italic },
       noteReference,
-      picture,
+      isObject,
       ...(piece.guideSizePt && { guideSizePt: piece.guideSizePt }),
       shiftedScript: isShifted && !noteReference,
     }

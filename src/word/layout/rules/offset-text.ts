@@ -72,7 +72,8 @@ export interface MeasurePiece {
   readonly noteReference?: boolean
   /** What stands there instead. */
   readonly label?: string
-  readonly picture?: boolean
+  /** A picture, drawing or shape: no letter, whose font would count for the line. */
+  readonly isObject?: boolean
   /** The size of the small letters above it that say how it is read. */
   readonly guideSizePt?: number
 }
@@ -104,8 +105,9 @@ export function flattenMeasurePieces(
     }
     if (isFormSign(node)) return [{ text, format: {}, label: formSignText(node) }]
     if (node.type === 'inlinePicture') {
-      return [{ text, format: { hidden: node.runHidden === true }, picture: true }]
+      return [{ text, format: { hidden: node.runHidden === true }, isObject: true }]
     }
+    if (node.type === 'inlineDrawing' || node.type === 'inlineShape') return [{ text, format: {}, isObject: true }]
     return [{ text, format: {} }]
   })
 }
