@@ -1,6 +1,7 @@
 import { type CellInput, withoutFill } from '@/spreadsheet/session/model'
+import { numberKind, withTwoDecimals } from '@/text/numbers'
 import type { Steps } from '@/kernels/frame'
-import { type Area, bandsOf, type Sheet } from '../store'
+import { type Area, bandsOf, type Scalar, type Sheet } from '../store'
 import { removeComments } from './comments'
 import { changeStyles } from './formats'
 import { cutRanges } from './rules'
@@ -26,10 +27,14 @@ export const cellHandlers: ActionHandlers = {
     const sheet = context.edit(reference)
     const { row, column } = cellOf(address)
     const inputWarning = validateInput ? checkInput(context, sheet, row, column, cell) : undefined
+    const before = sheet.cells.value(row, column)
     inheritStyle(context, sheet, row, column)
     writeCell(context, sheet, row, column, cell)
-    if (validateInput) showResult(context, sheet, row, column)
-    if (validateInput) growTable(context, sheet, row, column)
+    if (validateInput) {
+      showResult(context, sheet, row, column)
+      growTable(context, sheet, row, column)
+      showDecimals(context, sheet, row, column, before)
+    }
     return inputWarning ? { count: 1, result: { inputWarning } } : 1
   },
 
@@ -116,6 +121,31 @@ function showResult(context: ActionContext, sheet: Sheet, row: number, column: n
   if (ownNumberFormat(context, sheet, row, column)) return
   const numberFormat = context.engine.resultFormat(formula, { sheet: sheet.key, row, column })
   if (numberFormat) writeStyle(context, sheet, row, column, { numberFormat })
+}
+
+/** Rows above a new number in which others of its list are looked for. */
+const MOST_GAPS = 100
+
+/**
+ * A typed number shows its decimals below whole ones, whose format would round it. Where that has rounded the number before
+ * it already, people want it so.
+ */
+function showDecimals(context: ActionContext, sheet: Sheet, row: number, column: number, before: Scalar): void {
+  const { cells } = sheet
+  const value = cells.value(row, column)
+  if (typeof value !== 'number' || Number.isInteger(value) || cells.formula(row, column) !== 0) return
+  const numberFormat = ownNumberFormat(context, sheet, row, column)
+  const longer = numberFormat && withTwoDecimals(numberFormat)
+  if (!longer) return
+  const unit = numberKind(numberFormat) === 'share' ? 100 : 1
+  const isWhole = (number: number) => Number.isInteger(Number((number * unit).toPrecision(15)))
+  let last = before
+  for (let above = row - 1; typeof last !== 'number' && above >= Math.max(0, row - MOST_GAPS); above--) {
+    if (ownNumberFormat(context, sheet, above, column) === numberFormat) last = cells.value(above, column)
+  }
+  if (typeof last === 'number' && isWhole(last) && !isWhole(value)) {
+    writeStyle(context, sheet, row, column, { numberFormat: longer })
+  }
 }
 
 /** Writes a record that stands for the whole cell: what it doesn't have, the cell loses. */

@@ -47,3 +47,17 @@ test.each([
   const { model } = workbook.introduce()
   expect(cellStyleAt(model, model.worksheets[0]!, 2, 4)?.numberFormat).toBe('"£"0.00')
 })
+
+test.each([
+  ['below whole pounds', '"£"#,##0', 40, 9.5, '"£"#,##0.00'],
+  ['below whole percentages', '0%', 0.07, 0.095, '0.00%'],
+  ['that is whole', '"£"#,##0', 40, 9, '"£"#,##0'],
+  ['below pounds that are rounded already', '"£"#,##0', 40.2, 9.5, '"£"#,##0'],
+  ['below whole thousands', '#,##0,', 4000, 9.5, '#,##0,'],
+] as const)('a typed number %s is seen as it was typed', (_, numberFormat, above, value, expected) => {
+  const workbook = workbookOf({ A1: 'Cost', A2: above })
+  const type = { type: 'cell.set', sheet, address: 'A3', cell: { value }, validateInput: true } as const
+  change(workbook, { type: 'range.format', sheet, range: 'A2:A3', style: { numberFormat } }, type)
+  const { model } = workbook.introduce()
+  expect(cellStyleAt(model, model.worksheets[0]!, 2, 0)?.numberFormat).toBe(expected)
+})

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { shallowRef } from 'vue'
 import { parseTabSeparatedText, tabSeparatedField } from '@/graphics/payloads'
+import { stepFormatDecimals } from '@/text/numbers'
 import { fillTarget, lastRowBeside } from '../grid/fill-handle'
 import {
   cellStyleAt,
@@ -14,7 +15,6 @@ import { sessionOf } from '../../session/session.fixture'
 import { adjacentAnnotation, annotationAddresses } from './annotations'
 import { applyCellStyleActions, BUILTIN_CELL_STYLES, offeredCellStyles } from './cell-styles'
 import { findDataRegion, findList, looksLikeHeader, useDataCommands } from './data-commands'
-import { stepFormatDecimals } from './decimal-places'
 import { moneyCode } from './format-commands'
 import { withRoomFor } from '../workbook-binding'
 import { pageBreakActions } from './page-commands'

@@ -1,5 +1,5 @@
 import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
-import { currencyOf } from '@/text/numbers'
+import { currencyOf, stepFormatDecimals } from '@/text/numbers'
 import {
   cellAt,
   type CellFont,
@@ -17,7 +17,6 @@ import {
 import { type GridSelection, lastUsedCell } from '../grid/grid-selection'
 import { withoutFillActions } from '../panels/format-cells'
 import type { WorkbookBinding } from '../workbook-binding'
-import { stepFormatDecimals } from './decimal-places'
 
 type BorderOptions = SpreadsheetActionOf<'range.borders'>['options']
 

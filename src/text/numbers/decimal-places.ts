@@ -1,4 +1,4 @@
-import { splitNumberFormatSections, tokenizeNumberFormatSection } from '@/text/numbers'
+import { splitNumberFormatSections, tokenizeNumberFormatSection } from './sections'
 
 /** Literal runs, which hold no digits, and single characters. */
 const PIECES = /"[^"]*"?|\[[^\]]*\]?|[\\_*][^]|[^]/g
@@ -38,4 +38,14 @@ function stepSection(section: string, step: 1 | -1): string {
     if (last >= 0) pieces.splice(last + 1, 0, '.', '0')
   }
   return pieces.join('')
+}
+
+/** The code of whole numbers with two decimal places; nothing for all other codes, and for whole thousands. */
+export function withTwoDecimals(code: string): string | undefined {
+  const { tokens, isDate, isGeneral } = tokenizeNumberFormatSection(splitNumberFormatSections(code)[0] ?? '')
+  const kinds = tokens.map(({ kind }) => kind)
+  const last = kinds.lastIndexOf('digit')
+  const isWhole = last >= 0 && kinds[last + 1] !== 'comma' && !isDate && !isGeneral
+  if (!isWhole || kinds.some((kind) => kind === 'point' || kind === 'slash' || kind === 'exponent')) return undefined
+  return stepFormatDecimals(stepFormatDecimals(code, 1, '') ?? code, 1, '')
 }
