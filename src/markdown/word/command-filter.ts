@@ -228,9 +228,28 @@ function typedList(commands: readonly DocxCommand[]): readonly DocxCommand[] {
   return commands.map((command) => (command === list ? { ...list, definition } : command))
 }
 
+/** A diagram stands alone in Markdown: what is written or pasted beside it gets a line of its own, above or below. */
+function besideDiagram(document: WordDocument, commands: readonly DocxCommand[]): readonly DocxCommand[] {
+  const [command] = commands
+  if (command?.type !== 'text.insert' && command?.type !== 'text.insertRich' && command?.type !== 'fragment.insert') {
+    return commands
+  }
+  const { blockId, offset } = command.at
+  const isDiagram = findParagraph(document, blockId)?.sourceType === 'markdown:mermaid'
+  if (!isDiagram) return commands
+  const id = `markdown-beside-${blockId}-${Date.now().toString(36)}`
+  const place = offset === 0 ? { before: blockId } : { after: blockId }
+  const onLine = (_: string, value: unknown) => {
+    const { blockId: block, offset: at = 0 } = (value ?? {}) as Partial<WordPosition>
+    return block === blockId ? { ...(value as WordPosition), blockId: id, offset: at - offset } : value
+  }
+  const moved = JSON.parse(JSON.stringify(commands), onLine) as readonly DocxCommand[]
+  return [{ type: 'paragraph.insert', id, ...place, inheritTypography: false }, ...moved]
+}
+
 /** The commands that the canvas writes, as a Markdown document takes them. */
 export function filterCanvasCommands(document: WordDocument, commands: readonly DocxCommand[]): DocxCommand[] {
-  return typedList(commands).flatMap((command): DocxCommand[] => {
+  return besideDiagram(document, typedList(commands)).flatMap((command): DocxCommand[] => {
     if (command.type === 'paragraph.format') return formatLines(document, command)
     if (command.type === 'paragraph.split') {
       const paragraph = findParagraph(document, command.at.blockId)

@@ -670,6 +670,27 @@ it.each([
   document.close()
 })
 
+it.each([
+  [0, ['ab', undefined, 'below']],
+  [1, [undefined, 'ab', 'below']],
+])('what is typed beside a diagram, at %i, stands on a line of its own at once', async (offset, lines) => {
+  const diagram = '```mermaid\ngraph LR\nA-->B\n```'
+  let source = `${diagram}\n\nbelow\n`
+  const document = await MarkdownWordDocument.open(source, {
+    documentName: '',
+    readonly: false,
+    onView() {},
+    onEdit: ({ start, end, text }) => (source = source.slice(0, start) + text + source.slice(end)),
+  })
+  const { id: blockId } = document.controller.getDocument().blocks[0]!
+  document.write([{ type: 'text.insert', at: { blockId, offset }, text: 'a' }])
+  document.write([{ type: 'text.insert', at: document.controller.getSelection()!.focus, text: 'b' }])
+  const blocks = document.controller.getDocument().blocks as readonly ParagraphBlock[]
+  expect(blocks.map((block) => (block.sourceType ? undefined : paragraphText(block)))).toEqual(lines)
+  expect(source).toBe(`${lines.map((line) => line ?? diagram).join('\n\n')}\n`)
+  document.close()
+})
+
 it('finds the caret again after a word was replaced in many places', async () => {
   const source = '# Tea\n\n- green tea\n- black tea\n\nMore tea\n'
   const open = (text: string) =>
