@@ -13,6 +13,7 @@ export {
   type EditableImageType,
   fileExtension,
   isAnimation,
+  isCutOff,
   isVectorImageType,
   ownOutputFormat,
   parseImageMetafile,

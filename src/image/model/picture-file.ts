@@ -71,6 +71,38 @@ export async function isAnimation(file: Blob): Promise<boolean> {
   return false
 }
 
+/** Whether the end of a picture is missing: browsers show the part before it, and say nothing. */
+export async function isCutOff(file: Blob): Promise<boolean> {
+  const read = async (start: number, end?: number) => new Uint8Array(await file.slice(start, end).arrayBuffer())
+  const head = await read(0, 12)
+  const type = pictureTypeOf(head)
+  if (type === 'image/webp') return viewOf(head).getUint32(4, true) + 8 > file.size
+  if (type !== 'image/png' && type !== 'image/jpeg') return false
+  const end = await read(Math.max(0, file.size - 12))
+  const isPng = type === 'image/png'
+  const isWhole = isPng ? textAt(end, 4, 4) === 'IEND' : end.at(-2) === 0xff && end.at(-1) === 0xd9
+  // Some cameras write more behind the picture.
+  return !isWhole && !(isPng ? hasPngEnd : hasJpegEnd)(await read(0))
+}
+
+function hasPngEnd(bytes: Uint8Array): boolean {
+  for (let at = 8; at + 12 <= bytes.length; at += 12 + viewOf(bytes).getUint32(at)) {
+    if (textAt(bytes, at + 4, 4) === 'IEND') return true
+  }
+  return false
+}
+
+function hasJpegEnd(bytes: Uint8Array): boolean {
+  for (let at = 2; at + 1 < bytes.length;) {
+    const marker = bytes[at + 1]!
+    if (bytes[at] === 0xff && marker === 0xd9) return true
+    // Pixels, and marks that stand alone among them.
+    const isSegment = bytes[at] === 0xff && marker > 0x01 && marker < 0xff && (marker < 0xd0 || marker > 0xd8)
+    at += isSegment && at + 4 <= bytes.length ? 2 + viewOf(bytes).getUint16(at + 2) : 1
+  }
+  return false
+}
+
 /**
  * The format in which a picture with its edits is written where nobody asks for another one. Edits are made of the first
  * picture of an animation, which must not go over the others: that of a PNG file becomes WebP, others PNG.

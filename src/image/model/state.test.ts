@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { ownOutputFormat } from './picture-file'
+import { isCutOff, ownOutputFormat } from './picture-file'
 import { defaultImageState, imageOutputSize, imageStateHasEdits, normalizeImageState, rotationDelta } from './state'
 
 describe('image state', () => {
@@ -56,4 +56,13 @@ it.each([
   ['party.png', png('IDAT'), { rotation: 90 }, 'png'],
 ] as const)('of an animation, %s is never written over: %o %j %s', async (name, file, edits, format) => {
   expect(await ownOutputFormat(defaultImageState(edits), name, file)).toBe(format)
+})
+
+const photo = [0xff, 0xd8, 0xff, 0xe1, 0, 6, 0xff, 0xd8, 0xff, 0xd9, 0xff, 0xda, 0, 2, 0x12, 0xff, 0, 0x34]
+it.each([
+  ['a photo', [...photo, 0xff, 0xd9], false],
+  ['a photo with more behind it', [...photo, 0xff, 0xd9, 0, 0], false],
+  ['a photo of which only the small picture in its notes is whole', photo, true],
+])('tells whether the end is missing: %s', async (_, bytes, expected) => {
+  expect(await isCutOff(new Blob([new Uint8Array(bytes)]))).toBe(expected)
 })

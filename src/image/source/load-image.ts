@@ -1,7 +1,7 @@
 import { editorTaskAbortError, throwIfEditorTaskAborted } from '@/core/artifacts'
 import { shownUpright } from '@/graphics/pictures/view'
 import { importedPicture } from '../import'
-import { detectImageMimeType, isAnimation, type ImageSize } from '../model'
+import { detectImageMimeType, isAnimation, isCutOff, type ImageSize } from '../model'
 import { parseMetafileSession, renderMetafilePreview, type MetafileSession } from '../vector/session'
 
 /** A file, its bytes, or an address that the page can fetch. */
@@ -16,6 +16,8 @@ export interface LoadedImage {
   readonly session?: MetafileSession
   /** It moves, but only its first picture can be edited. */
   readonly isAnimation?: boolean
+  /** The file has lost its end. */
+  readonly isCutOff?: boolean
 }
 
 export interface LoadImageOptions {
@@ -38,8 +40,9 @@ export async function loadImageSource(
     const blob = file.type === type ? file : new Blob([file], { type })
     const size = await decodeImageSize(blob, texts.decodeFailed, signal)
     const preview = await shownUpright(blob)
-    if (preview === blob) return { blob, preview, size, isAnimation: await isAnimation(blob) }
-    return { blob, preview, size: await decodeImageSize(preview, texts.decodeFailed, signal) }
+    const facts = { blob, preview, isCutOff: await isCutOff(blob) }
+    if (preview === blob) return { ...facts, size, isAnimation: await isAnimation(blob) }
+    return { ...facts, size: await decodeImageSize(preview, texts.decodeFailed, signal) }
   }
   // A phone keeps such files as they came; its browser may open them on a wider screen.
   const imported = await importedPicture(file)

@@ -9,7 +9,7 @@ import {
   setMetafileTexts,
   type MetafileSession,
 } from '../vector/session'
-import { loadImageSource, type ImageSource } from './load-image'
+import { type LoadedImage, loadImageSource, type ImageSource } from './load-image'
 
 export interface ImageSourceOptions {
   readonly fileName: () => string
@@ -17,7 +17,7 @@ export interface ImageSourceOptions {
   readonly i18n: EditorI18nHolder
   /** Which text says that a file is of no kind that can be shown here. */
   readonly unsupportedKey: 'unsupportedSource' | 'unsupportedViewSource'
-  onLoaded(): void
+  onLoaded(loaded: LoadedImage): void
   onError(error: unknown): void
 }
 
@@ -79,7 +79,7 @@ export function useImageSource({ fileName, zoom, i18n, unsupportedKey, onLoaded,
       originalBlob.value = loaded.blob
       show(loaded.preview, loaded.size)
       loading.value = false
-      onLoaded()
+      onLoaded(loaded)
     } catch (failure) {
       if (signal.aborted) return
       error.value = failure
