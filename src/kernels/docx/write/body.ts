@@ -1,11 +1,11 @@
 import { type DeflatedPiece, deflatePiece, namedLinks } from '@/ooxml'
 import type { Steps } from '@/kernels/frame'
-import type { WordBlock, WordDocument } from '@/word/model'
+import type { WordBlock, WordDocument, WordSection } from '@/word/model'
 import type { ReadDocument } from '../read/document'
 import type { BodySource } from '../read/body-source'
 import { childOf, parseElement, type XmlElement } from '../xml/element'
 import { BlockWriter } from './block-writer'
-import type { SectionSourceRecord } from './header-footer'
+import { type SectionSourceRecord, withRoomForWatermark } from './header-footer'
 import { withParagraphIds, withPrefixes } from './paragraph-ids'
 import type { PartWriter, SectionEnd } from './part-writer'
 import { hex, tag } from './property-table'
@@ -267,7 +267,7 @@ class BodyWriter {
     const old = this.original.sections.findIndex((one) => one.id === section.id)
     const before = this.original.sections[old]
     const isUnchanged = this.part.save.isSameSection(section, before)
-    return { xml: writeSection(this.part, section, before && this.source(old), isFirst), isUnchanged }
+    return { xml: this.sectionProperties(section, before && this.source(old), isFirst), isUnchanged }
   }
 
   private lastSection(): string {
@@ -278,7 +278,12 @@ class BodyWriter {
     if (isLast && this.part.save.isSameSection(section, before)) {
       return this.body.part.source.slice(this.body.groupsEnd, this.body.end)
     }
-    return writeSection(this.part, section, before && this.source(old), this.section === 0)
+    return this.sectionProperties(section, before && this.source(old), this.section === 0)
+  }
+
+  private sectionProperties(section: WordSection, known: SectionSourceRecord | undefined, isFirst: boolean): string {
+    const { sections, styles } = this.document
+    return writeSection(this.part, withRoomForWatermark(sections, section, styles), known, isFirst)
   }
 
   /** The markup that a section was read from. */

@@ -1,6 +1,7 @@
 import { attributeText, declaredPrefixes } from '@/ooxml'
 import {
   controlledNodes,
+  createParagraph,
   fieldOfRun,
   type FieldNode,
   type HeaderFooter,
@@ -12,9 +13,12 @@ import {
   lacksPageNumber,
   markupMatchesRuns,
   type ParagraphBlock,
+  resolveHeaderFooterVariant,
+  resolveParagraphFormats,
   withPageNumber,
   type WordBlock,
   type WordSection,
+  type WordStyle,
 } from '@/word/model'
 import { NAMESPACES } from '../package/new-package'
 import { openPart } from '../read/context'
@@ -67,13 +71,37 @@ export function writeReferences(
         continue
       }
       const path = part.target(reference?.attributes['r:id'])
-      const id = writeHeaderPart(part, side, path, contentOf(now, section[side]), watermark)
+      const content = contentOf(isBare ? { ...now, content: [WATERMARK_LINE] } : now, section[side])
+      const id = writeHeaderPart(part, side, path, content, watermark)
       references.push({ xml: tag(`w:${side}Reference`, { 'w:type': variant, 'r:id': id }), place })
     }
   }
   // They stand as they did, so that another text in a header changes nothing here.
   const inOrder = references.toSorted((one, other) => (one.place < other.place ? -1 : one.place > other.place ? 1 : 0))
   return inOrder.map(({ xml }) => xml).join('')
+}
+
+/** The file keeps words across the page in a header, which has a line for them even where the page shows none. */
+const WATERMARK_LINE: HeaderFooterMarkup = {
+  runs: [],
+  format: { spaceBeforePt: 0, spaceAfterPt: 0, lineSpacing: 1 },
+}
+
+/** A section whose header has room for that line above the text, which would move down otherwise. */
+export function withRoomForWatermark(
+  sections: readonly WordSection[],
+  section: WordSection,
+  styles: readonly WordStyle[],
+): WordSection {
+  const { watermark, pageMargins: margins } = section
+  if (watermark === undefined || !margins) return section
+  const { text, content } = resolveHeaderFooterVariant(sections, sections.indexOf(section), 'header', 'default')
+  const [{ header }] = sections as [WordSection]
+  if (text !== undefined || content !== undefined || (header && lacksPageNumber(header))) return section
+  const { fontSizePt = 10 } = resolveParagraphFormats(styles, createParagraph('')).textFormat
+  // A line takes about one and a half times its letters' size, which is two pixels for each point.
+  const most = Math.max(0, margins.top - 2 * fontSizePt)
+  return (margins.header ?? 48) <= most ? section : { ...section, pageMargins: { ...margins, header: most } }
 }
 
 type Variant = ReturnType<typeof headerFooterVariant>

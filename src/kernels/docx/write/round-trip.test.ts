@@ -45,6 +45,16 @@ test.each<[string, Command, (document: WordDocument) => unknown, unknown]>([
     ['Draft', ''],
   ],
   [
+    'them so that their line in the header has room above the text, also on narrow margins',
+    (kernel) => ({
+      type: 'section.format',
+      sectionId: sectionId(kernel),
+      format: { watermark: 'Draft', marginTop: 48 },
+    }),
+    ({ sections: [section] }) => [section!.pageMargins!.top, section!.pageMargins!.header],
+    [48, 28],
+  ],
+  [
     'the colour of all pages',
     (kernel) => ({ type: 'section.format', sectionId: sectionId(kernel), format: { pageColor: 'EEFFEE' } }),
     ({ sections }) => sections[0]!.pageColor,
