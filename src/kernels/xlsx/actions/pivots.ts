@@ -13,7 +13,7 @@ import type {
 import { finish } from '@/kernels/frame'
 import { lookAfterChange } from '../objects/chart-reader'
 import { areaName, cellName, parseArea } from '../package/references'
-import { buildPivot, occupiedAreas } from '../pivots/built-pivot'
+import { buildPivot, builtSource, occupiedAreas } from '../pivots/built-pivot'
 import { pivotChartSource } from '../pivots/pivot-charts'
 import type { PivotCell, PivotLayout } from '../pivots/pivot-layout'
 import { itemKey, itemValue, type PivotSource, readPivotSource } from '../pivots/pivot-source'
@@ -71,13 +71,7 @@ export const pivotHandlers: ActionHandlers = {
     if (table.unsupported) {
       return { count: 0, result: { skipped: `${table.name} wasn’t refreshed: ${table.unsupported}` } }
     }
-    const lastColumn = () => parseArea(findPivot(context, pivotTable).table.outputRange ?? '')?.right
-    const before = lastColumn()
-    const source = readPivotSource(context.workbook, table.source)
-    const count = build(context, withoutGoneItems(table, source), table, false, source)
-    // Headings have moved on to other columns.
-    if (lastColumn() !== before) fitOutput(context, table.id)
-    return count
+    return refresh(context, table)
   },
 
   'pivot.delete'({ pivotTable, clearOutput = false }, context) {
@@ -135,11 +129,15 @@ export const pivotHandlers: ActionHandlers = {
   },
 
   'slicer.create'({ pivotTable, sourceColumn, options = {} }, context) {
-    const { sheet, table } = findPivot(context, pivotTable)
-    refuseUnsupported(table)
-    const source = readPivotSource(context.workbook, table.source)
+    context.calculate()
+    const { table: before } = findPivot(context, pivotTable)
+    refuseUnsupported(before)
+    const source = readPivotSource(context.workbook, before.source)
     const position = source.position(sourceColumn)
     if (position === undefined) throw new Error(`The source has no column "${sourceColumn}"`)
+    // The table doesn't know columns that have come since it was refreshed.
+    if (builtSource(context.workbook, before).position(sourceColumn) === undefined) refresh(context, before)
+    const { sheet, table } = findPivot(context, before.id)
     const column = source.name(position)
     const edited = context.edit(`sheet-${sheet.key}`)
     const { slicers } = edited.settings
@@ -327,6 +325,16 @@ function withInput(context: ActionContext, table: PivotTableRecord, input: Pivot
 function withoutLayout(field: PivotFieldSettings): PivotFieldSettings {
   const { layout: _, ...rest } = field
   return rest
+}
+
+function refresh(context: ActionContext, table: PivotTableRecord): number {
+  const lastColumn = () => parseArea(findPivot(context, table.id).table.outputRange ?? '')?.right
+  const before = lastColumn()
+  const source = readPivotSource(context.workbook, table.source)
+  const count = build(context, withoutGoneItems(table, source), table, false, source)
+  // Headings have moved on to other columns.
+  if (lastColumn() !== before) fitOutput(context, table.id)
+  return count
 }
 
 /**

@@ -294,6 +294,18 @@ describe('a pivot table', () => {
     expect(output(workbook)).toHaveLength(5)
   })
 
+  test('has slicers over columns that are new in the list, and that leave it', () => {
+    const workbook = opened()
+    const header = (value: string) => change(workbook, { type: 'cell.set', sheet, address: 'B1', cell: { value } })
+    header('Family')
+    change(workbook, { type: 'slicer.create', pivotTable: 'PivotTable1', sourceColumn: 'Family' })
+    const items = () => query(workbook, { type: 'slicer.items', slicer: 'Family' })
+    expect(items()).toEqual(['a', 'b'])
+    header('Type')
+    change(workbook, refresh)
+    expect(items()).toEqual([])
+  })
+
   test('lets all through when what its report filter chose is gone, and its slicer is the same choice', () => {
     const workbook = opened()
     const pageFields = [{ sourceColumn: 'Kind', items: ['c'] }]

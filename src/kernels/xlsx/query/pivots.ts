@@ -1,4 +1,4 @@
-import type { CellValue } from '@/spreadsheet/session/model'
+import type { CellValue, SlicerRecord } from '@/spreadsheet/session/model'
 import { findPivot } from '../actions/pivots'
 import { buildPivot, type BuiltPivot, builtSource } from '../pivots/built-pivot'
 import { compareItems, keyOf, type PivotNode } from '../pivots/pivot-cube'
@@ -39,6 +39,15 @@ function nodeAt({ cube }: BuiltPivot, root: PivotNode, key: readonly CellValue[]
     node = next
   }
   return node
+}
+
+/** Nothing when the data has lost the slicer's column, or can't be read. */
+function itemsToChoose(view: WorkbookView, { pivotTable, sourceColumn }: SlicerRecord): readonly CellValue[] {
+  try {
+    return pivotOf(view, pivotTable).pivot.cube.itemsOf(sourceColumn)
+  } catch {
+    return []
+  }
 }
 
 export const pivotReads = {
@@ -90,8 +99,7 @@ export const pivotReads = {
     const name = String(reference).toLowerCase()
     const slicer = slicers.find(({ id }) => id === reference) ?? slicers.find((one) => one.name.toLowerCase() === name)
     if (!slicer) throw invalid(`Slicer not found: ${reference}`)
-    const { pivot } = pivotOf(view, slicer.pivotTable)
-    const items = new Map(pivot.cube.itemsOf(slicer.sourceColumn).map((item) => [itemKey(item), item]))
+    const items = new Map(itemsToChoose(view, slicer).map((item) => [itemKey(item), item]))
     return [...items.values()].sort((one, other) => {
       if (one === null || other === null) return Number(one === null) - Number(other === null)
       return compareItems(one, other)
