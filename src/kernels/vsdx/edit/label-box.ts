@@ -7,7 +7,7 @@ import {
   type VsdxElement,
   widestLabel,
 } from '@/diagram/model'
-import { widthOf } from '../read/text-size'
+import { widthEstimate } from '@/text/fonts'
 
 /** The room that the labels of lines take, and whether a line runs through it. */
 
@@ -22,12 +22,14 @@ export const isLabelled = (element: VsdxElement): element is VsdxConnector =>
 
 export const placeOf = (line: VsdxConnector): Point => line.textBox ?? connectorMiddle(line)
 
-/** The room that a label takes there, by estimated widths. */
+/** The room that a label takes there, by estimated widths. Words stay whole. */
 export function labelBox(line: VsdxConnector, { x, y }: Point): Box {
   const { text = '', textFormat, textBox } = line
   const letter = ((textFormat?.fontSizePt ?? 12) * 4) / 3
-  const most = textBox?.width ?? widestLabel({ ...line, textBox: { ...textBox, x, y } })
-  const widths = text.split('\n').map((one) => widthOf(one, letter) + BESIDE)
+  const widthOf = (part: string) => widthEstimate(part, textFormat?.fontFamily) * letter + BESIDE
+  const room = textBox?.width ?? widestLabel({ ...line, textBox: { ...textBox, x, y } })
+  const most = Math.max(room, ...text.split(/\s+/).map(widthOf))
+  const widths = text.split('\n').map(widthOf)
   const width = Math.min(most, Math.max(...widths))
   const rows = widths.reduce((sum, one) => sum + Math.max(1, Math.ceil(one / most)), 0)
   const height = textBox?.height ?? rows * letter * 1.2 + ABOVE

@@ -95,8 +95,20 @@ test('a label doesn’t hide the whole step that its short line gets', () => {
 
 test('a label finds the narrow gap between a line that crosses its own and the arrow', () => {
   const drawing = open()
-  drawing.apply(shape(1, [0, 0]), shape(2, [177.05, 0]), line(3, [1, 1], [2, 3]), write(3, 'yes'))
+  drawing.apply(shape(1, [0, 0]), shape(2, [177.05, 0]), line(3, [1, 1], [2, 3]), write(3, 'later'))
   drawing.apply(shape(4, [73.43, 200]), shape(5, [73.43, -200]), line(6, [4, 0], [5, BOTTOM]))
   const [{ x }] = movedLabels(drawing.page) as [{ x: number; y: number }]
-  expect(x - 38.5 / 2).toBeGreaterThan(123.4)
+  expect(x - 41 / 2).toBeGreaterThan(123.4)
+})
+
+test.each([
+  ['accepted', 80, 'on'],
+  ['inspected', 69, 'above'],
+  ['reinspected', 69, 'above'],
+])('the label %j on a line of %i pixels stands %s it, between both shapes', (text, length, place) => {
+  const drawing = open()
+  drawing.apply(shape(1, [0, 0]), shape(2, [100 + length, 0]), line(3, [1, 1], [2, 3]))
+  drawing.apply(write(3, text))
+  const { x, y } = find(drawing.page, 3).textBox ?? { x: 100 + length / 2, y: 25 }
+  expect([Math.abs(x - 100 - length / 2) < 5, y < 25 ? 'above' : 'on']).toEqual([true, place])
 })

@@ -1,6 +1,7 @@
 import type { Box } from '@/graphics/shapes'
 import {
   boxOf,
+  isFloor,
   isInside,
   isTouching,
   type Point,
@@ -18,7 +19,10 @@ const STEP = 8
 /** How far arrows and bends reach. */
 const [ARROW, BEND] = [8, 5]
 
-/** What is worse about a place: hidden words or arrows, a line through the label, or a bend of its own line under it. */
+/**
+ * What is worse about a place: hidden words or arrows, a line through the label, or a lane's border or a bend of its own
+ * line under it.
+ */
 const HIDDEN = 3
 const STRUCK = 2
 const BENT = 1
@@ -74,6 +78,13 @@ function coverOf(element: VsdxElement): Box {
   return cover
 }
 
+/** The share of the box that lies on the other. */
+function overlap(box: Box, other: Box): number {
+  const width = Math.min(box.x + box.width, other.x + other.width) - Math.max(box.x, other.x)
+  const height = Math.min(box.y + box.height, other.y + other.height) - Math.max(box.y, other.y)
+  return (width * height) / (box.width * box.height)
+}
+
 /** How badly a label would stand in a place; 0 when nothing is in its way. */
 function troubleAt(line: VsdxConnector, place: Point, elements: readonly VsdxElement[]): number {
   const box = labelBox(line, place)
@@ -84,10 +95,13 @@ function troubleAt(line: VsdxConnector, place: Point, elements: readonly VsdxEle
   let trouble = own.arrows.some((arrow) => isTouching(box, arrow)) ? HIDDEN : 0
   // Over both bends of a short step the line would seem to be two.
   trouble += BENT * own.corners.slice(1, -1).filter((bend) => isTouching(box, spanned(bend, bend, BEND))).length
+  // Between two shapes it rather touches both than lies on one.
+  let covered = 0
   for (const other of elements) {
     if (!isTouching(box, coverOf(other)) || other.id === line.id || other.hidden) continue
     if (other.kind !== 'connector') {
-      if (isObstacle(other) && !isBackground(coverOf(other))) trouble += HIDDEN
+      if (isFloor(other) && !isInside(box, coverOf(other))) trouble += BENT
+      if (isObstacle(other) && !isBackground(coverOf(other))) covered += overlap(box, coverOf(other)) ** 2
       continue
     }
     const { corners, arrows, label } = traceOf(other)
@@ -95,7 +109,7 @@ function troubleAt(line: VsdxConnector, place: Point, elements: readonly VsdxEle
     else if (isRunThrough(box, corners)) trouble += STRUCK
     if (label && isTouching(box, label)) trouble += HIDDEN
   }
-  return trouble
+  return covered ? trouble + HIDDEN + covered : trouble
 }
 
 /** Places along the line, at most so far from each other, those next to `from` first. */
@@ -110,6 +124,23 @@ function placesAlong(corners: readonly Point[], from: Point, apart: number): Poi
   })
   const distance = ({ x, y }: Point) => Math.hypot(x - from.x, y - from.y)
   return places.toSorted((a, b) => distance(a) - distance(b))
+}
+
+/** Above and below level pieces of the line, and beside upright ones, as near as its arrows let the label. */
+function placesBeside(line: VsdxConnector, corners: readonly Point[], from: Point): Point[] {
+  return corners.slice(1).flatMap((end, i) => {
+    const piece = [corners[i]!, end]
+    const isLevel = Math.abs(piece[0]!.y - end.y) < 0.01
+    if (!isLevel && Math.abs(piece[0]!.x - end.x) >= 0.01) return []
+    return placesAlong(piece, from, STEP).flatMap((on) => {
+      const { width, height } = labelBox(line, on)
+      const [dx, dy] = isLevel ? [0, -height / 2 - ARROW] : [width / 2 + ARROW, 0]
+      return [
+        { x: on.x + dx, y: on.y + dy },
+        { x: on.x - dx, y: on.y - dy },
+      ]
+    })
+  })
 }
 
 /**
@@ -144,7 +175,15 @@ export function withFreeLabel(
     if (!least) break
   }
   // A gap that has just enough room for the label may lie between these.
-  if (least) best = placesAlong(corners, place, STEP / 4).find((next) => !troubleAt(line, next, near)) ?? best
+  if (least) {
+    const [free] = placesAlong(corners, place, STEP / 4).filter((next) => !troubleAt(line, next, near))
+    if (free) [best, least] = [free, 0]
+  }
+  // A word that is longer than its line would hide the arrow.
+  for (const next of least >= HIDDEN ? placesBeside(line, corners, place) : []) {
+    const there = troubleAt(line, next, near)
+    if (there < least) [best, least] = [next, there]
+  }
   if (best === place) return line
   return { ...line, textBox: { ...line.textBox, x: roundLength(best.x), y: roundLength(best.y) } }
 }
