@@ -1105,6 +1105,21 @@ test('bends that were laid by hand go when a shape is moved past them', () => {
   }
 })
 
+test('shapes come into line with the one that was chosen first, groups as a whole', () => {
+  const drawing = connected()
+  const add = (id: string, y: number) => ({
+    type: 'element.add',
+    pageId: 0,
+    element: { id, sourceShapeId: -y, kind: 'shape', shapeType: 'rect', x: 700, y, width: 9, height: 10, zIndex: 9 },
+  })
+  drawing.apply(add('a', 300), add('b', 340), { type: 'elements.group', pageId: 0, elementIds: ['a', 'b'] })
+  const before = lineOf(drawing.page, 'shape-2')
+  const middle = before.y + before.height / 2
+  drawing.apply({ type: 'elements.align', pageId: 0, elementIds: ['shape-2', 'a', 'b'], alignment: 'middle' })
+  expect(lineOf(drawing.page, 'shape-2')).toBe(before)
+  expect(['a', 'b'].map((id) => lineOf(drawing.page, id).y)).toEqual([middle - 25, middle + 15])
+})
+
 test('shapes are lined up among themselves, whatever way their connectors take', () => {
   const drawing = connected()
   const third = {

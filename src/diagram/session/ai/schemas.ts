@@ -283,11 +283,16 @@ export const VSDX_WRITE_COMMANDS: Readonly<Record<string, WriteRow>> = {
     dx: ref('coordinate'),
     dy: ref('coordinate'),
   }),
-  'elements.align': row('arrange', 'Align elements', 'Align elements with one another, or spread them evenly.', {
-    pageId,
-    elementIds,
-    alignment: VSDX_ALIGNMENTS,
-  }),
+  'elements.align': row(
+    'arrange',
+    'Align elements',
+    'Align elements with the first one, which stays, or spread them evenly.',
+    {
+      pageId,
+      elementIds,
+      alignment: VSDX_ALIGNMENTS,
+    },
+  ),
   'elements.space': row(
     'arrange',
     'Space elements',

@@ -15,7 +15,7 @@ import {
 import { rotationAbout, roundLength, transformPoint } from '@/diagram/model'
 import { normalDegrees } from '../read/frame'
 import type { PageDraft } from './draft'
-import { boundsOf, commonBounds, flipElement } from './element-geometry'
+import { commonBounds, flipElement } from './element-geometry'
 
 /** What has a place of its own: connectors follow the shapes that they are glued to. */
 const placedOf = (page: PageDraft, elementIds: readonly string[]) =>
@@ -38,41 +38,56 @@ function shiftAll(page: PageDraft, shifts: readonly Shift[]): void {
   for (const [element, dx, dy] of [...moves.values(), ...shifts]) page.set(shiftElement(element, dx, dy))
 }
 
+/** What keeps its shape while others come into line with it: single elements, and groups among them. */
+function unitsOf(elements: readonly VsdxElement[]): (readonly VsdxElement[])[] {
+  const units = new Map<string, VsdxElement[]>()
+  for (const element of elements) {
+    const key = element.groupId ?? element.id
+    units.set(key, [...(units.get(key) ?? []), element])
+  }
+  // The members of one group come into line with one another.
+  return units.size > 1 ? [...units.values()] : elements.map((element) => [element])
+}
+
+/** The others come into line with the element that is named first, which stays. */
 export function alignElements(page: PageDraft, { elementIds, alignment }: VsdxActionOf<'elements.align'>): void {
   if (alignment === 'distributeHorizontal') return spaceElements(page, elementIds, 'horizontal')
   if (alignment === 'distributeVertical') return spaceElements(page, elementIds, 'vertical')
-  const elements = placedOf(page, elementIds)
-  if (elements.length < 2) return
-  const common = commonBounds(elements)
-  const shifts = elements.map((element): Shift => {
-    const own = boundsOf(element)
+  const units = unitsOf(placedOf(page, elementIds))
+  const order = new Map(elementIds.map((id, index) => [id, index]))
+  const placeOf = (unit: readonly VsdxElement[]) => Math.min(...unit.map(({ id }) => order.get(id)!))
+  const [first, ...others] = units.toSorted((a, b) => placeOf(a) - placeOf(b))
+  if (!first || !others.length) return
+  const to = commonBounds(first)
+  const shifts = others.flatMap((unit) => {
+    const own = commonBounds(unit)
     const offsets: Record<typeof alignment, readonly [number, number]> = {
-      left: [common.left - own.left, 0],
-      center: [(common.left + common.right - own.left - own.right) / 2, 0],
-      right: [common.right - own.right, 0],
-      top: [0, common.top - own.top],
-      middle: [0, (common.top + common.bottom - own.top - own.bottom) / 2],
-      bottom: [0, common.bottom - own.bottom],
+      left: [to.left - own.left, 0],
+      center: [(to.left + to.right - own.left - own.right) / 2, 0],
+      right: [to.right - own.right, 0],
+      top: [0, to.top - own.top],
+      middle: [0, (to.top + to.bottom - own.top - own.bottom) / 2],
+      bottom: [0, to.bottom - own.bottom],
     }
-    return [element, ...offsets[alignment]]
+    return unit.map((element): Shift => [element, ...offsets[alignment]])
   })
-  shiftAll(page, shifts)
+  shiftAll(page, [...first.map((element): Shift => [element, 0, 0]), ...shifts])
 }
 
 /** Equal gaps between the outermost two, or the given one from the first on. */
 export function spaceElements(page: PageDraft, elementIds: readonly string[], axis: VsdxAxis, spacing?: number): void {
   const [low, high] = axis === 'horizontal' ? (['left', 'right'] as const) : (['top', 'bottom'] as const)
-  const placed = placedOf(page, elementIds).map((element) => ({ element, bounds: boundsOf(element) }))
+  const placed = unitsOf(placedOf(page, elementIds)).map((unit) => ({ unit, bounds: commonBounds(unit) }))
   placed.sort((a, b) => a.bounds[low] - b.bounds[low])
   if (placed.length < (spacing === undefined ? 3 : 2)) return
   const [first, last] = [placed[0]!.bounds, placed.at(-1)!.bounds]
   const taken = placed.reduce((sum, { bounds }) => sum + bounds[high] - bounds[low], 0)
   const gap = spacing ?? (last[high] - first[low] - taken) / (placed.length - 1)
   let place = first[low]
-  const shifts = placed.map(({ element, bounds }): Shift => {
+  const shifts = placed.flatMap(({ unit, bounds }) => {
     const offset = place - bounds[low]
     place += bounds[high] - bounds[low] + gap
-    return axis === 'horizontal' ? [element, offset, 0] : [element, 0, offset]
+    return unit.map((element): Shift => (axis === 'horizontal' ? [element, offset, 0] : [element, 0, offset]))
   })
   shiftAll(page, shifts)
 }
