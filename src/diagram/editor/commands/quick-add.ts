@@ -4,8 +4,10 @@ import {
   isBareGroup,
   isFloor,
   isInside,
+  isTouching,
   laneBand,
   type Point,
+  standingOn,
   type VsdxAction,
   type VsdxConnector,
   type VsdxElement,
@@ -14,9 +16,11 @@ import {
   type VsdxShape,
 } from '../../model'
 import type { DiagramEditor } from '../editor-context'
-import { laneBesideActions } from '../stage/lanes'
+import { laneBesideActions, longerLaneActions } from '../stage/lanes'
+import { growthActions } from '../stage/page-growth'
 import { dressedLine, lineLookFrom } from './connectors'
 import { asSeen } from './formats'
+import { freePlaceNear } from './free-place'
 import { type GrowDirection, nearestConnectionSite } from './glue'
 import type { ElementIdentity } from './shapes'
 
@@ -38,7 +42,8 @@ const LANES = [0, 1, -1, 2, -2, 3, -3]
 
 /**
  * Where a new element of this size stands beside the source: in the first lane in which nothing is in its way, and on
- * the swimlane or frame of the source if there is a place.
+ * the swimlane or frame of the source if there is a place. On a crowded page it stands farther away, and past the edge of
+ * a full one.
  */
 export function quickAddPosition(
   source: VsdxElement,
@@ -81,18 +86,37 @@ export function quickAddPosition(
   )
   const free = lanes.filter(isFree)
   const floor = containerOf(page.elements, source)
+  const floors = page.elements.filter((one) => isFloor(one) && !one.hidden).map(boxOf)
   const boxAt = (at: Point) => ({ ...at, width, height })
   const middleAt = (at: Point) => ({ x: at.x + width / 2, y: at.y + height / 2, width: 0, height: 0 })
   const isOnFloor = (at: Point) => floor && isInside(boxAt(at), boxOf(floor))
-  const place = free.find(isOnFloor) ?? free[0] ?? lanes[0]!
+  /** Behind what stands in the same row of the floor. */
+  const fartherOnFloor = () => {
+    if (!floor) return undefined
+    const steps = Math.ceil((isAcross ? floor.width : floor.height) / CLEARANCE)
+    const row = Array.from({ length: steps }, (_, index) => {
+      const by = sign * (index + 1) * CLEARANCE
+      return isAcross ? { x: first.x + by, y: first.y } : { x: first.x, y: first.y + by }
+    })
+    const places = row.filter((at) => isOnFloor(at) && isFree(at))
+    // Rather with room for a label on the next line.
+    const gap = sign * (GAP - CLEARANCE)
+    const isRoomy = ({ x, y }: Point) => isFree(isAcross ? { x: x - gap, y } : { x, y: y - gap })
+    return places.find(isRoomy) ?? places[0]
+  }
+  const crowd = { page, obstacles, floors }
+  const place = free.find(isOnFloor) ?? fartherOnFloor() ?? free[0] ?? freePlaceNear(boxAt(first), crowd)
   // On another swimlane it stands in one row with the steps that are there, else in the middle. Farther away only where it
   // would lie across the border and belong to both, or so close to it that nobody would leave it.
   const lane = page.elements.find((one) => one !== floor && laneBand(one) && isInside(middleAt(place), boxOf(one)))
-  if (!lane) return place
-  const [axis, size, length] = isAcross ? (['x', 'width', width] as const) : (['y', 'height', height] as const)
+  const isAcrossBorder = (at: Point) => floors.some((one) => isTouching(boxAt(at), one) && !isInside(boxAt(at), one))
+  const settled = (at: Point) => (isAcrossBorder(at) ? freePlaceNear(boxAt(at), crowd) : at)
+  if (!lane) return settled(place)
+  const isUpright = laneBand(lane)?.axis === 'y'
+  const [axis, size, length] = isUpright ? (['x', 'width', width] as const) : (['y', 'height', height] as const)
   const room = boxOf(lane)
   const spare = room[size] - length
-  if (spare < 0) return place
+  if (spare < 0) return settled(place)
   const middle = room[axis] + spare / 2
   const isNear = (start: number) => Math.abs(start - place[axis]) <= GAP
   const [row] = obstacles
@@ -102,7 +126,7 @@ export function quickAddPosition(
     .toSorted((one, other) => Math.abs(one - place[axis]) - Math.abs(other - place[axis]))
   const isWithin = place[axis] >= room[axis] + MARGIN && place[axis] <= room[axis] + spare - MARGIN
   const inLane = { ...place, [axis]: row ?? middle }
-  return (isWithin && !isNear(inLane[axis])) || !isFree(inLane) ? place : inLane
+  return (isWithin && !isNear(inLane[axis])) || !isFree(inLane) ? settled(place) : inLane
 }
 
 export interface QuickAdd {
@@ -148,6 +172,38 @@ export function quickAddNode({ page, source, direction, node, line, text }: Quic
     zIndex: page.elements.length + 1,
   }
   return { node: added, connector }
+}
+
+/** The same behind all that stands on a lane that has no more room, for which the lane gets longer. */
+function quickAddBehindLane(
+  quickAdd: QuickAdd,
+  growsPage: boolean,
+):
+  | (ReturnType<typeof quickAddNode> & {
+      readonly longer: readonly VsdxAction[]
+      readonly lanes: readonly VsdxElement[]
+    })
+  | undefined {
+  const { page, source, direction } = quickAdd
+  const lane = containerOf(page.elements, source)
+  const isAcross = lane && laneBand(lane)?.axis === 'x'
+  if (!lane || direction !== (isAcross ? 'right' : 'down')) return undefined
+  const [from, size] = isAcross ? (['x', 'width'] as const) : (['y', 'height'] as const)
+  const { node } = quickAddNode(quickAdd)
+  const end = Math.max(...standingOn(page.elements, [lane]).map((one) => boxOf(one)[from] + boxOf(one)[size]))
+  const by = end + GAP + node[size] + MARGIN - lane[from] - lane[size]
+  const isBehind = node[from] > source[from] && isInside(boxOf(node), boxOf(lane))
+  if (isBehind || (!growsPage && lane[from] + lane[size] + by > page[size])) return undefined
+  const longer = longerLaneActions(page, lane, by) ?? []
+  const changes = new Map(
+    longer.flatMap((one) => (one.type === 'element.update' ? [[one.elementId, one.changes]] : [])),
+  )
+  const elements = page.elements.map((one) =>
+    changes.has(one.id) ? ({ ...one, ...changes.get(one.id) } as VsdxElement) : one,
+  )
+  const lanes = elements.filter(({ id }) => changes.has(id))
+  const after = { ...page, elements, [size]: Math.max(page[size], lane[from] + lane[size] + by + MARGIN) }
+  return longer.length ? { ...quickAddNode({ ...quickAdd, page: after }), longer, lanes } : undefined
 }
 
 type Place = Point & { readonly zIndex: number }
@@ -204,16 +260,24 @@ export function addConnectedProcess(
   const { direction = 'right' } = request ?? {}
   const { value: i18n } = editor.i18n
   const identity = editor.nextIdentity(source.kind)
+  const growsPage = editor.view.autoSizePage.value
   const add = (element: VsdxElement): VsdxAction => ({ type: 'element.add', pageId: page.id, element })
   const connected = () => {
     const line = editor.nextIdentity('connector')
     const text = i18n.t('drawing.shape.newNode')
-    const { node, connector } = quickAddNode({ page, source, direction, node: identity, line, text })
-    return [add(node), add(dressedLine(editor, connector))]
+    const quickAdd = { page, source, direction, node: identity, line, text }
+    const behind = quickAddBehindLane(quickAdd, growsPage)
+    const { node, connector } = behind ?? quickAddNode(quickAdd)
+    const growth = growsPage ? growthActions(page, [node, ...(behind?.lanes ?? [])]) : []
+    return [...(behind?.longer ?? []), add(node), add(dressedLine(editor, connector)), ...growth]
   }
   const text = i18n.t('drawing.shape.newLane')
-  const growsPage = editor.view.autoSizePage.value
   const lane = laneBesideActions({ page, lane: source, direction, identity, text, growsPage })
   const result = editor.run(lane ?? connected())
-  if (result && !result.noop) editor.selection.select(result.createdIds.slice(0, 1))
+  if (!result || result.noop) return
+  // The line may have gone beneath it, to leave a label free.
+  const added = editor.page.value?.elements.find(
+    ({ id, kind }) => kind !== 'connector' && result.createdIds.includes(id),
+  )
+  if (added) editor.selection.select([added.id])
 }

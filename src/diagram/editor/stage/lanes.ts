@@ -248,6 +248,18 @@ export function roomAround(page: VsdxPage, elements: readonly VsdxElement[]): La
   return only && !another && isList(only) ? widthOfMembers(page, only) : roomBesideLanes(page, elements)
 }
 
+/** The lane becomes longer, and with it those that lie beside it. Nothing for what has no band with its name. */
+export function longerLaneActions(page: VsdxPage, lane: VsdxElement, by: number): VsdxAction[] | undefined {
+  const band = laneBand(lane)
+  if (!band || !isLane(lane)) return undefined
+  const length = band.axis === 'x' ? 'width' : 'height'
+  const changes = { [length]: lane[length] + by }
+  return [
+    { type: 'element.update', pageId: page.id, elementId: lane.id, changes },
+    ...(roomAround(page, [lane])?.actions([{ ...lane, ...changes }]) ?? []),
+  ]
+}
+
 export interface NewLane {
   readonly page: VsdxPage
   /** Whose look and size it gets. */

@@ -1,0 +1,37 @@
+import type { Box } from '@/graphics/shapes'
+import { isInside, isTouching, type Point, type VsdxPage } from '../../model'
+
+export interface Crowd {
+  readonly page: Pick<VsdxPage, 'width' | 'height'>
+  readonly obstacles: readonly Box[]
+  /** Lanes and frames: nothing lies across their borders. */
+  readonly floors: readonly Box[]
+}
+
+const MARGIN = 20
+/** Places tried along each side of a large page. */
+const MOST_TRIES = 60
+
+/** Where a box touches nothing, as near as possible to where it is wanted; behind everything else where the page is full. */
+export function freePlaceNear({ x, y, width, height }: Box, { page, obstacles, floors }: Crowd): Point {
+  const along = (side: number, size: number) => {
+    const apart = Math.max(MARGIN, side / MOST_TRIES)
+    return Array.from(
+      { length: Math.max(0, Math.floor((side - size - 2 * MARGIN) / apart) + 1) },
+      (_, index) => MARGIN + index * apart,
+    )
+  }
+  const isFree = (at: Point) => {
+    const around = (by: number) => ({ x: at.x - by, y: at.y - by, width: width + 2 * by, height: height + 2 * by })
+    const [far, near] = [around(MARGIN), around(MARGIN / 2)]
+    return (
+      !obstacles.some((one) => isTouching(far, one)) &&
+      floors.every((floor) => !isTouching(near, floor) || isInside(near, floor))
+    )
+  }
+  const distance = (at: Point) => Math.hypot(at.x - x, at.y - y)
+  const rows = along(page.height, height)
+  const places = along(page.width, width).flatMap((left) => rows.map((top) => ({ x: left, y: top })))
+  const bottom = Math.max(page.height, ...[...obstacles, ...floors].map((one) => one.y + one.height))
+  return places.toSorted((a, b) => distance(a) - distance(b)).find(isFree) ?? { x, y: bottom + MARGIN }
+}

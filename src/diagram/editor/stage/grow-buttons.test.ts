@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import type { VsdxElement, VsdxShape } from '../../model'
+import { growButtons } from './grow-buttons'
+
+const shape = (x: number, y: number, width = 100, height = 60): VsdxShape => {
+  return { id: `${x} ${y}`, sourceShapeId: x, kind: 'shape', shapeType: 'rect', x, y, width, height, zIndex: 0 }
+}
+
+test('buttons that add a shape hide neither the next one nor the label of a line', () => {
+  const only = shape(200, 200)
+  const placesWith = (...others: VsdxElement[]) =>
+    Object.fromEntries(growButtons(only, [only, ...others], 1).map(({ direction, x, y }) => [direction, [x, y]]))
+  expect(placesWith()).toEqual({ up: [250, 152], right: [330, 230], down: [250, 290], left: [170, 230] })
+  const label = { ...shape(300, 230, 80, 0), kind: 'connector', path: 'M 300 230 L 380 230', text: 'delivered' }
+  const places = placesWith(shape(200, 293), shape(200, 270, 400, 200), label as unknown as VsdxElement)
+  expect(places).toMatchObject({ left: [170, 230], right: [330, 254] })
+  expect(places).not.toHaveProperty('down')
+})

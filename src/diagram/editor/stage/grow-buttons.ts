@@ -1,0 +1,68 @@
+import { outerBox } from '@/graphics/shapes'
+import { isFloor, isTouching, type Point, seenFrame, type VsdxElement } from '../../model'
+import { vsdxPaintBounds, vsdxTextBounds } from '../../render'
+import type { GrowDirection } from '../commands/glue'
+
+/** The buttons around a selected shape that add the next one. */
+export interface GrowButton extends Point {
+  readonly direction: GrowDirection
+}
+
+/** Pixels of the screen. */
+const HALF = 11
+/** From the shape; above it stands the handle for turning. */
+const AWAY = 30
+const ABOVE = 48
+const NEAR = 20
+const ASIDE = 24
+
+const SIDES: readonly (readonly [GrowDirection, x: number, y: number])[] = [
+  ['up', 0, -1],
+  ['right', 1, 0],
+  ['down', 0, 1],
+  ['left', -1, 0],
+]
+
+/** What people want to press, beside the shape itself: other shapes, and the labels of lines. */
+function pressedAround(shape: VsdxElement, elements: readonly VsdxElement[], zoom: number) {
+  const { x, y, width, height } = outerBox(seenFrame(shape))
+  const reach = (ABOVE + HALF) / zoom
+  const area = { x: x - reach, y: y - reach, width: width + 2 * reach, height: height + 2 * reach }
+  return elements.flatMap((one) => {
+    if (one === shape || one.hidden || isFloor(one)) return []
+    const bounds = vsdxPaintBounds(one)
+    if (!bounds || !isTouching(area, bounds)) return []
+    return one.kind === 'connector' ? (vsdxTextBounds(one)?.content ?? []) : outerBox(seenFrame(one))
+  })
+}
+
+/** Each beside the middle of its side, or where it hides nothing; none where that is nowhere. */
+export function growButtons(shape: VsdxElement, elements: readonly VsdxElement[], zoom: number): GrowButton[] {
+  const { x, y, width, height } = outerBox(seenFrame(shape))
+  const taken = pressedAround(shape, elements, zoom)
+  const isFree = (at: Point) => {
+    const half = HALF / zoom
+    const box = { x: at.x - half, y: at.y - half, width: 2 * half, height: 2 * half }
+    return !taken.some((one) => isTouching(box, one))
+  }
+  return SIDES.flatMap(([direction, right, down]) => {
+    const length = (right ? height : width) * zoom
+    const places =
+      direction === 'up'
+        ? [[ABOVE, 0]]
+        : [
+            [AWAY, 0],
+            [NEAR, 0],
+          ]
+    for (let aside = ASIDE; aside <= Math.max(ASIDE, length / 2); aside += ASIDE) {
+      for (const away of [AWAY, NEAR]) places.push([away, aside], [away, -aside])
+    }
+    const free = places
+      .map(([away, aside]) => ({
+        x: x + width / 2 + (right * (width / 2 + away! / zoom) + Math.abs(down) * (aside! / zoom)),
+        y: y + height / 2 + (down * (height / 2 + away! / zoom) + Math.abs(right) * (aside! / zoom)),
+      }))
+      .find(isFree)
+    return free ? { direction, ...free } : []
+  })
+}
