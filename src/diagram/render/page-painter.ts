@@ -42,7 +42,11 @@ export class PagePainter {
   private measurements = currentMeasurements()
   private painted: { readonly page: VsdxPage; readonly place: PaintPlace } | undefined
 
-  constructor(private readonly canvas: HTMLCanvasElement) {}
+  /** Without paper, what lies behind the canvas is seen between the elements. */
+  constructor(
+    private readonly canvas: HTMLCanvasElement,
+    private readonly hasPaper = true,
+  ) {}
 
   /** Fetches what the page's new elements need. True when something of it wasn't there yet: it wants to be painted. */
   async prepare(page: VsdxPage, signal?: AbortSignal): Promise<boolean> {
@@ -89,10 +93,10 @@ export class PagePainter {
     this.painted = { page, place }
     const isSamePlace =
       before !== undefined && before.place.scale === scale && JSON.stringify(before.place.area) === JSON.stringify(area)
-    const changed = isSamePlace ? changedArea(before.page, page) : area
+    const changed = isSamePlace ? changedArea(before.page, page, area) : area
     if (!changed) return
     const [columns, rows] = [Math.max(1, Math.round(area.width * scale)), Math.max(1, Math.round(area.height * scale))]
-    const context = this.canvas.getContext('2d', { alpha: false })
+    const context = this.canvas.getContext('2d', { alpha: !this.hasPaper })
     if (!context) throw new Error('VSDX canvas could not create a 2D context')
     if (this.canvas.width !== columns || this.canvas.height !== rows) {
       this.canvas.width = columns
@@ -109,7 +113,8 @@ export class PagePainter {
     context.rect(left, top, right - left, bottom - top)
     context.clip()
     context.fillStyle = '#ffffff'
-    context.fillRect(left, top, right - left, bottom - top)
+    if (this.hasPaper) context.fillRect(left, top, right - left, bottom - top)
+    else context.clearRect(left, top, right - left, bottom - top)
     context.setTransform(scale, 0, 0, scale, -area.x * scale, -area.y * scale)
     context.imageSmoothingQuality = 'high'
     const part = {
@@ -132,14 +137,8 @@ export class PagePainter {
   }
 }
 
-/** Around all that differs between two states of a page; nothing when they look the same. */
-function changedArea(before: VsdxPage, after: VsdxPage): PageRectangle | undefined {
-  const whole = {
-    x: 0,
-    y: 0,
-    width: Math.max(before.width, after.width),
-    height: Math.max(before.height, after.height),
-  }
+/** Around all that differs between two states of a page, at most the whole; nothing when they look the same. */
+function changedArea(before: VsdxPage, after: VsdxPage, whole: PageRectangle): PageRectangle | undefined {
   if (before.width !== after.width || before.height !== after.height) return whole
   if (before.elements === after.elements) return undefined
   const old = new Set(before.elements)

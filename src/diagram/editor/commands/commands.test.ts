@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { ref, shallowRef } from 'vue'
 import {
+  type Point,
   shapeFromPreset,
   type VsdxElement,
   type VsdxElementChanges,
@@ -65,7 +66,25 @@ test('a quickly added shape stays on the swimlane of its source', () => {
   const page = pageOf([...lanes, low, shape(280, 130)])
   expect(quickAddPosition(low, page, 'right')).toEqual({ x: 280, y: 30 })
   const last = shape(810, 100)
-  expect(quickAddPosition(last, pageOf([...lanes, last]), 'right')).toEqual({ x: 880, y: 200 })
+  expect(quickAddPosition(last, pageOf([...lanes, last]), 'right')).toEqual({ x: 800, y: 240 })
+})
+
+test('a quickly added shape never lies on others, however crowded the page is', () => {
+  const lanes = [20, 220].map((y) => shape(20, y, 900, 200, { shapeType: 'crossFunctionalSwimlane' }))
+  const crowd: VsdxElement[] = [shape(60, 85, 100, 70)]
+  const isTouchingAny = ({ x, y }: Point) =>
+    crowd.some((one) => x < one.x + one.width && one.x < x + 100 && y < one.y + one.height && one.y < y + 70)
+  const added = Array.from({ length: 40 }, (_, step) => {
+    const direction = (['right', 'down', 'left', 'up'] as const)[(step * 7) % 4]!
+    const place = quickAddPosition(crowd[(step * 5) % crowd.length]!, pageOf([...lanes, ...crowd], 940, 440), direction)
+    const isFree = !isTouchingAny(place)
+    crowd.push(shape(place.x, place.y, 100, 70))
+    return isFree
+  })
+  expect(added).not.toContain(false)
+  // Behind the next step of its own lane, with room for a label.
+  const [first, second] = [shape(60, 60, 100, 110), shape(240, 60, 100, 110)]
+  expect(quickAddPosition(first, pageOf([...lanes, first, second]), 'right')).toEqual({ x: 420, y: 60 })
 })
 
 test('a quickly added shape that leaves its swimlane stands in the middle of the next one', () => {
@@ -209,6 +228,10 @@ test.each([
   ['stays beside the page', [-50, 300], -240],
 ] as const)('what is on a page that gets lower %s', (_name, [top, bottom], way) => {
   expect(Math.round(moveAlongSide(top, bottom, 1056, 816, -240))).toBe(way)
+})
+
+test('what hung over the edge of a page that was too low stays where it is when the page gets higher', () => {
+  expect(moveAlongSide(100, 1000, 816, 1056, 240)).toBe(0)
 })
 
 test.each([

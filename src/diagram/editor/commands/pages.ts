@@ -89,10 +89,15 @@ export function setBackgroundPage(editor: DiagramEditor, backgroundPageId: numbe
   editor.run([{ type: 'page.update', pageId: page.id, changes: { backgroundPageId } }])
 }
 
-/** How far what reaches from `start` to `end` moves along a side that changes: by `way`, unless that takes it off the paper. */
+/**
+ * How far what reaches from `start` to `end` moves along a side that changes: by `way`, unless that takes it off the paper.
+ * What hung over the edge, and has room now, stays.
+ */
 export function moveAlongSide(start: number, end: number, before: number, after: number, way: number): number {
   const wasOnPage = start >= 0 && end <= before
-  if (!wasOnPage || (start + way >= 0 && end + way <= after)) return way
+  const isOnPage = (by: number) => start + by >= 0 && end + by <= after
+  if (isOnPage(way)) return way
+  if (!wasOnPage) return isOnPage(0) ? 0 : way
   const room = after - (end - start)
   return room < 0 ? 0 : (start * room) / (before - (end - start)) - start
 }
