@@ -218,6 +218,12 @@ test('stock prices become columns with other series, and columns with another se
   expect(into('column', 'stock', 4)).toMatchObject({ type: 'stockChart', series: series(4) })
 })
 
+test('names stand below the plot, not across negative columns, unless their axis is at its top', () => {
+  const position = (value?: { crosses: string }) =>
+    read(newChartMarkup({ type: 'column', series: [{ values: [-3, 1] }], axes: { value } })).axes?.category
+  expect([position(), position({ crosses: 'max' })].map((axis) => axis?.tickLabelPosition)).toEqual(['low', 'nextTo'])
+})
+
 test('cells with dates stay numbers, and keep their format', () => {
   const dates =
     '<c:cat><c:numRef><c:f>S!$A$2:$A$3</c:f><c:numCache><c:formatCode>d.m.</c:formatCode><c:ptCount val="2"/>' +
