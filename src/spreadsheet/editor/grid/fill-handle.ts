@@ -17,8 +17,8 @@ export interface FillHandle {
   /** What a drag of the handle would fill, the source included. */
   readonly preview: Readonly<ShallowRef<CellRange | undefined>>
   start(event: PointerEvent): void
-  /** Fills down as far as the data around goes. */
-  fillDown(): void
+  /** Fills down as far as the data around goes, unless the first of the two clicks only brought the handle there. */
+  onDoubleClick(event: MouseEvent): void
 }
 
 /** The area that a pull towards a cell fills: the source and what lies beyond it, in one direction. */
@@ -66,6 +66,8 @@ export function lastRowBeside(
 
 export function useFillHandle(workbook: WorkbookBinding, view: GridView, selection: GridSelection): FillHandle {
   const preview = shallowRef<CellRange>()
+  /** The selection at the last two presses of the handle. */
+  let pressedAt: readonly (CellRange | undefined)[] = []
 
   async function fillTo(target: CellRange) {
     const source = selection.selection.value.range
@@ -85,6 +87,7 @@ export function useFillHandle(workbook: WorkbookBinding, view: GridView, selecti
       if (!workbook.isEditable.value || event.button !== 0) return
       event.preventDefault()
       event.stopPropagation()
+      pressedAt = [pressedAt.at(-1), selection.range.value]
       preview.value = selection.range.value
       let pulledTo: CellPosition | undefined
       // The selection is where the source is by now, should others have moved it.
@@ -99,7 +102,9 @@ export function useFillHandle(workbook: WorkbookBinding, view: GridView, selecti
         finally: () => (preview.value = undefined),
       })
     },
-    fillDown() {
+    onDoubleClick(event) {
+      if (pressedAt[0] !== pressedAt[1]) return
+      event.stopPropagation()
       if (!workbook.isEditable.value) return
       const { start, end } = selection.range.value
       const { value: sheet } = workbook.sheet

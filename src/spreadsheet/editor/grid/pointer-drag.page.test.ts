@@ -45,6 +45,34 @@ test('cells that others move while they are filled on are filled on where they a
   await vi.waitFor(() => expect(column()).toEqual([null, 7, 7]))
 })
 
+test('a double click fills down from the handle, and edits a cell whose handle only came with the first click', async () => {
+  const session = sessionOf({ A1: 1, A2: 2, A3: 3, B1: 5, B2: 6, B3: 7 })
+  const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
+  onTestFinished(() => wrapper.unmount())
+  const click = async (selector: string) => {
+    const { element } = await vi.waitFor(() => wrapper.get(selector))
+    const { right, bottom } = element.getBoundingClientRect()
+    const place = { clientX: right - 4, clientY: bottom - 4, bubbles: true }
+    for (const type of ['pointerdown', 'pointerup']) element.dispatchEvent(new PointerEvent(type, place))
+    return () => element.dispatchEvent(new MouseEvent('dblclick', place))
+  }
+  const handle = '.qrn-kit-xlsx-fill-handle'
+  const column = () => ['B1', 'B2', 'B3'].map((address) => session.view.getCellValue('sheet-1', address))
+
+  await click('[data-address="B1"]')
+  await vi.waitFor(() => expect(session.getSnapshot().selection.range).toBe('B1'))
+  const edit = await click(handle)
+  edit()
+  const editor = await vi.waitFor(() => wrapper.get('.qrn-kit-xlsx-cell-editor textarea'))
+  expect(column()).toEqual([5, 6, 7])
+
+  await editor.trigger('keydown', { key: 'Escape' })
+  await click(handle)
+  const fill = await click(handle)
+  fill()
+  await vi.waitFor(() => expect(column()).toEqual([5, 5, 5]))
+})
+
 test('Shift goes on from the row that was pressed, wherever others have moved it', async () => {
   const session = sessionOf({ A2: 1, A4: 2 })
   const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
