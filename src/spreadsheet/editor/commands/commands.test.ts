@@ -170,15 +170,23 @@ test('below a filtered list, functions take what one sees', () => {
 })
 
 const years = { B1: 2027, C1: 2026, B2: 2000, C2: 1999, B3: 5, C3: 6 }
+const bold = { font: { bold: true } }
 test.each([
   ['B4', years, { B4: '=SUM(B2:B3)' }],
   ['B1:C3', years, { B4: '=SUM(B2:B3)', C4: '=SUM(C2:C3)' }],
   ['C2', { A2: 2026, A3: 2027, B2: 7 }, { C2: '=SUM(B2)' }],
+  ['B4', { ...years, A1: 'Income', C1: 'Share', D1: 2026 }, { B4: '=SUM(B2:B3)' }],
+  ['B7:C7', { ...years, B5: 2027, C5: 2026, B6: 7, C6: 8 }, { B7: '=SUM(B6)', C7: '=SUM(C6)' }],
+  [
+    'B4',
+    { A1: { value: 'Costs', style: bold }, B1: { value: 2027, style: bold }, A2: 'Rent', B2: 2000, B3: 5 },
+    { B4: '=SUM(B2:B3)' },
+  ],
   // Numbers like others: below headings, without order, or alone.
   ['B4', { ...years, B1: 'North', C1: 'South' }, { B4: '=SUM(B2:B3)' }],
   ['B7', { B1: 'Plan', C1: 'Actual', B5: 2026, C5: 2027, B6: 1 }, { B7: '=SUM(B5:B6)' }],
   ['B4', { ...years, C1: 2050 }, { B4: '=SUM(B1:B3)' }],
-  ['B4', { ...years, C1: null }, { B4: '=SUM(B1:B3)' }],
+  ['B4', { ...years, A1: 'Rent', C1: null }, { B4: '=SUM(B1:B3)' }],
 ])('the sum in %s leaves out headings that are years', (range, cells, sums) => {
   expect(sumsIn(cells as never, range)).toEqual(sums)
 })

@@ -335,28 +335,37 @@ function filteredRange(sheet: WorksheetState, selected: CellRange): CellRange {
 export function useDataCommands(workbook: WorkbookBinding, selection: GridSelection): DataCommands {
   const { sheet, snapshot } = workbook
 
-  /** Whether a cell is one of several years in a line, such as 2026 and 2027, before which nothing stands at all. */
+  /**
+   * Whether a cell is one of several years in a line, such as 2026 and 2027, texts between them or not, or the only one in a
+   * line that looks unlike the next. Before them stands nothing at all, or the same years head another list.
+   */
   function isYearHeading(cell: CellPosition, axis: 'row' | 'column'): boolean {
     const across = axis === 'row' ? 'column' : 'row'
-    const yearAt = (index: number) => {
-      const at: CellPosition = { ...cell, [across]: index }
-      const value = index < 0 ? null : plainCellValue(cellAt(sheet.value.cells, at.row, at.column))
-      return typeof value === 'number' ? value : undefined
+    const contentAt = (index: number, line = cell[axis]) => {
+      const at: CellPosition = { ...cell, [across]: index, [axis]: line }
+      return index < 0 ? undefined : cellAt(sheet.value.cells, at.row, at.column)
     }
-    const isYear = (value = 0) => value >= 1990 && value <= 2100
-    if (!isYear(yearAt(cell[across]))) return false
+    const valueAt = (index: number, line?: number) => plainCellValue(contentAt(index, line)) ?? ''
+    const isHeading = (year: unknown, index: number) => {
+      if (typeof year !== 'number' || year < 1990 || year > 2100) return false
+      let line = 0
+      while (valueAt(index, line) === '') line++
+      return valueAt(index, line) === year
+    }
+    if (!isHeading(valueAt(cell[across]), cell[across])) return false
     let first = cell[across]
-    while (yearAt(first - 1) !== undefined) first--
-    const [start, next] = [yearAt(first)!, yearAt(first + 1)]
-    if (next === undefined || Math.abs(next - start) !== 1) return false
-    for (let index = first, year: number | undefined = start; year !== undefined; year = yearAt(++index)) {
-      const isFirst = !Array.from({ length: cell[axis] }).some((_, before) => {
-        const at: CellPosition = { ...cell, [across]: index, [axis]: before }
-        return isFilled(sheet.value, at.row, at.column)
-      })
-      if (!isFirst || !isYear(year) || year !== start + (next - start) * (index - first)) return false
+    while (valueAt(first - 1) !== '') first--
+    const years: number[] = []
+    let looksOther = valueAt(first + 1) !== ''
+    for (let index = first, value = valueAt(index); value !== ''; value = valueAt(++index)) {
+      looksOther &&= contentAt(index)?.style !== contentAt(index, cell[axis] + 1)?.style
+      if (typeof value === 'string') continue
+      if (!isHeading(value, index)) return false
+      years.push(Number(value))
     }
-    return true
+    const [start = 0, next] = years
+    if (next === undefined) return looksOther
+    return Math.abs(next - start) === 1 && years.every((year, index) => year === start + (next - start) * index)
   }
 
   /** What a cell adds to a sum along an axis: dates and years are headings of numbers, and numbers none of them. */
