@@ -792,19 +792,22 @@ test.each([
   expect([0, 1, 2, 3, 4, 5, 6].map((row) => rowOutlineLevels?.[row] ?? 0)).toEqual(levels)
 })
 
-test('a closed group opens beside what is inserted before its summary, as long as that is there', () => {
+test('what is inserted before the summary of a closed group is in sight, and opens and closes with the group', () => {
   const workbook = workbookOf({ A2: 1, A3: 2, A4: '=SUM(A2:A3)' })
+  const collapse = (collapsed: boolean) =>
+    change(workbook, { type: 'row.outline.collapse', sheet, index: 5, collapsed })
+  const rows = () => workbook.introduce().model.worksheets[0]!
   change(
     workbook,
     { type: 'row.outline.group', sheet, index: 1, count: 2 },
     { type: 'row.outline.collapse', sheet, index: 3, collapsed: true },
     { type: 'row.insert', sheet, index: 3, count: 2 },
   )
-  expect(workbook.introduce().model.worksheets[0]!.collapsedRows).toEqual([3])
-  change(workbook, { type: 'row.delete', sheet, index: 3, count: 2 })
-  expect(workbook.introduce().model.worksheets[0]!.collapsedRows).toEqual([3])
-  change(workbook, { type: 'row.outline.collapse', sheet, index: 3, collapsed: false })
-  expect(workbook.introduce().model.worksheets[0]).toMatchObject({ hiddenRows: [] })
+  expect(rows()).toMatchObject({ collapsedRows: [5], hiddenRows: [1, 2] })
+  collapse(false)
+  expect(rows().hiddenRows).toEqual([])
+  collapse(true)
+  expect(rows().hiddenRows).toEqual([1, 2, 3, 4])
 })
 
 test.each([

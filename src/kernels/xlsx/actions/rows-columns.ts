@@ -143,17 +143,6 @@ function collapse(context: ActionContext, reference: string, axis: Axis, index: 
   return last - first + 1
 }
 
-/** What comes between a closed group and its summary is where the group is opened from then on. */
-export function keepClosedGroup(context: ActionContext, sheet: Sheet, axis: Axis, index: number, count: number): void {
-  const isAfter = (axis === 'row' ? sheet.settings.summaryBelow : sheet.settings.summaryRight) !== false
-  const [before, after] = [index - 1, index + count]
-  const [member, summary, next] = isAfter ? [before, after, index] : [after, before, after - 1]
-  if (before < 0 || !lineAt(context, sheet, axis, member).hidden) return
-  if (!lineAt(context, sheet, axis, summary).collapsed) return
-  changeLines(context, sheet, axis, summary, summary, () => ({ collapsed: false }))
-  changeLines(context, sheet, axis, next, next, () => ({ collapsed: true }))
-}
-
 /** Whether a closed group stays while its summary is among lines that go. */
 export function losesSummary(
   context: ActionContext,
@@ -164,8 +153,7 @@ export function losesSummary(
   const isAfter = (axis === 'row' ? sheet.settings.summaryBelow : sheet.settings.summaryRight) !== false
   const [member, summary] = isAfter ? [index - 1, index] : [index + count, index + count - 1]
   if (member < 0 || !lineAt(context, sheet, axis, summary).collapsed) return false
-  const { outline, hidden } = lineAt(context, sheet, axis, member)
-  return Boolean(outline && hidden)
+  return Boolean(lineAt(context, sheet, axis, member).outline)
 }
 
 /** Opens the closed group that ends at a gap from the line that stands there now, unless that belongs to a group itself. */

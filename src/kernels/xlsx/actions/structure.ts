@@ -37,7 +37,7 @@ import {
   withFormulas,
 } from './follow-change'
 import { columnFormatAt, formatColumns, formatRows, joinColumns } from './row-column-formats'
-import { changeLines, keepClosedGroup, lineAt, losesSummary, renewSummary } from './rows-columns'
+import { changeLines, lineAt, losesSummary, renewSummary } from './rows-columns'
 
 type Axis = 'row' | 'column'
 type ShapeChange = Extract<AxisChange, { intervals: unknown }>
@@ -110,7 +110,6 @@ function* insert(context: ActionContext, reference: string, axis: Axis, index: n
     next.columns = moveColumnFormats(next.columns, change)
     inheritColumnLooks(context, key, index, count)
   }
-  keepClosedGroup(context, context.edit(reference), axis, index, count)
   yield* follow(context, key, change, (one) => closedUp(one, change.intervals))
   if (axis === 'row') joinTables(context, key, tables, index, count)
   if (list) inheritRulesFromBelow(context, context.edit(reference), index, count)
@@ -502,18 +501,18 @@ function listFrom({ cells }: Sheet, first: number, within: Columns = ALL_COLUMNS
   return goesOn && isFilled && isHead ? { left, right } : undefined
 }
 
-/** The group of new rows or columns: the one around them, or the one that ends at the summary beside them. */
+/**
+ * The group of new rows or columns: the one around them, or the one that ends at the summary beside them. They stay in
+ * sight while it is closed.
+ */
 function inheritedOutline(before: RowFormat = {}, after: RowFormat = {}, isSummaryAfter: boolean): number | undefined {
-  const member = isSummaryAfter ? before : after
-  // What is inserted beside a closed group stays in sight.
-  const level = member.hidden ? Math.min(before.outline ?? 0, after.outline ?? 0) : member.outline
-  return level || undefined
+  return (isSummaryAfter ? before : after).outline || undefined
 }
 
-/** New rows that a list begins with now are in its group, unless that is closed. */
+/** New rows that a list begins with now are in its group. */
 function joinGroupBelow(context: ActionContext, sheet: Sheet, index: number, count: number): void {
-  const { outline = 0, hidden } = lineAt(context, sheet, 'row', index + count)
-  if (hidden || outline <= (lineAt(context, sheet, 'row', index).outline ?? 0)) return
+  const { outline = 0 } = lineAt(context, sheet, 'row', index + count)
+  if (outline <= (lineAt(context, sheet, 'row', index).outline ?? 0)) return
   changeLines(context, sheet, 'row', index, index + count - 1, () => ({ outline }))
 }
 
