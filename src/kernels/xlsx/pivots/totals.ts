@@ -1,11 +1,12 @@
 import type { PivotAggregation } from '@/spreadsheet/session/model'
+import { ExactSum } from '../exact-sum'
 import { CellError, type Scalar } from '../store'
 
 /** What is known of the values that meet in one place of a pivot table. */
 export class Totals {
   private filled = 0
   private numbers = 0
-  private sum = 0
+  private readonly sum = new ExactSum()
   private least = Infinity
   private most = -Infinity
   private product = 1
@@ -19,7 +20,7 @@ export class Totals {
     if (value instanceof CellError) this.error ??= value
     if (typeof value !== 'number') return
     this.numbers++
-    this.sum += value
+    this.sum.add(value)
     this.product *= value
     if (value < this.least) this.least = value
     if (value > this.most) this.most = value
@@ -39,9 +40,9 @@ export class Totals {
     const root = (value: number | CellError) => (typeof value === 'number' ? Math.sqrt(value) : value)
     switch (aggregation) {
       case 'sum':
-        return this.sum
+        return this.sum.total
       case 'average':
-        return numbers ? this.sum / numbers : CellError.of('#DIV/0!')
+        return numbers ? this.sum.total / numbers : CellError.of('#DIV/0!')
       case 'min':
         return numbers ? this.least : 0
       case 'max':

@@ -1,3 +1,4 @@
+import { ExactSum } from '../exact-sum'
 import { cellValueOf } from '../records/cell-records'
 import { areaName } from '../package/references'
 import { finish } from '@/kernels/frame'
@@ -53,7 +54,7 @@ export const rangeReads = {
     const sheet = sheetOf(view, reference)
     const area = rangeOf(range)
     const counts = { populated: 0, numericCount: 0, textCount: 0, booleanCount: 0, errorCount: 0, formulaCount: 0 }
-    let sum = 0
+    const total = new ExactSum()
     let min = Infinity
     let max = -Infinity
     const { cells } = sheet
@@ -83,7 +84,7 @@ export const rangeReads = {
           if (kind === 1) {
             const value = page.numbers[offset]!
             counts.numericCount++
-            sum += value
+            total.add(value)
             if (value < min) min = value
             if (value > max) max = value
           } else if (kind === 3) counts.booleanCount++
@@ -97,8 +98,8 @@ export const rangeReads = {
       range: areaName(area),
       usedRange: used ? areaName(used) : null,
       ...counts,
-      sum: hasNumbers ? sum : null,
-      average: hasNumbers ? sum / counts.numericCount : null,
+      sum: hasNumbers ? total.total : null,
+      average: hasNumbers ? total.total / counts.numericCount : null,
       min: hasNumbers ? min : null,
       max: hasNumbers ? max : null,
     }

@@ -2,7 +2,7 @@ import { CellError, type Scalar, type SheetArea } from '../../store'
 import { difference, firstPlace, isSettledFor, type Total, wholeColumn } from '../functions/column-index'
 import { type Condition, countWhere, totalWhere } from '../functions/conditional'
 import type { Criterion } from '../functions/criterion'
-import { ExactSum } from '../functions/exact-sum'
+import { exactTotal, ExactSum } from '../../exact-sum'
 import type { BinaryOperator, Expression } from '../syntax/expression'
 import { compareNumbers, type Evaluation, Reference } from '../value'
 import type { Code, Compiler } from './compile'
@@ -75,8 +75,7 @@ export function conditionalTotal(compiler: Compiler, list: readonly Expression[]
     const [first] = found
     if (found.some(({ range }) => heightOf(range) !== heightOf(first!.range))) return undefined
     if (!column) return countWhere(e, found)
-    const { sum, rest } = totalWhere(e, new Reference([column]), found)
-    return sum + rest
+    return exactTotal(totalWhere(e, new Reference([column]), found))
   }
 }
 
@@ -105,8 +104,7 @@ function productTotal(e: Evaluation, codes: readonly Code[]): number | undefined
   }
   const { totals } = known as RunningTotals
   const last = Math.min(first.bottom + 1, totals.length - 1)
-  const { sum, rest } = difference(totals[last]!, totals[Math.min(first.top, last)]!)
-  return sum + rest
+  return exactTotal(difference(totals[last]!, totals[Math.min(first.top, last)]!))
 }
 
 function runningTotals(e: Evaluation, first: SheetArea, others: readonly SheetArea[]): readonly Total[] {

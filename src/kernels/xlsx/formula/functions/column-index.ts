@@ -1,7 +1,7 @@
 import { CellError, type Scalar, type SheetArea } from '../../store'
 import { compareNumbers, type Coercion, type Evaluation } from '../value'
 import { type Criterion, lookupKey } from './criterion'
-import { ExactSum } from './exact-sum'
+import { ExactSum } from '../../exact-sum'
 import { TextIndex } from './text-index'
 
 /**

@@ -14,7 +14,7 @@ import {
 } from './column-index'
 import { type Criterion, readCriterion } from './criterion'
 import { type FunctionTable, inCell } from './definition'
-import { ExactSum } from './exact-sum'
+import { exactTotal, ExactSum } from '../../exact-sum'
 import { sizeOf } from './vector'
 
 /** Functions over the cells that meet conditions. */
@@ -254,13 +254,12 @@ function withoutError<Result>(act: () => Result): Result | undefined {
 }
 
 const sumWhere: Aggregate = (e, range, conditions) => {
-  const { sum, rest } = totalWhere(e, range, conditions)
-  return sum + rest
+  return exactTotal(totalWhere(e, range, conditions))
 }
 
 const averageWhere: Aggregate = (e, range, conditions) => {
-  const { sum, rest, count } = totalWhere(e, range, conditions)
-  return count === 0 ? DIVISION_BY_ZERO : (sum + rest) / count
+  const total = totalWhere(e, range, conditions)
+  return total.count === 0 ? DIVISION_BY_ZERO : exactTotal(total) / total.count
 }
 
 function extremeWhere(

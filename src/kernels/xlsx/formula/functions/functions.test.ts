@@ -158,6 +158,8 @@ it.each<[string, Scalar | (Scalar | string)[]]>([
   ['=PERCENTILE(B2:B6,0.25)', 2],
   ['=ROUND(STDEV(B2:B6),4)', 2.6833],
   ['=SUBTOTAL(9,B1:B6)', 16.5],
+  ['=SUM(0.1,0.2,0.3)', 0.6],
+  ['=SUM(0.1,0.3,-0.4)', 0],
   ['=COUNTA(C1:C6)+COUNTBLANK(C1:C6)', 6],
   ['=SUMIF(#REF!,"a",B2:B4)', '#REF!'],
   ['=SUMIFS(B2:B4,Gone!A2:A4,"a")', '#REF!'],

@@ -10,7 +10,7 @@ import {
   type Value,
   VALUE_ERROR,
 } from '../value'
-import { ExactSum } from './exact-sum'
+import { ExactSum } from '../../exact-sum'
 import { type FunctionTable, inCell, plain } from './definition'
 import { correct } from './rounding'
 import { summaryOf } from './statistics'
@@ -18,9 +18,10 @@ import { summaryOf } from './statistics'
 function sum(e: Evaluation, ...values: Value[]): number {
   const column = summaryOf(e, values[0])
   if (column?.error) throw column.error
-  let total = column?.total ?? 0
-  e.numbers(column ? values.slice(1) : values, (value) => (total += value))
-  return total
+  const total = new ExactSum()
+  if (column) total.add(column.total)
+  e.numbers(column ? values.slice(1) : values, (value) => total.add(value))
+  return total.total
 }
 
 function product(e: Evaluation, ...values: Value[]): number {

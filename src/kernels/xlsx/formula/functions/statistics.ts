@@ -1,3 +1,4 @@
+import { ExactSum } from '../../exact-sum'
 import { CellError, type Scalar, type SheetArea } from '../../store'
 import {
   type ColumnSummary,
@@ -110,7 +111,11 @@ function countBlank(e: Evaluation, range: Value): number {
   }, 0)
 }
 
-export const sumOf = (numbers: readonly number[]) => numbers.reduce((total, value) => total + value, 0)
+export function sumOf(numbers: readonly number[]): number {
+  const total = new ExactSum()
+  for (const value of numbers) total.add(value)
+  return total.total
+}
 
 export function meanOf(numbers: readonly number[]): number {
   if (numbers.length === 0) throw DIVISION_BY_ZERO

@@ -11,6 +11,7 @@ import {
   type Workbook,
   ERROR,
 } from '../../store'
+import { ExactSum } from '../../exact-sum'
 import { Coercion } from './coerce'
 import { NUMBER_ERROR, VALUE_ERROR } from './errors'
 import { Lambda, Matrix, Reference, SparseMatrix, type Value } from './value'
@@ -54,7 +55,7 @@ export interface ColumnSummary {
 
 class Summary implements ColumnSummary {
   bottom: number
-  total = 0
+  private readonly sum = new ExactSum()
   count = 0
   least = Infinity
   most = -Infinity
@@ -65,6 +66,10 @@ class Summary implements ColumnSummary {
     this.bottom = top - 1
   }
 
+  get total(): number {
+    return this.sum.total
+  }
+
   add({ kinds, numbers }: CellPage, from: number, to: number): void {
     for (let index = from; index <= to; index++) {
       const kind = kinds[index]
@@ -72,7 +77,7 @@ class Summary implements ColumnSummary {
       this.filled++
       if (kind === NUMBER) {
         const value = numbers[index]!
-        this.total += value
+        this.sum.add(value)
         this.count++
         if (value < this.least) this.least = value
         if (value > this.most) this.most = value

@@ -11,6 +11,10 @@ export class ExactSum {
   }
 
   get total(): number {
-    return this.sum + this.rest
+    return exactTotal(this)
   }
 }
+
+/** Parts that meet in nothing, such as 0.1, 0.3 and -0.4, leave nothing of what binary numbers lack. */
+export const exactTotal = ({ sum, rest }: Pick<ExactSum, 'sum' | 'rest'>): number =>
+  sum === 0 || !Number.isFinite(sum) ? sum : sum + rest
