@@ -95,9 +95,9 @@ function layOutParagraph(paragraph: PptxParagraph, column: Column) {
   const { scale, width, isUnwrapped, reduction, defaultRunStyle } = column
   const styled = (run: PptxRunStyle): PptxRunStyle => ({ ...defaultRunStyle, ...run })
   const written = runs.filter(({ text, math }) => text !== '' || math)
-  const largest = Math.max(
-    ...(written.length > 0 ? written : [{ ...endRunStyle }]).map((run) => sizeOf(styled(run), scale)),
-  )
+  const letters = written.filter(({ text, math }) => math || text !== '\n')
+  const [first = { ...endRunStyle }] = written
+  const largest = Math.max(...(letters.length > 0 ? letters : [first]).map((run) => sizeOf(styled(run), scale)))
   const pieces = written.flatMap((run: PptxRun): Piece[] => {
     const style = styled(run)
     return piecesOf(run.math?.plainText ?? run.text).map((text) => ({

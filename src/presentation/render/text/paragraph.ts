@@ -79,13 +79,15 @@ function renderParagraph(
   const { scale = 1, defaultRunStyle } = setting
   const written = runs.filter(({ text, math }) => text !== '' || math)
   const [first = { ...defaultRunStyle, ...endRunStyle, text: '' }] = written
-  // The smallest text decides how high a line is at least; larger runs make theirs higher by themselves.
-  const sizes = written.length > 0 ? written.map((run) => runFontSize(run, scale)) : [runFontSize(first, scale)]
-  const [smallest, largest] = [Math.min(...sizes), Math.max(...sizes)]
+  const sizesOf = (some: readonly PptxRunStyle[]) => some.map((run) => runFontSize(run, scale))
+  const letters = written.filter(({ text, math }) => math || text !== '\n')
+  const largest = Math.max(...sizesOf(letters.length > 0 ? letters : [first]))
   const isExact = paragraph.lineSpacing?.unit === 'pt'
+  // The smallest text decides how high a line is at least; larger runs make theirs higher by themselves.
+  const smallest = isExact ? largest : Math.min(largest, ...sizesOf(written))
   const lineHeight = lineHeightOf(paragraph, setting, largest)
   const families = fontStack(first, first.text)
-  const text: TextSetting = { scale, smallest }
+  const text: TextSetting = { scale, smallest: isExact ? Infinity : smallest }
   const node = context.document.createElement('p')
   const isBulleted = showsBullet(paragraph)
   if (rtl) node.dir = 'rtl'

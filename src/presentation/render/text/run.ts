@@ -14,7 +14,7 @@ import type { SlideContext } from '../rendering'
 export interface TextSetting {
   /** By which font sizes are multiplied so that the text fits its box. */
   readonly scale: number
-  /** The font size, in pixels, for which every line has room; larger runs make theirs higher. */
+  /** The font size, in pixels, for which every line has room; larger runs make theirs higher. No end: none does. */
   readonly smallest: number
 }
 
@@ -48,7 +48,8 @@ export function renderRun(context: SlideContext, run: PptxRun, setting: TextSett
   const { scale } = setting
   if (run.text === '\n' && !run.math) {
     const lineBreak = document.createElement('br')
-    setStyles(lineBreak, { 'font-size': px(runFontSize(run, scale)) })
+    const size = runFontSize(run, scale)
+    setStyles(lineBreak, { 'font-size': px(size), 'line-height': size <= setting.smallest ? 0 : undefined })
     setFacts(lineBreak, { lineBreak: true })
     return lineBreak
   }
