@@ -543,6 +543,25 @@ test('Ctrl+Enter leads from text to text and to a new slide, and letters find it
   await expect.poll(words).toEqual([['Harbour', 'Boats'], ['Tides'], ['Wind'], ['Rain'], []])
 })
 
+test('what lies over a text keeps its order while one types in that', async () => {
+  const deck = Deck.create()
+  const slideId = '256'
+  const [title] = deck.model.slides[0]!.elements as [PptxElement]
+  const { x, y, height } = title
+  deck.run({ type: 'rewriteSlideText', slideId, elementId: title.id, text: 'Harbour' })
+  // The photo reaches from the title to below it, where the number lies over its edge.
+  const photo = { y: y + height - 10, width: 200, height: 100, text: 'Photo' }
+  const number = { y: y + height + 40, width: 40, height: 100, text: '1' }
+  deck.run(...[photo, number].map((box) => ({ type: 'addShape', slideId, shapeType: 'rect', x, ...box }) as const))
+  const { text } = await open({ source: deck.kernel.save() })
+  await text.click()
+  const copies = () => {
+    const copy = document.querySelector('[data-editor-editing]')?.closest('[data-element-id]')
+    return Array.from(copy?.parentElement?.children ?? [], ({ textContent }) => textContent)
+  }
+  await expect.poll(copies).toEqual(['Harbour', 'Photo', '1'])
+})
+
 test('a double click selects a word also in a group, and no end of a line', async () => {
   const { wrapper, text } = await open()
   const words = () => {

@@ -307,14 +307,18 @@ export function useTextEditing(
       })
   }
 
-  /** What lies over the text on the slide lies over its copy, too. */
+  /** What lies over the text on the slide lies over its copy, too, and so does what lies over that. */
   function cover(node: HTMLElement) {
     uncover()
-    const box = node.getBoundingClientRect()
+    const boxes = [node.getBoundingClientRect()]
     for (let next = node.nextElementSibling; next; next = next.nextElementSibling) {
-      const { left, right, top, bottom } = next.getBoundingClientRect()
-      const isOver = left < box.right && right > box.left && top < box.bottom && bottom > box.top
-      if (isOver && next instanceof HTMLElement) covering.set(next, next.style.opacity)
+      const box = next.getBoundingClientRect()
+      const isOver = boxes.some(
+        ({ left, right, top, bottom }) => box.left < right && box.right > left && box.top < bottom && box.bottom > top,
+      )
+      if (!isOver || !(next instanceof HTMLElement)) continue
+      covering.set(next, next.style.opacity)
+      boxes.push(box)
     }
     for (const one of covering.keys()) {
       const over = one.cloneNode(true) as HTMLElement
