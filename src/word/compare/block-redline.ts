@@ -310,7 +310,8 @@ export class BlockRedline {
     return moves
   }
 
-  private notePlaces(original: WordBlock, result: WordBlock): void {
+  /** Notes that a block of the original stands in the result as another one. */
+  notePlaces(original: WordBlock, result: WordBlock): void {
     const found: string[] = []
     walkBlocks([result], ({ id }) => found.push(id))
     let index = 0

@@ -378,22 +378,30 @@ test('comments of the other copy stay at their words, whatever was changed there
   const withComments = (document: WordDocument, author: string, words: readonly string[]): WordDocument => {
     const comments = words.map((text, index) => ({ id: `comment${index}`, durableId: `000${index}`, author, text }))
     const anchored = ({ children, ...paragraph }: ParagraphBlock): ParagraphBlock => {
-      const nodes = children.flatMap((node): readonly InlineNode[] => {
+      const commented = (node: InlineNode): readonly InlineNode[] => {
+        if (node.type === 'revision') return [{ ...node, children: node.children.flatMap(commented) }]
         const index = node.type === 'text' ? words.findIndex((word) => node.text.includes(word)) : -1
         if (node.type !== 'text' || index < 0) return [node]
         const [before, after] = node.text.split(words[index]!)
         const part = (text: string, place: string) => ({ ...node, id: `${node.id}${place}`, text })
         const anchor = { id: `anchor${index}`, type: 'commentAnchor', commentId: `comment${index}` } as const
         return [part(before!, 'a'), { ...anchor, children: [part(words[index]!, 'b')] }, part(after!, 'c')]
-      })
-      return { ...paragraph, children: nodes }
+      }
+      return { ...paragraph, children: children.flatMap(commented) }
     }
     return { ...document, blocks: document.blocks.map((block) => anchored(block as ParagraphBlock)), comments }
   }
-  const lines = ['The feast is on 24 May 2026', 'Pilots rest, crews wait']
-  const changed = ['The {+great +}feast is on {-24-}{+25+} May 2026', 'Pilots rest,¶+', 'crews wait{+ here+}']
+  // The last clause is new in both copies; one person has refused that the one before it goes.
+  const lines = ['The feast is on 24 May 2026', 'Pilots rest, crews wait', 'Cooks work', '{+Tugs pay+}¶+']
+  const changed = [
+    'The {+great +}feast is on {-24-}{+25+} May 2026',
+    'Pilots rest,¶+',
+    'crews wait{+ here+}',
+    '{-Cooks work-}¶-',
+    '{+Tugs pay+}¶+',
+  ]
   const { document } = combineDocuments(
-    withComments(documentOf(lines, 'A'), 'A', ['24 May', 'Pilots']),
+    withComments(documentOf(lines, 'B'), 'A', ['24 May', 'Pilots', 'Tugs']),
     withComments(documentOf(changed, 'B'), 'B', ['feast']),
   )
   const words = new Map(document.comments.map(({ id, author, text }) => [id, `${author} ${text}: `]))
@@ -402,7 +410,12 @@ test('comments of the other copy stay at their words, whatever was changed there
     if ('children' in node) node.children.forEach(visit)
   }
   for (const block of document.blocks) (block as ParagraphBlock).children.forEach(visit)
-  expect([...words.values()]).toEqual(['B feast: feast', 'A 24 May: {-B:24}{+B:25} May', 'A Pilots: Pilots'])
+  expect([...words.values()]).toEqual([
+    'B feast: feast',
+    'A 24 May: {-B:24}{+B:25} May',
+    'A Pilots: Pilots',
+    'A Tugs: Tugs',
+  ])
 })
 
 test('answers that both copies have to one comment stand below it in their order', () => {

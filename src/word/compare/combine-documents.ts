@@ -89,9 +89,14 @@ class BlockCombination {
     const { common, settled } = this
     const [before, after] = settled.units(originals, reviseds)
     const copies = new Set<WordBlock>()
-    const known = new Set([after.first, ...after.units.map(({ added }) => added)].flat().map(identityOf))
+    const news = [after.first, ...after.units.map(({ added }) => added)].flat()
+    const known = new Map(news.map((block) => [identityOf(block), block]))
     const missing = (blocks: readonly WordBlock[]) =>
-      blocks.filter((block) => !common?.isStruck(block) && !known.has(identityOf(block)))
+      blocks.filter((block) => {
+        const same = known.get(identityOf(block))
+        if (same) this.redline.notePlaces(block, same)
+        return !same && !common?.isStruck(block)
+      })
     const copied = (blocks: readonly WordBlock[]) => {
       for (const block of blocks) copies.add(block)
       return blocks
@@ -178,10 +183,13 @@ class BlockCombination {
     const [ours, theirs] = [newRows(revised.rows), newRows(original.rows)]
     const rowIdentity = ({ revision, cells }: TableRow) =>
       JSON.stringify([revision?.author, revision?.date, cells.map(({ blocks }) => blocks.map(blockText))])
-    const known = new Set([...ours.values()].flat().map(rowIdentity))
+    const known = new Map([...ours.values()].flat().map((row) => [rowIdentity(row), row]))
     const copiesAfter = (row: TableRow | undefined) =>
       (theirs.get(row) ?? []).flatMap((one) => {
-        if (this.common?.hasStruck(one.revision) || known.has(rowIdentity(one))) return []
+        const same = known.get(rowIdentity(one))
+        const blocksOf = ({ cells }: TableRow) => cells.flatMap(({ blocks }) => blocks)
+        if (same) for (const [at, block] of blocksOf(one).entries()) this.redline.notePlaces(block, blocksOf(same)[at]!)
+        if (same || this.common?.hasStruck(one.revision)) return []
         const copy = originals.row(one)
         return marks.by(one.revision!, () => this.redline.markRow(revised, copy, 'insert'))
       })
