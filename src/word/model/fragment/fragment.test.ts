@@ -198,11 +198,12 @@ it.each<[name: string, dragged: TextRange, inserted: string[]]>([
 })
 
 it.each([
-  ['whole paragraphs', range('b', 2, 'a', 0), range('a', 0, 'c', 0)],
+  ['whole paragraphs', range('b', 3, 'a', 0), range('a', 0, 'c', 0)],
+  ['whole paragraphs, but for the blank that the last one ends with', range('a', 0, 'b', 2), range('a', 0, 'c', 0)],
   ['a part of one', range('a', 1, 'b', 2), range('a', 1, 'b', 2)],
   ['one alone, which may join another', range('a', 0, 'a', 2), range('a', 0, 'a', 2)],
   ['the last ones', range('b', 0, 'c', 2), range('b', 0, 'c', 2)],
 ])('what is dragged of %s', (_name, chosen, moved) => {
-  const paragraphs = ['a', 'b', 'c'].map((id) => createParagraph(id, 'Hi'))
+  const paragraphs = ['a', 'b', 'c'].map((id) => createParagraph(id, 'Hi '))
   expect(withLastEnd(documentOf(...paragraphs), chosen)).toEqual(moved)
 })

@@ -9,7 +9,7 @@ import { orderSelection, type OrderedSelection, paragraphSelectionSpan } from '.
 import { mapParagraphs } from '../text/map-nodes'
 import { sliceParagraph } from '../text/split'
 import { tableCellGrid, type TableGridEntry } from '../structure'
-import { createParagraph, inlineLength } from '../text/text'
+import { createParagraph, isAtTextEnd } from '../text/text'
 import { findTable, locateBlock, locateBoth } from '../text/walk'
 import { type FragmentRecords, recordsOfBlocks } from './fragment-records'
 
@@ -81,7 +81,7 @@ function sectionBefore(document: WordDocument, blocks: readonly WordBlock[]): Wo
 function cutParagraphs({ start, end, startIndex, endIndex, paragraphs }: OrderedSelection): ReadonlySet<string> {
   const cut = new Set<string>()
   if (start.offset > 0) cut.add(start.blockId)
-  if (end.offset < inlineLength(paragraphs[endIndex]!.children)) cut.add(end.blockId)
+  if (!isAtTextEnd(paragraphs[endIndex]!, end.offset)) cut.add(end.blockId)
   // An end that only touches a paragraph takes nothing of it.
   if (end.offset === 0 && endIndex > startIndex) cut.add(end.blockId)
   return cut

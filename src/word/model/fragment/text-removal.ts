@@ -4,7 +4,7 @@ import type { WordDocument } from '../records/document'
 import type { TextRange, WordPosition } from '../records/position'
 import { type ObjectPlace, objectsBeside, pastObjects } from '../text/objects-beside'
 import { orderSelection } from '../text/selection'
-import { inlineLength } from '../text/text'
+import { inlineLength, isAtTextEnd } from '../text/text'
 import { findParagraph, locateBlock } from '../text/walk'
 
 export interface TextRemoval {
@@ -102,6 +102,6 @@ export function withLastEnd(document: WordDocument, range: TextRange): TextRange
   const last = findParagraph(document, end.blockId)
   const place = locateBlock(document.blocks, end.blockId)
   const next = place?.blocks[place.index + 1]
-  const isWhole = start.offset === 0 && last && end.offset === inlineLength(last.children) && end.offset > 0
+  const isWhole = start.offset === 0 && last && end.offset > 0 && isAtTextEnd(last, end.offset)
   return isWhole && next?.type === 'paragraph' ? { anchor: start, focus: { blockId: next.id, offset: 0 } } : range
 }

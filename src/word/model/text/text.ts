@@ -82,6 +82,11 @@ export function paragraphText(paragraph: ParagraphBlock): string {
   return inlineText(paragraph.children)
 }
 
+/** Whether nothing but blanks stands behind a place of a paragraph: who chooses its text leaves them out. */
+export function isAtTextEnd(paragraph: ParagraphBlock, offset: number): boolean {
+  return paragraphText(paragraph).slice(offset).trim() === ''
+}
+
 export function blockText(block: WordBlock): string {
   if (block.type === 'paragraph') return paragraphText(block)
   if (block.type === 'opaque') return block.textFallback
