@@ -42,6 +42,25 @@ function withCorners(text: string): string {
   return /\d/.test(from) ? `A${from}:${lastColumn}${to}` : `${from}1:${to}${WHOLE_SHEET.rowCount}`
 }
 
+/**
+ * The selected ranges for a new rule. Whole columns of a table mean its rows, which take the rule along as they grow:
+ * its totals would outweigh all bars and scales, and the empty cells below it count as 0.
+ */
+export function rowsOfTables(selected: readonly string[], { tables, rowCount }: WorksheetState): readonly string[] {
+  return selected.map((address) => {
+    const { start, end } = parseRangeAddress(address)
+    if (start.row > 0 || end.row < rowCount - 1) return address
+    const [table, ...others] = tables
+      .map((one) => ({ ...one, ...parseRangeAddress(one.range) }))
+      .filter((one) => one.start.column <= end.column && one.end.column >= start.column)
+    if (!table || others.length || start.column < table.start.column || end.column > table.end.column) return address
+    return formatRangeAddress({
+      start: { column: start.column, row: table.start.row + Number(table.headerRow) },
+      end: { column: end.column, row: table.end.row - Number(table.totalsRow) },
+    })
+  })
+}
+
 /** The selected ranges, where a whole column also means the rows that it gets later. */
 export const wholeRanges = (selected: readonly string[], shown: SheetExtent): readonly string[] =>
   readRanges(rangesText(selected, shown)) ?? selected

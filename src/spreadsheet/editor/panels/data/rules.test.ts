@@ -3,7 +3,7 @@ import { XlsxKernelSession } from '../../../session/session'
 import { newKernel, sessionOf } from '../../../session/session.fixture'
 import { createRuleFields, describeRule, fieldsOfRule, type RuleFields, ruleOf } from './condition-rule'
 import { listSource, operandSource, operandText } from './rule-operand'
-import { belowHeadings, rangesText, readRanges, wholeRanges } from './rule-ranges'
+import { belowHeadings, rangesText, readRanges, rowsOfTables, wholeRanges } from './rule-ranges'
 import { valueList } from './value-list'
 
 test.each([
@@ -78,6 +78,12 @@ test.each([
   expect(wholeRanges([selected], shown)).toEqual([range])
   expect(rangesText([range])).toBe(text)
   expect(readRanges(`${text}; b4`)).toEqual([range, 'B4'])
+})
+
+test('a rule for whole columns of a table is one for its rows', () => {
+  const tables = [{ range: 'B2:D9', headerRow: true, totalsRow: true }]
+  const selected = ['C1:D100', 'D1:E100', 'C3:C4']
+  expect(rowsOfTables(selected, { tables, rowCount: 100 } as never)).toEqual(['C3:D8', 'D1:E100', 'C3:C4'])
 })
 
 test('rules say in words what they do', () => {
