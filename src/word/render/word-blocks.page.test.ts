@@ -168,11 +168,15 @@ test('a picture that is a little wider than its line has no empty line below it'
   expect(wide).toBeCloseTo(fits!, 0)
 })
 
-test('a line with a picture is as high as laid out where its letters are larger than those of its style', () => {
-  const format = { fontSizePt: 48 }
-  const title = paragraph('p', 'Title', { lineSpacing: 1, spaceAfterPt: 0 })
-  const picture = { id: 'picture', type: 'inlinePicture', src: '', widthPx: 90, heightPx: 90 } as const
-  const letters = title.children.map((node) => ({ ...node, format }) as InlineNode)
+test.each([
+  ['its letters are larger than those of its style', 'Title', 48, 90, 1],
+  ['it is a thin rule', '', 11, 1, 1],
+  ['it is a thin rule with more room below its line', '', 11, 1, 1.5],
+])('a line with a picture is as high as laid out where %s', (_, text, fontSizePt, heightPx, lineSpacing) => {
+  const format = { fontSizePt }
+  const title = paragraph('p', text, { lineSpacing, spaceAfterPt: 0 })
+  const picture = { id: 'picture', type: 'inlinePicture', src: '', widthPx: 90, heightPx } as const
+  const letters = text ? title.children.map((node) => ({ ...node, format }) as InlineNode) : []
   const block = { ...title, children: [picture, ...letters], __paragraphMarkFormat: format }
   const [page] = new WordPaginator().paginate({ ...createBlankDocument(''), blocks: [block] })
   const { height } = mountBlocks([block]).element.getBoundingClientRect()

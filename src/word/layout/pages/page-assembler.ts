@@ -37,6 +37,7 @@ import {
   textSides,
   wideObjectBoxes,
 } from '../lines/exclusions'
+import type { LineHeight } from '../lines/line-heights'
 import { FootnotePlacer, NO_FOOTNOTES } from '../notes/footnote-area'
 import { seenNoteReferences } from '../notes/note-numbers'
 import type { FootnoteCarry, LayoutPage, PageContinuation, PageGeometry, PlacedFootnote, SectionBand } from '../page'
@@ -633,51 +634,58 @@ export class PageAssembler {
     const room = this.columnHeight() - flow.notes.height - top
     let height = box.height
     let after = box.after
+    // Below the letters of a paragraph's last line, room may hang over the end.
+    let hanging = box.lines.at(-1)?.leading ?? 0
     let index = flow.index
     for (; index < blocks.length; index += sourceCount(blocks[index]!)) {
       const next = blocks[index]!
       if (next.type === 'sectionBreak') break
-      const [least, whole, before, spaceAfter] = this.leastHeight(next, room - height - after)
-      if (whole === 0) continue
-      height += Math.max(after, before)
+      const { least, whole, before, after: spaceAfter } = this.leastHeight(next, room - height - after)
+      if (whole.height === 0) continue
+      const isKept = next.type === 'paragraph' && keeps(next) && !splitAtPageBreaks(next, this.input.context.view)
+      const part = isKept ? whole : least
+      height += Math.max(after, before) + part.height
       after = spaceAfter
-      if (next.type === 'paragraph' && keeps(next) && !splitAtPageBreaks(next, this.input.context.view)) height += whole
-      else {
-        height += least
-        break
-      }
+      hanging = part.leading
+      if (!isKept) break
     }
     flow.lastSeen = Math.max(flow.lastSeen, index)
     // The next page may have more room than the rest of this one, on which a section began.
-    if (height <= room + FIT_TOLERANCE || height > this.mostHeight()) {
+    if (height - hanging <= room + FIT_TOLERANCE || height - hanging > this.mostHeight()) {
       flow.keptUntil = index
       return false
     }
     return true
   }
 
-  /**
-   * The height of what must stand together at the start of a block that has so much room, of all of it, and its spaces.
-   */
-  private leastHeight(block: WordBlock, room: number): [least: number, whole: number, before: number, after: number] {
+  /** What must stand together at the start of a block that has so much room, all of it, and its spaces. */
+  private leastHeight(
+    block: WordBlock,
+    room: number,
+  ): { readonly least: LineHeight; readonly whole: LineHeight; readonly before: number; readonly after: number } {
     const { context } = this.input
     const width = this.columnWidth()
     if (block.type === 'paragraph') {
       const { paragraphFormat: format } = resolveParagraphFormats(context.styles, block)
       const { lines, height, before, after } = paragraphBox(block, width, this.context, this.geometry().gridPitchPx)
       const together = linesKeptTogether(block, context)
-      const isWhole = format.keepLinesTogether || lines.length < 2 * together
-      const least = isWhole ? height : lines.slice(0, together).reduce((sum, line) => sum + line.height, 0)
-      return [least, height, before, after]
+      const whole = { height, leading: lines.at(-1)?.leading ?? 0 }
+      if (format.keepLinesTogether || lines.length < 2 * together) return { least: whole, whole, before, after }
+      const first = lines.slice(0, together).reduce((sum, line) => sum + line.height, 0)
+      return { least: { height: first, leading: 0 }, whole, before, after }
     }
     const { height } = blockBox(block, width, context)
-    if (block.type !== 'table' || height === 0) return [height, height, 0, 0]
+    const withLeast = (least: number) => {
+      const [one, all] = [least, height].map((part) => ({ height: part, leading: 0 }))
+      return { least: one!, whole: all!, before: 0, after: 0 }
+    }
+    if (block.type !== 'table' || height === 0) return withLeast(height)
     const rows = tableRowHeights(block, resolveTableGeometry(block, width, context.styles), context)
     const first = rows.slice(0, headerRowCount(block) + 1).reduce((sum, row) => sum + row, tableExtraHeight(block))
-    if (first <= room || height <= room) return [Math.min(first, height), height, 0, 0]
+    if (first <= room || height <= room) return withLeast(Math.min(first, height))
     // A row that may break needs no more than its first lines.
     const head = splitTable(block, room, width, context)?.head
-    return [head ? blockBox(head, width, context).height : Math.min(first, height), height, 0, 0]
+    return withLeast(head ? blockBox(head, width, context).height : Math.min(first, height))
   }
 
   // Notes

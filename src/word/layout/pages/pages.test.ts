@@ -108,6 +108,12 @@ describe('paragraphs at the end of a page', () => {
     ],
   ])('%s', (_, blocks, expected) => expect(layOut(...blocks)).toEqual(expected))
 
+  test('what wide lines have below their letters may hang over, also behind a heading', () => {
+    const wide = lines('b', 1, { lineSpacing: 3 }, { lineHeightRule: undefined })
+    for (const heading of [lines('h', 1), lines('h', 1, { keepWithNext: true })])
+      expect(layOut(lines('a', 7), heading, wide)).toEqual(['a1 a2 a3 a4 a5 a6 a7 h1 b1'])
+  })
+
   test('the space after the last one may hang over, and spaces between two share their room', () => {
     const spaced = (name: string, count: number) => lines(name, count, { spaceBeforePt: 15, spaceAfterPt: 15 })
     expect(layOut(spaced('a', 4), spaced('b', 4), lines('c', 1))).toEqual(['a1 a2 a3 a4 b1 b2 b3 b4', 'c1'])

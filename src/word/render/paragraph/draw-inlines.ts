@@ -85,9 +85,11 @@ function drawInline(node: InlineNode, offset: number, context: InlineContext): V
       if (node.type === 'inlinePicture' && node.runHidden && !context.showsHidden) return undefined
       const object = h(WordInlineObject, { key: node.id, node, offset, column: context.column })
       if (isInline(node) || !context.floating) {
-        const { belowObjectPx: below } = context.lines
-        if (!below) return object
-        const style = `display:inline-block;vertical-align:${px(-below)}`
+        const { belowObjectPx: below = 0, aboveObjectPx: above = 0 } = context.lines
+        const isLow = isInline(node) && node.heightPx !== undefined && node.heightPx < above
+        if (!below && !isLow) return object
+        const height = isLow ? `;height:${px(above + below)}` : ''
+        const style = `display:inline-block;vertical-align:${px(-below)}${height}`
         const room = h('span', { contenteditable: 'false', style })
         // Behind an object as wide as its line, the room would take a line of its own.
         return h('span', { key: `${node.id}-line`, style: 'white-space:nowrap' }, [object, room])

@@ -40,6 +40,8 @@ export interface ParagraphLines {
   readonly shiftPt: number
   /** How far wide lines reach below the objects in them. */
   readonly belowObjectPx?: number
+  /** How high lines with nothing but an object are at least above where it stands. */
+  readonly aboveObjectPx?: number
   /** Of lines that hold nothing but a break, by the break's id, where the paragraph leaves their height to them. */
   readonly breakHeights?: ReadonlyMap<string, string>
   /** How far above the text's line the list's marker takes room. Pixels from its own line. */
@@ -163,7 +165,8 @@ function linesOf(
   const objectLine = px(heightBelow(belowObject - extra, own))
   const objects = extra > 0 && hasObject ? { belowObjectPx: belowObject } : {}
   if (deepest === undefined && (hasObject || hasMath) && spacing.exact === undefined) {
-    return { height: objectLine, emptyHeight, shiftPt: 0, ...objects }
+    const aboveObjectPx = spacing.roomOfObject(1, fontReach(markFont)).above
+    return { height: objectLine, emptyHeight, shiftPt: 0, ...objects, ...(hasObject && { aboveObjectPx }) }
   }
   const hasMarker = !!paragraph.numbering?.marker && !(paragraph as LayoutPiece).__layoutContinuation
   const marker = hasMarker ? markerFont(styles, paragraph, textFormat) : undefined
