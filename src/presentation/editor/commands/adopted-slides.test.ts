@@ -3,7 +3,13 @@ import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/pptx'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { applyEditorActions, measureText, PptxKernelSession } from '../../session'
-import { isElementHidden, type PptxChartElement, type PptxElement, type PptxTextElement } from '../../model'
+import {
+  isElementHidden,
+  type PptxChartElement,
+  type PptxElement,
+  type PptxSlide,
+  type PptxTextElement,
+} from '../../model'
 import { adoptedElements, adoptingActions, foreignSlides, inPresentTheme, type SlideLook } from './adopted-slides'
 import { withFittedPlaces } from './fitted-places'
 import { fixedChart } from './fixed-chart'
@@ -221,6 +227,36 @@ test.each(['source', 'destination'] as const)('the title of an upright slide (%s
   expect(title!.width).toBeLessThan((540 / 960) * 540)
 })
 
+test('a broad slide with its own look keeps its title on the band and picture behind it, also on an upright page', () => {
+  const [source, target] = [session(), session()]
+  applyEditorActions(target, [{ type: 'updateSlideSize', width: 540, height: 960 }])
+  const { slides, slideSize, ...found } = source.peekDocument()
+  const [slide] = slides as [PptxSlide]
+  const [title] = slide.elements as [PptxTextElement]
+  const { width, height } = slideSize
+  const words = { ...title, paragraphs: [{ runs: [{ text: 'Ships' }] }] }
+  const band = { id: 'm.1', type: 'shape', shapeType: 'rect', x: 0, y: title.y, width, height: title.height } as const
+  const image = { src: 'data:image/png;base64,AA==' }
+  const shown: PptxSlide = {
+    ...slide,
+    elements: [{ ...band, sourceTransform: { inheritedProjection: true } }, words],
+    inheritedBackgroundFill: { type: 'image', image },
+  }
+  const deck = { ...found, slideSize, slides: [shown] }
+  applyEditorActions(target, adoptingActions(foreignSlides(deck, [shown]), 'source', target, 1).actions)
+  const boxes = target
+    .peekDocument()
+    .slides[1]!.elements.map((one) => [one.type, Math.round(one.y), Math.round(one.width)])
+  const scale = 540 / width
+  const top = (960 - height * scale) / 2
+  const titleTop = Math.round(top + title.y * scale)
+  expect(boxes).toEqual([
+    ['image', Math.round(top), 540],
+    ['shape', titleTop, 540],
+    ['text', titleTop, Math.round(title.width * scale)],
+  ])
+})
+
 test('long texts fit the places that they get on slides from elsewhere, and in another layout', () => {
   const [source, target] = [session(), session()]
   target.setTextMeasurer((_deck, _slide, element) => measureText(element))
@@ -240,6 +276,23 @@ test('long texts fit the places that they get on slides from elsewhere, and in a
   const layout = { type: 'applySlideLayout', slideId: slideIds[0]!, layout: layoutOf('twoObj') } as const
   applyEditorActions(target, withFittedPlaces([layout], new Set(slideIds), target))
   expect(scaleOf(bodyOf(target, 1))).toBeLessThan(scale)
+})
+
+test('a box that is as high as its text grows with the letters of another theme, and other boxes stay', () => {
+  const deck = session()
+  deck.setTextMeasurer((_deck, _slide, element) => measureText(element))
+  const slideId = deck.peekDocument().slides[0]!.id
+  const box = { type: 'addTextBox', slideId, x: 0, y: 0, width: 200, height: 30 } as const
+  applyEditorActions(deck, [
+    { ...box, text: 'Our hut' },
+    { ...box, text: 'Our inn' },
+  ])
+  const boxes = () => deck.peekDocument().slides[0]!.elements.slice(-2) as PptxTextElement[]
+  applyEditorActions(deck, [{ type: 'updateTextStyle', slideId, elementIds: [boxes()[1]!.id], fontFamily: 'Arial' }])
+  const { theme } = deck.peekDocument()
+  const wider = { ...theme!, minorFont: { latin: 'Verdana' } }
+  applyEditorActions(deck, withFittedPlaces([{ type: 'restyleDeck', theme: wider }], new Set([slideId]), deck))
+  expect(boxes().map(({ height }) => height)).toEqual([38.4, 30])
 })
 
 test('words that stand out from their text do so in the look here, too', () => {

@@ -83,21 +83,51 @@ function withTextsInPlace(slide: PptxForeignSlide, places: CarriedSlide['places'
   return { ...slide, elements }
 }
 
+/** The picture behind a slide as one on it: what stands there was made for its lights and darks. */
+function withPictureBehind(slide: PptxForeignSlide, { slideSize, theme }: ForeignSlides): PptxForeignSlide {
+  const { backgroundFill, inheritedBackgroundFill, background: _, inheritedBackground: __, ...rest } = slide
+  const { image } = backgroundFill ?? inheritedBackgroundFill ?? {}
+  if (!image || image.tile) return slide
+  const { src, crop, fillRect, effects } = image
+  const { width, height } = slideSize
+  const numbers = slide.elements.map(({ id }) => Number(id.slice(slide.id.length + 1)) || 0)
+  const picture: PptxElement = {
+    id: `${slide.id}.${Math.max(0, ...numbers) + 1}`,
+    type: 'image',
+    x: 0,
+    y: 0,
+    width,
+    height,
+    ...(src !== undefined && { src }),
+    ...(crop && { crop }),
+    ...(fillRect && { fillRect }),
+    ...(effects && { imageEffects: effects }),
+  }
+  return {
+    ...rest,
+    background: `#${theme?.colors.bg1 ?? theme?.colors.lt1 ?? 'FFFFFF'}`,
+    elements: [picture, ...slide.elements],
+  }
+}
+
 /**
  * Upright slides stay together in the middle of broad ones, and the other way round: no title goes away from its texts.
- * With their own look, slides bring what their master shows. Only bands across the slide still reach from edge to edge.
+ * With their own look, slides bring what their master shows. Only bands across the slide still reach from edge to edge,
+ * where there is room beyond them.
  */
-function withAllPlaces(slide: PptxForeignSlide, look: SlideLook, size: PptxDocument['slideSize']): PptxForeignSlide {
-  const isBand = ({ width, height }: PptxElement) => width > 0.9 * size.width || height > 0.9 * size.height
-  const elements = slide.elements.map((element): PptxElement => {
+function withAllPlaces(slide: PptxForeignSlide, look: SlideLook, foreign: ForeignSlides): PptxForeignSlide {
+  const { width, height } = foreign.slideSize
+  const isBand = (one: PptxElement) => (width > height ? one.height > 0.9 * height : one.width > 0.9 * width)
+  const { elements, ...rest } = look === 'source' ? withPictureBehind(slide, foreign) : slide
+  const placed = elements.map((element): PptxElement => {
     const isPlaced = isInheritedProjection(element)
       ? look === 'source' && !isBand(element)
       : element.sourceTransform?.inherited
     if (!isPlaced) return element
-    const { sourceTransform: _, ...placed } = element
-    return placed
+    const { sourceTransform: _, ...own } = element
+    return own
   })
-  return { ...slide, elements }
+  return { ...rest, elements: placed }
 }
 
 /** Values without the theme's names for them, so that another theme leaves them alone. */
@@ -392,11 +422,7 @@ export function adoptingActions(
   const usesTheme = look === 'destination' && deck.theme !== undefined && foreign.theme !== undefined
   const isTurned = width > height !== foreign.slideSize.width > foreign.slideSize.height
   const placed = foreign.slides.map(({ places, ...slide }) =>
-    isTurned
-      ? withAllPlaces(slide, look, foreign.slideSize)
-      : look === 'source'
-        ? slide
-        : withTextsInPlace(slide, places),
+    isTurned ? withAllPlaces(slide, look, foreign) : look === 'source' ? slide : withTextsInPlace(slide, places),
   )
   const made = { id: 'foreign', version: 1, ...foreign, slides: placed } as PptxDocument
   const changes: EditorAction[] = [
@@ -428,7 +454,10 @@ export function adoptingActions(
   const empty = { id, version, slideSize, slides: [], ...(theme && { theme }), ...(masters && { masters }) }
   const { document: planned } = session.planActionsOnDocument({ ...empty, ...(all && { layouts: all }) }, actions)
   const unwanted = slides.flatMap((slide, at) => withoutNewPrompts(slide, planned.slides[at]!))
-  const fitting = look === 'destination' ? fittingPlaces(planned.slides) : []
+  const before = foreign.slides.flatMap(({ id, elements }, at) =>
+    elements.map((element) => [slideIds[at]! + element.id.slice(id.length), element] as const),
+  )
+  const fitting = look === 'destination' ? fittingPlaces(planned.slides, new Map(before)) : []
   return { slideIds, actions: [...actions, ...unwanted, ...fitting] }
 }
 
