@@ -9,6 +9,7 @@ import {
   type TextFormat,
   type WordComment,
   type WordRevision,
+  type WordStyle,
 } from '@/word/model'
 import { groupContentControlBlocks, type ControlSegment } from './controls/control-groups'
 import { cropByHandle, fullCrop } from './gestures/crop'
@@ -92,6 +93,12 @@ test.each<[ParagraphFormat, ParagraphFormat, string]>([
 ])('a change in lists is named, not the indents that came with it: %j %j', (before, after, said) => {
   const text = describeParagraphFormatChange({ format: before }, { format: after }, String)
   expect(text.replaceAll('docx.trackChanges.format.', '')).toBe(said)
+})
+
+test('a change of style says its name, not the id that a file gave it', () => {
+  const styles = [{ id: 'a3', name: 'Clause', type: 'paragraph' }] as readonly WordStyle[]
+  const translate = (_key: string, values?: { readonly value?: unknown }) => String(values?.value)
+  expect(describeParagraphFormatChange({ format: {} }, { format: {}, styleId: 'a3' }, translate, styles)).toBe('Clause')
 })
 
 test('formats that take turns in the cells of a row are said once each', () => {

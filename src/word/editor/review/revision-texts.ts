@@ -95,16 +95,19 @@ export function describeRevisions(document: WordDocument, translate: Translate):
   const addFormat = (id: string, before: string, after: string) => {
     if (!texts.has(id)) texts.set(id, before === after ? after : `${before} → ${after}`)
   }
+  const describeText = (from: readonly InlineNode[], to: readonly InlineNode[]) =>
+    describeFormatChange(from, to, translate, document.styles)
   const addTextFormat = (id: string, ...formats: readonly (TextFormat | undefined)[]) => {
     const [before, after] = formats.map((format = {}): InlineNode[] => [{ id, type: 'text', text: '', format }])
-    addFormat(id, describeFormatChange(after!, before!, translate), describeFormatChange(before!, after!, translate))
+    addFormat(id, describeText(after!, before!), describeText(before!, after!))
   }
   /** What became of a paragraph's own looks and of those of its mark. */
   const addChanges = (paragraph: Described & ParagraphChanges & Pick<ParagraphBlock, '__paragraphMarkFormat'>) => {
     const { propertyRevision: change, markFormatRevision: mark } = paragraph
     if (change) {
       const previous = { format: change.previousFormat ?? {}, styleId: change.previousStyleId }
-      const describe = (from: Described, to: Described) => describeParagraphFormatChange(from, to, translate)
+      const describe = (from: Described, to: Described) =>
+        describeParagraphFormatChange(from, to, translate, document.styles)
       addFormat(change.id, describe(paragraph, previous), describe(previous, paragraph))
     }
     if (mark) addTextFormat(mark.id, mark.previousFormat, paragraph.__paragraphMarkFormat)
@@ -121,9 +124,7 @@ export function describeRevisions(document: WordDocument, translate: Translate):
           if (!words) struckTexts.set(revisionId, (struckTexts.get(revisionId) ?? '') + wordsOf(children, true))
           walkNodes(children, (one) => addName(revisionId, nameOf(one)))
         } else {
-          const describe = (from: readonly InlineNode[], to: readonly InlineNode[]) =>
-            describeFormatChange(from, to, translate)
-          addFormat(revisionId, describe(children, previousChildren), describe(previousChildren, children))
+          addFormat(revisionId, describeText(children, previousChildren), describeText(previousChildren, children))
         }
       }
       if (node.type === 'inlineDrawing') for (const { textBlocks = [] } of node.elements) visitBlocks(textBlocks)

@@ -10,6 +10,7 @@ import {
   type WordBlock,
   type WordComment,
   type WordRevision,
+  type WordStyle,
 } from '@/word/model'
 import type { LayoutKeys } from '../../layout'
 import { describeFormatChange, describeParagraphFormatChange, type Translate } from './format-changes'
@@ -42,14 +43,19 @@ export interface BalloonOptions {
 }
 
 /** Lists everything, described in the language that `translate` speaks. */
-export const balloonOptions = (translate: Translate, options: Partial<BalloonOptions> = {}): BalloonOptions => ({
+export const balloonOptions = (
+  translate: Translate,
+  options: Partial<BalloonOptions> = {},
+  styles: readonly WordStyle[] = [],
+): BalloonOptions => ({
   deletions: true,
   formatting: true,
   shown: () => true,
-  describeText: (previous, nodes) => describeFormatChange(previous, nodes, translate),
+  describeText: (previous, nodes) => describeFormatChange(previous, nodes, translate, styles),
   describeParagraph(paragraph) {
     const { previousFormat = {}, previousStyleId } = paragraph.propertyRevision ?? {}
-    return describeParagraphFormatChange({ format: previousFormat, styleId: previousStyleId }, paragraph, translate)
+    const previous = { format: previousFormat, styleId: previousStyleId }
+    return describeParagraphFormatChange(previous, paragraph, translate, styles)
   },
   describeTable: () => translate('docx.trackChanges.format.table'),
   ...options,

@@ -6,6 +6,7 @@ import {
   isDeletion,
   type ParagraphBlock,
   type TextFormat,
+  type WordStyle,
 } from '@/word/model'
 
 /** Gives a text of `formatChangeTexts` in the reader's language. */
@@ -35,6 +36,8 @@ function formatOf(nodes: readonly InlineNode[]): TextFormat {
   const [text] = collectTextSpans(kept, 0, [], true)
   return (text ?? kept.find((node) => node.type === 'tab'))?.format ?? {}
 }
+/** What people call a style. Ids are the file's own: they may say nothing. */
+const styleName = (id: string, styles: readonly WordStyle[]) => styles.find((style) => style.id === id)?.name ?? id
 const colorText = (color: string): string => (/^[\da-f]{6}$/i.test(color) ? `#${color.toUpperCase()}` : color)
 
 /** What a tracked change of format did to a text, in a few words. */
@@ -42,6 +45,7 @@ export function describeFormatChange(
   previousNodes: readonly InlineNode[],
   nodes: readonly InlineNode[],
   translate: Translate,
+  styles: readonly WordStyle[] = [],
 ): string {
   const t = (key: TextIn<'docx.trackChanges.format'>, value?: string | number) =>
     translate(`${KEY}${key}`, value === undefined ? {} : { value })
@@ -65,7 +69,8 @@ export function describeFormatChange(
     parts.push(isSet ? t('highlight', colorText(after.highlight!)) : t('noHighlight'))
   }
   if (before.characterStyleId !== after.characterStyleId) {
-    parts.push(t('characterStyle', after.characterStyleId ?? t('defaultStyle')))
+    const { characterStyleId: id } = after
+    parts.push(t('characterStyle', id === undefined ? t('defaultStyle') : styleName(id, styles)))
   }
   if (parts.length === 0) return t('font')
   return isColorAlone && parts.length === 1 ? parts[0]! : t('fontDetail', parts.join(', '))
@@ -82,12 +87,20 @@ const NUMBERS = [
 
 type Described = Pick<ParagraphBlock, 'styleId' | 'format'>
 
-export function describeParagraphFormatChange(previous: Described, paragraph: Described, translate: Translate): string {
+export function describeParagraphFormatChange(
+  previous: Described,
+  paragraph: Described,
+  translate: Translate,
+  styles: readonly WordStyle[] = [],
+): string {
   const t = (key: TextIn<'docx.trackChanges.format'>, value?: string | number) =>
     translate(`${KEY}${key}`, value === undefined ? {} : { value })
   const [before, after] = [previous.format, paragraph.format]
   const parts: string[] = []
-  if (previous.styleId !== paragraph.styleId) parts.push(t('paragraphStyle', paragraph.styleId ?? t('defaultStyle')))
+  const { styleId } = paragraph
+  if (previous.styleId !== styleId) {
+    parts.push(t('paragraphStyle', styleId === undefined ? t('defaultStyle') : styleName(styleId, styles)))
+  }
   const alignment = after.alignment ?? 'left'
   if ((before.alignment ?? 'left') !== alignment)
     parts.push(t(`align.${alignment as TextIn<'docx.trackChanges.format.align'>}`))
