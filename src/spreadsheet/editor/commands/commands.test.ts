@@ -266,6 +266,8 @@ test('the data around a cell ends at empty rows and columns', () => {
   const region = findDataRegion(sheet, parseRangeAddress('C4'))
   const around = (cell: string) => formatRangeAddress(findDataRegion(sheet, parseRangeAddress(cell)))
   expect(['C4', 'D3', 'D7', 'A1', 'H12'].map(around)).toEqual(['B2:C6', 'B2:C6', 'B2:C6', 'B2:C6', 'H12'])
+  const filtered = { ...sheet, autoFilter: { range: 'B2:B6', columns: {} } }
+  expect(findDataRegion(filtered, parseRangeAddress('B4'))).toEqual(region)
   expect(looksLikeHeader(sheet, region)).toBe(true)
   expect(looksLikeHeader(sheet, parseRangeAddress('B3:B5'))).toBe(false)
   const { worksheets } = sessionOf({ A1: 'Town', A2: 'Oslo', A3: 'Rome', A4: 'Oslo', B1: 'x' }).getSnapshot().workbook

@@ -70,7 +70,7 @@ export function findDataRegion(sheet: WorksheetState, range: CellRange): CellRan
   const filter = filtersOf(sheet)
     .map((one) => parseRangeAddress(one.range))
     .find((area) => isInRange(area, cell))
-  if (filter) return withoutBlankEnd(sheet, filter, withColumnsBeside(sheet, filter))
+  if (filter) return withoutBlankEnd(sheet, withColumnsBeside(sheet, filter))
   let [top, left, bottom, right] = [cell.row, cell.column, cell.row, cell.column]
   const last = lastUsedCell(sheet)
   const hasRow = (row: number) => {
@@ -117,12 +117,12 @@ function lastFilledRow(sheet: WorksheetState, { start, end }: CellRange): number
 }
 
 /**
- * An area without its last rows and columns that hold nothing: filters can be drawn larger than their list. Rows go on
- * as long as the `list` does, which can have columns beside the area. One that is blank below its first row stays.
+ * An area without its last rows and columns that hold nothing: filters can be drawn larger than their list. One that is
+ * blank below its first row stays.
  */
-function withoutBlankEnd(sheet: WorksheetState, area: CellRange, list = area): CellRange {
+function withoutBlankEnd(sheet: WorksheetState, area: CellRange): CellRange {
   const { start } = area
-  const last = lastFilledRow(sheet, list)
+  const last = lastFilledRow(sheet, area)
   const end = { ...area.end, row: last > start.row ? last : area.end.row }
   const isBlank = (column: number) => {
     for (let { row } = start; row <= end.row; row++) if (isFilled(sheet, row, column)) return false
@@ -165,7 +165,7 @@ export function findList(sheet: WorksheetState, selected: CellRange, isFiltering
   const filter = filtersOf(sheet).find(({ range }) => isInRange(parseRangeAddress(range), cell))
   const isOwn = filter && isFiltering
   const found = isOwn ? parseRangeAddress(filter.range) : findDataRegion(sheet, { start: cell, end: cell })
-  const untitled = withoutTitle(sheet, filter && !isFiltering ? withColumnsBeside(sheet, found) : found)
+  const untitled = withoutTitle(sheet, found)
   const connected = filter ? untitled : fromHeadings(sheet, untitled, isWholeColumn ? Infinity : cell.row)
   const isWhole = selected.start.column <= connected.start.column && selected.end.column >= connected.end.column
   const whole = isWholeColumn && isWhole && !filter ? withRowsBelow(sheet, connected) : connected
