@@ -74,6 +74,11 @@ function sharedWorkbook(
         if (makesSheet(action) && action.sheetId === undefined) {
           return { ...action, sheetId: newSheetNumber(session) }
         }
+        if (action.type === 'workbook.replace') {
+          // The others read what was typed as it was meant here.
+          const { locale } = workbook().locale ?? {}
+          return locale ? { ...action, options: { locale, ...action.options } } : action
+        }
         if (action.type === 'comment.add') return { commentId: newCommentNumber(), ...action }
         return action
       }),

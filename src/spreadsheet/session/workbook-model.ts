@@ -55,6 +55,8 @@ export interface FindOptions {
   readonly matchCase?: boolean
   readonly wholeCell?: boolean
   readonly useRegExp?: boolean
+  /** By whose rules numbers and dates are written; those that people here have by default. */
+  readonly locale?: string
 }
 
 export interface FoundCell {
@@ -391,7 +393,8 @@ export class WorkbookModel {
   }
 
   findPage(query: string, options: FindOptions, paging: { from?: number; limit?: number } = {}): FindPage {
-    return this.query({ type: 'workbook.find', query, options, ...paging })
+    const { locale } = this.state.locale ?? {}
+    return this.query({ type: 'workbook.find', query, options: { ...(locale && { locale }), ...options }, ...paging })
   }
 
   toDelimited(

@@ -15,7 +15,7 @@ export const replaceHandlers: ActionHandlers = {
     // In an expression "$1" stands for what a group found; in plain searches it is text.
     const insert = search.useRegExp ? replacement : replacement.replaceAll('$', '$$$$')
     const { locale, dateSystem } = context.workbook.content.locale
-    const region = regionOf(locale)
+    const region = regionOf(search.locale ?? locale)
     const readText = (text: string) => parseCellInputText(text, 'null')
     const readNumber = (text: string) => (/^0\d/.test(text) ? undefined : recognizeNumberInput(text.trim(), region))
     /** Only a whole date: what is left of a text may well be "3-4" or "12a". */
@@ -45,7 +45,7 @@ export const replaceHandlers: ActionHandlers = {
       if (read?.numberFormat && !own) writeStyle(context, sheet, row, column, { numberFormat: read.numberFormat })
       return true
     }
-    const numberText = typedNumbers(context.workbook)
+    const numberText = typedNumbers(context.workbook, search)
     let replacements = 0
     const matches = findMatches(context.workbook, query, search, (formula, row, column) =>
       context.engine.text(formula, row, column),

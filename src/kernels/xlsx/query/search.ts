@@ -22,6 +22,8 @@ export interface SearchOptions {
   readonly matchCase?: boolean
   readonly wholeCell?: boolean
   readonly useRegExp?: boolean
+  /** By whose rules numbers and dates are written; those of the workbook by default. */
+  readonly locale?: string
 }
 
 export interface SearchMatch {
@@ -60,12 +62,15 @@ function refuseSlowPattern(query: string): void {
 }
 
 /** Gives numbers, also dates, as somebody types them into a cell of that style. */
-export function typedNumbers({ styles, content }: Workbook): (value: number, style: number) => string {
+export function typedNumbers(
+  { styles, content }: Workbook,
+  { locale = content.locale.locale }: SearchOptions,
+): (value: number, style: number) => string {
   const writers = new Map<number, (value: number) => string>()
   return (value, style) => {
     let write = writers.get(style)
     if (!write) {
-      write = numberWriter(styles.get(style ? style - 1 : 0).numberFormat, content.locale)
+      write = numberWriter(styles.get(style ? style - 1 : 0).numberFormat, { ...content.locale, locale })
       writers.set(style, write)
     }
     return write(value)
@@ -101,7 +106,7 @@ export function* findMatches(
   const texts = new Map<number, boolean>()
   // Plain numbers hold no other characters.
   const mayBeNumber = useRegExp || /^[\d.,e+-]*$/i.test(query)
-  const numberText = typedNumbers(workbook)
+  const numberText = typedNumbers(workbook, options)
 
   for (const sheet of only ? [only] : workbook.content.sheets) {
     const { blocks } = sheet.cells

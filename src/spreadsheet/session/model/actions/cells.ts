@@ -176,6 +176,7 @@ export const cellActions = [
           matchCase,
           wholeCell: flag('Whether the query must match the complete cell text.'),
           useRegExp: flag('Whether the query is a regular expression.'),
+          locale: internal(text('Language by whose rules numbers are written, unless the workbook names one.')),
           maxResults: number('Most cells to change.', { minimum: 1 }),
         },
       ),
