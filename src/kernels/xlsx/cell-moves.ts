@@ -8,6 +8,8 @@ type ShapeChange = Extract<ReferenceChange, { axis: unknown } | { type: 'move' }
 interface SortedRows {
   readonly type: 'sort'
   readonly area: SheetArea
+  /** The last column that was sorted. Those behind it were free, and are new ones of the list where others fill them. */
+  readonly last: number
   /** For each row of the area, the one from which its cells came. */
   readonly sources: Int32Array
 }
@@ -37,16 +39,27 @@ export function withMove(
 }
 
 /** The moves after rows of an area were sorted. */
-export const withSortedRows = (before: CellMoves | undefined, area: SheetArea, sources: Int32Array, token?: string) =>
-  sources.length > MOST_SORTED
+export const withSortedRows = (
+  before: CellMoves | undefined,
+  sorted: Omit<SortedRows, 'type'>,
+  token?: string,
+): CellMoves | undefined =>
+  sorted.sources.length > MOST_SORTED
     ? before
-    : ({ change: { type: 'sort', area, sources }, token, before, count: (before?.count ?? 0) + 1 } satisfies CellMoves)
+    : { change: { type: 'sort', ...sorted }, token, before, count: (before?.count ?? 0) + 1 }
 
 /** Where cells of one row stand after rows were sorted, or before; undefined when they are gone. */
-function amongSorted(place: SheetArea, { area, sources }: SortedRows, isBack: boolean): SheetArea | undefined {
+function amongSorted(
+  place: SheetArea,
+  { area, last, sources }: SortedRows,
+  isBack: boolean,
+  isFilled: (column: SheetArea) => boolean,
+): SheetArea | undefined {
   const { sheet, top, bottom, left, right } = place
   const isWithin = sheet === area.sheet && left >= area.left && right <= area.right
   if (!isWithin || top !== bottom || top < area.top || top > area.bottom) return place
+  // Behind a gap begins something else.
+  if (left > last + 1 && !isFilled({ ...area, left: left - 1, right: left - 1 })) return place
   const source = sources[top - area.top]!
   const row = isBack ? (source < 0 ? top : source) : area.top + sources.indexOf(top)
   return row < area.top ? undefined : { ...place, top: row, bottom: row }
@@ -79,13 +92,15 @@ function movedAlong(place: SheetArea, from: MovingChange, to: MovingChange): She
 
 /**
  * Where an area stands after `to`, of which the place after `from` is known; undefined when it is gone. Either may
- * be the later one, or both may have begun as the same workbook. `isSorted` takes cells along with sorted rows.
+ * be the later one, or both may have begun as the same workbook. `isSorted` takes cells along with sorted rows, also those
+ * of new columns, which reach as far as `isFilled` tells.
  */
 export function followMoves(
   area: SheetArea,
   from: CellMoves | undefined,
   to: CellMoves | undefined,
   isSorted = false,
+  isFilled: (column: SheetArea) => boolean = () => true,
 ): SheetArea | undefined {
   const undone: CellMoves[] = []
   const done: CellMoves[] = []
@@ -99,7 +114,7 @@ export function followMoves(
     }
   }
   const placeAfter = (place: SheetArea, change: MovingChange, isBack = false) => {
-    if (change.type === 'sort') return isSorted ? amongSorted(place, change, isBack) : place
+    if (change.type === 'sort') return isSorted ? amongSorted(place, change, isBack, isFilled) : place
     return changedArea(place, isBack ? inverseOf(change) : change)
   }
   let place = area

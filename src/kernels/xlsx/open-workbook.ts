@@ -12,6 +12,7 @@ import { finish, KernelFailure, type Steps } from '@/kernels/frame'
 import { ActionContext, type Actor, findSheet } from './actions/context'
 import { mendPivots } from './actions/pivots'
 import { settleTables } from './actions/settle-tables'
+import { isFreeColumn } from './actions/sorting'
 import { calculateDataTables } from './analysis/data-tables'
 import type { FormulaEngine } from './calculation'
 import { withChange } from './beside'
@@ -30,7 +31,15 @@ import {
 import { WorkbookWriter } from './package/write/workbook-writer'
 import { adoptFilters, adoptResults, adoptWorkbook, normalStyleOf } from './records/adopt-record'
 import { type WorkbookChanges, WorkbookRecords } from './records/workbook-records'
-import { changedAreas, changedBytes, type Clock, isSameContent, Workbook, type WorkbookContent } from './store'
+import {
+  changedAreas,
+  changedBytes,
+  type Clock,
+  isSameContent,
+  type SheetArea,
+  Workbook,
+  type WorkbookContent,
+} from './store'
 import { DEFAULT_INDEXED_COLORS } from './styles/color'
 import { checkProtection } from './protection/check-action'
 import { areAboutProtection, isClosedBy, protectedAs } from './protection/past-steps'
@@ -436,8 +445,9 @@ export class OpenWorkbook implements WorkbookView {
   follow({ content }: Checkpoint, { sheetId, range }: SheetRange, isSorted?: boolean): SheetRange | undefined {
     const sheet = findSheet(this.workbook, sheetId)
     const area = parseArea(range)
-    const place =
-      sheet && area && followMoves({ ...area, sheet: sheet.key }, content.moves, this.workbook.content.moves, isSorted)
+    const isFilled = (column: SheetArea) => !isFreeColumn(this.workbook.sheet(column.sheet)!, column, column.left)
+    const { moves } = this.workbook.content
+    const place = sheet && area && followMoves({ ...area, sheet: sheet.key }, content.moves, moves, isSorted, isFilled)
     return place && { sheetId: `sheet-${place.sheet}`, range: areaName(place) }
   }
 

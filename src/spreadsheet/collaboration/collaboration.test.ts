@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { TestService } from '../../core/collaboration/service.fixture'
-import { createDefaultWorkbookState, type SpreadsheetAction, XlsxKernelSession } from '../session'
+import { cellAt, createDefaultWorkbookState, type SpreadsheetAction, XlsxKernelSession } from '../session'
 import { newKernel, sessionOf } from '../session/session.fixture'
 import { WorkbookCoauthoringSession, type WorkbookCoauthoringOptions } from './index'
 
@@ -218,6 +218,8 @@ const MEETING: readonly [what: string, ann: SpreadsheetAction[], bob: Spreadshee
   ['cells that are pasted around a new row', [rows('insert', 1)], [paste('A1:A3', letters)], 'x,,y,z,d'],
   ['cells that are pasted over a deleted row', [rows('delete', 1)], [paste('A1:A3', letters)], 'x,z,d'],
   ['cells that are pasted into a list that is sorted', [sort('A1:A4')], [paste('A1:A3', letters)], 'd,z,y,x'],
+  ['a row that is copied onto several of a sorted list', [sort('A1:A4')], [copy('A1', 'A2:A3')], 'd,a,a,a'],
+  ['rows that are copied onto others of a sorted list', [sort('A1:A4')], [copy('A1:A2', 'A3:A4')], 'b,a,b,a'],
   ['a formula in a list that is sorted', [sort('A1:A4')], [set('A2', { formula: 'ROW(B2)' })], 'd,c,3,a'],
   [
     'a pasted formula in a list that is sorted',
@@ -287,6 +289,8 @@ test.each(['notes', 'sorted list'])(
     service.disconnect(away)
     void ann.client.edit([set('B1', { value: 'on a' })])
     void ann.client.edit([paste('B3:B4', [{ value: 'on c' }, { formula: 'A4' }])])
+    void ann.client.edit([set('C3', { value: 'more' })])
+    void ann.client.edit([set('E3', { value: 'apart' })])
     void bob.client.edit([sort('A1:A4')])
     await service.settle(away === 'bob' ? ann : bob)
     service.reconnect(away)
@@ -295,6 +299,7 @@ test.each(['notes', 'sorted list'])(
       const { cells } = session.getSnapshot().workbook.worksheets[0]!
       const notes = [1, 2, 3, 4].map((row) => cells[`B${row}`]).map((cell) => cell?.cachedValue ?? cell?.value)
       expect(notes).toEqual(['d', 'on c', undefined, 'on a'])
+      expect([cells.C2?.value, cells.E3?.value]).toEqual(['more', 'apart'])
     }
   },
 )
@@ -330,6 +335,25 @@ test.each<SpreadsheetAction>([
     const early = isFirst ? write() : undefined
     const outcomes = [ann.client.edit([action]).done, early ?? write()]
     expect(await Promise.all(outcomes)).toMatchObject([{ status: 'acknowledged' }, { status: 'acknowledged' }])
+  }
+})
+
+test('where people write 1,5 they find and replace it so, and the others get the same number', async () => {
+  const service = new TestService({ format: 'xlsx' })
+  const file = new Uint8Array(await XlsxKernelSession.fromWorkbook(newKernel(), base).exportXlsx())
+  const [ann, bob] = ['de-DE', 'en-US'].map((locale, index) => {
+    const session = XlsxKernelSession.open(newKernel(), file, { collaboration: true, locale })
+    const adapter: Adapter = service.join(`person-${index}`, { baseRevision: 0 })
+    return { name: `person-${index}`, session, client: new WorkbookCoauthoringSession(session, adapter, {}) }
+  }) as [Person, Person]
+  await ann.client.edit([set('E1', { value: '1,5 kg' }), set('E2', { value: 2.5 })]).done
+  await ann.client.edit([{ type: 'workbook.replace', query: ' kg', replacement: '' }]).done
+  await ann.client.edit([{ type: 'workbook.replace', query: '2,5', replacement: '3,25' }]).done
+  await service.settle(ann, bob)
+  expect(ann.session.view.findPage('3,25', {}).total).toBe(1)
+  for (const { session } of [ann, bob]) {
+    const { cells } = session.view.sheet()
+    expect([0, 1].map((row) => cellAt(cells, row, 4)?.value)).toEqual([1.5, 3.25])
   }
 })
 

@@ -8,6 +8,7 @@ import {
   columnIndexToName,
   type FollowCells,
   formatRangeAddress,
+  MOST_NEW_COLUMNS,
   parseRangeAddress,
   rangesIntersect,
   type SheetRange,
@@ -108,6 +109,7 @@ function cellsFor(name: 'notes' | 'order', action: SpreadsheetAction): readonly 
 /** Cells of several rows stay together, so that nobody may have sorted these, unless each is known by itself. */
 function neededOrder(action: SpreadsheetAction): readonly string[] {
   if (action.type === 'range.setCells' && action.cells.length <= MOST_ROWS && hasEachCell(action)) return []
+  if (action.type === 'range.copy' && hasOwnRows(action)) return []
   const cells = onCells(action)
   const isOfOneRow = actionScopes([cells]).every((scope, _, [first]) => {
     const [row, firstRow] = [scope, first!].map((one) => parseScopeId(one)[1])
@@ -137,37 +139,54 @@ function neededBy(action: SpreadsheetAction): readonly string[] {
 
 type Sorting = Extract<SpreadsheetAction, { readonly type: 'range.sort' }>
 
-/** Sorted lists with nothing beside them when that was done: what somebody writes there belongs to their rows. */
-const withFreeColumn = new WeakSet<SpreadsheetAction>()
+/** Columns beside sorted lists that were free when that was done: what somebody writes there belongs to their rows. */
+const freeColumns = new WeakMap<SpreadsheetAction, number>()
 
-function hasFreeColumn({ sheet, range, hasHeader }: Sorting, workbook: () => WorkbookState): boolean {
+/** How many columns beside a list are free, or filled, up to `most`. */
+function columnsBeside(
+  { sheet, range, hasHeader }: Sorting,
+  workbook: () => WorkbookState,
+  areFree: boolean,
+  most: number,
+): number {
   const { start, end } = parseRangeAddress(range)
   const { cells } = workbook().worksheets.find(({ id }) => id === sheet) ?? {}
-  for (let row = start.row + (hasHeader ? 1 : 0); cells && row <= end.row; row++) {
-    const { value, formula } = cellAt(cells, row, end.column + 1) ?? {}
-    if (formula !== undefined || (value ?? '') !== '') return false
+  const isFree = (column: number) => {
+    for (let row = start.row + (hasHeader ? 1 : 0); cells && row <= end.row; row++) {
+      const { value, formula } = cellAt(cells, row, column) ?? {}
+      if (formula !== undefined || (value ?? '') !== '') return false
+    }
+    return true
   }
-  return true
+  let count = 0
+  while (count < most && isFree(end.column + count + 1) === areFree) count++
+  return count
 }
 
-function withNextColumn(action: Sorting): Sorting {
+function withNextColumns(action: Sorting, count: number): Sorting {
   const { start, end } = parseRangeAddress(action.range)
-  return { ...action, range: formatRangeAddress({ start, end: { ...end, column: end.column + 1 } }) }
+  return { ...action, range: formatRangeAddress({ start, end: { ...end, column: end.column + count } }) }
 }
 
 /** To be told when a list is sorted, for `withNewColumns`. */
 export function noteSorting(action: SpreadsheetAction, workbook: () => WorkbookState): void {
-  if (action.type === 'range.sort' && hasFreeColumn(action, workbook)) withFreeColumn.add(action)
+  if (action.type === 'range.sort') freeColumns.set(action, columnsBeside(action, workbook, true, MOST_NEW_COLUMNS))
 }
 
-/** Lists are sorted with the column that others have added to them meanwhile. */
+/** Lists are sorted with the columns that others have added to them meanwhile. */
 export function withNewColumns(
   actions: readonly SpreadsheetAction[],
   workbook: () => WorkbookState,
 ): readonly SpreadsheetAction[] {
-  const isWider = (action: SpreadsheetAction): action is Sorting =>
-    action.type === 'range.sort' && withFreeColumn.has(action) && !hasFreeColumn(action, workbook)
-  return actions.some(isWider) ? actions.map((one) => (isWider(one) ? withNextColumn(one) : one)) : actions
+  const wider = actions.map((action) => {
+    const free = freeColumns.get(action) ?? 0
+    const count = free && action.type === 'range.sort' ? columnsBeside(action, workbook, false, free) : 0
+    if (count === 0) return action
+    const next = withNextColumns(action as Sorting, count)
+    freeColumns.set(next, free - count)
+    return next
+  })
+  return wider.some((action, index) => action !== actions[index]) ? wider : actions
 }
 
 const columnScope = (sheet: string, column: number) =>
@@ -194,7 +213,8 @@ export function setScopes(actions: readonly SpreadsheetAction[], workbook: () =>
       if (BESIDE_CELLS.test(action.type)) return besideCells(action)
       if (NOTES.has(action.type)) return cellsFor('notes', action)
       if (action.type === 'range.sort') {
-        return cellsFor('order', hasFreeColumn(action, workbook) ? withNextColumn(action) : action)
+        const free = columnsBeside(action, workbook, true, MOST_NEW_COLUMNS)
+        return cellsFor('order', free > 0 ? withNextColumns(action, free) : action)
       }
       return actionScopes([onCells(action)]).flatMap(withColumns)
     })
@@ -412,8 +432,44 @@ const isWithin = (index: number, { from, count }: Stretch) => index >= from && i
 
 type Copy = Extract<SpreadsheetAction, { readonly type: 'range.copy' }>
 
+/** Whether each row gets a copy of another one, which it can be found for when rows have moved. */
+function hasOwnRows(action: Copy): boolean {
+  const { sourceSheet, sourceRange, targetSheet, targetRange, transpose = false } = action
+  const target = filledRange(action, targetRange)
+  const isApart = sourceSheet !== targetSheet || !rangesIntersect(parseRangeAddress(sourceRange), target)
+  return !transpose && isApart && target.end.row - target.start.row < MOST_ROWS
+}
+
+/** A copy for each row where others have sorted some of them; nothing where their rows stand as before. */
+function copiedRows(action: Copy, follow: FollowCells): readonly Fields[] | 'unknown' | undefined {
+  const { sourceSheet, sourceRange, targetSheet, targetRange } = action
+  const [source, target] = [parseRangeAddress(sourceRange), filledRange(action, targetRange)]
+  const height = source.end.row - source.start.row + 1
+  let [isSorted, isKnown] = [false, true]
+  const rowOf = (sheetId: string, { start, end }: CellRange, row: number) => {
+    const range = formatRangeAddress({ start: { ...start, row }, end: { ...end, row } })
+    const [among, plain] = [true, false].map((sorted) => follow({ sheetId, range }, { isSorted: sorted }))
+    isSorted ||= among?.range !== plain?.range
+    isKnown &&= !among || sizeOf(among.range) === sizeOf(range)
+    return among
+  }
+  const copies = Array.from({ length: target.end.row - target.start.row + 1 }, (_, row): readonly Fields[] => {
+    const to = rowOf(targetSheet, target, target.start.row + row)
+    const from = rowOf(sourceSheet, source, source.start.row + (row % height))
+    isKnown &&= from !== undefined
+    if (!from || !to) return []
+    return [
+      { ...action, sourceSheet: from.sheetId, sourceRange: from.range, targetSheet: to.sheetId, targetRange: to.range },
+    ]
+  })
+  if (!isSorted) return undefined
+  return isKnown ? copies.flat() : 'unknown'
+}
+
 /** Copies go to the same cells as before, and over no others, also when rows and columns have come or gone between these. */
 function movedCopy(action: Copy, follow: FollowCells): Fields | readonly Fields[] | undefined {
+  const sorted = hasOwnRows(action) ? copiedRows(action, follow) : undefined
+  if (sorted) return sorted === 'unknown' ? undefined : sorted
   const { sourceSheet, sourceRange, targetSheet, targetRange, transpose } = action
   const target = filledRange(action, targetRange)
   const filled = formatRangeAddress(target)
@@ -562,7 +618,7 @@ export function movedActions(
     // How rows and cells looked that are gone, beside others that are still there.
     if (!next && actions.length > 1 && ONLY_LOOKS.test(action.type)) continue
     if (!next || (isShifted && next !== action)) return undefined
-    if (withFreeColumn.has(action)) withFreeColumn.add(next as SpreadsheetAction)
+    if (freeColumns.has(action)) freeColumns.set(next as SpreadsheetAction, freeColumns.get(action)!)
     moved.push(...([next].flat() as SpreadsheetAction[]))
   }
   if (moved.length === 0) return undefined

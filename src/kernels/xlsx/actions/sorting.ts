@@ -1,4 +1,5 @@
 import type { Steps } from '@/kernels/frame'
+import { MOST_NEW_COLUMNS } from '@/spreadsheet/session/model'
 import { cellName, columnName } from '../package/references'
 import { type Area, arrangeRows, CellError, contains, EMPTIED, intersection, type Scalar, type Sheet } from '../store'
 import { withSortedRows } from '../cell-moves'
@@ -28,7 +29,8 @@ export const sortingHandlers: ActionHandlers = {
       }
       return one - other
     })
-    const reach = { ...area, right: area.right + (isFreeColumn(sheet, area, area.right + 1) ? 1 : 0) }
+    let reach = area.right
+    while (reach < area.right + MOST_NEW_COLUMNS && isFreeColumn(sheet, area, reach + 1)) reach++
     return yield* moveRows(context, reference, area, rows, (index) => rows[order[index]!]!, reach)
   },
 
@@ -110,7 +112,7 @@ function refuseSolid(sheet: Sheet, area: Area): void {
     throw new Error('You can’t change part of an array')
 }
 
-const isFreeColumn = ({ cells }: Sheet, { top, bottom }: Area, column: number): boolean => {
+export const isFreeColumn = ({ cells }: Sheet, { top, bottom }: Area, column: number): boolean => {
   for (let row = top; row <= bottom; row++) if (cells.value(row, column) !== null) return false
   return true
 }
@@ -209,8 +211,8 @@ function* sortInSteps(length: number, compare: (one: number, other: number) => n
 }
 
 /**
- * Puts cells of the area into other rows: those of `sourceOf(i)` into the i-th of `targets`. What others write within
- * `reach` meanwhile goes along, such as a new column of the list.
+ * Puts cells of the area into other rows: those of `sourceOf(i)` into the i-th of `targets`. What others write meanwhile
+ * goes along, up to the column `reach`, such as new columns of the list.
  */
 function* moveRows(
   context: ActionContext,
@@ -218,7 +220,7 @@ function* moveRows(
   area: Area,
   targets: Int32Array,
   sourceOf: (index: number) => number,
-  reach = area,
+  reach = area.right,
 ): Steps<number> {
   const sources = Int32Array.from({ length: Math.max(0, area.bottom - area.top + 1) }, (_, offset) => area.top + offset)
   let count = 0
@@ -230,7 +232,8 @@ function* moveRows(
   if (!count) return 0
   const { key } = context.edit(reference)
   const { moves } = context.workbook.content
-  context.workbook.change({ moves: withSortedRows(moves, { ...reach, sheet: key }, sources, context.token) })
+  const sorted = { area: { ...area, right: reach, sheet: key }, last: area.right, sources }
+  context.workbook.change({ moves: withSortedRows(moves, sorted, context.token) })
   yield* context.workbook.replaceCellsInSteps(key, (cells, owner) =>
     arrangeRows(cells, owner, area.top, sources, area.left, area.right),
   )

@@ -426,3 +426,6 @@ export function createDefaultWorkbookState(name: string): WorkbookState {
     theme: OFFICE_THEME,
   }
 }
+
+/** So many new columns that others fill beside a list go along with its rows while somebody sorts it. */
+export const MOST_NEW_COLUMNS = 3
