@@ -4,6 +4,7 @@ import { openPptxEditing, type PptxKernelSession } from '../../session'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import { adoptingActions, foreignSlides, type SlideLook } from './adopted-slides'
+import { withFittedPlaces } from './fitted-places'
 import { portableRecords } from './portable-records'
 
 /** What one presentation takes over from another file. */
@@ -32,11 +33,12 @@ export function useContentImport(
   selection: DeckSelection,
   /** Embedded objects came as pictures. */
   onPictured: () => void,
+  bringFont: (family: string) => Promise<void>,
 ): ContentImport {
   /** Nothing happens when this presentation was closed in the meantime, also when the file can't be read. */
   async function read(
     file: DeckFile,
-    use: (other: PptxDocument, session: PptxKernelSession) => void,
+    use: (other: PptxDocument, session: PptxKernelSession, isCurrent: () => boolean) => void | Promise<void>,
     { signal, isWanted = () => true }: { readonly signal?: AbortSignal | undefined; isWanted?(): boolean } = {},
   ) {
     const { value: before } = deck.session
@@ -46,7 +48,7 @@ export function useContentImport(
     let session: PptxKernelSession | undefined
     try {
       session = await openPptxEditing(source, signal && { signal })
-      if (isCurrent()) use(session.peekDocument(), session)
+      if (isCurrent()) await use(session.peekDocument(), session, isCurrent)
     } catch (error) {
       if (isCurrent()) throw error
     } finally {
@@ -90,9 +92,13 @@ export function useContentImport(
     },
     applyTheme(file) {
       const number = ++themes
-      const use = ({ theme }: PptxDocument) => {
+      const use = async ({ theme }: PptxDocument, _: PptxKernelSession, isCurrent: () => boolean) => {
         if (!theme) throw new Error('The source presentation does not contain a usable theme.')
-        deck.run([{ type: 'restyleDeck', theme }])
+        for (const { latin } of [theme.majorFont ?? {}, theme.minorFont ?? {}]) if (latin) await bringFont(latin)
+        const { value: session } = deck.session
+        if (!session || !isCurrent()) return
+        const slideIds = session.peekDocument().slides.map(({ id }) => id)
+        deck.run(withFittedPlaces([{ type: 'restyleDeck', theme }], new Set(slideIds), session))
       }
       return read(file, use, { isWanted: () => number === themes })
     },

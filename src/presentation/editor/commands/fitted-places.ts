@@ -1,28 +1,55 @@
-import { type EditorAction, isInheritedProjection, type PptxSlide } from '../../model'
+import {
+  type EditorAction,
+  isInheritedProjection,
+  type PptxElement,
+  type PptxSlide,
+  type PptxTextElement,
+} from '../../model'
 import type { PptxKernelSession } from '../../session'
 
-/** What has texts fit the places that they got on these slides, where the deck wants that. */
-export function fittingPlaces(slides: readonly PptxSlide[]): readonly EditorAction[] {
+const lettersOf = ({ paragraphs }: PptxTextElement): string =>
+  JSON.stringify(paragraphs.map(({ runs }) => runs.map(({ fontFamily, fontSize }) => [fontFamily, fontSize])))
+
+/**
+ * What has texts fit the places that they got on these slides, and boxes the letters that their texts got, where the deck
+ * wants that. `before` has the elements as they were, by their ids on these slides.
+ */
+export function fittingPlaces(
+  slides: readonly PptxSlide[],
+  before: ReadonlyMap<string, PptxElement>,
+): readonly EditorAction[] {
   return slides.flatMap(({ id: slideId, elements }): EditorAction[] => {
-    const elementIds = elements.flatMap((element) =>
-      element.type === 'text' &&
-      element.placeholder &&
-      element.autoFit?.type === 'normal' &&
-      !isInheritedProjection(element) &&
-      element.paragraphs.some(({ runs }) => runs.length > 0)
-        ? element.id
-        : [],
+    const texts = elements.filter(
+      (element): element is PptxTextElement =>
+        element.type === 'text' &&
+        !isInheritedProjection(element) &&
+        element.paragraphs.some(({ runs }) => runs.length > 0),
     )
-    return elementIds.length > 0 ? [{ type: 'autoFitTextToBox', slideId, elementIds }] : []
+    const shrinking = texts.filter(({ placeholder, autoFit }) => placeholder && autoFit?.type === 'normal')
+    const growing = texts.filter((text) => {
+      const was = before.get(text.id)
+      return text.autoFit?.type === 'shape' && was?.type === 'text' && lettersOf(was) !== lettersOf(text)
+    })
+    const fit = (type: 'autoFitTextToBox' | 'autoFitBoxToText', found: readonly PptxTextElement[]): EditorAction[] =>
+      found.length > 0 ? [{ type, slideId, elementIds: found.map(({ id }) => id) }] : []
+    return [...fit('autoFitTextToBox', shrinking), ...fit('autoFitBoxToText', growing)]
   })
 }
 
-/** The actions that give these slides other places, with what has their texts fit those. */
+/** The actions that give these slides other places or letters, with what has their texts fit those. */
 export function withFittedPlaces(
   actions: readonly EditorAction[],
   slideIds: ReadonlySet<string>,
   session: PptxKernelSession,
 ): readonly EditorAction[] {
-  const { slides } = session.planActionsOnDocument(session.peekDocument(), actions).document
-  return [...actions, ...fittingPlaces(slides.filter(({ id }) => slideIds.has(id)))]
+  const before = session.peekDocument()
+  const { slides } = session.planActionsOnDocument(before, actions).document
+  const elements = before.slides.flatMap((slide) => slide.elements.map((element) => [element.id, element] as const))
+  return [
+    ...actions,
+    ...fittingPlaces(
+      slides.filter(({ id }) => slideIds.has(id)),
+      new Map(elements),
+    ),
+  ]
 }
