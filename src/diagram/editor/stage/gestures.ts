@@ -595,7 +595,10 @@ export function useStageGestures(
       return move(event, () => wasSelected && selection.toggle(element.id))
     }
     const wasSelected = selection.elementIds.value.includes(element.id)
-    if (!wasSelected) selection.select([element.id])
+    const [chosen, ...others] = selection.elements.value
+    // Who is at work inside a group stays there.
+    const single = element.groupId !== undefined && others.length === 0 && chosen?.groupId === element.groupId
+    if (!wasSelected) selection.select([element.id], { single })
     const isTouch = event.pointerType === 'touch'
     const click = () => {
       if (!wasSelected) return

@@ -691,7 +691,11 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     // A finger moves a whole table, as it does other objects, and chooses cells from one that is chosen.
     const movesTable = event.pointerType === 'touch' && !selection.cells.value
     if (hit.cell && wasAlone && !movesTable) return choose(event, hit)
-    if (!wasSelected) selection.select([element.id])
+    const [chosen, ...others] = selection.elements.value
+    const group = groupOf(element)
+    // Who is at work inside a group stays there.
+    const single = group !== undefined && chosen !== undefined && others.length === 0 && groupOf(chosen) === group
+    if (!wasSelected) selection.select([element.id], { single })
     move(event, (last) => {
       if (follow) return follow()
       const isMember = groupOf(element) !== undefined && selection.elementIds.value.length > 1
