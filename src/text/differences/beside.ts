@@ -42,9 +42,14 @@ export function lettersBeside<Letter>(
   const theirs = changesBetween(old, present)
   if (!keepsBoth && mine.some((one) => theirs.some((other) => collide(one, other)))) return undefined
   const letters = [...now]
+  // From the end, where both lists end alike.
+  let behind = old.length - next.length
   for (const change of mine.toReversed()) {
     const { start, end, text } = changeAfter(change, theirs)
-    letters.splice(start, end - start, ...[...text].map((sign) => known.get(sign)!))
+    const [last, { length }] = [change.end - behind, change.text]
+    const theirsWithin = Array.from(text.slice(length), (sign) => known.get(sign)!)
+    letters.splice(start, end - start, ...to.slice(last - length, last), ...theirsWithin)
+    behind -= change.end - change.start - length
   }
   return letters
 }

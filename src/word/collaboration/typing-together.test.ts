@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { TestService } from '../../core/collaboration/service.fixture'
 import { body, openDocument } from '../../kernels/docx/document.fixture'
 import { random } from '../../kernels/docx/random-command.fixture'
-import { paragraphsOf, paragraphText, type WordPosition } from '@/word/model'
+import { type DocxCommand, type InlineNode, paragraphsOf, paragraphText, type WordPosition } from '@/word/model'
 import { createWordEditorController, type WordEditorController } from '@/word/session'
 import { DocxCollaboration } from './index'
 
@@ -161,18 +161,42 @@ test('words are replaced everywhere but where somebody writes in them at the sam
   }
 })
 
-test('whoever steps back takes their own words away, also when somebody has made these bold', async () => {
-  const { service, ann, bob } = await writeTogether('Olaf lets him in.')
-  const blockId = paragraphsOf(ann!.controller.getDocument())[0]!.id
-  const at = (offset: number) => ({ blockId, offset })
-  ann!.controller.execute({ type: 'text.insert', at: at(16), text: ' and out' })
-  await service.settle(ann!, bob!)
-  bob!.controller.execute({ type: 'text.format', range: { anchor: at(0), focus: at(25) }, format: { bold: true } })
-  await service.settle(ann!, bob!)
-  ann!.controller.undo()
-  await service.settle(ann!, bob!)
-  for (const { controller } of [ann!, bob!]) {
-    const nodes = paragraphsOf(controller.getDocument())[0]!.children
-    expect(nodes).toMatchObject([{ text: 'Olaf lets him in.', format: { bold: true } }])
-  }
-})
+test.each<[string, (at: (offset: number) => WordPosition) => readonly DocxCommand[], readonly string[]]>([
+  ['typed', (at) => [{ type: 'text.insert', at: at(16), text: ' and out' }], ['Olaf lets him in.']],
+  [
+    'deleted',
+    (at) => [{ type: 'text.delete', range: { anchor: at(5), focus: at(10) } }],
+    ['Olaf ', 'lets ', 'him in.'],
+  ],
+  [
+    'replaced',
+    (at) => [
+      { type: 'text.delete', range: { anchor: at(5), focus: at(9) } },
+      { type: 'text.insert', at: at(5), text: 'took' },
+    ],
+    ['Olaf ', 'lets', ' him in.'],
+  ],
+])(
+  'whoever steps back from words that were %s changes these only, also when the rest is bold by now',
+  async (...row) => {
+    const [, commandsAt, texts] = row
+    const { service, ann, bob } = await writeTogether('Olaf lets him in.')
+    const blockId = paragraphsOf(ann!.controller.getDocument())[0]!.id
+    const at = (offset: number) => ({ blockId, offset })
+    ann!.controller.transact(commandsAt(at))
+    await service.settle(ann!, bob!)
+    const end = paragraphText(paragraphsOf(bob!.controller.getDocument())[0]!).length
+    bob!.controller.execute({ type: 'text.format', range: { anchor: at(0), focus: at(end) }, format: { bold: true } })
+    await service.settle(ann!, bob!)
+    ann!.controller.undo()
+    await service.settle(ann!, bob!)
+    for (const { controller } of [ann!, bob!]) {
+      const nodes = paragraphsOf(controller.getDocument())[0]!.children as readonly Extract<
+        InlineNode,
+        { type: 'text' }
+      >[]
+      expect(nodes.map(({ text }) => text)).toEqual(texts)
+      expect(nodes.map(({ format }) => format.bold === true)).toEqual(texts.map((_, index) => index !== 1))
+    }
+  },
+)

@@ -28,13 +28,6 @@ function stepped<Part extends object>(target: Part, opposite: Part, current: Par
   return isSame(current, opposite) ? target : undefined
 }
 
-/** Whether one list is the other without some of its parts. */
-function isWithin(some: readonly string[], all: readonly string[]): boolean {
-  let count = 0
-  for (const one of all) if (one === some[count]) count++
-  return count === some.length
-}
-
 function paragraphAfterStep(
   target: Paragraph,
   opposite: Paragraph,
@@ -46,11 +39,11 @@ function paragraphAfterStep(
   if (!outer) return undefined
   const [to, from, now] = [target, opposite, current].map(({ children }) => piecesOf(children))
   const keyOf = pieceKeys()
-  // Letters that go are the same ones after others have given them another look.
+  // Letters are the same ones after others have given them another look. A step that gave them one itself is another thing.
   const textOf = (piece: Piece) => piece.letter ?? keyOf(piece)
+  const isAboutLooks = () => lettersBeside(from!, to!, from!, textOf)?.map(keyOf).join() !== to!.map(keyOf).join()
   const pieces =
-    lettersBeside(from!, to!, now!, keyOf) ??
-    (isWithin(to!.map(keyOf), from!.map(keyOf)) ? lettersBeside(from!, to!, now!, textOf) : undefined)
+    lettersBeside(from!, to!, now!, keyOf) ?? (isAboutLooks() ? undefined : lettersBeside(from!, to!, now!, textOf))
   if (!pieces) return undefined
   // An empty paragraph may still say how its next letter looks.
   const children = pieces.length > 0 || to!.length > 0 ? joinedPieces(pieces, newId) : target.children
