@@ -128,11 +128,13 @@ export function chartLegendEntryPosition(
     const step = box.height !== undefined && count > 1 ? clamped(box.height / count, LEAST_LINE, 7) : 6
     return { x: rounded(box.x + 0.5), y: rounded(box.y + entry * step + (box.height === undefined ? 0 : step * 0.2)) }
   }
-  const top = Math.max(8, (height - 6 * count) / 2)
+  // Many names at a side stand closer together.
+  const line = clamped((height - 8) / Math.max(1, count), LEAST_LINE, 6)
+  const top = Math.max(8, (height - line * count) / 2)
   const step = Math.min(24, Math.max(12, (width - 12) / Math.max(1, count)))
   const left = Math.max(6, (width - step * count) / 2)
-  if (position === 'l') return { x: rounded(0.03 * width), y: rounded(top + 6 * entry) }
-  if (position === 'r') return { x: rounded(0.83 * width), y: rounded(top + 6 * entry) }
+  if (position === 'l') return { x: rounded(0.03 * width), y: rounded(top + line * entry) }
+  if (position === 'r') return { x: rounded(0.83 * width), y: rounded(top + line * entry) }
   if (position === 't') return { x: rounded(left + entry * step), y: 2.5 }
   if (position === 'tr') return { x: rounded(0.55 * width + entry * Math.min(18, step)), y: 2.5 }
   return { x: rounded(left + entry * step), y: rounded(height - 4.5) }
@@ -154,9 +156,9 @@ const LEAST_LINE = 2.2
 const roomFor = (position: string, { width, height }: Size, box: LegendBox | undefined): number =>
   isAcross(position)
     ? Math.floor((width - 12) / 12)
-    : box?.height === undefined
+    : box && box.height === undefined
       ? Math.floor((height - 8) / 6)
-      : Math.floor((height - box.y) / LEAST_LINE)
+      : Math.floor((height - (box?.y ?? 8)) / LEAST_LINE)
 
 const gapOf = (fontSize: number) => fontSize / 2
 const swatchOf = (fontSize: number) => rounded(Math.min(2.2, fontSize * 0.9))

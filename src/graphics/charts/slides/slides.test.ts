@@ -200,6 +200,18 @@ test.each<[position: string, layout?: Readonly<Record<'x' | 'y' | 'width' | 'hei
     expect(Math.max(...bars)).toBeLessThan(Math.min(...numbers(withClass(node, 'chart-legend'), 'y')))
 })
 
+test('a legend beside a pie names all of a dozen slices, within the chart', () => {
+  const categories = Array.from({ length: 12 }, (_, index) => `Shop ${index + 1}`)
+  const slices = series(
+    categories.map(() => 1),
+    { categories },
+  )
+  const node = draw({ type: 'pieChart', legend: { position: 'r' }, series: [slices] }, { width: 480, height: 288 })
+  const labels = withClass(node, 'chart-legend-label')
+  expect(texts(labels)).toEqual(categories)
+  expect(Math.max(...numbers(labels, 'y'))).toBeLessThan(59)
+})
+
 test('long legends end with how many more there are', () => {
   const chart = { type: 'barChart', legend: { position: 'b' }, series: Array.from({ length: 20 }, () => series([1])) }
   expect(texts(withClass(draw(chart), 'chart-legend-more'))).toEqual(['+14 more'])
