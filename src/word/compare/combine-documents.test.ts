@@ -186,6 +186,12 @@ describe('both copies keep their changes', () => {
       ['{-B:A fee of ten euros}¶-B', 'one', '{+B:A fee of {-A:ten}}{+A:six}{+B: euros}¶+B', 'two'],
     ],
     [
+      'in new words that the second has accepted, and the first has gone on with since',
+      ['Fee {+in euros, before noon+}'],
+      ['Fee in {+old +}euros'],
+      ['Fee in {+B:old }euros{+A:, before noon}'],
+    ],
+    [
       'in new words that the first has accepted and changed',
       ['Fee 95', '{-April-}{+Holy Week+}'],
       ['Fee {+80+}', '{+April+}'],

@@ -1,4 +1,4 @@
-import { childrenOf, type InlineNode, type ParagraphBlock, type RevisionNode } from '@/word/model'
+import { childrenOf, inlineLength, type InlineNode, type ParagraphBlock, type RevisionNode } from '@/word/model'
 import type { CommonChanges } from './common-changes'
 import { matchSequences } from './match-sequences'
 import { contentBefore, readPendingChanges } from './pending-changes'
@@ -87,21 +87,33 @@ export function settleParagraphs(
   const accepted = known.common
     ? new Set<InlineNode>(textChanges(ours!).filter((change) => known.common!.has(change)))
     : sharedInsertions(originals, reviseds, tokensOf, known.author)
-  /** How much text the two don't share. Spaces mostly don't count: taking out a word leaves two of them. */
-  const distance = (withSpaces = false) => {
-    const [before, after] = [theirs!, ours!].map((nodes) =>
-      tokensOf(contentBefore(settle(nodes, accepted, false))).filter(({ isSpace }) => withSpaces || !isSpace),
-    )
-    const lengthOf = (tokens: readonly Token[]) => tokens.reduce((sum, { length }) => sum + length, 0)
-    const keysOf = (tokens: readonly Token[]) => tokens.map(({ key }) => key)
-    const shared = matchSequences(keysOf(before!), keysOf(after!)).map(([index]) => before![index]!)
-    const apart = lengthOf(before!) + lengthOf(after!) - 2 * lengthOf(shared)
-    // New text that has grown since may be as long as what of it was accepted: then it counts that both have more in common.
-    return apart === 0 ? 0 : apart - lengthOf(shared) / 1e6
-  }
   const changesOf = (nodes: readonly InlineNode[]) => textChanges(nodes).filter((change) => !accepted.has(change))
   const sides = [changesOf(theirs!), changesOf(ours!)]
   const changes = sides.flat()
+  /** How much text the two don't share. Spaces mostly don't count: taking out a word leaves two of them. */
+  const distance = (withSpaces = false) => {
+    const texts = [theirs!, ours!].map((nodes) => {
+      const content = contentBefore(settle(nodes, accepted, false))
+      return ownedTokens(content, tokensOf(content)).filter(({ token }) => withSpaces || !token.isSpace)
+    })
+    const keysOf = (tokens: readonly OwnedToken[]) => tokens.map(({ token }) => token.key)
+    const matches = matchSequences(keysOf(texts[0]!), keysOf(texts[1]!))
+    let [shared, apart, unexplained] = [0, 0, 0]
+    for (const [side, tokens] of texts.entries()) {
+      const found = new Set(matches.map((match) => match[side]))
+      const known = new Set(tokens.flatMap(({ of }, index) => (of && found.has(index) ? of : [])))
+      for (const [index, { token, of }] of tokens.entries()) {
+        if (found.has(index)) shared += token.length / 2
+        else {
+          apart += token.length
+          // New text may have grown since it was accepted in the other copy.
+          if (!of || !known.has(of) || !sides[side]!.includes(of)) unexplained += token.length
+        }
+      }
+    }
+    // Where that tells nothing, less text apart is better, and then more in common.
+    return apart === 0 ? 0 : unexplained + (apart - shared / 1e6) / 1e6
+  }
   const toggle = (some: readonly InlineNode[]) => {
     for (const one of some) if (!accepted.delete(one)) accepted.add(one)
   }
@@ -151,6 +163,22 @@ export function settleParagraphs(
     }),
     reopen: (paragraph) => untouched.get(paragraph) ?? { ...paragraph, children: reopen(paragraph.children) },
   }
+}
+
+interface OwnedToken {
+  readonly token: Token
+  /** The change that it is new by, though that counts as accepted. */
+  readonly of: RevisionNode | undefined
+}
+
+function ownedTokens(nodes: readonly InlineNode[], tokens: readonly Token[]): readonly OwnedToken[] {
+  const rows = byPendingChange(nodes)
+  let [row, start, end] = [0, 0, inlineLength(rows[0]?.nodes ?? [])]
+  return tokens.map((token) => {
+    while (start >= end && row < rows.length - 1) end += inlineLength(rows[++row]!.nodes)
+    start += token.length
+    return { token, of: rows[row]?.of }
+  })
 }
 
 function settle(
