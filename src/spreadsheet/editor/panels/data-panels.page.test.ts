@@ -127,7 +127,7 @@ test('scenarios read what is typed as cells do, and cells of other sheets are re
   await expect.poll(() => sheet(session.getSnapshot().workbook).scenarios).toMatchObject([{ values: { E1: 0.12 } }])
 })
 
-test('a second chart of the same cells stands below the first one', async () => {
+test('new charts stand below what is beside their cells, a second one below the first', async () => {
   const session = await open('A2')
   const anchors = () => sheet(session.getSnapshot().workbook).charts.map(({ anchor }) => anchor)
   for (const count of [1, 2]) {
@@ -137,6 +137,7 @@ test('a second chart of the same cells stands below the first one', async () => 
     await expect.poll(() => anchors().length).toBe(count)
   }
   const [first, second] = anchors()
+  expect(first).toMatchObject({ row: 3, column: 4 })
   expect(second!.column).toBe(first!.column)
   expect((second!.row - first!.row) * 28).toBeGreaterThan(first!.height)
 })

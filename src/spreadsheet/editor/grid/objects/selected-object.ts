@@ -1,6 +1,7 @@
 import { computed, shallowRef, watch, type ComputedRef, type Ref } from 'vue'
 import {
   type CellPosition,
+  cellsIn,
   type ChartRecord,
   type DrawingRecord,
   formatCellAddress,
@@ -8,6 +9,7 @@ import {
   fromBack,
   type ObjectAnchor,
   parseRangeAddress,
+  plainCellValue,
   type PivotTableRecord,
   type TableRecord,
   type WorkbookState,
@@ -40,8 +42,8 @@ export interface SelectedObjects {
   select(id: string): void
   /** Selects the chart or drawing of the active sheet that the workbook didn't have before: it came back. */
   selectReturned(before: WorkbookState): void
-  /** The first row from the anchor's own on from which the object covers no chart or drawing. */
-  freeRow(anchor: ObjectAnchor): number
+  /** The nearest place below the anchor's own, or beside it, where the object covers no chart, drawing or filled cell. */
+  freePlace(anchor: ObjectAnchor): CellPosition
   /** The cell under the lower right corner of an object. */
   lastCell(anchor: ObjectAnchor): CellPosition
   /** Scrolls until the whole object is in view, if it fits. */
@@ -53,6 +55,9 @@ export interface SelectedObjects {
   /** Goes on to the next object of the sheet, or the one before; from the last one back to the cells. */
   selectNext(step: 1 | -1): void
 }
+
+/** A new object isn't put further below its place than this. */
+const MOST_ROWS_DOWN = 20
 
 /** The cells of a pivot table's report filters, which end one row above it. */
 function reportFilters({ outputRange, pageFields = [] }: PivotTableRecord): string | undefined {
@@ -141,7 +146,7 @@ export function useSelectedObjects(
     const returned = [...sheet.value.charts, ...sheet.value.drawings].find(({ id }) => !known.has(id))
     if (returned) select(returned.id)
   }
-  function freeRow(anchor: ObjectAnchor): number {
+  function belowOthers(anchor: ObjectAnchor): number {
     const { charts, drawings } = sheet.value
     const others = [...charts, ...drawings]
       .map((one) => places.boxOf(one.anchor))
@@ -155,6 +160,26 @@ export function useSelectedObjects(
       if (!isBeside && !isAboveOrBelow) row = cellAtPoint(view.geometry.value, left, top + height).row + 2
     }
     return row
+  }
+  function freePlace(anchor: ObjectAnchor): CellPosition {
+    const { column } = anchor
+    const first = belowOthers(anchor)
+    const filledFrom = (start: CellPosition) =>
+      [...cellsIn(sheet.value.cells, { start, end: lastCell({ ...anchor, ...start }) })].filter(
+        ({ cell }) => cell.formula !== undefined || plainCellValue(cell) !== null,
+      )
+    let row = first
+    for (let filled = filledFrom({ row, column }); ; filled = filledFrom({ row, column })) {
+      if (!filled.length) return { row, column }
+      row = Math.max(...filled.map((one) => one.row)) + 2
+      if (row > first + MOST_ROWS_DOWN) break
+    }
+    // A long list stands there.
+    let place = { row: first, column }
+    for (let filled = filledFrom(place); filled.length; filled = filledFrom(place)) {
+      place = { ...place, column: Math.max(...filled.map((one) => one.column)) + 2 }
+    }
+    return { ...place, row: belowOthers({ ...anchor, ...place }) }
   }
   function lastCell({ row, column, offsetX = 0, offsetY = 0, width, height }: ObjectAnchor): CellPosition {
     const { rows, columns } = view.geometry.value
@@ -180,7 +205,7 @@ export function useSelectedObjects(
     selectDrawing,
     select,
     selectReturned,
-    freeRow,
+    freePlace,
     lastCell,
     reveal,
     nudge(dx, dy) {
