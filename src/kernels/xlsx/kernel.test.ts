@@ -319,6 +319,8 @@ test('protected cells are refused where protection counts', () => {
   )
   expect(change('A1', true)).not.toThrow()
   expect(change('A3', false)).not.toThrow()
+  const replace = { type: 'workbook.replace', query: '1', replacement: '2', options: { sheet: 'Sheet1', range: 'A3' } }
+  expect(() => ask('apply', { actions: [replace], protection: true })).toThrow('The sheet "Sheet1" is protected.')
   const clear = (password: string) => () =>
     ask('apply', { actions: [{ type: 'protection.sheet.clear', sheet: 'sheet-1', password }] })
   expect(clear('wrong')).toThrow('The password is not correct.')

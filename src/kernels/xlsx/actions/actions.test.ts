@@ -1652,6 +1652,17 @@ test.each([
   expect(Object.values(cellsOf(workbook))).toEqual(expected)
 })
 
+test('replacing in a workbook leaves locked cells of protected sheets as they are', () => {
+  const workbook = workbookOf({ A1: 'Budget 2027', A2: 'Fees 2027' })
+  change(
+    workbook,
+    { type: 'protection.range.set', sheet, range: 'A2', locked: false },
+    { type: 'protection.sheet.set', sheet, options: {} },
+    { type: 'workbook.replace', query: '2027', replacement: '2028' },
+  )
+  expect(cellsOf(workbook)).toEqual({ A1: 'Budget 2027', A2: 'Fees 2028' })
+})
+
 test.each([
   ['en-GB', [45_973, 45_930]],
   ['en-US', [46_002, '#VALUE!']],

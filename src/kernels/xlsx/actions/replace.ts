@@ -1,5 +1,6 @@
 import { parseCellInputText, recognizeDateTimeInput, recognizeNumberInput } from '@/spreadsheet/session/model'
 import { isDateFormat, regionOf } from '@/text/numbers'
+import { protectedWorkbook } from '../protection/protected-workbook'
 import { findMatches, searchPattern, typedNumbers } from '../query/search'
 import { ownNumberFormat, writeFormula, writeStyle, writeValue } from './cell-input'
 import type { Sheet } from '../store'
@@ -46,6 +47,10 @@ export const replaceHandlers: ActionHandlers = {
       return true
     }
     const numberText = typedNumbers(context.workbook, search)
+    const protection = protectedWorkbook(context.workbook, context.looks)
+    const isLocked = ({ key, settings }: Sheet, row: number, column: number) =>
+      settings.protection?.enabled &&
+      !protection.sheet(`sheet-${key}`)?.isUnlocked({ top: row, bottom: row, left: column, right: column })
     let replacements = 0
     const matches = findMatches(context.workbook, query, search, (formula, row, column) =>
       context.engine.text(formula, row, column),
@@ -53,7 +58,7 @@ export const replaceHandlers: ActionHandlers = {
     const places: { key: number; row: number; column: number; field: string }[] = []
     for (const { sheet, row, column, field, isShownOnly } of matches) {
       if (places.length % (16 * CELLS_AT_ONCE) === 0) yield
-      if (!isShownOnly) places.push({ key: sheet.key, row, column, field })
+      if (!isShownOnly && !isLocked(sheet, row, column)) places.push({ key: sheet.key, row, column, field })
     }
     const done = new Set<string>()
     for (const [index, { key, row, column, field }] of places.entries()) {

@@ -149,6 +149,11 @@ function needsOf(action: SpreadsheetAction): [string, Needs][] {
     case 'whatIf.scenario.create':
     case 'whatIf.scenario.delete':
       return on(action.sheet, { flag: 'scenarios' })
+    // In a whole sheet, or in all of them, locked cells stay as they are.
+    case 'workbook.replace': {
+      const { sheet, range } = action.options ?? {}
+      return sheet && range ? on(sheet, { cells: [range] }) : []
+    }
     case 'whatIf.goalSeek':
       return on(action.options.sheet, { cells: [action.options.changingCell] })
     default:
