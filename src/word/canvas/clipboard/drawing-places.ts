@@ -1,27 +1,41 @@
-import type { Point } from '@/graphics/shapes'
+import { type Box, type Point, selectionBounds } from '@/graphics/shapes'
 import { type ClipboardFragment, mapInlineNodes } from '@/word/model'
 import { pageScale, wordAttributes, wordClasses } from '@/word/render'
 
+/** Between what stood on different pages, in pixels. */
+const GAP = 24
+
 /**
- * Where the drawings of a fragment stand on their page, in its pixels, by their ids: shapes that float beside the text may
- * make one picture together. Nothing for those that stand in lines or on several pages.
+ * Where the drawings of a fragment stand, in pixels, by their ids: shapes that float beside the text may make one picture
+ * together. What stands on a page keeps its places there, that of the next page follows below. Nothing for those that stand
+ * in lines, or on pages that aren't drawn.
  */
 export function placesOfDrawings(
   canvas: Element | null,
   { blocks }: ClipboardFragment,
 ): ReadonlyMap<string, Point> | undefined {
-  const places = new Map<string, Point>()
-  const pages = new Set<Element | null | undefined>()
+  const pages = new Map<Element | undefined, Map<string, Box>>()
   mapInlineNodes(blocks, (node) => {
     if (node.type !== 'inlineDrawing') return node
     const isFloating = node.wrap !== undefined && node.wrap !== 'inline'
     const shown = isFloating ? canvas?.querySelector(`[${wordAttributes.nodeId}="${CSS.escape(node.id)}"]`) : undefined
-    const page = shown?.closest(`.${wordClasses.page}`)
-    pages.add(page)
+    const page = shown?.closest(`.${wordClasses.page}`) ?? undefined
+    const boxes = pages.get(page) ?? new Map<string, Box>()
+    pages.set(page, boxes)
     if (!shown || !page) return node
     const [own, outer, scale] = [shown.getBoundingClientRect(), page.getBoundingClientRect(), pageScale(shown)]
-    places.set(node.id, { x: (own.left - outer.left) / scale, y: (own.top - outer.top) / scale })
+    const [x, y] = [(own.left - outer.left) / scale, (own.top - outer.top) / scale]
+    boxes.set(node.id, { x, y, width: own.width / scale, height: own.height / scale })
     return node
   })
-  return places.size > 1 && pages.size === 1 ? places : undefined
+  if (pages.has(undefined)) return undefined
+  const places = new Map<string, Point>()
+  let next: number | undefined
+  for (const boxes of pages.values()) {
+    const { y: top, height } = selectionBounds([...boxes.values()])!
+    const start = next ?? top
+    for (const [id, { x, y }] of boxes) places.set(id, { x, y: y - top + start })
+    next = start + height + GAP
+  }
+  return places.size > 1 ? places : undefined
 }
