@@ -1,11 +1,23 @@
-import { coversColumn, createParagraph, type TableBlock, type TableCell, TableDraft, twipsOf } from '@/word/model'
+import {
+  coversColumn,
+  createParagraph,
+  type MarkRevision,
+  type TableBlock,
+  type TableCell,
+  TableDraft,
+  twipsOf,
+} from '@/word/model'
+import { alignItems } from './align-items'
+import { similarity, textOf, type Token } from './tokens'
 
-/** A column that somebody put into a table and nobody has accepted yet. */
-interface NewColumn {
-  /** How many older columns stand before it. */
-  readonly before: number
-  /** Equal for a column that is in both copies because one was made of the other, whatever its cells say since. */
-  readonly identity: string
+/** A column as it came into one of the copies. */
+interface Column {
+  /** What is pending of it as a whole. */
+  readonly change?: MarkRevision['type']
+  /** Equal for a column that is new in both copies because one was made of the other, whatever its cells say since. */
+  readonly origin: string
+  /** All that its cells say, deleted text included. */
+  readonly tokens: readonly Token[]
 }
 
 export interface TablesWithSameColumns {
@@ -15,70 +27,80 @@ export interface TablesWithSameColumns {
   readonly empty: ReadonlySet<TableCell>
 }
 
-/** Which columns of a table are old, and the new ones. */
-function columnsOf(table: TableBlock): { readonly old: readonly number[]; readonly added: readonly NewColumn[] } {
-  const draft = new TableDraft(table, 0)
-  const isOld = (row: number) => table.rows[row]!.revision?.type !== 'insert'
-  const old: number[] = []
-  const added: NewColumn[] = []
-  for (let column = 0; column < draft.columnCount; column++) {
-    const over = draft.places.filter((place) => isOld(place.row) && coversColumn(place, column))
-    const first = over.find(({ cell }) => cell.revision?.type === 'insert')
-    const isNew = first && over.every(({ cell, columns }) => columns > 1 || cell.revision?.type === 'insert')
-    if (!isNew) {
-      old.push(column)
-      continue
-    }
-    const { author, date } = first.cell.revision!
-    const origin = JSON.stringify([old.length, author, date])
-    const number = added.filter(({ identity }) => identity.startsWith(origin)).length
-    added.push({ before: old.length, identity: origin + number })
-  }
-  return { old, added }
+type TokensOf = (cell: TableCell) => readonly Token[]
+
+function columnsOf({ places, rows, widths }: TableDraft, tokensOf: TokensOf): readonly Column[] {
+  const origins: string[] = []
+  return widths.map((_, column) => {
+    const over = places.filter(
+      (place) => rows[place.row]!.row.revision?.type !== 'insert' && coversColumn(place, column),
+    )
+    const own = over.filter(({ columns }) => columns === 1)
+    const { revision } = own[0]?.cell ?? {}
+    const change = own.every(({ cell }) => cell.revision?.type === revision?.type) ? revision?.type : undefined
+    const origin = JSON.stringify([change, revision?.author, revision?.date])
+    origins.push(origin)
+    const number = origins.filter((one) => one === origin).length
+    const tokens = own.flatMap(({ cell }) => tokensOf(cell))
+    return { ...(change && { change }), origin: `${origin} ${number}`, tokens }
+  })
 }
 
 export const hasWidths = ({ columns = [] }: TableBlock) =>
   columns.length > 0 && columns.every(({ width }) => twipsOf(width) !== undefined)
 
+/** A column of which one copy has accepted that it came is found again by what it says. */
+const ALIKE = 0.5
+
+function likeness(a: Column, b: Column): number | undefined {
+  if (a.change === 'insert' && b.change === 'insert') return a.origin === b.origin ? 1 : undefined
+  const value = similarity(a.tokens, b.tokens)
+  if (a.change !== 'insert' && b.change !== 'insert') return Math.max(0.1, value)
+  return value >= ALIKE ? value : undefined
+}
+
 /**
- * Both tables with the new columns of each, so that their cells can be told apart one by one. Where both have a new column
- * in one place, the revised table's comes first.
+ * Both tables with the columns that came or went in one of them, so that their cells can be told apart one by one. Where
+ * both have a new column in one place, the revised table's comes first. What the revised one has accepted already as gone
+ * stays away.
  */
 export function withColumnsOfBoth(
   original: TableBlock,
   revised: TableBlock,
+  tokensOf: TokensOf,
   nextId: () => string,
 ): TablesWithSameColumns {
-  const [theirs, ours] = [columnsOf(original), columnsOf(revised)]
   const empty = new Set<TableCell>()
-  const missing = (from: readonly NewColumn[], known: readonly NewColumn[]) =>
-    from.filter(({ identity }) => !known.some((one) => one.identity === identity))
-  const [fromOriginal, fromRevised] = [missing(theirs.added, ours.added), missing(ours.added, theirs.added)]
-  const isComparable = theirs.old.length === ours.old.length && hasWidths(original) && hasWidths(revised)
-  if (!isComparable || fromOriginal.length + fromRevised.length === 0) return { original, revised, empty }
-  const withColumns = (table: TableBlock, columns: readonly NewColumn[], placeOf: (column: NewColumn) => number) => {
-    if (columns.length === 0) return table
-    const draft = new TableDraft(table, 0)
-    for (const column of columns.toReversed()) {
-      draft.insertColumns(placeOf(column), 1, ({ cell: { style, width } }) => {
-        const id = nextId()
-        const blocks = [createParagraph(`${id}-text`)]
-        return { id, type: 'tableCell', blocks, ...(style && { style }), ...(width !== undefined && { width }) }
-      })
-    }
-    return draft.toTable()
-  }
+  const unchanged = { original, revised, empty }
+  if (!hasWidths(original) || !hasWidths(revised)) return unchanged
+  const [before, after] = [new TableDraft(original, 0), new TableDraft(revised, 0)]
+  const steps = alignItems(columnsOf(after, tokensOf), columnsOf(before, tokensOf), {
+    keyOf: ({ change, origin, tokens }) => (change === 'insert' ? origin : textOf(tokens)),
+    likeness,
+  })
+  const isSame = ({ kind }: { readonly kind: string }) => kind === 'equal' || kind === 'changed'
+  if (steps.every(isSame)) return unchanged
+  const addColumn = (draft: TableDraft, at: number) =>
+    draft.insertColumns(at, 1, ({ cell: { style, width } }) => {
+      const id = nextId()
+      const blocks = [createParagraph(`${id}-text`)]
+      return { id, type: 'tableCell', blocks, ...(style && { style }), ...(width !== undefined && { width }) }
+    })
   const known = new Set(
     [original, revised].flatMap(({ rows }) => rows.flatMap(({ cells }) => cells.map(({ id }) => id))),
   )
-  const tables = {
-    original: withColumns(original, fromRevised, ({ before }) => (before > 0 ? theirs.old[before - 1]! + 1 : 0)),
-    revised: withColumns(
-      revised,
-      fromOriginal,
-      ({ before }) => ours.old[before] ?? ours.old.length + ours.added.length,
-    ),
+  let [ours, theirs] = [after.columnCount, before.columnCount]
+  for (const step of steps.toReversed()) {
+    if (step.kind !== 'inserted') ours--
+    if (step.kind !== 'removed') theirs--
+    if (isSame(step)) continue
+    const { change } = step.kind === 'removed' ? step.original : (step as { readonly revised: Column }).revised
+    if (!change) return unchanged
+    if (step.kind === 'removed') addColumn(before, theirs)
+    else if (change === 'insert') addColumn(after, ours)
+    else before.removeColumn(theirs)
   }
+  const tables = { original: before.toTable(), revised: after.toTable() }
   for (const { rows } of Object.values(tables)) {
     for (const { cells } of rows) for (const cell of cells) if (!known.has(cell.id)) empty.add(cell)
   }

@@ -139,8 +139,12 @@ class BlockCombination {
   }
 
   private table(first: TableBlock, second: TableBlock): TableBlock {
-    const { marks, originals } = this.comparison
-    const columns = withColumnsOfBoth(first, second, () => marks.freeId(`word-combined-cell-${marks.next()}`))
+    const { marks, originals, tokensOf } = this.comparison
+    const wordsOf = ({ blocks }: TableCell) =>
+      mapParagraphs(blocks, withDeletedText).flatMap((block) =>
+        block.type === 'paragraph' ? tokensOf(block.children) : [],
+      )
+    const columns = withColumnsOfBoth(first, second, wordsOf, () => marks.freeId(`word-combined-cell-${marks.next()}`))
     const { original, revised } = columns
     const changes = new Map<string, MarkRevision>()
     /** All cells of a column that came or went are one change. */
