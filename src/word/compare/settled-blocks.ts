@@ -212,7 +212,7 @@ export class SettledBlocks {
     const moved = new Map<WordBlock, readonly Token[]>()
     const textsOf = (blocks: readonly WordBlock[]) =>
       blocks
-        .filter((block) => isNewBlock(block) === this.settled.has(block))
+        .filter((block) => (isNewBlock(block) ? this.settled.has(block) || hadText(block) : !this.settled.has(block)))
         .map((block) => ({ type: block.type, tokens: moved.get(block) ?? this.blockTokens(block) }))
     const there = textsOf(others)
     /** How many blocks stand in the same order; those that were changed since count by what is left of them. */
