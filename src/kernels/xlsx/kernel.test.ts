@@ -319,8 +319,16 @@ test('protected cells are refused where protection counts', () => {
   )
   expect(change('A1', true)).not.toThrow()
   expect(change('A3', false)).not.toThrow()
-  const replace = { type: 'workbook.replace', query: '1', replacement: '2', options: { sheet: 'Sheet1', range: 'A3' } }
-  expect(() => ask('apply', { actions: [replace], protection: true })).toThrow('The sheet "Sheet1" is protected.')
+  const where = { sheet: 'Sheet1', range: 'A3' }
+  const table = { sheet: 'Sheet1', formulaCell: 'A3', destination: 'C1', rowInputCell: 'A1', rowValues: [1] }
+  ask('apply', { actions: [{ type: 'whatIf.scenario.create', sheet: 'Sheet1', name: 'Worst', values: { A3: 1 } }] })
+  for (const action of [
+    { type: 'workbook.replace', query: '1', replacement: '2', options: where },
+    { type: 'whatIf.scenario.apply', sheet: 'Sheet1', scenario: 'Worst' },
+    { type: 'whatIf.dataTable.create', options: table },
+  ]) {
+    expect(() => ask('apply', { actions: [action], protection: true })).toThrow('The sheet "Sheet1" is protected.')
+  }
   const clear = (password: string) => () =>
     ask('apply', { actions: [{ type: 'protection.sheet.clear', sheet: 'sheet-1', password }] })
   expect(clear('wrong')).toThrow('The password is not correct.')

@@ -3,7 +3,9 @@ import {
   isForbidden,
   isStructureLocked,
   type ProtectedFeature,
+  type Scenario,
   type SheetProtection,
+  type SolverModel,
   type SpreadsheetAction,
   type WorkbookProtection,
 } from '@/spreadsheet/session/model'
@@ -15,12 +17,14 @@ import type { Area } from '../store'
 export interface ProtectedSheet {
   readonly name: string
   readonly protection?: SheetProtection
+  readonly scenarios?: readonly Scenario[]
   /** Whether every cell of an area is unlocked; all of them without an area. */
   isUnlocked(area?: Area): boolean
 }
 
 export interface ProtectedWorkbook {
   readonly protection?: WorkbookProtection
+  readonly solverModels?: readonly SolverModel[]
   /** By id, name or position. */
   sheet(reference: string | number): ProtectedSheet | undefined
 }
@@ -46,7 +50,7 @@ export function checkProtection(workbook: ProtectedWorkbook, action: Spreadsheet
   if (STRUCTURE.has(type) && isStructureLocked(workbook.protection)) {
     refuse('The workbook’s structure is protected.', index)
   }
-  for (const [reference, needs] of needsOf(action)) {
+  for (const [reference, needs] of needsOf(action, workbook)) {
     const sheet = workbook.sheet(reference)
     if (!sheet?.protection?.enabled) continue
     const isLocked = needs.cells?.some((range) => !sheet.isUnlocked(parseArea(range))) ?? false
@@ -60,7 +64,7 @@ function refuse(message: string, commandIndex: number): never {
 }
 
 /** By sheet what the action needs there. Setting and clearing protection needs nothing but the password. */
-function needsOf(action: SpreadsheetAction): [string, Needs][] {
+function needsOf(action: SpreadsheetAction, workbook: ProtectedWorkbook): [string, Needs][] {
   const on = (sheet: string, needs: Needs): [string, Needs][] => [[sheet, needs]]
   switch (action.type) {
     case 'cell.set':
@@ -156,10 +160,28 @@ function needsOf(action: SpreadsheetAction): [string, Needs][] {
     }
     case 'whatIf.goalSeek':
       return on(action.options.sheet, { cells: [action.options.changingCell] })
+    case 'whatIf.scenario.apply': {
+      const scenario = named(workbook.sheet(action.sheet)?.scenarios, action.scenario)
+      return on(action.sheet, { cells: Object.keys(scenario?.values ?? {}) })
+    }
+    case 'whatIf.dataTable.create': {
+      const { sheet, destination, rowValues = [], columnValues = [] } = action.options
+      const [last] = columnsText(Math.max(rowValues.length, 1), 1).split(':')
+      return on(sheet, { cells: [targetOf(`A1:${last}${Math.max(columnValues.length, 1) + 1}`, destination)] })
+    }
+    case 'solver.solve': {
+      const model = named(workbook.solverModels, action.model)
+      return model
+        ? on(model.sheet, { cells: [model.changingCells].flat().flatMap((text) => text.split(/\s*[,;]\s*/)) })
+        : []
+    }
     default:
       return []
   }
 }
+
+const named = <T extends { readonly id: string; readonly name?: string }>(list: readonly T[] = [], reference: string) =>
+  list.find(({ id }) => id === reference) ?? list.find(({ name }) => name?.toLowerCase() === reference.toLowerCase())
 
 function columnsText(index: number, count: number): string {
   const name = (one: number): string =>

@@ -25,12 +25,14 @@ export function protectedWorkbook(workbook: Workbook, looks: StyleRecords): Prot
   }
   return {
     ...(workbook.content.protection ? { protection: workbook.content.protection } : {}),
+    ...(workbook.content.solverModels ? { solverModels: workbook.content.solverModels } : {}),
     sheet(reference) {
       const sheet = findSheet(workbook, reference)
       return (
         sheet && {
           name: sheet.name,
           ...(sheet.settings.protection ? { protection: sheet.settings.protection } : {}),
+          ...(sheet.settings.scenarios ? { scenarios: sheet.settings.scenarios } : {}),
           isUnlocked: (area = WHOLE_SHEET) => isUnlocked(sheet, area),
         }
       )
@@ -48,6 +50,7 @@ function isWithoutGaps(sheet: Sheet, area: Area, column: number): boolean {
 export function protectedRecord(state: WorkbookState): ProtectedWorkbook {
   return {
     ...(state.protection ? { protection: state.protection } : {}),
+    ...(state.solverModels ? { solverModels: state.solverModels } : {}),
     sheet(reference) {
       const sheet =
         typeof reference === 'number'
@@ -57,6 +60,7 @@ export function protectedRecord(state: WorkbookState): ProtectedWorkbook {
         sheet && {
           name: sheet.name,
           ...(sheet.protection ? { protection: sheet.protection } : {}),
+          ...(sheet.scenarios ? { scenarios: sheet.scenarios } : {}),
           isUnlocked(area = WHOLE_SHEET) {
             const size = (area.bottom - area.top + 1) * (area.right - area.left + 1)
             if (size === 1) return !isLockedStyle(cellAt(sheet.cells, area.top, area.left)?.style)
