@@ -782,6 +782,22 @@ test('a slide style is for all slides, also for one that had a style of its own,
   expect(runs()[0]?.color).toBe('#4A3624')
 })
 
+test('a dark slide style is dark, also where the master names the light colour for its ground', async () => {
+  const parts = [...readZip(Deck.create().kernel.save()).values()].map((one) => {
+    const markup = () => new TextDecoder().decode(one.bytes())
+    const isMaster = one.name.endsWith('slideMaster1.xml')
+    return isMaster
+      ? createZipEntry(one.name, new TextEncoder().encode(markup().replaceAll('"bg1"/>', '"lt1"/>')))
+      : one
+  })
+  const { wrapper } = await open({ source: writeZip(parts) })
+  await page.getByRole('tab', { name: 'Design' }).click()
+  await button('Slide style').click()
+  await page.getByRole('menuitem', { name: 'Night', exact: true }).first().click()
+  const grounds = () => wrapper.vm.getDocument()!.slides.map(({ inheritedBackground }) => inheritedBackground)
+  await expect.poll(grounds).toEqual(['#111827', '#111827'])
+})
+
 test('a footer that is not for title slides leaves these, and stays away', async () => {
   const { wrapper } = await open()
   const numbered = () =>
