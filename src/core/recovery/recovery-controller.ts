@@ -47,8 +47,10 @@ export interface RecoveryState {
 /** Large documents take long to write, which costs power: their snapshots are rarer. */
 const PAUSE_PER_COST = 3
 const LONGEST_PAUSE = 10_000
-/** Whoever types without a pause has work kept this long after the first change all the same. */
-const LONGEST_WAIT = 20_000
+/** Whoever types without a pause has work kept this long after the first change all the same, if that is quick. */
+const LONGEST_WAIT = 4000
+/** Until a full disk may have room again. */
+const WAIT_FOR_ROOM = 20_000
 
 const WEEK = 7 * 24 * 60 * 60 * 1000
 
@@ -114,7 +116,9 @@ export class RecoveryController {
     const capture = () => void this.capture(generation).catch(() => {})
     const pause = Math.max(this.options.debounceMs ?? 1500, Math.min(LONGEST_PAUSE, this.cost * PAUSE_PER_COST))
     if (!this.state.pending) this.waitingSince = performance.now()
-    const left = this.waitingSince + Math.max(pause, LONGEST_WAIT) - performance.now()
+    const left = this.waitingSince + this.cost + Math.max(pause, LONGEST_WAIT) - performance.now()
+    // Typing on a slow device may leave no room for timers.
+    if (left <= 0 && !this.running) return capture()
     this.timer = setTimeout(capture, Math.max(0, Math.min(pause - age, left)))
     if (!this.state.pending || this.state.error) this.update({ pending: true, error: undefined })
   }
@@ -164,7 +168,7 @@ export class RecoveryController {
       const isFull = error.code === 'quota-exceeded'
       // Whoever makes room, as they were told, needn't change the document once more.
       if (isFull && !this.isIdle && !this.state.pending)
-        this.timer = setTimeout(() => void this.flush().catch(() => {}), LONGEST_WAIT)
+        this.timer = setTimeout(() => void this.flush().catch(() => {}), WAIT_FOR_ROOM)
       if (!isFull || before?.code !== error.code) throw this.report(error, { capturing: false })
       this.update({ capturing: false, error })
       throw error

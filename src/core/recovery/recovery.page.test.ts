@@ -53,11 +53,26 @@ test('work is kept also while somebody types without a pause', async () => {
   vi.useFakeTimers()
   const artifact = editor()
   const controller = new RecoveryController({ artifact, store })
-  for (let second = 0; second < 30; second++) {
+  for (let second = 0; second < 6; second++) {
     controller.schedule()
     vi.advanceTimersByTime(1000)
   }
   expect(artifact.exportSnapshot).toHaveBeenCalledOnce()
+  controller.dispose()
+})
+
+test('typing that leaves no room for timers is kept, too, and its first letter waits for nothing', () => {
+  const artifact = editor()
+  const controller = new RecoveryController({ artifact, store })
+  const now = vi.spyOn(performance, 'now')
+  const written: number[] = []
+  for (let second = 60; second < 66; second++) {
+    now.mockReturnValue(second * 1000)
+    controller.schedule()
+    if (artifact.exportSnapshot.mock.calls.length > written.length) written.push(second)
+  }
+  now.mockRestore()
+  expect(written).toEqual([64])
   controller.dispose()
 })
 

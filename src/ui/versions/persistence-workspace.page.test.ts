@@ -151,25 +151,6 @@ test('kept work is found while the document loads, and offered before anybody ca
   expect([second.isAskedAtOnce, await second.offered()]).toEqual([true, 'half a sentence'])
 })
 
-test('people are kept waiting neither by their first change nor for long', async () => {
-  const now = vi.spyOn(Date, 'now')
-  try {
-    const { open } = windows()
-    const { editor, workspace } = await open()
-    editor.dirty = true
-    const written: number[] = []
-    const text = vi.spyOn(editor, 'text', 'get').mockImplementation(() => `${written.push(seconds)}`)
-    let seconds = 60
-    now.mockImplementation(() => seconds * 1000)
-    // Whoever writes without a pause leaves no room for the timer.
-    for (; seconds < 80; seconds++) workspace.documentChanged()
-    expect(written).toEqual([75])
-    text.mockRestore()
-  } finally {
-    now.mockRestore()
-  }
-})
-
 test('work that was done in another file of the name is offered as such', async () => {
   const { open } = windows()
   const first = await open('one file')

@@ -96,8 +96,6 @@ export interface NewerVersion {
 
 /** So many snapshots of documents with the same name live side by side. */
 const MOST_PLACES = 8
-/** A person who works without a pause gets a snapshot at least this often. */
-const LONGEST_WAIT = 15_000
 const LONGEST_OPENING = 30_000
 /** Whoever works doesn't wait for a browser that gives no answer. */
 const LONGEST_SEARCH = 10_000
@@ -150,8 +148,6 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   let opening = 0
   let early: EarlySearch | undefined
   const isLooking = ref(false)
-  /** When the first change was made that no snapshot has. */
-  let waitingSince: number | undefined
 
   const given = options.recoveryStore()
   const store = typeof given === 'object' ? given : (browserStore ??= new RecoveryStore())
@@ -305,18 +301,9 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   }
 
   function documentChanged(age?: number) {
-    if (!isWanted()) return
-    waitingSince ??= Date.now()
-    if (Date.now() - waitingSince < LONGEST_WAIT) {
-      recovery.schedule(age)
-      return
-    }
-    waitingSince = undefined
-    // A failure has been reported by then.
-    void recovery.flush().catch(() => {})
+    if (isWanted()) recovery.schedule(age)
   }
   recovery.subscribe(({ capturing, error, lastCapturedAt }) => {
-    if (capturing) waitingSince = undefined
     if (!capturing && !error && lastCapturedAt) toldFailure = undefined
   })
 
@@ -448,7 +435,6 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     confirmSaved: async () => {
       keepingError.value = ''
       content = undefined
-      waitingSince = undefined
       if (own) await recovery.confirmSaved()
     },
     refreshVersions,
