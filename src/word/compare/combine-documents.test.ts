@@ -192,6 +192,12 @@ describe('both copies keep their changes', () => {
       ['Fee in {+B:old }euros{+A:, before noon}'],
     ],
     [
+      'a moved clause, with a new one behind the next, where the second has accepted all but one change',
+      ['{+A fee of ten euros+}¶+', 'one¶+', '{+Each day+}', '{-A fee of ten euros-}¶-', 'two{- old-}'],
+      ['A fee of ten euros', 'one', 'Each day', 'two old'],
+      ['A fee of ten euros', 'one', 'Each day', 'two{-A: old}'],
+    ],
+    [
       'in new words that the first has accepted and changed',
       ['Fee 95', '{-April-}{+Holy Week+}'],
       ['Fee {+80+}', '{+April+}'],
@@ -421,6 +427,23 @@ test('comments of the other copy stay at their words, whatever was changed there
     'A 24 May: {-B:24}{+B:25} May',
     'A Pilots: Pilots',
     'A Tugs: Tugs',
+  ])
+})
+
+test('a new clause with a comment stands there once, also if the other copy has accepted it before it was changed', () => {
+  const own = documentOf(['one two', 'three four¶+', '{+five six seven+}', 'eight{+ nine+}'], 'A')
+  const blocks = own.blocks.map((block) => {
+    const { children, ...paragraph } = block as ParagraphBlock
+    const anchor: InlineNode = { id: `on ${block.id}`, type: 'commentAnchor', commentId: 'c', children }
+    return block.id === 'p2' ? { ...paragraph, children: [anchor] } : block
+  })
+  const other = documentOf(['one two', 'three four', 'five six seven more', 'eight'], 'B')
+  const { document } = combineDocuments({ ...own, blocks }, other, { revisedAuthor: 'R' })
+  expect(document.blocks.map(showBlock)).toEqual([
+    'one two',
+    'three four',
+    'five six seven{+R: more}',
+    'eight{+A: nine}',
   ])
 })
 

@@ -40,7 +40,11 @@ export function contentBefore(nodes: readonly InlineNode[]): readonly InlineNode
   return nodes.flatMap((node): readonly InlineNode[] => {
     const children = childrenOf(node)
     if (!children) return [node]
-    if (node.type !== 'revision') return [{ ...node, children: contentBefore(children) } as InlineNode]
+    if (node.type !== 'revision') {
+      const before = contentBefore(children)
+      // A comment or link on new text came with that.
+      return before.length === 0 && children.length > 0 ? [] : [{ ...node, children: before } as InlineNode]
+    }
     if (node.changeType === 'insert') return []
     return contentBefore(node.changeType === 'format' ? (node.previousChildren ?? children) : children)
   })
