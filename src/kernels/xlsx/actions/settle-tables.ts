@@ -80,11 +80,13 @@ function* settleHeadings(
   const columns = table.columns.map((column, offset) => {
     if (!changed[offset]) return column
     const [row, at] = [table.area.top, table.area.left + offset]
-    const wanted = displayText(workbook, workbook.sheet(key)!, row, at)
+    // Formats for money put blanks around texts, too.
+    const heading = headingOf(workbook.sheet(key)!, table, offset)
+    const wanted = typeof heading === 'string' ? heading : displayText(workbook, workbook.sheet(key)!, row, at).trim()
     let name = wanted || `Column${offset + 1}`
     for (let number = 2; taken.has(name.toLowerCase()); number++) name = `${wanted || 'Column'}${number}`
     taken.add(name.toLowerCase())
-    if (headingOf(workbook.sheet(key)!, table, offset) !== name || workbook.sheet(key)!.cells.formula(row, at)) {
+    if (heading !== name || workbook.sheet(key)!.cells.formula(row, at)) {
       writeValue(context, workbook.edit(key), row, at, name)
     }
     if (name === column.name) return column
