@@ -17,6 +17,7 @@ import { buildPivot, builtSource, occupiedAreas } from '../pivots/built-pivot'
 import { pivotChartSource } from '../pivots/pivot-charts'
 import type { PivotCell, PivotLayout } from '../pivots/pivot-layout'
 import { itemKey, itemValue, type PivotSource, readPivotSource } from '../pivots/pivot-source'
+import { type NewNames, newNameOf, renamedColumns, withNewNames } from '../pivots/renamed-columns'
 import { type Area, contains, intersection, LAST_COLUMN, LAST_ROW, type Sheet, type WorkbookContent } from '../store'
 import { fitColumns } from './autofit'
 import { type ActionContext, type ActionHandlers, areaOf, cellOf } from './context'
@@ -331,11 +332,37 @@ function refresh(context: ActionContext, table: PivotTableRecord): number {
   const lastColumn = () => parseArea(findPivot(context, table.id).table.outputRange ?? '')?.right
   const before = lastColumn()
   const source = readPivotSource(context.workbook, table.source)
-  const count = build(context, withoutGoneItems(table, source), table, false, source)
+  const names = renamedColumns(builtSource(context.workbook, table), source)
+  const renamed = names.size ? withNewNames(table, names) : table
+  // What filtered by a column leaves with it; rows, columns and values don't go unasked.
+  const fields = renamed.fields?.filter(({ sourceColumn }) => isKnownColumn(renamed, source, sourceColumn))
+  const next = fields?.length === renamed.fields?.length ? renamed : { ...renamed, fields }
+  const count = build(context, withoutGoneItems(next, source), table, false, source)
+  settleSlicers(context, next, names, source)
   // Headings have moved on to other columns.
   if (lastColumn() !== before) fitOutput(context, table.id)
   return count
 }
+
+/** Slicers have the new names of their columns, and leave with them. */
+function settleSlicers(context: ActionContext, table: PivotTableRecord, names: NewNames, source: PivotSource): void {
+  for (const { key, settings } of context.workbook.content.sheets) {
+    const slicers = settings.slicers.flatMap((slicer) => {
+      if (slicer.pivotTable !== table.id) return [slicer]
+      const sourceColumn = newNameOf(names, slicer.sourceColumn)
+      if (!isKnownColumn(table, source, sourceColumn)) return []
+      return [sourceColumn === slicer.sourceColumn ? slicer : { ...slicer, sourceColumn }]
+    })
+    const isSame =
+      slicers.length === settings.slicers.length && slicers.every((one, at) => one === settings.slicers[at])
+    if (!isSame) context.set(context.edit(`sheet-${key}`), { slicers })
+  }
+}
+
+/** Groups are fields of their own. */
+const isKnownColumn = ({ fields = [] }: PivotTableRecord, source: PivotSource, column: PivotColumn) =>
+  source.position(column) !== undefined ||
+  fields.some(({ sourceColumn, group }) => sourceColumn === column && group?.base !== undefined)
 
 /**
  * Calculates a table over its source as it is now and writes it in place of `before`. With `isOther` the cells' looks

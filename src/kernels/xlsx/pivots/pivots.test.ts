@@ -303,7 +303,25 @@ describe('a pivot table', () => {
     expect(items()).toEqual(['a', 'b'])
     header('Type')
     change(workbook, refresh)
-    expect(items()).toEqual([])
+    expect(items()).toEqual(['a', 'b'])
+    change(workbook, { type: 'slicer.update', slicer: 'Family', patch: { selectedItems: ['b'] } })
+    change(workbook, { type: 'column.delete', sheet, index: 1, count: 1 }, refresh)
+    expect(workbook.introduce().model.worksheets[0]!.slicers).toEqual([])
+    expect(valuesOf(workbook)).toMatchObject({ E5: 'Grand Total', F5: 65 })
+  })
+
+  test('follows headings that say something else, in the format of the numbers below them', () => {
+    const workbook = workbookOf(cellsFrom(rows))
+    const money = { numberFormat: '_-"£"* #,##0.00_-;-"£"* #,##0.00_-;_-"£"* "-"??_-;_-@_-' }
+    change(workbook, { type: 'table.create', sheet, range: 'A1:D5' })
+    change(workbook, { type: 'range.format', sheet, range: 'C1:C5', style: money })
+    change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
+    change(workbook, { type: 'cell.set', sheet, address: 'C1', cell: { value: 'Revenue' } }, refresh)
+    expect(workbook.introduce().model.worksheets[0]!.tables[0]!.columns[2]!.name).toBe('Revenue')
+    expect(output(workbook).slice(0, 2)).toEqual([
+      ['Row Labels', 'Sum of Revenue'],
+      ['North', 40],
+    ])
   })
 
   test('lets all through when what its report filter chose is gone, and its slicer is the same choice', () => {
