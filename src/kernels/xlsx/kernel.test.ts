@@ -321,11 +321,18 @@ test('protected cells are refused where protection counts', () => {
   expect(change('A3', false)).not.toThrow()
   const where = { sheet: 'Sheet1', range: 'A3' }
   const table = { sheet: 'Sheet1', formulaCell: 'A3', destination: 'C1', rowInputCell: 'A1', rowValues: [1] }
-  ask('apply', { actions: [{ type: 'whatIf.scenario.create', sheet: 'Sheet1', name: 'Worst', values: { A3: 1 } }] })
+  ask('apply', {
+    actions: [
+      { type: 'whatIf.scenario.create', sheet: 'Sheet1', name: 'Worst', values: { A3: 1 } },
+      { type: 'table.create', sheet: 'Sheet1', range: 'F1:F3' },
+    ],
+  })
   for (const action of [
     { type: 'workbook.replace', query: '1', replacement: '2', options: where },
     { type: 'whatIf.scenario.apply', sheet: 'Sheet1', scenario: 'Worst' },
     { type: 'whatIf.dataTable.create', options: table },
+    { type: 'table.update', table: 'Table1', patch: { totalsRow: true } },
+    { type: 'table.style.set', table: 'Table1', showRowStripes: false },
   ]) {
     expect(() => ask('apply', { actions: [action], protection: true })).toThrow('The sheet "Sheet1" is protected.')
   }

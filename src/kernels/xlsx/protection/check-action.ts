@@ -25,6 +25,7 @@ export interface ProtectedSheet {
 export interface ProtectedWorkbook {
   readonly protection?: WorkbookProtection
   readonly solverModels?: readonly SolverModel[]
+  readonly sheets: readonly { readonly name: string; readonly tables: readonly { id: string; name: string }[] }[]
   /** By id, name or position. */
   sheet(reference: string | number): ProtectedSheet | undefined
 }
@@ -66,6 +67,8 @@ function refuse(message: string, commandIndex: number): never {
 /** By sheet what the action needs there. Setting and clearing protection needs nothing but the password. */
 function needsOf(action: SpreadsheetAction, workbook: ProtectedWorkbook): [string, Needs][] {
   const on = (sheet: string, needs: Needs): [string, Needs][] => [[sheet, needs]]
+  const withTable = (table: string, needs: Needs) =>
+    workbook.sheets.flatMap(({ name, tables }) => (named(tables, table) ? on(name, needs) : []))
   switch (action.type) {
     case 'cell.set':
     case 'cell.richText.set':
@@ -83,6 +86,11 @@ function needsOf(action: SpreadsheetAction, workbook: ProtectedWorkbook): [strin
     case 'range.unmerge':
     case 'table.create':
       return on(action.sheet, { cells: [action.range] })
+    case 'table.update':
+    case 'table.delete':
+      return withTable(action.table, { cells: ['1:1048576'] })
+    case 'table.style.set':
+      return withTable(action.table, { flag: 'formatCells' })
     case 'range.fill':
       return on(action.sheet, { cells: [action.targetRange] })
     case 'range.copy':

@@ -26,6 +26,7 @@ export function protectedWorkbook(workbook: Workbook, looks: StyleRecords): Prot
   return {
     ...(workbook.content.protection ? { protection: workbook.content.protection } : {}),
     ...(workbook.content.solverModels ? { solverModels: workbook.content.solverModels } : {}),
+    sheets: workbook.content.sheets,
     sheet(reference) {
       const sheet = findSheet(workbook, reference)
       return (
@@ -51,6 +52,7 @@ export function protectedRecord(state: WorkbookState): ProtectedWorkbook {
   return {
     ...(state.protection ? { protection: state.protection } : {}),
     ...(state.solverModels ? { solverModels: state.solverModels } : {}),
+    sheets: state.worksheets,
     sheet(reference) {
       const sheet =
         typeof reference === 'number'
