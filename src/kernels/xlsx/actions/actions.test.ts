@@ -981,6 +981,24 @@ test('totals look like their columns, unless they count', () => {
   expect(format()).toBe('0.00 "€"')
 })
 
+test('a new totals row adds up amounts, not the dates after them', () => {
+  const due = { value: 46_400, style: { numberFormat: 'd mmm yyyy' } }
+  const workbook = workbookOf({
+    A1: 'Bill',
+    B1: 'Amount',
+    C1: 'Due',
+    A2: 'Pool',
+    B2: 5,
+    C2: due,
+    A3: 'Kit',
+    B3: 7,
+    C3: due,
+  })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:C3', options: { totalsRow: true } })
+  expect(cellsOf(workbook)).toMatchObject({ A4: 'Total', B4: '=SUBTOTAL(109,Table1[Amount])' })
+  expect(cellsOf(workbook).C4).toBeUndefined()
+})
+
 test('the total of a column of times is in hours, also where the first row has none', () => {
   const workbook = workbookOf({
     A1: 'Job',

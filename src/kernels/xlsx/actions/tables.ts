@@ -1,4 +1,5 @@
 import { TOTALS_FUNCTIONS, type TotalsFunction, withoutFill } from '@/spreadsheet/session/model'
+import { numberKind } from '@/text/numbers'
 import { finish, type Steps } from '@/kernels/frame'
 import { lookOfSum, sumFormatOf } from '../formula'
 import { type Area, intersection, type Sheet, type SheetTable, type TableColumnRecord } from '../store'
@@ -166,7 +167,10 @@ function* changeTotalsRow(context: ActionContext, key: number, area: Area, isAdd
   if (!isFree) yield* changeCells(context, key, [below], 'row', 'insert', { isTotal: true })
 }
 
-/** A new totals row says what it said before, else it adds up the last column, or counts it if that holds texts only. */
+/**
+ * A new totals row says what it said before, else it adds up the last column that holds no dates, or counts it if that
+ * holds texts only.
+ */
 function writeTotals(context: ActionContext, sheet: Sheet, table: SheetTable): void {
   const { area, columns } = table
   const isKnown = columns.some(({ totalsFunction, totalsLabel }) => totalsFunction ?? totalsLabel)
@@ -177,11 +181,17 @@ function writeTotals(context: ActionContext, sheet: Sheet, table: SheetTable): v
     }
   })
   if (isKnown) return
-  const last = columns.length - 1
+  const first = area.top + table.headerRows
+  const holdsDates = (offset: number) =>
+    numberKind(ownNumberFormat(context, sheet, first, area.left + offset)) === 'date'
+  let last = columns.length - 1
+  while (last > 0 && holdsDates(last)) last--
+  if (last === 0) last = columns.length - 1
+  const isDated = holdsDates(last)
   // What is still empty gets numbers more often than names.
-  let isSummed = true
-  for (let row = area.top + table.headerRows; row < area.bottom; row++) {
-    const value = sheet.cells.value(row, area.right)
+  let isSummed = !isDated
+  for (let row = first; !isDated && row < area.bottom; row++) {
+    const value = sheet.cells.value(row, area.left + last)
     if (typeof value === 'number') {
       isSummed = true
       break
