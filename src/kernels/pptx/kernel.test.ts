@@ -757,6 +757,17 @@ test('a new row is as high as the one before it, or as the lowest where the slid
   expect(heights()).toEqual([30, 40, 40, 120, 30])
 })
 
+test('the rows of a table fill its new height, also where the file gives them none', () => {
+  const { deck: made } = deckWith(table)
+  const deck = made.saved().rewritten({
+    'ppt/slides/slide2.xml': (slide) => slide.replace(/<a:tr h="\d+"/g, '<a:tr h="0"'),
+  })
+  const { id: elementId, x, y, width } = deck.element('table', 1)
+  const box = { elementId, x, y, width, height: 150 }
+  deck.run({ type: 'updateElementGeometry', slideId: '257', elements: [box] })
+  expect(deck.element('table', 1).rows.map(({ height }) => Math.round(height))).toEqual([50, 50, 50])
+})
+
 test('a diagram is as large as before once its frame is, however narrow that was meanwhile', () => {
   const deck = Deck.create()
   const { id: slideId } = deck.model.slides[1]!

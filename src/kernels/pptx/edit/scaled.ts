@@ -129,13 +129,17 @@ export function stretchedElement(element: PptxElement, { scale, across, down, sl
   return { ...scaled, ...box, connector: { ...connector, start: end(connector.start), end: end(connector.end) } }
 }
 
-/** The rows and columns of a table fill its new frame. */
+/** The rows and columns of a table fill its new frame. Files may give rows no height, or the frame another one. */
 export function fittedTable(table: PptxTableElement, before: Pick<PptxElement, 'width' | 'height'>): PptxTableElement {
-  const [sx, sy] = [table.width / (before.width || 1), table.height / (before.height || 1)]
+  const sx = table.width / (before.width || 1)
+  const total = table.rows.reduce((sum, { height }) => sum + height, 0)
+  const share = (height: number) => (total > 0 ? (height / total) * table.height : table.height / table.rows.length)
   return {
     ...table,
     ...(sx !== 1 && { colWidths: table.colWidths.map((one) => one * sx) }),
-    ...(sy !== 1 && { rows: table.rows.map((row) => ({ ...row, height: row.height * sy })) }),
+    ...(table.height !== before.height && {
+      rows: table.rows.map((row) => ({ ...row, height: share(row.height) })),
+    }),
   }
 }
 

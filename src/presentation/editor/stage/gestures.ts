@@ -25,6 +25,7 @@ import {
   snapResize,
 } from '@/ui/canvas'
 import {
+  type EditorAction,
   followingConnectors,
   isConnector,
   type PptxDiagramElement,
@@ -32,6 +33,7 @@ import {
   type PptxRect,
   type PptxShapeElement,
   type PptxSlide,
+  type PptxTableElement,
   withEnds,
 } from '../../model'
 import type { DeckBinding } from '../deck-binding'
@@ -133,6 +135,12 @@ function withLine(slide: PptxSlide | undefined, line: PptxShapeElement | undefin
   return { ...slide, elements }
 }
 
+interface ShownFrame extends Frame {
+  readonly crop?: PptxRect
+  /** Of a table that is made higher or lower. */
+  readonly rows?: PptxTableElement['rows']
+}
+
 interface Gesture {
   move(point: Point, event: PointerEvent): void
   end(point: Point, event: PointerEvent): void
@@ -147,7 +155,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
   const { deck, selection, text, view, viewGuides, draw, drawLine, styleLetters, typeInDiagram } = ports
   const tool = shallowRef<StageTool>()
   const offset = shallowRef<Point>()
-  const frames = shallowRef<ReadonlyMap<string, Frame & { readonly crop?: PptxRect }>>()
+  const frames = shallowRef<ReadonlyMap<string, ShownFrame>>()
   const guides = ref<SnapGuides>({})
   const marquee = ref<Box>()
   const highlight = ref<{ x: number; y: number }>()
@@ -315,11 +323,28 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
       height,
       rotation,
     }))
-    deck.run([{ type: 'updateElementGeometry', slideId: slideId(), elements }])
+    const layouts = Array.from(changed).flatMap(([elementId, { rows }]): EditorAction[] => {
+      const rowHeights = rows?.map(({ height }) => Math.max(1, height))
+      return rowHeights ? [{ type: 'updateTableLayout', slideId: slideId(), elementId, rowHeights }] : []
+    })
+    deck.run([...layouts, { type: 'updateElementGeometry', slideId: slideId(), elements }])
+  }
+
+  /** Text makes rows higher than their records say. */
+  function withDrawnRows(table: PptxTableElement): PptxTableElement {
+    const drawn = view.rendered.value?.elementNode(table.id)?.querySelectorAll('tr')
+    const rows = table.rows.map((row, index) => {
+      const height = drawn?.[index]?.offsetHeight ?? 0
+      return height > row.height + 1 ? { ...row, height } : row
+    })
+    return { ...table, rows, height: rows.reduce((sum, { height }) => sum + height, 0) }
   }
 
   function resize(event: PointerEvent, direction: HandleDirection) {
-    const elements = free('noMove', 'noResize')
+    const changesHeight = direction.includes('n') || direction.includes('s')
+    const elements = free('noMove', 'noResize').map((element) =>
+      changesHeight && element.type === 'table' ? withDrawnRows(element) : element,
+    )
     if (!elements.length) return
     const before = elements.map((element) => [element.id, frameOf(element)] as const)
     const [only] = elements
@@ -355,7 +380,14 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
             guides.value = resizeGuides(snap, next, direction)
           }
         }
-        frames.value = new Map(before.map(([id, frame]) => [id, isSingle ? next : scaledInto(frame, whole, next)]))
+        frames.value = new Map(
+          elements.map((element, index) => {
+            const frame = isSingle ? next : scaledInto(before[index]![1], whole, next)
+            if (!changesHeight || element.type !== 'table') return [element.id, frame]
+            const rows = element.rows.map((row) => ({ ...row, height: (row.height / element.height) * frame.height }))
+            return [element.id, { ...frame, rows }]
+          }),
+        )
       },
       end: writeFrames,
       click: tapText,

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { Deck } from '@/kernels/pptx/kernel.fixture'
+import { openDeck } from '../editor.fixture'
+
+test('the lower edge of a table goes where it is pulled, also when text has made the rows higher', async () => {
+  const deck = Deck.create()
+  const box = { x: 100, y: 100, width: 400, height: 60 }
+  deck.run({ type: 'addTable', slideId: '256', values: [['Hut'], ['Ice']], ...box })
+  const elementId = deck.element('table', 0).id
+  deck.run({ type: 'updateTextStyle', slideId: '256', elementIds: [elementId], fontSize: 60 })
+  const stage = await openDeck(deck)
+  await stage.getByText('Ice').last().click({ force: true })
+  const node = (selector: string) => stage.element().querySelector(selector)!.getBoundingClientRect()
+  const handle = () => node('[data-editor-resize-handle="s"]')
+  const frame = stage.element().getBoundingClientRect()
+  const from = { x: handle().x + handle().width / 2 - frame.x, y: handle().y + handle().height / 2 - frame.y }
+  const bottom = node('table').bottom
+  await userEvent.dragAndDrop(stage, stage, { sourcePosition: from, targetPosition: { x: from.x, y: from.y + 40 } })
+  await expect.poll(() => Math.abs(node('table').bottom - bottom - 40)).toBeLessThan(8)
+})
