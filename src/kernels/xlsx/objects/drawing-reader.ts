@@ -29,10 +29,13 @@ const SHAPE_TYPES: Readonly<Record<string, string>> = {
   roundRect: 'roundedRectangle',
   ellipse: 'ellipse',
   line: 'line',
-  rightArrow: 'arrow',
   straightConnector1: 'connector',
 }
-const PRESETS = new Map(Object.entries(SHAPE_TYPES).map(([preset, type]) => [type, preset]))
+const PRESETS = new Map([
+  ...Object.entries(SHAPE_TYPES).map(([preset, type]) => [type, preset] as const),
+  // A line with a head.
+  ['arrow', 'straightConnector1'],
+])
 
 export const presetOf = (shapeType = 'rectangle'): string => PRESETS.get(shapeType) ?? shapeType
 
@@ -56,6 +59,8 @@ interface Context {
   readonly drawings: DrawingRecord[]
   readonly charts: ChartRecord[]
   readonly chartParts: Map<string, string>
+  /** Of the groups around. */
+  readonly mirrored: { readonly flipH: boolean; readonly flipV: boolean }
 }
 
 /** Reads the pictures, shapes and charts of a sheet's drawing part. */
@@ -78,6 +83,7 @@ export function readDrawing(
     drawings: [],
     charts: [],
     chartParts: new Map(),
+    mirrored: { flipH: false, flipV: false },
   }
   for (const anchor of contentOf(parseXmlTree(source))) {
     const frame = readAnchor(anchor, geometry)
@@ -144,6 +150,8 @@ function readObject(context: Context, node: XmlNode, anchor: ObjectAnchor, group
 /** Members of a group have frames of their own, in the group's inner coordinates. */
 function readGroup(context: Context, node: XmlNode, anchor: ObjectAnchor, groupId: string): void {
   const transform = childOf(childOf(node, 'xdr:grpSpPr'), 'a:xfrm')
+  const flipH = isOn(transform?.attributes.flipH) !== context.mirrored.flipH
+  const flipV = isOn(transform?.attributes.flipV) !== context.mirrored.flipV
   const inner = frameOf(transform, 'a:chOff', 'a:chExt') ?? frameOf(transform, 'a:off', 'a:ext')
   for (const member of contentOf(node)) {
     const own = frameOf(
@@ -154,13 +162,17 @@ function readGroup(context: Context, node: XmlNode, anchor: ObjectAnchor, groupI
     if (!own || !inner) continue
     const scaleX = inner.width ? anchor.width / inner.width : 1
     const scaleY = inner.height ? anchor.height / inner.height : 1
+    const [left, top] = [own.x - inner.x, own.y - inner.y]
+    const x = flipH ? inner.width - left - own.width : left
+    const y = flipV ? inner.height - top - own.height : top
     const place = context.geometry.walk(
       anchor.row,
       anchor.column,
-      (anchor.offsetX ?? 0) + Math.max(0, own.x - inner.x) * scaleX,
-      (anchor.offsetY ?? 0) + Math.max(0, own.y - inner.y) * scaleY,
+      (anchor.offsetX ?? 0) + Math.max(0, x) * scaleX,
+      (anchor.offsetY ?? 0) + Math.max(0, y) * scaleY,
     )
-    attempt(() => readObject(context, member, anchorOf(place, own.width * scaleX, own.height * scaleY), groupId))
+    const box = anchorOf(place, own.width * scaleX, own.height * scaleY)
+    attempt(() => readObject({ ...context, mirrored: { flipH, flipV } }, member, box, groupId))
   }
 }
 
@@ -178,7 +190,7 @@ function readPicture(context: Context, node: XmlNode, common: CommonFields): Dra
   const blip = childOf(childOf(node, 'xdr:blipFill'), 'a:blip')
   const reference = blip?.attributes['r:embed']
   const part = context.file.loadRelationships(context.part).find((one) => one.id === reference)?.partPath
-  const style = readStyle(childOf(node, 'xdr:spPr'), context.theme)
+  const style = readStyle(childOf(node, 'xdr:spPr'), context)
   const alpha = numberOf(childOf(blip, 'a:alphaModFix')?.attributes.amt)
   const whole = alpha === undefined ? style : { ...style, opacity: alpha / 100_000 }
   return pictureFrom(context, part, common, whole)
@@ -221,12 +233,12 @@ function readShape(context: Context, node: XmlNode, common: CommonFields): Drawi
   return {
     ...common,
     type: 'shape',
-    shapeType: node.name === 'xdr:cxnSp' ? 'connector' : (SHAPE_TYPES[preset ?? 'rect'] ?? preset!),
+    shapeType: node.name === 'xdr:cxnSp' && !preset ? 'connector' : (SHAPE_TYPES[preset ?? 'rect'] ?? preset!),
     ...(text ? { text } : {}),
     ...(customGeometry ? { customGeometry } : {}),
     style: {
       ...readUsualStyle(usual, properties, context.theme),
-      ...readStyle(properties, context.theme),
+      ...readStyle(properties, context),
       ...(textColor ? { textColor } : {}),
       ...(size ? { fontSize: size / 100 } : {}),
       // Those of the theme begin with a plus sign.
@@ -261,14 +273,14 @@ const THEME_LINES = [0.5, 1, 1.5]
 
 /** What the shape takes from the theme where it says nothing of its own. */
 function readUsualStyle(usual: XmlNode | undefined, own: XmlNode | undefined, theme: WorkbookTheme): DrawingStyle {
-  if (!usual) return {}
+  const isFilled = FILLS.some((name) => childOf(own, name))
+  const isLined = FILLS.some((name) => childOf(childOf(own, 'a:ln'), name))
+  if (!usual) return { ...(isFilled ? {} : { fillEnabled: false }), ...(isLined ? {} : { lineEnabled: false }) }
   const [fillIndex, lineIndex] = ['a:fillRef', 'a:lnRef'].map((name) =>
     Number(childOf(usual, name)?.attributes.idx ?? 0),
   ) as [number, number]
-  const isFilled = FILLS.some((name) => childOf(own, name))
   const fill = fillIndex ? readDrawingColor(childOf(usual, 'a:fillRef'), theme)?.color : undefined
   const line = lineIndex ? readDrawingColor(childOf(usual, 'a:lnRef'), theme)?.color : undefined
-  const isLined = FILLS.some((name) => childOf(childOf(own, 'a:ln'), name))
   return {
     ...(isFilled ? {} : fill ? { fill } : { fillEnabled: false }),
     ...(isLined ? {} : line ? { lineColor: line } : { lineEnabled: false }),
@@ -276,7 +288,7 @@ function readUsualStyle(usual: XmlNode | undefined, own: XmlNode | undefined, th
   }
 }
 
-function readStyle(properties: XmlNode | undefined, theme: WorkbookTheme): DrawingStyle {
+function readStyle(properties: XmlNode | undefined, { theme, mirrored }: Context): DrawingStyle {
   const fill = readDrawingColor(childOf(properties, 'a:solidFill'), theme)
   const gradient = childOf(properties, 'a:gradFill')
   const stops = childrenOf(childOf(gradient, 'a:gsLst'), 'a:gs').map((stop) => ({
@@ -288,7 +300,17 @@ function readStyle(properties: XmlNode | undefined, theme: WorkbookTheme): Drawi
   const lineColor = readDrawingColor(childOf(line, 'a:solidFill'), theme)
   const width = numberOf(line?.attributes.w)
   const dash = childOf(line, 'a:prstDash')?.attributes.val
-  const rotation = numberOf(childOf(properties, 'a:xfrm')?.attributes.rot)
+  const transform = childOf(properties, 'a:xfrm')?.attributes
+  const flipH = isOn(transform?.flipH) !== mirrored.flipH
+  const flipV = isOn(transform?.flipV) !== mirrored.flipV
+  const turn = (numberOf(transform?.rot) ?? 0) / 60_000
+  // In a mirror it turns the other way.
+  const rotation = turn && mirrored.flipH !== mirrored.flipV ? 360 - turn : turn
+  const headOf = (end: string) => {
+    const type = childOf(line, end)?.attributes.type
+    return type === 'none' ? undefined : type
+  }
+  const [startArrow, endArrow] = [headOf('a:headEnd'), headOf('a:tailEnd')]
   const shadow = childOf(childOf(properties, 'a:effectLst'), 'a:outerShdw')
   return {
     ...(fill ? { fill: fill.color, ...(fill.opacity === undefined ? {} : { opacity: fill.opacity }) } : {}),
@@ -307,7 +329,11 @@ function readStyle(properties: XmlNode | undefined, theme: WorkbookTheme): Drawi
     ...(dash
       ? { lineDash: /dot$/i.test(dash) && /dash/i.test(dash) ? 'dashDot' : /dash/i.test(dash) ? 'dash' : 'dot' }
       : {}),
-    ...(rotation ? { rotation: rotation / 60_000 } : {}),
+    ...(startArrow ? { startArrow } : {}),
+    ...(endArrow ? { endArrow } : {}),
+    ...(rotation ? { rotation } : {}),
+    ...(flipH ? { flipH } : {}),
+    ...(flipV ? { flipV } : {}),
     ...(shadow ? { shadow: readShadow(shadow, theme) } : {}),
   } as DrawingStyle
 }

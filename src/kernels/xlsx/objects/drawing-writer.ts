@@ -18,6 +18,7 @@ import {
   type DrawingStyle,
   fromBack,
   isChart,
+  isLineShape,
   type ObjectAnchor,
   type SheetObject,
   type SlicerRecord,
@@ -144,8 +145,17 @@ class DrawingWriter {
           this.source.slice(inner.end, anchor.end)
         written.add(next.id)
       } else if (isSingle && !next) this.dropParts(anchor)
-      // Members of a changed group are written anew below, with what the file has of them.
-      else for (const object of held) this.keepSource(anchor, object)
+      else {
+        for (const object of held) this.keepSource(anchor, object, now.get(object.id))
+        // Groups of which something changed are written anew in their place, those that got other members below.
+        const groupOf = (object: SheetObject) => (isChart(object) ? undefined : object.groupId)
+        for (const groupId of new Set(held.map(groupOf))) {
+          const members = groupId === undefined ? [] : objects.filter((one) => groupOf(one) === groupId)
+          if (!members.length || !members.every(({ id }) => held.some((one) => one.id === id))) continue
+          content += this.group(members as readonly DrawingRecord[])
+          for (const { id } of members) written.add(id)
+        }
+      }
     }
     const knownSlicers = new Set(
       Array.from(descendantsOf(this.root, 'sle:slicer'), ({ attributes }) => attributes.name),
@@ -221,12 +231,16 @@ class DrawingWriter {
     return held
   }
 
-  private keepSource(anchor: XmlNode, object: SheetObject): void {
+  /** What the file has of a member of a group, with its changes. */
+  private keepSource(anchor: XmlNode, object: SheetObject, next: SheetObject | undefined): void {
+    if (!next || isChart(next)) return
     const number = this.numbers.get(object.id)
     for (const name of ['xdr:pic', 'xdr:sp', 'xdr:cxnSp']) {
       for (const node of descendantsOf(anchor, name)) {
         const own = [...descendantsOf(node, 'xdr:cNvPr')][0]?.attributes.id
-        if (own === number) this.members.set(object.id, this.source.slice(node.start, node.end))
+        if (own !== number) continue
+        const text = this.source.slice(node.start, node.end)
+        this.members.set(object.id, this.patchShape(text, next, object as DrawingRecord))
       }
     }
   }
@@ -323,10 +337,10 @@ class DrawingWriter {
         shape.setMarkup(name, '')
       shape.setMarkup('a:solidFill', fillXml(drawing.style), SHAPE_ORDER)
     }
-    if (isOther('lineColor', 'lineEnabled', 'lineWidth', 'lineDash', 'lineOpacity'))
-      shape.setMarkup('a:ln', lineXml(drawing.style), SHAPE_ORDER)
+    if (isOther('lineColor', 'lineEnabled', 'lineWidth', 'lineDash', 'lineOpacity', 'startArrow', 'endArrow'))
+      shape.setMarkup('a:ln', lineXml(drawing.style, drawing.shapeType), SHAPE_ORDER)
     if (isOther('shadow')) shape.setMarkup('a:effectLst', shadowXml(drawing.style), SHAPE_ORDER)
-    if (isOther('rotation')) shape.setMarkup('a:xfrm', this.transform(drawing), SHAPE_ORDER)
+    if (isOther('rotation', 'flipH', 'flipV')) shape.setMarkup('a:xfrm', this.transform(drawing), SHAPE_ORDER)
     element.setMarkup('xdr:spPr', String(shape))
     if (drawing.type === 'shape' && (drawing.text !== before.text || isOther(...TEXT_STYLES))) {
       element.setMarkup('xdr:txBody', textXml(drawing), ['xdr:nvSpPr', 'xdr:spPr', 'xdr:style', 'xdr:txBody'])
@@ -395,8 +409,8 @@ class DrawingWriter {
         `${style?.lineColor ? lineXml(style) : ''}${shadowXml(style)}</xdr:spPr></xdr:pic>`
       )
     }
-    const properties = `<xdr:spPr>${this.transform(object)}${geometryXml(object)}${fillXml(style)}${lineXml(style)}${shadowXml(style)}</xdr:spPr>`
-    if (object.shapeType === 'connector') {
+    const properties = `<xdr:spPr>${this.transform(object)}${geometryXml(object)}${isLineShape(object.shapeType) ? '' : fillXml(style)}${lineXml(style, object.shapeType)}${shadowXml(style)}</xdr:spPr>`
+    if (isLineShape(object.shapeType) && !object.text) {
       return `<xdr:cxnSp macro=""><xdr:nvCxnSpPr>${named}<xdr:cNvCxnSpPr/></xdr:nvCxnSpPr>${properties}</xdr:cxnSp>`
     }
     return `<xdr:sp macro="" textlink=""><xdr:nvSpPr>${named}<xdr:cNvSpPr/></xdr:nvSpPr>${properties}${textXml(object)}</xdr:sp>`
@@ -463,9 +477,11 @@ class DrawingWriter {
   private transform(object: DrawingRecord): string {
     const frame = this.frameOf(object.anchor)
     const emu = (pixels: number) => Math.round(pixels * EMU_PER_PIXEL)
-    const rotation = object.style?.rotation ? ` rot="${Math.round(object.style.rotation * 60_000)}"` : ''
+    const { rotation: degrees, flipH, flipV } = object.style ?? {}
+    const rotation = degrees ? ` rot="${Math.round(degrees * 60_000)}"` : ''
+    const mirrored = (flipH ? ' flipH="1"' : '') + (flipV ? ' flipV="1"' : '')
     return (
-      `<a:xfrm${rotation}><a:off x="${emu(frame.x)}" y="${emu(frame.y)}"/>` +
+      `<a:xfrm${rotation}${mirrored}><a:off x="${emu(frame.x)}" y="${emu(frame.y)}"/>` +
       `<a:ext cx="${emu(frame.width)}" cy="${emu(frame.height)}"/></a:xfrm>`
     )
   }
@@ -576,16 +592,14 @@ function fillXml({ fill = '#E2F0D9', fillEnabled = true, fillGradient, opacity }
 
 const DASHES = { dot: 'sysDot', dash: 'dash', dashDot: 'dashDot' } as const
 
-function lineXml({
-  lineEnabled = true,
-  lineColor = '#4EA72E',
-  lineWidth = 1.5,
-  lineDash,
-  lineOpacity,
-}: DrawingStyle = {}): string {
+function lineXml(style: DrawingStyle = {}, shapeType?: string): string {
+  const { lineEnabled = true, lineColor = '#4EA72E', lineWidth = 1.5, lineDash, lineOpacity } = style
+  const { startArrow, endArrow = shapeType === 'arrow' ? 'triangle' : undefined } = style
   if (!lineEnabled) return '<a:ln><a:noFill/></a:ln>'
   const dash = lineDash ? `<a:prstDash val="${DASHES[lineDash]}"/>` : ''
-  return `<a:ln w="${Math.round(lineWidth * EMU_PER_POINT)}"><a:solidFill>${writeDrawingColor(lineColor, lineOpacity)}</a:solidFill>${dash}</a:ln>`
+  const head = (end: string, type: string | undefined) => (type ? `<a:${end} type="${attributeText(type)}"/>` : '')
+  const heads = head('headEnd', startArrow) + head('tailEnd', endArrow)
+  return `<a:ln w="${Math.round(lineWidth * EMU_PER_POINT)}"><a:solidFill>${writeDrawingColor(lineColor, lineOpacity)}</a:solidFill>${dash}${heads}</a:ln>`
 }
 
 function shadowXml({ shadow }: DrawingStyle = {}): string {

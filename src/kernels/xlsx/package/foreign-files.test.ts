@@ -243,6 +243,39 @@ test('shapes that say nothing of their own look as the theme has them', () => {
   expect(lookOf(usual(0, 0))).toMatchObject({ fillEnabled: false, lineEnabled: false })
 })
 
+test('mirrored shapes and the heads of lines are read, and stay when something else about them changes', () => {
+  const own = workbookOf(cells)
+  const anchor = { row: 1, column: 1, width: 100, height: 50 }
+  change(own, { type: 'drawing.shape.add', sheet, options: { shapeType: 'homePlate', anchor } })
+  change(own, { type: 'drawing.shape.add', sheet, options: { shapeType: 'arrow', anchor } })
+  const frame = '<a:off x="0" y="0"/><a:ext cx="2857500" cy="476250"/>'
+  const inner = frame.replace('a:off', 'a:chOff').replace('a:ext', 'a:chExt')
+  const mirrored = (text: string) =>
+    text
+      .replace(/<a:xfrm>(?=(?:(?!<a:xfrm).)*?tailEnd)/s, '<a:xfrm flipV="1">')
+      .replace(/<xdr:sp .*?<\/xdr:sp>/s, (shape) => {
+        const group = `<xdr:grpSpPr><a:xfrm flipH="1">${frame}${inner}</a:xfrm></xdr:grpSpPr>`
+        return `<xdr:grpSp><xdr:nvGrpSpPr><xdr:cNvPr id="90" name="G"/><xdr:cNvGrpSpPr/></xdr:nvGrpSpPr>${group}${shape}</xdr:grpSp>`
+      })
+  const workbook = OpenWorkbook.open(fileOf(own, { 'xl/drawings/drawing1.xml': mirrored }), CLOCK)
+  const drawingsOf = (one: OpenWorkbook) => one.introduce().model.worksheets[0]!.drawings
+  const [plate, line] = drawingsOf(workbook)
+  expect(plate).toMatchObject({ shapeType: 'homePlate', style: { flipH: true } })
+  expect(line).toMatchObject({ shapeType: 'connector', style: { flipV: true, endArrow: 'triangle' } })
+  change(workbook, {
+    type: 'drawing.update',
+    sheet,
+    drawing: plate!.id,
+    patch: { style: { rotation: 30, fill: '#00FF00' } },
+  })
+  change(workbook, { type: 'drawing.update', sheet, drawing: line!.id, patch: { style: { lineColor: '#FF0000' } } })
+  const again = drawingsOf(OpenWorkbook.open(new Uint8Array(workbook.save()), CLOCK))
+  expect(again).toMatchObject([
+    { style: { flipH: true, rotation: 30, fill: '#00FF00' } },
+    { style: { flipV: true, endArrow: 'triangle', lineColor: '#FF0000' } },
+  ])
+})
+
 test('a first chart brings the theme along that gives it its colours', () => {
   const entries = readZip(workbookOf(cells).save())
   entries.delete('xl/theme/theme1.xml')

@@ -173,8 +173,9 @@ function elementAction(
   const common = { ...(name && { name }), ...(groupId && { groupId }), anchor }
   if (kind === 'image') {
     if (!src?.startsWith('data:')) return undefined
-    const { opacity = 1, rotation } = element
-    const style = { ...(opacity < 1 && { opacity }), ...(rotation && { rotation }) }
+    const { opacity = 1, rotation, flipH, flipV } = element
+    const mirrored = { ...(flipH && { flipH }), ...(flipV && { flipV }) }
+    const style = { ...(opacity < 1 && { opacity }), ...(rotation && { rotation }), ...mirrored }
     const options = { ...common, ...(altText && { altText }), ...(Object.keys(style).length > 0 && { style }) }
     return { type: 'drawing.image.add', sheet, data: src, options }
   }

@@ -1,8 +1,8 @@
 import { OFFICE_DRAWING_VERSION, type OfficeDrawingPayload } from '@/graphics/payloads'
 import { turnedPicture } from '@/graphics/pictures'
-import { canvasGeometryOf, type DrawingElement } from '@/graphics/shapes'
+import { canvasGeometryOf, type DrawingElement, mirroredGeometry, presetOutline } from '@/graphics/shapes'
 import { escapeHtml } from '@/ooxml'
-import { drawingAssets, type DrawingRecord } from '../../session'
+import { drawingAssets, type DrawingRecord, isLineShape } from '../../session'
 import { presetShapeName } from '../grid/objects/preset-shape-name'
 
 const present = <T extends object>(record: T): T =>
@@ -11,13 +11,14 @@ const present = <T extends object>(record: T): T =>
 /** A picture or shape of a sheet as other editors take it; nothing for a picture whose bytes are held elsewhere. */
 function drawnElement(drawing: DrawingRecord): DrawingElement | undefined {
   const { id, type, name, altText, anchor, text, shapeType = 'rectangle', customGeometry, style = {} } = drawing
+  const { flipH, flipV, startArrow, endArrow } = style
   const { opacity, rotation, fillEnabled, fill, fillGradient, lineEnabled, lineColor, lineWidth, lineDash } = style
   const { width, height } = anchor
   const common = present({ id, name, opacity, rotation, x: 0, y: 0, width, height })
   if (type === 'image') {
     const src = drawingAssets.displaySrc(drawing.data ?? '')
     return src.startsWith('data:')
-      ? ({ ...common, kind: 'image', src, altText: altText ?? '' } as DrawingElement)
+      ? (present({ ...common, kind: 'image', src, altText: altText ?? '', flipH, flipV }) as DrawingElement)
       : undefined
   }
   const line = {
@@ -25,16 +26,34 @@ function drawnElement(drawing: DrawingRecord): DrawingElement | undefined {
     strokeWidth: ((lineWidth ?? 1.5) * 4) / 3,
     dashPattern: lineDash && (lineDash === 'dot' ? 'dot' : 'dash'),
   } as const
-  if (!customGeometry && /^(?:line|arrow|connector)$/.test(shapeType)) {
-    const ends = { y: height / 2, height: 0, ...(shapeType === 'arrow' && { endArrow: 'triangle' }) }
-    return present({ ...common, ...line, ...ends, kind: 'connector', connectorType: 'straight' }) as DrawingElement
+  if (!customGeometry && isLineShape(shapeType)) {
+    const across = flipH ? { x: width, width: -width } : { x: 0, width }
+    const down = flipV ? { y: height, height: -height } : { y: 0, height }
+    const heads = { startArrow, endArrow: endArrow ?? (shapeType === 'arrow' ? 'triangle' : undefined) }
+    const connectorType = shapeType.startsWith('bent')
+      ? 'elbow'
+      : shapeType.startsWith('curved')
+        ? 'curved'
+        : 'straight'
+    return present({
+      ...common,
+      ...line,
+      ...across,
+      ...down,
+      ...heads,
+      kind: 'connector',
+      connectorType,
+    }) as DrawingElement
   }
+  const outlineOf = (name: string) => presetOutline(name, width, height)
+  const preset = flipH || flipV ? (outlineOf(shapeType) ?? outlineOf(presetShapeName(shapeType))) : undefined
+  const outline = customGeometry ?? preset
   return present({
     ...common,
     ...line,
     kind: 'shape',
     shapeType: presetShapeName(shapeType),
-    geometry: customGeometry && canvasGeometryOf(customGeometry),
+    geometry: outline && mirroredGeometry(canvasGeometryOf(outline), { flipH, flipV }),
     fill: fillEnabled === false ? 'none' : (fillGradient?.stops[0]?.color ?? fill ?? '#E2F0D9'),
     fillGradient: fillGradient && {
       type: fillGradient.type === 'path' ? 'radial' : 'linear',

@@ -23,6 +23,7 @@ export {
 } from './function-catalog'
 export * from './format-values'
 export { iconSymbol, iconSymbols } from './icon-sets'
+export { isLineShape } from './line-shapes'
 export { nextModelId } from './model-id'
 export { fromBack, isChart, type SheetObject } from './object-layers'
 export {

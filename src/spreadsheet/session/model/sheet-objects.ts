@@ -248,6 +248,9 @@ export interface DrawingStyle {
   readonly opacity?: number
   /** Degrees. */
   readonly rotation?: number
+  /** Seen in a mirror: left and right, or top and bottom, change places. Text stays as it is. */
+  readonly flipH?: boolean
+  readonly flipV?: boolean
   readonly shadow?: {
     readonly offsetX: number
     readonly offsetY: number
@@ -269,6 +272,9 @@ export interface DrawingStyle {
   readonly lineCap?: string
   readonly lineJoin?: string
   readonly lineDash?: 'dot' | 'dash' | 'dashDot'
+  /** Heads of lines, by the names that files have for them. */
+  readonly startArrow?: string
+  readonly endArrow?: string
   readonly textColor?: string
   /** Points. */
   readonly fontSize?: number

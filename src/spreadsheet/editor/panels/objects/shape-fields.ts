@@ -1,5 +1,5 @@
 import { isEqual } from '@/schema'
-import type { CellPosition, DrawingRecord, SpreadsheetAction } from '../../../session'
+import { type CellPosition, type DrawingRecord, isLineShape, type SpreadsheetAction } from '../../../session'
 
 /** Rows and columns as people count them, from 1; opacity in percent; "none" for no colour. */
 export function readShapeFields(
@@ -26,7 +26,8 @@ export function readShapeFields(
     row: (anchor?.row ?? row) + 1,
     column: (anchor?.column ?? column + 2) + 1,
     width: anchor?.width ?? 240,
-    height: anchor?.height ?? 120,
+    // New lines are level.
+    height: anchor?.height ?? (isLineShape(kind) ? 1 : 120),
   }
 }
 export type ShapeFields = ReturnType<typeof readShapeFields>
@@ -34,6 +35,9 @@ export type ShapeFields = ReturnType<typeof readShapeFields>
 function recordOf(fields: ShapeFields, isPicture: boolean) {
   const { fill, lineColor, lineWidth, textColor, fontSize, bold, opacity, rotation } = fields
   const index = (value: number) => Math.max(0, Math.round(Number(value) || 1) - 1)
+  const isLine = isLineShape(fields.shapeType)
+  const side = (length: number, least: number, usual: number) =>
+    Math.max(isLine ? 1 : least, Number(length) || (isLine ? 1 : usual))
   const line = lineColor === 'none' ? { lineEnabled: false } : { lineColor, lineEnabled: true }
   return {
     ...(fields.name.trim() ? { name: fields.name.trim() } : {}),
@@ -42,8 +46,8 @@ function recordOf(fields: ShapeFields, isPicture: boolean) {
     anchor: {
       row: index(fields.row),
       column: index(fields.column),
-      width: Math.max(40, Number(fields.width) || 240),
-      height: Math.max(20, Number(fields.height) || 120),
+      width: side(fields.width, 40, 240),
+      height: side(fields.height, 20, 120),
     },
     style: {
       ...line,

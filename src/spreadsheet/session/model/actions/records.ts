@@ -446,6 +446,8 @@ const drawingStyle = recordOf<DrawingStyle>()(
   {
     opacity: share('From 0, invisible, to 1.'),
     rotation: number('Degrees.'),
+    flipH: internal(flag()),
+    flipV: internal(flag()),
     shadow: record('', { offsetX: number(), offsetY: number(), blur: number(), color: text() }),
     fillEnabled: flag(),
     fill: color(''),
@@ -461,6 +463,8 @@ const drawingStyle = recordOf<DrawingStyle>()(
     lineCap: named('', ['flat', 'round', 'square']),
     lineJoin: named('', ['miter', 'round', 'bevel']),
     lineDash: choice('', ['dot', 'dash', 'dashDot']),
+    startArrow: internal(text()),
+    endArrow: internal(text()),
     textColor: color(''),
     fontSize: number('Points.', { minimum: 1, maximum: 4000 }),
     fontFamily: text(),
@@ -476,7 +480,8 @@ export const drawingFields = {
   altText: text('Description for people who can’t see it.'),
   anchor,
   style: drawingStyle,
-  shapeType: named('Outline.', [...new Set([...OWN_SHAPES, ...presetShapeNames])]),
+  // Copies of what files hold know the format's other names, too.
+  shapeType: anyOf('Outline.', named('', [...new Set([...OWN_SHAPES, ...presetShapeNames])]), internal(text())),
   text: text('Text inside.'),
   contentType: text('Media type such as image/png.'),
   layer: internal(whole()),
