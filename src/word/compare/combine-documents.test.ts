@@ -198,6 +198,12 @@ describe('both copies keep their changes', () => {
       ['A fee of ten euros', 'one', 'Each day', 'two{-A: old}'],
     ],
     [
+      'in new words that the second has accepted, of which the first has changed one since',
+      ['The fee is due {+and paid in pounds+}'],
+      ['The fee is due and paid in euros'],
+      ['The fee is due and paid in {-A:euros}{+A:pounds}'],
+    ],
+    [
       'in new words that the first has accepted and changed',
       ['Fee 95', '{-April-}{+Holy Week+}'],
       ['Fee {+80+}', '{+April+}'],

@@ -285,17 +285,21 @@ function combinedChanges(
     const deletion = once(() =>
       writer ? marks.by(writer, () => marks.mark('delete', place)) : marks.mark('delete', place),
     )
-    for (const { of, nodes } of byPendingChange(from < to ? sliceNodes(before, from, to) : [])) {
+    const rows = byPendingChange(from < to ? sliceNodes(before, from, to) : [])
+    // So what the original has in its place is later, and the revised text is what the other person accepted.
+    const later = writer || rows.some(({ of }) => !of) ? undefined : rows[0]?.of
+    for (const { of, nodes } of rows) {
       const children = adopt(nodes)
       if (children.length === 0) continue
-      // What somebody has added to a new text isn't gone, but for what stands in its place now.
-      const mark = of && revisedFrom === revisedTo ? markOf(of.revisionId, 'insert', of) : deletion()
-      additions.push({ at: revisedFrom, nodes: [marks.node(mark, children)] })
+      // What somebody has added to a new text isn't gone.
+      const mark = of && (later || revisedFrom === revisedTo) ? markOf(of.revisionId, 'insert', of) : deletion()
+      additions.push({ at: later ? revisedTo : revisedFrom, nodes: [marks.node(mark, children)] })
     }
     addPending(to - 1, () => revisedFrom)
     if (revisedFrom < revisedTo) {
-      const mark = once(() => marks.mark('insert', place))
-      stretches.push({ from: revisedFrom, to: revisedTo, type: 'insert', mark })
+      const type = later ? 'delete' : 'insert'
+      const mark = once(() => (later ? marks.by(later, () => marks.mark(type, place)) : marks.mark(type, place)))
+      stretches.push({ from: revisedFrom, to: revisedTo, type, mark })
     }
     ;[last, shift] = [to, revisedTo - to]
   }
