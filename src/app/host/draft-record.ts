@@ -33,4 +33,6 @@ export interface DraftRecord {
   readonly exportedAt?: number
   /** What connected applications did to get there. */
   readonly operations?: readonly SavedOperation[]
+  /** What was written in comments and not sent. */
+  readonly comments?: readonly unknown[]
 }

@@ -5,6 +5,7 @@ import type { UnsentComment } from '@/ui/canvas'
 import { saveActiveDocument } from './delivery'
 import type { DocumentTab } from './document-tab'
 import { keepsEveryChange, stopFollowing } from './kept/draft-keeping'
+import { forgetComments } from './kept/kept-comments'
 import { findTab, HOME, reportError, revisionOf, textOf, type Workspace, workOf } from './workspace'
 
 /** Whether the editor has changes that no file holds. Where every change goes into the draft by itself, that is as good. */
@@ -38,7 +39,10 @@ export async function settleComments(workspace: Workspace, tab: DocumentTab): Pr
     confirmLabel: textOf(workspace, 'close.discardComment'),
     destructive: true,
   })
-  if (isGivenUp) return true
+  if (isGivenUp) {
+    await forgetComments(workspace, tab)
+    return true
+  }
   workspace.state.activeId = tab.id
   await nextTick()
   // Who types on goes on with the comment.

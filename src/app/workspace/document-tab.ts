@@ -82,6 +82,8 @@ export interface OpenOptions extends Partial<Pick<DocumentTab, SeededFields>> {
   readonly autosaveId?: string
   /** What connected applications did in it before. */
   readonly operations?: readonly SavedOperation[]
+  /** What was written in its comments and not sent. */
+  readonly comments?: readonly unknown[]
   /** False opens the document behind the active one. A function is asked when the document is there. */
   readonly activate?: boolean | (() => boolean)
   /** Opens it on this page, also where documents get windows of their own. */

@@ -3,6 +3,7 @@ import type { EditorBinding, EditorBindingContext } from '@/core/artifacts'
 import { requestPresentationLandscape } from '../host/landscape'
 import type { DocumentTab } from './document-tab'
 import { watchRevisions, stopFollowing } from './kept/draft-keeping'
+import { restoreComments } from './kept/kept-comments'
 import { refreshPreview } from './kept/document-previews'
 import { enterEditing } from './phone/phone-editing'
 import { formatRow, reportError, type Workspace, workOf } from './workspace'
@@ -84,7 +85,10 @@ export function bindEditorSurface(workspace: Workspace, tab: DocumentTab, expose
   tab.editor = editor && markRaw(editor)
   if (!editor) return
   watchRevisions(workspace, tab)
-  if (!isKnown) void refreshPreview(workspace, tab)
+  if (!isKnown) {
+    void restoreComments(workspace, tab)
+    void refreshPreview(workspace, tab)
+  }
   if (tab.mobileAutofocusPending && tab.id === workspace.state.activeId) {
     tab.mobileAutofocusPending = false
     void enterEditing(workspace, tab, { focusText: true })

@@ -282,7 +282,12 @@ export async function openDocument(
     mobileMode: options.mobileMode ?? (row.editable && !source ? 'editing' : 'reading'),
     mobileAutofocusPending: state.phone && !source && (format === 'docx' || format === 'markdown'),
   })
-  workOf(workspace, tab).releaseDraft = draft.release
+  const work = workOf(workspace, tab)
+  work.releaseDraft = draft.release
+  if (options.comments?.length) {
+    work.toRestore = options.comments
+    work.keptComments = JSON.stringify(options.comments)
+  }
   adoptOperations(workspace, id, options.operations)
   state.tabs = [...state.tabs, tab]
   const { activate = true } = options

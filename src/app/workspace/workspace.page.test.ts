@@ -49,8 +49,17 @@ class TextEditor {
     this.revision++
     for (const listener of this.listeners) listener()
   }
+  /** Not sent. */
+  comments: readonly unknown[] = []
+  comment(text: string) {
+    this.comments = [text]
+    for (const listener of this.listeners) listener()
+  }
   exposed = {
     ready: () => this.ready,
+    unsentComments: () => this.comments.map((text) => ({ text })),
+    writtenComments: () => this.comments,
+    restoreComments: (comments: readonly unknown[]) => void (this.comments = comments),
     getRevision: () => this.revision,
     isDirty: () => this.isRestored || this.revision > this.saved,
     saveFile: async ({ deliver }: { deliver(blob: Blob): Promise<unknown> }) => {
@@ -411,6 +420,22 @@ test('several files are shared at once, and exported until one is cancelled', as
   vi.stubGlobal('selkaHarmonyHost', refusing.bridge)
   await runBatchAction(workspace, ids, 'export')
   expect(refusing.calls.filter((call) => call.startsWith('beginSave'))).toEqual(['beginSave a.txt'])
+})
+
+test('a comment that was not sent comes back after a crash, until somebody gives it up', async () => {
+  const { workspace, questions, openText } = setUp({ answers: [true] })
+  const { tab, editor } = await openText('a.txt', 'one')
+  await vi.waitFor(async () => expect(await drafts()).toEqual({ 'a.txt': 'one' }))
+  const kept = async () => (await listDrafts()).map(({ comments }) => comments)
+  editor.comment('Why?')
+  await vi.waitFor(async () => expect(await kept()).toEqual([['Why?']]))
+  await closeTab(workspace, tab.id, true)
+  await openDraft(workspace, workspace.state.records[0]!)
+  const next = activeTab(workspace)!
+  const reopened = mountEditor(workspace, next)
+  await vi.waitFor(() => expect(reopened.comments).toEqual(['Why?']))
+  await closeTab(workspace, next.id)
+  expect([questions.length, await kept()]).toEqual([1, [[]]])
 })
 
 test('renaming keeps the ending and reaches the draft', async () => {

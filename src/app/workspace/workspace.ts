@@ -109,6 +109,11 @@ export interface TabWork {
   saving?: Promise<void>
   /** Another change came while the draft was being written. */
   saveAgain?: boolean
+  /** What the draft holds of comments that weren't sent, as JSON, and when it gets the next ones. */
+  keptComments?: string | undefined
+  commentTimer?: ReturnType<typeof setTimeout> | undefined
+  /** Those of a draft that was opened, until its editor has them. */
+  toRestore?: readonly unknown[] | undefined
   /** Its closing waits for a file or an answer: who asks for it again says nothing new. */
   isClosing?: boolean
   /** Lets other windows open the draft. */

@@ -400,6 +400,8 @@ export function exposeDocument<Source, Options extends ExportOptions, Opening ex
     getRevision: frame.revision,
     isDirty: () => state.isDirty.value,
     unsentComments: () => frame.unsentComments.value(),
+    writtenComments: frame.kept.writtenComments,
+    restoreComments: frame.kept.restoreComments,
     subscribe: frame.subscribe,
     open,
     openFile: open,

@@ -29,6 +29,9 @@ export interface KeptDocument {
   noteComments(drafts: Pick<CommentDrafts, 'written' | 'restore'>): void
   /** Call it when something was written there, sent or given up. */
   commented(): void
+  /** What isn't sent, as plain values, for workspaces that keep drafts themselves; `restoreComments` offers it again. */
+  writtenComments(): readonly unknown[]
+  restoreComments(written: readonly unknown[]): void
   /** Call it when a document begins to open. */
   opening(): void
   /** Call it when a document was opened, or couldn't be; with whether it holds work already that no file has. */
@@ -49,6 +52,8 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
   /** The latest snapshot may have some. */
   let hasKeptComments = false
   const comments = () => drafts?.written() ?? []
+  const restoreComments = (written: readonly unknown[]) =>
+    drafts?.restore(written as ReturnType<CommentDrafts['written']>)
   const artifact: PersistenceArtifact = {
     format: ports.format,
     get documentId() {
@@ -80,7 +85,7 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
         if (!kept) return
         // The fields of the document before forget what was written there.
         await nextTick()
-        drafts?.restore(kept as ReturnType<CommentDrafts['written']>)
+        restoreComments(kept)
       } finally {
         isOpeningSnapshot = false
       }
@@ -136,6 +141,8 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
     },
     saved: () => quietly(workspace.confirmSaved().then(keepComments)),
     noteComments: (given) => void (drafts = given),
+    writtenComments: comments,
+    restoreComments,
     commented() {
       if (artifact.dirty) workspace.documentChanged()
       else if (hasKeptComments) {

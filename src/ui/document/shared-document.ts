@@ -76,7 +76,11 @@ export function useSharedDocument<
   const i18n = useEditorI18n(documentTexts)
   const comments = provideCommentDrafts(
     () => session.value,
-    () => ports.frame().kept.commented(),
+    () => {
+      const { kept, notifyHost } = ports.frame()
+      kept.commented()
+      notifyHost()
+    },
   )
   let onSelection: SharingEvents<Place>['onSelection']
   /** What was refused and comes in again by itself. */

@@ -3,6 +3,7 @@ import { deleteDraft, putDraft } from '../../host/draft-store'
 import type { DocumentTab } from '../document-tab'
 import { refreshPreview } from './document-previews'
 import { nameOfContent } from '../formats/file-kinds'
+import { keepComments, writtenComments } from './kept-comments'
 import { operationsUntil } from './kept-operations'
 import { keepRecord, noteLoaded, recordFields, updateRecord } from './recent-list'
 import { findTab, formatRow, revisionOf, type Workspace, workOf } from '../workspace'
@@ -42,6 +43,7 @@ export function watchRevisions(workspace: Workspace, tab: DocumentTab): void {
   workOf(workspace, tab).stopFollowing = editor.subscribe(() => {
     read()
     if (tab.revision !== tab.autosaveRevision) scheduleDraft(workspace, tab, SAVE_DELAY)
+    if (keepsEveryChange(workspace, tab)) keepComments(workspace, tab)
   })
   if (tab.revision !== tab.autosaveRevision) scheduleDraft(workspace, tab, SAVE_DELAY)
 }
@@ -141,6 +143,7 @@ export async function writeDraft(
       isDraft: tab.sourceSavedRevision !== revision,
       isInFile: tab.savedRevision === revision,
       operations: operationsUntil(workspace, tab.id, Number(revision)),
+      comments: writtenComments(workspace, tab),
     }
     await putDraft(record)
     if (workspace.deleted.has(record.id)) {
