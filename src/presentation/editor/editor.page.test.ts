@@ -283,24 +283,27 @@ test('an effect for a new group takes the place of those of its members', async 
   await expect.poll(presets).toEqual([10])
 })
 
-test('who has chosen one member of a group gets the next one by one click', async () => {
+test('a click in a chosen group means one member, also close to its edge, and the next click another one', async () => {
   const deck = Deck.create()
   const [{ id: slideId }] = deck.model.slides as [PptxSlide]
   const [hut, inn] = [`${slideId}.8`, `${slideId}.9`] as const
   deck.run(
-    { type: 'addShape', slideId, id: hut, shapeType: 'rect', text: 'Hut', x: 0, y: 9 },
-    { type: 'addShape', slideId, id: inn, shapeType: 'rect', text: 'Inn', x: 300, y: 9 },
+    { type: 'addShape', slideId, id: hut, shapeType: 'rect', x: 0, y: 9 },
+    { type: 'addShape', slideId, id: inn, shapeType: 'rect', x: 300, y: 9 },
     { type: 'groupElements', slideId, elementIds: [hut, inn] },
   )
   const { wrapper } = await open({ source: deck.kernel.save() })
-  const selected = () => wrapper.vm.getSelection().elementIds
-  const choose = async (name: string, ids: readonly string[]) => {
-    await page.getByRole('application').getByText(name).last().click({ force: true })
-    await expect.poll(selected).toEqual(ids)
+  const stage = page.getByRole('application')
+  const choose = async (id: string, ids: readonly string[]) => {
+    const [frame, box] = [stage.element(), stage.element().querySelector(`[data-element-id="${id}"]`)!].map((node) =>
+      node.getBoundingClientRect(),
+    )
+    await stage.click({ position: { x: box!.left - frame!.left + 3, y: box!.bottom - frame!.top - 12 }, force: true })
+    await expect.poll(() => wrapper.vm.getSelection().elementIds).toEqual(ids)
   }
-  await choose('Hut', [hut, inn])
-  await choose('Hut', [hut])
-  await choose('Inn', [inn])
+  await choose(hut, [hut, inn])
+  await choose(hut, [hut])
+  await choose(inn, [inn])
 })
 
 test('an effect is seen on a text that is typed in, which then stands there once', async () => {

@@ -679,16 +679,18 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     view.scroller.value?.focus({ preventScroll: true })
     if (tool.value?.kind === 'painter') return paint(event, tool.value)
     if (tool.value && deck.isEditable.value) return drawNew(event, tool.value)
-    if (isAtEdge) {
+    const hit = hitAt(view.sheet.value, slide, event)
+    const { value: selected } = selection.elementIds
+    // Of several selected objects a click means one, however small they are.
+    if (isAtEdge && !(hit && selected.length > 1 && selected.includes(hit.element.id))) {
       // A table's frame means all of it.
       if (selection.cells.value) selection.select([selection.table.value!.id])
       return move(event, tapText)
     }
-    const hit = hitAt(view.sheet.value, slide, event)
     if (!hit) return event.pointerType === 'touch' ? tapAway(event) : mark(event)
     const { element } = hit
-    const wasSelected = selection.elementIds.value.includes(element.id)
-    const wasAlone = wasSelected && selection.elementIds.value.length === 1
+    const wasSelected = selected.includes(element.id)
+    const wasAlone = wasSelected && selected.length === 1
     // Shapes without text are typed into after a double click.
     const takesSecondClick = wasAlone && (event.pointerType === 'touch' || !isBlank(element) || isForText(element))
     // The room below a list is where it goes on.
