@@ -257,6 +257,26 @@ test('a broad slide with its own look keeps its title on the band and picture be
   ])
 })
 
+test('a table of the layout stays as wide as what stands on it when an upright slide comes to broad ones', () => {
+  const [source, target] = [session(), session()]
+  applyEditorActions(source, [
+    { type: 'updateSlideSize', width: 540, height: 960 },
+    { type: 'addTable', slideId: '256', values: [['Threat', 'Impact']], x: 0, y: 100, width: 540, height: 40 },
+  ])
+  const { slides, ...found } = source.peekDocument()
+  const [slide] = slides as [PptxSlide]
+  const elements = slide.elements
+    .filter(({ type }) => type === 'table')
+    .map((table) => ({ ...table, sourceTransform: { inheritedProjection: true } }))
+  const shown = { ...slide, elements }
+  const foreign = foreignSlides({ ...found, slides: [shown] }, [shown])
+  applyEditorActions(target, adoptingActions(foreign, 'source', target, 1).actions)
+  const { height } = target.peekDocument().slideSize
+  expect(target.peekDocument().slides[1]!.elements.map(({ width }) => Math.round(width))).toEqual([
+    Math.round((540 * height) / 960),
+  ])
+})
+
 test('long texts fit the places that they get on slides from elsewhere, and in another layout', () => {
   const [source, target] = [session(), session()]
   target.setTextMeasurer((_deck, _slide, element) => measureText(element))

@@ -117,7 +117,9 @@ function withPictureBehind(slide: PptxForeignSlide, { slideSize, theme }: Foreig
  */
 function withAllPlaces(slide: PptxForeignSlide, look: SlideLook, foreign: ForeignSlides): PptxForeignSlide {
   const { width, height } = foreign.slideSize
-  const isBand = (one: PptxElement) => (width > height ? one.height > 0.9 * height : one.width > 0.9 * width)
+  const isPlain = (one: PptxElement) => /^(?:shape|image)$/.test(one.type) || !holdsSomething(one)
+  const isBand = (one: PptxElement) =>
+    isPlain(one) && (width > height ? one.height > 0.9 * height : one.width > 0.9 * width)
   const { elements, ...rest } = look === 'source' ? withPictureBehind(slide, foreign) : slide
   const placed = elements.map((element): PptxElement => {
     const isPlaced = isInheritedProjection(element)
