@@ -407,7 +407,9 @@ export function plotInsets(
   const texts = hasNamesBelow ? textsOf(chart, across) : []
   const size = labelSize(under, textScale)
   const letters = under?.textStyle
-  const legendRoom = chart.legend?.position === 'r' || chart.legend?.position === 'l' ? 0.2 * width : 5
+  const legendAt = chart.legend?.position
+  const atLegend = legendAt === 'r' ? right + legendShift(chart, width, textScale) : 0
+  const legendRoom = legendAt === 'r' || legendAt === 'l' ? 0.2 * width + atLegend : 5
   // The first and the last name stand half outside where points begin at the edge.
   const isAtEdge = (family === 'line' || family === 'area') && !standsBetween(chart) && texts.length > 1
   const gapIn = (across: number) => across / Math.max(1, texts.length - (isAtEdge ? 1 : 0))

@@ -200,6 +200,17 @@ test.each<[position: string, layout?: Readonly<Record<'x' | 'y' | 'width' | 'hei
     expect(Math.max(...bars)).toBeLessThan(Math.min(...numbers(withClass(node, 'chart-legend'), 'y')))
 })
 
+test('all columns keep their names beside a legend of long ones', () => {
+  const categories = ['Harbour', 'Millfield', 'Old Town', 'Station']
+  const one = (name: string) => series([4e6, 1e6, 3e6, 2e6], { name, categories })
+  const textStyle = { fontSize: 10 }
+  const legend = { position: 'r', textStyle }
+  const axes = { value: { numberFormat: '"£"#,##0.00', textStyle }, category: { textStyle } }
+  const all = ['Card - Sum of Total', 'Transfer - Sum of Margin'].map(one)
+  const node = draw({ type: 'barChart', legend, axes, series: all }, { width: 480, height: 288 })
+  expect(texts(withClass(node, 'chart-category'))).toEqual(categories)
+})
+
 test('a legend beside a pie names all of a dozen slices, within the chart', () => {
   const categories = Array.from({ length: 12 }, (_, index) => `Shop ${index + 1}`)
   const slices = series(
