@@ -128,12 +128,13 @@ const MOST_GAPS = 100
 
 /**
  * A typed number shows its decimals below whole ones, whose format would round it. Where that has rounded the number before
- * it already, people want it so.
+ * it already, people want it so; and a word that is corrected to the number it was keeps the cell's look.
  */
 function showDecimals(context: ActionContext, sheet: Sheet, row: number, column: number, before: Scalar): void {
   const { cells } = sheet
   const value = cells.value(row, column)
   if (typeof value !== 'number' || Number.isInteger(value) || cells.formula(row, column) !== 0) return
+  if (typeof before === 'string') return
   const numberFormat = ownNumberFormat(context, sheet, row, column)
   const longer = numberFormat && withTwoDecimals(numberFormat)
   if (!longer) return
