@@ -115,4 +115,22 @@ describe('a rendered document', () => {
     expect(again.mock.lastCall![0].headings.at(-1).text).toBe('The end')
     reader.dispose()
   })
+
+  it('is read all the same when the worker can’t be fetched', async () => {
+    const Fetched = Worker
+    const missing = class extends Fetched {
+      constructor() {
+        super('/missing.js', { type: 'module' })
+      }
+    }
+    vi.stubGlobal('Worker', missing)
+    const reader = new StructureReader()
+    const source = paragraphs(2000).join('\n\n')
+    const counts: number[] = []
+    await reader.read(source, {}, ({ headings }) => counts.push(headings.length))
+    vi.stubGlobal('Worker', Fetched)
+    await reader.read(`${source}\n\n# End`, {}, ({ headings }) => counts.push(headings.length))
+    expect([counts[0], counts.at(-1)]).toEqual([2000, 2001])
+    reader.dispose()
+  })
 })

@@ -25,16 +25,23 @@ export class StructureReader {
     const { allowHtml, breaks, linkify, typographer, attrs, cjkFriendly, math } = options
     const settings = { allowHtml, breaks, linkify, typographer, attrs, cjkFriendly, math }
     const worker = (this.worker ??= new Worker(new URL('./structure-worker.ts', import.meta.url), { type: 'module' }))
-    await new Promise<void>((resolve, reject) => {
-      this.stopWaiting = resolve
+    const hasStarted = await new Promise<boolean>((resolve) => {
+      this.stopWaiting = () => resolve(true)
       worker.onmessage = ({ data }: MessageEvent<StructureAnswer>) => {
         if (data.id !== id) return
         show(data.structure)
-        if (data.isWhole) resolve()
+        if (data.isWhole) resolve(true)
       }
-      worker.onerror = ({ message }) => reject(new Error(message))
+      worker.onerror = (event) => {
+        event.preventDefault()
+        worker.terminate()
+        if (this.worker === worker) this.worker = undefined
+        resolve(false)
+      }
       worker.postMessage({ id, source, options: settings } satisfies StructureRequest)
     })
+    // Without a connection its script may be missing. The next text starts another one.
+    if (!hasStarted && id === this.latest) show(readMarkdownStructure(source, options))
   }
 
   dispose(): void {

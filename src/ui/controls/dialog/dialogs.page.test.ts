@@ -106,7 +106,10 @@ test('what is typed while a dialog is still loading goes into its field, not int
   text.remove()
 })
 
-test('what could not be fetched without a connection opens once there is one', async () => {
+test.each([
+  ['as soon as the device has one', () => window.dispatchEvent(new Event('online'))],
+  ['also when the device noticed nothing', () => {}],
+])('what could not be fetched without a connection opens once there is one, %s', async (_, connect) => {
   const Found = defineComponent(() => () => h(UiDialog, { modelValue: true, title: 'Found' }))
   const load = vi
     .fn<() => Promise<Component>>()
@@ -116,7 +119,7 @@ test('what could not be fetched without a connection opens once there is one', a
   mount(lazyDialog(load), { attachTo: document.body, global: { config: { errorHandler: failure } } })
   await vi.waitFor(() => expect(failure).toHaveBeenCalledOnce())
   expect(dialogs()).toHaveLength(0)
-  window.dispatchEvent(new Event('online'))
+  connect()
   await shown('Found')
 })
 

@@ -15,7 +15,7 @@ export const lazyDialog = (load: Load): Component =>
       release(false)
       throw error
     }
-  })
+  }, load)
 
 /** Loads what opens by keys while the page has nothing else to do. What can't be fetched is left to its opening. */
 export function fetchDialogsAhead(...loads: readonly Load[]): void {
