@@ -107,6 +107,46 @@ test('a main part that lost the list of its relationships finds its parts again'
   ])
 })
 
+test.each([
+  [
+    'slides',
+    'presentation',
+    'slide',
+    '<p:presentation xmlns:p="urn:p"><p:sldMasterIdLst/><p:sldIdLst><p:sldId id="256" r:id="a"/><p:sld',
+    ['a', 'b', 'c'],
+  ],
+  [
+    'slides of which none is listed',
+    'presentation',
+    'slide',
+    '<p:presentation xmlns:p="urn:p"><p:sldMas',
+    ['a', 'b', 'c'],
+  ],
+  ['sheets', 'workbook', 'worksheet', '<workbook><bookViews/><sheets><sheet name="A" r:id="b"/><she', ['b', 'a', 'c']],
+])('%s that the damaged list doesn’t name any more are named again', (_, root, kind, text, ids) => {
+  const type = (name: string, word: string) =>
+    `<Override PartName="/${name}.xml" ContentType="application/x.${word}+xml"/>`
+  const { bytes } = mendPackage(
+    writeZip(
+      Object.entries({
+        '[Content_Types].xml': `<Types xmlns="${OFFICE}/package/2006/content-types">${type(root, 'main')}${type('1', kind)}${type('2', kind)}${type('3', kind)}</Types>`,
+        '_rels/.rels': PARTS['_rels/.rels']!.replace('word/document', root),
+        [`_rels/${root}.xml.rels`]: `<Relationships xmlns="${OFFICE}/package/2006/relationships">${['a', 'b'].map((id, at) => `<Relationship Id="${id}" Type="${OFFICE}/officeDocument/2006/relationships/${kind}" Target="${at + 1}.xml"/>`).join('')}</Relationships>`,
+        [`${root}.xml`]: text,
+        '1.xml': '<a/>',
+        '2.xml': '<a/>',
+        '3.xml': '<a/>',
+      }).map(([name, part]) => createZipEntry(name, new TextEncoder().encode(part))),
+    ),
+  )!
+  const file = new OpenXmlPackage(bytes)
+  const links = file.loadRelationships(`${root}.xml`)
+  const listed = Array.from(file.load(`${root}.xml`)!.matchAll(/r:id="([^"]*)"/g), ([, id]) => id!)
+  expect(listed.map((id) => links.find((one) => one.id === id)?.partPath)).toEqual(
+    ids.map((id) => `${'abc'.indexOf(id) + 1}.xml`),
+  )
+})
+
 test('a package without its main part names that part', async () => {
   const entries = [...new OpenXmlPackage(packed()).entries.values()].filter(({ name }) => name !== 'word/document.xml')
   const opening = openWithMending(writeZip(entries), (bytes) => {

@@ -3,6 +3,7 @@ import { ZipError } from '../zip/error'
 import { writeZip } from '../zip/writer'
 import { OpenXmlPackage, openPackageArchive } from './open-package'
 import { forgetLostEntries } from './lost-entries'
+import { listLostContents } from './lost-contents'
 import { lostLinks } from './lost-links'
 import { PackageEditor } from './package-editor'
 import { sourcePartPathForRelationshipPart } from './part-paths'
@@ -63,11 +64,13 @@ export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
     editor.relate(null, ...main)
     parts.push(ROOT_LINKS)
   }
-  const links = lostLinks(new OpenXmlPackage(editor.finish()))
+  const found = new OpenXmlPackage(editor.finish())
+  const links = lostLinks(found)
   if (links) {
     editor.write(links.path, links.text)
     parts.push(links.path)
   }
+  listLostContents(editor, found, parts)
   const missing = forgetMissingParts(editor)
   parts.push(...(isWhole ? missing : ['/']))
   if (parts.length === 0) return undefined

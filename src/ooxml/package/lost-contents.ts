@@ -1,0 +1,120 @@
+import { attributeText, decodeXmlEntities } from '../xml/characters'
+import { declaredPrefixes } from '../xml/namespaces'
+import type { OpenXmlPackage } from './open-package'
+import type { PackageEditor } from './package-editor'
+import { relationshipPartPathForSourcePart } from './part-paths'
+
+/** How a part lists what people see of a document: its slides, sheets or pages. */
+interface Contents {
+  /** What is listed, by the word of its content type and relationships. */
+  readonly kind: string
+  readonly relationship?: string
+  /** The elements that lead there. */
+  readonly link: string
+  readonly list: string
+  /** What stands before the list in its part. */
+  readonly before?: string
+  /** An entry without its prefix; `id` are the attributes that lead to what it lists. */
+  entry(number: number, id: string, name: string): string
+}
+
+const CONTENTS: Readonly<Record<string, Contents>> = {
+  presentation: {
+    kind: 'slide',
+    link: 'sldId',
+    list: 'sldIdLst',
+    before: 'sldMasterIdLst|notesMasterIdLst|handoutMasterIdLst',
+    entry: (number, id) => `sldId id="${1_000_000 + number}"${id}/>`,
+  },
+  workbook: {
+    kind: 'worksheet',
+    link: 'sheet',
+    list: 'sheets',
+    before: 'fileVersion|fileSharing|workbookPr|workbookProtection|bookViews',
+    entry: (number, id, name) => `sheet name="${attributeText(name)}" sheetId="${10_000 + number}"${id}/>`,
+  },
+  Pages: {
+    kind: 'page',
+    relationship: 'http://schemas.microsoft.com/visio/2010/relationships/page',
+    link: 'Rel',
+    list: 'Pages',
+    entry: (number, id) =>
+      `Page ID="${10_000 + number}" NameU="Page-${number}" Name="Page-${number}"><PageSheet/><Rel${id}/></Page>`,
+  },
+}
+
+/**
+ * Where the list of slides, sheets or pages was damaged, those that it doesn't name any more come after the others. They
+ * are there, but nobody would see them, and saving would lose them.
+ */
+export function listLostContents(editor: PackageEditor, file: OpenXmlPackage, damaged: readonly string[]): void {
+  const main = file.mainPart
+  if (main === undefined) return
+  for (const path of [main, editor.relatedPart(main, 'pages')]) {
+    if (path === undefined || ![path, relationshipPartPathForSourcePart(path)].some((one) => damaged.includes(one)))
+      continue
+    const text = editor.text(path) ?? ''
+    const [start, prefix = '', root] = /<([\w.-]+:)?(\w+)[^>]*>/.exec(text) ?? []
+    const contents = CONTENTS[root ?? '']
+    if (!contents) continue
+    const { kind, link } = contents
+    const named = Array.from(
+      text.matchAll(new RegExp(`<${prefix}${link}\\s(?:[^>]*\\s)?[\\w.-]+:id\\s*=\\s*["']([^"']+)["']`, 'g')),
+      ([, id]) => id!,
+    )
+    relateLost(editor, file, path, contents, named)
+
+    const parts = byNumber(editor.relationshipsOf(path, kind), ([, part]) => part)
+    const ids = parts.flatMap(([id]) => (named.includes(id) ? [] : [`${declaredPrefixes('r')} r:id="${id}"`]))
+    if (ids.length === 0) continue
+    const names = sheetNames(editor, parts.length)
+    const numbers = parts.flatMap(([id], index) => (named.includes(id) ? [] : [index + 1]))
+    // A page that broke off has lost its way only.
+    const linked = text.replaceAll(/<Page\s.*?<\/Page>/gs, (page) => {
+      if (root !== 'Pages' || /<Rel\s/.test(page) || ids.length === 0) return page
+      numbers.shift()
+      return page.replace('</Page>', `<Rel${ids.shift()}/></Page>`)
+    })
+    const entries = ids.map((id, index) => {
+      const number = numbers[index]!
+      const name = names[number - 1]
+      const isFree = name !== undefined && !text.includes(` name="${attributeText(name)}"`)
+      return `<${prefix}${contents.entry(number, id, isFree ? name : `Sheet${number}`)}`
+    })
+    editor.write(path, withEntries(linked, entries.join(''), start!, prefix, contents))
+  }
+}
+
+const byNumber = <Item>(items: readonly Item[], path: (item: Item) => string): Item[] =>
+  items.toSorted((one, other) => path(one).localeCompare(path(other), 'en', { numeric: true }))
+
+/** Ties parts that no relationship leads to any more to the places that still name one. */
+function relateLost(
+  editor: PackageEditor,
+  file: OpenXmlPackage,
+  path: string,
+  { kind, relationship = kind }: Contents,
+  named: readonly string[],
+): void {
+  const known = editor.relationshipsOf(path)
+  const waiting = named.filter((id) => !known.some(([one]) => one === id))
+  const parts = editor
+    .paths(/\.xml$/i)
+    .filter((part) => file.contentType(part).endsWith(`.${kind}+xml`) && !known.some(([, one]) => one === part))
+  for (const part of byNumber(parts, (one) => one)) editor.relate(path, relationship, part, false, waiting.shift())
+}
+
+/** The document's properties repeat the names of its sheets. */
+function sheetNames(editor: PackageEditor, count: number): readonly string[] {
+  const titles = /<TitlesOfParts>.*?<\/TitlesOfParts>/s.exec(editor.text('docProps/app.xml') ?? '')?.[0] ?? ''
+  const names = Array.from(titles.matchAll(/<vt:lpstr>([^<]*)</g), ([, name]) => decodeXmlEntities(name!))
+  return names.length < count ? [] : names
+}
+
+function withEntries(text: string, entries: string, start: string, prefix: string, { list, before }: Contents): string {
+  const end = `</${prefix}${list}>`
+  if (text.includes(end)) return text.replace(end, () => entries + end)
+  const last = [...text.matchAll(new RegExp(`</?${prefix}(?:${before})\\b[^>]*>`, 'g'))].at(-1)
+  const at = last ? last.index + last[0].length : text.indexOf(start) + start.length
+  return `${text.slice(0, at)}<${prefix}${list}>${entries}${end}${text.slice(at)}`
+}
