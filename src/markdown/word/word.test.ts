@@ -547,6 +547,19 @@ it.each<[string, (document: MarkdownWordDocument) => void]>([
   document.close()
 })
 
+it.each([
+  ['- a\n\n- b\n\n- c\n', '1. a\n\n2. b\n\n3. c\n', 'decimal'],
+  ['- a\n- b\n- c\n\np\n', '1. a\n2. b\n3. c\n\np\n', 'decimal'],
+  ['1) a\n2) b\n3) c\n', '- a\n- b\n- c\n', 'bullet'],
+] as const)('the items of %j become %j', async (before, after, type) => {
+  const { document, blocks, source } = await openToType(before)
+  const [anchor, focus] = [blocks()[0]!, blocks()[2]!].map(({ id }) => ({ blockId: id, offset: 0 }))
+  document.write([{ type: 'selection.set', selection: { anchor: anchor!, focus: focus! } }])
+  document.toggleList(type)
+  expect(source()).toBe(after)
+  document.close()
+})
+
 it.each(['- a\n\n- b', '- a\n- b\n  - c'])('a list that is copied looks and is written as it was: %j', async (list) => {
   const { document, blocks, source } = await openToType(`${list}\n\nend\n\nlast\n`)
   const items = blocks().slice(0, -2)

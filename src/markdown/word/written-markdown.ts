@@ -61,10 +61,12 @@ const isListText = (block: WordBlock) => block.type === 'paragraph' && block.sou
 /** On the lines after the first: blanks as wide as the marks of lists; those of quotes go on. */
 const continued = (prefix: string) => prefix.replaceAll(/[^>\s]/g, ' ')
 
-function markOf(item: ParagraphBlock, prefix: string): ItemMark | undefined {
+/** An item that just became one of another kind still has its old mark. */
+function markOf(prefix: string): ItemMark | undefined {
   const mark = markPattern.exec(prefix)
   if (!mark) return undefined
-  return { type: listTypeOf(item), indent: prefix.slice(0, mark.index), mark: mark[1]!, room: mark[2] || ' ' }
+  const type = /^\d/.test(mark[1]!) ? 'decimal' : 'bullet'
+  return { type, indent: prefix.slice(0, mark.index), mark: mark[1]!, room: mark[2] || ' ' }
 }
 
 /** How far an indent reaches, with tab stops at every fourth column. */
@@ -299,7 +301,7 @@ export class WrittenMarkdown {
         return undefined
       }
       if (levelOf(block) < level) return undefined
-      const mark = levelOf(block) === level ? markOf(block, prefix) : undefined
+      const mark = levelOf(block) === level ? markOf(prefix) : undefined
       if (mark) return mark
     }
     return undefined
@@ -314,7 +316,7 @@ export class WrittenMarkdown {
     for (const { block, prefix } of following) {
       if (isListText(block)) continue
       if (!isListItem(block) || levelOf(block) < level) return undefined
-      const mark = levelOf(block) === level ? markOf(block, prefix) : undefined
+      const mark = levelOf(block) === level ? markOf(prefix) : undefined
       // Numbers of another list aren't gone on with.
       if (mark) return mark.type === 'decimal' && listId && block.listId !== listId ? undefined : mark
     }
