@@ -65,12 +65,19 @@ async function installFurtherLetters(fontSet: FontFaceSet, Face: typeof FontFace
   if (withLetters.has(fontSet)) return
   withLetters.add(fontSet)
   const lists = [FURTHER_FILES.arabic!, FURTHER_FILES.asian!, FURTHER_FILES.emoji!]
-  for (const { openFontSlices } of await Promise.all(lists.map((files) => files()))) {
-    for (const slice of openFontSlices)
+  try {
+    // Texts with serifs name an Arabic font of their own.
+    const [found] = await Promise.all([
+      Promise.all(lists.map((files) => files())),
+      installFiles(fontSet, FURTHER_FILES.arabic!, Face),
+    ])
+    for (const slice of found.flatMap(({ openFontSlices }) => openFontSlices))
       if (slice.family !== 'Noto Naskh Arabic') fontSet.add(faceOf(slice, FURTHER_LETTERS, Face))
+  } catch (error) {
+    // The next document asks for them again.
+    withLetters.delete(fontSet)
+    throw error
   }
-  // Texts with serifs name an Arabic font of their own.
-  await installFiles(fontSet, FURTHER_FILES.arabic!, Face)
 }
 
 function installFiles(fontSet: FontFaceSet, files: FontFiles, Face?: typeof FontFace): Promise<void> {

@@ -27,7 +27,7 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
   ],
   'dialog.discardTitle': ['Discard unsaved changes?', '放弃未保存的更改？'],
   'dialog.inputTitle': ['Enter a value', '请输入'],
-  'failure.BinaryData': ['This file is not a text file.', '此文件不是文本文件。'],
+  'failure.BinaryData': ['This file is no text, or parts of it are damaged.', '此文件不是文本文件，或部分内容已损坏。'],
   'failure.BrokenCharacter': [
     'This file is not valid {encoding}: byte {offset} is no part of a character.',
     '此文件不是有效的 {encoding} 文本：第 {offset} 字节不属于任何字符。',
@@ -80,8 +80,8 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
   ],
   'failure.InvalidEncoding': ['This file is not valid {encoding} text.', '此文件不是有效的 {encoding} 文本。'],
   'failure.KernelFetchError': [
-    'A part of the editor could not be loaded. Save your work, reload the page, then try again.',
-    '无法加载编辑器的一部分。请先保存，然后重新加载页面并重试。',
+    'A part of the editor could not be loaded. Check your connection and try again. If that doesn’t help, save your work, then reload the page.',
+    '无法加载编辑器的一部分。请检查网络连接后重试；如仍未解决，请先保存，然后重新加载页面。',
   ],
   'failure.limit': [
     'This document would need more memory than is safe. Split it into smaller documents, then open them.',
