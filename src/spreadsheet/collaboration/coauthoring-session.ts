@@ -7,9 +7,9 @@ import {
   refusalOf,
   type ReplayTransaction,
 } from '@/core/collaboration'
-import { type SpreadsheetAction, type TransactionResult, type XlsxKernelSession } from '../session'
+import { type SheetRange, type SpreadsheetAction, type TransactionResult, type XlsxKernelSession } from '../session'
 import { actionScopes, isWholeSheet } from './action-scopes'
-import { movedActions, neededScopes, noteSorting, setScopes, withNewColumns } from './moved-actions'
+import { movedActions, neededScopes, noteSorting, setScopes, type SheetNames, withNewColumns } from './moved-actions'
 import { sharedPictures } from './picture-references'
 
 export type WorkbookTransaction = ReplayTransaction<SpreadsheetAction>
@@ -64,6 +64,9 @@ function sharedWorkbook(
   onLost: (address: string, text: string) => void,
 ): CoauthoredDocument<SpreadsheetAction, TransactionResult> {
   const workbook = () => session.getSnapshot().workbook
+  /** The names of the sheets at each checkpoint. */
+  const namesAt = new Map<number, SheetNames>()
+  const namesNow = (): SheetNames => workbook().worksheets.map(({ id, name }) => ({ id, name }))
   return {
     format: 'xlsx',
     idSpaces: [],
@@ -95,15 +98,25 @@ function sharedWorkbook(
       }
     },
     moved(transaction, madeUpon) {
-      const follow = session.followCells(madeUpon)
-      const moved = follow ? movedActions(transaction.intents, follow, { workbook, onLost }) : transaction.intents
+      const names = namesAt.get(madeUpon) ?? []
+      const isRenamed = namesNow().some(({ id, name }) => names.some((one) => one.id === id && one.name !== name))
+      const follow = session.followCells(madeUpon) ?? (isRenamed ? (cells: SheetRange) => cells : undefined)
+      const around = { workbook, names, onLost }
+      const moved = follow ? movedActions(transaction.intents, follow, around) : transaction.intents
       const intents = moved && withNewColumns(moved, workbook)
       return intents === transaction.intents ? transaction : intents && { ...transaction, intents }
     },
     isHeldBriefly: isWholeSheet,
-    checkpoint: () => session.checkpoint(),
+    checkpoint() {
+      const checkpoint = session.checkpoint()
+      namesAt.set(checkpoint, namesNow())
+      return checkpoint
+    },
     restore: (checkpoint) => session.restoreCheckpoint(checkpoint),
-    dropCheckpoint: (checkpoint) => session.dropCheckpoint(checkpoint),
+    dropCheckpoint(checkpoint) {
+      namesAt.delete(checkpoint)
+      session.dropCheckpoint(checkpoint)
+    },
     batch: (change) => session.batchChanges(change),
     media: sharedPictures(session),
   }

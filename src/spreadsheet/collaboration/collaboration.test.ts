@@ -171,6 +171,18 @@ const MEETING: readonly [what: string, ann: SpreadsheetAction[], bob: Spreadshee
   ['an entry below a new row', [rows('insert', 1)], [set('A3', { value: 'x' })], 'a,,b,x,d'],
   ['a formula', [rows('insert', 1)], [set('A4', { formula: 'COUNTA($A1:A$3)' })], 'a,,b,c,3'],
   [
+    'a formula that names the sheet',
+    [rows('insert', 1), { type: 'sheet.rename', sheet, name: 'Our list' }],
+    [set('A4', { formula: 'COUNTA(Sheet1!$A1:A$3)' })],
+    'a,,b,c,3',
+  ],
+  [
+    'a named range',
+    [rows('insert', 1)],
+    [{ type: 'name.define', name: 'Ours', formula: '=Sheet1!$A$1:$A$3' }, set('A4', { formula: 'ROWS(Ours)' })],
+    'a,,b,c,4',
+  ],
+  [
     'a new row and what is typed there',
     [rows('insert', 0)],
     [rows('insert', 2), set('A3', { value: 'x' })],

@@ -11,12 +11,13 @@ import {
   MOST_NEW_COLUMNS,
   parseRangeAddress,
   rangesIntersect,
+  sheetPrefixText,
   type SheetRange,
   type SpreadsheetAction,
   type WorkbookState,
 } from '../session'
 import { moveFormulaText, sortedBy, withCorners } from '../editor/formula/move-references'
-import { tokenizeFormula } from '../editor/formula/tokens'
+import { splitReference, tokenizeFormula } from '../editor/formula/tokens'
 import { actionScopes, filledRange } from './action-scopes'
 
 /*
@@ -249,17 +250,30 @@ function movedStretch(action: StretchAction, follow: FollowCells): StretchAction
   return { ...action, index: first, ...(target !== undefined && { destination: target }) }
 }
 
-/** References follow their cells. Nothing when one is gone, unless `lost` takes its place. */
-function movedFormula(formula: string, sheet: string, follow: FollowCells, lost?: string): string | undefined {
+/** References follow their cells, on whatever sheet. Nothing when one is gone, unless `lost` takes its place. */
+function movedFormula(
+  formula: string,
+  sheet: string | undefined,
+  follow: FollowCells,
+  { workbook, names }: MovedSurroundings,
+  lost?: string,
+): string | undefined {
   const text = formula.startsWith('=') ? formula : `=${formula}`
   let isWhole = true
   const parts = tokenizeFormula(text).map(({ kind, text: part }) => {
     if (kind !== 'reference') return part
-    // Other sheets are named as people call them.
-    if (part.includes('!')) return part
-    const found = follow({ sheetId: sheet, range: part.replaceAll('$', '') })
+    const { sheet: name, range } = splitReference(part)
+    const named = name && names.find((one) => one.name.toLowerCase() === name.toLowerCase())
+    const sheetId = named ? named.id : sheet
+    // Such as cells of another workbook.
+    if (sheetId === undefined || (name && !named)) return part
+    const found = follow({ sheetId, range })
     if (!found) isWhole = lost !== undefined
-    return found ? withCorners(part, found.range) : (lost ?? part)
+    if (!found) return lost ?? part
+    const written = part.slice(0, part.lastIndexOf('!') + 1)
+    const now = named && workbook().worksheets.find(({ id }) => id === found.sheetId)?.name
+    const prefix = now && now !== named.name ? sheetPrefixText(now) : written
+    return prefix + withCorners(part.slice(written.length), found.range)
   })
   return isWhole ? (formula.startsWith('=') ? '=' : '') + parts.join('') : undefined
 }
@@ -349,9 +363,13 @@ interface BlockPart {
   readonly column: Stretch
 }
 
+export type SheetNames = readonly { readonly id: string; readonly name: string }[]
+
 export interface MovedSurroundings {
   /** As it is now. */
   workbook(): WorkbookState
+  /** Of all sheets when the actions were made: formulas name them so. */
+  readonly names: SheetNames
   /** Others have deleted some of the cells that a block was to fill, with these texts. */
   onLost(address: string, text: string): void
 }
@@ -369,7 +387,7 @@ const textOf = ({ formula, value }: CellInput) => formula ?? String(value ?? '')
 function movedBlock(
   action: CellBlock,
   follow: FollowCells,
-  tellLost: MovedSurroundings['onLost'],
+  around: MovedSurroundings,
 ): CellBlock | readonly CellBlock[] | undefined {
   const { sheet, range, cells, options } = action
   const area = filledRange(action, range)
@@ -387,7 +405,7 @@ function movedBlock(
     row.map((cell) => {
       if (!cell.formula) return cell
       const written = moveFormulaText(cell.formula, rows, columns)
-      const followed = movedFormula(written, sheet, follow, '#REF!')!
+      const followed = movedFormula(written, sheet, follow, around, '#REF!')!
       const at = { row: start.row + index, column: start.column }
       const range = formatRangeAddress({ start: at, end: at })
       const formula = maySort ? withSortedRow(followed, follow, { sheetId: sheet, range }) : followed
@@ -415,7 +433,7 @@ function movedBlock(
   )
   if (gone.length > 0) {
     const lost = formatRangeAddress({ start: gone[0]!.at, end: gone.at(-1)!.at })
-    tellLost(lost, gone.map(({ text }) => text).join(', '))
+    around.onLost(lost, gone.map(({ text }) => text).join(', '))
   }
   return parts.map(({ row, column }) => {
     const first = { row: row.to, column: column.to }
@@ -467,7 +485,11 @@ function copiedRows(action: Copy, follow: FollowCells): readonly Fields[] | 'unk
 }
 
 /** Copies go to the same cells as before, and over no others, also when rows and columns have come or gone between these. */
-function movedCopy(action: Copy, follow: FollowCells): Fields | readonly Fields[] | undefined {
+function movedCopy(
+  action: Copy,
+  follow: FollowCells,
+  around: MovedSurroundings,
+): Fields | readonly Fields[] | undefined {
   const sorted = hasOwnRows(action) ? copiedRows(action, follow) : undefined
   if (sorted) return sorted === 'unknown' ? undefined : sorted
   const { sourceSheet, sourceRange, targetSheet, targetRange, transpose } = action
@@ -478,7 +500,7 @@ function movedCopy(action: Copy, follow: FollowCells): Fields | readonly Fields[
     return found !== undefined && sizeOf(found.range) === sizeOf(range)
   }
   if (keepsSize(sourceSheet, sourceRange) && keepsSize(targetSheet, filled)) {
-    return movedOnCells(action as unknown as Fields, follow)
+    return movedOnCells(action as unknown as Fields, follow, around)
   }
   const source = parseRangeAddress(sourceRange)
   const isApart = sourceSheet !== targetSheet || !rangesIntersect(source, target)
@@ -499,7 +521,7 @@ function movedCopy(action: Copy, follow: FollowCells): Fields | readonly Fields[
   return copies?.length === parts?.length ? copies : undefined
 }
 
-function movedOnCells(action: Fields, follow: FollowCells): Fields | undefined {
+function movedOnCells(action: Fields, follow: FollowCells, around: MovedSurroundings): Fields | undefined {
   const { sheet } = action as { readonly sheet: string }
   const next: Record<string, unknown> = { ...action }
   let isMoved = false
@@ -524,7 +546,7 @@ function movedOnCells(action: Fields, follow: FollowCells): Fields | undefined {
   }
   const { cell } = action as { readonly cell?: CellInput }
   if (cell?.formula !== undefined) {
-    const followed = movedFormula(cell.formula, sheet, follow)
+    const followed = movedFormula(cell.formula, sheet, follow, around)
     if (followed === undefined) return undefined
     const formula = withSortedRow(followed, follow, { sheetId: sheet, range: String(action.address) })
     if (formula !== cell.formula) next.cell = { ...cell, formula }
@@ -537,9 +559,9 @@ function movedOnCells(action: Fields, follow: FollowCells): Fields | undefined {
 function movedCut(
   action: Extract<SpreadsheetAction, { readonly type: 'range.move' }>,
   follow: FollowCells,
-  { workbook }: MovedSurroundings,
+  around: MovedSurroundings,
 ): unknown {
-  const next = movedOnCells(action as unknown as Fields, follow) as typeof action | undefined
+  const next = movedOnCells(action as unknown as Fields, follow, around) as typeof action | undefined
   if (!next || sizeOf(next.sourceRange) === sizeOf(action.sourceRange)) return next
   const areaAt = (address: string, range: string): CellRange => {
     const [{ start }, from] = [parseRangeAddress(address), parseRangeAddress(range)]
@@ -550,7 +572,7 @@ function movedCut(
     sheetId: action.targetSheet,
     range: formatRangeAddress(areaAt(action.targetAddress, action.sourceRange)),
   })
-  const sheet = workbook().worksheets.find(({ id }) => id === next.targetSheet)
+  const sheet = around.workbook().worksheets.find(({ id }) => id === next.targetSheet)
   if (!known || !sheet) return undefined
   const covered = parseRangeAddress(known.range)
   const { start, end } = areaAt(next.targetAddress, next.sourceRange)
@@ -581,7 +603,7 @@ function movedAction(action: SpreadsheetAction, follow: FollowCells, around: Mov
   }
   if (action.type === 'whatIf.goalSeek' || action.type === 'whatIf.dataTable.create') {
     const { options } = action
-    const next = movedOnCells(options as unknown as Fields, follow)
+    const next = movedOnCells(options as unknown as Fields, follow, around)
     return next && (next === (options as unknown) ? action : { ...action, options: next })
   }
   if (action.type === 'solver.solve') {
@@ -590,15 +612,19 @@ function movedAction(action: SpreadsheetAction, follow: FollowCells, around: Mov
     return solution && (isEqual(solution, action.solution) ? action : { ...action, solution })
   }
   if (/^(?:row|column)\./.test(action.type)) return movedStretch(action as unknown as StretchAction, follow)
-  if (action.type === 'range.setCells') return movedBlock(action, follow, around.onLost)
+  if (action.type === 'range.setCells') return movedBlock(action, follow, around)
   if (action.type === 'range.move') return movedCut(action, follow, around)
-  if (action.type === 'range.copy') return movedCopy(action, follow)
+  if (action.type === 'range.copy') return movedCopy(action, follow, around)
   if (action.type === 'table.update' && action.patch.range !== undefined) {
     const place = action.sheet && follow({ sheetId: action.sheet, range: action.patch.range })
     if (!place) return undefined
     return place.range === action.patch.range ? action : { ...action, patch: { ...action.patch, range: place.range } }
   }
-  return movedOnCells(action as unknown as Fields, follow)
+  if (action.type === 'name.define') {
+    const formula = movedFormula(action.formula, action.scopeSheetId, follow, around, '#REF!')!
+    return formula === action.formula ? action : { ...action, formula }
+  }
+  return movedOnCells(action as unknown as Fields, follow, around)
 }
 
 /**
