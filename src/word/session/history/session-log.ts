@@ -26,10 +26,20 @@ export function startOfStep(stack: readonly HistoryEntry[], place: number): numb
   return start
 }
 
-/** The steps that can be taken again after an application's change: those that it left alone. */
+/**
+ * The steps that can be taken again after an application's change: those that it left alone. Its own ones that were taken
+ * back don't come again, as it may have written them anew.
+ */
 export function redoStepsBeside(redoStack: readonly HistoryEntry[], entry: HistoryEntry): HistoryEntry[] {
-  const last = redoStack.findLastIndex((step) => step.transaction.source === 'ai' || !areApart(step, entry))
-  return redoStack.slice(last + 1)
+  const kept: HistoryEntry[] = []
+  const gone = [entry]
+  for (const step of redoStack.toReversed()) {
+    const isOfGone = gone.some(({ transaction }) => transaction.id === step.continuedId)
+    if (step.transaction.source === 'ai' || isOfGone) gone.push(step)
+    else if (gone.every((one) => areApart(one, step))) kept.unshift(step)
+    else break
+  }
+  return kept
 }
 
 /** Files a committed transaction: as a step that can be undone, or only in the log. */
