@@ -62,7 +62,7 @@ test('lists, days and check boxes of a form are told, and filled as they are mea
   const items = ['By post', 'By courier'].map((text, at) => `<w:listItem w:displayText="${text}" w:value="${at}"/>`)
   const document = await open(
     fileOf(
-      control(`<w:dropDownList>${items.join('')}</w:dropDownList>`) +
+      control(`<w:tag w:val="post"/><w:dropDownList>${items.join('')}</w:dropDownList>`) +
         control('<w:date><w:dateFormat w:val="d MMMM yyyy"/><w:lid w:val="en-GB"/></w:date>') +
         control('<w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"/>'),
     ),
@@ -78,6 +78,7 @@ test('lists, days and check boxes of a form are told, and filled as they are mea
   const fill = ({ id }: any, text: string) =>
     run(document, { type: 'contentControl.data.set', id, values: [{ kind: 'text', text }] })
   await expect(fill(list, 'Express')).rejects.toThrow('takes one of its choices: "By post", "By courier"')
+  await expect(fill({ id: 'post' }, 'By post')).rejects.toThrow('Give the id, which context.get lists')
   await expect(fill(box, 'yes')).rejects.toThrow('checkBox.update')
   await fill(list, 'By courier')
   await fill(day, '2026-05-04')

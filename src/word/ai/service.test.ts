@@ -4,8 +4,8 @@ import { allowOutsidePictures } from '@/core/host'
 import { fileOf } from '@/kernels/docx/document.fixture'
 import { createZipEntry, readZip, writeZip } from '@/ooxml'
 import { fieldTypeOf, walkInlineNodes } from '../model'
-import { DOCX_MIME_TYPE } from '../session'
-import { at, openForAi, range } from './ai.fixture'
+import { createWordEditorController, DOCX_MIME_TYPE } from '../session'
+import { at, openForAi, range, withAi } from './ai.fixture'
 import type { DocxAiAdapterOptions } from './index'
 
 const comment = (controller: Awaited<ReturnType<typeof openForAi>>['controller']) => controller.getDocument().comments
@@ -75,6 +75,13 @@ test('numbers and bullets that were typed don’t stand beside those of a list',
   }
   await write(gates, { type: 'paragraph.insert', id: 'x', after: 'p5', text: '3. May' }, list('decimal', 'x'))
   expect(texts()).toEqual(['Weeds', 'Water', 'Gates', '3. April', 'Keys', 'End', '3. May'])
+  const lines = (blockId: string, offset: number, text: string) => ({
+    type: 'text.insert',
+    at: at(blockId, offset),
+    text,
+  })
+  await write(lines('p4', 4, '\n• Lamps\n- Oil'), lines('p1', 5, '\n2. Hedges\n8. May'))
+  expect(texts().join()).toBe('Weeds,Hedges,8. May,Water,Gates,3. April,Keys,Lamps,Oil,End,3. May')
 })
 
 test('pages are written from templates and forms filled by the names of their values', async () => {
@@ -207,6 +214,18 @@ test('new wording keeps comments, formats and small tracked changes', async () =
     ['delete', 'old'],
   ])
   expect(comment(controller)).toHaveLength(1)
+})
+
+test('a section gets new paragraphs beside ones with formats that only the file knows', async () => {
+  const controller = createWordEditorController()
+  const [heading, letters] = ['<w:pPr><w:outlineLvl w:val="0"/></w:pPr>', '<w:rPr><w:lang w:eastAsia="en-US"/></w:rPr>']
+  await controller.loadView(
+    fileOf(`<w:p>${heading}<w:r><w:t>One</w:t></w:r></w:p><w:p><w:r>${letters}<w:t>Old</w:t></w:r></w:p>`),
+  )
+  const { write, texts } = withAi(controller)
+  const paragraphs = [{ text: 'Old' }, { text: 'New' }]
+  await write({ type: 'section.text.set', within: { heading: 'One' }, paragraphs })
+  expect(texts()).toEqual(['One', 'Old', 'New'])
 })
 
 test('a section is rewritten where it differs', async () => {
@@ -654,6 +673,11 @@ describe('while a person writes at the end of a paragraph', () => {
     await write({ type: 'text.insert', at: at('p1', 11), text: '!' })
     controller.redo()
     expect(texts()).toEqual(['One and all!', 'Two words'])
+    controller.undo()
+    controller.undo()
+    await write({ type: 'text.insert', at: at('p1', 11), text: '?' })
+    controller.redo()
+    expect(texts()).toEqual(['One and all?', 'Two words'])
   })
 
   test.each([false, true])(

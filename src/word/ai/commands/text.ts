@@ -157,7 +157,7 @@ export const textCommands = [
   write(
     'paragraphs',
     'paragraph.insert',
-    'Insert a paragraph before or after a block.',
+    'Insert a paragraph before or after a block. It is no entry of a list: text.insert with a line break at the end of one begins the next.',
     {},
     {
       id: newId,

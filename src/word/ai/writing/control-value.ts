@@ -1,11 +1,15 @@
 import { type DocxCommand, formatControlDate, isTypedIn, type WordDocument } from '@/word/model'
-import { invalid } from '../errors'
+import { invalid, refusal } from '../errors'
 
 type FillControl = DocxCommand<'contentControl.data.set'>
 
 /** What a caller writes into a control as the control says it: a list's choice, or a day in the control's own format. */
 export function fillControl({ contentControls, metadata }: WordDocument, command: FillControl): FillControl {
   const control = contentControls.find(({ id }) => id === command.id)
+  if (!control && contentControls.some(({ tag, title }) => tag === command.id || title === command.id)) {
+    const message = `Content control ${command.id} not found: this is a tag or title. Give the id, which context.get lists.`
+    throw refusal('NotFound', message, { path: 'id' })
+  }
   const [first] = command.values
   if (!control || control.binding?.sensitive || first?.kind !== 'text') return command
   const { choices, date, checkBox } = control

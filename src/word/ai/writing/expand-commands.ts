@@ -23,7 +23,7 @@ import { captionInsertStep } from '../references/caption-insertion'
 import { pageOf, tableOf, type WrittenTable } from './content-model'
 import { expandHeaderFooter, expandHeaderFooterReplacement } from './header-footer-text'
 import { fillControl } from './control-value'
-import { withoutNullFormats } from './new-formats'
+import { setsAny, withoutNullFormats } from './new-formats'
 import { assertRoomForText } from './section-room'
 import { updateSection } from './section-update'
 import { writeCustomXml } from './custom-xml'
@@ -34,7 +34,13 @@ import { formatTable } from './table-lines'
 import { fillTracked } from './tracked-table-fill'
 import { matchCommentAnchor, type TextFind } from './text-anchor'
 import { TouchedNodes } from './touched-nodes'
-import { countedNumber, hasAutomaticNumbering, typedMarkLengths, typedNumberLength } from './typed-number'
+import {
+  countedNumber,
+  hasAutomaticNumbering,
+  typedMarkLength,
+  typedMarkLengths,
+  typedNumberLength,
+} from './typed-number'
 
 /** What a write did beside what it was asked for. */
 export type NormalisationFlag = 'stripped-leading-number' | 'paragraph-merge-skipped'
@@ -140,10 +146,6 @@ export function setParagraphText(expansion: Expansion, command: SetText): DocxCo
   }
   return [...replaceText(document, paragraph, text, command), ...comments]
 }
-
-/** Names with underscores are what the file alone knows of. */
-const setsAny = (format: TextFormat) =>
-  Object.entries(format).some(([name, value]) => value !== undefined && !name.startsWith('__'))
 
 /** Exchanges text and keeps the comments and bookmarks that stood at what goes. */
 function exchange(
@@ -288,8 +290,7 @@ function withoutTypedNumbers({ document, flags }: Expansion, command: RichText):
       return isStart ? typedNumberLength(text, target.numbering?.marker) : 0
     }
     // The others continue the list, unless they say what they are.
-    const isEntry = styleId === undefined && format?.listType === undefined && isNumbered()
-    return (isEntry && typedMarkLengths([text], false, countedNumber(target, '') + index - 1)[0]) || 0
+    return styleId === undefined && format?.listType === undefined ? typedMarkLength(text, target, index) : 0
   }
   const paragraphs = command.paragraphs.map((paragraph, index) => {
     const typed = typedIn(paragraph, index)
@@ -299,6 +300,19 @@ function withoutTypedNumbers({ document, flags }: Expansion, command: RichText):
     return { ...paragraph, runs: [{ ...run!, text: run!.text.slice(typed) }, ...runs] }
   })
   return { ...command, paragraphs }
+}
+
+/** The same for plain text, whose line breaks begin entries of the list. */
+function withoutTypedMarks({ document, flags }: Expansion, command: DocxCommand<'text.insert'>) {
+  const target = findParagraph(document, command.at.blockId)
+  let count = 0
+  const text = command.text.replaceAll(/(\r\n?|\n)([^\r\n]*)/g, (whole, lineEnd: string, line: string) => {
+    const typed = target ? typedMarkLength(line, target, ++count) : 0
+    if (typed === 0) return whole
+    flags.add('stripped-leading-number')
+    return lineEnd + line.slice(typed)
+  })
+  return { ...command, text }
 }
 
 /** Paragraphs that become a list lose the numbers or bullets that were typed before them. */
@@ -431,6 +445,8 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
     case 'endnote.add':
     case 'endnote.edit':
       return [saying(command) as unknown as DocxCommand]
+    case 'text.insert':
+      return [withoutTypedMarks(expansion, plain as DocxCommand<'text.insert'>)]
     case 'text.insertRich':
       return [withoutTypedNumbers(expansion, withLinkStyle(expansion.document, withoutNullFormats(plain as RichText)))]
     case 'toc.insert':

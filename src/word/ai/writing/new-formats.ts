@@ -10,3 +10,7 @@ export function withoutNullFormats<Value>(value: Value, isFormat = false): Value
       .map(([name, inner]) => [name, withoutNullFormats(inner, FORMATS.has(name))]),
   ) as Value
 }
+
+/** Whether a format holds anything that commands can set: names with underscores are what the file alone knows of. */
+export const setsAny = (format: Readonly<Record<string, unknown>>): boolean =>
+  Object.entries(format).some(([name, value]) => value !== undefined && !name.startsWith('__'))

@@ -11,6 +11,7 @@ import {
 import { refusal } from '../errors'
 import { sensitiveBlockIds } from '../reading/sensitive-blocks'
 import { resolveSection, type SectionSelector } from '../sections'
+import { setsAny } from './new-formats'
 
 interface NewParagraph {
   readonly text: string
@@ -52,8 +53,8 @@ function insertStyledParagraph(
     id,
     commands: [
       { type: 'paragraph.insert', id, after, text, inheritTypography: false },
-      ...(Object.keys(format).length > 0 ? [{ type: 'paragraph.format', blockIds: [id], format } as const] : []),
-      ...(text && Object.keys(letters).length > 0 ? [{ type: 'text.format', range, format: letters } as const] : []),
+      ...(setsAny(format) ? [{ type: 'paragraph.format', blockIds: [id], format } as const] : []),
+      ...(text && setsAny(letters) ? [{ type: 'text.format', range, format: letters } as const] : []),
     ],
   }
 }

@@ -36,3 +36,9 @@ export function typedMarkLengths(texts: readonly string[], isBullet: boolean, ab
   })
   return found.every((length) => length > 0) ? found : []
 }
+
+/** The same for one line that becomes the entry so many places below one of a list. */
+export function typedMarkLength(line: string, { numbering }: ParagraphBlock, count: number): number {
+  if (!numbering?.marker.trim()) return 0
+  return typedMarkLengths([line], numbering.format === 'bullet', countedNumber({ numbering }, '') + count - 1)[0] ?? 0
+}
