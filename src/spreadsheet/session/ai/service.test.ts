@@ -20,6 +20,11 @@ test.each([
   [[{ type: 'cell.sett' }], 'NotSupported', 'Unsupported spreadsheet AI command: cell.sett. Did you mean cell.set'],
   [[{ ...cells, sheet: 'None' }], 'InvalidArgument', 'None'],
   [[set('A2', '=A1*2')], 'InvalidArgument', 'take as formula: {"formula": "=A1*2"}'],
+  [
+    [{ type: 'table.create', sheet: 'Sheet1', range: 'A1:B3', options: { style: 'Medium 2' } }],
+    'InvalidArgument',
+    'no table style "Medium 2". There are TableStyleLight1',
+  ],
   [[{ type: 'manifest.get', types: ['none'] }], 'NotSupported', 'Unsupported XLSX AI command type: none'],
   [
     [{ type: 'comment.add', sheet: 'Sheet1', address: 'A1', text: 'a', author: { id: 'bob' } }],
@@ -42,6 +47,15 @@ test('says which numbers and days were written as texts, but not of codes and wo
   }
   expect(String(notes).match(/cells\[0\]\[\d\]/g)).toEqual(['cells[0][0]', 'cells[0][1]', 'cells[0][2]'])
   expect(String(notes)).not.toContain('more')
+})
+
+test('says which formulas name what doesn’t exist', async () => {
+  const { run } = open()
+  const row = ['=SUM(A1)', '=SUMME(A1)', '=Hours!A1', '=1/0'].map((formula) => ({ formula }))
+  const { notes } = (await run({ type: 'range.setCells', sheet: 'Sheet1', range: 'B2:E2', cells: [row] })) as {
+    readonly notes?: unknown
+  }
+  expect(String(notes)).toContain('exist: C2 =SUMME(A1) shows #NAME?, D2 =Hours!A1 shows #REF!. Functions')
 })
 
 test('says which revisions part when a change was planned too early', async () => {

@@ -19,6 +19,8 @@ import type { RevealCells } from './object-reads'
 import { spreadsheetReadCommands } from './read-commands'
 import {
   type AiActor,
+  assertTableStyles,
+  notesOnFormulas,
   notesOnTexts,
   prepareAiWriteAction,
   type ResourceResolver,
@@ -151,8 +153,13 @@ async function applyCommands(
     const actions = await Promise.all(
       commands.map((command, index) => prepareAiWriteAction(command, index, actor, resolveResource)),
     )
+    const { selection, workbook } = session.getSnapshot()
+    assertTableStyles(
+      actions,
+      workbook.worksheets.flatMap(({ tables }) => tables),
+    )
     // People see what they type next.
-    const { sheetId, range } = session.getSnapshot().selection
+    const { sheetId, range } = selection
     const { start: next } = parseRangeAddress(range)
     const keepFree = formatCellAddress(next)
     const placed = actions.map((action) => {
@@ -172,7 +179,9 @@ async function applyCommands(
       { actions: placed, actor, ...(summary === undefined ? {} : { summary }) },
       { baseRevision: baseRevision as number, isOthers: true },
     )
-    const notes = notesOnTexts(commands)
+    const { view } = session
+    const valueOf = (sheet: string, address: string) => view.getWorksheet(sheet) && view.getCellValue(sheet, address)
+    const notes = [...notesOnTexts(commands), ...notesOnFormulas(commands, valueOf)]
     return {
       ...result,
       ...(notes.length > 0 && { notes }),

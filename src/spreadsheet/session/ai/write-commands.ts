@@ -2,11 +2,14 @@ import type { AiCommand, AiCommandInput, AiSchema, AiSchemaRecord } from '@/core
 import { visibleSchema } from '@/schema'
 import { SpreadsheetAiError } from '../errors'
 import {
+  formatCellAddress,
+  parseRangeAddress,
   recognizeDateTimeInput,
   recognizeNumberInput,
   type SpreadsheetAction,
   spreadsheetActionSchemas,
   spreadsheetWriteDescriptors,
+  type TableRecord,
 } from '../model'
 
 export interface AiActor {
@@ -115,6 +118,32 @@ export function notesOnTexts(commands: readonly AiCommandInput[]): string[] {
   ]
 }
 
+/** What callers should know of formulas that they have written: a function, name or sheet in them may not exist. */
+export function notesOnFormulas(
+  commands: readonly AiCommandInput[],
+  valueOf: (sheet: string, address: string) => unknown,
+): string[] {
+  const found = commands.flatMap(({ type, sheet, address, range, cell, cells }) => {
+    const lines = type === 'cell.set' ? [[cell]] : type === 'range.setCells' ? (cells as readonly unknown[][]) : []
+    if (lines.length === 0) return []
+    const { row, column } = parseRangeAddress((address ?? range) as string).start
+    return lines.flatMap((line, down) =>
+      line.flatMap((one, right) => {
+        const { formula } = (one ?? {}) as { readonly formula?: string }
+        if (formula === undefined) return []
+        const place = formatCellAddress({ row: row + down, column: column + right })
+        const value = valueOf(sheet as string, place)
+        return value === '#NAME?' || value === '#REF!' ? [`${place} ${formula} shows ${value}`] : []
+      }),
+    )
+  })
+  if (found.length === 0) return []
+  const others = found.length > 3 ? ` and ${found.length - 3} more` : ''
+  return [
+    `Formulas that name what doesn’t exist: ${found.slice(0, 3).join(', ')}${others}. Functions have their English names; context.get lists the sheets.`,
+  ]
+}
+
 /** A formula that is given as a value would stand in its cell as text, and nothing would be calculated. */
 function assertFormulasAreMeant(command: AiCommandInput, commandIndex: number): void {
   eachText(command, commandIndex, (value, path) => {
@@ -125,6 +154,23 @@ function assertFormulasAreMeant(command: AiCommandInput, commandIndex: number): 
       { commandIndex, path: `${path}.value` },
     )
   })
+}
+
+const BUILT_IN_TABLE_STYLE = /^TableStyle(?:Light(?:[1-9]|1\d|2[01])|Medium(?:[1-9]|1\d|2[0-8])|Dark(?:[1-9]|1[01]))$/i
+
+/** A table of a style that doesn't exist would look like none. Files may bring styles of their own, which their tables name. */
+export function assertTableStyles(actions: readonly SpreadsheetAction[], tables: readonly TableRecord[]): void {
+  for (const [commandIndex, action] of actions.entries()) {
+    const isNew = action.type === 'table.create'
+    const name = isNew ? action.options?.style : action.type === 'table.style.set' ? action.name : undefined
+    if (!name || BUILT_IN_TABLE_STYLE.test(name) || tables.some(({ style }) => style.name === name)) continue
+    const path = `commands[${commandIndex}].${isNew ? 'options.style' : 'name'}`
+    throw new SpreadsheetAiError(
+      'InvalidArgument',
+      `${path}: there is no table style ${JSON.stringify(name)}. There are TableStyleLight1 to 21, TableStyleMedium1 to 28 and TableStyleDark1 to 11.`,
+      { commandIndex, path },
+    )
+  }
 }
 
 /** Turns a caller's command into the action that is applied. */

@@ -7,6 +7,9 @@ import { filterCriteria } from './records'
 const column = number('Zero-based column offset in the filtered range.', { minimum: 0 })
 const table = text('Table ID or name.')
 const tableName = text('Name of the table.', { minLength: 1 })
+const styleName = text(
+  'Table style: TableStyleLight1 to TableStyleLight21, TableStyleMedium1 to TableStyleMedium28 or TableStyleDark1 to TableStyleDark11.',
+)
 const headerRow = flag('Whether the table has a header row.')
 const totalsRow = flag('Whether the table has a totals row.')
 
@@ -57,7 +60,7 @@ export const tableActions = [
           totalsRow: flag(
             'Whether the table has a totals row. It is added below, unless the last row sums up already.',
           ),
-          style: text('Name of the table style.'),
+          style: styleName,
         },
       ),
     },
@@ -96,7 +99,7 @@ export const tableActions = [
     { table },
     {
       sheet,
-      name: text('Name of the table style.'),
+      name: styleName,
       showRowStripes: flag('Banded rows.'),
       showColumnStripes: flag('Banded columns.'),
       showFirstColumn: flag('Emphasised first column.'),
