@@ -15,4 +15,9 @@ test('buttons that add a shape hide neither the next one nor the label of a line
   const places = placesWith(shape(200, 293), shape(200, 270, 400, 200), label as unknown as VsdxElement)
   expect(places).toMatchObject({ left: [170, 230], right: [330, 254] })
   expect(places).not.toHaveProperty('down')
+  const members = [shape(0, 0, 900, 40), shape(200, 270)]
+  const title = { ...shape(0, 0, 900, 900), shapeType: 'group', children: members } as VsdxShape
+  const onTitle = placesWith(title)
+  expect(onTitle).toMatchObject({ up: [250, 152], right: [330, 230], left: [170, 230] })
+  expect(onTitle).not.toHaveProperty('down')
 })

@@ -1,5 +1,5 @@
-import { outerBox } from '@/graphics/shapes'
-import { isFloor, isTouching, type Point, seenFrame, type VsdxElement } from '../../model'
+import { type Box, outerBox } from '@/graphics/shapes'
+import { isFloor, isInside, isTouching, type Point, seenFrame, type VsdxElement } from '../../model'
 import { vsdxPaintBounds, vsdxTextBounds } from '../../render'
 import type { GrowDirection } from '../commands/glue'
 
@@ -23,17 +23,30 @@ const SIDES: readonly (readonly [GrowDirection, x: number, y: number])[] = [
   ['left', -1, 0],
 ]
 
-/** What people want to press, beside the shape itself: other shapes, and the labels of lines. */
-function pressedAround(shape: VsdxElement, elements: readonly VsdxElement[], zoom: number) {
-  const { x, y, width, height } = outerBox(seenFrame(shape))
+/**
+ * What people want to press, beside the shape itself: other shapes, and the labels of lines. What lies under the shape, as
+ * a frame or the title of the whole page, leaves room between its members and around its letters.
+ */
+function pressedAround(shape: VsdxElement, elements: readonly VsdxElement[], zoom: number): Box[] {
+  const own = outerBox(seenFrame(shape))
   const reach = (ABOVE + HALF) / zoom
-  const area = { x: x - reach, y: y - reach, width: width + 2 * reach, height: height + 2 * reach }
-  return elements.flatMap((one) => {
+  const area = {
+    x: own.x - reach,
+    y: own.y - reach,
+    width: own.width + 2 * reach,
+    height: own.height + 2 * reach,
+  }
+  const pressed = (one: VsdxElement): readonly Box[] => {
     if (one === shape || one.hidden || isFloor(one)) return []
     const bounds = vsdxPaintBounds(one)
     if (!bounds || !isTouching(area, bounds)) return []
-    return one.kind === 'connector' ? (vsdxTextBounds(one)?.content ?? []) : outerBox(seenFrame(one))
-  })
+    const letters = () => vsdxTextBounds(one)?.content ?? []
+    if (one.kind === 'connector') return [letters()].flat()
+    const box = outerBox(seenFrame(one))
+    const members = one.kind === 'shape' && isTouching(own, box) ? (one.children ?? []) : []
+    return members.length || isInside(own, box) ? [letters(), members.flatMap(pressed)].flat() : [box]
+  }
+  return elements.flatMap(pressed)
 }
 
 /** Each beside the middle of its side, or where it hides nothing; none where that is nowhere. */
