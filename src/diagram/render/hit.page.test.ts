@@ -65,3 +65,9 @@ test('of two lines side by side the nearest is chosen, unless a shape covers it'
   expect([102, 104, 106, 108].map((x) => at(x, line, other))).toEqual(['line', 'line', 'other', 'other'])
   expect(at(103, line, box('cover', 50, 100), other)).toBe('other')
 })
+
+test('letters win over a shape above them that is only near, not over one that covers them', () => {
+  const name = group([box('name', 50, 100, { fill: 'none', stroke: 'none', text: 'Housing' })])
+  const at = (person: VsdxElement) => vsdxElementAt([name, person], { x: 100, y: 100 }, 4)?.element.id
+  expect([at(box('person', 102, 50)), at(box('person', 98, 50))]).toEqual(['group', 'person'])
+})

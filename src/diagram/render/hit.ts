@@ -49,8 +49,10 @@ export function vsdxElementAt(elements: readonly VsdxElement[], point: Point, re
     if (!bounds || !isIn(point, bounds, reach)) continue
     const hit = hitOf(element, point, reach)
     if (hit === 'paint') {
-      if (element.kind !== 'connector')
-        return { element: nearest(connectors, point, reach) ?? element, isPainted: true }
+      if (element.kind !== 'connector') {
+        const meant = nearest(connectors, point, reach) ?? lettersBeside(element, elements.slice(0, i), point)
+        return { element: meant ?? element, isPainted: true }
+      }
       connectors.push(element)
     }
     // Of several frames, the smallest is meant.
@@ -59,6 +61,22 @@ export function vsdxElementAt(elements: readonly VsdxElement[], point: Point, re
   const connector = nearest(connectors, point, reach)
   if (connector) return { element: connector, isPainted: true }
   return inside && { element: inside, isPainted: false }
+}
+
+/** Letters that are hit win over something above them that is only near. */
+function lettersBeside(near: VsdxElement, below: readonly VsdxElement[], point: Point): VsdxElement | undefined {
+  if (hitOf(near, point, 0) === 'paint') return undefined
+  const next = below.findLast((one) => {
+    const bounds = vsdxPaintBounds(one)
+    return bounds && isIn(point, bounds) && hitOf(one, point, 0) === 'paint'
+  })
+  return next && hasLettersAt(next, point) ? next : undefined
+}
+
+function hasLettersAt(element: VsdxElement, point: Point): boolean {
+  if (element.kind === 'image') return false
+  const own = turnedBack(element, point)
+  return isOnText(element, own) || (element.children ?? []).some((child) => !child.hidden && hasLettersAt(child, own))
 }
 
 /** The first of those that are all within reach which is still hit when people may press less far beside it. */
