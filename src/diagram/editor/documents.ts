@@ -15,6 +15,7 @@ import { useDrawingSelection } from './drawing-selection'
 import type { DiagramEditor } from './editor-context'
 import { textOf } from './element-text'
 import { useNewElements } from './new-elements'
+import { createViewOptions } from './stage/view-options'
 import { useDrawingClipboard } from './transfer/clipboard'
 import { type TypingPlace, useDrawingTexts } from './typed-texts'
 
@@ -48,7 +49,15 @@ async function open(bytes: Uint8Array<ArrayBuffer>): Promise<Hands | undefined> 
     const selection = useDrawingSelection(drawing, nothing)
     const texts = useDrawingTexts(drawing, nothing)
     const { session, pages, run } = drawing
-    const parts = { session, pages, run, selection, page: selection.page, isReadOnly: computed(() => false) }
+    const parts = {
+      session,
+      pages,
+      run,
+      selection,
+      page: selection.page,
+      isReadOnly: computed(() => false),
+      view: createViewOptions(),
+    }
     const clipboard = useDrawingClipboard(
       { ...parts, ...useNewElements(drawing, selection) } as unknown as DiagramEditor,
       (notice) => {

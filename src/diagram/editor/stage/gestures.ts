@@ -182,11 +182,11 @@ export function useStageGestures(
   const shownElements = () => current().elements.filter(({ hidden }) => !hidden)
   const movable = () => selection.elements.value.filter(({ locked }) => !locked)
 
-  /** Writes the actions, and room for what left the page. */
-  function commit(actions: readonly VsdxAction[], moved: readonly VsdxElement[]) {
+  /** Writes the actions, and room for what left the page: copies are made when their originals have their new places. */
+  function commit(actions: readonly VsdxAction[], moved: readonly VsdxElement[], areCopies = false) {
     const growth = view.autoSizePage.value ? growthActions(current(), moved) : []
     const before = current()
-    const done = editor.run([...actions, ...growth])
+    const done = editor.run(areCopies ? [...growth, ...actions] : [...actions, ...growth])
     const { dx = 0, dy = 0 } = growth.find((action) => action.type === 'elements.move') ?? {}
     const { value: scroller } = stage.scroller
     if (done && scroller && (dx || dy) && before.id === page.value?.id) {
@@ -286,10 +286,10 @@ export function useStageGestures(
       end(_, last) {
         if (!canMove || (!way.x && !way.y)) return
         way = fromNow(way)
+        const atPlace = () => elements.map((one) => ({ ...one, x: one.x + way.x, y: one.y + way.y }))
         if (isCopying(last)) {
-          const copies = editor.run([
-            { type: 'elements.duplicate', pageId, elementIds, offsetX: way.x, offsetY: way.y },
-          ])
+          const copying = { type: 'elements.duplicate', pageId, elementIds, offsetX: way.x, offsetY: way.y } as const
+          const copies = commit([copying], atPlace(), true)
           if (copies) selection.select(copies.createdIds, { single: true })
           return
         }
@@ -305,8 +305,7 @@ export function useStageGestures(
           )
           return void editor.run([...order, ...passedLines(current(), (id) => ways.get(id))])
         }
-        const moved = isLive ? lastShown() : elements.map((one) => ({ ...one, x: one.x + way.x, y: one.y + way.y }))
-        commit(moving(), moved)
+        commit(moving(), isLive ? lastShown() : atPlace())
       },
       click,
     })

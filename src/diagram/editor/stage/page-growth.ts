@@ -44,11 +44,11 @@ export function grownPage(
   }
 }
 
-/** What makes room for elements that were moved past the edge; none when they are on the page. */
+/** What makes room for elements that were moved or added past the edge; none when they are on the page. */
 export function growthActions(page: VsdxPage, elements: readonly VsdxElement[]): VsdxAction[] {
   const { x, y, width, height } = grownPage(page, elements)
   if (width === page.width && height === page.height) return []
-  const elementIds = page.elements.map(({ id }) => id)
+  const elementIds = [...new Set([...page.elements, ...elements].map(({ id }) => id))]
   return [
     ...(x || y ? [{ type: 'elements.move', pageId: page.id, elementIds, dx: -x, dy: -y } as const] : []),
     { type: 'page.update', pageId: page.id, changes: { width, height } },

@@ -53,6 +53,7 @@ import {
 import { prepareVsdxCopiedElements, withPortablePictures } from '../../session'
 import type { DiagramEditor } from '../editor-context'
 import { laneRemovalActions, rowRemovalActions } from '../stage/lanes'
+import { growthActions } from '../stage/page-growth'
 import { elementsFromOfficeDrawing, officeDrawingOf } from './office-drawing'
 import { belowOneAnother, picturesOfHtml, tablesOfHtml, textBoxOf, textOfHtml } from './pasted-page'
 import { emphasizedText } from './pasted-text'
@@ -185,6 +186,7 @@ type Ports = Pick<
   | 'pictures'
   | 'insertTextBox'
   | 'stage'
+  | 'view'
 >
 
 /** @param resumeText Gives the keyboard to the text that is being typed, if there is one. */
@@ -260,8 +262,13 @@ export function useDrawingClipboard(
     return step
   }
 
-  /** Moved by the step, or where the pointer asked for them. */
-  function place(elements: readonly VsdxElement[], at: PastePlace | undefined, step: number): readonly string[] {
+  /** Moved by the step, or where the pointer asked for them. `growsPage`: it makes room for them. */
+  function place(
+    elements: readonly VsdxElement[],
+    at: PastePlace | undefined,
+    step: number,
+    growsPage = false,
+  ): readonly string[] {
     const { value: page } = editor.page
     if (!page || editor.isReadOnly.value) return []
     const bounds = selectionBounds(elements)
@@ -281,12 +288,11 @@ export function useDrawingClipboard(
         return `group-${number}`
       },
     })
-    const done = editor.run(
-      copies.map((copy): VsdxAction => {
-        const element = isOccupied(copies, copy) ? copy : beneathShapes(page.elements, copy)
-        return { type: 'element.add', pageId: page.id, element }
-      }),
-    )
+    const additions = copies.map((copy): VsdxAction => {
+      const element = isOccupied(copies, copy) ? copy : beneathShapes(page.elements, copy)
+      return { type: 'element.add', pageId: page.id, element }
+    })
+    const done = editor.run([...additions, ...(growsPage ? growthActions(page, copies) : [])])
     if (!done || done.noop) return []
     const members = new Set(copies.filter(isList).flatMap((list) => membersOfList(copies, list).map(({ id }) => id)))
     editor.selection.select(done.createdIds.filter((id) => !members.has(id)))
@@ -297,8 +303,9 @@ export function useDrawingClipboard(
     const step = freeStep(elements)
     const bounds = step === 0 && selectionBounds(elements)
     if (at || !bounds) return place(elements, at, step)
-    const { x, y } = wayOntoPage(bounds, editor.page.value!, copied)
-    return place(elements, { x: bounds.x + x, y: bounds.y + y, isCorner: true }, step)
+    const { x, y, isTooLarge = false } = wayOntoPage(bounds, editor.page.value!, copied)
+    const corner = { x: bounds.x + x, y: bounds.y + y, isCorner: true }
+    return place(elements, corner, step, isTooLarge && editor.view.autoSizePage.value)
   }
 
   async function paste(given: ClipboardReadResult, at?: PastePlace): Promise<readonly string[]> {
