@@ -146,3 +146,15 @@ test('branches give their colour to what belongs to them', () => {
     ],
   ])
 })
+
+test.each([
+  ['', '"£"0.00'],
+  ['<c:numFmt formatCode="General" sourceLinked="1"/>', '"£"0.00'],
+  ['<c:numFmt formatCode="0" sourceLinked="0"/>', '0'],
+])('labels with the format "%s" write values as %s', (own, format) => {
+  const values = series(0, [7]).replace('<c:ptCount', '<c:formatCode>"£"0.00</c:formatCode><c:ptCount')
+  const chart = readRenderChart(
+    classic(`<c:pieChart>${values}<c:dLbls>${own}<c:showVal val="1"/></c:dLbls></c:pieChart>`),
+  )
+  expect(chart.series[0]?.dataLabels?.numberFormat).toBe(format)
+})

@@ -82,7 +82,7 @@ export function readRenderChart(
         ),
         valueAxisId: valueAxisOf(plot),
         chartType: isCombination ? kindOf(plot) : undefined,
-        dataLabels: read.dataLabels(childOf(node, 'dLbls') ?? childOf(plot, 'dLbls')),
+        dataLabels: asValues(read.dataLabels(childOf(node, 'dLbls') ?? childOf(plot, 'dLbls')), node),
       }),
     ),
   )
@@ -370,6 +370,16 @@ function readSeries(node: XmlElement, plot: XmlElement, read: Reader): RenderSer
       }),
     ),
   })
+}
+
+/** Labels without a format of their own write values as the cells do that these come from. */
+function asValues(labels: RenderDataLabels | undefined, series: XmlElement): RenderDataLabels | undefined {
+  const values = childOf(series, 'val') ?? childOf(series, 'yVal')
+  const format = findIn(values, 'formatCode')?.text
+  if (!labels || !format || format === 'General') return labels
+  return labels.numberFormat && !labels.numberFormatSourceLinked
+    ? labels
+    : { ...labels, numberFormat: format, numberFormatSourceLinked: true }
 }
 
 /** What office programs give to a series that says nothing: a colour of the theme, thin lines, small markers. */

@@ -303,13 +303,13 @@ function axisMarkup(
   isOnTicks = false,
 ): string {
   const { min, max, majorUnit, numberFormat, numberFormatSourceLinked, title, majorGridlines, visible } = axis
-  const { orientation = 'minMax', crosses = 'autoZero' } = axis
+  const { orientation = 'minMax', crosses = 'autoZero', logBase } = axis
   const format = attributeText(numberFormat ?? 'General')
   const isLinked = numberFormat === undefined || numberFormatSourceLinked === true
   // Below the plot, as they are drawn: beside the axis, other programs write names across the columns of negative values.
   const labels = name === 'catAx' && crosses === 'autoZero' ? 'low' : 'nextTo'
   return (
-    `<c:${name}>${val('axId', id)}<c:scaling>${val('orientation', orientation)}${val('max', max)}${val('min', min)}</c:scaling>` +
+    `<c:${name}>${val('axId', id)}<c:scaling>${val('logBase', logBase)}${val('orientation', orientation)}${val('max', max)}${val('min', min)}</c:scaling>` +
     `${val('delete', visible === false)}${val('axPos', position)}${majorGridlines ? GRIDLINES : ''}${title ? titleMarkup(title) : ''}` +
     `<c:numFmt formatCode="${format}" sourceLinked="${isLinked ? 1 : 0}"/>` +
     `${val('majorTickMark', 'none')}${val('minorTickMark', 'none')}${val('tickLblPos', labels)}${val('crossAx', other)}` +

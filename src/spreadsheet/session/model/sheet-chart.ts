@@ -78,8 +78,9 @@ export function newSheetChart(chart: ChartRecord, data?: ChartData['series']): C
 const asCells = (numberFormat: string | undefined) =>
   numberFormat && !/^general$/i.test(numberFormat) ? { numberFormat, numberFormatSourceLinked: true } : undefined
 
-/** An axis that runs backwards, and the end of it where the other one stands. */
-const directionOf = ({ orientation, crosses }: NonNullable<NonNullable<NewChart['axes']>['value']> = {}) => ({
+/** An axis that runs backwards, or by powers, and the end of it where the other one stands. */
+const directionOf = ({ orientation, crosses, logBase }: NonNullable<NonNullable<NewChart['axes']>['value']> = {}) => ({
+  ...(logBase && { logBase }),
   ...(orientation && { orientation }),
   ...(crosses && { crosses }),
 })

@@ -80,9 +80,7 @@ const mixed = <Part extends object>(shown: readonly Part[] = [], own: readonly P
 
 /** Labels without a format of their own write values as the cells do. */
 const asCells = (labels: RenderDataLabels, cells: ChartData['series'][number] | undefined): RenderDataLabels =>
-  cells?.numberFormat && (!labels.numberFormat || labels.numberFormatSourceLinked)
-    ? { ...labels, numberFormat: cells.numberFormat }
-    : labels
+  !labels.numberFormat || labels.numberFormatSourceLinked ? { ...labels, numberFormat: cells?.numberFormat } : labels
 
 function withValues(
   drawing: RenderChart,
