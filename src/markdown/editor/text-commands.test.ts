@@ -142,6 +142,10 @@ describe('pasting several lines', () => {
     expect(after(text, pasteCommand(text, { start: at, end: at }, 'a\nb'))).toBe(expected)
   })
 
+  it.each(['| a |\n| --- |\n| b |', '```\na\n```', '$$a$$'])('goes on below %j', (pasted) => {
+    expect(after('one\n\n', pasteCommand('one\n\n', { start: 5, end: 5 }, pasted))).toBe(`one\n\n${pasted}\n\n`)
+  })
+
   it('needs no room for one line', () => {
     expect(after('ab', pasteCommand('ab', { start: 1, end: 1 }, 'x'))).toBe('axb')
   })

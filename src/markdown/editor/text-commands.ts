@@ -229,9 +229,17 @@ export function markCommand(
   return add
 }
 
-/** Pasted text in the place of the selection, several lines as paragraphs of their own. */
+const fenceAtEnd = /(?:^|\n)[ \t]*(?:`{3,}|~{3,}|\$\$)[ \t]*$|\$\$[ \t]*$/
+
+/**
+ * Pasted text in the place of the selection, several lines as paragraphs of their own. Below a table, code or a formula one
+ * goes on in a new paragraph: words in their last line would be lost.
+ */
 export function pasteCommand(text: string, range: SourceRange, pasted: string): TextCommand {
-  const padded = writeBetween(text, range, pasted)
+  const written = writeBetween(text, range, pasted)
+  const isAtLineEnd = /^[ \t]*(?:\r?\n|$)/.test(text.slice(range.end))
+  const isClosed = isAtLineEnd && (isInTable(written, written.length) || fenceAtEnd.test(written))
+  const padded = isClosed ? written + lineBreakOf(text).repeat(2) : written
   return { action: { type: 'replaceText', range, text: padded }, selection: caretAt(range.start + padded.length) }
 }
 
