@@ -1,4 +1,5 @@
 import { type Box, type DrawingElement, scaleWithText, selectionBounds, translateElements } from '@/graphics/shapes'
+import { widthEstimate } from '@/text/fonts'
 import {
   OFFICE_DRAWING_VERSION,
   type OfficeDrawingPayload,
@@ -25,6 +26,19 @@ export function drawingOfImages(payload: OfficeImagesPayload | undefined): Offic
   })
   // A place of its own has only what comes from a page of shapes.
   return { kind: 'office-drawing', version: OFFICE_DRAWING_VERSION, source: 'docx', elements }
+}
+
+/**
+ * What a drawing becomes elsewhere, from the lowest part up. Its elements come in that order; diagrams and charts lie
+ * among them (`elementsBelow`).
+ */
+export function stackedParts<Part>(
+  elements: readonly Part[],
+  objects: readonly { readonly elementsBelow?: number | undefined; readonly parts: readonly Part[] }[],
+): Part[] {
+  const places = objects.map(({ elementsBelow = elements.length }) => Math.min(elementsBelow, elements.length))
+  const at = (place: number) => objects.flatMap(({ parts }, index) => (places[index] === place ? parts : []))
+  return [...elements.flatMap((element, index) => [...at(index), element]), ...at(elements.length)]
 }
 
 /** A drawing in a part of a page: at its upper left corner, and smaller where it needs to be. */
@@ -56,15 +70,41 @@ export function drawingWithin(payload: OfficeDrawingPayload, box: Box): OfficeDr
 }
 
 const [COLUMN, ROW] = [96, 28]
-/** About so wide is a letter and so high a line, by the size of the font; and the room around a cell's words, in pixels. */
-const [LETTER, LINE, ROOM] = [0.5, 1.25, 10]
+/** About so high is a line, by the size of the font; and the room around a cell's words, in pixels. */
+const [LINE, ROOM] = [1.25, 10]
+
+const sizeOf = ({ format }: OfficeTableCell) => ((format?.fontSizePt ?? 11) * 4) / 3
+const widthOf = (cell: OfficeTableCell, line: string) => widthEstimate(line, cell.format?.fontFamily) * sizeOf(cell)
+
+/** On how many lines a text comes. */
+function linesOf(cell: OfficeTableCell, text: string, width: number): number {
+  let [lines, used] = [1, 0]
+  for (const word of text.split(/(?<= )/)) {
+    const needed = widthOf(cell, word.trimEnd())
+    if (used > 0 && used + needed > width) [lines, used] = [lines + 1, 0]
+    lines += Math.max(0, Math.ceil(needed / width) - 1)
+    used = (used + widthOf(cell, word)) % width
+  }
+  return lines
+}
 
 /** How high a cell needs to be for its words, as far as can be told without drawing them. */
-function heightOfWords({ text, format }: OfficeTableCell, width: number): number {
-  const size = ((format?.fontSizePt ?? 11) * 4) / 3
-  const inLine = Math.max(1, Math.floor((width - ROOM) / (size * LETTER)))
-  const lines = text.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / inLine)), 0)
-  return lines * size * LINE + ROOM
+function heightOfWords(cell: OfficeTableCell, width: number): number {
+  const inside = Math.max(1, width - ROOM)
+  const lines = cell.text.split('\n').reduce((sum, line) => sum + linesOf(cell, line, inside), 0)
+  return lines * sizeOf(cell) * LINE + ROOM
+}
+
+/** Boxes have wider margins than cells of sheets, whose words would break where they just fitted. */
+function widthsForWords(rows: OfficeTablePayload['rows'], widths: readonly number[]): readonly number[] {
+  return widths.map((width, column) => {
+    const needed = rows.map(({ [column]: cell }) =>
+      !cell || cell.covered || (cell.columnSpan ?? 1) > 1 || cell.format?.wrapText
+        ? 0
+        : widthOf(cell, cell.text) + ROOM,
+    )
+    return Math.max(width, ...needed.filter((one) => one < width * 1.25))
+  })
 }
 
 const GREY = '#808080'
@@ -109,7 +149,8 @@ export function drawingOfTable({
     for (let index = 0; index < count; index++) edges.push(edges.at(-1)! + (sizes[index] || usual))
     return edges
   }
-  const across = starts(Math.max(...rows.map(({ length }) => length)), columnWidthsPx, COLUMN)
+  const widths = source === 'xlsx' ? widthsForWords(rows, columnWidthsPx) : columnWidthsPx
+  const across = starts(Math.max(...rows.map(({ length }) => length)), widths, COLUMN)
   const edge = (edges: readonly number[], index: number) => edges[Math.min(index, edges.length - 1)]!
   const heights = rows.map((cells, row) => {
     const given = rowHeightsPx[row] || ROW

@@ -45,22 +45,30 @@ export interface CopiedParagraph {
   readonly level?: number | undefined
   /** Its number, which a list that begins with it begins with. */
   readonly number?: number | undefined
+  /** How its list counts, as pages of the web say it, if not in digits. */
+  readonly numerals?: ListNumerals | undefined
 }
+
+/** Letters or Roman numbers, small or large. */
+export type ListNumerals = 'a' | 'A' | 'i' | 'I'
 
 /** Paragraphs with lists as other programs know them: those of inner levels stand between the items. */
 export function withLists(paragraphs: readonly CopiedParagraph[]): string {
   let html = ''
-  const open: ('ul' | 'ol')[] = []
+  const open: { readonly list: 'ul' | 'ol'; readonly numerals: ListNumerals | undefined }[] = []
   const close = (depth: number) => {
-    while (open.length > depth) html += `</${open.pop()}>`
+    while (open.length > depth) html += `</${open.pop()!.list}>`
   }
-  for (const { html: own, list, level: given = 0, number = 1 } of paragraphs) {
+  for (const { html: own, list, level: given = 0, number = 1, numerals } of paragraphs) {
     const level = Math.min(8, given)
-    close(!list ? 0 : open[level] === list ? level + 1 : level)
+    const isSame = open[level]?.list === list && open[level]?.numerals === numerals
+    close(!list ? 0 : isSame ? level + 1 : level)
     while (list && open.length <= level) {
-      const isLater = list === 'ol' && open.length === level && number > 1
-      open.push(list)
-      html += isLater ? `<ol start="${number}">` : `<${list}>`
+      const isOwn = open.length === level
+      const type = isOwn && numerals ? ` type="${numerals}"` : ''
+      const start = isOwn && list === 'ol' && number > 1 ? ` start="${number}"` : ''
+      open.push({ list, numerals: isOwn ? numerals : undefined })
+      html += `<${list}${type}${start}>`
     }
     html += own
   }

@@ -8,7 +8,7 @@ export {
   serializeOfficeImagesPayload,
   serializeOfficeTablePayload,
 } from './read-payload'
-export { drawingOfImages, drawingOfTable, drawingWithin } from './as-drawing'
+export { drawingOfImages, drawingOfTable, drawingWithin, stackedParts } from './as-drawing'
 export { cellItems, cellLines } from './cell-lines'
 export { wayOntoPage } from './way-onto-page'
 export { officeTableToHtml } from './table-html'
@@ -17,6 +17,7 @@ export {
   COPY_TOKEN,
   type CopiedParagraph,
   cssStyleAttribute,
+  type ListNumerals,
   readClipboardHtmlToken,
   safeCssColor,
   withLists,

@@ -43,6 +43,8 @@ export interface OfficeChart {
   readonly y: number
   readonly width: number
   readonly height: number
+  /** So many of the drawing's elements lie under it; all of them when it isn't said. */
+  readonly elementsBelow?: number
   /** Its part as office files have it, without anything that it would need from its package. */
   readonly markup: string
 }
@@ -72,6 +74,8 @@ export interface OfficeDiagram {
   readonly y: number
   readonly width: number
   readonly height: number
+  /** As for charts. */
+  readonly elementsBelow?: number
   readonly layout: OfficeDiagramLayout
   /** The layout itself, such as "orgChart1", when it is a built-in one. */
   readonly layoutId?: string

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { drawingOfImages, drawingOfTable, drawingWithin } from './as-drawing'
+import { drawingOfImages, drawingOfTable, drawingWithin, stackedParts } from './as-drawing'
 import { readClipboardHtmlToken, withLists, wrapClipboardHtmlWithToken } from './clipboard-html'
 import type { OfficeTableCell, OfficeTablePayload } from './payload'
 import { parseOfficeDrawingPayload, parseOfficeImagesPayload, parseOfficeTablePayload } from './read-payload'
@@ -135,11 +135,32 @@ test('a table as boxes, one for each cell that is seen', () => {
   expect([strokes([{ text: 'a' }]), strokes([{ text: 'a' }, lined])]).toEqual([['#808080'], ['none', '#ff0000']])
 })
 
+test('diagrams and charts lie where they lay among the elements', () => {
+  const objects = [{ parts: ['top'] }, { elementsBelow: 1, parts: ['x', 'y'] }, { elementsBelow: 0, parts: ['ground'] }]
+  expect(stackedParts(['a', 'b'], objects)).toEqual(['ground', 'a', 'x', 'y', 'b', 'top'])
+})
+
+test('words that just fitted into the cells of a sheet stay on one line', () => {
+  const rows = ['Copper rivets', 'Life jackets (12)'].map((text) => [
+    { text, format: { fontFamily: 'Aptos Narrow', fontSizePt: 12 } },
+  ])
+  const payload = {
+    kind: 'office-table',
+    version: 1,
+    source: 'xlsx',
+    rows,
+    columnWidthsPx: [112],
+    rowHeightsPx: [28, 28],
+  }
+  expect(drawingOfTable(payload as OfficeTablePayload).elements.map(({ height }) => height)).toEqual([28, 28])
+})
+
 test('the rows of a table as boxes have room for their words', () => {
   const rows = [[{ text: 'a' }], [{ text: 'The first words of a longer text\nand a second line' }], [{ text: 'b' }]]
   const { elements } = drawingOfTable({ kind: 'office-table', version: 1, rows, columnWidthsPx: [80] })
   const [first, long, last] = elements
-  expect(long!.height).toBeGreaterThan(4 * first!.height)
+  // Five lines of words.
+  expect(long!.height).toBeGreaterThan(5 * 18)
   expect([last!.y, last!.height]).toEqual([long!.y + long!.height, first!.height])
 })
 
@@ -163,5 +184,8 @@ test('lists go on with their numbers behind a text between them', () => {
   const item = (number: number, level = 0) => ({ html: `<li>${number}</li>`, list: 'ol' as const, level, number })
   expect(withLists([item(1), item(2), { html: '<p>x</p>' }, item(3), item(4), { html: '<p>y</p>' }, item(2, 1)])).toBe(
     '<ol><li>1</li><li>2</li></ol><p>x</p><ol start="3"><li>3</li><li>4</li></ol><p>y</p><ol><ol start="2"><li>2</li></ol></ol>',
+  )
+  expect(withLists([item(1), { ...item(2, 1), numerals: 'a' }, { ...item(3, 1), numerals: 'a' }, item(2)])).toBe(
+    '<ol><li>1</li><ol type="a" start="2"><li>2</li><li>3</li></ol><li>2</li></ol>',
   )
 })

@@ -88,6 +88,7 @@ const diagram = record({
   id,
   ...box,
   name: optional(label),
+  elementsBelow: optional(number),
   layout: oneOf(...OFFICE_DIAGRAM_LAYOUTS),
   layoutId: optional(text(256)),
   nodes: list(
@@ -126,6 +127,7 @@ const chart = record({
   ...box,
   name: optional(label),
   altText: optional(label),
+  elementsBelow: optional(number),
   markup: (value) => text(10_000_000)(value) && /<(?:\w+:)?chartSpace\b/.test(value as string),
 })
 

@@ -8,6 +8,7 @@ const WIDTHS = (
 
 /** Other common fonts compared with that. */
 const FAMILIES: readonly (readonly [RegExp, number])[] = [
+  [/narrow|condensed/i, 0.91],
   [/verdana|dejavu/i, 1.28],
   [/arial|helvetica|segoe|roboto|inter|liberation sans|open sans|tahoma|trebuchet/i, 1.11],
   [/aptos|noto sans|century|franklin|georgia|bookman|palatino/i, 1.09],

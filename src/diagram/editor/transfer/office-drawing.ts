@@ -12,6 +12,7 @@ import {
   type OfficeDiagram,
   type OfficeDrawingPayload,
   portableLink,
+  stackedParts,
 } from '@/graphics/payloads'
 import {
   connectorBends,
@@ -222,14 +223,17 @@ function unknownOutline({ shapeType = 'rect', width, height }: DrawingElement) {
 
 /** What another editor copied, as elements that can be added to a page. */
 export async function elementsFromOfficeDrawing(payload: OfficeDrawingPayload): Promise<VsdxElement[]> {
-  const diagrams = payload.diagrams ?? []
-  const drawn = await Promise.all(diagrams.map(diagramElements))
-  const charts = await Promise.all((payload.charts ?? []).map(chartElement))
-  const all = [
-    ...withLabels(payload.elements),
-    ...drawn.flat(),
-    ...charts.filter((chart) => chart !== undefined),
-  ].filter(isSeen)
+  const { elements, diagrams = [], charts = [] } = payload
+  const objects = await Promise.all([
+    ...diagrams.map(async (one) => ({ elementsBelow: one.elementsBelow, parts: await diagramElements(one) })),
+    ...charts.map(async (one) => ({ elementsBelow: one.elementsBelow, parts: await chartElement(one) })),
+  ])
+  // The elements are counted before lines take their labels.
+  const labelled = new Map(withLabels(elements).map((element) => [element.id, element]))
+  const all = stackedParts(
+    elements.map(({ id }) => labelled.get(id)),
+    objects,
+  ).filter((element) => element !== undefined && isSeen(element)) as DrawingElement[]
   const numbers = new Map(all.map(({ id }, index) => [id, -(index + 1)]))
   const converted = all.map((element, index): VsdxElement => {
     const { id, kind, fromElementId, toElementId, zIndex = index, ...fields } = structuredClone(element)
@@ -310,11 +314,11 @@ async function diagramElements(diagram: OfficeDiagram): Promise<DrawingElement[]
 }
 
 /** Drawings have no charts of their own: one comes as a picture, as sharp as it is printed. */
-async function chartElement({ id, name, altText, markup, ...box }: OfficeChart): Promise<DrawingElement | undefined> {
+async function chartElement({ id, name, altText, markup, ...box }: OfficeChart): Promise<DrawingElement[]> {
   const { chartPicture } = await import('@/graphics/charts/view')
   const src = await chartPicture(markup, box)
   const { x, y, width, height } = box
   return src === undefined
-    ? undefined
-    : { id, kind: 'image', x, y, width, height, src, altText: altText ?? name ?? '', ...(name && { name }) }
+    ? []
+    : [{ id, kind: 'image', x, y, width, height, src, altText: altText ?? name ?? '', ...(name && { name }) }]
 }

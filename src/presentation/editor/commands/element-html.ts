@@ -1,5 +1,5 @@
 import { chartRows, chartRowsHtml } from '@/graphics/charts'
-import { withLists } from '@/graphics/payloads'
+import { type ListNumerals, withLists } from '@/graphics/payloads'
 import { turnedPicture } from '@/graphics/pictures'
 import { escapeHtml } from '@/ooxml'
 import { equationHtml } from '@/text/equations'
@@ -35,6 +35,8 @@ function runHtml(
 
 const ALIGNMENTS: Readonly<Record<string, string>> = { ctr: 'center', r: 'right', just: 'justify' }
 
+const NUMERALS: Readonly<Record<string, ListNumerals>> = { alphaLc: 'a', alphaUc: 'A', romanLc: 'i', romanUc: 'I' }
+
 export const paragraphsHtml = (paragraphs: readonly PptxParagraph[], ground?: string): string =>
   withLists(
     paragraphs.map(({ runs, align, autoNumber, autoNumberStart, bullet, bulletChar, level, rtl }) => {
@@ -46,6 +48,7 @@ export const paragraphsHtml = (paragraphs: readonly PptxParagraph[], ground?: st
         list,
         level,
         number: autoNumberStart,
+        numerals: NUMERALS[/^(?:alpha|roman)[LU]c/.exec(autoNumber ?? '')?.[0] ?? ''],
       }
     }),
   )

@@ -396,11 +396,18 @@ export function officeDrawingOf(
   { width, height }: { readonly width: number; readonly height: number },
 ): OfficeDrawingPayload | undefined {
   if (elements.every(({ type }) => type === 'table')) return undefined
-  const drawn = legibleTexts(elements).flatMap((element) =>
+  const parts = legibleTexts(elements).map((element) =>
     element.type === 'table' ? tableBoxes(element) : drawingElements(element),
   )
-  const diagrams = elements.flatMap((element) => (element.type === 'diagram' && officeDiagram(element)) || [])
-  const charts = elements.flatMap((element) => (element.type === 'chart' && officeChart(element)) || [])
+  const drawn = parts.flat()
+  const stacked = <One extends OfficeDiagram | OfficeChart>(one: One | '' | undefined, index: number): One[] =>
+    one ? [{ ...one, elementsBelow: parts.slice(0, index).flat().length }] : []
+  const diagrams = elements.flatMap((element, index) =>
+    element.type === 'diagram' ? stacked(officeDiagram(element), index) : [],
+  )
+  const charts = elements.flatMap((element, index) =>
+    element.type === 'chart' ? stacked(officeChart(element), index) : [],
+  )
   if (!drawn.length && !diagrams.length && !charts.length) return undefined
   return {
     kind: 'office-drawing',

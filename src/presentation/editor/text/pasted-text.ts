@@ -1,4 +1,4 @@
-import { equationOf, pageFont, writeOutPage } from '@/ui/canvas'
+import { equationOf, listOf, pageFont, writeOutPage } from '@/ui/canvas'
 import type { PptxParagraph, PptxRun } from '../../model'
 import { equationRun } from './equations'
 import type { TextPoint } from './text-dom'
@@ -40,11 +40,13 @@ export interface ListItem {
   readonly isNumbered: boolean
   /** Of the first item of its list; without it, the list begins with 1. */
   readonly start?: number
+  /** How its list counts, if not in digits. */
+  readonly scheme?: string
 }
 
 /** What makes a paragraph that item. */
-export const listFields = ({ level, isNumbered, start }: ListItem) => ({
-  ...(isNumbered ? { autoNumber: 'arabicPeriod' } : { bullet: true, bulletChar: '•' }),
+export const listFields = ({ level, isNumbered, start, scheme = 'arabicPeriod' }: ListItem) => ({
+  ...(isNumbered ? { autoNumber: scheme } : { bullet: true, bulletChar: '•' }),
   ...(start !== undefined && { autoNumberStart: start }),
   ...(level > 0 && { level }),
   marginLeft: 24 * (level + 1),
@@ -140,6 +142,13 @@ function lookOf(node: Element, outer: Look): Look {
   }
 }
 
+const SCHEMES: Readonly<Record<string, string>> = {
+  lowerLetter: 'alphaLcPeriod',
+  upperLetter: 'alphaUcPeriod',
+  lowerRoman: 'romanLcPeriod',
+  upperRoman: 'romanUcPeriod',
+}
+
 /** Of the items of a slide's list. */
 const LARGEST_NUMBER = 32_767
 
@@ -158,7 +167,8 @@ function listItemOf(node: Element): Omit<ListItem, 'paragraphIndex'> | undefined
   const isNumbered = node.parentElement?.localName === 'ol' || /decimal|alpha|latin|roman/.test(listStyleType)
   const { start = 1 } = node.parentElement as Partial<HTMLOListElement>
   const isLater = isNumbered && start > 1 && start <= LARGEST_NUMBER
-  return { level: Math.min(8, Math.max(0, level)), isNumbered, ...(isLater && { start }) }
+  const scheme = isNumbered ? SCHEMES[listOf(node).format] : undefined
+  return { level: Math.min(8, Math.max(0, level)), isNumbered, ...(isLater && { start }), ...(scheme && { scheme }) }
 }
 
 /** Longer markup takes too long to read; its plain text is taken then. The bytes of its pictures don't count. */

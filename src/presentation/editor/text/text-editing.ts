@@ -288,10 +288,10 @@ export function useTextEditing(
     const isJoined =
       from.offset > 0 || (!text.includes('\n') && to.offset < paragraphText(before[to.paragraph]!).length)
     const isList = target.bullet || target.bulletChar || target.autoNumber
-    const fieldsOf = ({ level, isNumbered, start }: ListItem) => {
+    const fieldsOf = ({ level, isNumbered, start, scheme = 'arabicPeriod' }: ListItem) => {
       const isSame = isList && isNumbered === Boolean(target.autoNumber)
       const mark = isNumbered
-        ? { autoNumber: 'arabicPeriod', ...(start !== undefined && { autoNumberStart: start }) }
+        ? { autoNumber: scheme, ...(start !== undefined && { autoNumberStart: start }) }
         : { bullet: true, bulletChar: '•' }
       return { level, ...(!isSame && mark), ...(!isList && { marginLeft: 24 * (level + 1), indent: -24 }) }
     }

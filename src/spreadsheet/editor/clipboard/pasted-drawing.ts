@@ -1,5 +1,5 @@
 import { chartKind, describedKind, isChartMarkup, parseDrawingmlChart } from '@/graphics/charts'
-import type { OfficeChart, OfficeDrawingPayload } from '@/graphics/payloads'
+import { type OfficeChart, type OfficeDrawingPayload, stackedParts } from '@/graphics/payloads'
 import {
   type Box,
   canvasGeometryOf,
@@ -278,14 +278,15 @@ export function pastedDrawingActions(
   // Sheets move one object at a time: the parts of a drawing stay together.
   const isWhole = elements.length > 1 && (source === 'vsdx' || elements.some(({ kind }) => kind === 'connector'))
   const whole = isWhole ? `pasted-${crypto.randomUUID()}` : undefined
-  const shapes = elements.flatMap((element) => elementAction(element, sheet, whole, place) ?? [])
-  const drawn = diagrams.flatMap((diagram) => {
+  const shapes = elements.map((element) => elementAction(element, sheet, whole, place))
+  const drawn = diagrams.map((diagram) => {
     const groupId = `pasted-${crypto.randomUUID()}`
     const { x, y, width, height, shapes } = diagram
     const parts: readonly PastedElement[] = shapes?.length
       ? translateElements(shapes, x, y)
       : elementsOfPortableSmartArt(diagram, width, height).map((one) => ({ ...one, x: one.x + x, y: one.y + y }))
-    return parts.flatMap((element) => elementAction(element, sheet, groupId, place) ?? [])
+    const actions = parts.map((element) => elementAction(element, sheet, groupId, place))
+    return { elementsBelow: diagram.elementsBelow, parts: actions }
   })
-  return [...shapes, ...drawn, ...drawnCharts]
+  return [...stackedParts(shapes, drawn).filter((action) => action !== undefined), ...drawnCharts]
 }

@@ -7,8 +7,8 @@ const GAP = 24
 
 /**
  * Where the drawings of a fragment stand, in pixels, by their ids: shapes that float beside the text may make one picture
- * together. What stands on a page keeps its places there, that of the next page follows below. Nothing for those that stand
- * in lines, or on pages that aren't drawn.
+ * together. What stands on a page keeps its places there, that of the next page follows below. Those that stand in lines
+ * have none; nothing when some stand on pages that aren't drawn.
  */
 export function placesOfDrawings(
   canvas: Element | null,
@@ -17,8 +17,8 @@ export function placesOfDrawings(
   const pages = new Map<Element | undefined, Map<string, Box>>()
   mapInlineNodes(blocks, (node) => {
     if (node.type !== 'inlineDrawing') return node
-    const isFloating = node.wrap !== undefined && node.wrap !== 'inline'
-    const shown = isFloating ? canvas?.querySelector(`[${wordAttributes.nodeId}="${CSS.escape(node.id)}"]`) : undefined
+    if (node.wrap === undefined || node.wrap === 'inline') return node
+    const shown = canvas?.querySelector(`[${wordAttributes.nodeId}="${CSS.escape(node.id)}"]`)
     const page = shown?.closest(`.${wordClasses.page}`) ?? undefined
     const boxes = pages.get(page) ?? new Map<string, Box>()
     pages.set(page, boxes)

@@ -340,13 +340,23 @@ export function drawingsAmongText(
   if (found.length === 0) return undefined
   // What lies over others in the document does so elsewhere.
   if (places) found.sort((a, b) => a.height - b.height)
-  const inRow = Math.round(Math.sqrt(found.length))
+  const placed = found.flatMap(({ id, bounds }) => {
+    const place = places?.get(id)
+    return place ? [{ ...bounds, x: bounds.x + place.x, y: bounds.y + place.y }] : []
+  })
+  const inRow = Math.round(Math.sqrt(found.length - placed.length))
   const across = Math.max(...found.map(({ bounds }) => bounds.width)) + GAP
-  let [top, next] = [0, 0]
-  const parts = found.map(({ id, part, bounds }, index) => {
-    if (index % inRow === 0) top = next
-    next = Math.max(next, top + bounds.height + GAP)
-    const { x: dx, y: dy } = places?.get(id) ?? { x: (index % inRow) * across - bounds.x, y: top - bounds.y }
+  // Below those that have places.
+  const { x: left = 0, y = 0, height = -GAP } = selectionBounds(placed) ?? {}
+  let [top, next, count] = [0, y + height + GAP, 0]
+  const parts = found.map(({ id, part, bounds }) => {
+    const rowPlace = () => {
+      const column = count++ % inRow
+      if (column === 0) top = next
+      next = Math.max(next, top + bounds.height + GAP)
+      return { x: left + column * across - bounds.x, y: top - bounds.y }
+    }
+    const { x: dx, y: dy } = places?.get(id) ?? rowPlace()
     const moved = <One extends Framed>(one: One): One => ({ ...one, x: one.x + dx, y: one.y + dy })
     return {
       elements: translateElements(part.elements as readonly DrawingElement[], dx, dy) as readonly WordDrawingElement[],

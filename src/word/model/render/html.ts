@@ -1,12 +1,13 @@
 import { chartRowsHtml, isChartMarkup, rowsOfChartMarkup } from '@/graphics/charts'
-import { type CopiedParagraph, TEXT_OBJECT, withLists } from '@/graphics/payloads'
+import { type CopiedParagraph, type ListNumerals, TEXT_OBJECT, withLists } from '@/graphics/payloads'
 import { escapeHtml } from '@/ooxml'
 import { equationHtml } from '@/text/equations'
 import { sharedFontFamily } from '@/text/fonts'
+import { formatListNumber } from '@/text/numerals'
 import { colorCss, contrastingTextColor, textGround } from '../looks/colors'
 import { presetBorders } from '../looks/table-lines'
 import { resolveTableStyle } from '../looks/table-style'
-import type { CellBorder, ParagraphBlock, TableBlock, WordBlock } from '../records/block'
+import type { CellBorder, ParagraphBlock, ParagraphNumbering, TableBlock, WordBlock } from '../records/block'
 import type { TextFormat } from '../records/format'
 import { childrenOf, isDeletion, type HyperlinkNode, type InlineNode } from '../records/inline'
 import type { WordTableStyle } from '../records/style'
@@ -113,10 +114,9 @@ function inlineToHtml(node: InlineNode, index: number, nodes: readonly InlineNod
       const { kind, markup } = (isShape ? {} : (node.advancedObject ?? {})) as { kind?: string; markup?: string }
       if (kind === 'chart' && markup && isChartMarkup(markup))
         return `<div${mark}>${chartRowsHtml(rowsOfChartMarkup(markup))}</div>`
-      // Lines say nothing in words.
-      if (!isShape && node.elements.length > 0 && node.elements.every(({ kind }) => kind === 'connector'))
-        return `<span${mark}></span>`
-      const label = isShape ? (node.text ?? '') : node.altText || node.name || 'Drawing canvas'
+      // Lines and plain shapes say nothing in words. Their names are those that programs give.
+      if (!isShape && !node.altText) return `<span${mark}></span>`
+      const label = (isShape ? node.text : node.altText) ?? ''
       const stroke = isShape ? colorCss(node.stroke) : '#aab2bd'
       const style = styleAttribute([
         ['display', 'inline-block'],
@@ -211,6 +211,24 @@ function tableToHtml(table: TableBlock, tableStyles: readonly WordTableStyle[]):
   return `<table style="border-collapse:collapse"><tbody>${rows.join('')}</tbody></table>`
 }
 
+const NUMERALS: Readonly<Record<string, ListNumerals>> = {
+  lowerLetter: 'a',
+  upperLetter: 'A',
+  lowerRoman: 'i',
+  upperRoman: 'I',
+}
+const MOST_ITEMS = 200
+
+/** How a list counts, and the number of an item. */
+function countOf({ marker = '', format = '' }: Partial<ParagraphNumbering> = {}) {
+  const numerals = NUMERALS[format]
+  if (!numerals) return { number: Number(/(\d+)\D*$/.exec(marker)?.[1] ?? 1) }
+  const letters = /([a-z]+)[^a-z]*$/i.exec(marker)?.[1]
+  let number = MOST_ITEMS
+  while (number > 1 && formatListNumber(number, format) !== letters) number--
+  return { numerals, number }
+}
+
 /** Of documents made from Markdown. */
 const CODE_STYLE = 'MarkdownCode'
 
@@ -247,7 +265,7 @@ function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[], s
       ...(isItem && {
         list: listType === 'bullet' ? 'ul' : 'ol',
         level: listLevel,
-        number: Number(/(\d+)\D*$/.exec(block.numbering?.marker ?? '')?.[1] ?? 1),
+        ...(listType !== 'bullet' && countOf(block.numbering)),
       }),
     }
   }
