@@ -3,6 +3,7 @@ import { ref, shallowRef } from 'vue'
 import {
   type Point,
   shapeFromPreset,
+  type VsdxAction,
   type VsdxElement,
   type VsdxElementChanges,
   type VsdxPage,
@@ -21,7 +22,7 @@ import { nearestConnectionSite, nearestSide } from './glue'
 import { typedMember } from './letters'
 import { lineEndMaskImage, parseLineEnd } from './line-ends'
 import { moveAlongSide } from './pages'
-import { quickAddNode, quickAddPosition } from './quick-add'
+import { addConnectedProcess, quickAddNode, quickAddPosition } from './quick-add'
 import { takeStep } from './steps'
 import { linesToSubprocess, subprocessShapePosition } from './subprocess'
 import { recolour, repaint, variantColors } from './themes'
@@ -85,6 +86,29 @@ test('a quickly added shape never lies on others, however crowded the page is', 
   // Behind the next step of its own lane, with room for a label.
   const [first, second] = [shape(60, 60, 100, 110), shape(240, 60, 100, 110)]
   expect(quickAddPosition(first, pageOf([...lanes, first, second]), 'right')).toEqual({ x: 420, y: 60 })
+})
+
+test('a swimlane gets longer where a quickly added shape would have no room for a label', () => {
+  const textMargins = { top: 0, bottom: 0, left: 0, right: 860 }
+  const lane = shape(20, 20, 900, 200, { shapeType: 'crossFunctionalSwimlane', textMargins })
+  const added = (x: number) => {
+    const run = vi.fn()
+    const source = shape(x, 90)
+    const identity = { id: 'new', sourceShapeId: -1 }
+    addConnectedProcess({
+      page: ref(pageOf([lane, source], 940)),
+      isReadOnly: ref(false),
+      selection: { elements: ref([source]) },
+      view: { autoSizePage: ref(true) },
+      i18n: ref({ t: String }),
+      nextIdentity: () => identity,
+      run,
+    } as unknown as DiagramEditor)
+    const actions: VsdxAction[] = run.mock.lastCall![0]
+    const width = actions.flatMap((one) => (one.type === 'element.update' ? [one.changes.width] : []))
+    return [...width, actions.flatMap((one) => (one.type === 'element.add' ? [one.element.x] : []))[0]]
+  }
+  expect([added(600), added(690)]).toEqual([[780], [970, 870]])
 })
 
 test('a quickly added shape that leaves its swimlane stands in the middle of the next one', () => {

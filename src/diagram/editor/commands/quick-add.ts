@@ -192,8 +192,12 @@ function quickAddBehindLane(
   const { node } = quickAddNode(quickAdd)
   const end = Math.max(...standingOn(page.elements, [lane]).map((one) => boxOf(one)[from] + boxOf(one)[size]))
   const by = end + GAP + node[size] + MARGIN - lane[from] - lane[size]
-  const isBehind = node[from] > source[from] && isInside(boxOf(node), boxOf(lane))
-  if (isBehind || (!growsPage && lane[from] + lane[size] + by > page[size])) return undefined
+  // Pushed back by the page's edge it would leave no room for a label, or stand right at the lane's end.
+  const isBehind =
+    node[from] >= source[from] + source[size] + GAP - NEAR_ROW &&
+    node[from] + node[size] + MARGIN <= lane[from] + lane[size] &&
+    isInside(boxOf(node), boxOf(lane))
+  if (isBehind || by <= 0 || (!growsPage && lane[from] + lane[size] + by > page[size])) return undefined
   const longer = longerLaneActions(page, lane, by) ?? []
   const changes = new Map(
     longer.flatMap((one) => (one.type === 'element.update' ? [[one.elementId, one.changes]] : [])),
