@@ -64,24 +64,28 @@ export function connectorMiddle(connector: VsdxConnector): Point {
 export const WIDEST_LABEL = 240
 const NARROWEST_LABEL = 48
 const ARROW = 6
+/** Within so many pixels above or below a line, a label still stands between the shapes that it joins. */
+const BETWEEN = 40
 
 /**
  * How wide a label without a width of its own gets, with its margins, before its lines break. On a level piece between
- * shapes it leaves them free, and the arrowheads.
+ * shapes it leaves them free, and the arrowheads; right above or below one the shapes only.
  */
 export function widestLabel(connector: VsdxConnector): number {
   const { path, connectorType, textBox, fromShapeId, toShapeId, startArrow, endArrow } = connector
   if (connectorType === 'curved' || textBox?.rotation) return WIDEST_LABEL
   const corners = path ? cornersOf(path) : connectorRoutePoints(connector)
   const { x, y } = textBox ?? connectorMiddle(connector)
-  const isUnder = ([a, b]: readonly Point[]) =>
-    Math.abs(a!.y - b!.y) < 1 && Math.abs(a!.y - y) < 8 && (a!.x - x) * (b!.x - x) <= 0
+  const isOn = ([a]: readonly Point[]) => Math.abs(a!.y - y) < 8
+  const isAlong = ([a, b]: readonly Point[]) => Math.abs(a!.y - b!.y) < 1 && (a!.x - x) * (b!.x - x) <= 0
+  const isBeside = ([a, b]: readonly Point[]) => Math.abs(a!.y - y) < BETWEEN && b!.x !== x
   const ends = [
     { shapeId: fromShapeId, arrow: startArrow, piece: corners.slice(0, 2) },
     { shapeId: toShapeId, arrow: endArrow, piece: corners.slice(-2).toReversed() },
   ]
   const rooms = ends.flatMap(({ shapeId, arrow, piece }) => {
-    if (shapeId === undefined || piece.length < 2 || !isUnder(piece)) return []
+    if (shapeId === undefined || piece.length < 2 || !isAlong(piece)) return []
+    if (!isOn(piece)) return isBeside(piece) ? 2 * Math.abs(piece[0]!.x - x) : []
     return 2 * (Math.abs(piece[0]!.x - x) - (arrow && arrow !== 'none' ? ARROW : 0))
   })
   return Math.max(NARROWEST_LABEL, Math.min(WIDEST_LABEL, ...rooms))

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { VsdxConnector, VsdxElement, VsdxPage } from '@/diagram/model'
+import { type VsdxConnector, type VsdxElement, type VsdxPage, widestLabel } from '@/diagram/model'
 import { drawingFile, TestDrawing } from '../drawing.fixture'
 
 const open = () => new TestDrawing(drawingFile({ shapes: [] }))
@@ -111,4 +111,14 @@ test.each([
   drawing.apply(write(3, text))
   const { x, y } = find(drawing.page, 3).textBox ?? { x: 100 + length / 2, y: 25 }
   expect([Math.abs(x - 100 - length / 2) < 5, y < 25 ? 'above' : 'on']).toEqual([true, place])
+})
+
+test('a label of several words above a short line breaks between both shapes, in the file too', () => {
+  const drawing = open()
+  drawing.apply(shape(1, [0, 0]), shape(2, [180, 0]), line(3, [1, 1], [2, 3]))
+  drawing.apply(write(3, 'haemoglobin too low'))
+  for (const page of [drawing.page, drawing.reopened().page]) {
+    const label = page.elements.find(({ text }) => text) as VsdxConnector
+    expect([label.textBox!.y < 0, widestLabel(label) <= 80]).toEqual([true, true])
+  }
 })
