@@ -290,6 +290,22 @@ test.each([...MEETING.map((row) => [...row, false] as const), ...MEETING.map((ro
   },
 )
 
+test('rules look at the same cells as before when somebody inserts a row meanwhile', async () => {
+  const service = new TestService({ format: 'xlsx' })
+  const [ann, bob] = [join(service, 'ann', {}), join(service, 'bob', {})]
+  service.disconnect('bob')
+  void ann.client.edit([rows('insert', 0)])
+  const validation = { type: 'list', formula1: '=$D$1:$D$3' } as const
+  void bob.client.edit([{ type: 'dataValidation.set', sheet, ranges: ['A1:A4'], validation }])
+  const rule = { type: 'expression', formula: '$B1>5' } as const
+  void bob.client.edit([{ type: 'conditionalFormatting.add', sheet, ranges: ['A1:A4'], rule } as SpreadsheetAction])
+  await service.settle(ann)
+  service.reconnect('bob')
+  await service.settle(ann, bob)
+  const written = JSON.stringify(contentOf(ann.session))
+  expect([written.includes('$D$2:$D$4'), written.includes('$B2>5')]).toEqual([true, true])
+})
+
 test.each(['notes', 'sorted list'])(
   'notes beside a list stay with its rows while somebody sorts it; first come the %s',
   async (first) => {

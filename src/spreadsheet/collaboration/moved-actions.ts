@@ -521,6 +521,21 @@ function movedCopy(
   return copies?.length === parts?.length ? copies : undefined
 }
 
+/** What decides over cells may look at others. */
+function movedRule<Rule extends Fields | undefined>(
+  rule: Rule,
+  sheet: string,
+  follow: FollowCells,
+  around: MovedSurroundings,
+): Rule {
+  const changes = ['formula', 'formula1', 'formula2'].flatMap((name) => {
+    const { [name]: formula } = rule ?? {}
+    const moved = typeof formula === 'string' ? movedFormula(formula, sheet, follow, around, '#REF!') : formula
+    return moved === formula ? [] : [[name, moved] as const]
+  })
+  return changes.length > 0 ? { ...rule, ...Object.fromEntries(changes) } : rule
+}
+
 function movedOnCells(action: Fields, follow: FollowCells, around: MovedSurroundings): Fields | undefined {
   const { sheet } = action as { readonly sheet: string }
   const next: Record<string, unknown> = { ...action }
@@ -543,6 +558,13 @@ function movedOnCells(action: Fields, follow: FollowCells, around: MovedSurround
       isMoved = true
     }
     next[name] = Array.isArray(given) ? after : after.join()
+  }
+  for (const name of ['rule', 'validation']) {
+    const { [name]: rule } = action
+    const followed = movedRule(rule as Fields | undefined, sheet, follow, around)
+    if (followed === rule) continue
+    next[name] = followed
+    isMoved = true
   }
   const { cell } = action as { readonly cell?: CellInput }
   if (cell?.formula !== undefined) {
