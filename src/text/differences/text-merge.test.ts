@@ -8,6 +8,7 @@ test.each([
   ['text inside what goes', 'one two three', 'one', 'one two new three', 'onenew '],
   ['the same deletion', 'one two', 'one', 'one', 'one'],
   ['signs of two halves', '😀', '😁', '😀!', '😁!'],
+  ['a whole title', 'Housing plans', 'Send the list', 'Hide it', 'Send the list Hide it'],
   ['an empty text into lists', '', 'one\ntwo', 'three', 'one\ntwo\nthree'],
   ['nothing of mine', 'a', 'a', 'b', 'b'],
 ])('two people change %s', (_, base, mine, theirs, merged) => {
