@@ -43,10 +43,15 @@ type Sharing = Pick<
   'isPreparing' | 'tellRollbacks' | 'latestEdit' | 'holderOf' | 'ended'
 >
 
-export function useDrawingTexts(drawing: DrawingBinding, session: () => Sharing | undefined): DrawingTexts {
+export function useDrawingTexts(
+  drawing: DrawingBinding,
+  session: () => Sharing | undefined,
+  onGone?: (typed: { readonly to: string }) => void,
+): DrawingTexts {
   const sharing = () => (session()?.ended === false ? session() : undefined)
 
   return useTypedTexts<TypingPlace>({
+    onGone,
     sharing,
     isTaken: ({ pageId }) => sharing()?.holderOf([scopeId(['page', pageId])]) !== undefined,
     ownSteps: drawing.ownSteps,

@@ -11,6 +11,7 @@ import { provideCommentDrafts } from '@/ui/canvas'
 import { type PresenceParticipant, withDistinctColors } from '@/ui/tools'
 import type { DocumentFrameState } from './document-frame'
 import { asError } from './open-document'
+import { quotedTogether, tellingTogether } from './lost-words'
 import { documentTexts } from './texts'
 import type { TypedTexts } from './typed-texts'
 
@@ -63,6 +64,8 @@ export interface SharedDocument<Session extends Sharing, Participant extends Par
   takeBackComment(transactionId: string): void
   /** The same for editors with texts that wait until others pause: nobody has to be told of those. */
   takeBack(transactionId: string, outcome: Rejection, texts: Pick<TypedTexts<never>, 'takeBack'>): void
+  /** Tells the person which words have no place any more. */
+  tellGone(typed: { readonly to: string }): void
 }
 
 export function useSharedDocument<
@@ -83,6 +86,9 @@ export function useSharedDocument<
     },
   )
   let onSelection: SharingEvents<Place>['onSelection']
+  const tellGone = tellingTogether<string>((texts) =>
+    ports.frame().tell(i18n.value.t('document.typingGone', { text: quotedTogether(texts) })),
+  )
   /** What was refused and comes in again by itself. */
   const postponed = new WeakSet<Rejection>()
   /** The revision up to which others have the document, too; nothing for kept work. */
@@ -163,7 +169,7 @@ export function useSharedDocument<
       written: comments.written,
       restore(drafts) {
         comments.restore(drafts)
-        const text = drafts.map(({ content }) => content.text).join('” · “')
+        const text = quotedTogether(drafts.map(({ content }) => content.text))
         ports.frame().tell(i18n.value.t('document.commentKept', { text }), 'info')
       },
     })
@@ -187,5 +193,6 @@ export function useSharedDocument<
       comments.takeBack(transactionId)
       if (isKeptOut(outcome) && texts.takeBack(transactionId)) postponed.add(outcome)
     },
+    tellGone: ({ to }) => void (to.trim() && tellGone(to)),
   }
 }

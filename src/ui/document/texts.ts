@@ -36,6 +36,10 @@ export const documentTexts = /* @__PURE__ */ defineTexts({
   'document.state.readonly': ['Read-only', '只读'],
   'document.state.saved': ['All changes saved', '所有更改已保存'],
   'document.state.unsaved': ['Unsaved changes', '有未保存的更改'],
+  'document.typingGone': [
+    'Somebody else has deleted the place of what you have written: “{text}”.',
+    '您输入文字的位置已被其他人删除：“{text}”。',
+  ],
   'document.typingWaits': [
     'Others are at work here. What you have typed follows when they pause.',
     '其他人正在此处工作。等他们停下后，您输入的文字会写入。',

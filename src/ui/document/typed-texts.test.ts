@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { useTypedTexts } from './typed-texts'
 
@@ -28,4 +28,24 @@ test.each([
   // Nothing was typed since, but the next letter belongs there.
   typed.follow({ place: 'title', base: text, text: () => text, flush, hasCaret: true })
   expect([undefined, field].map((later) => typed.isTakenAway(() => later))).toEqual([true, false])
+})
+
+test('words are told whose place somebody else has deleted', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const told: string[] = []
+  const scope = effectScope()
+  onTestFinished(() => scope.stop())
+  const typed = scope.run(() =>
+    useTypedTexts<string>({
+      sharing: () => ({ isPreparing: false, tellRollbacks() {} }),
+      isTaken: () => false,
+      textAt: () => undefined,
+      put: () => undefined,
+      onGone: ({ to }) => told.push(to),
+    }),
+  )!
+  typed.keep([{ place: 'title', from: 'The jetty', to: 'The pier' }])
+  vi.runAllTimers()
+  expect([told, typed.isWaiting.value]).toEqual([['The pier'], false])
 })

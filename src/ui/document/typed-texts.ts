@@ -46,6 +46,8 @@ export interface TypedTextPorts<Place, Options> {
   readonly ownSteps?: () => number
   /** What a text that had to wait makes of the present one; nothing when they don't go together. Merged by letters unless given. */
   readonly merge?: (typed: TypedText<Place>, now: string) => string | undefined
+  /** Others have deleted what it was typed into before it could get there. */
+  readonly onGone?: (typed: TypedText<Place>) => void
 }
 
 export interface WriteOptions {
@@ -80,13 +82,12 @@ export interface TypedTexts<Place, Options = object> {
   /** Writes what was typed without a field, and had to be taken out of the document, when there is room for it. */
   keep(typed: readonly TypedText<Place>[]): void
   /**
-   * Parts of the document have moved: tells where each place is now, and how a text reads there that names others. Gives
-   * back what waits for a place that is gone.
+   * Parts of the document have moved: tells where each place is now, and how a text reads there that names others.
    */
   relocate(
     placeNow: (place: Place) => Place | undefined,
     textNow?: (text: string, from: Place, to: Place) => string,
-  ): readonly TypedText<Place>[]
+  ): void
   /** Offers text again that others keep out. */
   offerLater(): void
   /** The person has paused: what is typed next is a step of its own. */
@@ -174,8 +175,10 @@ export function useTypedTexts<Place, Options = object>(
     waiting.value = []
     const kept = open.filter((typed) => {
       const now = current(typed.place)
-      // What it was typed into is gone.
-      if (now === undefined) return false
+      if (now === undefined) {
+        ports.onGone?.(typed)
+        return false
+      }
       if (!isFree(typed.place)) return true
       const text = ports.merge ? ports.merge(typed, now) : mergeTexts(typed.from, typed.to, now)
       if (text === undefined || text === now) return false
@@ -244,7 +247,7 @@ export function useTypedTexts<Place, Options = object>(
         if (next) sent.set(id, next)
         else sent.delete(id)
       }
-      return gone
+      for (const typed of gone) ports.onGone?.(typed)
     },
     offerLater,
     rest() {

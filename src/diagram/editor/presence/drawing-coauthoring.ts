@@ -66,7 +66,7 @@ export function useDrawingCoauthoring({
   finishTyping,
   onPlace,
 }: CoauthoringPorts): DrawingCoauthoring {
-  const { session, participants, own, people, share, takeBack } = useSharedDocument<
+  const { session, participants, own, people, share, takeBack, tellGone } = useSharedDocument<
     DrawingCoauthoringSession,
     DrawingParticipant,
     DrawingPlace
@@ -78,7 +78,7 @@ export function useDrawingCoauthoring({
     },
     onPlace,
   })
-  const texts = useDrawingTexts(drawing, () => session.value)
+  const texts = useDrawingTexts(drawing, () => session.value, tellGone)
   const trouble = shallowRef<SharingTrouble>()
   watch(drawing.session, () => (trouble.value = undefined))
 

@@ -29,6 +29,8 @@ export interface DeckCoauthoring {
   readonly own: Readonly<ShallowRef<ParticipantPresence | undefined>>
   /** Nothing while the presentation isn't shared. */
   readonly session: Readonly<ShallowRef<CoauthoringSession | undefined>>
+  /** Tells the person which words have no place any more. */
+  tellGone(typed: { readonly to: string }): void
   /** Other editors of the document in this browser. People of a shared presentation come first. */
   showOthers(participants: readonly DeckParticipant[]): void
   /** Shares the open presentation. Fails when none is open, or when it is shared already. */
@@ -58,7 +60,7 @@ export function useDeckCoauthoring({
   frame,
   onPlace,
 }: CoauthoringPorts): DeckCoauthoring {
-  const { session, participants, own, people, share, takeBack } = useSharedDocument<
+  const { session, participants, own, people, share, takeBack, tellGone } = useSharedDocument<
     CoauthoringSession,
     DeckParticipant,
     PresenceSelection
@@ -83,6 +85,7 @@ export function useDeckCoauthoring({
     own,
     people,
     session,
+    tellGone,
     showOthers: (list) => void (session.value || (participants.value = list)),
     async join(adapter, options = {}) {
       const { CoauthoringSession: Session } = await import('../../collaboration')

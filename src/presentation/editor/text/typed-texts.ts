@@ -76,8 +76,9 @@ function textAction(place: DeckTextPlace, text: string, caret?: number): EditorA
 }
 
 /** What is typed into a presentation, until it has arrived there. */
-export const useDeckTexts = (deck: DeckBinding): DeckTexts =>
+export const useDeckTexts = (deck: DeckBinding, onGone?: (typed: { readonly to: string }) => void): DeckTexts =>
   useTextsOf<DeckTextPlace, DeckWriteOptions>({
+    onGone,
     sharing() {
       const shared = deck.session.value?.coauthoring
       return shared && { isPreparing: shared.isPreparing(), tellRollbacks: shared.tellRefused }

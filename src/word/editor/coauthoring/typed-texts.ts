@@ -21,9 +21,11 @@ export interface DocxTypedTexts extends Pick<TypedTexts<Place>, 'keep' | 'isWait
 export function useDocxTypedTexts(
   controller: WordEditorController,
   client: () => { readonly ended: boolean; canEdit(id: string): boolean } | undefined,
+  onGone?: (typed: { readonly to: string }) => void,
 ): DocxTypedTexts {
   const sharing = () => (client()?.ended === false ? client() : undefined)
   const typed = useTypedTexts<Place>({
+    onGone,
     sharing: () => sharing() && { isPreparing: false, tellRollbacks() {} },
     isTaken({ blockIds }) {
       const document = controller.getDocument()

@@ -57,10 +57,10 @@ export function useDocxCoauthoring(
   >,
 ): DocxCoauthoring {
   const { controller, snapshot, tr } = editor
-  const { session, share, takeBackComment } = useSharedDocument<Sharing>({ frame: () => editor.frame })
+  const { session, share, takeBackComment, tellGone } = useSharedDocument<Sharing>({ frame: () => editor.frame })
   const selfId = ref<string>()
   const refusal = shallowRef<StatusBarItem>()
-  const typed = useDocxTypedTexts(controller, () => session.value)
+  const typed = useDocxTypedTexts(controller, () => session.value, tellGone)
   watch(typed.isWaiting, (isWaiting) => (editor.isTypingKeptOut.value = isWaiting), { flush: 'sync' })
   editor.isBlockTaken.value = (id) => session.value?.ended === false && !session.value.canEdit(id)
   const presence = createDocxPresenceStore(() => selfId.value)

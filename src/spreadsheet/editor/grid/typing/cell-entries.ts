@@ -91,6 +91,8 @@ export function useCellEntries(
     }
   }
 
+  const tellLost = (place: CellPlace, text: string) => onOvertaken(formatCellAddress(place), text, true)
+
   const typed = useTypedTexts<CellPlace, EntryOptions>({
     sharing,
     isTaken: (place) => sharing()?.holderOf(actionScopes([setting(place, '')])) !== undefined,
@@ -110,11 +112,11 @@ export function useCellEntries(
       if (text === undefined) onOvertaken(formatCellAddress(place), to)
       return text
     },
+    onGone: ({ place, to }) => tellLost(place, to),
   })
-  const tellLost = (place: CellPlace, text: string) => onOvertaken(formatCellAddress(place), text, true)
   workbook.onCellsMoved((follow) => {
     const sheets = workbook.snapshot.value.workbook.worksheets
-    const gone = typed.relocate(
+    typed.relocate(
       (one) => followCell(follow, one),
       // Formulas stay with the cells that they name.
       (text, from, to) => {
@@ -122,7 +124,6 @@ export function useCellEntries(
         return followFormula(text, follow, { from: from.sheet, to: to.sheet, sheets, rows }).text
       },
     )
-    for (const { place, to } of gone) tellLost(place, to)
   })
   return Object.assign(typed, { tellLost })
 }
