@@ -39,7 +39,7 @@ const CONTENTS: Readonly<Record<string, Contents>> = {
     link: 'Rel',
     list: 'Pages',
     entry: (number, id) =>
-      `Page ID="${10_000 + number}" NameU="Page-${number}" Name="Page-${number}"><PageSheet/><Rel${id}/></Page>`,
+      `Page ID="${10_000 + number}" NameU="Page-${number}" Name="Page-${number}"><PageSheet></PageSheet><Rel${id}/></Page>`,
   },
 }
 
@@ -66,7 +66,6 @@ export function listLostContents(editor: PackageEditor, file: OpenXmlPackage, da
 
     const parts = byNumber(editor.relationshipsOf(path, kind), ([, part]) => part)
     const ids = parts.flatMap(([id]) => (named.includes(id) ? [] : [`${declaredPrefixes('r')} r:id="${id}"`]))
-    if (ids.length === 0) continue
     const names = sheetNames(editor, parts.length)
     const numbers = parts.flatMap(([id], index) => (named.includes(id) ? [] : [index + 1]))
     // A page that broke off has lost its way only.
@@ -81,8 +80,56 @@ export function listLostContents(editor: PackageEditor, file: OpenXmlPackage, da
       const isFree = name !== undefined && !text.includes(` name="${attributeText(name)}"`)
       return `<${prefix}${contents.entry(number, id, isFree ? name : `Sheet${number}`)}`
     })
-    editor.write(path, withEntries(linked, entries.join(''), start!, prefix, contents))
+    const whole = entries.length > 0 ? withEntries(linked, entries.join(''), start!, prefix, contents) : linked
+    const sized =
+      root === 'Pages' ? withPageSizes(whole) : root === 'workbook' ? whole : withSlideSize(whole, prefix, editor)
+    if (sized !== text) editor.write(path, sized)
   }
+}
+
+/** Other programs show nothing of a page without a size. Letter paper is what they begin with. */
+const withPageSizes = (text: string): string =>
+  text.replaceAll(/<Page\s.*?<\/Page>/gs, (page) =>
+    /\sN=["']PageWidth/.test(page)
+      ? page
+      : page.replace(
+          /<PageSheet(?:\s[^>]*[^>/])?>/,
+          (sheet) => `${sheet}<Cell N="PageWidth" V="8.5"/><Cell N="PageHeight" V="11"/>`,
+        ),
+  )
+
+/** Usual sizes of slides, the smallest first. */
+const SLIDE_SIZES = [
+  [9_144_000, 5_143_500],
+  [9_144_000, 6_858_000],
+  [6_858_000, 9_144_000],
+  [7_559_675, 10_691_813],
+  [12_192_000, 6_858_000],
+] as const
+
+/** Other programs don't open a deck without the size of its slides: the first usual one that holds the texts of its layouts. */
+function withSlideSize(text: string, prefix: string, editor: PackageEditor): string {
+  let sized = text
+  if (!text.includes(`<${prefix}sldSz`)) {
+    let [right, bottom] = [0, 0]
+    for (const path of editor.paths(/(?:^|\/)slide(?:Master|Layout)\d*\.xml$/i)) {
+      const places = editor
+        .text(path)!
+        .matchAll(/<p:ph\b(?:(?!<\/p:sp>).)*?<a:off x="(\d+)" y="(\d+)"\/>\s*<a:ext cx="(\d+)" cy="(\d+)"/gs)
+      for (const [, x, y, width, height] of places) {
+        right = Math.max(right, Number(x) + Number(width))
+        bottom = Math.max(bottom, Number(y) + Number(height))
+      }
+    }
+    const [width, height] =
+      SLIDE_SIZES.find(([cx, cy]) => right > 0 && right <= cx && bottom <= cy) ?? SLIDE_SIZES.at(-1)!
+    sized = sized.replace(`</${prefix}sldIdLst>`, (end) => `${end}<${prefix}sldSz cx="${width}" cy="${height}"/>`)
+  }
+  if (text.includes(`<${prefix}notesSz`)) return sized
+  return sized.replace(
+    new RegExp(`<${prefix}sldSz\\b[^>]*>`),
+    (size) => `${size}<${prefix}notesSz cx="6858000" cy="9144000"/>`,
+  )
 }
 
 const byNumber = <Item>(items: readonly Item[], path: (item: Item) => string): Item[] =>

@@ -141,6 +141,7 @@ test.each([
   )!
   const file = new OpenXmlPackage(bytes)
   const links = file.loadRelationships(`${root}.xml`)
+  if (kind === 'slide') expect(file.load(`${root}.xml`)).toContain('<p:sldSz cx="12192000" cy="6858000"/><p:notesSz')
   const listed = Array.from(file.load(`${root}.xml`)!.matchAll(/r:id="([^"]*)"/g), ([, id]) => id!)
   expect(listed.map((id) => links.find((one) => one.id === id)?.partPath)).toEqual(
     ids.map((id) => `${'abc'.indexOf(id) + 1}.xml`),
