@@ -1,5 +1,6 @@
 import { fetchSavedPackageCheck, type KernelAssetName, loadKernel, loadKernelBesideScript } from '@/core/kernels'
 import { loadIcons } from '@/ui/base'
+import { loadDialogFrame } from '@/ui/controls'
 import { type LoaderKey, loaderKeyOf } from './format-loaders'
 import type { AppFormat } from './format-table'
 import { HOME, type Workspace } from '../workspace'
@@ -48,6 +49,8 @@ export async function fetchEditorsAhead(workspace: Workspace): Promise<void> {
       import('../editor-services'),
       loadIcons(),
       fetchSavedPackageCheck(),
+      // The first question may be about work that a crash has left.
+      loadDialogFrame(),
     ])
   }
 }

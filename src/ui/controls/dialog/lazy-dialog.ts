@@ -17,13 +17,13 @@ export const lazyDialog = (load: Load): Component =>
     }
   }, load)
 
+/** What all dialogs and questions need. */
+export const loadDialogFrame = (): Promise<unknown> =>
+  Promise.all([import('./DialogPanel.vue'), import('./render-question')])
+
 /** Loads what opens by keys while the page has nothing else to do. What can't be fetched is left to its opening. */
 export function fetchDialogsAhead(...loads: readonly Load[]): void {
-  const frame: readonly (() => Promise<unknown>)[] = [
-    () => import('./DialogPanel.vue'),
-    () => import('./render-question'),
-  ]
-  const fetch = () => void Promise.allSettled([...frame, ...loads].map((load) => load()))
+  const fetch = () => void Promise.allSettled([loadDialogFrame, ...loads].map((load) => load()))
   // The document itself goes first.
   setTimeout(() => (typeof requestIdleCallback === 'function' ? requestIdleCallback(fetch) : fetch()), 1000)
 }
