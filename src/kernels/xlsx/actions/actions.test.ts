@@ -1013,11 +1013,18 @@ test('the total of a column of times is in hours, also where the first row has n
   expect(workbook.introduce().model.worksheets[0]!.cells.B4!.style?.numberFormat).toBe('[h]:mm')
 })
 
-test('a new table leaves coloured headings their letters', () => {
-  const workbook = workbookOf({ A1: { value: 'Name', style: { fill: '#DDE8F0' } }, A2: 'a', C1: 'Name', C2: 'a' })
+test('a new table leaves coloured headings their letters, or takes their ground for a style that is asked for', () => {
+  const coloured = { value: 'Name', style: { fill: '#DDE8F0', font: { bold: true } } }
+  const workbook = workbookOf({ A1: coloured, A2: 'a', C1: 'Name', C2: 'a', E1: coloured, E2: 'a' })
   for (const range of ['A1:A2', 'C1:C2']) change(workbook, { type: 'table.create', sheet, range })
-  const styles = workbook.introduce().model.worksheets[0]!.tables.map(({ style }) => style.name)
-  expect(styles).toEqual(['TableStyleLight1', 'TableStyleMedium2'])
+  change(workbook, { type: 'table.create', sheet, range: 'E1:E2', options: { style: 'TableStyleMedium4' } })
+  const { tables, cells } = workbook.introduce().model.worksheets[0]!
+  expect(tables.map(({ style }) => style.name)).toEqual(['TableStyleLight1', 'TableStyleMedium2', 'TableStyleMedium4'])
+  expect([cells.A1!.style?.fill, cells.E1!.style?.fill, cells.E1!.style?.font?.bold]).toEqual([
+    '#DDE8F0',
+    undefined,
+    true,
+  ])
 })
 
 test('a table takes in what is typed beside it, and a formula fills its column', () => {

@@ -1,4 +1,4 @@
-import { TOTALS_FUNCTIONS, type TotalsFunction, withoutFill } from '@/spreadsheet/session/model'
+import { type CellStyle, TOTALS_FUNCTIONS, type TotalsFunction, withoutFill } from '@/spreadsheet/session/model'
 import { numberKind } from '@/text/numbers'
 import { finish, type Steps } from '@/kernels/frame'
 import { lookOfSum, sumFormatOf } from '../formula'
@@ -13,6 +13,8 @@ import { formulaOfAll, takeInRows, withoutTotal } from './table-growth'
 const DEFAULT_STYLE = 'TableStyleMedium2'
 /** Leaves headings the colour of their letters, which the other one makes white. */
 const PLAIN_STYLE = 'TableStyleLight1'
+/** These do so, too. */
+const HAS_PLAIN_HEADINGS = /^TableStyleLight(?:[1-7]|1[5-9]|2[01])$/i
 
 export const tableHandlers: ActionHandlers = {
   *'table.create'({ sheet: reference, range, options = {} }, context) {
@@ -31,6 +33,13 @@ export const tableHandlers: ActionHandlers = {
       refuseOverlap(sheet, area)
     }
     const columns = readHeaders(context, sheet, area, headerRow, [])
+    const coloured = headerRow ? colouredHeadings(context, sheet, area) : []
+    // Whoever names a style wants to see it.
+    if (options.style && !HAS_PLAIN_HEADINGS.test(options.style)) {
+      for (const { column, index, plain } of coloured) {
+        sheet.cells.setStyle(area.top, column, context.styleIndex(plain, index))
+      }
+    }
     const table: SheetTable = {
       id: context.newId('table'),
       name,
@@ -39,7 +48,7 @@ export const tableHandlers: ActionHandlers = {
       totalsRows: totalsRow ? 1 : 0,
       columns: yield* withFormulas(context, sheet, area, headerRow ? 1 : 0, totalsRow ? 1 : 0, columns),
       style: {
-        name: options.style ?? (headerRow && hasColouredHeadings(context, sheet, area) ? PLAIN_STYLE : DEFAULT_STYLE),
+        name: options.style ?? (coloured.length > 0 ? PLAIN_STYLE : DEFAULT_STYLE),
         showRowStripes: true,
         showColumnStripes: false,
         showFirstColumn: false,
@@ -134,14 +143,16 @@ function* withFormulas(
   return found
 }
 
-/** Whether somebody has given headings a ground of their own, on which a style's letters may not be read. */
-function hasColouredHeadings(context: ActionContext, sheet: Sheet, { top, left, right }: Area): boolean {
+/** Headings with a ground of their own, on which a style's letters may not be read, and their looks without it. */
+function colouredHeadings(context: ActionContext, sheet: Sheet, { top, left, right }: Area) {
+  const found: { readonly column: number; readonly index: number; readonly plain: CellStyle }[] = []
   for (let column = left; column <= right; column++) {
     const index = effectiveStyle(context, sheet, top, column)
     const style = context.looks.full(index ? index - 1 : 0)
-    if (withoutFill(style) !== style) return true
+    const plain = withoutFill(style)
+    if (plain !== style) found.push({ column, index, plain })
   }
-  return false
+  return found
 }
 
 /** Whether the last row sums up what is above it, so that it is the totals row already. */
