@@ -867,7 +867,7 @@ test('a picture that is dragged over the paragraph above belongs to it, so that 
 })
 
 /** Two columns or low pages, "first" and "second", with a picture before the words of one of them. */
-async function mountParts(breakType: 'column' | 'page', place: { readonly wrap?: 'square' }, part: 0 | 1) {
+async function mountParts(breakType: 'column' | 'page', place: { readonly wrap?: 'square' }, part: 0 | 1, below = '') {
   const size = { widthPx: 40, heightPx: 20 }
   const picture = { id: 'picture', type: 'inlinePicture' as const, src: PIXEL, ...place, ...size }
   const partBreak = { id: 'break', type: 'break' as const, breakType }
@@ -880,7 +880,8 @@ async function mountParts(breakType: 'column' | 'page', place: { readonly wrap?:
   const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
   const page = { pageSize: { width: 816, height: 200 }, pageMargins }
   const sections = [{ ...blank.sections[0]!, ...page, columnCount: breakType === 'column' ? 2 : 1 }]
-  const { controller, host } = await mountCanvas(blocks, {}, { ...blank, sections })
+  const ending = below ? [createParagraph(below, below)] : []
+  const { controller, host } = await mountCanvas([...blocks, ...ending], {}, { ...blank, sections })
   await expect.poll(() => host.querySelectorAll('[data-word-block-id=second]').length).toBeGreaterThan(0)
   const element = () => host.querySelector<HTMLElement>('.qrn-kit-docx-word-picture-frame')
   const move = (detail: object) => {
@@ -905,6 +906,41 @@ test.each([
   await expect.poll(holder).toBe('second')
   const now = element()!.getBoundingClientRect()
   expect([now.left - left, now.top - top].map(Math.round)).toEqual([deltaX, deltaY])
+})
+
+test('a picture dragged from its column to the text below all columns belongs to that', async () => {
+  const { controller, host, element, move, holder } = await mountParts('column', { wrap: 'square' }, 1, 'below')
+  controller.execute({ type: 'section.insert', afterBlockId: 'second', sectionType: 'continuous' })
+  const { id: sectionId } = controller.getSnapshot().document.sections[1]!
+  controller.execute({ type: 'section.format', sectionId, format: { columnCount: 1 } })
+  const below = () => host.querySelector('[data-word-block-id=below]')!.getBoundingClientRect()
+  await expect.poll(() => below().width).toBeGreaterThan(700)
+  const [deltaX, deltaY] = [-400, below().top + 5 - element()!.getBoundingClientRect().top]
+  element()!.style.transform = `translate(${deltaX}px, ${deltaY}px)`
+  move({ deltaX, deltaY })
+  await expect.poll(holder).toBe('below')
+})
+
+test('a drag that is taken back moves the picture, not the window', async () => {
+  const size = { widthPx: 60, heightPx: 60 }
+  const place = { wrap: 'square' as const, verticalPosition: { relativeTo: 'paragraph', offsetPx: 5 } }
+  const picture = { id: 'picture', type: 'inlinePicture' as const, src: PIXEL, ...place, ...size }
+  const blocks = paragraphs(...Array.from({ length: 60 }, (_, index) => `Paragraph ${index}`))
+  const holder = blocks[20]!
+  blocks[20] = { ...holder, children: [picture, ...holder.children] }
+  const { caret, controller, host } = await mountCanvas(blocks)
+  const element = () => host.querySelector<HTMLElement>('.qrn-kit-docx-word-picture-frame')!
+  await caret('p0', 0)
+  scroll(host.closest('.qrn-kit-docx-word-canvas')!, 450)
+  const top = () => Math.round(element().getBoundingClientRect().top)
+  await expect.poll(top).toBeLessThan(400)
+  const before = top()
+  const detail = { nodeId: 'picture', wrap: 'square', deltaX: 0, deltaY: 90, clientX: 0, clientY: 0 }
+  element().dispatchEvent(new CustomEvent('word-object-move', { bubbles: true, detail }))
+  await expect.poll(top).toBe(before + 90)
+  controller.undo()
+  await expect.poll(top).toBe(before)
+  expect(controller.getSnapshot().selection).toMatchObject({ kind: 'object', objectIds: ['picture'] })
 })
 
 test.each([

@@ -1,5 +1,11 @@
 import { onScopeDispose } from 'vue'
-import type { WordPosition, WordSelection } from '@/word/model'
+import {
+  findInlineNode,
+  type ObjectPlacement,
+  type WordDocument,
+  type WordPosition,
+  type WordSelection,
+} from '@/word/model'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import { caretRectInHost, isCaretSeen, scrollCaretIntoView } from '../mapping/caret-geometry'
@@ -31,6 +37,18 @@ export interface ReadingPages {
   pageOf(position: WordPosition): number
   /** Whether all pages are those of the current document. */
   isUpToDate(): boolean
+}
+
+/** Whether an object was put elsewhere: the window doesn't follow it, as it would when only the text around it moves. */
+function isPutElsewhere(before: WordDocument | undefined, after: WordDocument | undefined, id: string): boolean {
+  const [old, now] = [before, after].map((document) => document && findInlineNode(document, id))
+  // What goes to another paragraph gets another name.
+  if (!old || !now) return !!old
+  const [from, to] = [old.node as ObjectPlacement, now.node as ObjectPlacement]
+  if (from.wrap !== to.wrap) return false
+  const [a, b] = [from.verticalPosition, to.verticalPosition]
+  const isAsHigh = a?.offsetPx === b?.offsetPx && a?.relativeTo === b?.relativeTo && a?.align === b?.align
+  return old.paragraph.id !== now.paragraph.id || !isAsHigh
 }
 
 /**
@@ -142,13 +160,15 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
 
   return {
     /**
-     * Others have changed the document, or its changes are shown in another way. `selection` is that of before. Says
-     * whether something is held: nothing else may scroll meanwhile.
+     * Others have changed the document, a step was taken back, or changes are shown in another way. `selection` and
+     * `before` are those of before. Says whether something is held: nothing else may scroll meanwhile.
      */
-    hold(selection: WordSelection | null | undefined): boolean {
+    hold(selection: WordSelection | null | undefined, before = props.document): boolean {
       if (props.view === 'web' || !root()?.scrollTop || !host()) return false
-      held ??= textInView(selection)
       cancelAnimationFrame(holding)
+      const [chosen] = selection?.kind === 'object' ? (selection.objectIds ?? []) : []
+      const isGone = chosen !== undefined && isPutElsewhere(before, props.document, chosen)
+      held = isGone ? undefined : (held ?? textInView(selection))
       let left = SETTLING_FRAMES
       const step = () => {
         holdText()

@@ -9,6 +9,7 @@ import {
   mapInlineNodes,
   type ObjectPlacement,
   type ObjectPosition,
+  type ParagraphBlock,
   type PictureNode,
   positionAfterDeletion,
   takeOutCommands,
@@ -252,8 +253,20 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
   ): Element | undefined {
     const own = paragraph.getBoundingClientRect()
     const middle = start + width / 2
-    if (!isOtherPage && middle >= own.left && middle <= own.right) return undefined
+    const { blocks } = props.document!
+    const indexOf = (one: Element) => blocks.findIndex(({ id }) => id === one.getAttribute(marks.blockId))
+    const sectionEnd = blocks.findIndex(({ type }, index) => type === 'sectionBreak' && index > indexOf(paragraph))
+    // Columns would grow for what lies below them, and their text would flow anew.
+    const isOfLaterSection = (one: Element) => sectionEnd >= 0 && indexOf(one) > sectionEnd
     const holders = holdersFor(page, paragraph)
+    if (!isOtherPage) {
+      const below = holders.findLast((one) => {
+        const { left, right, top: start } = one.getBoundingClientRect()
+        return start <= top && left <= middle && right >= middle && right - left > own.width && isOfLaterSection(one)
+      })
+      if (below) return below
+      if (middle >= own.left && middle <= own.right) return undefined
+    }
     const beside = holders.filter((one) => {
       const { left, right } = one.getBoundingClientRect()
       return left <= middle && right >= middle && (isOtherPage || right <= own.left || left >= own.right)
@@ -280,23 +293,27 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
     })
   }
 
+  function choose({ id }: InlineNode, { id: blockId, children }: ParagraphBlock) {
+    const offset = inlineOffsetOf(children, id) ?? 0
+    const [anchor, focus] = [
+      { blockId, offset },
+      { blockId, offset: offset + 1 },
+    ]
+    write([{ type: 'selection.set', selection: { kind: 'object', anchor, focus, objectIds: [id] } }])
+  }
+
   /** An object that was put elsewhere in the text, where it may have got another name, stays selected. */
   async function selectMoved({ id, type }: InlineNode, at: WordPosition): Promise<void> {
     await nextTick()
     const { document } = props
     const paragraph = document && (findInlineNode(document, id)?.paragraph ?? findParagraph(document, at.blockId))
     if (!paragraph) return
-    const { id: blockId, children } = paragraph
+    const { children } = paragraph
     const object =
       children.find((one) => one.id === id) ??
       children.find((one) => one.type === type && (inlineOffsetOf(children, one.id) ?? 0) >= at.offset)
     if (!object) return
-    const offset = inlineOffsetOf(children, object.id) ?? 0
-    const [anchor, focus] = [offset, offset + 1].map((place) => ({ blockId, offset: place })) as [
-      WordPosition,
-      WordPosition,
-    ]
-    write([{ type: 'selection.set', selection: { kind: 'object', anchor, focus, objectIds: [object.id] } }])
+    choose(object, paragraph)
   }
 
   return {
@@ -336,11 +353,12 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
         const at = dropPosition(elementOf(node.id), request.clientX, request.clientY)
         if (at) commands = moveInText(props.document, node, paragraph.id, at)
       } else commands = moveOnPage(node as InlineNode & ObjectPlacement, request)
-      if (commands.length > 0) write(commands)
       const last = commands.at(-1)
       const isSelected = props.selection?.kind === 'object' && props.selection.objectIds?.includes(node.id)
+      // Taken back, the step leads to the object rather than to a caret far away.
+      if (last && !isSelected) choose(node, paragraph)
+      if (last) write(commands)
       if (last && 'at' in last) void selectMoved(node, last.at as WordPosition)
-      else if (last && !isSelected) void selectMoved(node, { blockId: paragraph.id, offset: 0 })
     },
     'word-alt-chunk-convert'({ blockId }) {
       if (!isReadonly()) write([{ type: 'altChunk.convert', blockId }])
