@@ -163,16 +163,21 @@ export function columnCommands(
   const ends = selection ? [selection.anchor, selection.focus].toSorted((a, b) => placeOf(a) - placeOf(b)) : []
   const [first = -1, behind = -1] = ends.map(placeOf)
   const edge = (block: WordBlock | undefined) => !block || block.type === 'sectionBreak'
-  const endBlock = blocks[behind]
+  const isEmptyLastLine = (at: number) => {
+    const block = blocks[at]
+    return block?.type === 'paragraph' && isEmptyInlines(block.children) && edge(blocks[at + 1])
+  }
   // A selection that ends before a paragraph's first letter doesn't mean that paragraph, but an empty last line it does.
-  const isLastLine = endBlock?.type === 'paragraph' && isEmptyInlines(endBlock.children) && edge(blocks[behind + 1])
-  const endsBefore = behind > first && ends[1]!.offset === 0 && ends[1]!.blockId === endBlock!.id && !isLastLine
+  const isAtStart = behind > first && ends[1]!.offset === 0 && ends[1]!.blockId === blocks[behind]!.id
+  const endsBefore = isAtStart && !isEmptyLastLine(behind)
   const last = endsBefore ? behind - 1 : behind
   const isText = selection && (selection.kind ?? 'text') === 'text' && !isCollapsed(selection)
   const isInTable = first === last && blocks[first]?.type !== 'paragraph'
   const isWithin = first >= 0 && !blocks.slice(first, last + 1).some(({ type }) => type === 'sectionBreak')
   if (!isText || isInTable || !isWithin) return [all]
-  const [start, end] = wholeLists(blocks, first, last)
+  const [start, textEnd] = wholeLists(blocks, first, last)
+  // Nobody sees the empty last line, but whoever goes on writing there goes on in the same columns.
+  const end = isEmptyLastLine(textEnd + 1) ? textEnd + 1 : textEnd
   const beginAfter = (at: number): DocxCommand => ({
     type: 'section.insert',
     afterBlockId: blocks[at]!.id,
