@@ -1,4 +1,4 @@
-import { assertFiniteNumbers, type VsdxElement } from '../model'
+import { assertFiniteNumbers, shiftElement, type VsdxElement } from '../model'
 
 export interface CopyIdentity {
   readonly id: string
@@ -19,7 +19,7 @@ export interface CopyOptions {
 
 /**
  * Copies of elements, ready to be added: with new ids, groups of their own, and connectors that hold on to the copies.
- * Everything of an element moves along, its members and bends too.
+ * Everything of an element moves along, its members and the way of a line too.
  */
 export function prepareVsdxCopiedElements(elements: readonly VsdxElement[], options: CopyOptions): VsdxElement[] {
   if (!Array.isArray(elements)) throw new TypeError('Copy inputs must be an array')
@@ -53,7 +53,7 @@ export function prepareVsdxCopiedElements(elements: readonly VsdxElement[], opti
     const identity = identify(copy as VsdxElement, index)
     const groupId = copy.groupId && groupOf(copy.groupId, identity, groups, options)
     return {
-      ...shifted(withOwnMembers(copy as VsdxElement, index), offsetX, offsetY),
+      ...shiftElement(withOwnMembers(copy as VsdxElement, index), offsetX, offsetY),
       ...identity,
       ...(groupId && { groupId }),
       ...(firstZIndex !== undefined && { zIndex: firstZIndex + index }),
@@ -80,22 +80,6 @@ function groupOf(
 }
 
 type Connector = Extract<VsdxElement, { kind: 'connector' }>
-
-function shifted(element: VsdxElement, dx: number, dy: number): VsdxElement {
-  const moved = { ...element, x: element.x + dx, y: element.y + dy } as VsdxElement
-  if (moved.kind === 'image') return moved
-  const children = moved.children && { children: moved.children.map((child) => shifted(child, dx, dy)) }
-  if (moved.kind === 'shape') return { ...moved, ...children }
-  const { routePoints, textBox } = moved
-  return {
-    ...moved,
-    ...children,
-    // Made anew between the ends.
-    path: '',
-    ...(routePoints && { routePoints: routePoints.map(({ x, y }) => ({ x: x + dx, y: y + dy })) }),
-    ...(textBox && { textBox: { ...textBox, x: textBox.x + dx, y: textBox.y + dy } }),
-  }
-}
 
 function withReglued(copy: VsdxElement, numbers: ReadonlyMap<number, number>): VsdxElement {
   if (copy.kind === 'image') return copy

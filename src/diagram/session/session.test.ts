@@ -151,7 +151,7 @@ test('copies hold on to copies', () => {
   const copies = prepareVsdxCopiedElements([group, line], { allocateIdentity, allocateGroup: () => 'group-5' })
   expect(copies[0]).toMatchObject({ id: 'copy-11', groupId: 'group-5', x: 216, children: [{ x: 1816 }] })
   expect(copies[0]).not.toHaveProperty('clientId')
-  expect(copies[1]).toMatchObject({ fromShapeId: -11 })
+  expect(copies[1]).toMatchObject({ fromShapeId: -11, path: 'M 16 16 L 17 17' })
   expect(copies[1]).not.toHaveProperty('toShapeId')
   const inner = { ...line, ...place, fromShapeId: 8, toShapeId: 9 } as VsdxElement
   const whole = shape(7, { children: [shape(8), shape(9), inner] })
