@@ -140,7 +140,7 @@ function showDecimals(context: ActionContext, sheet: Sheet, row: number, column:
   if (!longer) return
   const unit = numberKind(numberFormat) === 'share' ? 100 : 1
   const isWhole = (number: number) => Number.isInteger(Number((number * unit).toPrecision(15)))
-  let last = before
+  let last: Scalar = before
   for (let above = row - 1; typeof last !== 'number' && above >= Math.max(0, row - MOST_GAPS); above--) {
     if (ownNumberFormat(context, sheet, above, column) === numberFormat) last = cells.value(above, column)
   }
