@@ -70,8 +70,8 @@ export function drawingWithin(payload: OfficeDrawingPayload, box: Box): OfficeDr
 }
 
 const [COLUMN, ROW] = [96, 28]
-/** About so high is a line, by the size of the font; and the room around a cell's words, in pixels. */
-const [LINE, ROOM] = [1.25, 10]
+/** About so high is a line, by the size of the font; and the room above and below, and beside the words of a box, in pixels. */
+const [LINE, ROOM, SIDES] = [1.25, 10, 20]
 
 const sizeOf = ({ format }: OfficeTableCell) => ((format?.fontSizePt ?? 11) * 4) / 3
 const widthOf = (cell: OfficeTableCell, line: string) => widthEstimate(line, cell.format?.fontFamily) * sizeOf(cell)
@@ -90,7 +90,7 @@ function linesOf(cell: OfficeTableCell, text: string, width: number): number {
 
 /** How high a cell needs to be for its words, as far as can be told without drawing them. */
 function heightOfWords(cell: OfficeTableCell, width: number): number {
-  const inside = Math.max(1, width - ROOM)
+  const inside = Math.max(1, width - SIDES)
   const lines = cell.text.split('\n').reduce((sum, line) => sum + linesOf(cell, line, inside), 0)
   return lines * sizeOf(cell) * LINE + ROOM
 }
@@ -101,7 +101,7 @@ function widthsForWords(rows: OfficeTablePayload['rows'], widths: readonly numbe
     const needed = rows.map(({ [column]: cell }) =>
       !cell || cell.covered || (cell.columnSpan ?? 1) > 1 || cell.format?.wrapText
         ? 0
-        : widthOf(cell, cell.text) + ROOM,
+        : widthOf(cell, cell.text) * 1.05 + SIDES,
     )
     return Math.max(width, ...needed.filter((one) => one < width * 1.25))
   })

@@ -152,15 +152,18 @@ test('words that just fitted into the cells of a sheet stay on one line', () => 
     columnWidthsPx: [112],
     rowHeightsPx: [28, 28],
   }
-  expect(drawingOfTable(payload as OfficeTablePayload).elements.map(({ height }) => height)).toEqual([28, 28])
+  const { elements } = drawingOfTable(payload as OfficeTablePayload)
+  expect(elements.map(({ width, height }) => [width > 112, height])).toEqual([
+    [true, 28],
+    [true, 28],
+  ])
 })
 
 test('the rows of a table as boxes have room for their words', () => {
   const rows = [[{ text: 'a' }], [{ text: 'The first words of a longer text\nand a second line' }], [{ text: 'b' }]]
   const { elements } = drawingOfTable({ kind: 'office-table', version: 1, rows, columnWidthsPx: [80] })
   const [first, long, last] = elements
-  // Five lines of words.
-  expect(long!.height).toBeGreaterThan(5 * 18)
+  expect(long!.height).toBeGreaterThan(4 * first!.height)
   expect([last!.y, last!.height]).toEqual([long!.y + long!.height, first!.height])
 })
 
