@@ -59,6 +59,12 @@ test.each([
   expect(quickAddPosition(source, page, 'right')).toEqual(place)
 })
 
+test('a quickly added shape makes way for the members of a title that lies under the whole page, not for all of it', () => {
+  const source = shape(100, 100)
+  const title = shape(0, 0, 1000, 800, { children: [shape(0, 0, 1000, 800), shape(280, 100)] })
+  expect(quickAddPosition(source, pageOf([title, source]), 'right')).toEqual({ x: 280, y: 200 })
+})
+
 test('a quickly added shape stays on the swimlane of its source', () => {
   const source = shape(100, 100)
   const lanes = [20, 220, 420].map((y) => shape(20, y, 900, 200, { shapeType: 'crossFunctionalSwimlane' }))

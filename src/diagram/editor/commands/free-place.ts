@@ -1,5 +1,5 @@
 import type { Box } from '@/graphics/shapes'
-import { isInside, isTouching, type Point, type VsdxPage } from '../../model'
+import { boxOf, isFloor, isInside, isTouching, type Point, type VsdxElement, type VsdxPage } from '../../model'
 
 export interface Crowd {
   readonly page: Pick<VsdxPage, 'width' | 'height'>
@@ -11,6 +11,21 @@ export interface Crowd {
 const MARGIN = 20
 /** Places tried along each side of a large page. */
 const MOST_TRIES = 60
+
+/**
+ * What takes room around an element. Of a group that lies under it, as the title of a whole page, these are the members,
+ * but for those that lie under it, too.
+ */
+export function obstaclesAround(element: VsdxElement, elements: readonly VsdxElement[]): VsdxElement[] {
+  const own = boxOf(element)
+  const taking = (one: VsdxElement, isMember: boolean): readonly VsdxElement[] => {
+    if (one === element || one.kind !== 'shape' || one.hidden || isFloor(one)) return []
+    const box = boxOf(one)
+    if (one.children?.length && isTouching(own, box)) return one.children.flatMap((child) => taking(child, true))
+    return isMember && isInside(own, box) ? [] : [one]
+  }
+  return elements.flatMap((one) => taking(one, false))
+}
 
 /** Where a box touches nothing, as near as possible to where it is wanted; behind everything else where the page is full. */
 export function freePlaceNear({ x, y, width, height }: Box, { page, obstacles, floors }: Crowd): Point {

@@ -20,7 +20,7 @@ import { laneBesideActions, longerLaneActions } from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'
 import { dressedLine, lineLookFrom } from './connectors'
 import { asSeen } from './formats'
-import { freePlaceNear } from './free-place'
+import { freePlaceNear, obstaclesAround } from './free-place'
 import { type GrowDirection, nearestConnectionSite } from './glue'
 import type { ElementIdentity } from './shapes'
 
@@ -71,7 +71,7 @@ export function quickAddPosition(
     y: clamp(point.y, page.height - height - MARGIN),
   })
   // The source is in the way itself where the page ends beside it.
-  const obstacles = [source, ...page.elements.filter((one) => one.kind === 'shape' && !one.hidden && !isFloor(one))]
+  const obstacles = [source, ...obstaclesAround(source, page.elements)]
   const isFree = (at: Point) =>
     !obstacles.some(
       (one) =>
