@@ -64,21 +64,23 @@ export function connectorMiddle(connector: VsdxConnector): Point {
 export const WIDEST_LABEL = 240
 const NARROWEST_LABEL = 48
 const ARROW = 6
-/** Within so many pixels above or below a line, a label still stands between the shapes that it joins. */
-const BETWEEN = 40
+
+/** How far the middle of a label of so many lines is put from its line, right above or below it. */
+const besideLine = (lines: number, sizePt = 12): number => (lines * sizePt * 1.6 + 4) / 2 + 8
 
 /**
  * How wide a label without a width of its own gets, with its margins, before its lines break. On a level piece between
- * shapes it leaves them free, and the arrowheads; right above or below one the shapes only.
+ * shapes it leaves them free, and the arrowheads; where a place for several lines was found beside one, the shapes only.
  */
 export function widestLabel(connector: VsdxConnector): number {
-  const { path, connectorType, textBox, fromShapeId, toShapeId, startArrow, endArrow } = connector
+  const { path, connectorType, textBox, textFormat, fromShapeId, toShapeId, startArrow, endArrow } = connector
   if (connectorType === 'curved' || textBox?.rotation) return WIDEST_LABEL
   const corners = path ? cornersOf(path) : connectorRoutePoints(connector)
   const { x, y } = textBox ?? connectorMiddle(connector)
   const isOn = ([a]: readonly Point[]) => Math.abs(a!.y - y) < 8
   const isAlong = ([a, b]: readonly Point[]) => Math.abs(a!.y - b!.y) < 1 && (a!.x - x) * (b!.x - x) <= 0
-  const isBeside = ([a, b]: readonly Point[]) => Math.abs(a!.y - y) < BETWEEN && b!.x !== x
+  const isBeside = ([a]: readonly Point[]) =>
+    [2, 3, 4].some((lines) => Math.abs(Math.abs(a!.y - y) - besideLine(lines, textFormat?.fontSizePt)) < 0.5)
   const ends = [
     { shapeId: fromShapeId, arrow: startArrow, piece: corners.slice(0, 2) },
     { shapeId: toShapeId, arrow: endArrow, piece: corners.slice(-2).toReversed() },

@@ -133,8 +133,7 @@ function placesBeside(line: VsdxConnector, corners: readonly Point[], from: Poin
     const isLevel = Math.abs(piece[0]!.y - end.y) < 0.01
     if (!isLevel && Math.abs(piece[0]!.x - end.x) >= 0.01) return []
     return placesAlong(piece, from, STEP).flatMap((on) => {
-      // There its lines may be longer than between the arrows.
-      const { width, height } = labelBox(line, isLevel ? { x: on.x, y: on.y - 2 * ARROW } : on)
+      const { width, height } = labelBox(line, on)
       const [dx, dy] = isLevel ? [0, -height / 2 - ARROW] : [width / 2 + ARROW, 0]
       return [
         { x: on.x + dx, y: on.y + dy },
