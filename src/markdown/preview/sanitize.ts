@@ -17,7 +17,7 @@ const droppedElements = new Set(
 const plainAttributes = new Set(
   `align alt border cellpadding cellspacing class colspan cite color controls datetime dir disabled height lang loop
   open reversed rowspan scope size span start title type valign value width checked
-  display mathvariant columnalign rowalign columnlines rowlines frame rowspacing columnspacing stretchy fence separator
+  display mathvariant columnalign rowalign columnlines rowlines frame rowspacing columnspacing form stretchy fence separator
   accent accentunder movablelimits linethickness notation displaystyle scriptlevel largeop lspace rspace`.split(/\s+/),
 )
 

@@ -35,9 +35,26 @@ test.each([
   ['\\mathrm x', '<mrow><mi mathvariant="normal">x</mi></mrow>'],
   ['<', '<mrow><mo>&lt;</mo></mrow>'],
   ['x\\ln x', `${x}${space}${ln}`],
-  ['+\\ln x', `<mrow><mo>+</mo></mrow>${ln}`],
+  ['+\\ln x', `<mrow><mo form="prefix">+</mo></mrow>${ln}`],
 ])('%s is %s', (text, markup) => {
   expect(typed(text)).toBe(markup)
+})
+
+const run = (text: string) => createMathNode('run', [], { text })
+const half = createMathNode('fraction', [])
+
+/** Browsers take a sign that begins a longer row for a prefix, and others for one that joins. */
+test.each<[string, readonly MathNode[], readonly (string | undefined)[]]>([
+  ['a − b', [run('a-b')], [undefined]],
+  ['−b', [run('-b')], [undefined]],
+  ['a = −b', [run('a=-b')], ['prefix']],
+  ['a − −b, in runs of one sign', [...'a--b'].map(run), [undefined, 'prefix']],
+  ['½ − b', [half, run('-b')], ['infix']],
+  ['−½', [run('-'), half], ['prefix']],
+  ['2+, a charge', [run('2+')], ['prefix']],
+])('the signs of %s have room only where they join', (_, nodes, forms) => {
+  const signs = render(...nodes).matchAll(/<mo(?: form="(\w+)")?>[+−]</g)
+  expect(Array.from(signs, ([, form]) => form)).toEqual(forms)
 })
 
 test.each<[MathNode, string]>([

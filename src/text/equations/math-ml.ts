@@ -46,19 +46,39 @@ export const BROKEN_LINE_INDENT = 2
 function renderBrokenLines(root: MathAst, options: MathMlOptions): string {
   const rows = mathLines(root, options.lineBreaks ?? []).map((nodes, index) => {
     const style = `text-align:left;padding-inline:${index > 0 ? BROKEN_LINE_INDENT : 0}em 0`
-    return mathMlTag('mtr', mathMlTag('mtd', renderChildren({ ...root, children: nodes }, [], options), { style }))
+    return mathMlTag('mtr', mathMlTag('mtd', renderNodes(nodes, [], options, index > 0), { style }))
   })
   return mathMlTag('mtable', rows.join(''), { displaystyle: root.display && 'true' })
 }
 
-function renderChildren({ children }: MathNode | MathAst, path: readonly string[], options: MathMlOptions): string {
-  return children
-    .map((child, index) => {
-      const isApart = child.kind === 'function' && index > 0 && isFactor(children[index - 1]!)
-      return (isApart ? THIN_SPACE : '') + renderMathNodeMathMl(child, undefined, [...path, child.id], options)
+const renderChildren = ({ children }: MathNode | MathAst, path: readonly string[], options: MathMlOptions): string =>
+  renderNodes(children, path, options)
+
+/** Nodes that stand side by side; those that go on with what stands before them may begin with an operator. */
+function renderNodes(
+  nodes: readonly MathNode[],
+  path: readonly string[],
+  options: MathMlOptions,
+  goesOn = false,
+): string {
+  return nodes
+    .map((node, index) => {
+      const nodePath = [...path, node.id]
+      if (node.kind === 'run') {
+        const before = nodes.slice(0, index).findLast(isVisible)
+        const isBehindTerm = before ? isTerm(before) : goesOn
+        return renderRun(node, nodePath, options, isBehindTerm, nodes.slice(index + 1).some(isVisible))
+      }
+      const isApart = node.kind === 'function' && index > 0 && isFactor(nodes[index - 1]!)
+      return (isApart ? THIN_SPACE : '') + renderMathNodeMathMl(node, undefined, nodePath, options)
     })
     .join('')
 }
+
+const isVisible = ({ kind, text, props }: MathNode): boolean => kind !== 'run' || !!text?.trim() || !!props?.placeholder
+const endsTerm = (text: string): boolean => /[\p{L}\p{M}\p{N})\]}!'′″%°∞|]\s*$/u.test(text)
+const isTerm = ({ kind, text, props }: MathNode): boolean =>
+  kind !== 'run' || (text ? endsTerm(text) : !!props?.placeholder)
 
 /** Whether it would run into the name of a function behind it: "2 sin x". Operators have room of their own. */
 const isFactor = ({ kind, text = '' }: MathNode): boolean =>
@@ -165,9 +185,7 @@ function renderLines(array: MathNode, path: readonly string[], options: MathMlOp
   const rows = lines.map((cells, row) => {
     const linePath = [...path, array.children[row]!.id]
     return cells.map((nodes, column) => {
-      const content = nodes
-        .map((node) => renderMathNodeMathMl(node, undefined, [...linePath, node.id], options))
-        .join('')
+      const content = renderNodes(nodes, linePath, options, column > 0)
       if (columns === 1) return mathMlTag('mtd', content)
       if (cells.length === 1) return mathMlTag('mtd', content, { columnspan: columns })
       const style = column % 2 ? 'text-align:left;padding-left:0' : 'text-align:right;padding-right:0'
@@ -202,19 +220,40 @@ function renderNaryOperator(node: MathNode, operator: string, row: (kind: MathSl
   return operator
 }
 
-function renderRun(run: MathNode, path: readonly string[], options: MathMlOptions): string {
+/** These either join two terms, with room around them, or belong to one: "a − b", but "−b" and the charge "2+". */
+const SIGN = /^[-+−±∓]$/
+
+function renderRun(
+  run: MathNode,
+  path: readonly string[],
+  options: MathMlOptions,
+  isBehindTerm = false,
+  isBeforeTerm = false,
+): string {
   const { text = '', props = {} } = run
   const attributes = options.runAttributes?.(run, path) ?? {}
   if (props.placeholder && !text) return mathMlTag('mtext', '□', { ...attributes, class: options.placeholderClass })
   if (props.normalText) return mathMlTag('mtext', escapeMathXml(text), attributes)
   const upright = props.mathStyle === 'p' ? { mathvariant: 'normal' } : {}
+  /** Alone in its row a sign would join terms, at the start of a longer row it would belong to one. */
+  const formOf = (sign: string, index: number) => {
+    const [before, after] = [text.slice(0, index), text.slice(index + sign.length)]
+    const isJoining = (before.trim() ? endsTerm(before) : isBehindTerm) && (!!after.trim() || isBeforeTerm)
+    const isTakenAsJoining = !!before || !after
+    return isJoining === isTakenAsJoining ? {} : { form: isJoining ? 'infix' : 'prefix' }
+  }
   const tokens = Array.from(text.matchAll(/(\d+(?:[.,]\d+)?)|([\p{L}\p{M}])|(\s+)|[^]/gu), (match) => {
     const [token, number, letter, space] = match
     if (number) return mathMlTag('mn', number)
     if (letter) return mathMlTag('mi', escapeMathXml(letter), upright)
     // What people type for it is a hyphen.
     const shown = token === '-' ? '−' : token
-    return mathMlTag(space ? 'mtext' : 'mo', escapeMathXml(shown), /[()[\]{}|]/.test(token) ? PLAIN : {})
+    return mathMlTag(space ? 'mtext' : 'mo', escapeMathXml(shown), {
+      ...(/[()[\]{}|]/.test(token) && PLAIN),
+      // Of an absolute value: it has no more room than a bracket.
+      ...(token === '|' && { form: 'prefix' }),
+      ...(SIGN.test(token) && formOf(token, match.index)),
+    })
   })
   return mathMlTag('mrow', tokens.join(''), attributes)
 }
