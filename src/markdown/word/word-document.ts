@@ -378,6 +378,7 @@ export class MarkdownWordDocument {
     const isList = current !== listType
     this.format(isList ? { listType, listLevel: current ? listLevel : 0 } : { listType: null })
     if (!current !== !this.listType) this.dressList(isList)
+    else this.dressInserted()
   }
 
   /** Paragraphs that became a list, or are none any more, look as they will when the document is opened. */

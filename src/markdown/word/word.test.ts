@@ -555,8 +555,15 @@ it.each([
   const { document, blocks, source } = await openToType(before)
   const [anchor, focus] = [blocks()[0]!, blocks()[2]!].map(({ id }) => ({ blockId: id, offset: 0 }))
   document.write([{ type: 'selection.set', selection: { anchor: anchor!, focus: focus! } }])
+  const indent = () => {
+    const { listId } = blocks()[0] as ParagraphBlock
+    const lists = document.controller.getDocument().numberingDefinitions
+    return lists.find(({ id }) => id === listId)?.levels[0]!.leftIndentPt
+  }
+  const wasIndented = indent()
   document.toggleList(type)
   expect(source()).toBe(after)
+  expect(indent()).toBe(wasIndented)
   document.close()
 })
 
