@@ -243,6 +243,22 @@ test('a formula that is double-clicked on the page is selected whole', async () 
   await expect.poll(content).toBe('a sum b\n')
 })
 
+test('clicks at the ends of a formula of the page, and in the blank beside it, lead to the text there', async () => {
+  const { content, find } = await open('a $x+y$ b\n\n$$\nz\n$$\n', {}, { viewMode: 'word' })
+  const formula = () => find('math > *').getBoundingClientRect()
+  await vi.waitFor(() => expect(formula().width).toBeGreaterThan(0))
+  await userEvent.click(find('math'), { position: { x: 1, y: 5 } })
+  await userEvent.keyboard('A')
+  await expect.poll(content).toContain('a A$x+y$ b')
+  await userEvent.click(find('math'), { position: { x: formula().width - 1, y: 5 } })
+  await userEvent.keyboard('B')
+  await expect.poll(content).toContain('a A$x+y$B b')
+  await userEvent.keyboard('{Control>}{Home}{/Control}')
+  await userEvent.click(find('.is-display'), { position: { x: 2, y: 5 }, modifiers: ['Shift'] })
+  await userEvent.keyboard('{Delete}')
+  await expect.poll(content).toBe('$$\nz\n$$\n')
+})
+
 test('Ctrl+K makes a link of the words selected on the page', async () => {
   const { content } = await open('two words\n', {}, { viewMode: 'word' })
   await userEvent.dblClick(page.getByText('two words'), { position: { x: 5, y: 5 } })

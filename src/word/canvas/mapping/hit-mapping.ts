@@ -4,7 +4,7 @@ import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import { distanceTo, measuredPositionInBlock, paragraphSelector, renderedBlockEndOffset } from './caret-geometry'
 import { domPointToPosition, fragmentOf, positionIn } from './dom-positions'
-import { fragmentStart, numberMark } from './inline-places'
+import { elementOf, fragmentStart, numberMark } from './inline-places'
 
 const OBJECT = [classes.pictureFrame, classes.shape, classes.math, classes.drawing]
   .map((name) => `.${name}[${marks.inlineOffsetStart}][${marks.inlineOffsetEnd}]`)
@@ -76,6 +76,28 @@ export function positionAtTableEdge(
   } finally {
     for (const one of controls) one.style.visibility = ''
   }
+}
+
+/** So near to an end of an equation, in pixels, its line is meant and not the equation, which touches the letters there. */
+const EQUATION_END = 3
+const EQUATION = `.${classes.math}[${marks.inlineOffsetStart}]`
+
+/** The place in the text before or behind an equation, at its ends and in the blank beside one that stands alone. */
+export function positionAtEquationEnd({ target, clientX, shiftKey }: MouseEvent): WordPosition | undefined {
+  const pressed = target instanceof Element ? target : undefined
+  // Beside an equation, browsers may put the caret into it.
+  const caret = elementOf(getSelection()?.focusNode ?? null)
+  const isNear = caret && pressed && caret.closest(paragraphSelector) === pressed.closest(paragraphSelector)
+  const equation = pressed?.closest(EQUATION) ?? (isNear ? caret.closest(EQUATION) : null)
+  const blockId = equation?.closest(`[${marks.blockId}]`)?.getAttribute(marks.blockId)
+  const drawn = equation?.querySelector('math > *')?.getBoundingClientRect()
+  if (!equation || !blockId || !drawn) return undefined
+  // Who extends the selection to an equation means a place in the text, too.
+  const end = shiftKey ? drawn.width / 2 : Math.min(EQUATION_END, drawn.width / 4)
+  const isBefore = clientX < drawn.left + end
+  if (!isBefore && clientX < drawn.right - end) return undefined
+  const offset = numberMark(equation, isBefore ? marks.inlineOffsetStart : marks.inlineOffsetEnd)
+  return offset === undefined ? undefined : { blockId, offset }
 }
 
 /** Where a dragged object lands: beside another object, or at the start or end of a paragraph. */

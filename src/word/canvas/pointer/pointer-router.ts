@@ -1,6 +1,6 @@
 import { findInlineNode } from '@/word/model'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
-import { positionAtTableEdge } from '../mapping/hit-mapping'
+import { positionAtEquationEnd, positionAtTableEdge } from '../mapping/hit-mapping'
 import { offsetInMathRun } from '../overlays/equation-caret'
 import type { CanvasPorts, MathSlot } from '../canvas-props'
 import { elementBehindText } from './behind-text'
@@ -89,6 +89,12 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
     return true
   }
 
+  /** In an equation that is written in, clicks mean its own places. */
+  const positionBesideEquation = (event: MouseEvent) =>
+    event.detail > 1 || props.equationCaret || (props.equationsEnabled && props.selection?.kind === 'object')
+      ? undefined
+      : positionAtEquationEnd(event)
+
   function followLink(event: MouseEvent): boolean {
     const target = targetOf(event)
     const link = target && (isReadonly() || event.ctrlKey || event.metaKey) ? linkTargetOf(target) : undefined
@@ -138,10 +144,13 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
       // A note that is edited has a canvas of its own, which lies over this one.
       const overlay = target?.closest('[data-word-canvas-overlay]')
       if (!target || (overlay && event.currentTarget instanceof Node && event.currentTarget.contains(overlay))) return
-      const beside = isReadonly() ? undefined : positionAtTableEdge(ports, event)
+      const beside = isReadonly() ? undefined : (positionAtTableEdge(ports, event) ?? positionBesideEquation(event))
       if (beside) {
         ports.host()?.focus({ preventScroll: true })
-        return emit('selectionChange', { kind: 'text', anchor: beside, focus: beside })
+        // Within an equation the browser has a caret that takes no letters.
+        getSelection()?.removeAllRanges()
+        const anchor = (event.shiftKey && props.selection?.anchor) || beside
+        return emit('selectionChange', { kind: 'text', anchor, focus: beside })
       }
       const controlId = target.closest(`[${marks.contentControlId}]`)?.getAttribute(marks.contentControlId)
       if (controlId) emit('contentControlSelect', controlId, event)
