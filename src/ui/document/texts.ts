@@ -37,7 +37,7 @@ export const documentTexts = /* @__PURE__ */ defineTexts({
   'document.state.saved': ['All changes saved', '所有更改已保存'],
   'document.state.unsaved': ['Unsaved changes', '有未保存的更改'],
   'document.typingGone': [
-    'Somebody else has deleted the place of what you have written: “{text}”.',
+    'Somebody else has deleted the place where you wrote “{text}”.',
     '您输入文字的位置已被其他人删除：“{text}”。',
   ],
   'document.typingWaits': [
