@@ -118,7 +118,7 @@ test('a label of several words above a short line breaks between both shapes, in
   drawing.apply(shape(1, [0, 0]), shape(2, [180, 0]), line(3, [1, 1], [2, 3]))
   drawing.apply(write(3, 'haemoglobin too low'))
   for (const page of [drawing.page, drawing.reopened().page]) {
-    const label = page.elements.find(({ text }) => text) as VsdxConnector
+    const label = page.elements.find((one) => one.kind === 'connector') as VsdxConnector
     expect([label.textBox!.y < 0, widestLabel(label) <= 80]).toEqual([true, true])
   }
 })
