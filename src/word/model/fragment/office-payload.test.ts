@@ -1,6 +1,6 @@
 import { describe, expect, it, test } from 'vitest'
 import { parseMathLinear } from '@/text/equations'
-import type { TableBlock, WordBlock } from '../records/block'
+import type { ParagraphBlock, TableBlock, WordBlock } from '../records/block'
 import { createBlankDocument } from '../looks/default-styles'
 import type { DrawingNode, InlineNode } from '../records/inline'
 import { createParagraph } from '../text/text'
@@ -230,6 +230,30 @@ describe('drawings', () => {
         appearance: undefined,
       },
     ])
+  })
+
+  it('keep a frame on the part of a diagram that it marks', () => {
+    const shape = (id: string, x: number) => ({ id, kind: 'shape', x, y: 0, width: 50, height: 20 }) as const
+    const box = { id: 'd', x: 100, y: 0, width: 200, height: 100 }
+    const shapes = [shape('s', 0), shape('t', 100)]
+    const diagrams = [{ ...box, elementsBelow: 1, layout: 'process', nodes: [{ id: 'a', text: 'A' }], shapes } as const]
+    const paste = (frame: number) => {
+      const elements = [shape('title', 0), shape('frame', frame)]
+      const payload = { kind: 'office-drawing', version: 1, source: 'pptx', elements, diagrams } as const
+      const [block] = officeDrawingToFragment(payload).blocks as [ParagraphBlock]
+      return block.children.map((node) => (node as DrawingNode).elements.map(({ id, x }) => [id, x]))
+    }
+    const arranged = [
+      [
+        ['title', 0],
+        ['d-1', 100],
+        ['d-2', 200],
+        ['frame', 210],
+      ],
+    ]
+    expect(paste(210)).toEqual(arranged)
+    // Beside its parts the diagram stays one.
+    expect(paste(150)).toHaveLength(2)
   })
 })
 

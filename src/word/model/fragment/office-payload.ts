@@ -1,5 +1,5 @@
 import { isChartMarkup, type NewChart, portableChartMarkup } from '@/graphics/charts'
-import { cellItems, type OfficeTableItem, portableLink } from '@/graphics/payloads'
+import { cellItems, type OfficeTableItem, portableLink, stackedParts } from '@/graphics/payloads'
 import {
   type Box,
   type DrawingElement,
@@ -105,6 +105,8 @@ interface Framed {
 }
 
 export interface PortableDiagram extends Framed, PortableSmartArt {
+  /** So many of the drawing's elements lie under it; all of them when it isn't said. */
+  readonly elementsBelow?: number
   /** What it looks like where it was copied, from the upper left corner of its frame on. */
   readonly shapes?: readonly WordDrawingElement[]
 }
@@ -495,6 +497,36 @@ function drawnPart({ source, elements, canvasWidthPx, canvasHeightPx }: Portable
 export const officeDrawingElements = (payload: PortableDrawing): readonly WordDrawingElement[] =>
   drawnPart(payload).elements.map(pastedElement)
 
+const isTouching = (one: Box, other: Box) =>
+  one.x < other.x + other.width &&
+  other.x < one.x + one.width &&
+  one.y < other.y + other.height &&
+  other.y < one.y + one.height
+
+/** Diagrams come as shapes of the drawing where others lie on theirs: a frame goes on marking what it marked. */
+function withMarkedDiagrams(payload: PortableDrawing): PortableDrawing {
+  const { elements, diagrams = [] } = payload
+  const boxes = elements.map((element) => selectionBounds([element])!)
+  const marked = new Map(
+    diagrams.flatMap((diagram) => {
+      const { id, x, y, shapes = [], elementsBelow } = diagram
+      const placed = translateElements(shapes as readonly DrawingElement[], x, y)
+      const parts = placed.map((shape, index) => {
+        const { fromElementId: _, toElementId: __, ...own } = shape
+        return { ...own, id: `${id}-${index + 1}` } as WordDrawingElement
+      })
+      const isMarked = parts.some((part) => boxes.some((box) => isTouching(box, selectionBounds([part])!)))
+      return isMarked ? [[diagram, { elementsBelow, parts }] as const] : []
+    }),
+  )
+  if (marked.size === 0) return payload
+  return {
+    ...payload,
+    elements: stackedParts(elements, [...marked.values()]).map((element, zIndex) => ({ ...element, zIndex })),
+    diagrams: diagrams.filter((diagram) => !marked.has(diagram)),
+  }
+}
+
 /** What stands above comes first, then what stands further left. */
 const readingOrder = (one: Box, other: Box): number =>
   one.y + one.height <= other.y ? -1 : other.y + other.height <= one.y ? 1 : one.x - other.x
@@ -502,7 +534,8 @@ const readingOrder = (one: Box, other: Box): number =>
 /** A paragraph that holds the drawings of a payload. The time makes its ids. */
 export function officeDrawingToFragment(payload: PortableDrawing, now = Date.now()): ClipboardFragment {
   const stamp = `portable-${now.toString(36)}`
-  const { elements, diagrams = [], charts = [] } = payload
+  const arranged = withMarkedDiagrams(payload)
+  const { elements, diagrams = [], charts = [] } = arranged
   // Pictures alone are pictures of the text, without a canvas around them.
   const arePictures =
     elements.length > 0 && elements.every(({ kind, src, rotation }) => kind === 'image' && src && !rotation)
@@ -511,7 +544,7 @@ export function officeDrawingToFragment(payload: PortableDrawing, now = Date.now
     const { widthPx, heightPx } = inText(element)
     return { id: `${stamp}-picture-${i + 1}`, type: 'inlinePicture', src, altText, widthPx, heightPx } as InlineNode
   })
-  const drawn = drawnPart(payload)
+  const drawn = drawnPart(arranged)
   const drawing: DrawingNode = {
     id: `${stamp}-drawing`,
     type: 'inlineDrawing',
