@@ -709,6 +709,19 @@ describe('while a person writes at the end of a paragraph', () => {
     },
   )
 
+  test('what they took back of an application comes again, whatever it writes elsewhere since', async () => {
+    const { write, texts, controller } = await openForAi(['One', 'Two', 'Three'])
+    await write({ type: 'text.insert', at: at('p1', 3), text: ' and all' })
+    controller.undo()
+    await write({ type: 'text.insert', at: at('p2', 3), text: '!' })
+    await write({ type: 'text.insert', at: at('p3', 5), text: '?' })
+    await write({ type: 'history.undo' })
+    await write({ type: 'text.insert', at: at('p2', 4), text: '!' })
+    controller.redo()
+    expect(texts()).toEqual(['One and all', 'Two!!', 'Three'])
+    expect(controller.getSnapshot().history.canRedo).toBe(false)
+  })
+
   test('what an application wrote and took back meanwhile doesn’t come again with their undo', async () => {
     const { write, texts, controller } = await openForAi(['One', 'Two'], { personWrites: () => at('p2', 3) })
     const typed = (text: string) => {

@@ -27,16 +27,17 @@ export function startOfStep(stack: readonly HistoryEntry[], place: number): numb
 }
 
 /**
- * The steps that can be taken again after an application's change: those that it left alone. Its own ones that were taken
- * back don't come again, as it may have written them anew.
+ * The steps that can be taken again after an application's change: those that it left alone. What applications took back
+ * themselves doesn't come again, as they may have written it anew.
  */
 export function redoStepsBeside(redoStack: readonly HistoryEntry[], entry: HistoryEntry): HistoryEntry[] {
   const kept: HistoryEntry[] = []
   const gone = [entry]
   for (const step of redoStack.toReversed()) {
     const isOfGone = gone.some(({ transaction }) => transaction.id === step.continuedId)
-    if (step.transaction.source === 'ai' || isOfGone) gone.push(step)
+    if (step.isWithdrawn || isOfGone) gone.push(step)
     else if (gone.every((one) => areApart(one, step))) kept.unshift(step)
+    else if (step.transaction.source === 'ai') gone.push(step)
     else break
   }
   return kept

@@ -157,13 +157,15 @@ export class WordHistory {
     // From now on the kernel's own history holds steps of another kind.
     if (isScoped) state.isHistoryScoped = true
     from.splice(place, 1)
-    to.push(entry)
+    const isWithdrawn = isUndo && options.source === 'ai'
+    const moved = isWithdrawn === (entry.isWithdrawn ?? false) ? entry : { ...entry, isWithdrawn }
+    to.push(moved)
     state.document = document
     state.selection = next
     if (isUndo) removeFromLog(state, entry)
     else returnToLog(state, entry)
     if (impact) {
-      state.openSteps.set(transaction.id, { entry, isUndo })
+      state.openSteps.set(transaction.id, { entry: moved, isUndo })
       guard.committed(transaction, impact)
     }
     if (state.reviewPolicy) {

@@ -128,4 +128,6 @@ export interface HistoryEntry {
   readonly kernelSteps: number
   /** The transaction of the step below, where one undo takes back both: others' changes came between them. */
   readonly continuedId?: string
+  /** On the redo stack: an application took it back, and not a person. */
+  readonly isWithdrawn?: boolean
 }
