@@ -2,6 +2,7 @@ import type { PageViewport, PDFDocumentProxy, PDFPageProxy, PDFWorker, RenderTas
 import { editorTaskAbortError, throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
 import type { FontResolver } from '@/text/fonts'
 import { boxOfEdges, type PdfBox } from './box'
+import { isDamagedPdf } from './damage'
 import { type PdfLetterWidths, readLetterWidths } from './letter-widths'
 import { NamedFonts } from './named-fonts'
 import { pageOfDestination, readOutline, type PdfOutlineEntry } from './outline'
@@ -373,6 +374,12 @@ export class PdfViewerDocument {
 
   async getBytes(): Promise<Uint8Array> {
     return (await this.proxy.getData()).slice()
+  }
+
+  /** Whether words or pictures are missing because the file is damaged. */
+  async isDamaged(): Promise<boolean> {
+    const { encrypted } = await this.getMetadata()
+    return !encrypted && isDamagedPdf(await this.proxy.getData())
   }
 
   async destroy(): Promise<void> {
