@@ -43,6 +43,26 @@ const CONTENTS: Readonly<Record<string, Contents>> = {
   },
 }
 
+/** The roots of such lists, by the content types of their parts. */
+const ROOTS: readonly (readonly [type: RegExp, markup: string])[] = [
+  [/(?:presentationml|ms-powerpoint)\..*main\+xml$/, `p:presentation${declaredPrefixes('a r p')}`],
+  [
+    /(?:spreadsheetml|ms-excel)\..*main\+xml$/,
+    'workbook xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"',
+  ],
+  [/visio\.pages\+xml$/, 'Pages xmlns="http://schemas.microsoft.com/office/visio/2012/main"'],
+]
+
+/** A list that lost its first bytes begins anew, without entries. Tells whether the part is one. */
+export function beginListAnew(editor: PackageEditor, path: string): boolean {
+  const type = editor.contentType(path)
+  const [, markup] = ROOTS.find(([types]) => types.test(type)) ?? []
+  if (markup === undefined) return false
+  const [name] = markup.split(' ', 1)
+  editor.write(path, `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n<${markup}></${name}>`)
+  return true
+}
+
 /**
  * Where the list of slides, sheets or pages was damaged, those that it doesn't name any more come after the others. They
  * are there, but nobody would see them, and saving would lose them.
@@ -82,7 +102,16 @@ export function listLostContents(editor: PackageEditor, file: OpenXmlPackage, da
     })
     const whole = entries.length > 0 ? withEntries(linked, entries.join(''), start!, prefix, contents) : linked
     const sized =
-      root === 'Pages' ? withPageSizes(whole) : root === 'workbook' ? whole : withSlideSize(whole, prefix, editor)
+      root === 'Pages'
+        ? withPageSizes(whole)
+        : root === 'workbook'
+          ? whole
+          : withMasters(
+              withSlideSize(whole, prefix, editor),
+              start!,
+              prefix,
+              editor.relationshipsOf(path, 'slideMaster'),
+            )
     if (sized !== text) editor.write(path, sized)
   }
 }
@@ -130,6 +159,22 @@ function withSlideSize(text: string, prefix: string, editor: PackageEditor): str
     new RegExp(`<${prefix}sldSz\\b[^>]*>`),
     (size) => `${size}<${prefix}notesSz cx="6858000" cy="9144000"/>`,
   )
+}
+
+/** Other programs don't open a deck that names none of its masters. */
+function withMasters(
+  text: string,
+  start: string,
+  prefix: string,
+  masters: readonly [id: string, part: string][],
+): string {
+  if (masters.length === 0 || text.includes(`<${prefix}sldMasterId `)) return text
+  const entries = masters.map(
+    ([id], index) => `<${prefix}sldMasterId id="${4_000_000_000 + index}"${declaredPrefixes('r')} r:id="${id}"/>`,
+  )
+  return text
+    .replace(new RegExp(`<${prefix}sldMasterIdLst\\s*(?:/>|>\\s*</${prefix}sldMasterIdLst>)`), '')
+    .replace(start, () => `${start}<${prefix}sldMasterIdLst>${entries.join('')}</${prefix}sldMasterIdLst>`)
 }
 
 const byNumber = <Item>(items: readonly Item[], path: (item: Item) => string): Item[] =>

@@ -122,6 +122,8 @@ test.each([
     '<p:presentation xmlns:p="urn:p"><p:sldMas',
     ['a', 'b', 'c'],
   ],
+  ['slides of a list without its first bytes', 'presentation', 'slide', '', ['a', 'b', 'c']],
+  ['sheets of a list without its first bytes', 'workbook', 'worksheet', '', ['a', 'b', 'c']],
   ['sheets', 'workbook', 'worksheet', '<workbook><bookViews/><sheets><sheet name="A" r:id="b"/><she', ['b', 'a', 'c']],
 ])('%s that the damaged list doesn’t name any more are named again', (_, root, kind, text, ids) => {
   const type = (name: string, word: string) =>
@@ -129,7 +131,7 @@ test.each([
   const { bytes } = mendPackage(
     writeZip(
       Object.entries({
-        '[Content_Types].xml': `<Types xmlns="${OFFICE}/package/2006/content-types">${type(root, 'main')}${type('1', kind)}${type('2', kind)}${type('3', kind)}</Types>`,
+        '[Content_Types].xml': `<Types xmlns="${OFFICE}/package/2006/content-types">${type(root, `${root === 'workbook' ? 'spreadsheet' : root}ml.${root}.main`)}${type('1', kind)}${type('2', kind)}${type('3', kind)}</Types>`,
         '_rels/.rels': PARTS['_rels/.rels']!.replace('word/document', root),
         [`_rels/${root}.xml.rels`]: `<Relationships xmlns="${OFFICE}/package/2006/relationships">${['a', 'b'].map((id, at) => `<Relationship Id="${id}" Type="${OFFICE}/officeDocument/2006/relationships/${kind}" Target="${at + 1}.xml"/>`).join('')}</Relationships>`,
         [`${root}.xml`]: text,

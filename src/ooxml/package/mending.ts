@@ -3,7 +3,7 @@ import { ZipError } from '../zip/error'
 import { writeZip } from '../zip/writer'
 import { OpenXmlPackage, openPackageArchive } from './open-package'
 import { forgetLostEntries } from './lost-entries'
-import { listLostContents } from './lost-contents'
+import { beginListAnew, listLostContents } from './lost-contents'
 import { lostLinks } from './lost-links'
 import { PackageEditor } from './package-editor'
 import { sourcePartPathForRelationshipPart } from './part-paths'
@@ -50,6 +50,7 @@ export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
   const file = new OpenXmlPackage(entries)
   const editor = new PackageEditor(file, undefined)
   for (const name of lost) {
+    if (beginListAnew(editor, name)) continue
     for (const list of editor.paths(/\.rels$/i)) {
       const source = sourcePartPathForRelationshipPart(list) || null
       for (const [id, part] of editor.relationshipsOf(source)) if (part === name) editor.unrelate(source, id)
