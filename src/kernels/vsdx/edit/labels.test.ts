@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { type VsdxConnector, type VsdxElement, type VsdxPage, widestLabel } from '@/diagram/model'
 import { drawingFile, TestDrawing } from '../drawing.fixture'
+import { labelBox, placeOf } from './label-box'
 
 const open = () => new TestDrawing(drawingFile({ shapes: [] }))
 
@@ -121,4 +122,27 @@ test('a label of several words above a short line breaks between both shapes, in
     const label = page.elements.find((one) => one.kind === 'connector') as VsdxConnector
     expect([label.textBox!.y < 0, widestLabel(label) <= 80]).toEqual([true, true])
   }
+})
+
+test.each([
+  ['above', 1, [0, 1]],
+  ['below', 1, [0, -1]],
+  ['beside', BOTTOM, [1, 0]],
+])('a label that people put %s their line grows away from it', (_, site, [across, down]) => {
+  const drawing = open()
+  drawing.apply(
+    shape(1, [0, 0]),
+    shape(2, site === 1 ? [500, 0] : [0, 500]),
+    line(3, [1, site], [2, site === 1 ? 3 : 0]),
+  )
+  const [x, y] = site === 1 ? [300, 25] : [50, 275]
+  const place = { x: x + 30 * across!, y: y - 16 * down! }
+  drawing.apply(write(3, 'later'), { ...write(3, ''), changes: { textBox: place } })
+  const edges = ['later', 'later\nor after\nthe summer holidays'].map((text) => {
+    drawing.apply(write(3, text))
+    const label = find(drawing.page, 3)
+    const box = labelBox(label, placeOf(label))
+    return Math.round(across ? box.x : down! > 0 ? box.y + box.height : box.y)
+  })
+  expect(edges[1]).toBe(edges[0])
 })

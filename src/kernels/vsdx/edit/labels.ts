@@ -143,17 +143,47 @@ function placesBeside(line: VsdxConnector, corners: readonly Point[], from: Poin
   })
 }
 
+/** Above and below, and on either side. */
+const SIDES = [
+  [0, -1],
+  [0, 1],
+  [1, 0],
+  [-1, 0],
+] as const
+
+/** A label that stood beside its line and got longer grows away from it. */
+function withLabelBeside(line: VsdxConnector, before: VsdxConnector): VsdxConnector {
+  const { textBox } = line
+  const isThere = textBox && textBox.x === before.textBox?.x && textBox.y === before.textBox.y
+  if (!isThere || line.path !== before.path || line.text === before.text || !isLabelled(before)) return line
+  const { corners } = traceOf(line)
+  const old = labelBox(before, textBox)
+  if (isRunThrough(old, corners) || !isRunThrough(labelBox(line, textBox), corners)) return line
+  for (const [dx, dy] of SIDES) {
+    let place: Point = textBox
+    // Its lines may break elsewhere there.
+    for (let round = 0; round < 3; round++) {
+      const { width, height } = labelBox(line, place)
+      place = { x: textBox.x + (dx * (width - old.width)) / 2, y: textBox.y + (dy * (height - old.height)) / 2 }
+    }
+    if (isRunThrough(labelBox(line, place), corners)) continue
+    return { ...line, textBox: { ...textBox, x: roundLength(place.x), y: roundLength(place.y) } }
+  }
+  return line
+}
+
 /**
  * The line with its label in the nearest place along it where it stands better, if a change brought something into its
  * way. `before` is how the line and its page were, `changed` what isn't as it was.
  */
 export function withFreeLabel(
-  line: VsdxConnector,
+  given: VsdxConnector,
   elements: readonly VsdxElement[],
   before: { readonly line: VsdxConnector; readonly elements: readonly VsdxElement[] },
   changed: readonly VsdxElement[],
 ): VsdxConnector {
-  if (!isLabelled(line) || !traceOf(line).corners.length) return line
+  if (!isLabelled(given) || !traceOf(given).corners.length) return given
+  const line = withLabelBeside(given, before.line)
   const place = placeOf(line)
   if (line === before.line && !troubleAt(line, place, changed)) return line
   const trouble = troubleAt(line, place, elements)
