@@ -275,6 +275,20 @@ test('where deletions are hidden, lists count what is left', async () => {
     ])
 })
 
+test('where insertions are hidden, items between new ones keep their numbers', async () => {
+  const { controller, host } = await mountCanvas(paragraphs('one', 'two', 'three'), { revisionDisplayMode: 'original' })
+  const definition = numberingPresets().find(({ kind }) => kind === 'numbering')!
+  controller.transact([
+    { type: 'paragraph.list', blockIds: ['p0', 'p1', 'p2'], action: 'apply', definition },
+    { type: 'tracking.set', enabled: true },
+  ])
+  controller.execute({ type: 'text.insert', at: { blockId: 'p1', offset: 3 }, text: '\nafter' })
+  controller.execute({ type: 'text.insert', at: { blockId: 'p0', offset: 3 }, text: '\nbefore' })
+  const seen = () =>
+    [...host.querySelectorAll<HTMLElement>('.qrn-kit-docx-word-paragraph')].filter((one) => /[a-z]/.test(one.innerText))
+  await expect.poll(() => seen().map((one) => one.innerText.replace(/\s/g, ''))).toEqual(['1.one', '2.two', '3.three'])
+})
+
 test('a typed first number begins a list, and the lists around it keep theirs', async () => {
   const { caret, controller, host } = await mountCanvas(paragraphs('a', 'b', 'x', 'c'))
   const definition = numberingPresets().find(({ id }) => id === 'preset-number-decimal-dot')!

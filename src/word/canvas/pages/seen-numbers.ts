@@ -1,5 +1,5 @@
-import { inlineLength, type ParagraphBlock, type WordBlock, type WordDocument } from '@/word/model'
-import { isMarkGone } from '@/word/layout'
+import type { ParagraphBlock, WordBlock, WordDocument, WordStyle } from '@/word/model'
+import { isMarkGone, isParagraphHidden } from '@/word/layout'
 
 /** Marker texts by paragraph, counted without the excluded ones; nothing where they can't be had. */
 export type ListMarkers = (
@@ -7,13 +7,21 @@ export type ListMarkers = (
   excluded: readonly string[],
 ) => Readonly<Record<string, string>> | undefined
 
-/** Items that a view of the tracked changes leaves out, or shows as one with the next. */
-function unseenItems(blocks: readonly WordBlock[], view: string, found: string[] = []): string[] {
-  for (const [index, block] of blocks.entries()) {
+/** Items that a view of the tracked changes leaves out, or shows as one with a paragraph above: that one's number stays. */
+function unseenItems(
+  blocks: readonly WordBlock[],
+  styles: readonly WordStyle[],
+  view: string,
+  found: string[] = [],
+): string[] {
+  let isRunningOn = false
+  for (const block of blocks) {
     if (block.type === 'table')
-      for (const { cells } of block.rows) for (const cell of cells) unseenItems(cell.blocks, view, found)
-    if (block.type !== 'paragraph' || !block.numbering || !isMarkGone(block, view)) continue
-    if (inlineLength(block.children) === 0 || blocks[index + 1]?.type === 'paragraph') found.push(block.id)
+      for (const { cells } of block.rows) for (const cell of cells) unseenItems(cell.blocks, styles, view, found)
+    const isGone = block.type === 'paragraph' && isMarkGone(block, view)
+    const isUnseen = isGone && isParagraphHidden(block, styles, view)
+    if (block.type === 'paragraph' && block.numbering && (isUnseen || isRunningOn)) found.push(block.id)
+    isRunningOn = isGone && (isRunningOn || !isUnseen)
   }
   return found
 }
@@ -58,7 +66,7 @@ export function createSeenNumbers(markersOf: () => ListMarkers | undefined) {
   }
 
   function counted(document: WordDocument, view: string): WordDocument {
-    const unseen = unseenItems(document.blocks, view)
+    const unseen = unseenItems(document.blocks, document.styles, view)
     const markers = unseen.length > 0 ? markersOf()?.(document, unseen) : undefined
     const blocks = markers ? withMarkers(document.blocks, markers) : document.blocks
     return blocks === document.blocks ? document : { ...document, blocks }

@@ -41,7 +41,8 @@ export function joinParagraphs(
   let result: WordBlock[] | undefined
   for (let index = 0; index < blocks.length; index++) {
     const block = blocks[index]!
-    if (block.type !== 'paragraph' || !runsOn(block, styles, view)) continue
+    // What has no line in the view doesn't begin a paragraph there.
+    if (block.type !== 'paragraph' || !runsOn(block, styles, view) || isParagraphHidden(block, styles, view)) continue
     const run = joinFrom(blocks, index, styles, view)
     if (!run) continue
     result ??= [...blocks]

@@ -23,10 +23,11 @@ export function groupBlockRuns(blocks: readonly LayoutPiece[]): BlockRun[] {
   return runs
 }
 
-/** Shared lines take their indents and spacing from the paragraphs at their ends. */
+/** Shared lines take their indents and the space below from the paragraphs at their ends. */
 export function blockRunStyle(
   { blocks, inlineParagraphs }: BlockRun,
   styles: readonly WordStyle[],
+  abovePt = 0,
 ): Declarations | undefined {
   const [first, last] = [blocks[0], blocks.at(-1)]
   if (!inlineParagraphs || first?.type !== 'paragraph' || last?.type !== 'paragraph') return undefined
@@ -34,7 +35,7 @@ export function blockRunStyle(
   const { paragraphFormat: end } = resolveParagraphFormats(styles, last)
   const { alignment, rightToLeft } = format
   return {
-    'margin-top': pt(format.spaceBeforePt ?? 0),
+    'margin-top': pt(abovePt),
     'margin-bottom': pt(end.spaceAfterPt ?? 0),
     'margin-left': pt(format.leftIndentPt ?? 0),
     'margin-right': pt(format.rightIndentPt ?? 0),
