@@ -4,6 +4,7 @@ export {
   caretAfter,
   changeAfter,
   changesBetween,
+  isWrittenAnew,
   mergeTexts,
   placeAfter,
   type TextChange,

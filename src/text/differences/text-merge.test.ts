@@ -9,6 +9,7 @@ test.each([
   ['the same deletion', 'one two', 'one', 'one', 'one'],
   ['signs of two halves', '😀', '😁', '😀!', '😁!'],
   ['a whole title', 'Housing plans', 'Send the list', 'Hide it', 'Send the list Hide it'],
+  ['a title that begins as before', 'Welcome to all', 'Summer', 'W', 'Summer W'],
   ['an empty text into lists', '', 'one\ntwo', 'three', 'one\ntwo\nthree'],
   ['nothing of mine', 'a', 'a', 'b', 'b'],
 ])('two people change %s', (_, base, mine, theirs, merged) => {

@@ -90,21 +90,24 @@ export const withChange = (text: string, { start, end, text: put }: TextChange):
   text.slice(0, start) + put + text.slice(end)
 
 /** Whether something else stands in the place of a text. What little is left of it is the same by chance. */
-const isReplaced = ({ length }: string, [change, ...more]: readonly TextChange[]) =>
-  length > 2 * BY_CHANCE &&
-  change !== undefined &&
-  change.text !== '' &&
-  more.length === 0 &&
-  length - (change.end - change.start) < BY_CHANCE
+function isReplaced(before: string, after: string): boolean {
+  const [change, ...more] = changesBetween(before, after)
+  if (!change || !after || more.length > 0 || before.length <= 2 * BY_CHANCE) return false
+  return before.length - (change.end - change.start) < BY_CHANCE
+}
+
+/** Whether two people have each put another text in the place of `base`. */
+export const isWrittenAnew = (base: string, mine: string, theirs: string): boolean =>
+  isReplaced(base, mine) && isReplaced(base, theirs)
 
 /** The text with what two people have made of `base`. */
 export function mergeTexts(base: string, mine: string, theirs: string): string {
   if (base === theirs) return mine
   // Two lists that were begun in the same empty place: the last line of one isn't the first of the other.
   if (!base && mine && /.\n./s.test(mine + theirs)) return `${mine.replace(/\n$/, '')}\n${theirs}`
-  const [own, others] = [mine, theirs].map((text) => changesBetween(base, text)) as [TextChange[], TextChange[]]
-  if (isReplaced(base, own) && isReplaced(base, others)) {
+  if (isWrittenAnew(base, mine, theirs)) {
     return mine === theirs ? mine : mine + (/\n/.test(base + mine + theirs) ? '\n' : ' ') + theirs
   }
-  return own.reduceRight((text, change) => withChange(text, changeAfter(change, others)), theirs)
+  const others = changesBetween(base, theirs)
+  return changesBetween(base, mine).reduceRight((text, change) => withChange(text, changeAfter(change, others)), theirs)
 }

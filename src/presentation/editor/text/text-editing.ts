@@ -1,5 +1,13 @@
 import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
-import { caretAfter, changeAfter, changesBetween, mergeTexts, placeAfter, withChange } from '@/text/differences'
+import {
+  caretAfter,
+  changeAfter,
+  changesBetween,
+  isWrittenAnew,
+  mergeTexts,
+  placeAfter,
+  withChange,
+} from '@/text/differences'
 import { unspacedWordAt } from '@/text/scripts'
 import { followSelection, textPlaceAt } from '@/ui/base'
 import type { LiveText } from '@/ui/document'
@@ -242,6 +250,14 @@ export function useTextEditing(
 
   /** Shows what others have changed, as far as that touches nothing else of a text that is being typed. */
   function showChanges(now: string) {
+    const mine = wholeText(readParagraphs(host!))
+    if (isWrittenAnew(live!.base, mine, now) && mine !== now) {
+      // Both texts stay whole, and apart.
+      const end = pointAtOffset(readParagraphs(host!), mine.length)
+      const added = mergeTexts(live!.base, mine, now).slice(mine.length)
+      if (replaceInPage(host!, { from: end, to: end }, added)) live!.base = now
+      return
+    }
     for (const change of changesBetween(live!.base, now).toReversed()) {
       const texts = readParagraphs(host!)
       const { start, end, text } = changeAfter(change, changesBetween(live!.base, wholeText(texts)))
