@@ -14,7 +14,7 @@ const log = vi.spyOn(console, 'error').mockImplementation(() => {})
 afterAll(() => log.mockRestore())
 
 test.each([
-  ['by its code', failure('BinaryData'), '此文件不是文本文件。'],
+  ['by its code', failure('BinaryData'), '此文件不是文本文件，或部分内容已损坏。'],
   ['by the reason in its details', failure('Other', { reason: 'Gap', line: 3 }), '第 3 行'],
   ['by its name', new DOMException('as thrown', 'NotReadableError'), expect.stringContaining('请重新打开')],
   [
@@ -22,7 +22,11 @@ test.each([
     Object.assign(failure('limit'), { key: 'failure.Gap', parameters: { line: 4 } }),
     '第 4 行',
   ],
-  ['through what caused it', new Error('as thrown', { cause: failure('BinaryData') }), '此文件不是文本文件。'],
+  [
+    'through what caused it',
+    new Error('as thrown', { cause: failure('BinaryData') }),
+    '此文件不是文本文件，或部分内容已损坏。',
+  ],
   ['in the words of the area', failure('limit'), '太长'],
   ['as thrown where nobody knows better', failure('unknown'), 'as thrown'],
   ['as thrown where the details are missing', failure('Gap'), 'as thrown'],
