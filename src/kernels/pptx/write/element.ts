@@ -156,7 +156,8 @@ function writeBox(
   { root }: PartWriter,
 ): void {
   const takesLayout = wanted.sourceTransform?.inherited === true
-  if (takesLayout && !found.sourceTransform?.inherited) {
+  // Other programs look for charts, diagrams and tables at the place that these say themselves.
+  if (takesLayout && !found.sourceTransform?.inherited && node.name !== 'p:graphicFrame') {
     // Without a place of its own it stands where the layout has it.
     ;(childNamed(node, 'spPr') as EditableElement | undefined)?.remove('a:xfrm')
     return
