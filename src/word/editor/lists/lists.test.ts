@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
 import { ref } from 'vue'
-import { createBlankDocument, createParagraph, type DocxCommand, numberingPresets } from '@/word/model'
+import {
+  createBlankDocument,
+  createParagraph,
+  type DocxCommand,
+  numberingPresets,
+  type ParagraphBlock,
+} from '@/word/model'
 import { useDocxLists } from './lists'
 
 test.each([
@@ -21,4 +27,23 @@ test.each([
   } as never)
   lists.applyListDefinition(numberingPresets().find((preset) => preset.kind === kind)!)
   expect(changed).toMatchObject([{ type: 'paragraph.list', blockIds: expected }])
+})
+
+test('a list button goes on with the list right above, whatever was used elsewhere', () => {
+  const preset = numberingPresets().find(({ kind }) => kind === 'multilevel')!
+  const [above, next] = ['above', 'next'].map((id) => createParagraph(id, id)) as [ParagraphBlock, ParagraphBlock]
+  const document = {
+    ...createBlankDocument('Contract'),
+    blocks: [{ ...above, listId: '2' }, next],
+    numberingDefinitions: ['1', '2'].map((id) => ({ ...preset, id })),
+  }
+  const changed: DocxCommand[] = []
+  useDocxLists({
+    snapshot: ref({ document, selection: null }),
+    selectionFormat: ref({}),
+    selectedParagraphIds: () => ['next'],
+    i18n: ref({ locale: 'en' }),
+    applyChange: (command: DocxCommand) => changed.push(command),
+  } as never).primaryListAction('multilevel')
+  expect(changed).toMatchObject([{ action: 'apply', listId: '2', blockIds: ['next'] }])
 })

@@ -25,7 +25,7 @@ export interface DocxLists {
   /** A copy: the document changes when it is saved. */
   readonly listDesignerDefinition: ShallowRef<NumberingDefinition | undefined>
   applyListDefinition(definition: NumberingDefinition): void
-  /** The list used last, or none when the paragraph already is in a list of this kind. */
+  /** The list right above or the one used last, or none when the paragraph already is in a list of this kind. */
   primaryListAction(kind: ListKind): void
   changeListLevel(step: 1 | -1): void
   changeList(action: ListAction, blockIds?: readonly string[]): void
@@ -107,13 +107,20 @@ export function useDocxLists(
     return found ? [found.id] : editor.selectedParagraphIds()
   }
 
-  /** Whether the selection stands right behind items of a list, or is a heading of chapters that it numbers. */
+  /** The list that the paragraph right above the selection belongs to. */
+  function listAbove(): NumberingDefinition | undefined {
+    const paragraphs = paragraphsOf(editor.snapshot.value.document)
+    const [first] = editor.selectedParagraphIds()
+    const id = listIdOf(paragraphs[paragraphs.findIndex((one) => one.id === first) - 1])
+    return definitions.value.find((definition) => definition.id === id)
+  }
+
+  /** Whether the selection is a heading of chapters that a list numbers. */
   function continuesList({ id }: NumberingDefinition): boolean {
     const { document } = editor.snapshot.value
     const [first] = editor.selectedParagraphIds()
     const paragraphs = paragraphsOf(document)
     const index = paragraphs.findIndex((one) => one.id === first)
-    if (listIdOf(paragraphs[index - 1]) === id) return true
     const isHeading = (one: ParagraphBlock) => headingLevelOf(document, one) !== undefined
     const isNumbered = (one: ParagraphBlock) => listIdOf(one) === id && isHeading(one)
     return index > 0 && isHeading(paragraphs[index]!) && paragraphs.slice(0, index).some(isNumbered)
@@ -153,6 +160,8 @@ export function useDocxLists(
       if (activeListKind.value === kind || (isNumbered && isOfStyle)) {
         return editor.applyParagraphFormat({ listType: null })
       }
+      const above = listAbove()
+      if (above?.kind === kind) return applyListDefinition(above)
       const all = availableListDefinitions.value
       const [recent] = recentListIds.value[kind]
       const definition = all.find(({ id }) => id === recent) ?? all.find((one) => one.kind === kind)

@@ -41,6 +41,7 @@ const paragraph: ParagraphBlock = {
     text('Kept '),
     change('d', 'delete', text('gone')),
     change('i', 'insert', text('new'), text('\u00fb', { fontFamily: 'Wingdings' })),
+    change('d', 'delete', text('.')),
     text(' end'),
   ],
 }
@@ -48,7 +49,7 @@ const documentOf = (block: ParagraphBlock): WordDocument => ({ ...createBlankDoc
 
 test('tracked changes say their text and where they stand', () => {
   expect([...describeRevisions(documentOf(paragraph), (key) => key)]).toEqual([
-    ['d', 'gone'],
+    ['d', 'gone.'],
     ['i', 'new🗶'],
   ])
   expect(['d', 'i', 'x'].map((id) => revisionTextRange(paragraph, id))).toEqual([

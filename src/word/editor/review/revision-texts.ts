@@ -228,10 +228,14 @@ export interface RevisionSpan {
   readonly end: number
 }
 
-/** Where a change of text stands in its paragraph, from its first piece to its last; deleted text has no length. */
+/**
+ * Where a change of text stands in its paragraph, from its first piece to its last. Deleted text has no length, whatever
+ * somebody else has written into it.
+ */
 export function revisionTextRange(paragraph: ParagraphBlock, revisionId: string): RevisionSpan | undefined {
   const spans = revisionSpans(paragraph, revisionId)
-  return spans.length > 0 ? { start: spans[0]!.start, end: spans.at(-1)!.end } : undefined
+  const last = spans.findLast(({ start, end }) => end > start) ?? spans[0]
+  return last && { start: spans[0]!.start, end: last.end }
 }
 
 /** The pieces of a change of text: what somebody else wrote into it cuts it. */
