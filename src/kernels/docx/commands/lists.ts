@@ -397,11 +397,12 @@ const actions: Readonly<Record<DocxCommand<'paragraph.list'>['action'], Handler>
   continue(edit, blockId) {
     const paragraph = edit.paragraph(blockId)
     const own = bindingOf(edit, paragraph)
-    const before = listBefore(
-      edit,
-      blockId,
-      (one) => !own || (one.kind === own.definition.kind && one.id !== own.definition.id),
-    )
+    const isOther = ({ id }: ListDefinition) => id !== own?.definition.id
+    const kind = own?.definition.kind
+    const before =
+      listBefore(edit, blockId, (one) => !kind || (one.kind === kind && isOther(one))) ??
+      // Clauses with numbers of several levels are continued by a plain number, too.
+      listBefore(edit, blockId, (one) => kind !== 'bullet' && one.kind !== 'bullet' && isOther(one))
     if (!before) return
     const followers = own && paragraph.listId !== undefined ? restOfList(edit, blockId, own.definition.id) : [paragraph]
     for (const one of followers) changeProperties(edit, bindToList(edit, one, before.definition.id, one.listLevel ?? 0))

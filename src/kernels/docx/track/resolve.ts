@@ -197,6 +197,10 @@ function withoutPlaces(before: ParagraphBlock, decided: ParagraphBlock): Paragra
   return { ...decided, children: unwrapNodes(decided.children, isOwn) }
 }
 
+/** Whether there is more than what is only proposed. */
+const hasSettledContent = (nodes: readonly InlineNode[]): boolean =>
+  nodes.some((node) => !(node.type === 'revision' && node.changeType === 'insert') && hasVisibleContent([node]))
+
 /** The blocks of one list, with paragraphs joined whose mark goes. */
 function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonly WordBlock[] {
   const out: WordBlock[] = []
@@ -240,10 +244,12 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
     }
     if (open) {
       const children = isEmptyInlines(open.children) ? next.children : [...open.children, ...next.children]
-      // Ends of bookmarks and comments alone don't make another paragraph look like theirs.
-      next = hasVisibleContent(open.children)
-        ? { ...open, children, ...(next.markRevision && { markRevision: next.markRevision }) }
-        : { ...next, children }
+      // Ends of bookmarks and comments alone don't make another paragraph look like theirs, nor do words still pending.
+      const isOwn = hasSettledContent(open.children) || !hasSettledContent(next.children)
+      next =
+        isOwn && hasVisibleContent(open.children)
+          ? { ...open, children, ...(next.markRevision && { markRevision: next.markRevision }) }
+          : { ...next, children }
       open = undefined
     }
     if (next !== block) isChanged = true

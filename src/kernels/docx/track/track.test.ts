@@ -371,15 +371,21 @@ test('after saving, a deleted text in which a word had got another look is still
   expect(again.document.revisions.map(({ type }) => type)).toEqual(['delete', 'format'])
 })
 
-test('after saving, a struck paragraph is one change with its end, also where somebody else has written there', () => {
+test('a struck paragraph in which somebody else has written is one change with its end, and leaves the next one its looks', () => {
   const change = (type: string, author: string, text = '') =>
     `<w:${type} w:id="1" w:author="${author}" w:date="2026-01-05T10:00:07Z"${text ? `>${text}</w:${type}>` : '/>'}`
   const end = `<w:pPr><w:rPr>${change('del', 'Bob')}</w:rPr></w:pPr>`
   const struck = change('del', 'Bob', '<w:r><w:delText>one</w:delText></w:r>')
   const kernel = openDocument(
-    `<w:p>${end}${struck}${change('ins', 'Ann', '<w:r><w:t>, two</w:t></w:r>')}</w:p>${body('three')}`,
+    `<w:p>${end}${struck}${change('ins', 'Ann', '<w:r><w:t>, two</w:t></w:r>')}</w:p>` +
+      '<w:p><w:pPr><w:jc w:val="center"/></w:pPr><w:r><w:t>three</w:t></w:r></w:p>',
   )
-  expect(kernel.document.revisions.map(({ author }) => author)).toEqual(['Bob', 'Ann'])
+  const { revisions } = kernel.document
+  expect(revisions.map(({ author }) => author)).toEqual(['Bob', 'Ann'])
+  run(kernel, { type: 'revision.accept', revisionIds: [revisions[0]!.id] })
+  run(kernel, { type: 'revision.reject' })
+  expect(texts(kernel)).toEqual(['three'])
+  expect(kernel.document.blocks).toMatchObject([{ format: { alignment: 'center' } }])
 })
 
 test('looks that were changed several times come back as they were, in lists and tables too', () => {
