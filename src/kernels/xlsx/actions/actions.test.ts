@@ -700,6 +700,93 @@ test('a cell whose list of entries has been deleted takes any word and offers no
   expect(found).toMatchObject({ cells: [[{ value: 'Driver', editability: { options: [] } }]] })
 })
 
+describe('a section with a heading over its first column only', () => {
+  const bold = { font: { bold: true } }
+  const price = (value: number) => ({ value, style: { numberFormat: '0.00' } })
+  const section = (top: number, name: string, items: number, sum = `=SUM(B${top + 1}:B${top + items})`): Cells => ({
+    [`A${top}`]: { value: name, style: bold },
+    [`B${top}`]: { style: bold },
+    ...Object.fromEntries(
+      Array.from({ length: items }, (_, index) => [
+        [`A${top + 1 + index}`, `${name} ${index}`],
+        [`B${top + 1 + index}`, price(10 ** index)],
+      ]).flat(),
+    ),
+    [`B${top + items + 1}`]: { formula: sum, style: bold },
+  })
+  const insert = (index: number, count = 1) => ({ type: 'row.insert', sheet, index, count }) as const
+  const move = (index: number, destination: number) =>
+    ({ type: 'row.move', sheet, index, count: 1, destination }) as const
+  const cells = (range: string) => ({ type: 'range.insertCells', sheet, range, shift: 'down' }) as const
+  test.each([
+    ['is inserted first', insert(6), '=SUM(B2:B4)', '=SUM(B7:B10)'],
+    ['is pushed in first', cells('A7:B7'), '=SUM(B2:B4)', '=SUM(B7:B10)'],
+    ['comes first from the section above', move(1, 5), '=SUM(B2:B3)', '=SUM(B6:B9)'],
+    ['comes first from the section below', move(8, 1), '=SUM(B2:B5)', '=SUM(B8:B9)'],
+    ['comes last from the section above', move(1, 8), '=SUM(B2:B3)', '=SUM(B6:B9)'],
+    ['is another heading', insert(5), '=SUM(B2:B4)', '=SUM(B8:B10)'],
+  ])('a line counts in it that %s', (_, action, ...sums) => {
+    const workbook = workbookOf({ ...section(1, 'Works', 3), ...section(6, 'Floors', 3) })
+    change(workbook, action)
+    const found = Object.values(cellsOf(workbook)).filter((value) => `${value}`.startsWith('='))
+    expect(found).toEqual(sums)
+  })
+
+  test('new first lines look like the others', () => {
+    const workbook = workbookOf(section(1, 'Works', 1))
+    change(workbook, insert(1))
+    const { A2, B2 } = workbook.introduce().model.worksheets[0]!.cells
+    expect([A2?.style?.font?.bold, B2?.style]).toEqual([undefined, { numberFormat: '0.00' }])
+  })
+
+  test.each([
+    ['a conditional sum', '=SUMIF(A2:A4,"W*",B2:B4)', move(11, 4), '=SUMIF(A2:A5,"W*",B2:B5)'],
+    ['a sum that reads the heading along', '=SUM(B1:B4)', insert(0), '=SUM(B2:B5)'],
+    ['a sum whose last line goes elsewhere', '=SUM(B2:B4)', { ...move(1, 8), count: 3 }, '=SUM(B1:B1)'],
+    ['a sum whose lines are deleted', '=SUM(B2:B4)', { type: 'row.delete', sheet, index: 1, count: 3 }, '=SUM(B1:B1)'],
+  ] as const)('%s stays right', (_, sum, action, expected) => {
+    const workbook = workbookOf({ ...section(1, 'Works', 3, sum), A12: 'W', B12: 5, C1: 'x' })
+    change(workbook, action)
+    expect(Object.values(cellsOf(workbook))).toContain(expected)
+  })
+
+  test('its total may stand in the heading or after empty rows', () => {
+    const workbook = workbookOf({ A2: 'Works', B2: '=SUM(B3:B4)', A3: 'a', B3: 1, A4: 'b', B4: 2, B6: '=SUM(B3:B4)' })
+    change(workbook, insert(2), insert(5))
+    expect(cellsOf(workbook)).toMatchObject({ B2: '=SUM(B3:B6)', B8: '=SUM(B3:B6)' })
+  })
+})
+
+test('formulas of other sheets, names and choices read what joins a list with a sum', () => {
+  const workbook = workbookOf(
+    { A1: 'Site', B1: 'Cost', A2: 'Hull', B2: 1, A3: 'York', B3: 2, B4: '=SUM(B2:B3)' },
+    { Other: { A1: '=SUM(Sheet1!B2:B3)' } },
+  )
+  const validation = { type: 'list', formula1: '=Sheet1!$A$2:$A$3' } as const
+  change(
+    workbook,
+    { type: 'name.define', name: 'Costs', formula: '=Sheet1!$B$2:$B$3' },
+    { type: 'dataValidation.set', sheet: 'sheet-2', ranges: ['C1'], validation },
+    { type: 'row.insert', sheet, index: 1, count: 1 },
+    { type: 'row.insert', sheet, index: 4, count: 1 },
+  )
+  const { worksheets, definedNames } = workbook.introduce().model
+  expect(cellsOf(workbook, 1).A1).toBe('=SUM(Sheet1!B2:B5)')
+  expect(definedNames).toMatchObject([{ formula: '=Sheet1!$B$2:$B$5' }])
+  expect(worksheets[1]!.dataValidations).toMatchObject([{ formula1: 'Sheet1!$A$2:$A$5' }])
+})
+
+test('a row that is moved away from a list keeps its rules', () => {
+  const workbook = workbookOf({ A1: 1, A2: 2, A3: 3, A8: 8 })
+  change(
+    workbook,
+    { type: 'dataValidation.set', sheet, ranges: ['A1:A3'], validation: { type: 'custom', formula1: '=A1>0' } },
+    { type: 'row.move', sheet, index: 0, count: 1, destination: 5 },
+  )
+  const [rule] = workbook.introduce().model.worksheets[0]!.dataValidations
+  expect(rule).toMatchObject({ ranges: ['A1:A2', 'A6'], formula1: 'A1>0' })
+})
+
 test('rows that are inserted right below headings look like the list and have its rules', () => {
   const workbook = workbookOf({ A1: 'Item', B1: 2027, A2: 'Rent', B2: 950, A3: 'Heat', B3: 310, D1: 'Note' })
   const look = (range: string, style: object) => ({ type: 'range.format', sheet, range, style }) as const

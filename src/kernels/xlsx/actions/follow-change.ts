@@ -14,10 +14,19 @@ import { withMove } from '../cell-moves'
 import { areaName, cellName, columnName, parseArea } from '../package/references'
 import { changedArea } from '../formula'
 import { closedUp, spreadOut } from '../intervals'
-import { type Area, LAST_COLUMN, LAST_ROW, PAGE_ROWS, type Sheet, type SheetTable, WHOLE_SHEET } from '../store'
+import {
+  type Area,
+  intersection,
+  LAST_COLUMN,
+  LAST_ROW,
+  PAGE_ROWS,
+  type Sheet,
+  type SheetTable,
+  WHOLE_SHEET,
+} from '../store'
 import type { ActionContext } from './context'
 import { filterRows } from './filters'
-import { mapFormulas, mapPoints } from './rules'
+import { mapFormulas, mapPoints, withRanges } from './rules'
 
 /** Where a cell of the changed sheet stood before, on the same sheet unless another one is given. */
 export type FormerPlace = (row: number, column: number) => readonly [row: number, column: number, sheet?: number]
@@ -46,7 +55,8 @@ export function* followChange(
   let isChanged = false
   const next = names.map((name) => {
     const place = { sheet: name.sheet ?? workbook.content.sheets[0]!.key, row: 0, column: 0 }
-    const { formula } = context.engine.adjustSource(name.source, place, change)
+    // A name for several cells may stand for a whole list.
+    const { formula } = context.engine.adjustSource(name.source, place, change, place, name.source.includes(':'))
     if (formula === name.source) return name
     isChanged = true
     return { ...name, source: formula }
@@ -186,10 +196,13 @@ export function followSource(
   sheet: number,
   areas: readonly Area[],
   change: ReferenceChange,
+  showsLists = false,
 ): string {
   const [first] = areas
   const next = areas.flatMap((area) => followArea(area, change, sheet) ?? [])[0]
-  if (!first || !next) return engine.adjustSource(source, { sheet, row: 0, column: 0 }, change).formula
+  const adjusted = (text: string, place: CellPlace) =>
+    engine.adjustSource(text, place, change, place, showsLists).formula
+  if (!first || !next) return adjusted(source, { sheet, row: 0, column: 0 })
   const [before, after] = [first, next].map(({ top, left }) => ({ sheet, row: top, column: left })) as [
     CellPlace,
     CellPlace,
@@ -204,7 +217,7 @@ export function followSource(
     const { row, column } = corner
     const place = followArea({ top: row, bottom: row, left: column, right: column }, change, sheet)
     if (!place) continue
-    const own = engine.adjustSource(engine.translate(source, before, corner), corner, change).formula
+    const own = adjusted(engine.translate(source, before, corner), corner)
     const text = engine.translate(own, { sheet, row: place.top, column: place.left }, after)
     if (text === unmoved) return text
     if (found === undefined || (found.includes('#REF!') && !text.includes('#REF!'))) found = text
@@ -309,6 +322,30 @@ function followLinks({ workbook, engine }: ActionContext, key: number, change: R
   )
 }
 
+/** Where the cells of a rule stand that left its others with their rows or columns, unless they have come among `others`. */
+function takenAlong(
+  ranges: readonly string[],
+  placed: readonly string[],
+  others: readonly string[],
+  change: ReferenceChange,
+  key: number,
+): string[] {
+  if (change.type !== 'reorder' || change.sheet !== key) return []
+  const { axis, index, count, destination } = change
+  const [first, last] = axis === 'row' ? (['top', 'bottom'] as const) : (['left', 'right'] as const)
+  const taken = [...placed, ...others].flatMap((text) => parseArea(text) ?? [])
+  return ranges.flatMap((text) => {
+    const area = parseArea(text)
+    if (!area || area[last] < index || area[first] >= index + count) return []
+    const moved = {
+      ...area,
+      [first]: Math.max(area[first], index) - index + destination,
+      [last]: Math.min(area[last], index + count - 1) - index + destination,
+    }
+    return taken.some((one) => intersection(one, moved)) ? [] : areaName(moved)
+  })
+}
+
 /** What a change makes of an area; undefined when nothing is left of it on its sheet. */
 export function followArea<T extends Area>(area: T, change: ReferenceChange, sheet: number): T | undefined {
   const next = changedArea({ ...area, sheet }, change)
@@ -358,7 +395,7 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
   const update = <T>(
     name: keyof Sheet['settings'],
     list: readonly T[] | undefined,
-    map: (item: T) => T | undefined,
+    map: (item: T, index: number) => T | undefined,
   ) => {
     if (!list?.length) return
     const mapped = list.map(map)
@@ -366,13 +403,19 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
   }
   /** Keeps the record when nothing in it changed. */
   for (const name of ['dataValidations', 'conditionalFormatting'] as const) {
-    update(name, settings[name] as readonly ConditionalFormat[], (rule) => {
-      const ranges = rule.ranges.flatMap((text) => range(text) ?? [])
+    const placed = settings[name].map((rule) => rule.ranges.flatMap((text) => range(text) ?? []))
+    update(name, settings[name] as readonly ConditionalFormat[], (rule, index) => {
+      // Cells have one validation: where they join a list with one, it holds.
+      const others = name === 'dataValidations' ? placed.toSpliced(index, 1).flat() : []
+      const ranges = placed[index]!
       const areas = rule.ranges.flatMap((text) => parseArea(text) ?? [])
-      const follow = (text: string) => followSource(engine, text, key, areas, change)
-      return ranges.length
-        ? same(rule, { ranges, ...mapFormulas(rule, follow), ...mapPoints(rule, source) })
-        : undefined
+      // What people choose from is a whole list.
+      const isChoice = (rule as { type: string }).type === 'list'
+      const follow = (text: string) => followSource(engine, text, key, areas, change, isChoice)
+      if (!ranges.length) return undefined
+      const followed = same(rule, { ranges, ...mapFormulas(rule, follow), ...mapPoints(rule, source) })
+      const taken = takenAlong(rule.ranges, ranges, others, change, key)
+      return taken.length ? withRanges(context, followed, key, [...ranges, ...taken]) : followed
     })
   }
   update('threadedComments', settings.threadedComments, (comment) => {

@@ -111,11 +111,18 @@ export function inheritRules(
   })
 }
 
-/** New rows that a list begins with now have the rules of those below. */
-export function inheritRulesFromBelow(context: ActionContext, sheet: Sheet, index: number, count: number): void {
-  growRules(context, sheet, (area) =>
-    area.top === index + count && area.top < area.bottom ? { ...area, top: index } : area,
-  )
+/** New rows, or cells in some columns of them, have the rules of a list that begins with them now or that they go on. */
+export function inheritRulesInRows(
+  context: ActionContext,
+  sheet: Sheet,
+  { top, left, bottom, right }: Area,
+  isFirst: boolean,
+): void {
+  growRules(context, sheet, (area) => {
+    if (area.top === area.bottom || area.left < left || area.right > right) return area
+    if (isFirst) return area.top === bottom + 1 ? { ...area, top } : area
+    return area.bottom === top - 1 ? { ...area, bottom } : area
+  })
 }
 
 function growRules(context: ActionContext, sheet: Sheet, grown: (area: Area) => Area): void {

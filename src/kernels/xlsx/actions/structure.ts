@@ -23,7 +23,7 @@ import { closedUp, type Interval, intervalsOf, spreadOut } from '../intervals'
 import { release } from '../formula'
 import { cellName, parseArea } from '../package/references'
 import { moved } from './copy'
-import { inheritRules, inheritRulesFromBelow, takeRules } from './rules'
+import { inheritRules, inheritRulesInRows, takeRules } from './rules'
 import { noteFormulas } from './table-growth'
 import { writeFormula, writeValue } from './cell-input'
 import {
@@ -57,10 +57,13 @@ export const structureHandlers: ActionHandlers = {
     const axis = shift === 'down' ? 'row' : 'column'
     const { key } = context.edit(reference)
     const { top, bottom, left, right } = area
-    const list = axis === 'row' && top > 0 ? listFrom(context.workbook.sheet(key)!, top, area) : undefined
-    yield* changeCells(context, key, [area], axis, 'insert')
-    if (axis === 'row') inheritLooksFromAbove(context, key, top, bottom - top + 1, list, area)
-    else inheritLooksFromLeft(context, key, left, right - left + 1, area)
+    const found = axis === 'row' && top > 0 ? listFrom(context.workbook.sheet(key)!, top, area) : undefined
+    const change = yield* changeCells(context, key, [area], axis, 'insert')
+    const list = axis === 'row' ? listNow(context, change, top, bottom - top + 1, found, area) : undefined
+    if (axis === 'row') {
+      inheritLooksFromAbove(context, key, top, bottom - top + 1, list, area)
+      inheritRulesInRows(context, context.edit(reference), area, !!list)
+    } else inheritLooksFromLeft(context, key, left, right - left + 1, area)
     return areaSize(area)
   },
 
@@ -93,10 +96,9 @@ function* insert(context: ActionContext, reference: string, axis: Axis, index: n
   const change: ShapeChange = { type: 'insert', sheet: key, axis, intervals: intervalsOf([{ index, count }]) }
   refuseCutArrays(sheet, change)
   if (axis === 'row') noteFormulas(context, context.edit(reference), index)
-  const list = axis === 'row' && index > 0 ? listFrom(sheet, index) : undefined
+  const found = axis === 'row' && index > 0 ? listFrom(sheet, index) : undefined
   if (axis === 'row') {
     yield* context.workbook.replaceCellsInSteps(key, (cells, owner) => mapRows(cells, owner, spreadRows(index, count)))
-    inheritRowLooks(context, key, index, count, list)
   } else {
     context.workbook.replaceCells(key, (cells, owner) =>
       mapColumns(
@@ -111,11 +113,21 @@ function* insert(context: ActionContext, reference: string, axis: Axis, index: n
     inheritColumnLooks(context, key, index, count)
   }
   yield* follow(context, key, change, (one) => closedUp(one, change.intervals))
-  if (axis === 'row') joinTables(context, key, tables, index, count)
-  if (list) inheritRulesFromBelow(context, context.edit(reference), index, count)
+  const list = axis === 'row' ? listNow(context, change, index, count, found) : undefined
+  if (axis === 'row') {
+    inheritRowLooks(context, key, index, count, list)
+    joinTables(context, key, tables, index, count)
+  }
+  if (axis === 'row')
+    inheritRulesInRows(
+      context,
+      context.edit(reference),
+      { ...ALL_COLUMNS, top: index, bottom: index + count - 1 },
+      !!list,
+    )
   else inheritRules(context, context.edit(reference), axis, index, count)
   if (axis === 'row') {
-    if (list || context.engine.hasListFrom(change)) joinGroupBelow(context, context.edit(reference), index, count)
+    if (list) joinGroupBelow(context, context.edit(reference), index, count)
     calculateNewRows(context, key, index, count)
   }
   const next = context.workbook.edit(key)
@@ -502,6 +514,36 @@ function listFrom({ cells }: Sheet, first: number, within: Columns = ALL_COLUMNS
 }
 
 /**
+ * The columns of a list that begins with new rows now, also where only its sum tells so. The heading of a section stands over
+ * the first ones only.
+ */
+function listNow(
+  { workbook, engine }: ActionContext,
+  change: ShapeChange,
+  index: number,
+  count: number,
+  found: Columns | undefined,
+  { left: first, right: last }: Columns = ALL_COLUMNS,
+): Columns | undefined {
+  if (!found && !engine.hasListFrom(change)) return undefined
+  const { cells } = workbook.sheet(change.sheet)!
+  const [above, below] = [index - 1, index + count]
+  let { left, right } = found ?? { left: Infinity, right: -1 }
+  if (!found) {
+    cells.forEachIn({ top: above, bottom: above, left: first, right: last }, (row, column) => {
+      if (cells.value(row, column) !== null) [left, right] = [Math.min(left, column), column]
+    })
+  }
+  const isFilled = (column: number) => [below, below + 1].some((row) => cells.value(row, column) !== null)
+  const headed = right
+  while (left > first && isFilled(left - 1)) left--
+  while (right >= 0 && right < last && isFilled(right + 1)) right++
+  // The heading may be painted further than the list goes.
+  while (right > headed && right < last && cells.style(above, right + 1) > 0) right++
+  return { left, right }
+}
+
+/**
  * The group of new rows or columns: the one around them, or the one that ends at the summary beside them. They stay in
  * sight while it is closed.
  */
@@ -631,7 +673,7 @@ export function* changeCells(
   axis: Axis,
   type: 'insert' | 'delete',
   { isTotal = false } = {},
-): Steps<void> {
+): Steps<ShapeChange> {
   const sheet = context.workbook.sheet(key)!
   const isRow = axis === 'row'
   const intervals = intervalsOf(
@@ -679,6 +721,7 @@ export function* changeCells(
     isMoved(row, column) ? (isRow ? [former(row), column] : [row, former(column)]) : [row, column],
   )
   if (isRow && type === 'insert') calculateNewRows(context, key, index, count)
+  return change
 }
 
 /** Rows that come right before the totals of a table are its last ones: who reads all of its rows reads them, too. */

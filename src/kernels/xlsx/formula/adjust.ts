@@ -125,6 +125,9 @@ export interface Adjustment {
 const SUMMING =
   /(?:^|[^\w.])(?:SUM(?:IFS?|PRODUCT)?|AVERAGE(?:IFS?)?|MEDIAN|COUNT(?:A|BLANK|IFS?)?|(?:MAX|MIN)(?:IFS)?|PRODUCT|SUBTOTAL|AGGREGATE)\([^()]*$/i
 
+/** What may count texts, too. */
+const COUNTING = /COUNT|SUBTOTAL|AGGREGATE/i
+
 /** One cell of several that are summed up stands for itself, as a subtotal does. */
 export function isSummedUp(text: string, { start, end, last }: ReferenceToken): boolean {
   const isList = last !== undefined || (text[start - 1] === '(' && text[end] === ')')
@@ -135,11 +138,14 @@ export function isSummedUp(text: string, { start, end, last }: ReferenceToken): 
  * Whether a reference is about a whole list, so that it takes in what joins the list. Among the list's own rows only fixed
  * ones are: others say where a row stands, such as the sum up to there.
  */
-function isAboutList(text: string, token: ReferenceToken, { top, bottom }: Area, { row }: CellPlace): boolean {
+function isAboutList(text: string, token: ReferenceToken, area: SheetArea, { sheet, row }: CellPlace): boolean {
   const { first, last, start } = token
-  if (row === bottom + 1) return isSummedUp(text, token)
+  const isBeside = sheet === area.sheet
+  if (isBeside && row === area.bottom + 1) return isSummedUp(text, token)
   if (!last) return false
-  return row >= top && row <= bottom ? first.isRowFixed && last.isRowFixed : text.slice(0, start).includes('(')
+  return isBeside && row >= area.top && row <= area.bottom
+    ? first.isRowFixed && last.isRowFixed
+    : text.slice(0, start).includes('(')
 }
 
 /**
@@ -160,6 +166,39 @@ export function addedBeforeSum(area: SheetArea, sum: CellPlace, change: Referenc
   }
   if (change.isTotal || across < (change.from ?? 0) || across > (change.to ?? Infinity)) return 0
   return change.intervals.find(({ index }) => index === at)?.count ?? 0
+}
+
+/**
+ * What a sum right below a list reads when the last of its rows have gone: the heading, so that it is 0 and counts the next
+ * row that comes between.
+ */
+function emptiedList(
+  text: string,
+  token: ReferenceToken,
+  area: SheetArea,
+  sum: CellPlace,
+  change: ReferenceChange,
+  { workbook }: WorkbookNames,
+): SheetArea | undefined {
+  if ((change.type !== 'delete' && change.type !== 'reorder') || change.axis !== 'row' || change.sheet !== area.sheet) {
+    return undefined
+  }
+  if (sum.sheet !== area.sheet || sum.row !== area.bottom + 1 || area.top === 0 || !isSummedUp(text, token)) {
+    return undefined
+  }
+  const end = change.type === 'reorder' ? change.index + change.count : 0
+  const isGone =
+    change.type === 'reorder'
+      ? area.top >= change.index && area.bottom < end && sum.row >= end
+      : !changedArea(area, change)
+  const heading = isGone && changedArea({ ...area, top: area.top - 1, bottom: area.top - 1 }, change)
+  if (!heading) return undefined
+  const { cells } = workbook.sheet(area.sheet)!
+  for (let column = area.left; column <= area.right; column++) {
+    const value = cells.value(heading.top, column)
+    if (typeof value === 'number' || (value !== null && COUNTING.test(text))) return undefined
+  }
+  return heading
 }
 
 /**
@@ -203,10 +242,10 @@ export function adjustFormula(
     if (sheet === undefined) return undefined
     const area = areaOf(token, sheet)
     if (change.type === 'growTable' && endsWithOwnRow(token, before, change)) return undefined
-    const list = (joined ?? shown)?.addedTo(area, before)
-    const { above = 0, below = 0 } = list && (shown || isAboutList(text, token, area, before)) ? list : {}
-    const added = below || (isSummedUp(text, token) ? addedBeforeSum(area, before, change) : 0)
-    const moved = changedArea(area, change)
+    const moved = emptiedList(text, token, area, before, change, names) ?? changedArea(area, change)
+    const rows = (joined ?? shown)?.rowsOf(area, moved)
+    const list = rows && (shown || isAboutList(text, token, area, before)) ? rows : undefined
+    const added = !list && isSummedUp(text, token) ? addedBeforeSum(area, before, change) : 0
     const isRow = 'axis' in change && change.axis === 'row'
     const side = isRow ? 'bottom' : 'right'
     // A sum that moves in among its cells goes on with those before it.
@@ -217,8 +256,8 @@ export function adjustFormula(
       !contains(area, before.row, before.column)
     const next = isAmong
       ? { ...moved, [side]: (isRow ? after.row : after.column) - 1 }
-      : moved && (added || above)
-        ? { ...moved, top: moved.top - above, [side]: moved[side] + added }
+      : moved && (list || added)
+        ? { ...moved, [side]: moved[side] + added, ...list }
         : moved
     if (next === area && after.sheet === before.sheet) return undefined
     if (!next) {

@@ -270,7 +270,7 @@ export class Engine implements FormulaEngine {
       stays =
         next !== undefined &&
         !addedBeforeSum(area, before, change) &&
-        !joined.addedTo(area, before) &&
+        !joined.rowsOf(area, next) &&
         next.sheet === area.sheet &&
         next.top === expected.top &&
         next.left === expected.left &&

@@ -1,98 +1,201 @@
-import type { CellPlace, ReferenceChange } from '../calculation'
-import type { Area, SheetArea, Workbook } from '../store'
+import type { ReferenceChange } from '../calculation'
+import { closedUp } from '../intervals'
+import type { Area, CellGrid, SheetArea, Workbook } from '../store'
 import { areaOf, isSummedUp } from './adjust'
 import { scanFormula, SyntaxFault } from './syntax/token'
 
+type Rows = Pick<Area, 'top' | 'bottom'>
+
+/** Rows that have come, as they stand now. */
+interface Block extends Rows {
+  readonly sheet: number
+  readonly isNew: boolean
+  /** Only these columns take part. */
+  readonly left: number
+  readonly right: number
+  /** Where a row stood before they came. */
+  readonly former: (row: number) => number
+}
+
+/** How many empty rows may lie between a list and its sum. */
+const WIDEST_GAP = 2
+
 /**
- * Rows that join a list with a sum right below: new ones right before the sum, and those that come between the headings, or
- * the sum of another list, and the list's first row. Whoever puts them there means to add something that counts, so all
- * formulas of the sheet that are about the whole list take them in.
+ * Rows that join a list with a sum: those that come between the list and its sum, and those that come between its first row
+ * and what stands above it, be it headings of the columns, the heading of a section, or the sum of another list. Whoever
+ * puts them there means to add something that counts, so all formulas that are about the whole list take them in.
  */
 export class JoinedLists {
+  private readonly block: Block | undefined
   private readonly known = new Map<string, boolean>()
+  /** By cell: what its formula sums up, read as it stood before and as it stands now. */
+  private readonly sums = new Map<string, readonly (readonly Area[])[]>()
+  /** Formulas that sum up nothing, wherever they stand: thousands of cells may share one. */
+  private readonly others = new Set<number>()
   /** A list has got new rows above its first one, as far as formulas asked. */
   hasNewFirstRow = false
-  /** By formula: thousands of cells may share one. */
-  private readonly sums = new Map<number, boolean>()
 
   /** The cells have moved already. `source` gives the formula of a cell as it would stand at a place. */
   constructor(
     private readonly workbook: Workbook,
     private readonly source: (formula: number, row: number, column: number) => string,
     readonly change: ReferenceChange,
-  ) {}
-
-  /** How many rows the list in a range has got above its first row and below its last one. */
-  addedTo(area: SheetArea, place: CellPlace): { readonly above: number; readonly below: number } | undefined {
-    const { change } = this
-    if (change.type !== 'insert' && change.type !== 'reorder') return undefined
-    if (change.axis !== 'row' || area.sheet !== change.sheet || place.sheet !== change.sheet) return undefined
-    if (change.type === 'reorder') {
-      const { index, count, destination } = change
-      const isFromAbove = index < destination
-      const comes = isFromAbove ? destination + count === area.top : destination === area.top && index > area.bottom
-      return comes && this.isSummedUp(area, count, isFromAbove ? 0 : count) ? { above: count, below: 0 } : undefined
-    }
-    if (change.from !== undefined || change.intervals.length !== 1) return undefined
-    const { index, count } = change.intervals[0]!
-    if ((area.top !== index && area.bottom !== index - 1) || !this.isSummedUp(area, count, count)) return undefined
-    if (area.top !== index) return { above: 0, below: count }
-    this.hasNewFirstRow = true
-    return { above: count, below: 0 }
+  ) {
+    this.block = blockOf(change)
   }
 
-  /** Whether a sum right below is about the list, which gets `added` rows. The sum has moved down by `shift`. */
-  private isSummedUp({ sheet, top, bottom }: SheetArea, added: number, shift: number): boolean {
-    const key = `${top}:${bottom}`
-    let isSummed = this.known.get(key)
-    if (isSummed === undefined) {
-      const { change } = this
-      const { cells } = this.workbook.sheet(sheet)!
-      const [before, after, first] = [bottom + 1, bottom + 1 + shift, top + shift - added]
-      const isAbove = change.type === 'reorder' || (change.type === 'insert' && change.intervals[0]!.index === top)
-      isSummed = false
-      cells.forEachIn({ top: after, bottom: after, left: 0, right: Infinity }, (_, column) => {
-        const formula = isSummed ? 0 : cells.formula(after, column)
-        if (formula <= 0 || !this.maySumAbove(formula, after, column)) return
-        if (isAbove && (first === 0 || cells.value(first - 1, column) === null)) return
-        // A list that comes with its own sum stays one.
-        const last = cells.formula(first + added - 1, column)
-        if (isAbove && last > 0 && this.maySumAbove(last, first + added - 1, column)) return
-        // The sum itself may have followed already.
-        isSummed =
-          this.sumsUp(formula, before, column, top, bottom) ||
-          this.sumsUp(formula, after, column, first, bottom + shift)
-      })
-      this.known.set(key, isSummed)
+  /** The rows that a list has now, when others have joined it. Its own stand in `now`. */
+  rowsOf(area: SheetArea, now: SheetArea | undefined): Rows | undefined {
+    const { block } = this
+    if (!block || !now || area.sheet !== block.sheet) return undefined
+    const isAbove = now.top === block.bottom + 1
+    const isBelow = block.top > now.bottom && block.top <= now.bottom + 1 + WIDEST_GAP
+    if ((!isAbove && !isBelow) || area.left < block.left || area.right > block.right) return undefined
+    const list = isAbove ? { top: block.top, bottom: now.bottom } : { top: now.top, bottom: block.bottom }
+    const key = `${now.top}:${now.bottom}`
+    let isJoined = this.known.get(key)
+    if (isJoined === undefined) {
+      isJoined = isAbove ? this.beginsWith(block, area, list) : this.endsWith(block, area, list, now.bottom)
+      this.known.set(key, isJoined)
     }
-    return isSummed
+    if (!isJoined) return undefined
+    this.hasNewFirstRow ||= isAbove && block.isNew
+    return list
   }
 
-  private maySumAbove(formula: number, row: number, column: number): boolean {
-    let may = this.sums.get(formula)
-    if (may === undefined) {
-      may = this.summed(formula, row, column).some(({ bottom, isFixed }) => isFixed || bottom === row - 1)
-      this.sums.set(formula, may)
-    }
-    return may
-  }
-
-  private sumsUp(formula: number, row: number, column: number, top: number, bottom: number): boolean {
-    return this.summed(formula, row, column).some(
-      (area) => area.top === top && area.bottom === bottom && area.left <= column && area.right >= column,
+  private beginsWith(block: Block, area: Rows, list: Rows): boolean {
+    const { cells } = this.workbook.sheet(block.sheet)!
+    if (list.top === 0) return false
+    // What a section adds up may also stand in its heading.
+    return (
+      this.hasSum(block, list.bottom, 1, area, list, (column) => this.isOpenAbove(cells, block, list, column)) ||
+      this.hasSum(block, list.top, -1, area, list, () => true)
     )
   }
 
-  private summed(formula: number, row: number, column: number): (Area & { readonly isFixed: boolean })[] {
-    const text = this.source(formula, row, column)
-    try {
-      return scanFormula(text).flatMap((token) => {
-        if (token.kind !== 'reference' || token.prefix || !isSummedUp(text, token)) return []
-        return { ...areaOf(token, 0), isFixed: (token.last ?? token.first).isRowFixed }
-      })
-    } catch (error) {
-      if (error instanceof SyntaxFault) return []
-      throw error
+  private endsWith(block: Block, area: Rows, list: Rows, last: number): boolean {
+    const { cells } = this.workbook.sheet(block.sheet)!
+    const isNext = (column: number) => {
+      for (let row = last + 1; row < block.top; row++) if (cells.value(row, column) !== null) return false
+      return true
     }
+    // Below a list that is added up in its heading, several new rows may become a section of their own.
+    const mayBeOther = block.isNew && block.bottom > block.top
+    return (
+      this.hasSum(block, list.bottom, 1, area, list, isNext) ||
+      (!mayBeOther && block.top === last + 1 && this.hasSum(block, list.top, -1, area, list, () => true))
+    )
   }
+
+  /** Whether a list has a sum near its edge, below (1) or above (-1), in a column that the rows may join. */
+  private hasSum(
+    block: Block,
+    edge: number,
+    side: 1 | -1,
+    area: Rows,
+    list: Rows,
+    mayJoin: (column: number) => boolean,
+  ): boolean {
+    const { cells } = this.workbook.sheet(block.sheet)!
+    let isFound = false
+    for (let gap = 0; gap <= WIDEST_GAP && !isFound; gap++) {
+      const row = edge + side * (1 + gap)
+      if (row < 0) break
+      cells.forEachIn({ ...block, top: row, bottom: row }, (_, column) => {
+        if (isFound || cells.formula(row, column) <= 0) return
+        const isSum = this.summed(cells, block, row, column).some((areas, at) => {
+          const { top, bottom } = at ? list : area
+          return areas.some(
+            (one) => one.top === top && one.bottom === bottom && one.left <= column && one.right >= column,
+          )
+        })
+        isFound = isSum && mayJoin(column) && !this.bringsSum(cells, block, column)
+      })
+    }
+    return isFound
+  }
+
+  /**
+   * Whether a column of a list goes on above its first row: there is something that it belongs to, and the first row is not
+   * itself the heading of a section, which sums may read along.
+   */
+  private isOpenAbove(cells: CellGrid, block: Block, list: Rows, column: number): boolean {
+    const [above, first] = [list.top - 1, block.bottom + 1]
+    if (cells.value(first, column) === null) {
+      const isBelowSum = cells.formula(above, column) > 0
+      let isHeading = isBelowSum
+      cells.forEachIn({ top: first, bottom: first, left: 0, right: column }, (_, one) => {
+        isHeading ||= cells.value(first, one) !== null && cells.style(first, one) !== cells.style(first + 1, one)
+      })
+      if (isHeading) return false
+    }
+    // The heading of a section stands over the first columns only.
+    const isPart = (one: number) => {
+      for (let row = above; row <= Math.min(list.bottom + 1, above + 100); row++) {
+        if (cells.value(row, one) !== null) return true
+      }
+      return false
+    }
+    for (let one = column; one >= 0 && isPart(one); one--) if (cells.value(above, one) !== null) return true
+    return false
+  }
+
+  /** A list that comes with its own sum stays one. */
+  private bringsSum(cells: CellGrid, block: Block, column: number): boolean {
+    const sums = (row: number, isIts: (area: Area, row: number) => boolean) =>
+      cells.formula(row, column) > 0 &&
+      this.summed(cells, block, row, column).some((areas, at) =>
+        areas.some((area) => isIts(area, at ? row : block.former(row))),
+      )
+    return (
+      !block.isNew &&
+      (sums(block.bottom, ({ bottom }, row) => bottom === row - 1) ||
+        sums(block.top, ({ top }, row) => top === row + 1))
+    )
+  }
+
+  /** What a formula sums up, read at its former place and at its present one: it may have followed already. */
+  private summed(cells: CellGrid, block: Block, row: number, column: number): readonly (readonly Area[])[] {
+    const formula = cells.formula(row, column)
+    if (this.others.has(formula)) return []
+    const key = `${formula} ${row} ${column}`
+    let areas = this.sums.get(key)
+    if (!areas) {
+      areas = [block.former(row), row].map((place) => summedUp(this.source(formula, place, column)))
+      if (!areas[1]!.length) this.others.add(formula)
+      this.sums.set(key, areas)
+    }
+    return areas
+  }
+}
+
+function summedUp(text: string): Area[] {
+  try {
+    return scanFormula(text).flatMap((token) =>
+      token.kind !== 'reference' || token.prefix || !isSummedUp(text, token) ? [] : areaOf(token, 0),
+    )
+  } catch (error) {
+    if (error instanceof SyntaxFault) return []
+    throw error
+  }
+}
+
+function blockOf(change: ReferenceChange): Block | undefined {
+  if ((change.type !== 'insert' && change.type !== 'reorder') || change.axis !== 'row') return undefined
+  const { sheet } = change
+  if (change.type === 'reorder') {
+    const { index, count, destination } = change
+    const end = destination + count
+    const former = (row: number) => {
+      if (row >= destination && row < end) return row - destination + index
+      const without = row < end ? row : row - count
+      return without < index ? without : without + count
+    }
+    return { sheet, isNew: false, top: destination, bottom: end - 1, left: 0, right: Infinity, former }
+  }
+  const { intervals, isTotal, from = 0, to = Infinity } = change
+  if (isTotal || intervals.length !== 1) return undefined
+  const { index, count } = intervals[0]!
+  const former = (row: number) => closedUp(row, intervals)
+  return { sheet, isNew: true, top: index, bottom: index + count - 1, left: from, right: to, former }
 }
