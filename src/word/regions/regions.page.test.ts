@@ -130,3 +130,20 @@ test('what somebody else writes in a header meanwhile stays', async () => {
   await userEvent.click(page.getByRole('button', { name: 'Apply' }))
   expect(applied).toMatchObject([[{ content: [{ runs: [{ text: 'Our Title of mine' }] }] }]])
 })
+
+test('a picture comes with the header that shows it, whatever else is set', async () => {
+  const { applied } = mountDialog({ text: 'Title' })
+  await expect.element(page.getByRole('textbox', { name: 'Document text' })).toHaveAttribute('contenteditable', 'true')
+  await userEvent.click(page.getByRole('checkbox', { name: 'Different first page' }))
+  const drawn = new OffscreenCanvas(8, 8)
+  drawn.getContext('2d')!.fillRect(0, 0, 8, 8)
+  const logo = new File([await drawn.convertToBlob()], 'logo.png', { type: 'image/png' })
+  await userEvent.click(page.getByRole('button', { name: 'More commands' }))
+  await userEvent.upload(document.querySelector('input[type=file]')!, logo)
+  await expect.poll(() => document.querySelectorAll('[role=textbox] img').length).toBe(1)
+  await userEvent.click(page.getByRole('button', { name: 'Apply' }))
+  expect(applied[0]!.map((command) => [command.type, 'mediaAssets' in command])).toEqual([
+    ['headerFooter.configure', false],
+    ['headerFooter.set', true],
+  ])
+})
