@@ -1,4 +1,11 @@
-import type { Point, VsdxArrow, VsdxConnector, VsdxElement, VsdxPage } from '../../model'
+import {
+  type Point,
+  type VsdxArrow,
+  type VsdxConnector,
+  type VsdxElement,
+  type VsdxPage,
+  withMembers,
+} from '../../model'
 import type { DiagramEditor, DiagramTool } from '../editor-context'
 import { drawingCommands, isWritable } from './conditions'
 import { asSeen } from './formats'
@@ -73,6 +80,8 @@ export interface DrawnConnector {
   readonly width: number
   readonly height: number
   readonly fromElementId?: string
+  /** The member of it that the line begins at. */
+  readonly fromMemberId?: string
   readonly fromConnectionSite?: number
   readonly fromConnectionPosition?: Point
   readonly toElementId?: string
@@ -97,11 +106,20 @@ function gluedEnd(page: VsdxPage, end: 'from' | 'to', drawn: DrawnConnector) {
   }
 }
 
+/** Whether a line holds on to one of the shapes. */
+const holdsOneOf =
+  (shapes: readonly VsdxElement[]) =>
+  (one: VsdxElement): boolean =>
+    one.kind === 'connector' &&
+    shapes.some(({ sourceShapeId }) => [one.fromShapeId, one.toShapeId].includes(sourceShapeId))
+
 /** Labels look like those of other lines, else they have the shape's font: its colour may be for letters on its paint. */
-function labelLookFrom(elements: readonly VsdxElement[], source: VsdxElement): Pick<VsdxConnector, 'textFormat'> {
+function labelLookFrom(
+  elements: readonly VsdxElement[],
+  source: VsdxElement,
+  isHeld: (one: VsdxElement) => boolean,
+): Pick<VsdxConnector, 'textFormat'> {
   const labelled = elements.filter((one) => one.kind === 'connector' && one.text)
-  const isHeld = (one: VsdxElement) =>
-    one.kind === 'connector' && [one.fromShapeId, one.toShapeId].includes(source.sourceShapeId)
   const model = labelled.findLast(isHeld) ?? labelled.at(-1) ?? source
   if (model.kind === 'image') return {}
   const { fontFamily, fontSizePt, color } = { ...model.textRuns?.[0]?.format, ...model.textFormat }
@@ -113,19 +131,23 @@ function labelLookFrom(elements: readonly VsdxElement[], source: VsdxElement): P
   return Object.keys(textFormat).length > 0 ? { textFormat } : {}
 }
 
-/** Lines look like another one at the shape that they begin at; the first there has the shape's colour, if it shows one. */
+/**
+ * Lines look like another one at the shape that they begin at; the first there has the shape's colour, if it shows one.
+ * `member` is the part of a plan that is meant, whose lines are among the members.
+ */
 export function lineLookFrom(
-  elements: readonly VsdxElement[],
-  source: VsdxElement | undefined,
+  onPage: readonly VsdxElement[],
+  owner: VsdxElement | undefined,
+  member?: VsdxElement,
 ): Pick<VsdxConnector, 'stroke' | 'strokeWidth' | 'textFormat'> {
-  if (!source) return LINE
-  const label = labelLookFrom(elements, source)
+  if (!owner) return LINE
+  const source = member ?? owner
+  const elements = member ? withMembers(onPage) : onPage
+  const isHeld = holdsOneOf(member ? [member, owner] : [owner])
+  const label = labelLookFrom(elements, source, isHeld)
   const isShown = (stroke: string | undefined) => stroke !== undefined && stroke !== 'none' && stroke !== 'transparent'
   const isAlike = (one: VsdxElement): one is VsdxConnector =>
-    one.kind === 'connector' &&
-    one.edgeKind !== 'line' &&
-    isShown(one.stroke) &&
-    [one.fromShapeId, one.toShapeId].includes(source.sourceShapeId)
+    one.kind === 'connector' && one.edgeKind !== 'line' && isShown(one.stroke) && isHeld(one)
   const other = elements.findLast(isAlike)
   if (other) return { stroke: other.stroke, strokeWidth: other.strokeWidth ?? LINE.strokeWidth, ...label }
   const { stroke } = asSeen(source)
@@ -136,6 +158,9 @@ export function lineLookFrom(
 /** The connector that a gesture draws; its line is made when it is added. */
 export function connectorFromGesture(page: VsdxPage, drawn: DrawnConnector, identity: ElementIdentity): VsdxConnector {
   const { x, y, width, height, isLine = false } = drawn
+  const from = page.elements.find(({ id }) => id === drawn.fromElementId)
+  const member =
+    from && drawn.fromMemberId ? withMembers([from]).find(({ id }) => id === drawn.fromMemberId) : undefined
   return {
     ...identity,
     kind: 'connector',
@@ -147,10 +172,7 @@ export function connectorFromGesture(page: VsdxPage, drawn: DrawnConnector, iden
     path: '',
     ...gluedEnd(page, 'from', drawn),
     ...gluedEnd(page, 'to', drawn),
-    ...lineLookFrom(
-      page.elements,
-      page.elements.find(({ id }) => id === drawn.fromElementId),
-    ),
+    ...lineLookFrom(page.elements, from, member),
     ...(isLine ? { edgeKind: 'line' } : { endArrow: 'triangle' }),
     zIndex: page.elements.length,
   }

@@ -61,3 +61,27 @@ test('in a plan that is one group, a line holds on to the shape at which it is l
   const end = facing(endNear([cabinet], { x: 31, y: 307 }, 1), { x: 500, y: 200 })
   expect(end).toMatchObject({ member: { id: 'shelf-0' }, x: 60, y: 306 })
 })
+
+test('a line that begins on a name holds on to whom the name belongs, though somebody else stands beneath it', () => {
+  const person = (id: string, y: number) =>
+    ({
+      id,
+      kind: 'shape',
+      shapeType: 'Person',
+      masterId: 4,
+      x: 100,
+      y,
+      width: 40,
+      height: 60,
+      fill: '#dddddd',
+      zIndex: 0,
+      text: 'Site managers',
+      textMargins: { left: -40, right: -40, top: 62, bottom: -22 },
+    }) as VsdxElement
+  const people = [person('next', 170), person('first', 100)]
+  const plan = { ...people[0], id: 'plan', masterId: undefined, text: '', fill: 'none', stroke: 'none', y: 0, x: 0 }
+  const group = { ...plan, width: 600, height: 400, children: people } as VsdxElement
+  expect(endNear([group], { x: 145, y: 172 }, 1)).toMatchObject({ element: group, member: { id: 'first' } })
+  expect(endNear(people, { x: 145, y: 172 }, 1).element?.id).toBe('first')
+  expect(endNear(people, { x: 120, y: 200 }, 1).element?.id).toBe('next')
+})

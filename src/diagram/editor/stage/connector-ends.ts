@@ -9,8 +9,9 @@ import {
   type VsdxElement,
   type VsdxElementChanges,
   type VsdxShape,
+  withMembers,
 } from '../../model'
-import { vsdxElementAt, vsdxOutlinePoint } from '../../render'
+import { vsdxElementAt, vsdxMemberWithText, vsdxOutlinePoint } from '../../render'
 import { nearestConnectionSite, nearestSide, SIDE_MIDDLES } from '../commands/glue'
 
 /** Where an end of a connector comes to lie, and what it holds on to there. */
@@ -82,11 +83,15 @@ const isInMiddle = ({ x, y, width, height }: VsdxElement, point: Point): boolean
  */
 export function endNear(elements: readonly VsdxElement[], point: Point, zoom: number): ConnectorEnd {
   const reach = POINT_REACH / zoom
-  const near = elements.filter(({ x, y, width, height, kind, hidden }) => {
-    if (kind === 'connector' || hidden) return false
-    return Math.hypot(x + width / 2 - point.x, y + height / 2 - point.y) <= Math.hypot(width, height) / 2 + reach
-  })
+  const seen = elements.filter(({ kind, hidden }) => kind !== 'connector' && !hidden)
+  const near = seen.filter(
+    ({ x, y, width, height }) =>
+      Math.hypot(x + width / 2 - point.x, y + height / 2 - point.y) <= Math.hypot(width, height) / 2 + reach,
+  )
   const holds = near.flatMap(holdsOf)
+  const pointed = vsdxElementAt(seen, point, 0)
+  const named = pointed?.isPainted ? namedAt(pointed.element, point) : undefined
+  if (named) return named
   const hit = vsdxElementAt(near, point, OUTLINE_REACH / zoom)
   const whole = hit?.isPainted ? wholeAt(hit.element, point) : undefined
   // Small members, such as the devices in a cabinet, have all their points near.
@@ -102,6 +107,15 @@ export function endNear(elements: readonly VsdxElement[], point: Point, zoom: nu
     return gluePointNear([hold], place, BESIDE_POINT / zoom) ?? endOn(hold, place)
   }
   return whole ?? point
+}
+
+/** The shape that is held by its name, where that stands beside it, as below people and devices. */
+function namedAt(element: VsdxElement, point: Point): ConnectorEnd | undefined {
+  const members = heldMembers(element)
+  const letters = members.length > 0 ? vsdxMemberWithText(element, point, 0) : undefined
+  const member = letters && members.findLast((one) => withMembers([one]).some(({ id }) => id === letters.id))
+  if (isWithin(member ?? element, point)) return undefined
+  return member ? { ...middleOf(member), element, member, isAnySide: true } : { ...middleOf(element), element }
 }
 
 /** The shape that is held as a whole there, or the member of a plan; nothing on the ground on which others stand. */

@@ -469,7 +469,7 @@ export function useStageGestures(
         const end = findEnd(start, point, now)
         const first = facing(start, end)
         const box = { x: first.x, y: first.y, width: end.x - first.x, height: end.y - first.y }
-        drawn = { ...box, ...glue('from', first), ...glue('to', end), isLine }
+        drawn = { ...box, ...glue('from', first), ...glue('to', end), fromMemberId: first.member?.id, isLine }
         const element = dressedLine(editor, connectorFromGesture(drawnPage, drawn, identity))
         changes.value = planWith(end.element)([{ type: 'element.add', pageId: drawnPage.id, element }])
       },
