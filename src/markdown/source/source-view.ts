@@ -21,6 +21,7 @@ import {
   EditorState,
   type Extension,
   Prec,
+  type Line,
   type Text,
   type Transaction,
 } from '@codemirror/state'
@@ -454,51 +455,72 @@ function numberAt(doc: Text, line: number, indent: number): number {
   return 1
 }
 
+const itemLine = /^(\s*)((?:[-+*]|(\d{1,9})[.)])\s+)/
+
+/** How far in the item stands that holds the one on a line; nothing when none does. */
+function indentAround(doc: Text, line: number, indent: number): number | undefined {
+  for (let number = line - 1; number > 0; number--) {
+    const { text } = doc.line(number)
+    const [, blanks] = itemLine.exec(text) ?? []
+    if (blanks !== undefined && blanks.length < indent) return blanks.length
+    if (/^\S/.test(text)) return undefined
+  }
+  return undefined
+}
+
+/**
+ * Moves list items from a line on below the words of the item before, or out beside the one that holds them. Nothing when
+ * there is no item, or none around it.
+ */
+function movingItems(doc: Text, line: Line, way: 'in' | 'out'): ((line: LineText) => LineChange) | undefined {
+  const [, blanks = '', mark] = itemLine.exec(line.text) ?? []
+  if (!mark) return undefined
+  const indent = way === 'in' ? blanks.length + mark.length : indentAround(doc, line.number, blanks.length)
+  if (indent === undefined) return undefined
+  let next = numberAt(doc, line.number, indent)
+  return ({ from, text }) => {
+    if (!text.trim()) return undefined
+    const [, , , number = ''] = itemLine.exec(text) ?? []
+    const own = /^\s*/.exec(text)![0]
+    const isCounted = !!number && own.length === blanks.length
+    const moved = way === 'in' ? ' '.repeat(mark.length) + own : own.slice(blanks.length - indent)
+    const to = from + own.length + (isCounted ? number.length : 0)
+    return { from, to, insert: isCounted ? `${moved}${next++}` : moved }
+  }
+}
+
 /** Two blanks at the caret, or before every selected line. */
 function indentLines(view: EditorView): boolean {
   const { state } = view
   if (state.readOnly) return false
   const { main } = state.selection
   const line = state.doc.lineAt(main.from)
-  const [, blanks = '', mark, number] = (main.empty && itemMark.exec(line.text.slice(0, main.from - line.from))) || []
-  if (mark) {
-    // Under the words of the item before, it belongs to that one.
-    const start = line.from + blanks.length
-    const counted = number && String(numberAt(state.doc, line.number, blanks.length + mark.length))
-    view.dispatch({
-      changes: [
-        { from: line.from, insert: ' '.repeat(mark.length) },
-        ...(counted ? [{ from: start, to: start + number.length, insert: counted }] : []),
-      ],
-      scrollIntoView: true,
-      userEvent: 'input.indent',
-    })
-    return true
-  }
-  if (main.empty) {
+  const isWithin = main.empty && !itemMark.test(line.text.slice(0, main.from - line.from))
+  if (isWithin) {
     view.dispatch(state.replaceSelection('  '), { scrollIntoView: true, userEvent: 'input.indent' })
     return true
   }
-  changeLines(view, (line) => ({ from: line.from, insert: '  ' }))
+  changeLines(view, movingItems(state.doc, line, 'in') ?? (({ from }) => ({ from, insert: '  ' })))
   return true
 }
 
 function outdentLines(view: EditorView): boolean {
-  if (view.state.readOnly) return false
-  changeLines(view, (line) => {
-    const indent = /^(?:\t| {1,2})/.exec(line.text)?.[0].length ?? 0
-    return indent ? { from: line.from, to: line.from + indent } : undefined
-  })
+  const { state } = view
+  if (state.readOnly) return false
+  const line = state.doc.lineAt(state.selection.main.from)
+  const outdent = ({ from, text }: LineText) => {
+    const indent = /^(?:\t| {1,2})/.exec(text)?.[0].length ?? 0
+    return indent ? { from, to: from + indent } : undefined
+  }
+  changeLines(view, movingItems(state.doc, line, 'out') ?? outdent)
   return true
 }
 
+type LineText = Pick<Line, 'from' | 'text'>
 type LineChange = { readonly from: number; readonly to?: number; readonly insert?: string } | undefined
 
 /** Changes the lines of the selection. One that only ends at a line's start doesn't hold that line. */
-function changeLines(
-  view: EditorView,
-  change: (line: { readonly from: number; readonly text: string }) => LineChange,
-): void {
+function changeLines(view: EditorView, change: (line: LineText) => LineChange): void {
   const { doc, selection } = view.state
   const { from, to } = selection.main
   const first = doc.lineAt(from)

@@ -126,6 +126,26 @@ describe('typing', () => {
     await type('{Tab}b')
     expect(text()).toBe(expected)
   })
+
+  it.each([
+    ['1. a\n2. b\n   1. c\n   2. |', '1. a\n2. b\n   1. c\n3. x'],
+    ['- a\n  text\n    - b|', '- a\n  text\n- bx'],
+  ])('Shift and Tab move an item out beside the one around it: %j', async (source, expected) => {
+    const { select, type, text } = open(source.replace('|', ''))
+    select(source.indexOf('|'))
+    await type('{Shift>}{Tab}{/Shift}x')
+    expect(text()).toBe(expected)
+  })
+
+  it('selected steps move into the one above, and out again', async () => {
+    const source = '1. a\n2. b\n   - c\n3. d\n'
+    const { select, type, text } = open(source)
+    select(5, source.length)
+    await type('{Tab}')
+    expect(text()).toBe('1. a\n   1. b\n      - c\n   2. d\n')
+    await type('{Shift>}{Tab}{/Shift}')
+    expect(text()).toBe(source)
+  })
 })
 
 describe('keys', () => {
