@@ -76,7 +76,9 @@ async function open(bytes: Uint8Array<ArrayBuffer>): Promise<Hands | undefined> 
     own: OWN,
     isPiece: ({ text, kind }) => text !== undefined && kind === undefined,
     // Connectors run anew between what they hold on to, and files fit boxes and titles to their texts.
-    simplified: (record) => {
+    simplified: ({ pageField: _page, dataField: _data, ...given }) => {
+      // Runs say the text again, and a field that is typed into is words like others.
+      const record = given.textRuns ? { ...given, text: given.text && 'in runs' } : given
       const isTitle = record.text && record.fill === 'none' && record.stroke === 'none' && !record.children
       const sizeless = { ...record, width: 0, height: 0 }
       return record.kind === 'connector' ? sizeless : { ...(isTitle ? sizeless : record), textMargins: undefined }

@@ -54,3 +54,15 @@ test('a member’s text changes within its group, wherever that is turned to', (
   expect(children).toMatchObject([{ id: 'shape-2', children: [{ text: 'New' }] }, {}])
   expect(children[1]).toBe(other)
 })
+
+test.each([
+  ['Page 2 of', ['Page ', '2*', ' of']],
+  ['Pages 2', ['Pages ', '2*']],
+  ['Page 2b', ['Page ', '2*', 'b']],
+  ['Page 7', ['Page 7']],
+])('typed as "%s", a text keeps its page number as long as that stands there', (text, expected) => {
+  const textRuns = [{ text: 'Page ' }, { text: '2', pageField: 'number' }]
+  const footer = { id: 'a', kind: 'shape', text: 'Page 2', textRuns } as unknown as VsdxElement
+  const runs = textChanges(footer, text).textRuns!
+  expect(runs.map((run) => run.text + (run.pageField ? '*' : ''))).toEqual(expected)
+})

@@ -3,6 +3,7 @@ import {
   type Matrix,
   multiply,
   rotationAbout,
+  vsdxDeepEqual,
   type VsdxElement,
   type VsdxElementChanges,
   type VsdxTextContent,
@@ -13,16 +14,33 @@ import {
 /** The text that people can type over; pictures have none. */
 export const textOf = (element: VsdxElement): string => (element.kind === 'image' ? '' : (element.text ?? ''))
 
+/** Runs that read as the text. Fields that were typed into are words like others, and stay as they were typed. */
+function withText(runs: readonly VsdxTextRun[], text: string): readonly VsdxTextRun[] {
+  return (replaceRunsText(runs, text) as VsdxTextRun[]).flatMap((run) => {
+    const { pageField, dataField, ...plain } = run
+    if (!pageField && !dataField) return [run]
+    const field = runs.find((one) => one.pageField === pageField && vsdxDeepEqual(one.dataField, dataField))?.text
+    const start = field ? run.text.indexOf(field) : -1
+    if (start < 0) return [plain]
+    const [before, after] = [run.text.slice(0, start), run.text.slice(start + field!.length)]
+    return [
+      { ...plain, text: before },
+      { ...run, text: field! },
+      { ...plain, text: after },
+    ].filter((one) => one.text)
+  })
+}
+
 /** What gives an element another text. Letters that stay keep their formats, new ones take those around them. */
 export function textChanges(element: VsdxElement, text: string): VsdxElementChanges {
   const runs = element.kind === 'image' ? undefined : element.textRuns
-  return { text, ...(runs?.length && { textRuns: replaceRunsText(runs, text) as VsdxTextRun[] }) }
+  return { text, ...(runs?.length && { textRuns: withText(runs, text) }) }
 }
 
 /** The runs that a text is drawn as, with its line breaks written out. */
 export function runsOf({ text = '', textRuns, textFormat }: VsdxTextContent): readonly VsdxTextRun[] {
   if (!textRuns?.length) return [{ text, ...(textFormat && { format: textFormat }) }]
-  return replaceRunsText(textRuns, text) as VsdxTextRun[]
+  return withText(textRuns, text)
 }
 
 const sliced = (runs: readonly VsdxTextRun[], from: number, to = Infinity): VsdxTextRun[] => {
@@ -30,7 +48,10 @@ const sliced = (runs: readonly VsdxTextRun[], from: number, to = Infinity): Vsdx
   return runs.flatMap((run) => {
     const text = run.text.slice(Math.max(0, from - start), Math.max(0, to - start))
     start += run.text.length
-    return text ? [{ ...run, text }] : []
+    if (text === run.text) return [run]
+    // A part of a field is words like others.
+    const { pageField: _page, dataField: _data, ...plain } = run
+    return text ? [{ ...plain, text }] : []
   })
 }
 
@@ -96,6 +117,28 @@ export function onlyMemberWithText(group: VsdxElement): VsdxElement | undefined 
     membersOf(element).flatMap((child) => [...(textOf(child) ? [child] : []), ...withText(child)])
   const [only, another] = textOf(group) ? [] : withText(group)
   return another ? undefined : only
+}
+
+/** Whose words are seen on an element: its own, else those of its members. */
+export function wordedParts(element: VsdxElement): readonly VsdxElement[] {
+  return textOf(element)
+    ? [element]
+    : membersOf(element).flatMap((member) => (member.hidden ? [] : wordedParts(member)))
+}
+
+/** What changes the words that are seen on an element, each part by itself. */
+export function changesOfWords(
+  element: VsdxElement,
+  changesOf: (part: VsdxElement) => VsdxElementChanges | undefined,
+): VsdxElementChanges | undefined {
+  const parts = new Set(wordedParts(element))
+  if (parts.size === 0 || parts.has(element)) return changesOf(element)
+  const changed = (member: VsdxElement): VsdxElement => {
+    if (parts.has(member)) return { ...member, ...changesOf(member) } as VsdxElement
+    const members = membersOf(member)
+    return members.length ? ({ ...member, children: members.map(changed) } as VsdxElement) : member
+  }
+  return { children: membersOf(element).map(changed) }
 }
 
 /** What changes an element so that its member has the changes. */

@@ -21,6 +21,7 @@ import type {
   VsdxComment,
   VsdxConnector,
   VsdxConnectorTextBox,
+  VsdxDataField,
   VsdxDataGraphic,
   VsdxElement,
   VsdxElementChanges,
@@ -313,7 +314,13 @@ function looksWith(within: (minimum: number, maximum: number) => Field<number>) 
       recordOf<VsdxTextRun>()(
         '',
         { text },
-        { format: textFormat, paragraphFormat, textAlignment, pageField: oneOf('number', 'name') },
+        {
+          format: textFormat,
+          paragraphFormat,
+          textAlignment,
+          pageField: oneOf('number', 'name', 'count'),
+          dataField: recordOf<VsdxDataField>()('', { name: text }, { ofGroup: flag, format: text, unit: text }),
+        },
       ),
     ),
     shadow: recordOf<VsdxShadow>()(

@@ -99,8 +99,18 @@ export interface VsdxParagraphFormat {
 
 export type VsdxTextAlignment = 'left' | 'center' | 'right'
 
-/** What a text on a background says of the page that lies on it. */
-export type VsdxPageField = 'number' | 'name'
+/** What a text says of its page; on a background, of the page that lies on it. */
+export type VsdxPageField = 'number' | 'name' | 'count'
+
+/** A value of shape data that a text shows. */
+export interface VsdxDataField {
+  readonly name: string
+  /** The data is that of a group around the shape. */
+  readonly ofGroup?: boolean
+  /** How the file formats the value, and its unit there. */
+  readonly format?: string
+  readonly unit?: string
+}
 
 export interface VsdxTextRun {
   /** A line break starts a new paragraph. */
@@ -108,8 +118,10 @@ export interface VsdxTextRun {
   readonly format?: VsdxTextFormat
   readonly paragraphFormat?: VsdxParagraphFormat
   readonly textAlignment?: VsdxTextAlignment
-  /** The run's text stands for it while the background is shown alone. */
+  /** The run's text is what it says, but for a background, where it stands for it while that is shown alone. */
   readonly pageField?: VsdxPageField
+  /** The run's text is what it says. */
+  readonly dataField?: VsdxDataField
 }
 
 export interface VsdxTextMargins {

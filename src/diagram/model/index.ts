@@ -1,5 +1,6 @@
 export type * from './element'
-export { pageWithBackgrounds, type VsdxPage, type VsdxPageTheme } from './page'
+export { pageFieldsOf, pageWithBackgrounds, type VsdxPage, type VsdxPageTheme } from './page'
+export { withPageFields, withRunTexts } from './text-fields'
 export {
   type CarriedGroup,
   type CarriedIdentity,

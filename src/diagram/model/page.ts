@@ -1,4 +1,5 @@
-import type { VsdxComment, VsdxElement, VsdxTextContent } from './element'
+import type { VsdxComment, VsdxElement } from './element'
+import { type PageFields, withPageFields } from './text-fields'
 
 /** Which of a theme's looks a page wears. */
 export interface VsdxPageTheme {
@@ -30,47 +31,34 @@ export interface VsdxPage {
   readonly comments?: readonly VsdxComment[]
 }
 
+/** What texts say of each page that isn't a background, by its id. */
+export function pageFieldsOf(pages: readonly VsdxPage[]): ReadonlyMap<number, PageFields> {
+  const shown = pages.filter(({ isBackground }) => !isBackground)
+  const count = String(shown.length)
+  return new Map(shown.map(({ id, name }, index) => [id, { number: String(index + 1), name, count }]))
+}
+
 /** Backgrounds as they were last shown beneath a page, so that what is the same stays the same record. */
 const filledBackgrounds = new WeakMap<VsdxPage, Map<string, VsdxPage>>()
 
 /** The background with the number and name of the page that lies on it. */
-function backgroundFor(background: VsdxPage, { number, name }: PageFields): VsdxPage {
-  const key = `${number} ${name}`
-  const known = filledBackgrounds.get(background)?.get(key)
-  if (known) return known
-  const fill = <T extends VsdxElement>(element: T): T => {
-    const { textRuns } = element as VsdxTextContent
-    const members = element.kind === 'shape' ? element.children : undefined
-    const children = members?.map(fill)
-    const hasNewMembers = children?.some((child, i) => child !== members![i])
-    const hasField = textRuns?.some(({ pageField }) => pageField)
-    if (!hasField && !hasNewMembers) return element
-    const runs = textRuns?.map((run) => (run.pageField ? { ...run, text: { number, name }[run.pageField] } : run))
-    return {
-      ...element,
-      ...(hasNewMembers && { children }),
-      ...(hasField && { textRuns: runs, text: runs!.map(({ text }) => text).join('') }),
-    }
-  }
-  const elements = background.elements.map(fill)
+function backgroundFor(background: VsdxPage, fields: PageFields): VsdxPage {
+  const key = `${fields.number} ${fields.count} ${fields.name}`
+  const filledBefore = filledBackgrounds.get(background)?.get(key)
+  if (filledBefore) return filledBefore
+  const elements = background.elements.map((element) => withPageFields(element, fields))
   const isSame = elements.every((element, i) => element === background.elements[i])
   const filled = isSame ? background : { ...background, elements }
   filledBackgrounds.set(background, (filledBackgrounds.get(background) ?? new Map<string, VsdxPage>()).set(key, filled))
   return filled
 }
 
-interface PageFields {
-  readonly number: string
-  readonly name: string
-}
-
 /** The page with its background pages, lowest first. A chain that comes back to itself ends there. */
 export function pageWithBackgrounds(pages: readonly VsdxPage[], page: VsdxPage): VsdxPage[] {
   const layers = backgroundChain(pages, page)
   if (layers.length === 1 || page.isBackground) return layers
-  const number = pages.filter(({ isBackground }) => !isBackground).findIndex(({ id }) => id === page.id) + 1
-  const fields = { number: String(number), name: page.name }
-  return layers.map((layer) => (layer === page ? page : backgroundFor(layer, fields)))
+  const fields = pageFieldsOf(pages).get(page.id)
+  return fields ? layers.map((layer) => (layer === page ? page : backgroundFor(layer, fields))) : layers
 }
 
 function backgroundChain(pages: readonly VsdxPage[], page: VsdxPage): VsdxPage[] {

@@ -21,6 +21,7 @@ export interface ShapePreset {
   /** As of shapes: containers and lists are ones once they are placed. */
   readonly semanticRole?: string
   readonly connectionPoints?: readonly Point[]
+  readonly shapeData?: VsdxShape['shapeData']
   readonly previewAspectRatio?: number
   /** Where the text stands when not in the whole shape. */
   readonly textMargins?: VsdxTextMargins
@@ -70,6 +71,7 @@ export function shapeFromPreset(
 ): VsdxElement {
   const { label, shapeType, width, height, geometry, path, connectionPoints, textMargins, textRotation } = preset
   const { masterId, sourceStencilId, sourceMasterId, sourceMasterGuid, semanticRole, verticalAlignment } = preset
+  const { shapeData } = preset
   const { fill = '#FFFFFF', stroke = '#000000', strokeWidth = 1 } = preset
   const text = preset.defaultText ?? label
   const name = label || text || shapeType
@@ -93,6 +95,7 @@ export function shapeFromPreset(
     ...(geometry && !members && { geometry }),
     ...(path && !members && { path }),
     ...(connectionPoints && { connectionPoints: connectionPoints.map((point) => ({ ...point })) }),
+    ...(shapeData && { shapeData }),
     ...(textMargins && { textMargins }),
     ...(textRotation && { textRotation }),
     ...(verticalAlignment && { verticalAlignment }),

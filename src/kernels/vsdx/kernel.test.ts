@@ -1459,6 +1459,50 @@ test('texts on backgrounds say the number and name of the page that lies on them
   expect(shown).toMatchObject([{ text: 'Page 1: No. 4' }, { text: 'Page 2: No. 5' }])
 })
 
+const fieldRows = (...formulas: readonly string[]) =>
+  tag(
+    'Section',
+    { N: 'Field' },
+    formulas.map((F, IX) => tag('Row', { IX }, tag('Cell', { N: 'Value', V: '1', U: 'STR', F }))).join(''),
+  )
+
+test('texts say the number and name that their page has now, also in the saved file', () => {
+  const text = '<Text>Page <fld IX="0">1</fld>: <fld IX="1">One</fld></Text>'
+  const footer = box(2, '', fieldRows('PAGENUMBER()', 'PAGENAME()') + text)
+  const drawing = open(box(1, '', `<Shapes>${footer}</Shapes>`))
+  const { elements } = drawing.page
+  drawing.apply({ type: 'page.add', index: 0, page: { ...drawing.page, id: 7, name: 'Copy', elements } })
+  const footers = ({ pages }: TestDrawing) => pages.map((one) => (one.elements[0] as VsdxShape).children![0])
+  const expectTexts = (...texts: readonly string[]) => {
+    for (const one of [drawing, drawing.reopened()]) expect(footers(one)).toMatchObject(texts.map((text) => ({ text })))
+  }
+  expectTexts('Page 1: Copy', 'Page 2: One')
+  drawing.apply({ type: 'page.move', pageId: 7, index: 1 }, { type: 'page.update', pageId: 0, changes: { name: 'A' } })
+  expectTexts('Page 1: A', 'Page 2: Copy')
+  expect(pageText(drawing)).toContain('<fld IX="1">A</fld>')
+  drawing.apply({ type: 'page.delete', pageId: 0 })
+  expectTexts('Page 1: Copy')
+  drawing.request({ op: 'undo' })
+  expectTexts('Page 1: A', 'Page 2: Copy')
+})
+
+test('texts that show data of their shape follow it, and empty data is empty', () => {
+  const data = '<Section N="Property"><Row N="Size"><Cell N="Value" V="0" F="No Formula"/></Row></Section>'
+  const label = (formula: string) => `${fieldRows(formula)}<Text>Disk: <fld IX="0">small</fld></Text>`
+  const member = box(2, '', label('Sheet.1!Prop.Size'))
+  const drawing = open(box(1, '', `${data}${label('Prop.Size')}<Shapes>${member}</Shapes>`))
+  const shown = (one = drawing) => one.page.elements[0] as VsdxShape
+  const { Size } = shown().shapeData!
+  expect(Size!.value).toBe('')
+  const field = { ...Size, value: '600 GB' }
+  drawing.apply({ type: 'shape-data.set', pageId: 0, elementId: 'shape-1', field })
+  for (const one of [drawing, drawing.reopened()]) {
+    const text = 'Disk: 600 GB'
+    expect(shown(one)).toMatchObject({ text, children: [{ text }], shapeData: { Size: { value: '600 GB' } } })
+  }
+  expect(pageText(drawing)).toContain('F="Sheet.1!Prop.Size"')
+})
+
 test('a new fill of a group leaves members alone that are only texts', () => {
   const member = (id: number, content: string) => shape({ id, cells: BOX, content: content + tag('Text', {}, 'May') })
   const group = tag(

@@ -14,6 +14,7 @@ import { finish, KernelFailure, type Steps } from '@/kernels/frame'
 import { applyActions } from './edit/apply'
 import { type Counters, countersOf } from './edit/draft'
 import { History, type Moment, type StepFacts } from './edit/history'
+import { withPagesNamed } from './edit/shown-fields'
 import { followedBuses } from './read/control-glue'
 import { withNumbersOf } from './read/copied-element'
 import { DrawingFile } from './read/drawing'
@@ -80,7 +81,7 @@ export class OpenDrawing {
     readonly bytes: Uint8Array,
     private readonly read: readonly ReadPage[],
   ) {
-    this.pages = this.read.map(({ page }) => page)
+    this.pages = withPagesNamed(this.read.map(({ page }) => page))
     this.counters = countersOf(this.pages, Math.max(0, ...this.read.map(({ sheets }) => highestId(sheets))))
     this.themed = new ThemedPages(drawing, this.read)
     this.writer = new DrawingWriter(drawing, bytes, this.read, this.themed)

@@ -26,6 +26,7 @@ import { duplicateElements, moveToPage, noteSource, removeElements } from './cop
 import { type Counters, DrawingDraft, type PageDraft } from './draft'
 import { beneathLabels, withFreeLabel } from './labels'
 import { isObstacle, type Moves, movesOf, onlyNewShape, pastMovedShapes, routeConnector } from './route'
+import { followPages } from './shown-fields'
 
 /** What the drawing's own masters give to shapes that name one. */
 export type MasterLook = (masterId: number) => Partial<VsdxShape> | undefined
@@ -81,6 +82,7 @@ export function applyActions(pages: readonly VsdxPage[], actions: readonly unkno
     const { before } = page
     if (before) for (const bus of context.buses(before.id, before.elements, page.elements)) page.set(bus)
   }
+  followPages(draft, pages, context.worded)
   const { pages: next, result } = draft.finish(context.revision)
   // Only new elements, and names given by callers, can clash.
   const mayClash = result.createdIds.length > 0 || actions.some(givesClientId)
@@ -187,10 +189,12 @@ const handlers: Handlers = {
   'elements.duplicate': duplicateElements,
   'elements.move-to-page': moveToPage,
 
-  'shape-data.set'(draft, { pageId, elementId, field }) {
+  'shape-data.set'(draft, { pageId, elementId, field }, context) {
     const page = draft.page(pageId)
     const shape = shapeOf(page, elementId)
-    page.set({ ...shape, shapeData: { ...shape.shapeData, [field.name]: field } })
+    const next = { ...shape, shapeData: { ...shape.shapeData, [field.name]: field } }
+    const changed = new Set(['shapeData'])
+    page.set(laidOut(pageId, shape, followChanges(shape, next, changed), changed, context))
   },
   'shape-data.remove'(draft, { pageId, elementId, fieldName }) {
     const page = draft.page(pageId)
@@ -282,7 +286,7 @@ function laidOut(
   const hasLayout = ['geometry', 'path', 'children', 'textMargins', 'rotation'].some((name) => changed.has(name))
   const isResized = before.width !== after.width || before.height !== after.height
   if (isResized) return hasLayout ? after : resized(pageId, before, after)
-  const hasText = ['text', 'textRuns', 'textFormat', 'children'].some((name) => changed.has(name))
+  const hasText = ['text', 'textRuns', 'textFormat', 'children', 'shapeData'].some((name) => changed.has(name))
   return hasText ? worded(pageId, before, after) : after
 }
 

@@ -61,17 +61,18 @@ function withWords(from: VsdxElement, to: VsdxElement, now: VsdxElement): VsdxEl
 
 type Members = readonly VsdxElement[]
 type Look = Omit<VsdxTextRun, 'text'>
+const isField = ({ pageField, dataField }: Look) => pageField !== undefined || dataField !== undefined
 
 const lettersOf = ({ text = '', textRuns, textFormat }: VsdxTextContent): readonly StyledLetter<Look>[] =>
   (textRuns ?? [{ text, ...(textFormat && { format: textFormat }) }]).flatMap(({ text: words, ...style }) =>
-    (style.pageField ? [words] : [...words]).map((letter) => ({ text: letter, style })),
+    (isField(style) ? [words] : [...words]).map((letter) => ({ text: letter, style })),
   )
 
 function runsOf(letters: readonly StyledLetter<Look>[]): readonly VsdxTextRun[] {
   const runs: VsdxTextRun[] = []
   for (const { text, style } of letters) {
     const last = runs.at(-1)
-    if (last && !style.pageField && vsdxDeepEqual({ ...last, text: '' }, { ...style, text: '' })) {
+    if (last && !isField(style) && vsdxDeepEqual({ ...last, text: '' }, { ...style, text: '' })) {
       runs[runs.length - 1] = { ...last, text: last.text + text }
     } else runs.push({ ...style, text })
   }

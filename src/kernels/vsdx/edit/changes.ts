@@ -9,6 +9,7 @@ import type {
 import { isBareGroup, parsePathData, pathBounds, vsdxDeepEqual } from '@/diagram/model'
 import { isNoPaint } from '../sheet/palette'
 import { followBox } from './element-geometry'
+import { followData } from './shown-fields'
 
 type Fields = Record<string, unknown>
 
@@ -37,6 +38,7 @@ export function followChanges(before: VsdxElement, after: VsdxElement, changed: 
   if (changed.has('children')) next = followMembers(before, next)
   if (next.kind !== 'shape' || before.kind !== 'shape') return next
   next = followBox(before, next)
+  if (changed.has('shapeData')) next = followData(before, next)
   return changed.has('geometry') ? next : followPaint(before, next, changed)
 }
 

@@ -179,9 +179,9 @@ export class DrawingFile {
   }
 
   /** `sheets` are the shapes that it is for. */
-  contextOf(page: Sheet, partPath: string, sheets: readonly ShapeSheet[], isBackground = false): CellsContext {
+  contextOf(page: Sheet, partPath: string, sheets: readonly ShapeSheet[]): CellsContext {
     const implied = { last: highestNumber(sheets) }
-    return { styles: this.styles, page, partPath, isBackground, power: this.power, shapes: new Map(), implied }
+    return { styles: this.styles, page, partPath, power: this.power, shapes: new Map(), implied }
   }
 
   /** The shape's cells with what it inherits, and those of its members. */

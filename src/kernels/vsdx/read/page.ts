@@ -58,7 +58,7 @@ export function* readPageInSteps(
   const size = (name: string, otherwise: number) =>
     roundLength((numberOf(sheet.cells.get(name)?.value) ?? otherwise / scale) * scale * 96)
   const [width, height] = [size('PageWidth', 8.5), size('PageHeight', 11)]
-  const context = drawing.contextOf(sheet, partPath ?? '', sheets, isSet(attributes.Background))
+  const context = drawing.contextOf(sheet, partPath ?? '', sheets)
   const shapes: ShapeCells[] = []
   for (const one of sheets) {
     shapes.push(drawing.cellsOf(one, undefined, context))

@@ -32,7 +32,7 @@ import { readOutline } from './outline'
 import { readFill, readLine, readShadow } from './paint'
 import { joined, withoutGaps } from './record'
 import { roundCorners } from './round-corners'
-import { readText, type TextPaints } from './text'
+import { dataNameAt, readText, type TextPaints } from './text'
 
 export interface Layer {
   readonly isVisible: boolean
@@ -552,12 +552,12 @@ function readShapeData(shape: ShapeCells): Record<string, ShapeDataField> | unde
   for (const { key } of shape.rows('Property')) {
     const text = (name: string) => shape.rowText('Property', key, name) || undefined
     const type = DATA_TYPES[numberOf(text('Type')) ?? 0] ?? 'string'
-    const name = text('LocalName') ?? key
+    const name = dataNameAt(shape, key)
     fields[name] = withoutGaps<ShapeDataField>({
       name,
       label: text('Label') ?? name,
       type,
-      value: dataValue(text('Value') ?? '', type),
+      value: dataValue(shape.isUnsetAt('Property', key, 'Value') ? '' : (text('Value') ?? ''), type),
       prompt: text('Prompt'),
       format: text('Format'),
     })

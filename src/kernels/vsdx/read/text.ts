@@ -35,8 +35,11 @@ interface Piece {
   text: string
   readonly character: string
   readonly paragraph: string
-  readonly field?: VsdxPageField
+  readonly field?: ShownField
 }
+
+/** What a field of a text shows that can change. */
+export type ShownField = Pick<VsdxTextRun, 'pageField' | 'dataField'>
 
 /** The text as it is written, or inherited. */
 export function marksOf(shape: ShapeCells): readonly TextMark[] {
@@ -54,9 +57,39 @@ export function marksOf(shape: ShapeCells): readonly TextMark[] {
   })
 }
 
-const PAGE_FIELDS: Readonly<Record<string, VsdxPageField>> = { 'PAGENUMBER()': 'number', 'PAGENAME()': 'name' }
+/** What computes the fields of a page. */
+export const PAGE_FIELDS: Readonly<Record<VsdxPageField, string>> = {
+  number: 'PAGENUMBER()',
+  name: 'PAGENAME()',
+  count: 'PAGECOUNT()',
+}
 
-function piecesOf(marks: readonly TextMark[], fieldOf: (row: string) => VsdxPageField | undefined): Piece[] {
+/** The field that a row of the shape computes; nothing for one whose value never changes here. */
+export function shownFieldAt(shape: ShapeCells, row: string): ShownField | undefined {
+  const formula = shape.formulaAt('Field', row, 'Value')
+  if (!formula) return undefined
+  const [pageField] = Object.entries(PAGE_FIELDS).find(([, one]) => one === formula) ?? []
+  if (pageField) return { pageField: pageField as VsdxPageField }
+  const [, sheet, key] = /^(?:Sheet\.(\d+)!)?Prop\.(\w+)(?:\.Value)?$/.exec(formula) ?? []
+  const owner = key === undefined ? undefined : sheet ? groupAround(shape, Number(sheet)) : shape
+  if (!owner?.rows('Property').some((one) => one.key === key)) return undefined
+  const format = shape.rowText('Field', row, 'Format')
+  const unit = shape.rowUnit('Field', row, 'Value')
+  return {
+    dataField: withoutGaps({ name: dataNameAt(owner, key!), ofGroup: owner !== shape || undefined, format, unit }),
+  }
+}
+
+/** The group that a formula of a member names by its number, in the file or in the master. */
+function groupAround({ parent }: ShapeCells, number: number): ShapeCells | undefined {
+  if (!parent || parent.id === number || parent.master?.id === number) return parent
+  return groupAround(parent, number)
+}
+
+/** The name by which a row of shape data is known. */
+export const dataNameAt = (shape: ShapeCells, row: string): string => shape.rowText('Property', row, 'LocalName') || row
+
+function piecesOf(marks: readonly TextMark[], fieldOf: (row: string) => ShownField | undefined): Piece[] {
   const pieces: Piece[] = []
   let [character, paragraph] = ['0', '0']
   for (const mark of marks) {
@@ -81,10 +114,7 @@ function piecesOf(marks: readonly TextMark[], fieldOf: (row: string) => VsdxPage
 }
 
 export function readText(shape: ShapeCells, paints: TextPaints): TextFields {
-  // Backgrounds say it of the page that lies on them.
-  const fieldOf = (row: string) =>
-    shape.context.isBackground ? PAGE_FIELDS[shape.formulaAt('Field', row, 'Value') ?? ''] : undefined
-  const pieces = piecesOf(shape.isOn('HideText') ? [] : marksOf(shape), fieldOf)
+  const pieces = piecesOf(shape.isOn('HideText') ? [] : marksOf(shape), (row) => shownFieldAt(shape, row))
   const first = pieces[0]
   const rowOf = (section: 'Character' | 'Paragraph') => shape.rows(section)[0]?.key ?? '0'
   const textFormat = readFormat(shape, first?.character ?? rowOf('Character'), paints)
@@ -99,11 +129,16 @@ export function readText(shape: ShapeCells, paints: TextPaints): TextFields {
       format: character === first!.character ? textFormat : readFormat(shape, character, paints),
       ...(paragraphFormat && { paragraphFormat }),
       ...(alignment !== textAlignment && { textAlignment: alignment }),
-      ...(field && { pageField: field }),
+      ...field,
     }
   })
   const isPlain = runs.every(
-    (run) => !run.paragraphFormat && !run.textAlignment && !run.pageField && vsdxDeepEqual(run.format, textFormat),
+    (run) =>
+      !run.paragraphFormat &&
+      !run.textAlignment &&
+      !run.pageField &&
+      !run.dataField &&
+      vsdxDeepEqual(run.format, textFormat),
   )
   if (!isPlain) fields.textRuns = runs
   fields.textFormat = textFormat

@@ -14,8 +14,6 @@ export interface CellsContext {
   readonly implied: { last: number }
   /** Where the shapes are written. */
   readonly partPath: string
-  /** Other pages lie on it. */
-  readonly isBackground?: boolean
 }
 
 const ROW_SECTIONS: Readonly<Record<string, string>> = {
@@ -166,6 +164,13 @@ export class ShapeCells {
     const own = this.ownCell(section, row, name)
     if (own?.formula === 'No Formula') return undefined
     return formulaOf(own) ?? (own && own.formula !== 'Inh' ? undefined : this.master?.formulaAt(section, row, name))
+  }
+
+  /** Whether a row's cell was left empty: files have 0 in it then. */
+  isUnsetAt(section: string, row: string, name: string): boolean {
+    const own = this.ownCell(section, row, name)
+    if (own && own.formula !== 'Inh') return own.formula === 'No Formula' && own.value === '0'
+    return this.master?.isUnsetAt(section, row, name) ?? false
   }
 
   numberAt(section: string, row: string, name: string): number | undefined {

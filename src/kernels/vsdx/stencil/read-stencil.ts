@@ -71,6 +71,7 @@ function presetOf(drawing: DrawingFile, master: MasterEntry): ShapePreset | unde
     members: isMoreThanOutlines(element) ? (shape ? presetMembers(shape) : [element]) : undefined,
     semanticRole: shape?.semanticRole,
     connectionPoints: shape?.connectionPoints,
+    shapeData: shape?.shapeData,
     textMargins: shape && labelMargins(shape),
     textRotation: shape?.textRotation,
     verticalAlignment: shape?.verticalAlignment,

@@ -53,6 +53,7 @@ export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {
       ...(members ? { children: members } : { geometry, path }),
       semanticRole: preset.semanticRole,
       connectionPoints,
+      shapeData: preset.shapeData,
       textMargins: preset.textMargins,
       textRotation: preset.textRotation,
       verticalAlignment: preset.verticalAlignment,

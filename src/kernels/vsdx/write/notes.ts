@@ -11,7 +11,7 @@ import {
 import type { Placement } from '../read/frame'
 import { OWN_ROWS } from '../read/shape'
 import type { Row } from '../sheet/sheet'
-import { cellTag, setCell, type SheetEditor } from './sheet-editor'
+import { cellTag, isRowName, setCell, type SheetEditor } from './sheet-editor'
 import { fieldsWrittenWith, type NotedField } from '../element-fields'
 
 type Fields = Readonly<Record<string, unknown>>
@@ -49,6 +49,11 @@ function sourceNote(element: VsdxElement): Fields | undefined {
 }
 
 const DATA_TYPES: Readonly<Record<ShapeDataField['type'], number>> = { string: 0, number: 2, boolean: 3, date: 5 }
+const CHOICES = 4
+
+/** Choices are formats of several parts. */
+const dataTypeOf = ({ type, format }: ShapeDataField): number =>
+  type === 'string' && format?.includes(';') ? CHOICES : DATA_TYPES[type]
 
 /** Fields that changed; all others keep their rows with everything in them. */
 export function writeShapeData(editor: SheetEditor, shape: VsdxShape, before: VsdxShape | undefined): void {
@@ -62,17 +67,20 @@ export function writeShapeData(editor: SheetEditor, shape: VsdxShape, before: Vs
   for (const name of Object.keys(old)) if (!(name in now)) editor.section('Property')?.drop(rowOf(name))
   for (const [name, field] of Object.entries(now)) {
     if (field === old[name]) continue
-    const isPlain = /^[A-Za-z_][\w.]*$/.test(name)
+    const isPlain = isRowName(name)
     const row =
       rowOf(name) ??
       editor.ensureSection('Property').insert(newEditableElement('Row', { N: isPlain ? name : rowName(editor, name) }))
+    const known = old[name]
     const value = typeof field.value === 'boolean' ? Number(field.value) : field.value
-    setCell(row, 'Value', value, { unit: typeof value === 'string' ? 'STR' : undefined })
-    setCell(row, 'Prompt', field.prompt ?? '')
-    setCell(row, 'Label', field.label)
-    setCell(row, 'Format', field.format ?? '')
-    setCell(row, 'Type', DATA_TYPES[field.type])
-    if (!isPlain) setCell(row, 'LocalName', name)
+    const unit = typeof value === 'string' ? 'STR' : undefined
+    if (field.value !== known?.value) setCell(row, 'Value', value, { unit })
+    if (!known || field.prompt !== known.prompt) setCell(row, 'Prompt', field.prompt ?? '')
+    if (field.label !== known?.label) setCell(row, 'Label', field.label)
+    if (!known || field.format !== known.format) setCell(row, 'Format', field.format ?? '')
+    // Files have more types than we tell apart, lists of choices among them.
+    if (field.type !== known?.type) setCell(row, 'Type', dataTypeOf(field))
+    if (!known && !isPlain) setCell(row, 'LocalName', name)
   }
 }
 

@@ -20,6 +20,9 @@ export function cellTag(name: string, value: CellValue, { formula, unit }: CellO
   return tag('Cell', { N: name, V: cellNumber(value), U: unit, F: formula })
 }
 
+/** Whether a row can have the name; they are identifiers. */
+export const isRowName = (name: string): boolean => /^[A-Za-z_][\w.]*$/.test(name)
+
 const isSameValue = (before: string | undefined, after: string) =>
   before === after ||
   (before !== undefined && before !== '' && after !== '' && Math.abs(Number(before) - Number(after)) < 1e-9)

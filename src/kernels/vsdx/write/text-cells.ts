@@ -1,19 +1,23 @@
 import {
   vsdxDeepEqual,
   type VsdxParagraphFormat,
+  type VsdxShape,
   type VsdxTextAlignment,
   type VsdxTextContent,
   type VsdxTextFormat,
+  type VsdxTextRun,
 } from '@/diagram/model'
 import { escapeXml10Text, newEditableElement, tag } from '@/ooxml'
 import { changesBetween } from '@/text/differences'
 import { isEastAsianFamily } from '@/text/fonts'
 import { beginsRightToLeft, RIGHT_TO_LEFT } from '@/text/scripts'
-import { BULLETS, marksOf } from '../read/text'
+import { fieldText } from '../read/field-text'
+import { withoutGaps } from '../read/record'
+import { BULLETS, marksOf, PAGE_FIELDS, type ShownField, shownFieldAt } from '../read/text'
 import { parseCssColor } from '../sheet/palette'
 import type { ShapeCells } from '../sheet/shape-cells'
 import type { TextMark } from '../sheet/sheet'
-import { cellTag, setCell, type SheetEditor } from './sheet-editor'
+import { cellTag, isRowName, setCell, type SheetEditor } from './sheet-editor'
 
 /** The cells of a row that says how characters look. */
 function characterCells(format: VsdxTextFormat): [name: string, value: string | number][] {
@@ -60,7 +64,9 @@ interface WordLook {
   readonly alignment: VsdxTextAlignment
   readonly isRightToLeft?: boolean
 }
-type Stretch = WordLook & { readonly text: string }
+type Stretch = WordLook & { readonly text: string; readonly field?: ShownField }
+
+const pick = ({ pageField, dataField }: VsdxTextRun): ShownField => ({ pageField, dataField })
 
 /** Stretches of one look. */
 function looksOf({ text = '', textRuns, textFormat = {}, textAlignment = 'center' }: VsdxTextContent): Stretch[] {
@@ -69,6 +75,7 @@ function looksOf({ text = '', textRuns, textFormat = {}, textAlignment = 'center
     format: run.format ?? textFormat,
     paragraph: run.paragraphFormat ?? {},
     alignment: run.textAlignment ?? textAlignment,
+    ...((run.pageField || run.dataField) && { field: withoutGaps(pick(run)) }),
   }))
   const whole = looks.map((run) => run.text).join('')
   if (!RIGHT_TO_LEFT.test(whole)) return looks
@@ -95,9 +102,18 @@ export function writeText(editor: SheetEditor, content: VsdxTextContent): void {
     return known < 0 ? rows[section].push(row) - 1 : known
   }
   let text = ''
+  const fields: string[] = []
   for (const run of looksOf(content)) {
     const [cp, pp] = [placeIn('Character', characterLook(run)), placeIn('Paragraph', paragraphCells(run))]
-    text += `${tag('cp', { IX: cp })}${tag('pp', { IX: pp })}${escapeXml10Text(run.text)}`
+    const formula = run.field && formulaFor(run.field, content)
+    const words = escapeXml10Text(run.text)
+    const written = formula ? tag('fld', { IX: fields.length }, words) : words
+    if (formula) fields.push(fieldRow(fields.length, run.text, formula, run.field!))
+    text += `${tag('cp', { IX: cp })}${tag('pp', { IX: pp })}${written}`
+  }
+  if (fields.length) {
+    editor.removeSections('Field')
+    editor.addSection(tag('Section', { N: 'Field' }, fields.join('')))
   }
   for (const section of ['Character', 'Paragraph'] as const) {
     editor.removeSections(section)
@@ -105,6 +121,32 @@ export function writeText(editor: SheetEditor, content: VsdxTextContent): void {
     editor.addSection(tag('Section', { N: section }, written.join('')))
   }
   putText(editor, content.text || content.textRuns?.length ? text : undefined)
+}
+
+/** What computes a field of a new text; nothing where that can't be said there. */
+function formulaFor({ pageField, dataField }: ShownField, content: VsdxTextContent): string | undefined {
+  if (pageField) return PAGE_FIELDS[pageField]
+  const { name = '', ofGroup } = dataField ?? {}
+  const isOwn = !ofGroup && name in ((content as Partial<VsdxShape>).shapeData ?? {})
+  return isOwn && isRowName(name) ? `Prop.${name}` : undefined
+}
+
+function fieldRow(row: number, text: string, formula: string, { pageField, dataField }: ShownField): string {
+  const unit = dataField ? dataField.unit : pageField === 'name' ? 'STR' : undefined
+  const { format = 'esc(0)' } = dataField ?? {}
+  const value = cellTag('Value', text, { formula, unit })
+  return tag('Row', { IX: row }, value + cellTag('Format', format, { unit: 'STR' }))
+}
+
+/** Some programs show what a field's row has, not what stands in the text. */
+function setFieldValue(editor: SheetEditor, row: string, text: string, { dataField }: ShownField): void {
+  const { unit, format } = dataField ?? {}
+  const isValue = unit === 'STR' || (Number.isFinite(Number(text)) && fieldText(text, format, unit) === text)
+  if (dataField && !isValue) return
+  const section = editor.ensureSection('Field')
+  const known = section.all('Row').find(({ attributes }) => attributes.IX === row)
+  const owner = known ?? section.insert(newEditableElement('Row', { IX: row }))
+  setCell(owner, 'Value', text, { formula: owner.child('Cell', 'N', 'Value')?.attributes.F ?? 'Inh' })
 }
 
 /** No text, also where the master has one. */
@@ -173,8 +215,10 @@ export function changeText(
     rowFor.Character.learn(cp, looksBefore[index]!)
     rowFor.Paragraph.learn(pp, looksBefore[index]!)
   })
+  const fieldRows = new Set(letters.flatMap(({ field }) => (field ? [field.row] : [])))
+  const fields = Array.from(fieldRows, (row) => ({ row, field: shownFieldAt(cells, row) }))
   const origins = originsOf(shown, text)
-  const looks = runs.flatMap((run) => Array<WordLook>(run.text.length).fill(run))
+  const looks = runs.flatMap((run) => Array<Stretch>(run.text.length).fill(run))
   let markup = ''
   let last: Partial<WrittenLetter> = {}
   for (let index = 0; index < text.length;) {
@@ -186,6 +230,14 @@ export function changeText(
     if (pp !== last.pp) markup += tag('pp', { IX: pp })
     if (source.tp !== undefined && source.tp !== last.tp) markup += tag('tp', { IX: source.tp })
     last = { cp, pp, ...(source.tp !== undefined && { tp: source.tp }) }
+    const look = looks[index]!
+    const fieldOfLook = look.field && fields.find(({ field }) => vsdxDeepEqual(field, look.field))
+    if (fieldOfLook) {
+      markup += tag('fld', { IX: fieldOfLook.row }, escapeXml10Text(look.text))
+      setFieldValue(editor, fieldOfLook.row, look.text, look.field!)
+      index += look.text.length
+      continue
+    }
     const { field } = source
     const length = field?.text.length ?? 0
     const isWhole =

@@ -1,0 +1,46 @@
+import type { VsdxElement, VsdxPageField, VsdxTextRun } from './element'
+
+/** The element with other words in some stretches of its text, those of its members too. */
+export function withRunTexts<T extends VsdxElement>(
+  element: T,
+  textOf: (run: VsdxTextRun, isMember: boolean) => string,
+  isMember = false,
+): T {
+  if (element.kind === 'image') return element
+  const { textRuns, children } = element
+  const runs = textRuns?.map((run) => {
+    const text = textOf(run, isMember)
+    return text === run.text ? run : { ...run, text }
+  })
+  const members = children?.map((member) => withRunTexts(member, textOf, true))
+  const hasNewText = runs?.some((run, i) => run !== textRuns![i])
+  const hasNewMembers = members?.some((member, i) => member !== children![i])
+  if (!hasNewText && !hasNewMembers) return element
+  return {
+    ...element,
+    ...(hasNewText && { textRuns: runs, text: runs!.map(({ text }) => text).join('') }),
+    ...(hasNewMembers && { children: members }),
+  }
+}
+
+/** What the fields of a page's texts say. */
+export type PageFields = Readonly<Record<VsdxPageField, string>>
+
+/** Answers for lists that elements share when they are moved or painted. */
+const known = new WeakMap<object, boolean>()
+
+function hasPageField<T>(list: readonly T[] | undefined, test: (one: T) => boolean): boolean {
+  if (!list) return false
+  let answer = known.get(list)
+  if (answer === undefined) known.set(list, (answer = list.some(test)))
+  return answer
+}
+
+const namesPage = (element: VsdxElement): boolean =>
+  element.kind !== 'image' &&
+  (hasPageField(element.textRuns, ({ pageField }) => pageField !== undefined) ||
+    hasPageField(element.children, namesPage))
+
+/** The element as it stands on a page of that number and name. */
+export const withPageFields = <T extends VsdxElement>(element: T, fields: PageFields): T =>
+  namesPage(element) ? withRunTexts(element, ({ pageField, text }) => (pageField ? fields[pageField] : text)) : element
