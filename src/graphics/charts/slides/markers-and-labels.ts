@@ -97,6 +97,8 @@ export interface ChartLabelFacts {
   readonly series?: RenderSeries
   /** Where a line to the label begins. */
   readonly source?: ChartPlace
+  /** Nobody could tell without the line what the label belongs to. */
+  readonly needsLine?: boolean
 }
 
 const HEIGHT = 4.8
@@ -140,26 +142,27 @@ export function appendChartDataLabel(
   { x, y, anchor = 'middle', baseline }: ChartLabelPlace,
   text: string,
   prefix: string,
-  { settings: given, point, series, source }: ChartLabelFacts = {},
+  { settings: given, point, series, source, needsLine }: ChartLabelFacts = {},
 ): void {
   const merged = series ? mergeChartDataLabels(given, series) : given
   const settings = applyDataLabelOverride(merged, point)
   const isOverridden = point !== undefined && labelOverride(merged, point) !== undefined
 
   const isAway = source && Math.hypot(source.x - x, source.y - y) > LEADER
-  if (settings?.showLeaderLines && isAway && point !== undefined) {
+  if (source && (needsLine || (settings?.showLeaderLines && isAway)) && point !== undefined) {
+    const end = x + { start: -0.8, middle: 0, end: 0.8 }[anchor]
     const line = appendSvg(context, svg, 'path', {
       class: classes(prefix, 'chart-leader-line'),
       'data-chart-point-index': point,
-      'data-label-position': settings.position,
+      'data-label-position': settings?.position,
       'data-label-source-x': rounded(source.x),
       'data-label-source-y': rounded(source.y),
-      'data-label-target-x': rounded(x),
+      'data-label-target-x': rounded(end),
       'data-label-target-y': rounded(y),
-      d: `M${rounded(source.x)} ${rounded(source.y)}L${rounded(x)} ${rounded(y)}`,
+      d: `M${rounded(source.x)} ${rounded(source.y)}L${rounded(end)} ${rounded(y)}`,
       fill: 'none',
     })
-    applyChartLineStyle(line, settings.leaderLine, settings.leaderLineColor ?? '#8c959f', 0.5)
+    applyChartLineStyle(line, settings?.leaderLine, settings?.leaderLineColor ?? '#8c959f', 0.25)
   }
   if (settings?.fill || settings?.line) {
     const { textStyle } = settings

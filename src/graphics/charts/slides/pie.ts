@@ -75,7 +75,13 @@ export function appendPieChart(
   const hasLabels = mergeChartDataLabels(dataLabels, first) !== undefined
   const whole = mainDisc(svg, chart, hasLabels, second.length > 0)
   const turn = (((firstSliceAngle ?? 0) - 90) * Math.PI) / 180
-  const drawnLabels: (() => void)[] = []
+  const { radius: outermost } = whole
+  const drawnLabels: SliceLabel[] = []
+  const { width: chartWidth, height: chartHeight } = chartSize(svg)
+  // A legend takes as much at one side as the pie has moved to the other.
+  const [leftEdge, rightEdge] = second.length
+    ? [0, chartWidth]
+    : [Math.max(0, 2 * whole.x - chartWidth), Math.min(chartWidth, 2 * whole.x)]
   const slicesOf = (
     one: RenderSeries,
     disc: Disc,
@@ -123,7 +129,7 @@ export function appendPieChart(
     }
     appendSvg(context, svg, 'circle', { cx: whole.x, cy: whole.y, r: rounded(hole), fill: '#ffffff' })
   }
-  for (const draw of drawnLabels) draw()
+  for (const { place, draw } of apart(drawnLabels, chartHeight)) draw(place)
   appendCategoryLegend(context, svg, [first])
 
   function explode(slice: Slice): Slice {
@@ -158,12 +164,13 @@ export function appendPieChart(
     { series: one, disc: own, start, sweep, color: ground }: Slice,
     { categoryIndex, value }: ChartPointValue,
     whole: number,
-  ): (() => void) | undefined {
+  ): SliceLabel | undefined {
     const labels = mergeChartDataLabels(dataLabels, one)
     const written = chartDataLabelText(labels, one, categoryIndex, value, whole)
-    // Thin slices have no room for a label.
-    if (written === undefined || sweep < 0.12) return undefined
-    const isRing = holeSize !== undefined
+    // Thin slices have no room for a label: it stands beside the pie, with a line to it.
+    const isThin = sweep < 0.12
+    if (written === undefined || (isThin && holeSize !== undefined && own.radius < outermost)) return undefined
+    const isRing = holeSize !== undefined && !isThin
     const middle = start + sweep / 2
     const ownStyle = applyDataLabelOverride(labels, categoryIndex)?.textStyle
     const { fontSize } = ownStyle ?? {}
@@ -174,13 +181,15 @@ export function appendPieChart(
     const [x, y] = [0.62 * Math.cos(middle), 0.62 * Math.sin(middle)]
     const chord = sweep > Math.PI ? across : Math.min(across, 2.1 * own.radius * (Math.sqrt(1 - y * y) - Math.abs(x)))
     const widthOf = (lines: readonly string[]) => Math.max(...lines.map(widthOfText))
-    const within = isRing ? [written] : inLines(written, chord, 3, widthOfText)
-    const isInside = isRing || widthOf(within) < chord || (sweep > Math.PI && widthOf(within) < 1.6 * chord)
+    const thickness = own.radius - own.hole
+    const within = inLines(written, isRing ? Math.max(thickness, widthOf(written.split(/\s+/))) : chord, 3, widthOfText)
+    const isInside =
+      isRing || (!isThin && (widthOf(within) < chord || (sweep > Math.PI && widthOf(within) < 1.6 * chord)))
     // A long name has more room near the middle of the pie.
     const isLong = sweep > Math.PI && widthOf(within) > 0.7 * chord
     const distance = isRing ? (own.hole / own.radius + 1) / 2 : isLong ? 0.35 : 0.62
-    const outside = besideSlice(at(own, 1.08, middle), middle)
-    const room = isInside ? chord : outside.anchor === 'end' ? outside.x - 1 : chartSize(svg).width - outside.x - 1
+    const outside = besideSlice(at(own, isThin ? 1.2 : 1.08, middle), middle)
+    const room = isInside ? chord : outside.anchor === 'end' ? outside.x - leftEdge - 1 : rightEdge - outside.x - 1
     const lines = isInside ? within : inLines(written, room, 5, widthOfText)
     const [text, width] = [lines.join('\n'), widthOf(lines)]
     // More lines begin further out, so that none lies over the pie.
@@ -188,7 +197,7 @@ export function appendPieChart(
     const place = isInside
       ? ({ ...at(own, distance, middle), anchor: 'middle', baseline: 'middle' } as const)
       : { ...outside, y: outside.y + lift }
-    const source = at(own, isRing ? 1.05 : 0.82, middle)
+    const source = at(own, isRing ? 1.05 : isInside ? 0.82 : 0.97, middle)
     const color = isInside && isDark(ground) ? '#ffffff' : '#24292f'
     // A label that is too long for its place is written smaller.
     const fitted = fontSize && !isRing ? { fontSize: fontSize * clamped(room / width, 0.5, 1) } : {}
@@ -196,8 +205,55 @@ export function appendPieChart(
     const overrides = labels?.overrides?.map((one) => (one.index === categoryIndex ? { ...one, textStyle } : one))
     const settings = labels && { ...labels, textStyle, ...(overrides && { overrides }) }
     const facts = { settings, point: categoryIndex, source }
-    return () => appendChartDataLabel(context, svg, place, text, prefix, facts)
+    return {
+      place,
+      sweep,
+      height: lines.length * size * 1.15,
+      ...(!isInside && { beside: own }),
+      draw: (found) => {
+        const needsLine = isThin || Math.abs(found.y - place.y) > size / 2
+        appendChartDataLabel(context, svg, found, text, prefix, { ...facts, needsLine })
+      },
+    }
   }
+}
+
+interface SliceLabel extends Pick<Slice, 'sweep'> {
+  readonly place: ChartLabelPlace
+  readonly height: number
+  /** The pie that it stands outside of. */
+  readonly beside?: Disc
+  readonly draw: (place: ChartLabelPlace) => void
+}
+
+/** Labels beside a pie one below another, as near to their slices as there is room; the thinnest have none where all is full. */
+function apart(labels: readonly SliceLabel[], height: number): readonly SliceLabel[] {
+  const sideOf = (side: string) => {
+    const column = labels
+      .filter(({ beside, place }) => beside && place.anchor === side)
+      .toSorted((one, other) => other.sweep - one.sweep)
+    let room = height
+    const shown = column.filter((one) => (room -= one.height) >= 0)
+    const inOrder = shown.toSorted((one, other) => one.place.y - other.place.y)
+    let edge = 0
+    const pushed = inOrder.map((one) => {
+      const y = Math.max(one.place.y, edge + one.height / 2)
+      edge = y + one.height / 2
+      return { ...one, place: { ...one.place, y } }
+    })
+    edge = height
+    return pushed.toReversed().map((one): SliceLabel => {
+      const { x, y: wanted } = one.place
+      const y = Math.min(wanted, edge - one.height / 2)
+      edge = y - one.height / 2
+      const disc = one.beside!
+      // Further down or up, the pie may be broader.
+      const reach = 1.08 * disc.radius * Math.sqrt(Math.max(0, 1 - ((y - disc.y) / (1.08 * disc.height)) ** 2))
+      const free = side === 'end' ? Math.min(x, disc.x - reach) : Math.max(x, disc.x + reach)
+      return { ...one, place: { ...one.place, x: free, y } }
+    })
+  }
+  return [...labels.filter(({ beside }) => !beside), ...sideOf('start'), ...sideOf('end')]
 }
 
 /** The words of a label in lines of that width, where so many lines are enough. */

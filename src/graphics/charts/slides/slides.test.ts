@@ -165,6 +165,16 @@ test.each([
   expect(texts(withClass(node, 'chart-fallback-detail'))).toEqual([detail])
 })
 
+test('labels of thin slices stand outside, one below another, with a line to each', () => {
+  const parts = series([95, 1, 1, 1, 1, 1], { categories: ['Copper', 'Tin', 'Lead', 'Zinc', 'Iron', 'Traces'] })
+  const node = draw({ type: 'pieChart', dataLabels: { showCategoryName: true }, series: [parts] })
+  const labels = withClass(node, 'chart-data-label')
+  expect(texts(labels).toSorted()).toEqual(parts.categories!.toSorted())
+  expect(withClass(node, 'chart-leader-line')).toHaveLength(5)
+  const heights = numbers(labels.slice(1), 'y').toSorted((one, other) => one - other)
+  expect(Math.min(...heights.slice(1).map((y, index) => y - heights[index]!))).toBeGreaterThan(3.4)
+})
+
 test('a legend beside a pie has room for its longest name, wherever it stands', () => {
   const names = ['Amir Haddad', 'Beth Stone', 'Carlos Ruiz', 'Dana Weiss', 'Eli Okafor', 'Maria Fernanda Lindqvist']
   const slices = series([1, 2, 3, 4, 5, 6], { categories: names })
