@@ -14,7 +14,9 @@ interface Scheme {
   readonly base: string
 }
 
-const NODES = 'node0 node1 node2 node3 node4 lnNode1 vennNode1 alignNode1 asst0 asst1 asst2 asst3 asst4'
+const NODES = 'node0 node1 node2 node3 node4 lnNode1 vennNode1 asst0 asst1 asst2 asst3 asst4'
+/** Bars and steps, too thin for an outline in another colour. */
+const BARS = 'alignNode1'
 const PICTURES = 'fgImgPlace1 alignImgPlace1 bgImgPlace1'
 const ARROWS = 'sibTrans2D1 fgSibTrans2D1 bgSibTrans2D1 parChTrans2D1 parChTrans2D2 parChTrans2D3 parChTrans2D4'
 const LINES = 'sibTrans1D1 parChTrans1D1 parChTrans1D2 parChTrans1D3 parChTrans1D4 callout'
@@ -34,14 +36,21 @@ const colorsXml = (colors: Colors) =>
     })
     .join('')
 
-function labelsXml(names: string, fills: Colors, lines: Colors, text: string, method = 'repeat'): string {
+function labelsXml(
+  names: string,
+  fills: Colors,
+  lines: Colors,
+  text: string,
+  method = 'repeat',
+  lineMethod = 'repeat',
+): string {
   const list = (name: string, colors: Colors, how = 'repeat') =>
     colors.length > 0 ? `<dgm:${name} meth="${how}">${colorsXml(colors)}</dgm:${name}>` : `<dgm:${name}/>`
   return names
     .split(' ')
     .map(
       (name) =>
-        `<dgm:styleLbl name="${name}">${list('fillClrLst', fills, method)}${list('linClrLst', lines)}` +
+        `<dgm:styleLbl name="${name}">${list('fillClrLst', fills, method)}${list('linClrLst', lines, lineMethod)}` +
         `<dgm:effectClrLst/><dgm:txLinClrLst/>${list('txFillClrLst', [text])}<dgm:txEffectClrLst/></dgm:styleLbl>`,
     )
     .join('')
@@ -84,6 +93,7 @@ export function drawingmlOfficeSmartArtColorsXml(id: string): string | undefined
     `<dgm:title val="${attributeText(definition.name)}"/><dgm:desc val=""/>` +
     `<dgm:catLst><dgm:cat type="${definition.category}" pri="10000"/></dgm:catLst>` +
     labelsXml(NODES, fills, [line], text, method) +
+    labelsXml(BARS, fills, line === 'lt1' ? fills : [line], text, method, method) +
     labelsXml(PICTURES, tinted(50), ['lt1'], 'lt1') +
     labelsXml(ARROWS, tinted(60), tinted(60), 'lt1') +
     labelsXml(LINES, bases, bases, 'tx1') +

@@ -121,7 +121,8 @@ function shapeOf(
   const isCut = isMirrored && handles && ROUND_CUT.test(shape ?? '')
   const own = isCut ? [180 - to, 180 - from, ...others] : handles
   const list = own?.map((val, i) => element('adj', { idx: i + 1, val }))
-  const mirrored = 360 - rotation + (POINTING.test(shape ?? '') && rotation % 180 === 0 ? 180 : 0)
+  const mirrored =
+    360 - rotation + (shape === 'corner' ? 270 : POINTING.test(shape ?? '') && rotation % 180 === 0 ? 180 : 0)
   const turn = isMirrored ? mirrored % 360 : rotation
   return element(
     'shape',

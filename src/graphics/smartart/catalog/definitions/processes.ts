@@ -136,10 +136,23 @@ export const PROCESSES: Definitions = {
   StepUpProcess: () =>
     diagram(
       stairs('up', () => [
-        plain([0, 0.18, 1, 0.07], { name: 'bar', style: 'alignNode1' }),
-        plain([0, 0.18, 0.07, 0.6], { name: 'side', style: 'alignNode1' }),
+        plain([0, 0.18, 0.97, 0.5], {
+          name: 'step',
+          shape: 'corner',
+          rotation: 90,
+          handles: [0.15, 0.15],
+          style: 'alignNode1',
+        }),
         text([0.12, 0.3, 0.88, 0.7], { text: 'all', align: 'l', anchor: 't' }),
-        exceptLast(plain([0.8, 0, 0.2, 0.13], { name: 'tip', shape: 'triangle', style: 'alignNode1' })),
+        exceptLast(
+          plain([0.82, 0, 0.15, 0.13], {
+            name: 'tip',
+            shape: 'triangle',
+            square: 'r',
+            handles: [1],
+            style: 'alignNode1',
+          }),
+        ),
       ]),
     ),
   StepDownProcess: () =>
