@@ -3,6 +3,7 @@ import { declaredPrefixes } from '@/ooxml'
 import type { DrawingmlDiagramData } from '../model/diagram-data'
 import { changedPieces } from '../model/changed-pieces'
 import { changeDrawingTexts } from './stored-drawing'
+import { shrunkBy } from './stored-shapes'
 
 const data = (...texts: string[]): DrawingmlDiagramData => ({
   points: texts,
@@ -29,4 +30,12 @@ test.each([
   [['a ', 'link', '.'], '', ['', '', '']],
 ])('%j becomes %j in its pieces', (pieces, text, changed) => {
   expect(changedPieces(pieces, text)).toEqual(changed)
+})
+
+test.each([
+  ['a word', 'Verantwortungsbereich', false],
+  ['an address', 'https://example.org/responsibilities', true],
+])('%s that is wider than its shape breaks or has the letters shrink', (_, text, isKept) => {
+  const written = (one: string) => [{ text: one, fontSize: 20 }]
+  expect(shrunkBy(written('Team'), written(text), { width: 150, height: 90 }) === 1).toBe(isKept)
 })

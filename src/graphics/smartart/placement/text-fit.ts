@@ -4,6 +4,9 @@ export type MeasureText = (text: string, fontSize: number, fontFamily: string, b
 /** A broken word looks worse than small letters, and other programs may have a wider font. */
 const WORD_MARGIN = 1.08
 
+/** Nobody minds where these break. */
+const ADDRESS = /:\/\/|^www\.|.@./
+
 /** The lines that a text takes; nothing when a word is wider than they are. */
 export function lineCount(text: string, room: number, widthOf: (text: string) => number): number | undefined {
   const space = widthOf(' ')
@@ -14,7 +17,12 @@ export function lineCount(text: string, room: number, widthOf: (text: string) =>
     // Scripts without spaces may break anywhere.
     for (const word of paragraph.match(/[\u2e80-\uffef]|[^\s\u2e80-\uffef]+/g) ?? []) {
       const width = widthOf(word)
-      if (width * WORD_MARGIN > room) return undefined
+      if (width * WORD_MARGIN > room) {
+        if (!ADDRESS.test(word) || room <= 0) return undefined
+        lines += Math.ceil(width / room) - (used > 0 ? 0 : 1)
+        used = width % room
+        continue
+      }
       if (used > 0 && used + space + width > room) {
         lines++
         used = 0

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { SlideContext } from '../rendering'
+import '../slide.css'
 import { renderParagraphs } from './paragraph'
 
 test('lines of a given height take no notice of a line break or letter of another size', () => {
@@ -25,4 +26,16 @@ test('lines of a given height take no notice of a line break or letter of anothe
   const usual = tops(9, 9)
   expect(tops(18, 9)).toEqual(usual)
   expect(tops(9, 12).height).toBe(usual.height)
+})
+
+test('a web address that is longer than its line begins beside its bullet', () => {
+  const node = document.body.appendChild(document.createElement('div'))
+  node.className = 'qrn-kit-pptx-text'
+  node.style.width = '200px'
+  const runs = [{ text: `https://example.org/${'harbour'.repeat(9)}`, fontSize: 18 }]
+  renderParagraphs({ document } as SlideContext, node, [{ runs, bullet: true, marginLeft: 30, indent: -30 }])
+  const [bullet, address] = Array.from(node.querySelectorAll('p > span'), (one) => one.getClientRects()[0]!)
+  expect(address!.top).toBeLessThan(bullet!.bottom)
+  expect(address!.width).toBeGreaterThan(100)
+  node.remove()
 })

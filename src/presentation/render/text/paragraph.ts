@@ -144,6 +144,8 @@ function renderBullet(
     endRunStyle,
   } = paragraph
   const node = createNode(context.document, 'span', 'bullet')
+  const mark = context.document.createElement('span')
+  node.append(mark)
   node.contentEditable = 'false'
   node.setAttribute('aria-hidden', 'true')
   // Some files repeat the character; one bullet is meant.
@@ -158,13 +160,13 @@ function renderBullet(
     ? (paragraph.runs.find((run) => run.text !== '' && !run.hyperlink) ?? { ...defaultRunStyle, ...endRunStyle })
     : style
   const color = bulletColor ?? text.color
-  node.textContent = symbols?.text ?? glyph
+  mark.textContent = symbols?.text ?? glyph
   const hanging = Math.min(-indent, marginLeft)
-  setStyles(node, {
+  setStyles(node, { color: isPainted(color) ? color : undefined })
+  setStyles(mark, {
     'font-size': px(size),
-    'font-family': fontStack({ fontFamily: symbols?.family ?? family }, node.textContent),
+    'font-family': fontStack({ fontFamily: symbols?.family ?? family }, mark.textContent),
     'font-weight': label !== undefined && bulletChar === undefined && style.bold ? '700' : undefined,
-    color: isPainted(color) ? color : undefined,
     'min-width': hanging > 0 ? px(hanging) : undefined,
     'margin-inline-end': hanging > 0 ? undefined : '0.35em',
   })
@@ -175,7 +177,7 @@ function renderBullet(
       const image = createNode(context.document, 'img', 'bullet-image')
       image.alt = ''
       image.src = resource.url
-      node.replaceChildren(image)
+      mark.replaceChildren(image)
     })
   }
   return node
