@@ -13,3 +13,4 @@ export {
   presetColor,
 } from './drawing-color'
 export { isDithered } from './dither'
+export { keepWantedFill, wantedFillOf } from './wanted-fill'

@@ -1465,7 +1465,8 @@ test('letters and charts can be read on another ground, those in filled boxes st
   deck.run({ type: 'updateSlideBackgroundFill', slideId, fill: fill('#FAF3E7'), keepLegible: true })
   expect(looks()).toEqual(['#000000', '#F9FAFB', '#101010', undefined])
   deck.run({ type: 'updateSlideBackgroundFill', slideId, fill: fill('#12372A'), keepLegible: true })
-  expect(looks()).toEqual(['#FFFFFF', '#F9FAFB', '#FFFFFF', '#FFFFFF'])
+  // A colour that can be read again comes back.
+  expect(looks()).toEqual(['#F9FAFB', '#F9FAFB', '#FFFFFF', '#FFFFFF'])
   deck.run(
     { type: 'updateSlideBackground', slideId, background: null, keepLegible: true },
     {
@@ -1474,7 +1475,7 @@ test('letters and charts can be read on another ground, those in filled boxes st
       keepLegible: true,
     },
   )
-  expect(looks()).toEqual(['#F3F7F0', '#F9FAFB', '#F3F7F0', '#F3F7F0'])
+  expect(looks()).toEqual(['#F9FAFB', '#F9FAFB', '#F3F7F0', '#F3F7F0'])
 })
 
 test('letters in a colour of their own can be read in a theme with another ground', () => {
@@ -1517,6 +1518,54 @@ test('letters on a picture behind a slide stay as light as they are in themes wi
   expect(colorOf()).toBe('#F3F7F0')
   inTheme('4A3624', 'FAF3E7', 'FAF3E7')
   expect(colorOf()).toBe('#FAF3E7')
+})
+
+test('texts, tables and charts have the colours they had once a ground that hid them is gone, also after saving', () => {
+  const made = Deck.create()
+  const slideId = '256'
+  const elementId = made.element('text').id
+  made.run(
+    { type: 'rewriteSlideText', slideId, elementId, text: 'Bees' },
+    { type: 'updateTextStyle', slideId, elementIds: [elementId], color: 'theme:accent1+lumMod50' },
+    { ...table, slideId },
+    { ...chart, slideId },
+  )
+  const deck = made.saved()
+  const looks = (one: Deck) => one.model.slides[0]!.elements
+  const colorOf = (one: Deck) => one.element('text').paragraphs[0]!.runs[0]!.color
+  const before = looks(deck)
+  const { layoutId } = deck.model.slides[0]!
+  const ground = (background: string | null) =>
+    ({ type: 'updateSlideLayout', layoutId: layoutId!, background, keepLegible: true }) as const
+  deck.run(ground('#12372A'), ground('#301010'))
+  const saved = deck.saved()
+  expect([deck, saved].map(colorOf)).toEqual(['#FFFFFF', '#FFFFFF'])
+  for (const one of [deck, saved]) {
+    one.run(ground(null))
+    expect(looks(one.saved())).toEqual(before)
+  }
+})
+
+test('on a master whose ground stays light, texts stay dark in a dark theme, without a colour of their own', () => {
+  const deck = Deck.create().rewritten({
+    'ppt/slideMasters/slideMaster1.xml': (markup) =>
+      markup.replace(
+        /<p:bg>.*?<\/p:bg>/s,
+        '<p:bg><p:bgPr><a:solidFill><a:srgbClr val="EEEEFF"/></a:solidFill><a:effectLst/></p:bgPr></p:bg>',
+      ),
+  })
+  const target = { slideId: '256', elementId: deck.element('text').id }
+  const colors = { dk1: '12372A', lt1: 'F3F7F0', bg1: '12372A' }
+  deck.run(
+    { type: 'rewriteSlideText', ...target, text: 'Bees' },
+    { type: 'restyleDeck', theme: { colors }, keepLegible: true },
+  )
+  for (const one of [deck, deck.saved()]) {
+    expect(one.element('text').paragraphs[0]!.runs[0]).toMatchObject({
+      color: '#12372A',
+      themeRefs: { color: 'theme:tx1' },
+    })
+  }
 })
 
 test('what comes from a layout can be read on slides with a ground of their own', () => {

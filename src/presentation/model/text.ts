@@ -31,6 +31,9 @@ export interface PptxMath {
   readonly omml?: string
 }
 
+/** How letters are painted. */
+export type PptxLetterPaint = Pick<PptxRunStyle, 'color' | 'fillGradient' | 'themeRefs'>
+
 export interface PptxRunStyle extends Inheriting, PptxLinks, PptxEffects {
   /** Points. */
   readonly fontSize?: number
@@ -56,6 +59,8 @@ export interface PptxRunStyle extends Inheriting, PptxLinks, PptxEffects {
   readonly highlight?: string
   readonly outline?: PptxTextOutline
   readonly fillGradient?: PptxGradient
+  /** How somebody wants the letters, while they have another colour because nobody could read them on their ground. */
+  readonly wantedPaint?: PptxLetterPaint
   readonly language?: string
   readonly alternateLanguage?: string
   readonly noProof?: boolean

@@ -4,6 +4,7 @@ import {
   EditablePart,
   newEditableElement as newElement,
 } from '@/ooxml'
+import { keepWantedFill, wantedFillOf } from '../../colour'
 import { type ChartKind, chartKind, labelPositionsOf, readPlotFacts } from '../kinds'
 import type { RenderChart, RenderSeries } from '../model/render-chart'
 import { changeKind, dress, keepLabelsPlaced, straightenTitle } from './change-kind'
@@ -23,7 +24,6 @@ import {
   solidFill,
   titleMarkup,
   trendlineMarkup,
-  FAINT_FILL,
   GRIDLINES,
 } from './new-chart'
 import { formulaOf, parseRange } from './workbook'
@@ -92,6 +92,10 @@ const kindOfPlot = (plot: EditableElement): ChartKind =>
     plot.name.slice(2),
     readPlotFacts((name) => plot.child(`c:${name}`)?.attributes.val),
   ) ?? chartKind('column')!
+
+/** The properties of all letters in a part of a chart. */
+const letterStyles = (element: EditableElement): EditableElement[] =>
+  /^a:(?:defRPr|rPr|endParaRPr)$/.test(element.name) ? [element] : element.children.flatMap(letterStyles)
 
 /** A chart's markup while it is edited: everything that isn't asked for stays. */
 export class ChartEdit {
@@ -465,20 +469,34 @@ export class ChartEdit {
       .insert(fragment(solidFill(color)))
   }
 
-  setGridlineColor(color: string): void {
-    this.fillGridlines(solidFill(color))
-  }
-
-  /** Letters and faint lines as in new charts: in the theme's colour for texts. */
-  followTheme(): void {
-    this.letters().remove('a:noFill', 'a:solidFill', 'a:gradFill')
-    this.fillGridlines(FAINT_FILL)
-  }
-
-  private fillGridlines(fill: string): void {
+  /**
+   * Letters beside the plots and the lines behind these, in colours that can be seen on their ground. `choose` gets the
+   * fill that somebody wants for them, which all other letters have from the chart, and gives another colour or nothing.
+   */
+  paintOver(choose: (wanted: EditableElement | undefined, part: 'letters' | 'lines') => string | undefined): void {
+    const paint = (node: EditableElement, part: 'letters' | 'lines') => {
+      const kept = wantedFillOf(node)
+      const wanted = (kept ?? node).children.find(({ name }) => FILLS.includes(name))
+      const color = choose(wanted, part)
+      if (color === undefined && !kept) return
+      if (!kept) keepWantedFill(node, wanted ?? 'inherited')
+      node.remove(...FILLS)
+      if (color !== undefined) return void node.insert(fragment(solidFill(color)))
+      keepWantedFill(node, undefined)
+      if (wanted) node.insert(wanted)
+    }
+    const properties = (text: EditableElement | undefined) => text?.child('a:p')?.child('a:pPr')?.child('a:defRPr')
+    const isPainted = (part: 'letters' | 'lines') => choose(undefined, part) !== undefined
+    const common = properties(this.part.root.child('c:txPr')) ?? (isPainted('letters') ? this.letters() : undefined)
+    if (common) paint(common, 'letters')
     const axes = this.plotArea.children.filter(({ name }) => name.endsWith('Ax'))
+    const texts = [this.chart.child('c:title'), this.chart.child('c:legend'), this.plotArea.child('c:dTable'), ...axes]
+    for (const node of texts.flatMap((one) => (one ? letterStyles(one) : []))) {
+      if (wantedFillOf(node) ?? node.children.some(({ name }) => FILLS.includes(name))) paint(node, 'letters')
+    }
     for (const lines of axes.flatMap((axis) => axis.child('c:majorGridlines') ?? [])) {
-      lines.ensure('c:spPr').ensure('a:ln').remove('a:noFill', 'a:solidFill', 'a:gradFill').insert(fragment(fill))
+      const drawn = lines.child('c:spPr')?.child('a:ln')
+      if (drawn || isPainted('lines')) paint(drawn ?? lines.ensure('c:spPr').ensure('a:ln'), 'lines')
     }
   }
 

@@ -290,7 +290,7 @@ export const titleMarkup = (text: string): string =>
 const [ACROSS, UP] = [111_111_111, 222_222_222]
 
 /** Faint on light and on dark grounds. */
-export const FAINT_FILL = '<a:solidFill><a:schemeClr val="tx1"><a:alpha val="15000"/></a:schemeClr></a:solidFill>'
+const FAINT_FILL = '<a:solidFill><a:schemeClr val="tx1"><a:alpha val="15000"/></a:schemeClr></a:solidFill>'
 export const GRIDLINES = `<c:majorGridlines><c:spPr><a:ln w="9525">${FAINT_FILL}</a:ln></c:spPr></c:majorGridlines>`
 
 function axisMarkup(

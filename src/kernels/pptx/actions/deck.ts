@@ -16,12 +16,13 @@ import { isInheritedProjection, paragraphText } from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
 import { plainRunStyle } from '../edit/deck-styles'
 import { emptyPlaceholder, layoutFields, ownElements } from '../edit/placeholders'
+import { keepReadable } from '../edit/readable'
 import { scaledElement, scaledText, type Stretch, stretchedElement } from '../edit/scaled'
 import { coveringSections, removeSlide } from '../edit/sections'
 import { withFields } from '../edit/themed'
 import { type ActionTable, styleFields } from './action'
 import { plainParagraphs } from './insert'
-import { adaptToGround, backgroundOf } from './slides'
+import { backgroundOf } from './slides'
 
 /** A path that no layout or master has yet. */
 function freePath(deck: PptxDocument, folder: string, name: string): string {
@@ -276,7 +277,7 @@ export const deckActions: ActionTable = {
     const { slides } = edit.deck
     followLayout(edit, layout, found(edit.deck.layouts, layoutId, 'layout'))
     for (const slide of slides)
-      if (keepLegible && slide.layoutId === layoutId && !slide.loadError) adaptToGround(edit, slide)
+      if (keepLegible && slide.layoutId === layoutId && !slide.loadError) keepReadable(edit, slide)
   },
 
   updateSlideMaster(edit, { masterId, name }) {

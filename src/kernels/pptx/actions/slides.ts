@@ -1,8 +1,6 @@
 import { isEqual } from '@/schema'
 import { KernelFailure } from '@/kernels/frame'
 import {
-  isPainted,
-  paintedUnder,
   type PptxBackground,
   type PptxDocument,
   type PptxElement,
@@ -20,22 +18,13 @@ import {
   transitionFault,
 } from '@/presentation/model'
 import { cssGradient } from '../drawing/fill'
-import { withChartLetters, withReadableLetters } from '../edit/chart-letters'
+import { withReadableLetters } from '../edit/chart-letters'
 import { copiedSlide } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber } from '../edit/deck-edit'
 import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
 import { readChartMarkup } from '../read/chart'
 import { movedText } from '../edit/layout-change'
-import {
-  groundColor,
-  type Grounds,
-  groundLightness,
-  groundOf,
-  inheritedGround,
-  paragraphsOnGround,
-  styleOnGround,
-  withLegibleLetters,
-} from '../edit/legible'
+import { groundOf, styleOnGround } from '../edit/legible'
 import { noSlide } from '../edit/operations'
 import {
   emptyPlaceholder,
@@ -46,11 +35,12 @@ import {
   ownElements,
   pairedPlaceholders,
 } from '../edit/placeholders'
+import { keepReadable } from '../edit/readable'
 import { fittedTable } from '../edit/scaled'
 import { coveringSections, removeSlide, sectionsWith } from '../edit/sections'
-import { changedTheme } from '../edit/theme-change'
+import { changedTheme, themeOnGrounds } from '../edit/theme-change'
 import { retheme, withFields } from '../edit/themed'
-import { resizedDiagram, rethemedDiagram, scopeOnGround } from '../smart-art/slide-diagram'
+import { resizedDiagram } from '../smart-art/slide-diagram'
 import type { ActionTable } from './action'
 import { builtInLayouts } from './built-in-layouts'
 import { copiedComments } from './comments'
@@ -146,61 +136,6 @@ function seenFill(fill: PptxFill): PptxFill {
   return { ...fill, ...(color !== undefined && { resolved: color }) }
 }
 
-/** Texts and cells without a ground of their own, on another one of their slide. `before` had other letters, too. */
-function adaptTexts(
-  edit: DeckEdit,
-  slideId: string,
-  grounds: Grounds,
-  isMeant: (element: PptxElement) => boolean = () => true,
-  before?: PptxSlide,
-): void {
-  const slide = edit.slide(slideId)
-  const theme = themeOfSlide(edit.deck, slide)
-  const adapted = (text: readonly PptxParagraph[], old?: readonly PptxParagraph[]) =>
-    paragraphsOnGround(text, grounds, theme, old)
-  for (const element of ownElements(slide)) {
-    if (!isMeant(element) || paintedUnder(slide.elements, element)) continue
-    const old = before?.elements.find(({ id }) => id === element.id)
-    if (element.type === 'text' && !isPainted(element)) {
-      const paragraphs = adapted(element.paragraphs, old?.type === 'text' ? old.paragraphs : undefined)
-      edit.updateElement(slideId, element, { ...element, paragraphs })
-    }
-    if (element.type === 'table') {
-      const oldRows = old?.type === 'table' ? old.rows : element.rows
-      const rows = element.rows.map((row, index) => ({
-        ...row,
-        cells: row.cells.map((cell, column) =>
-          groundLightness(cell) === undefined
-            ? { ...cell, text: adapted(cell.text, oldRows[index]?.cells[column]?.text) }
-            : cell,
-        ),
-      }))
-      edit.updateElement(slideId, element, { ...element, rows })
-    }
-  }
-}
-
-/** What stands on a slide's ground itself, after that was another one. */
-export function adaptToGround(edit: DeckEdit, before: PptxSlide): void {
-  const { id: slideId } = before
-  const slide = edit.slide(slideId)
-  const grounds = [groundOf(before), groundOf(slide)] as const
-  if (grounds[0] === grounds[1]) return
-  adaptTexts(edit, slideId, grounds)
-  const theme = themeOfSlide(edit.deck, slide)
-  const usual = plainRunStyle(edit.deck)
-  const [old, now] = grounds.map((ground) => styleOnGround(usual, ground, theme).color)
-  const [oldScope, scope] = grounds.map((ground) => scopeOnGround(edit.deck, ground))
-  for (const element of ownElements(slide)) {
-    if (paintedUnder(slide.elements, element)) continue
-    if (element.type === 'diagram') edit.updateElement(slideId, element, rethemedDiagram(element, oldScope!, scope!))
-    if (element.type === 'chart' && !element.chart?.chartFill && now !== old) {
-      const own = now === usual.color ? undefined : now
-      edit.updateElement(slideId, element, withChartLetters(element, own, grounds[1], edit))
-    }
-  }
-}
-
 /**
  * Texts that just came with the letters of their layout, on a slide that has a ground of its own, or whose layout has one:
  * letters are those of the master.
@@ -209,10 +144,14 @@ function adaptToOwnGround(edit: DeckEdit, slideId: string, isMeant?: (element: P
   const slide = edit.slide(slideId)
   const layout = layoutOf(edit.deck, slide)
   const master = edit.deck.masters?.find(({ id }) => id === layout?.masterId)
+  const { background, backgroundFill: _, ...inheriting } = slide
   if (layout?.background && master?.background) {
-    adaptTexts(edit, slideId, [groundColor(master), inheritedGround(slide)], isMeant)
+    const { background: inheritedBackground, backgroundFill: inheritedBackgroundFill } = master
+    const onMaster = { ...inheriting, inheritedBackground, ...(inheritedBackgroundFill && { inheritedBackgroundFill }) }
+    keepReadable(edit, onMaster, { ground: inheriting, isMeant })
   }
-  if (slide.background !== undefined) adaptTexts(edit, slideId, [inheritedGround(slide), groundOf(slide)], isMeant)
+  if (background !== undefined)
+    keepReadable(edit, { ...inheriting, elements: edit.slide(slideId).elements }, { isMeant })
 }
 
 /** As `retheme`, also for what is only told of backgrounds. */
@@ -282,7 +221,7 @@ function applyLayout(edit: DeckEdit, slideId: string, layout: PptxLayout, use: L
   }
   edit.updateSlide(slideId, { ...fields, elements: [...behind, ...elements] })
   if (!reconcile) return
-  adaptToGround(edit, slide)
+  keepReadable(edit, slide)
   adaptToOwnGround(edit, slideId)
 }
 
@@ -421,8 +360,7 @@ function rethemedChart(element: PptxElement, deck: PptxDocument, edit: DeckEdit)
   if (source === undefined) return element
   const { externalData } = element.chart
   const chart = readChartMarkup(source, scopeOfDeck(deck), deck.theme)
-  const rethemed = { ...element, chart: externalData ? { ...chart, externalData } : chart }
-  return withReadableLetters(rethemed, undefined, edit)
+  return { ...element, chart: externalData ? { ...chart, externalData } : chart }
 }
 
 export const slideActions: ActionTable = {
@@ -583,13 +521,13 @@ export const slideActions: ActionTable = {
       slideId,
       backgroundOf(background === null ? null : { type: 'solid', color: background }, edit.deck),
     )
-    if (keepLegible) adaptToGround(edit, before)
+    if (keepLegible) keepReadable(edit, before)
   },
 
   updateSlideBackgroundFill(edit, { slideId, fill, keepLegible }) {
     const before = edit.slide(slideId)
     edit.updateSlide(slideId, backgroundOf(fill, edit.deck))
-    if (keepLegible) adaptToGround(edit, before)
+    if (keepLegible) keepReadable(edit, before)
   },
 
   updateSlideMetadata(edit, { slideId, name, showMasterShapes, tags }) {
@@ -645,9 +583,14 @@ export const slideActions: ActionTable = {
     if (theme) {
       const { deck } = edit
       const { theme: usual = { colors: {} } } = deck
-      const next = changedTheme(usual, theme, usual)
+      const changed = (before: PptxTheme) => {
+        const slides = deck.slides.filter((slide) => (themeOfSlide(deck, slide) ?? usual) === before)
+        const wanted = changedTheme(before, theme, usual)
+        return keepLegible ? themeOnGrounds(wanted, before, slides) : wanted
+      }
+      const next = changed(usual)
       const masters = deck.masters?.map((master) => {
-        const own = master.theme && changedTheme(master.theme, theme, usual)
+        const own = master.theme && changed(master.theme)
         return { ...rethemedSheet(master, own ?? next), ...(own && { theme: own }) }
       })
       const themed = { theme: next, ...(masters && { masters }) }
@@ -656,26 +599,18 @@ export const slideActions: ActionTable = {
       for (const slide of deck.slides) {
         const own = themeOfSlide(edit.deck, slide) ?? next
         const rethemed = rethemedSheet(slide, own)
-        const inOwn = { ...edit.deck, theme: own }
-        const scopes = [{ ...deck, theme: themeOfSlide(deck, slide) ?? usual }, inOwn].map(scopeOfDeck)
-        const elements = rethemed.elements.map((element, index) =>
-          element.type === 'table' || element.type === 'text'
-            ? withLegibleLetters(element, slide.elements[index]!, own)
-            : rethemedDiagram(rethemedChart(element, inOwn, edit), scopes[0]!, scopes[1]!),
-        )
+        const elements = rethemed.elements.map((element) => rethemedChart(element, { ...edit.deck, theme: own }, edit))
         const changed = { ...rethemed, elements }
         for (const field of Object.keys(changed) as (keyof PptxSlide)[]) {
           if (changed[field] !== slide[field]) edit.updateSlide(slide.id, { [field]: changed[field] })
         }
-        if (keepLegible) {
-          const isPicture = slide.backgroundFill?.type === 'image'
-          const grounds = isPicture ? ([] as const) : ([groundOf(slide), groundOf(edit.slide(slide.id))] as const)
-          adaptTexts(edit, slide.id, grounds, undefined, slide)
-        }
+        if (!slide.loadError) keepReadable(edit, slide, { deckBefore: deck })
       }
     }
     const chosen = slideIds && new Set(slideIds)
     const text = { ...(color !== undefined && { color }), ...(fontFamily !== undefined && { fontFamily }) }
+    // Charts get the colour of the texts.
+    const isMeant = ({ type }: PptxElement) => type === 'diagram' || (keepLegible === true && type !== 'chart')
     for (const slide of edit.deck.slides) {
       if ((chosen && !chosen.has(slide.id)) || slide.loadError) continue
       if (background !== undefined)
@@ -696,16 +631,12 @@ export const slideActions: ActionTable = {
             })),
           }
         }
-        if (next.type === 'diagram' && background !== undefined) {
-          const grounds = [slide.background, edit.slide(slide.id).background]
-          const [before, now] = grounds.map((ground) => scopeOnGround(edit.deck, ground))
-          next = rethemedDiagram(next, before!, now!)
-        }
         if (next.type === 'chart' && color !== undefined) {
-          next = withChartLetters(next, color, edit.slide(slide.id).background, edit)
+          next = withReadableLetters(next, edit.slide(slide.id).background, edit, color)
         }
         edit.updateElement(slide.id, element, next)
       }
+      keepReadable(edit, slide, { isMeant })
     }
   },
 }

@@ -1,11 +1,10 @@
-import { ChartEdit, hasOwnLetters, isExtendedChart } from '@/graphics/charts'
-import { cssOfChannels } from '@/graphics/colour'
-import type { PptxChartElement } from '@/presentation/model'
+import { ChartEdit, isExtendedChart } from '@/graphics/charts'
+import type { PptxChartElement, PptxRunStyle } from '@/presentation/model'
+import { readFill } from '../drawing/fill'
 import { readChartMarkup } from '../read/chart'
-import { channelsOf } from '../theme/color'
 import type { DeckEdit } from './deck-edit'
 import { plainRunStyle, scopeOfDeck } from './deck-styles'
-import { styleOnGround } from './legible'
+import { type Ground, mixed, styleOnGround } from './legible'
 import { inTheme } from './themed'
 
 /** The record of a chart follows its markup. */
@@ -16,44 +15,37 @@ export function withChartMarkup(element: PptxChartElement, chartXml: string, edi
 }
 
 /**
- * A chart in letters that can be read on the ground that its slide has of its own, with faint lines behind it. Without a
- * colour it follows the theme.
+ * A chart in letters that can be read on its own ground, or else that of its slide, with faint lines behind it: in those
+ * that it has where they aren't lost there, else in dark or light ones. `usual` is for letters that follow the theme.
  */
-export function withChartLetters(
-  element: PptxChartElement,
-  color: string | undefined,
-  ground: string | undefined,
-  edit: DeckEdit,
-): PptxChartElement {
-  const source = element.chartXml ?? (element.chartPath && edit.loadPart?.(element.chartPath))
-  if (!source || isExtendedChart(source)) return element
-  const chart = new ChartEdit(source)
-  if (color === undefined) chart.followTheme()
-  else {
-    const letters = inTheme(color, edit.deck.theme)
-    chart.setTextColor(letters)
-    if (ground?.startsWith('#')) chart.setGridlineColor(mixed(letters, ground, 0.15))
-  }
-  return withChartMarkup(element, chart.markup, edit)
-}
-
-/** A chart whose letters follow the theme, in others where its own ground, or else that of its slide, would hide them. */
 export function withReadableLetters(
   element: PptxChartElement,
-  slideGround: string | undefined,
+  slideGround: Ground | undefined,
   edit: DeckEdit,
+  usual?: string,
 ): PptxChartElement {
-  const source = element.chartXml ?? (element.chartPath && edit.loadPart?.(element.chartPath))
-  const usual = plainRunStyle(edit.deck)
+  const { chartPath, chartXml } = element
+  const original = chartPath === undefined ? undefined : edit.loadPart?.(chartPath)
+  const source = chartXml ?? original
+  if (!source || isExtendedChart(source)) return element
+  const { theme } = edit.deck
+  const scope = scopeOfDeck(edit.deck)
+  const common = { color: inTheme(plainRunStyle(edit.deck).color!, theme) }
   const ground = element.chart?.chartFill ?? slideGround
-  const { color } = styleOnGround(usual, ground, edit.deck.theme)
-  if (color === usual.color || !source || hasOwnLetters(source)) return element
-  return withChartLetters(element, color, ground, edit)
-}
-
-/** So much of one colour in another. */
-function mixed(color: string, other: string, share: number): string {
-  const [one, under] = [channelsOf(color).rgb, channelsOf(other).rgb]
-  const [red, green, blue] = one.map((value, index) => value * share + under[index]! * (1 - share))
-  return cssOfChannels({ rgb: [red!, green!, blue!], alpha: 1 })
+  const under = typeof ground === 'string' ? ground : ground?.[0]
+  const legible = (color: string) => styleOnGround<PptxRunStyle>({ color }, ground, theme).color!
+  const letters = usual === undefined ? legible(common.color) : inTheme(usual, theme)
+  const chart = new ChartEdit(source)
+  chart.paintOver((wanted, part) => {
+    if (part === 'lines') return letters === common.color || !under ? undefined : mixed(letters, under, 0.15)
+    const color = readFill(wanted, scope)?.color
+    const seen = color === undefined ? letters : legible(color)
+    return seen === (color ?? common.color) ? undefined : seen
+  })
+  const { markup } = chart
+  if (markup === source) return element
+  const next = withChartMarkup(element, markup, edit)
+  if (markup !== original) return next
+  const { chartXml: _, ...unchanged } = next
+  return unchanged
 }

@@ -1,5 +1,13 @@
 import { isEqual } from '@/schema'
-import { type PptxTheme, THEME_COLOR_NAMES, themeColorDigits } from '@/presentation/model'
+import {
+  type PptxFill,
+  type PptxSlide,
+  type PptxTheme,
+  THEME_COLOR_NAMES,
+  themeColorDigits,
+} from '@/presentation/model'
+import { lightness, middleColor } from './legible'
+import { retheme } from './themed'
 
 const SLOTS = ['dk1', 'lt1', 'dk2', 'lt2', 'accent1', 'accent2', 'accent3', 'accent4', 'accent5', 'accent6']
 const isAlias = (name: string) => /^(?:tx|bg|text|background)\d$/.test(name)
@@ -39,4 +47,39 @@ export function changedTheme(theme: PptxTheme, wanted: PptxTheme, base: PptxThem
     isNew(wanted[field], base[field]),
   )
   return { ...theme, ...Object.fromEntries(others.map((field) => [field, wanted[field]])), colors }
+}
+
+const isLight = (color: string) => lightness(color)! > 0.5
+const isSlotLight = (theme: PptxTheme, slot: string) => isLight(`#${themeColorDigits(theme, slot)}`)
+
+/** Whether a ground is light; nothing for pictures. */
+function isFillLight({ type, color, gradient }: PptxFill): boolean | undefined {
+  if (type === 'gradient' && gradient) return isLight(middleColor(gradient))
+  return color === undefined || type === 'image' ? undefined : isLight(color)
+}
+
+/**
+ * A theme for slides that had another one. Where most of them stand on pictures, or on colours that don't follow it, what is
+ * dark stays dark: the theme's names for texts and grounds lead to its colours the other way round.
+ */
+export function themeOnGrounds(theme: PptxTheme, old: PptxTheme, slides: readonly PptxSlide[]): PptxTheme {
+  const wasLight = isSlotLight(old, 'bg1')
+  if (isSlotLight(theme, 'bg1') === wasLight) return theme
+  const follows = ({ background, backgroundFill, inheritedBackgroundFill: inherited }: PptxSlide) => {
+    // Pictures that somebody put behind single slides say nothing of the others.
+    const fill = backgroundFill && backgroundFill.type !== 'image' ? backgroundFill : inherited
+    if (!fill) return background === undefined
+    return isFillLight(retheme(fill, theme)) === !wasLight
+  }
+  const ground = ['lt1', 'dk1'].find((slot) => isSlotLight(theme, slot) === wasLight)
+  if (ground === undefined || 2 * slides.filter(follows).length >= slides.length) return theme
+  const colors = { ...theme.colors, bg1: themeColorDigits(theme, ground) }
+  const names = THEME_COLOR_NAMES.filter((name) => isAlias(name) && name in colors)
+  return {
+    ...theme,
+    colors: {
+      ...colors,
+      ...Object.fromEntries(names.map((name) => [name, themeColorDigits(theme, slotOnGround(name, colors)!)])),
+    },
+  }
 }

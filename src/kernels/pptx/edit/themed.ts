@@ -72,7 +72,7 @@ const carriedRefs = ({ themeRefs, ...fields }: Fields, theme: PptxTheme | undefi
 
 /**
  * The record with these fields; `null` and undefined remove one. Theme colours and fonts are resolved and remembered,
- * those that stood behind replaced fields forgotten.
+ * those that stood behind replaced fields forgotten, as is the colour that letters had only for their ground.
  */
 export function withFields<T extends object>(record: T, fields: Fields, theme: PptxTheme | undefined): T {
   const next: Record<string, unknown> = { ...(record as Fields) }
@@ -81,6 +81,7 @@ export function withFields<T extends object>(record: T, fields: Fields, theme: P
   const refs: Record<string, string> = Object.fromEntries(
     Object.entries(old).filter(([path]) => !names.some((name) => path === name || path.startsWith(`${name}.`))),
   )
+  if ('color' in fields) delete next.wantedPaint
   if ('themeRefs' in fields) Object.assign(refs, Object.fromEntries(carriedRefs(fields, theme)))
   for (const [name, value] of Object.entries(fields)) {
     if (name === 'themeRefs') continue

@@ -1,6 +1,7 @@
-import type { PptxLinks, PptxRunStyle, PptxTextOutline } from '@/presentation/model'
+import type { PptxLetterPaint, PptxLinks, PptxRunStyle, PptxTextOutline } from '@/presentation/model'
+import { wantedFillOf } from '@/graphics/colour'
 import { readEffects } from '../drawing/effects'
-import { fillElementOf, readFill } from '../drawing/fill'
+import { fillElementOf, type ReadFill, readFill } from '../drawing/fill'
 import { readLine } from '../drawing/line'
 import { cached, type Scope } from '../read/scope'
 import type { SourcePart } from '../read/source-part'
@@ -13,7 +14,7 @@ type Mutable<T> = { -readonly [Key in keyof T]: T[Key] }
 type Style = Mutable<PptxRunStyle>
 
 const rules = new Map(RUN_ATTRIBUTES.map((rule) => [rule.attribute, rule]))
-const ownFields = RUN_ATTRIBUTES.filter(({ isOwn }) => isOwn).map(({ field }) => field)
+const ownFields = [...RUN_ATTRIBUTES.filter(({ isOwn }) => isOwn).map(({ field }) => field), 'wantedPaint']
 
 /** The typeface that a name such as "+mn-lt" means. */
 export function themeTypeface(
@@ -69,6 +70,21 @@ function refer(style: Style, field: string, ref: string | undefined): void {
 const paint = (style: Style, { css, ref }: Color) => {
   style.color = css
   refer(style, 'color', ref)
+}
+
+function fillLetters(style: Style, { type, color, ref, gradient }: ReadFill): void {
+  style.fillGradient = gradient
+  if (type === 'solid') paint(style, { css: color!, ...(ref && { ref }) })
+  else if (gradient) paint(style, { css: gradient.stops[0]!.color })
+  else paint(style, { css: 'transparent' })
+}
+
+function readWantedPaint(properties: XmlElement, scope: Scope): PptxLetterPaint | undefined {
+  const fill = readFill(fillElementOf(wantedFillOf(properties)), scope)
+  if (!fill) return undefined
+  const style: Style = {}
+  fillLetters(style, fill)
+  return defined(style)
 }
 
 /** The style of a run in the scope's own part. Runs that are written alike share one. */
@@ -139,12 +155,9 @@ export function readRunStyle(properties: XmlElement | undefined, base: PptxRunSt
     }
   }
   const fill = readFill(fillElementOf(properties), scope)
-  if (fill) {
-    style.fillGradient = fill.gradient
-    if (fill.type === 'solid') paint(style, { css: fill.color!, ref: fill.ref })
-    else if (fill.gradient) paint(style, { css: fill.gradient.stops[0]!.color })
-    else paint(style, { css: 'transparent' })
-  }
+  if (fill) fillLetters(style, fill)
+  const wanted = readWantedPaint(properties, scope)
+  if (wanted) style.wantedPaint = wanted
   const click = childOf(properties, 'a:hlinkClick')
   const hover = childOf(properties, 'a:hlinkMouseOver')
   if (click || hover) {

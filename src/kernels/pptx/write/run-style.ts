@@ -1,6 +1,7 @@
 import { declaredPrefixes, tag } from '@/ooxml'
+import { keepWantedFill } from '@/graphics/colour'
 import { isEqual } from '@/schema'
-import type { PptxLinks, PptxRunStyle } from '@/presentation/model'
+import type { PptxLetterPaint, PptxLinks, PptxRunStyle } from '@/presentation/model'
 import { RUN_ATTRIBUTES, writtenUnderline } from '../text/run-attributes'
 import { readLinks, readRunStyle, shownStyle } from '../text/run-style'
 import { type EditableElement, fragment, newElement } from '../xml/editable'
@@ -87,6 +88,9 @@ export function writeRunStyle(
     else node.set('u', wanted.underline ? writtenUnderline(wanted.underlineStyle) : 'none')
   }
   writeRunFill(node, wanted, now, below)
+  if (!isEqual(now.wantedPaint, wanted.wantedPaint)) {
+    keepWantedFill(node, wanted.wantedPaint && letterFill(wanted.wantedPaint))
+  }
   for (const [field, name] of FACES) {
     if (now[field] === wanted[field] && refOf(now, field) === refOf(wanted, field)) continue
     const typeface = refOf(wanted, field) ?? wanted[field]
@@ -133,14 +137,16 @@ function writeRunFill(node: EditableElement, wanted: PptxRunStyle, now: PptxRunS
   node.remove(...FILLS)
   const isLink = wanted.hyperlink !== undefined || wanted.hyperlinkAction !== undefined
   if ((isSame(below) && !isLink) || wanted.color === undefined) return
-  if (wanted.fillGradient) node.insert(fragment(gradientXml(wanted.fillGradient, wanted.themeRefs, 'fillGradient')))
-  else if (wanted.color === 'transparent') node.insert(newElement('a:noFill'))
-  else {
-    node.insert(fragment(`<a:solidFill>${colorXml(wanted.color, refOf(wanted, 'color'))}</a:solidFill>`))
-    // Links are painted in the theme's colour unless they say that they aren't.
-    const link = node.child('a:hlinkClick')
-    if (link && !link.child('a:extLst')) link.put(fragment(KEEPS_COLOR))
-  }
+  const { name } = node.insert(letterFill(wanted))
+  // Links are painted in the theme's colour unless they say that they aren't.
+  const link = name === 'a:solidFill' && node.child('a:hlinkClick')
+  if (link && !link.child('a:extLst')) link.put(fragment(KEEPS_COLOR))
+}
+
+function letterFill({ color, fillGradient, themeRefs }: PptxLetterPaint): EditableElement {
+  if (fillGradient) return fragment(gradientXml(fillGradient, themeRefs, 'fillGradient'))
+  if (color === undefined || color === 'transparent') return newElement('a:noFill')
+  return fragment(`<a:solidFill>${colorXml(color, themeRefs?.color)}</a:solidFill>`)
 }
 
 const KEEPS_COLOR = `<a:extLst>${tag(

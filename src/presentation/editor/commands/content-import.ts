@@ -98,7 +98,7 @@ export function useContentImport(
         const { value: session } = deck.session
         if (!session || !isCurrent()) return
         const slideIds = session.peekDocument().slides.map(({ id }) => id)
-        deck.run(withFittedPlaces([{ type: 'restyleDeck', theme }], new Set(slideIds), session))
+        deck.run(withFittedPlaces([{ type: 'restyleDeck', theme, keepLegible: true }], new Set(slideIds), session))
       }
       return read(file, use, { isWanted: () => number === themes })
     },

@@ -1,5 +1,6 @@
-/** Looks for some slides or all: their ground, and shapes and text that go well with it. */
-export const DESIGN_PRESETS: readonly {
+import type { EditorAction, PptxRun, PptxSlide } from '../../model'
+
+interface DesignPreset {
   readonly id: string
   readonly name: readonly [english: string, chinese: string]
   readonly background: string
@@ -7,7 +8,10 @@ export const DESIGN_PRESETS: readonly {
   readonly color: string
   readonly fontFamily: string
   readonly isDark: boolean
-}[] = [
+}
+
+/** Looks for some slides or all: their ground, and shapes and text that go well with it. */
+export const DESIGN_PRESETS: readonly DesignPreset[] = [
   ['paper', ['Paper', '纸张'], '#FFFFFF', '#E8EEF5', '#1F2937', 'Calibri'],
   ['night', ['Night', '夜色'], '#111827', '#2B3648', '#F9FAFB', 'Calibri'],
   ['sand', ['Sand', '沙色'], '#FAF3E7', '#EBD9BC', '#4A3624', 'Georgia'],
@@ -29,3 +33,47 @@ export const LINK_COLORS = {
   light: { hlink: '1A5FB4', folHlink: '7A4B94' },
   dark: { hlink: '8AB8F5', folHlink: 'CDB0E0' },
 } as const
+
+/** What slides get that have it of their own. */
+export const lookOf = ({ background, fill, color, fontFamily }: DesignPreset) => ({
+  background,
+  fill,
+  color,
+  fontFamily,
+})
+
+/** The look as that of the whole presentation, which is its theme's. */
+export function presetActions(preset: DesignPreset, slides: readonly PptxSlide[]): readonly EditorAction[] {
+  const { isDark } = preset
+  const look = lookOf(preset)
+  const font = { latin: look.fontFamily }
+  const [ground, letters] = [look.background.slice(1), look.color.slice(1)]
+  // Some masters always paint their ground with the second slot.
+  const painted = slides.filter((slide) => slide.inheritedBackgroundFill?.themeRefs?.color === 'theme:lt1')
+  const isFixed = painted.length > slides.length / 2
+  // Tables and filled shapes count on the first slot being the dark one.
+  const [dk1, lt1] = isDark && !isFixed ? [ground, letters] : [letters, ground]
+  const colors = { dk1, lt1, bg1: ground, ...LINK_COLORS[isDark ? 'dark' : 'light'] }
+  // Those that got a look of their own before have filled shapes and letters of its colours.
+  const styled = slides
+    .filter(({ background: own, elements }) => {
+      const before = DESIGN_PRESETS.find(({ background }) => background === own?.toUpperCase())
+      const isInLook = ({ color }: PptxRun) => color?.toUpperCase() === before?.color
+      return (
+        before && elements.some((one) => one.type === 'text' && one.paragraphs.some((line) => line.runs.some(isInLook)))
+      )
+    })
+    .map(({ id }) => id)
+  const onTheme = { type: 'updateSlideBackground', background: null, keepLegible: true } as const
+  return [
+    // A picture that somebody chose as a background stays.
+    ...slides
+      .filter(({ backgroundFill }) => backgroundFill?.type !== 'image')
+      .map(({ id: slideId }) => ({ ...onTheme, slideId })),
+    { type: 'restyleDeck', theme: { colors, majorFont: font, minorFont: font }, keepLegible: true },
+    ...(styled.length
+      ? [{ type: 'restyleDeck', slideIds: styled, ...look, fontFamily: '+mn-lt', keepLegible: true } as const]
+      : []),
+    ...styled.map((slideId) => ({ ...onTheme, slideId })),
+  ]
+}

@@ -209,6 +209,7 @@ export const runFields = {
 /** What runs of a deck have beside, and keep where a whole text is written anew. */
 const keptRunFields = {
   ...inheriting,
+  wantedPaint: internal(record({}, { color, fillGradient: gradient, themeRefs: inheriting.themeRefs })),
   innerShadow: internal(shadow),
   hoverHyperlink: internal(text),
   hoverHyperlinkAction: internal(text),
