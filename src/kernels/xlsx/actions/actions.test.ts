@@ -1923,3 +1923,38 @@ test('formulas follow new values after rows came and went', () => {
   set('A6', 13)
   expect(valuesOf(workbook)).toMatchObject({ F13: 33 })
 })
+
+test('what was done on other sheets can be taken back after one that calculates with them is protected', () => {
+  const workbook = workbookOf({ A1: 'Rate', A2: 5 }, { Overview: { A1: '=Sheet1!A2*2', A3: 1 } })
+  const protect = { type: 'protection.sheet.set', sheet: 'sheet-2', options: {} } as const
+  const own = { type: 'cell.set', sheet: 'sheet-2', address: 'A3', cell: { value: 2 } } as const
+  change(workbook, own)
+  change(workbook, { type: 'row.insert', sheet, index: 1, count: 1 })
+  change(workbook, { type: 'cell.set', sheet, address: 'A3', cell: { value: 7 } })
+  change(workbook, protect)
+  expect(valuesOf(workbook, 1)).toEqual({ A1: 14, A3: 2 })
+  workbook.undo()
+  workbook.undo()
+  expect([cellsOf(workbook, 1), valuesOf(workbook, 1)]).toEqual([
+    { A1: '=Sheet1!A2*2', A3: 2 },
+    { A1: 10, A3: 2 },
+  ])
+  expect(workbook.state.canUndo).toBe(false)
+})
+
+test('a list with formulas that make one number of arrays is sorted and becomes a table', () => {
+  const rows = ['b', 'a', 'c'].flatMap((name, index) => [
+    [`A${index + 2}`, name],
+    [`B${index + 2}`, `=ROWS(UNIQUE(FILTER(E$2:E$7,D$2:D$7=A${index + 2})))`],
+  ])
+  const till = ['a', 'b', 'b', 'c', 'c', 'c'].flatMap((name, index) => [
+    [`D${index + 2}`, name],
+    [`E${index + 2}`, index],
+  ])
+  const workbook = workbookOf({ A1: 'Name', B1: 'Receipts', ...Object.fromEntries([...rows, ...till]) })
+  change(workbook, { type: 'range.sort', sheet, range: 'A2:B4', keys: [{ column: 1, direction: 'descending' }] })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:B4' })
+  change(workbook, { type: 'cell.set', sheet, address: 'D2', cell: { value: 'c' } })
+  expect(valuesOf(workbook)).toMatchObject({ A2: 'c', B2: 4, A3: 'b', B3: 2, A4: 'a' })
+  expect(cellsOf(workbook).B3).toBe('=ROWS(UNIQUE(FILTER(E$2:E$7,D$2:D$7=A3)))')
+})

@@ -93,7 +93,8 @@ export function writeArrayFormula(context: ActionContext, sheet: Sheet, area: Ar
 /** Makes cells the results of one formula, whose number stands in the first of them. */
 export function fillArray({ workbook }: ActionContext, sheet: Sheet, area: ArrayArea, formula: number): void {
   const number = Math.max(0, ...sheet.arrays.keys()) + 1
-  sheet.arrays = new Map(sheet.arrays).set(number, area)
+  const isOneCell = area.top === area.bottom && area.left === area.right
+  if (!isOneCell || area.isDataTable) sheet.arrays = new Map(sheet.arrays).set(number, area)
   for (let row = area.top; row <= area.bottom; row++) {
     for (let column = area.left; column <= area.right; column++) {
       sheet.cells.setValue(row, column, null)

@@ -1,5 +1,5 @@
 import { isStructureLocked } from '@/spreadsheet/session/model'
-import type { Sheet, WorkbookContent } from '../store'
+import { hasSameSource, type Sheet, type WorkbookContent } from '../store'
 
 /*
  * Protection is no step of the history: going back leaves it as it is. What it has closed since stays as it is, too, until
@@ -18,10 +18,14 @@ const sheetOf = ({ sheets }: WorkbookContent, key: number) => sheets.find((sheet
 export function protectedAs(now: WorkbookContent): (content: WorkbookContent) => WorkbookContent {
   const contents = new Map<WorkbookContent, WorkbookContent>()
   const known = new Map<Sheet, Sheet>()
+  const knownSettings = new Map<Sheet['settings'], Sheet['settings']>()
   const protectedSheet = (sheet: Sheet): Sheet => {
     const protection = sheetOf(now, sheet.key)?.settings.protection
     if (!sheetOf(now, sheet.key) || sheet.settings.protection === protection) return sheet
-    return { ...sheet, settings: { ...sheet.settings, protection } }
+    const shared = knownSettings.get(sheet.settings)
+    const settings = shared && shared.protection === protection ? shared : { ...sheet.settings, protection }
+    knownSettings.set(sheet.settings, settings)
+    return { ...sheet, settings }
   }
   return (content) => {
     for (const sheet of content.sheets) if (!known.has(sheet)) known.set(sheet, protectedSheet(sheet))
@@ -46,6 +50,21 @@ export function isClosedBy(
   if (isLocked && tabs(before) !== tabs(after)) return true
   return now.sheets.some(({ key, settings: { protection } }) => {
     const isNew = protection?.enabled && sheetOf(made, key)?.settings.protection !== protection
-    return isNew && sheetOf(before, key) !== sheetOf(after, key)
+    return isNew && isEdited(before, after, key)
   })
+}
+
+/** Whether a step did something to a sheet, not only to others that it calculates with. */
+function isEdited(before: WorkbookContent, after: WorkbookContent, key: number): boolean {
+  const [one, other] = [sheetOf(before, key), sheetOf(after, key)]
+  if (!one || !other) return one !== other
+  const shapes: number[] = []
+  for (let move = after.moves; move && move !== before.moves; move = move.before) {
+    const { change } = move
+    if (change.type === 'sort') shapes.push(change.area.sheet)
+    else if (change.type === 'move') shapes.push(change.source.sheet, change.target.sheet)
+    else shapes.push(change.sheet)
+  }
+  const mayFollow = shapes.length > 0 && !shapes.includes(key)
+  return !hasSameSource(one, other, () => true, mayFollow)
 }

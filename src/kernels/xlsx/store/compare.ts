@@ -86,18 +86,22 @@ export function removedTexts(before: WorkbookContent, after: WorkbookContent, en
   return gone
 }
 
-/** Whether two versions of a sheet differ in nothing but results of the formulas that `mayDiffer` accepts. */
+/**
+ * Whether two versions of a sheet differ in nothing but results of the formulas that `mayDiffer` accepts. Where other sheets
+ * changed their shape, what refers to them `mayFollow`: formulas, charts and the like.
+ */
 export function hasSameSource(
   before: Sheet,
   after: Sheet,
   mayDiffer: (place: { readonly sheet: number; readonly row: number; readonly column: number }) => boolean,
+  mayFollow = false,
 ): boolean {
   if (before === after) return true
   const { cells: _, owner: __, ...old } = before
   const { cells: ___, owner: ____, ...next } = after
   const names = Object.keys({ ...old, ...next }) as (keyof typeof old)[]
-  if (names.some((name) => old[name] !== next[name]) || !hasSameRows(before.cells.blocks, after.cells.blocks))
-    return false
+  if (!mayFollow && names.some((name) => old[name] !== next[name])) return false
+  if (!hasSameRows(before.cells.blocks, after.cells.blocks)) return false
   for (const { column, top, before: one, after: other } of changedSheetPages(before, after)) {
     if (!one || !other || one.kinds.length !== other.kinds.length) return false
     for (let index = 0; index < one.kinds.length; index++) {
@@ -105,9 +109,9 @@ export function hasSameSource(
         one.kinds[index] === other.kinds[index] &&
         Object.is(one.numbers[index], other.numbers[index]) &&
         one.texts?.[index] === other.texts?.[index]
-      const formula = one.formulas?.[index] ?? 0
-      if (formula !== (other.formulas?.[index] ?? 0) || (one.styles?.[index] ?? 0) !== (other.styles?.[index] ?? 0))
-        return false
+      const [formula, next] = [one.formulas?.[index] ?? 0, other.formulas?.[index] ?? 0]
+      if (formula !== next && !(mayFollow && formula > 0 && next > 0)) return false
+      if ((one.styles?.[index] ?? 0) !== (other.styles?.[index] ?? 0)) return false
       if (one.extras?.get(index) !== other.extras?.get(index)) return false
       if (!isSameResult && (!formula || !mayDiffer({ sheet: after.key, row: top + index, column }))) return false
     }

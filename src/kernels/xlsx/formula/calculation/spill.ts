@@ -15,7 +15,10 @@ import {
 } from '../../store'
 import { Matrix, NOT_AVAILABLE } from '../value'
 
-/** Writes an array formula's results into the cells that it fills. Gives the areas whose cells became others. */
+/**
+ * Writes an array formula's results into the cells that it fills. Gives the areas whose cells became others. An array over one
+ * cell has no area of its own: it goes wherever its cell goes.
+ */
 export function writeArray(
   workbook: Workbook,
   key: number,
@@ -28,7 +31,6 @@ export function writeArray(
   const isFixed = entry ? !entry[1].dynamic : workbook.formulas.get(known.cells.formula(row, column)).kind === 'array'
   if (isFixed) {
     const matrix = result instanceof Matrix ? result : new Matrix(1, 1, [result])
-    // An array over one cell has no area of its own.
     const area = entry?.[1] ?? { top: row, left: column, bottom: row, right: column }
     fill(workbook.edit(key), area, (y, x) => {
       const one = matrix.spread(y, x)
@@ -46,10 +48,12 @@ export function writeArray(
   const area = isBlocked ? { top: row, left: column, bottom: row, right: column } : wanted
   const sheet = workbook.edit(key)
   const number = entry?.[0] ?? lastArray(sheet.arrays) + 1
-  const isSameSize = entry && entry[1].bottom === area.bottom && entry[1].right === area.right
+  const before = entry?.[1] ?? { top: row, left: column, bottom: row, right: column }
+  const isSameSize = before.bottom === area.bottom && before.right === area.right
   if (!isSameSize) {
     if (entry) release(sheet, number, entry[1])
-    putArray(sheet, number, { ...area, dynamic: true })
+    if (isOneCell(area)) sheet.arrays = new Map([...sheet.arrays].filter(([other]) => other !== number))
+    else putArray(sheet, number, { ...area, dynamic: true })
   }
   // Cells that something empty was moved to have lost their mark.
   for (let y = area.top; y <= area.bottom; y++) {
@@ -59,9 +63,10 @@ export function writeArray(
   }
   const values = isBlocked ? new Matrix(1, 1, [CellError.of('#SPILL!')]) : result
   fill(sheet, area, (y, x) => (values instanceof Matrix ? values.at(y, x) : values))
-  if (isSameSize) return []
-  return [...(entry ? [{ sheet: key, ...entry[1] }] : []), { sheet: key, ...area }]
+  return isSameSize ? [] : [before, area].map((cells) => ({ sheet: key, ...cells }))
 }
+
+const isOneCell = ({ top, left, bottom, right }: Area) => top === bottom && left === right
 
 function fill(sheet: Sheet, area: Area, valueAt: (row: number, column: number) => Scalar): void {
   for (let row = area.top; row <= area.bottom; row++) {
@@ -87,7 +92,7 @@ export function release(sheet: Sheet, number: number, area: Area): void {
 /** Whether nothing but the array itself stands in an area. */
 function canSpill(sheet: Sheet, area: Area, number: number | undefined): boolean {
   if (area.bottom > LAST_ROW || area.right > LAST_COLUMN) return false
-  if (area.top === area.bottom && area.left === area.right) return true
+  if (isOneCell(area)) return true
   const isInWay = (other: Area) => intersection(other, area) !== undefined
   if (sheet.merges.some(isInWay) || sheet.tables.some((table) => isInWay(table.area))) return false
   for (let block = area.top >>> 8; block <= area.bottom >>> 8; block++) {
