@@ -22,6 +22,8 @@ test.each<[value: number, code: string | undefined, text: string]>([
   [1 / 3, undefined, '0.33'],
   [7, 'General', '7'],
   [-0.001, undefined, '0'],
+  [1.005, '"£"0.00', '£1.01'],
+  [-2.675, undefined, '-2.68'],
 ])('%d as %s is %s', (value, code, text) => expect(formatChartValue(value, code)).toBe(text))
 
 test('values that are in percent already are not multiplied', () => {

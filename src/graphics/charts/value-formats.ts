@@ -1,5 +1,5 @@
 /** How charts write numbers and dates: the part of the spreadsheet's format codes that axes and labels need. */
-import { regionOf } from '@/text/numbers'
+import { regionOf, roundedDigits } from '@/text/numbers'
 
 const DAY = 86_400_000
 const MONTHS = [
@@ -61,8 +61,16 @@ function withRegionalSigns(text: string, code: string): string {
   return text.replaceAll(/[.,]/g, (sign) => (sign === '.' ? decimalSeparator : groupSeparator))
 }
 
-const roundedTo = (value: number, unit: number): number => Math.round(value * unit) / unit || 0
-const defaultForm = (value: number): string => String(Number.isInteger(value) ? value || 0 : roundedTo(value, 100))
+/** As cells round: 1.005 is 1.01. */
+function fixed(value: number, decimals: number): string {
+  if (!Number.isFinite(value)) return String(value)
+  const { integer, fraction } = roundedDigits(value, decimals)
+  return `${integer || '0'}${fraction && '.'}${fraction}`
+}
+
+const rounded = (value: number, decimals: number): number =>
+  Math.sign(value) * Number(fixed(Math.abs(value), decimals)) || 0
+const defaultForm = (value: number): string => String(Number.isInteger(value) ? value || 0 : rounded(value, 2))
 
 function formatChartNumberCode(value: number, code: string, percentAlreadyScaled = false): string {
   const sections = sectionsOf(code)
@@ -78,7 +86,7 @@ function formatChartNumberCode(value: number, code: string, percentAlreadyScaled
   const scalingCommas = /,*$/.exec(whole)![0].length + /,*$/.exec(fraction)![0].length
   const decimals = /^0+/.exec(fraction)?.[0].length ?? fraction.replaceAll(',', '').length
   const factor = isPercent && !percentAlreadyScaled ? 100 : 1
-  const digits = ((Math.abs(value) * factor) / 1000 ** scalingCommas).toFixed(Math.min(100, decimals))
+  const digits = fixed((Math.abs(value) * factor) / 1000 ** scalingCommas, Math.min(100, decimals))
   const isGrouped = /,[#0]/.test(whole)
   const number = isGrouped ? digits.replace(/^\d+/, (integer) => integer.replaceAll(/\B(?=(\d{3})+$)/g, ',')) : digits
 
@@ -139,4 +147,4 @@ export function formatChartCategoryAxisValue(
 }
 
 /** The value is in percent already. */
-export const formatChartPercent = (percent: number): string => `${roundedTo(percent, 10)}%`
+export const formatChartPercent = (percent: number): string => `${rounded(percent, 1)}%`
