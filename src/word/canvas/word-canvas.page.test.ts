@@ -424,6 +424,18 @@ test('a picture behind the text is selected beside the letters, and not through 
   expect(grabbed).toHaveBeenCalledOnce()
 })
 
+test('a banner behind the text is selected in the margin, too, where the header lies over it', async () => {
+  const place = { wrap: 'behindText', verticalPosition: { relativeTo: 'page', offsetPx: 30 } } as const
+  const banner = { id: 'banner', type: 'inlinePicture', src: PIXEL, widthPx: 300, heightPx: 120, ...place } as const
+  const { events, host } = await mountCanvas([{ ...createParagraph('p'), children: [banner] }])
+  const { left, top } = host.querySelector('[data-word-header-footer=header]')!.getBoundingClientRect()
+  const [clientX, clientY] = [left + 40, top + 6]
+  const header = document.elementFromPoint(clientX, clientY)!
+  expect(header.closest('[data-word-header-footer]')).not.toBeNull()
+  header.dispatchEvent(new MouseEvent('click', { clientX, clientY, detail: 1, bubbles: true }))
+  expect(events).toEqual([['objectSelect', 'banner', 'p', expect.anything()]])
+})
+
 test('a caret on a page far away is shown when somebody has put it there, and only then', async () => {
   const calls = shallowRef(0)
   const props = {

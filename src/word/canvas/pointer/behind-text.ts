@@ -8,7 +8,8 @@ const HANDLES = '.qrn-kit-docx-word-picture-handle, .qrn-kit-docx-word-picture-c
 
 /**
  * What lies behind the text at a point that no letter covers: paragraphs take clicks for their whole width. An object that
- * fills the page is its ground, and leaves them to the text. Letters and cells cover all but the handles.
+ * fills the page is its ground, and leaves them to the text. Letters and cells cover all but the handles. Headers and
+ * footers lie over what reaches into the margins, too.
  */
 export function elementBehindText({ target, clientX, clientY }: MouseEvent, objects: string): Element | undefined {
   if (!(target instanceof Element)) return undefined
@@ -16,7 +17,8 @@ export function elementBehindText({ target, clientX, clientY }: MouseEvent, obje
   if (isCovered && target.closest(objects)) return undefined
   const page = target.closest(`.${classes.page}`)
   const content = page?.querySelector(`.${classes.pageContent}`)
-  if (!page || !content?.contains(target)) return undefined
+  const isInText = content?.contains(target) || target.closest('[data-word-header-footer]') !== null
+  if (!page || !content || !isInText) return undefined
   const found = document
     .elementsFromPoint(clientX, clientY)
     .find((element) => content.contains(element) && element.closest(objects) !== null)
