@@ -87,6 +87,8 @@ export interface WordCanvasProps {
   selection?: WordSelection | null
   /** The caret is brought into view each time that this rises. */
   caretCalls?: number
+  /** What scrolls, where the text is part of a page: the canvas itself if nothing else is named. */
+  scroller?: () => HTMLElement | null | undefined
   /** Typed text gets it. */
   typingFormat?: TextFormat
   equationsEnabled?: boolean

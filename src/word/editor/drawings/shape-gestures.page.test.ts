@@ -142,6 +142,19 @@ test('a chosen shape as small as a letter has a middle by which it is moved', as
   expect(document.elementFromPoint(left + 8, top + 8)!.closest('button')).toBeNull()
 })
 
+test('a chosen shape has as many handles as there is room for, also after the zoom has changed', async () => {
+  await openEditor(shape)
+  await expect.poll(frame).not.toBeNull()
+  await page.elementLocator(frame()).click()
+  const handles = () => frame().querySelectorAll('.qrn-kit-docx-word-picture-handle').length
+  await expect.poll(handles).toBe(8)
+  const [smaller, larger] = ['Decrease', 'Increase'].map((way) => page.getByRole('button', { name: `${way} Zoom` }))
+  for (let step = 0; step < 5; step++) await smaller!.click()
+  await expect.poll(handles).toBe(2)
+  for (let step = 0; step < 5; step++) await larger!.click()
+  await expect.poll(handles).toBe(8)
+})
+
 test('a click leaves a chosen shape, also for the place where the caret was before', async () => {
   const editor = await openEditor(shape)
   await expect.poll(frame).not.toBeNull()
@@ -172,6 +185,17 @@ test('a text box is made lower by its handles while its text is open', async () 
   await expect.poll(() => within().className).toContain('is-s')
   await drag(within(), 0, -60)
   await expect.poll(() => Math.round(node().heightPx!)).toBe(40)
+})
+
+test('the pages follow what is typed in a text box', async () => {
+  await openEditor(withText)
+  await openText()
+  await userEvent.keyboard(`{End}${'{Enter}'.repeat(40)}last`)
+  const [pages, box] = ['.qrn-kit-docx-word-canvas', '.qrn-kit-docx-shape-text'].map((one) =>
+    document.querySelector(one)!,
+  )
+  const end = () => box!.getBoundingClientRect().bottom - pages!.getBoundingClientRect().bottom
+  await expect.poll(() => [pages!.scrollTop > 0, end() < 20]).toEqual([true, true])
 })
 
 test('what is typed in a dark text box can be read', async () => {
