@@ -7,7 +7,8 @@ export function isPainted(element: PptxElement): boolean {
   return Boolean((fill && fill !== 'none') || fillGradient || fillImage || fillPattern)
 }
 
-const isUnder = (one: PptxElement, { x, y, width, height }: PptxElement): boolean => {
+/** Whether an element reaches below the middle of another one. */
+export const isUnder = (one: PptxElement, { x, y, width, height }: PptxElement): boolean => {
   const [middle, centre] = [x + width / 2, y + height / 2]
   return one.x <= middle && one.y <= centre && one.x + one.width >= middle && one.y + one.height >= centre
 }

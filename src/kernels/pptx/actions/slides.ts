@@ -35,7 +35,7 @@ import {
   ownElements,
   pairedPlaceholders,
 } from '../edit/placeholders'
-import { keepReadable } from '../edit/readable'
+import { keepReadable, withWantedLetters } from '../edit/readable'
 import { fittedTable } from '../edit/scaled'
 import { coveringSections, removeSlide, sectionsWith } from '../edit/sections'
 import { changedTheme, themeOnGrounds } from '../edit/theme-change'
@@ -197,7 +197,7 @@ function applyLayout(edit: DeckEdit, slideId: string, layout: PptxLayout, use: L
   const kept = own.flatMap((element): PptxElement[] => {
     const place = pairs.get(element)
     if (place && use === 'choose' && element.type === 'text' && !isEmptyElement(element)) {
-      return [movedText(element, left.get(element), place, edit.deck.theme)]
+      return [movedText(withWantedLetters(element), left.get(element), place, edit.deck.theme)]
     }
     if (place) return [reconcile ? inPlace(element, place, edit.deck, slide) : boundTo(element, place)]
     if (!element.placeholder || !reconcile) return [element]

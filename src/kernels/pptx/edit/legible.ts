@@ -110,16 +110,29 @@ export const legibleParagraphs = (
 /** What letters stand on: one colour, or those that go over into one another. */
 export type Ground = string | readonly string[]
 
+const seenColor = ({ color, fillGradient }: PptxRunStyle) => (fillGradient ? middleColor(fillGradient) : color)
+const colorsOf = (ground: Ground) => (typeof ground === 'string' ? [ground] : ground)
+
 /** How far letters stand out from their ground where that is least, from 0 to 1. What has no colour needn't. */
-function distance({ color, fillGradient }: PptxRunStyle, ground: Ground): number {
-  const seen = fillGradient ? middleColor(fillGradient) : color
-  const letters = seen === undefined ? undefined : lightness(seen)
+function distance(style: PptxRunStyle, ground: Ground): number {
+  const letters = lightness(seenColor(style) ?? 'none')
   if (letters === undefined) return 1
-  const colors = typeof ground === 'string' ? [ground] : ground
-  return Math.min(...colors.map((one) => Math.abs(letters - (lightness(one) ?? 1))))
+  return Math.min(...colorsOf(ground).map((one) => Math.abs(letters - (lightness(one) ?? 1))))
 }
 
-export const isLostOn = (style: PptxRunStyle, ground: Ground): boolean => distance(style, ground) < 0.25
+/** How much light comes from a colour, with some that always falls on the page. */
+function light(css: string): number {
+  const [red, green, blue] = channelsOf(css).rgb.map((value) => (value / 255) ** 2.2)
+  return 0.2126 * red! + 0.7152 * green! + 0.0722 * blue! + 0.05
+}
+
+/** Whether letters can hardly be read. Among light colours the eye needs a greater difference. */
+export function isLostOn(style: PptxRunStyle, ground: Ground): boolean {
+  const apart = distance(style, ground)
+  if (apart < 0.25 || apart === 1) return apart < 1
+  const letters = light(seenColor(style)!)
+  return colorsOf(ground).some((one) => Math.max(letters / light(one), light(one) / letters) < 2)
+}
 
 /**
  * The usual style for letters that stand on a ground, if that is known: dark or light, whichever is farther from it, where

@@ -1,11 +1,13 @@
 import { isEqual } from '@/schema'
 import {
   isElementHidden,
+  isUnder,
   type PptxDocument,
   type PptxElement,
   type PptxParagraph,
   type PptxRunStyle,
   type PptxSlide,
+  type PptxTextElement,
   type PptxTheme,
   themeColorDigits,
   themeOfSlide,
@@ -23,12 +25,9 @@ const PICTURE = 'picture'
 function paintOf(element: PptxElement): string | undefined {
   if (element.type === 'text' || element.type === 'shape') return element.fillImage ? PICTURE : groundOfFill(element)
   if (element.type === 'chart') return element.chart?.chartFill
-  return element.type === 'image' || element.type === 'table' ? PICTURE : undefined
-}
-
-const isUnder = (one: PptxElement, { x, y, width, height }: PptxElement): boolean => {
-  const [middle, centre] = [x + width / 2, y + height / 2]
-  return one.x <= middle && one.y <= centre && one.x + one.width >= middle && one.y + one.height >= centre
+  if (element.type !== 'table') return element.type === 'image' ? PICTURE : undefined
+  const fills = element.rows.flatMap(({ cells }) => cells.map(groundOfFill))
+  return fills.includes(undefined) ? undefined : fills[Math.floor(fills.length / 2)]
 }
 
 /** The ground of a slide behind an element. */
@@ -58,7 +57,7 @@ function groundUnder(deck: PptxDocument, slide: PptxSlide, element: PptxElement)
 }
 
 /** Letters as somebody wants them, whatever they stand on. */
-export function asWanted<Style extends PptxRunStyle>(style: Style): Style {
+function asWanted<Style extends PptxRunStyle>(style: Style): Style {
   const { wantedPaint, color: _, fillGradient: __, themeRefs, ...rest } = style
   if (!wantedPaint) return style
   const { color: ___, ...others } = themeRefs ?? {}
@@ -66,6 +65,16 @@ export function asWanted<Style extends PptxRunStyle>(style: Style): Style {
   const { themeRefs: ____, ...paint } = wantedPaint
   return { ...rest, ...paint, ...(Object.keys(refs).length > 0 && { themeRefs: refs }) } as Style
 }
+
+/** A text in the colours that somebody wants for it. */
+export const withWantedLetters = (element: PptxTextElement): PptxTextElement => ({
+  ...element,
+  paragraphs: element.paragraphs.map(({ runs, endRunStyle, ...paragraph }) => ({
+    ...paragraph,
+    runs: runs.map(asWanted),
+    ...(endRunStyle && { endRunStyle: asWanted(endRunStyle) }),
+  })),
+})
 
 type Grounds = readonly [before: Ground | undefined, now: Ground | undefined]
 
