@@ -20,6 +20,7 @@ import {
   type WordPosition,
 } from '@/word/model'
 import { writeMath } from '../model'
+import { moveItems } from './list-items'
 import {
   cellFormat,
   codeFont,
@@ -251,6 +252,7 @@ function besideDiagram(document: WordDocument, commands: readonly DocxCommand[])
 export function filterCanvasCommands(document: WordDocument, commands: readonly DocxCommand[]): DocxCommand[] {
   return besideDiagram(document, typedList(commands)).flatMap((command): DocxCommand[] => {
     if (command.type === 'paragraph.format') return formatLines(document, command)
+    if (command.type === 'paragraph.list') return moveItems(document, command)
     if (command.type === 'paragraph.split') {
       const paragraph = findParagraph(document, command.at.blockId)
       if (!paragraph || !isLines(paragraph)) return [command]

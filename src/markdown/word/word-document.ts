@@ -24,6 +24,7 @@ import { type BlockKind, countLineBreaks, lineOffset, smallestChange, type TextM
 import type { ResourceResolver } from '../render/references'
 import { filterCanvasCommands, isClosed, isLines } from './command-filter'
 import { checkBoxes, type PictureSize } from './inline-nodes'
+import { isListItem, listAround, settleItems } from './list-items'
 import {
   belowList,
   belowTable,
@@ -38,8 +39,10 @@ import {
   headerShading,
   headingLevel,
   headingStyleId,
+  isLooseItem,
   itemLevels,
   levelIndent,
+  looseItem,
   markdownStyleIds,
   tightItem,
 } from './styles'
@@ -135,6 +138,13 @@ function withLineAt(projection: MarkdownWordProjection, source: string, offset =
   }
 }
 
+/** Whether items may stand beside or below others than before. */
+const partsItems = (command: DocxCommand): boolean =>
+  command.type === 'paragraph.list' ||
+  command.type === 'paragraph.merge' ||
+  command.type === 'paragraph.delete' ||
+  (command.type === 'text.delete' && command.range.anchor.blockId !== command.range.focus.blockId)
+
 /** An empty line below a block, with the caret in it. */
 const lineBelow = (after: string): DocxCommand => ({ type: 'paragraph.insert', after, inheritTypography: false })
 
@@ -226,11 +236,12 @@ export class MarkdownWordDocument {
     if (admitted.length) {
       this.controller.transact(admitted)
       const isEdit = admitted.some(({ type }) => type !== 'selection.set')
+      if (admitted.some(partsItems)) this.settleLists()
       if (isEdit) this.closeUp(split?.type === 'paragraph.split')
       this.turnParagraph()
       if (isEdit) this.keepLineBelow()
       if (admitted.some(({ type }) => type === 'fragment.insert' || type === 'text.insertRich')) this.dressInserted()
-      if (admitted.some((command) => command.type === 'paragraph.list' && command.action === 'apply')) {
+      if (commands.some((command) => command.type === 'paragraph.list' && command.action === 'apply')) {
         this.dressList(true)
       }
     }
@@ -238,6 +249,16 @@ export class MarkdownWordDocument {
     if (!task || !at || at.blockId === task.paragraph.id) return
     const box = { type: 'text.insert', at: { ...at, offset: 0 }, text: `${checkBoxes[' ']} ` } as const
     this.controller.transact([box], { continuesStep: true })
+  }
+
+  private settleLists(): void {
+    const blockId = this.controller.getSelection()?.focus.blockId ?? ''
+    // Each round numbers one list anew.
+    for (let round = 0; round < 20; round++) {
+      const commands = settleItems(this.document, blockId)
+      if (!commands.length) return
+      this.controller.transact(commands, { continuesStep: true })
+    }
   }
 
   /**
@@ -377,6 +398,7 @@ export class MarkdownWordDocument {
     const { listType: current, listLevel = 0 } = this.controller.getSelectionFormat()
     const isList = current !== listType
     this.format(isList ? { listType, listLevel: current ? listLevel : 0 } : { listType: null })
+    if (isList) this.settleLists()
     if (!current !== !this.listType) this.dressList(isList)
     else this.dressInserted()
   }
@@ -384,7 +406,10 @@ export class MarkdownWordDocument {
   /** Paragraphs that became a list, or are none any more, look as they will when the document is opened. */
   private dressList(isList: boolean): void {
     const blockIds = this.selected().map(({ id }) => id)
-    const format = isList ? { ...tightItem, spaceBeforePt: null } : { spaceAfterPt: null }
+    const isAmongLoose = listAround(this.document.blocks, blockIds[0] ?? '').some(
+      (block) => isListItem(block) && !blockIds.includes(block.id) && isLooseItem(block.format),
+    )
+    const format = isList ? { ...(isAmongLoose ? looseItem : tightItem), spaceBeforePt: null } : { spaceAfterPt: null }
     this.controller.transact([{ type: 'paragraph.format', blockIds, format }], { continuesStep: true })
     this.dressInserted()
   }

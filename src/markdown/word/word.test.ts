@@ -567,6 +567,43 @@ it.each([
   document.close()
 })
 
+it('what stood within an item that leaves the list becomes no code', async () => {
+  const { document, blocks, source } = await openToType('- a\n- b\n    - c\n        - d\n')
+  document.write([{ type: 'paragraph.format', blockIds: [blocks()[1]!.id], format: { listType: null } }])
+  expect(source()).toBe('- a\n\nb\n\n- c\n  - d\n')
+  document.close()
+})
+
+it.each<[string, string, 'in' | 'out' | 'deleted' | 'listed', string]>([
+  ['1. a\n2. b\n   1. c\n   2. d\n3. e\n', 'd', 'out', '1. a\n2. b\n   1. c\n3. d\n4. e\n'],
+  ['1. a\n   1. b\n   2. c\n   3. d\n2. e\n', 'b', 'out', '1. a\n2. b\n   1. c\n   2. d\n3. e\n'],
+  ['- a\n  1. b\n- c\n', 'b', 'out', '- a\n- b\n- c\n'],
+  ['- a\n    - b\n        - c\n', 'b', 'out', '- a\n- b\n  - c\n'],
+  ['1. a\n2. b\n   1. c\n', 'b', 'in', '1. a\n   1. b\n   2. c\n'],
+  ['- a\n- b\n', 'a', 'in', '- a\n- b\n'],
+  ['1. a\n2. b\n   1. c\n   2. d\n', 'c', 'deleted', '1. a\n2. b\n   1. d\n'],
+  ['1. a\n2. b\n3. c\n', 'a', 'deleted', '1. b\n2. c\n'],
+  ['x\n\n8. a\n9. b\n\ny\n\n1. c\n   - d\n', 'y', 'listed', 'x\n\n8. a\n9. b\n10. y\n11. c\n    - d\n'],
+  ['- a\n\n- b\n\nc\n\n- d\n\n- e\n', 'c', 'listed', '- a\n\n- b\n\n- c\n\n- d\n\n- e\n'],
+])('in %j, %s is moved %s: page and source count alike', async (before, word, way, after) => {
+  const { document, blocks, source } = await openToType(before)
+  const { id } = blocks().find((block) => block.type === 'paragraph' && paragraphText(block) === word)!
+  const at = { blockId: id, offset: 1 }
+  document.write([{ type: 'selection.set', selection: { anchor: at, focus: at } }])
+  if (way === 'deleted') document.write([{ type: 'paragraph.delete', blockIds: [id] }])
+  else if (way === 'listed') document.toggleList(before.startsWith('-') ? 'bullet' : 'decimal')
+  else document.changeListLevel(way === 'in' ? 'demote' : 'promote')
+  expect(source()).toBe(after)
+  const shown = (all: readonly WordBlock[]) =>
+    all.flatMap((block) => (block.type === 'paragraph' && block.numbering ? [block.numbering.marker] : []))
+  const again = await openToType(after)
+  expect(shown(blocks())).toEqual(shown(again.blocks()))
+  while (document.step('undo'));
+  expect(source()).toBe(before)
+  document.close()
+  again.document.close()
+})
+
 it.each(['- a\n\n- b', '- a\n- b\n  - c'])('a list that is copied looks and is written as it was: %j', async (list) => {
   const { document, blocks, source } = await openToType(`${list}\n\nend\n\nlast\n`)
   const items = blocks().slice(0, -2)

@@ -1,6 +1,7 @@
 import { mergeTexts } from '@/text/differences'
-import type { NumberingDefinition, ParagraphBlock, WordBlock } from '@/word/model'
+import type { NumberingDefinition, ParagraphBlock, ParagraphFormat, WordBlock } from '@/word/model'
 import { lineBreakOf, smallestChange, type SourceRange } from '../model'
+import { isListItem, isListText, levelOf, listTypeOf } from './list-items'
 import { type MarkdownWordProjection, projectMarkdownToWord } from './projection'
 import { isLooseItem, markdownStyleIds } from './styles'
 import { withColumnsOf } from './table-columns'
@@ -50,13 +51,12 @@ const markPattern = /([-+*]|\d{1,9}[.)])([ \t]*)$/
 /** Of an empty item, which only a blank parts from words. */
 const bareMark = /(?:[-+*]|\d[.)])$/
 
-const isListItem = (block: WordBlock | undefined): block is ParagraphBlock =>
-  block?.type === 'paragraph' && !!block.format.listType
-
-const levelOf = ({ listLevel, format }: ParagraphBlock): number => Math.max(0, listLevel ?? format.listLevel ?? 0)
-const listTypeOf = ({ format }: ParagraphBlock) => (format.listType === 'bullet' ? 'bullet' : 'decimal')
 const isQuote = (block: WordBlock) => block.type === 'paragraph' && block.styleId === markdownStyleIds.quote
-const isListText = (block: WordBlock) => block.type === 'paragraph' && block.sourceType === 'markdown:list-text'
+
+const isWithinItem = (block: WordBlock) => isListText(block) || (isListItem(block) && levelOf(block) > 0)
+const listOf = (block: WordBlock | undefined) => (isListItem(block) ? block.listId : undefined)
+const placeOf = (block: WordBlock | undefined) =>
+  isListItem(block) ? `${block.id} ${block.listId} ${levelOf(block)}` : block?.id
 
 /** On the lines after the first: blanks as wide as the marks of lists; those of quotes go on. */
 const continued = (prefix: string) => prefix.replaceAll(/[^>\s]/g, ' ')
@@ -140,24 +140,28 @@ export class WrittenMarkdown {
     while (first < shorter && old[first]!.block === blocks[first]) first++
     let same = 0
     while (same < shorter - first && old[old.length - 1 - same]!.block === blocks[blocks.length - 1 - same]) same++
+    if (first === old.length - same && first === blocks.length - same) return undefined
+    // What stands within an item that is new or has moved belongs to it by its indent.
+    const [before, after] = [old[old.length - 1 - same]?.block, blocks[blocks.length - 1 - same]]
+    const isMoved = old.length !== blocks.length || placeOf(before) !== placeOf(after)
+    while (isMoved && same > 0 && isWithinItem(blocks[blocks.length - same]!)) same--
     const end = old.length - same
-    if (first === end && first === blocks.length - same) return undefined
 
     const { written, isWhole } = this.rewrite(blocks.slice(first, blocks.length - same), first, end)
     const rest = old.slice(end)
     const next = rest[0]
     // What stands before the next block may be another one now.
     if (next && !isWhole) {
-      const kept = new Set(written.map(({ block }) => block.id))
-      const gaps = this.gapsOf(first, end + 1, (id) => !kept.has(id))
+      const ids = new Set(written.map(({ block }) => block.id))
+      const gaps = this.gapsOf(first, end + 1, (id) => !ids.has(id))
       const lost = gaps.filter((gap) => !heldIn(gap) || !written.some((entry) => entry.gap.includes(heldIn(gap))))
       rest[0] = { ...next, gap: this.gapBetween(written.at(-1) ?? old[first - 1], next.block, lost, !next.text) }
     }
-    const before = old.slice(0, first)
-    const start = this.head.length + lengthOf(before)
+    const kept = old.slice(0, first)
+    const start = this.head.length + lengthOf(kept)
     const replaced = textOf(old.slice(first, end + 1))
     const text = textOf([...written, ...rest.slice(0, 1)])
-    this.entries = [...before, ...written, ...rest]
+    this.entries = [...kept, ...written, ...rest]
     if (replaced === text) return undefined
     const change = smallestChange(replaced, text)
     return { start: start + change.start, end: start + change.end, text: change.insert }
@@ -183,11 +187,13 @@ export class WrittenMarkdown {
     let isRecounted = false
     for (const [at, block] of blocks.entries()) {
       const index = places.get(block.id) ?? -1
-      const known = index > last ? old[index] : undefined
       const previous = written.at(-1) ?? this.entries[first - 1]
       if (!isListItem(block) && !isListText(block)) isRecounted = false
-      else if (!isAdjacent || (known && index !== last + 1)) isRecounted = true
-      const prefix = known && (isRecounted ? this.renumbered(block, first + index, written, first) : known.prefix)
+      else if (!isAdjacent || (index > last && index !== last + 1) || listOf(block) !== listOf(old[index]?.block)) {
+        isRecounted = true
+      }
+      const known = index <= last ? undefined : isRecounted ? this.indented(first + index, written, first) : old[index]!
+      const prefix = known && isRecounted ? this.renumbered(known, block, first + index, written, first) : known?.prefix
       const own = known && this.changed(known, block, prefix!)
       if (own) {
         const isNext = isAdjacent && index === last + 1
@@ -276,35 +282,90 @@ export class WrittenMarkdown {
     return [mergeTexts(said, says, content), mergeTexts(said, content, says)].find(isRight)
   }
 
-  /** Numbers that count up go on doing so. Lists that number every item 1 stay as they are. */
-  private renumbered(block: WordBlock, index: number, written: readonly Entry[], first: number): string {
-    const { prefix } = this.entries[index]!
+  /**
+   * Numbers that count up go on doing so, and an item that is the first one now has the number that its list begins with.
+   * Lists that number every item 1 stay as they are.
+   */
+  private renumbered(
+    { prefix }: Entry,
+    block: WordBlock,
+    index: number,
+    written: readonly Entry[],
+    first: number,
+  ): string {
     const mark = isListItem(block) ? markPattern.exec(prefix) : null
-    if (!mark || !isListItem(block)) return prefix
-    const isCounting = (text: string | undefined) => Number.parseInt(text ?? '', 10) > 1
-    const isFirst = Number.parseInt(mark[1]!, 10) === 1
-    const below = isFirst ? this.nextItem(this.entriesFrom(index + 1), levelOf(block)) : undefined
-    if (!isCounting(mark[1]) && !isCounting(below?.mark)) return prefix
-    const sibling = this.lastItem(written, first, levelOf(block))
-    if (sibling?.type !== 'decimal') return prefix
-    const next = String(Number.parseInt(sibling.mark, 10) + 1) + mark[1]!.slice(-1)
-    // A wider number would push what belongs to the item out of it.
-    return next.length === mark[1]!.length ? prefix.slice(0, mark.index) + next + mark[2] : prefix
+    if (!mark || !isListItem(block) || !/^\d/.test(mark[1]!)) return prefix
+    const level = levelOf(block)
+    const wasNext = this.itemBefore([], index, level)?.type === 'decimal'
+    const below = this.nextItem(this.entriesFrom(index + 1), level)
+    const next = this.nextNumber(written, first, level, below)
+    if (next === undefined && !wasNext) return prefix
+    const number = next ?? this.firstNumberOf(block, written, first)
+    return `${prefix.slice(0, mark.index)}${number}${mark[1]!.slice(-1)}${mark[2]}`
   }
 
-  /** The mark of the item before on the same level of the same list. */
-  private lastItem(written: readonly Entry[], first: number, level: number): ItemMark | undefined {
+  /** Behind what parts it, a list goes on counting; else it has the number that it begins with. */
+  private firstNumberOf(block: ParagraphBlock, written: readonly Entry[], first: number): number {
+    const level = levelOf(block)
+    for (let index = first + written.length - 1; index >= 0; index--) {
+      const { block: other, prefix } = index >= first ? written[index - first]! : this.entries[index]!
+      if (!isListItem(other)) continue
+      // Right below the words of an item, only a 1 begins a list.
+      if (levelOf(other) < level) return 1
+      const mark = levelOf(other) === level && other.listId === block.listId ? markOf(prefix) : undefined
+      if (mark?.type === 'decimal') return Number.parseInt(mark.mark, 10) + 1
+    }
+    const list = this.lists.find(({ id }) => id === block.listId)
+    return list?.levels.find((one) => one.level === level)?.start ?? 1
+  }
+
+  /** A block as it stood, but below the words of the item that it is in now. */
+  private indented(index: number, written: readonly Entry[], first: number): Entry {
+    const entry = this.entries[index]!
+    const { block, prefix, text } = entry
+    const indent = isListItem(block) ? prefix.slice(0, markPattern.exec(prefix)?.index) : prefix
+    const width = widthOf(indent)
+    const isAround = (other: Entry) => isListItem(other.block) && widthOf(continued(other.prefix)) <= width
+    const around = isListText(block)
+      ? this.entries.findLast((other, at) => at < index && isAround(other))?.block
+      : undefined
+    const level = isListItem(block) ? levelOf(block) : isListItem(around) ? levelOf(around) + 1 : 0
+    const parent = level ? this.itemBefore(written, first, level - 1) : undefined
+    const inner = parent ? continued(parent.indent + parent.mark + parent.room) : level ? indent.trimEnd() : indent
+    // Four blanks more would make code of it.
+    if (widthOf(inner) <= width && width < widthOf(inner) + 4) return entry
+    const own = inner + prefix.slice(indent.length)
+    const [start, next] = [continued(prefix), continued(own)]
+    const lines = text.slice(prefix.length).split('\n')
+    const moved = lines.map((line, at) => (at && line.startsWith(start) ? next + line.slice(start.length) : line))
+    return { ...entry, prefix: own, text: own + moved.join('\n') }
+  }
+
+  /** The number behind the items before on that level; nothing when there are none with numbers. */
+  private nextNumber(written: readonly Entry[], first: number, level: number, below?: ItemMark): number | undefined {
+    const [above, other = below] = this.itemsBefore(written, first, level)
+    if (above?.type !== 'decimal') return undefined
+    const [last, before] = [above, other].map((item) => Number.parseInt(item?.mark ?? '', 10))
+    return last === 1 && before === 1 ? 1 : last! + 1
+  }
+
+  private itemBefore(written: readonly Entry[], first: number, level: number): ItemMark | undefined {
+    const [item] = this.itemsBefore(written, first, level)
+    return item
+  }
+
+  /** The marks of the items before on the same level of the same list, from the last. */
+  private *itemsBefore(written: readonly Entry[], first: number, level: number): Iterable<ItemMark> {
     for (let index = first + written.length - 1; index >= 0; index--) {
       const { block, prefix } = index >= first ? written[index - first]! : this.entries[index]!
       if (!isListItem(block)) {
         if (isListText(block)) continue
-        return undefined
+        return
       }
-      if (levelOf(block) < level) return undefined
+      if (levelOf(block) < level) return
       const mark = levelOf(block) === level ? markOf(prefix) : undefined
-      if (mark) return mark
+      if (mark) yield mark
     }
-    return undefined
   }
 
   private *entriesFrom(start: number): Iterable<Entry> {
@@ -330,8 +391,8 @@ export class WrittenMarkdown {
     following: Iterable<Entry>,
   ): string {
     const [type, level] = [listTypeOf(block), levelOf(block)]
-    const above = this.lastItem(written, first, level)
-    const parent = level ? this.lastItem(written, first, level - 1) : undefined
+    const above = this.itemBefore(written, first, level)
+    const parent = level ? this.itemBefore(written, first, level - 1) : undefined
     const isTabbed = !!parent && /^\t+$/.test(parent.indent)
     const inner = isTabbed ? `${parent.indent}\t` : parent ? continued(parent.indent + parent.mark + parent.room) : ''
     // Indented less than the item below, it would take that one in.
@@ -339,8 +400,8 @@ export class WrittenMarkdown {
     const sibling = above ?? (below && widthOf(below.indent) >= widthOf(inner) ? below : undefined)
     const outer = continued(sibling?.indent ?? inner)
     if (sibling?.type !== type) return `${outer}${type === 'bullet' ? '-' : this.firstNumber(block, written, first)} `
-    const mark =
-      type === 'decimal' && above ? String(Number.parseInt(above.mark, 10) + 1) + above.mark.slice(-1) : sibling.mark
+    const next = above && this.nextNumber(written, first, level, this.nextItem(following, level))
+    const mark = next === undefined ? sibling.mark : `${next}${sibling.mark.slice(-1)}`
     return outer + mark + sibling.room
   }
 
@@ -376,7 +437,7 @@ export class WrittenMarkdown {
       isListItem(previous.block) &&
       isListItem(next) &&
       !gaps.some(isBlankLine) &&
-      !(isLooseItem(previous.block.format) && isLooseItem(next.format)) &&
+      !areLoose(previous.block.format, next.format) &&
       !this.isLoose(previous, levelOf(next))
     const plain = isFirst ? '' : isTight ? '\n' : isQuote(previous.block) && isQuote(next) ? '\n>\n' : '\n\n'
     const gap = kept.length ? `${isFirst ? '' : '\n\n'}${kept.join('\n\n')}\n\n` : plain
@@ -442,6 +503,9 @@ export class WrittenMarkdown {
   }
 }
 
+/** New items have no room of their own yet, and take that of their neighbours. */
+const areLoose = (...formats: readonly ParagraphFormat[]) =>
+  formats.some(isLooseItem) && formats.every((format) => isLooseItem(format) || format.spaceAfterPt === undefined)
 /** What a gap has besides blank lines, which in a quote begin with its mark. */
 const heldIn = (gap: string): string => (/[^>\s]/.test(gap) ? gap.trim() : '')
 const isBlankLine = (gap: string) => /\n[ \t]*\r?\n/.test(gap)

@@ -1,0 +1,81 @@
+import type { DocxCommand, ParagraphBlock, WordBlock, WordDocument } from '@/word/model'
+
+export const isListItem = (block: WordBlock | undefined): block is ParagraphBlock =>
+  block?.type === 'paragraph' && !!block.format.listType
+
+/** Paragraphs and code that belong to the item above. */
+export const isListText = (block: WordBlock | undefined): boolean =>
+  block?.type === 'paragraph' && block.sourceType === 'markdown:list-text'
+
+export const levelOf = ({ listLevel, format }: ParagraphBlock): number =>
+  Math.max(0, listLevel ?? format.listLevel ?? 0)
+
+export const listTypeOf = ({ format }: ParagraphBlock) => (format.listType === 'bullet' ? 'bullet' : 'decimal')
+
+/** The list blocks around one, and that one. */
+export function listAround(blocks: readonly WordBlock[], blockId: string): readonly WordBlock[] {
+  const isWithin = (block: WordBlock | undefined) => isListItem(block) || isListText(block)
+  let start = blocks.findIndex(({ id }) => id === blockId)
+  if (start < 0) return []
+  let end = start + 1
+  while (isWithin(blocks[start - 1])) start--
+  while (isWithin(blocks[end])) end++
+  return blocks.slice(start, end)
+}
+
+/** Whoever moves out joins the items there, whatever their marks are. Nobody moves in without an item to stand below. */
+export function moveItems({ blocks }: WordDocument, command: DocxCommand<'paragraph.list'>): DocxCommand[] {
+  const { action, blockIds } = command
+  if (action !== 'promote' && action !== 'demote') return [command]
+  const items = listAround(blocks, blockIds[0] ?? '').filter(isListItem)
+  const first = items.findIndex(({ id }) => id === blockIds[0])
+  if (first < 0) return [command]
+  if (action === 'demote') {
+    const above = items[first - 1]
+    return above && levelOf(above) >= levelOf(items[first]!) ? [command] : []
+  }
+  return blockIds.map((id) => {
+    const index = items.findIndex((item) => item.id === id)
+    const level = index < 0 ? -1 : levelOf(items[index]!) - 1
+    const beside = items.slice(0, Math.max(0, index)).findLast((item) => levelOf(item) <= level)
+    return beside?.listId !== undefined && levelOf(beside) === level
+      ? { type: 'paragraph.list', action: 'apply', blockIds: [id], listId: beside.listId, level }
+      : { ...command, blockIds: [id] }
+  })
+}
+
+/**
+ * What makes the lists around a block those that Markdown has: items side by side are one list, each list within an item
+ * is one of its own, and none stands further in than right below the item above. Has to be asked again until there is
+ * nothing left.
+ */
+export function settleItems({ blocks }: WordDocument, blockId: string): DocxCommand[] {
+  const commands: DocxCommand[] = []
+  /** The level of each list so far, and those that end with the item around them. */
+  const levels = new Map<string, number>()
+  const ended = new Set<string>()
+  /** The lists that an item can go on with, from the outermost. */
+  let open: { readonly type: string; readonly listId: string }[] = []
+  for (const item of listAround(blocks, blockId)) {
+    if (!isListItem(item) || item.listId === undefined) {
+      if (!isListText(item)) open = []
+      continue
+    }
+    const [blockIds, type] = [[item.id], listTypeOf(item)]
+    const level = Math.min(levelOf(item), open.length)
+    const beside = open[level]
+    const isNext = beside?.type === type
+    const listId = isNext ? beside.listId : item.listId
+    open = [...open.slice(0, level), { type, listId }]
+    if (listId !== item.listId || level !== levelOf(item)) {
+      commands.push({ type: 'paragraph.list', action: 'apply', blockIds, listId, level })
+    }
+    for (const [id, inner] of levels) if (inner > level) ended.add(id)
+    // Levels of one list begin anew by themselves.
+    if (!isNext && ended.has(listId) && !open.slice(0, level).some((outer) => outer.listId === listId)) {
+      return [...commands, { type: 'paragraph.list', action: 'startNew', blockIds, startAt: 1 }]
+    }
+    levels.set(listId, level)
+  }
+  return commands
+}
