@@ -103,7 +103,9 @@ interface Change extends LocalChange<RemoteTransaction> {
   refusals: number
 }
 
-const [MOST_RELEASES, MOST_REFUSALS] = [5, 5]
+const MOST_RELEASES = 5
+/** On a bad line the leases of a busy document may run out many times before a change gets through. */
+const MOST_REFUSALS = 30
 
 const LEVELS: readonly number[] = [...new Set(Object.values(docxReplayProtocols))]
 
