@@ -208,8 +208,10 @@ const writing = ({ rows }: TableBlock): DocxCommand => {
 /** A table of two rows and two columns, which the first one changes while the second one has no line. */
 async function changeTable(first: TableChange, second: TableChange) {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
-  const row = '<w:tr><w:tc><w:p/></w:tc><w:tc><w:p/></w:tc></w:tr>'
-  const source = openDocument(`<w:tbl><w:tblGrid><w:gridCol/><w:gridCol/></w:tblGrid>${row}${row}</w:tbl><w:p/>`).save()
+  const cell = '<w:tc><w:tcPr><w:tcW w:w="3000" w:type="dxa"/></w:tcPr><w:p/></w:tc>'
+  const row = `<w:tr>${cell}${cell}</w:tr>`
+  const grid = '<w:tblGrid><w:gridCol w:w="3000"/><w:gridCol w:w="3000"/></w:tblGrid>'
+  const source = openDocument(`<w:tbl>${grid}${row}${row}</w:tbl><w:p/>`).save()
   const [ann, bob] = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
   const tableOf = (controller: WordEditorController) => controller.getDocument().blocks[0] as TableBlock
   const sizeOf = ({ rows }: TableBlock) => [rows.length, rows[0]!.cells.length]

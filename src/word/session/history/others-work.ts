@@ -70,6 +70,23 @@ function rowAfterStep(target: Row, opposite: Row, current: Row, newId: NewId): R
   return outer && cells && { ...outer, cells }
 }
 
+/** Whoever changes a table's columns gives all cells other widths: nobody has written in them by that. */
+const hasSameWords = (one: Cell, other: Cell) => isSame({ ...one, width: undefined }, { ...other, width: undefined })
+
+/** Rows that a step takes away, as they are now where others have changed nothing but columns. */
+function withWidthsNow(target: Table, opposite: Table, current: Table): readonly Row[] {
+  const left = new Set(target.rows.map(({ id }) => id))
+  return opposite.rows.map((row) => {
+    const now = left.has(row.id) ? undefined : current.rows.find(({ id }) => id === row.id)
+    const isAsItWas =
+      now &&
+      isSame({ ...row, cells: [] }, { ...now, cells: [] }) &&
+      row.cells.length === now.cells.length &&
+      row.cells.every((cell, index) => hasSameWords(cell, now.cells[index]!))
+    return isAsItWas ? now : row
+  })
+}
+
 const namesOf = (parts: readonly Named[]) => parts.map(({ id }) => id).join()
 
 /** Whether rows that are in both tables have other cells in one of them, as after a new column. */
@@ -88,14 +105,15 @@ function tableAfterStep(target: Table, opposite: Table, current: Table, newId: N
     return tableOfBoth(target, opposite, current, {
       frame: stepped,
       cell: (...cells) => cellAfterStep(...cells, newId),
-      isSame,
+      hasSameWords,
     })
   }
   const frame = (table: Table): Table => ({ ...table, rows: [] })
   const outer = stepped(frame(target), frame(opposite), frame(current))
   // Both may have brought a row back, each with words of their own.
   const without = (row: Row): Row => ({ ...row, cells: row.cells.map(emptied) })
-  const rows = listAfterStep(target.rows, opposite.rows, current.rows, (next, old = without(next), present) =>
+  const before = withWidthsNow(target, opposite, current)
+  const rows = listAfterStep(target.rows, before, current.rows, (next, old = without(next), present) =>
     rowAfterStep(next, old, present, newId),
   )
   return outer && rows && { ...outer, rows }

@@ -76,7 +76,7 @@ interface Steps {
   /** What became of records that a step had changed; nothing when others changed them, too. */
   frame<Part extends object>(target: Part, opposite: Part, current: Part): Part | undefined
   cell(target: Cell, opposite: Cell, current: Cell): Cell | undefined
-  isSame(one: Cell, other: Cell): boolean
+  hasSameWords(one: Cell, other: Cell): boolean
 }
 
 /** The table after a step, with the rows and columns of others. Nothing when that would take away what they wrote. */
@@ -94,10 +94,12 @@ export function tableOfBoth(target: Table, opposite: Table, current: Table, step
     [...lines].every(([id, { cells }]) =>
       [...cells].every(([name, cell]) => {
         const old = from.get(id)?.cells.get(name)
-        return (ids.includes(id) && names.includes(name)) || (old ? steps.isSame(old, cell) : !hasWords(cell))
+        return (ids.includes(id) && names.includes(name)) || (old ? steps.hasSameWords(old, cell) : !hasWords(cell))
       }),
     )
   if (!keeps(now) || !keeps(to)) return undefined
+  const widthIn = (lines: Lines, name: string) =>
+    [...lines.values()].find(({ cells }) => cells.has(name))?.cells.get(name)?.width
   const rows: Row[] = []
   for (const id of ids) {
     const [next, old, present] = [to, from, now].map((lines) => lines.get(id))
@@ -108,7 +110,9 @@ export function tableOfBoth(target: Table, opposite: Table, current: Table, step
       const [cell, before, here] = [next, old, present].map((line) => line?.cells.get(name))
       // Both may have brought it back, each with words of their own.
       if (cell && here) return steps.cell(cell, before ?? emptied(cell), here)
-      if (here ?? cell) return here ?? cell
+      // Rows that others have added keep to the widths of the columns.
+      const width = here && !old && here.width === widthIn(from, name) ? widthIn(to, name) : undefined
+      if (here ?? cell) return width === undefined ? (here ?? cell) : { ...here!, width }
       const like = [...now.values(), ...to.values()].find((line) => line.cells.has(name))!
       return emptyCell(like.cells.get(name)!, row)
     })
