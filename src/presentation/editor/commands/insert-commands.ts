@@ -273,7 +273,7 @@ export function useInsertCommands(
       const id = slideId()
       const size = deck.document.value?.slideSize
       if (id === undefined || !size) return
-      const here = () => [id, deck.revision.value, slideId(), ...selection.elementIds.value].join(' ')
+      const here = () => [id, deck.ownSteps(), slideId(), ...selection.elementIds.value].join(' ')
       finishTyping()
       const before = here()
       const loaded = await readingPictures(readPictures(files))
