@@ -20,7 +20,7 @@ import {
 } from '../../model'
 import { connectionPointsOf } from '../../stencils'
 import type { DiagramEditor } from '../editor-context'
-import { changesWithin, memberOf } from '../element-text'
+import { changesOfWords, changesWithin, memberOf, wordedParts } from '../element-text'
 import { heightForText, isTextBox } from '../new-elements'
 import { roomAround } from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'
@@ -67,8 +67,10 @@ export function formatSelection(
     const own = member && changesOf(member)
     // Its place, size and name are those of the group.
     const isForMember = own !== undefined && Object.keys(own).every((name) => LOOKS.has(name))
-    const changes = isForMember ? own : changesOf(element)
-    if (!changes) return []
+    const asked = isForMember ? own : changesOf(element)
+    if (!asked) return []
+    const isForWords = !isForMember && Object.keys(asked).every((name) => WORD_LOOKS.has(name))
+    const changes = (isForWords && changesOfWords(element, changesOf)) || asked
     const { strokeWidth } = changes
     const height =
       'textFormat' in changes && !isForMember ? grownBox({ ...element, ...changes } as VsdxElement) : undefined
@@ -121,14 +123,19 @@ export function patchTextFormat(editor: DiagramEditor, changes: VsdxTextFormat):
   formatSelection(editor, (element) => withTextFormat(element, changes), rows)
 }
 
+/** The first selected text, whoever has it in a group; without one, what may get a text. */
+export function selectedWords(editor: DiagramEditor): Exclude<VsdxElement, { kind: 'image' }> | undefined {
+  const selected = editor.selection.elements.value.find((element) => element.kind !== 'image')
+  const part = selected && (typedIn(editor, selected) ?? wordedParts(selected)[0])
+  return part && part.kind !== 'image' ? part : selected
+}
+
 /** How the first selected text looks. */
 export function selectedTextFormat(editor: DiagramEditor): VsdxTextFormat {
   const { value: letters } = selectedLetters(editor)
   if (letters) return letters.format
-  const selected = editor.selection.elements.value.find((element) => element.kind !== 'image')
-  const typed = selected && typedIn(editor, selected)
-  const subject = typed && typed.kind !== 'image' ? typed : selected
-  return { ...subject?.textRuns?.[0]?.format, ...subject?.textFormat }
+  const words = selectedWords(editor)
+  return { ...words?.textRuns?.[0]?.format, ...words?.textFormat }
 }
 
 const hasUnderline = ({ underline }: VsdxTextFormat) => underline !== undefined && underline !== 'none'
@@ -240,8 +247,17 @@ export function toggleFormatPainter(editor: DiagramEditor): void {
   const [source] = editor.selection.elements.value
   const { value: page } = editor.page
   const isPicked = !carried.value && page && source && source.kind !== 'image'
-  carried.value = isPicked ? { source: asSeen(source), pageId: page.id } : undefined
+  carried.value = isPicked ? { source: withSeenWords(asSeen(source)), pageId: page.id } : undefined
 }
+
+/** A group whose members have the words has the look of the first of them. */
+function withSeenWords(element: VsdxElement): VsdxElement {
+  const [words] = wordedParts(element)
+  return words && words !== element ? { ...element, ...partly(words, (name) => WORD_LOOKS.has(name)) } : element
+}
+
+const partly = (record: object, isWanted: (name: string) => boolean): VsdxElementChanges =>
+  Object.fromEntries(Object.entries(record).filter(([name]) => isWanted(name)))
 
 const FILL_FORMATS = [
   'fill',
@@ -256,6 +272,15 @@ const TEXT_FORMATS = ['textMargins', 'textBackground', 'textBackgroundOpacity'] 
 const LINE_FORMATS = ['stroke', 'strokeWidth', 'strokeOpacity', 'dashPattern', 'linePatternCode'] as const
 const PAINT_FORMATS = [...FILL_FORMATS, ...LINE_FORMATS]
 const LOOKS: ReadonlySet<string> = new Set([...SHAPE_FORMATS, ...TEXT_FORMATS, ...LINE_FORMATS])
+/** On a group without words of its own, they are for those of its members. */
+const WORD_LOOKS: ReadonlySet<string> = new Set([
+  'textFormat',
+  'textRuns',
+  'textAlignment',
+  'verticalAlignment',
+  'textBackground',
+  'textBackgroundOpacity',
+])
 const CONNECTOR_FORMATS = ['connectorType', 'startArrow', 'endArrow', 'arrowSize', 'textFormat'] as const
 
 /** What an element takes over from the other: between different kinds only the line. */
@@ -277,7 +302,10 @@ export function applyFormatPainter(editor: DiagramEditor, elementId: string): vo
   const { source, pageId } = carried.value
   if (target.id === source.id && page.id === pageId) return
   carried.value = undefined
-  editor.run([{ type: 'element.update', pageId: page.id, elementId, changes: paintedFormat(source, target) }])
+  const format = paintedFormat(source, target)
+  const words = partly(format, (name) => WORD_LOOKS.has(name))
+  const changes = { ...partly(format, (name) => !WORD_LOOKS.has(name)), ...changesOfWords(target, () => words) }
+  editor.run([{ type: 'element.update', pageId: page.id, elementId, changes }])
 }
 
 /** A group that shows its members only looks as the first of them that is painted. */

@@ -1,6 +1,8 @@
 import { type RibbonGalleryItem, tint } from '@/ui/ribbon'
-import type { VsdxElement, VsdxElementChanges } from '../../model'
+import { type VsdxElement, type VsdxElementChanges, withMembers } from '../../model'
+import { vsdxTextBounds } from '../../render'
 import type { DiagramEditor } from '../editor-context'
+import { changesOfWords } from '../element-text'
 import { formatSelection, rowColorActions } from './formats'
 import { hexColor } from './themes'
 import { DARKER, SOFT, textOn } from './tints'
@@ -50,10 +52,25 @@ export const shapeStyleItem = ({ id, fill, stroke, text }: ShapeStyle, label: st
   },
 })
 
+/** Whether a part's words stand on what is painted of the element, not below it as names of people and devices do. */
+function areOnPaint(element: VsdxElement, part: VsdxElement): boolean {
+  const words = vsdxTextBounds(part)?.content
+  if (!words) return true
+  const [x, y] = [words.x + words.width / 2, words.y + words.height / 2]
+  return withMembers([element]).some((one) => {
+    const isPainted =
+      one.kind === 'shape' && !one.children?.length && (one === element || (one.fill ?? 'none') !== 'none')
+    return isPainted && x >= one.x && x <= one.x + one.width && y >= one.y && y <= one.y + one.height
+  })
+}
+
 export function applyShapeStyle(editor: DiagramEditor, { fill, stroke, text }: ShapeStyle): void {
   const changesOf = (element: VsdxElement): VsdxElementChanges | undefined => {
     if (element.kind === 'connector') return { stroke }
-    return element.kind === 'shape' ? { fill, stroke, textFormat: { ...element.textFormat, color: text } } : undefined
+    if (element.kind !== 'shape') return undefined
+    const colored = (part: VsdxElement): VsdxElementChanges =>
+      part.kind !== 'image' && areOnPaint(element, part) ? { textFormat: { ...part.textFormat, color: text } } : {}
+    return { fill, stroke, ...changesOfWords(element, colored) }
   }
   formatSelection(editor, changesOf, rowColorActions(editor, text))
 }
