@@ -19,10 +19,12 @@ import { connectorFromGesture } from './connectors'
 import { parseVsdxCsv } from './csv'
 import { changeShape, patchSelection, patchTextFormat, selectedLength } from './formats'
 import { nearestConnectionSite, nearestSide } from './glue'
+import { inRoomOf } from './layout-room'
 import { typedMember } from './letters'
 import { lineEndMaskImage, parseLineEnd } from './line-ends'
 import { moveAlongSide } from './pages'
 import { addConnectedProcess, quickAddNode, quickAddPosition } from './quick-add'
+import { externalDataActions } from './shape-data'
 import { takeStep } from './steps'
 import { linesToSubprocess, subprocessShapePosition } from './subprocess'
 import { recolour, repaint, variantColors } from './themes'
@@ -424,3 +426,40 @@ test.each([{ isBackground: false }, { isBackground: true }])(
     expect(selection.page.value?.id).toBe(added.id)
   },
 )
+
+test('rows of a list go to the shapes that people see under their names, and keep the kind of their fields', () => {
+  const room = { name: 'Room_No', label: 'Room', type: 'string', value: '', format: 'A;B' } as const
+  const device = (name: string, text: string) => shape(0, 0, 10, 10, { name, text, shapeData: { Room_No: room } })
+  const elements = [
+    device('Router', 'Router'),
+    device('Router', 'Router 2'),
+    device('Router.7', 'Edge'),
+    device('Hub', ''),
+  ]
+  const names = ['Router', 'Router 2', 'Edge', 'Hub', '']
+  const table = { columns: ['Device', 'Room'], rows: names.map((Device, i) => ({ Device, Room: `A${i}` })) }
+  expect(externalDataActions([pageOf(elements)], table)).toEqual(
+    elements.map(({ id }, i) => ({
+      type: 'shape-data.set',
+      pageId: 0,
+      elementId: id,
+      field: { ...room, value: `A${i}` },
+    })),
+  )
+})
+
+test('a page is laid out between its title and its footer, closer together where it has to be', () => {
+  const ground = { geometry: { width: 1, height: 1, paths: [{ d: 'M 0 0 H 1 V 1 H 0 Z' }] }, fill: '#dddddd' }
+  const bars = [shape(0, 0, 1000, 100, ground), shape(0, 700, 1000, 100, ground)]
+  const block = shape(0, 0, 1000, 800, { children: bars })
+  const steps = [200, 300, 400].map((y) => shape(100, y))
+  const page = pageOf([block, ...steps])
+  const placesFor = (...places: readonly number[]) =>
+    inRoomOf(
+      [page],
+      page,
+      steps.map((step, i) => ({ ...step, y: places[i]! })),
+    ).map(({ y }) => Math.round(y))
+  expect(placesFor(20, 140, 260)).toEqual([117, 237, 357])
+  expect(placesFor(20, 370, 720)).toEqual([117, 370, 624])
+})

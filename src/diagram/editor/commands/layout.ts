@@ -1,11 +1,10 @@
 import type { IconName } from '@/ui/base'
-import { containerOf, type Point, type VsdxElement, type VsdxPage } from '../../model'
+import { containerOf, type VsdxElement, type VsdxPage } from '../../model'
 import { inFlowOrder, proposeVsdxLayout, type VsdxLayoutKind } from '../../session'
 import type { DiagramEditor } from '../editor-context'
 import { growthActions } from '../stage/page-growth'
 import { drawingCommands, type DrawingFacts, hasElements, isWritable } from './conditions'
-
-const EDGE = 20
+import { inRoomOf } from './layout-room'
 
 /** What a layout is about: the selected shapes, else those that connectors hold on to. Titles and frames stay. */
 function laidOutIds(editor: DiagramEditor, { elements }: VsdxPage): readonly string[] | undefined {
@@ -16,25 +15,12 @@ function laidOutIds(editor: DiagramEditor, { elements }: VsdxPage): readonly str
   return connected.length > 1 ? connected.map(({ id }) => id) : undefined
 }
 
-/** Moved as far as needed to lie on the page. What is too large for it begins at the edge; lanes keep their steps. */
-function onPage(
-  { width, height, elements: before }: VsdxPage,
-  elements: readonly VsdxElement[],
-): readonly VsdxElement[] {
-  const moved = elements.filter(({ kind }) => kind !== 'connector')
-  const ids = new Set(moved.map(({ id }) => id))
-  if (before.some((one) => ids.has(one.id) && containerOf(before, one))) return elements
-  const shift = (low: number, high: number, most: number) => Math.max(EDGE - low, Math.min(0, most - EDGE - high))
-  const left = Math.min(...moved.map(({ x }) => x))
-  const top = Math.min(...moved.map(({ y }) => y))
-  const dx = shift(left, Math.max(...moved.map((one) => one.x + one.width)), width)
-  const dy = shift(top, Math.max(...moved.map((one) => one.y + one.height)), height)
-  if (!dx && !dy) return elements
-  const shifted = ({ x, y }: Point): Point => ({ x: x + dx, y: y + dy })
-  return elements.map((one): VsdxElement => {
-    if (one.kind !== 'connector') return { ...one, ...shifted(one) }
-    return one.routePoints ? { ...one, ...shifted(one), routePoints: one.routePoints.map(shifted) } : one
-  })
+/** Lanes keep their steps; all else makes way for what stays. */
+function onPage(pages: readonly VsdxPage[], page: VsdxPage, elements: readonly VsdxElement[]): readonly VsdxElement[] {
+  const ids = new Set(elements.map(({ id }) => id))
+  const isInLane = (one: VsdxElement) =>
+    one.kind !== 'connector' && ids.has(one.id) && containerOf(page.elements, one) !== undefined
+  return page.elements.some(isInLane) ? elements : inRoomOf(pages, page, elements)
 }
 
 /** Shows how the page could be laid out; the drawing stays as it is. */
@@ -47,7 +33,7 @@ export function previewLayout(editor: DiagramEditor, kind: VsdxLayoutKind): void
   const update = {
     type: 'elements.update',
     pageId: page.id,
-    elements: onPage(page, inFlowOrder(page, proposal)),
+    elements: onPage(editor.pages.value, page, inFlowOrder(page, proposal)),
   } as const
   // As it will be, with connectors on their new ways.
   const laidOut = session.probe([update]).pages.find(({ id }) => id === page.id)

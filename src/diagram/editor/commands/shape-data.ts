@@ -1,8 +1,9 @@
 import { createEditorTaskScope, withEditorTaskAbort } from '@/core/artifacts'
 import { openPanel } from '@/ui/shell'
-import type { ShapeDataField, ShapeDataValue, VsdxAction, VsdxShape } from '../../model'
+import type { ShapeDataField, ShapeDataValue, VsdxAction, VsdxElement, VsdxPage, VsdxShape } from '../../model'
 import { createVsdxDataBindingActions, type DataTable } from '../../session'
 import type { DataProvider, DiagramEditor } from '../editor-context'
+import { textOf, wordedParts } from '../element-text'
 import { parseVsdxCsv } from './csv'
 import { drawingCommands, isWritable } from './conditions'
 import { perEditor } from './per-editor'
@@ -42,17 +43,21 @@ export function fieldValue(type: ShapeDataField['type'], raw: string): ShapeData
 }
 
 /** Writes the field back with changes; a data graphic that shows it follows. */
+function fieldActions({ pageId, elementId, shape }: Target, field: ShapeDataField): readonly VsdxAction[] {
+  const { dataGraphic: graphic } = shape
+  const set = { type: 'shape-data.set', pageId, elementId, field } as const
+  if (graphic?.fieldName !== field.name) return [set]
+  const { label, value } = field
+  const changes = {
+    dataGraphic: { ...graphic, label, value },
+    ...(graphic.type === 'color' && { fill: dataColor(value) }),
+  }
+  return [set, { type: 'element.update', pageId, elementId, changes }]
+}
+
 export function updateShapeDataField(editor: DiagramEditor, field: ShapeDataField): void {
   const target = targetOf(editor)
-  if (!target) return
-  const { pageId, elementId, shape } = target
-  const actions: VsdxAction[] = [{ type: 'shape-data.set', pageId, elementId, field }]
-  const { dataGraphic: graphic } = shape
-  if (graphic?.fieldName === field.name) {
-    const dataGraphic = { ...graphic, label: field.label, value: field.value }
-    actions.push({ type: 'element.update', pageId, elementId, changes: { dataGraphic } })
-  }
-  editor.run(actions)
+  if (target) editor.run(fieldActions(target, field))
 }
 
 export function removeShapeDataField(editor: DiagramEditor, fieldName: string): void {
@@ -92,11 +97,51 @@ export function dataColor(value: ShapeDataValue): string {
 
 const refreshes = perEditor(() => createEditorTaskScope())
 
-/** Writes the table's rows into the shapes that its first column names, or that have what it says as their text. */
+const keyOf = (value: unknown) =>
+  String(value ?? '')
+    .trim()
+    .toLowerCase()
+
+/** Copies and shapes of one master have one name, some with a number behind it. */
+const sharedName = ({ name }: VsdxElement) => keyOf(name).replace(/\.\d+$/, '')
+
+/**
+ * The actions that write the table's rows into the shapes that its first column names, or that have what it says as their
+ * text. Names aren't seen on the page: those that several shapes have tell nothing about any of them.
+ */
+export function externalDataActions(pages: readonly VsdxPage[], table: DataTable): readonly VsdxAction[] {
+  const [keyColumn = ''] = table.columns
+  const rows = table.rows.filter((row) => keyOf(row[keyColumn]))
+  const keys = new Set(rows.map((row) => keyOf(row[keyColumn])))
+  const shapes = pages.flatMap(({ elements }) => elements.filter((one): one is VsdxShape => one.kind === 'shape'))
+  const counts = new Map<string, number>()
+  for (const one of shapes) counts.set(sharedName(one), (counts.get(sharedName(one)) ?? 0) + 1)
+  const isNamed = (one: VsdxShape) => keys.has(keyOf(one.name)) && counts.get(sharedName(one)) === 1
+  const labelled = (one: VsdxElement): VsdxElement =>
+    one.kind !== 'shape' || isNamed(one)
+      ? one
+      : { ...one, name: wordedParts(one).length === 1 ? textOf(wordedParts(one)[0]!) : '' }
+  const named = pages.map((page) => ({ ...page, elements: page.elements.map(labelled) }))
+  return createVsdxDataBindingActions(named, { ...table, rows }).flatMap((action) => {
+    if (action.type !== 'shape-data.set') return [action]
+    const { pageId, elementId, field } = action
+    const page = pages.find(({ id }) => id === pageId)
+    const shape = page?.elements.find(({ id }) => id === elementId) as VsdxShape
+    return fieldActions({ pageId, elementId, shape }, knownField(shape, field))
+  })
+}
+
+/** A column whose heading the shape has as a field already is that field, with its kind and its choices. */
+function knownField({ shapeData = {} }: VsdxShape, field: ShapeDataField): ShapeDataField {
+  const isMeant = ({ name, label }: ShapeDataField) => [name, label].some((one) => keyOf(one) === keyOf(field.label))
+  const known = shapeData[field.name] ?? Object.values(shapeData).find(isMeant)
+  if (!known) return field
+  const value = field.value === '' ? '' : fieldValue(known.type, String(field.value))
+  return value === undefined ? { ...known, type: field.type, value: field.value } : { ...known, value }
+}
+
 export function applyExternalData(editor: DiagramEditor, table: DataTable): void {
-  const { value: pages } = editor.pages
-  const byName = createVsdxDataBindingActions(pages, table)
-  const actions = byName.length ? byName : createVsdxDataBindingActions(pages, table, { match: 'text' })
+  const actions = externalDataActions(editor.pages.value, table)
   if (!actions.length) {
     editor.notify(drawingText(editor, 'data.noneMatched', { column: table.columns[0] ?? '' }))
   } else if (editor.run(actions)) {

@@ -62,7 +62,7 @@ export const safeFileName = (label: string): string =>
 /** What a shape on a page is as a shape to place. */
 function masterFields(shape: VsdxShape): Omit<ShapePreset, 'id' | 'label'> {
   const { shapeType, width, height, geometry, path, connectionPoints, textMargins, textRotation } = shape
-  const { fill, stroke, strokeWidth, text = '', semanticRole, verticalAlignment } = shape
+  const { fill, stroke, strokeWidth, text = '', semanticRole, verticalAlignment, shapeData } = shape
   return {
     shapeType,
     width: Math.max(1, width),
@@ -74,6 +74,7 @@ function masterFields(shape: VsdxShape): Omit<ShapePreset, 'id' | 'label'> {
     ...(path && { path }),
     ...(semanticRole && { semanticRole }),
     ...(connectionPoints && { connectionPoints }),
+    ...(shapeData && { shapeData }),
     ...(textMargins && { textMargins }),
     ...(textRotation && { textRotation }),
     ...(verticalAlignment && { verticalAlignment }),
