@@ -1,5 +1,11 @@
 import { escapeHtml } from '@/ooxml'
-import { parseMathLinear, renderMathAstMathMl, serializeMathLinear, type MathAst } from '@/text/equations'
+import {
+  EQUATION_ATTRIBUTE,
+  type MathAst,
+  parseMathLinear,
+  renderMathAstMathMl,
+  serializeMathLinear,
+} from '@/text/equations'
 import { plainLatex } from './plain-latex'
 
 export interface ConvertedFormula {
@@ -14,7 +20,9 @@ export function convertFormula(source: string, isDisplay: boolean): ConvertedFor
   const { root, errors } = parseMathLinear({ text: plainLatex(source), syntax: 'latex' })
   if (errors.length) return undefined
   const ast = isDisplay ? { ...root, display: true } : root
-  return { ast, mathMl: renderMathAstMathMl(ast), source: serializeMathLinear(root, 'latex') }
+  const written = serializeMathLinear(root, 'latex')
+  // What is copied from the preview says by it more than by its signs: "ΔT/T" isn't Δ times a fraction.
+  return { ast, mathMl: renderMathAstMathMl(ast, { attributes: { [EQUATION_ATTRIBUTE]: written } }), source: written }
 }
 
 /** A formula that can't be read stays as it was written. */

@@ -32,6 +32,10 @@ test.each([
     `<mtable><mtr><mtd style="text-align:right;padding-right:0">${x}</mtd><mtd style="text-align:left;padding-left:0">${x}</mtd></mtr><mtr><mtd columnspan="2">${x}</mtd></mtr></mtable>`,
   ],
   ['\\text{a b}', '<mtext>a b</mtext>'],
+  [
+    '\\begin{aligned}=\\text{a}\\end{aligned}',
+    '<mtable><mtr><mtd><mrow><mo>=</mo></mrow><mtext>a</mtext><mi></mi></mtd></mtr></mtable>',
+  ],
   ['\\mathrm x', '<mrow><mi mathvariant="normal">x</mi></mrow>'],
   ['<', '<mrow><mo>&lt;</mo></mrow>'],
   ['x\\ln x', `${x}${space}${ln}`],

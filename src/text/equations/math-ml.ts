@@ -7,6 +7,8 @@ export const MATHML_NAMESPACE = 'http://www.w3.org/1998/Math/MathML'
 type Attributes = Readonly<Record<string, string | number | boolean | null | undefined>>
 
 export interface MathMlOptions {
+  /** More attributes for the element of the whole equation. */
+  readonly attributes?: Attributes
   /** More attributes for the element of a run, so that a surface can find the run again. */
   readonly runAttributes?: (run: MathNode, path: readonly string[]) => Attributes
   /** The class of the box that stands for an empty place. */
@@ -37,6 +39,7 @@ export function renderMathAstMathMl(root: MathAst, given: MathMlOptions = {}): s
     xmlns: MATHML_NAMESPACE,
     display: root.display && 'block',
     displaystyle: root.display && 'true',
+    ...options.attributes,
   })
 }
 
@@ -185,7 +188,9 @@ function renderLines(array: MathNode, path: readonly string[], options: MathMlOp
   const rows = lines.map((cells, row) => {
     const linePath = [...path, array.children[row]!.id]
     return cells.map((nodes, column) => {
-      const content = renderNodes(nodes, linePath, options, column > 0)
+      // Beside nothing but words, an operator is laid out without its room.
+      const room = nodes.some(({ props }) => props?.normalText) ? mathMlTag('mi') : ''
+      const content = renderNodes(nodes, linePath, options, column > 0) + room
       if (columns === 1) return mathMlTag('mtd', content)
       if (cells.length === 1) return mathMlTag('mtd', content, { columnspan: columns })
       const style = column % 2 ? 'text-align:left;padding-left:0' : 'text-align:right;padding-right:0'

@@ -26,6 +26,11 @@ test.each<[what: string, html: string, written: string]>([
   ['raised letters', '2<sup style="font-size:.75em">9</sup>', '2<sup style="">9</sup>'],
   ['marked words', '<mark>a</mark>', '<mark style="background-color: rgb(255, 255, 0);">a</mark>'],
   [
+    'the white of the page, but not that on a colour',
+    '<p style="background-color:#fff">a</p><p style="background-color:#ff0"><b style="background-color:#fff">b</b></p>',
+    '<p style="">a</p><p style="background-color:#ff0"><b style="background-color:#fff">b</b></p>',
+  ],
+  [
     'colours by name',
     '<b style="color:white">a</b><i style="color:inherit">b</i>',
     '<b style="color: rgb(255, 255, 255);">a</b><i style="color:inherit">b</i>',

@@ -86,6 +86,19 @@ function writeOutLetters(page: ParentNode): void {
   }
 }
 
+/**
+ * Browsers give what they copy the white of the page that it stands on. Behind words of a document, that would cover lines
+ * and colours.
+ */
+function leaveOutGround(page: ParentNode): void {
+  for (const part of page.querySelectorAll<HTMLElement>('[style*="background"]:not(table, thead, tbody, tr, td, th)')) {
+    if (!/^(?:white|rgb\(255, 255, 255\))$/.test(part.style.backgroundColor)) continue
+    let around = part.parentElement
+    while (around && !around.style.backgroundColor) around = around.parentElement
+    if (!around) part.style.backgroundColor = ''
+  }
+}
+
 /** Old pages align and colour by attributes. */
 function writeOutAttributes(page: ParentNode): void {
   for (const part of page.querySelectorAll<HTMLElement>(':is(thead, tbody, tfoot, tr, td, th)[bgcolor]')) {
@@ -147,6 +160,7 @@ export function writeOutPage(page: ParentNode): void {
   writeOutLetters(page)
   writeOutAttributes(page)
   writeOutColors(page)
+  leaveOutGround(page)
   for (const table of page.querySelectorAll('table')) giveLooksToCells(table)
   writeOutCaptions(page)
   for (const code of page.querySelectorAll<HTMLElement>('pre, code, kbd, samp')) {

@@ -14,11 +14,17 @@ test.each([
     '<mtable><mtr><mtd><mn>1</mn></mtd><mtd><mn>2</mn></mtd></mtr><mtr><mtd><mn>3</mn></mtd></mtr></mtable>',
     '\\begin{matrix}1 & 2 \\\\ 3\\end{matrix}',
   ],
+  ['<mi>Δ</mi><mi>T</mi><mo>/</mo><mi>T</mi>', 'ΔT{/}T'],
+  ['<mn>9</mn><mtext> </mtext><mi mathvariant="normal">m</mi><mo>/</mo><mi>s</mi>', '9\\ \\mathrm{m}{/}s'],
+  [
+    '<mtable columnalign="right left"><mtr><mtd><mi>a</mi></mtd><mtd><mo>=</mo><mi>b</mi></mtd></mtr><mtr><mtd></mtd><mtd><mo>=</mo><mi>c</mi></mtd></mtr></mtable>',
+    '\\begin{aligned}a&=b \\\\ &=c\\end{aligned}',
+  ],
   ['<semantics><mi>a</mi><annotation encoding="application/x-tex">b</annotation></semantics>', 'b'],
 ])('a formula of a web page: %s', (inner, tex) => {
   const { body } = new DOMParser().parseFromString(`<math>${inner}</math>`, 'text/html')
   const equation = equationOf(body.firstElementChild!)!
   expect(serializeMathLinear(equation, 'latex')).toBe(tex)
   // One line is no table of lines, which would keep the words around it away.
-  expect(equation.children[0]!.kind).not.toBe('equationArray')
+  expect(equation.children[0]!.kind === 'equationArray').toBe(tex.includes('aligned'))
 })

@@ -33,9 +33,13 @@ function texOfMathMl(element: Element): string {
     case 'mn':
     case 'mo': {
       const letters = element.textContent.trim()
+      // A stroke between words of a line, not above and below one.
+      if (letters === '/') return '{/}'
+      if (/^\p{L}$/u.test(letters) && element.getAttribute('mathvariant') === 'normal') return `\\mathrm{${letters}}`
       return letters.replaceAll(/[\\{}_^&%#$]/g, (one) => (one === '\\' ? '\\backslash ' : `\\${one}`))
     }
     case 'mtext':
+      if (!element.textContent.trim()) return element.textContent && '\\ '
       return `\\text{${element.textContent.trim().replaceAll(/[\\{}]/g, '')}}`
     case 'mover':
     case 'munder':
@@ -55,8 +59,10 @@ function texOfMathMl(element: Element): string {
       return `\\sqrt{${tex.join('')}}`
     case 'mroot':
       return `\\sqrt[${second}]{${first}}`
-    case 'mtable':
-      return `\\begin{matrix}${tex.join('\\\\')}\\end{matrix}`
+    case 'mtable': {
+      const name = element.getAttribute('columnalign')?.startsWith('right left') ? 'aligned' : 'matrix'
+      return `\\begin{${name}}${tex.join('\\\\')}\\end{${name}}`
+    }
     case 'mtr':
       return tex.join('&')
     default: {
@@ -69,10 +75,11 @@ function texOfMathMl(element: Element): string {
 
 /** The equation that an element stands for: one of our editors, or of a web page. */
 export function equationOf(element: Element): MathAst | undefined {
+  const known = element.getAttribute(EQUATION_ATTRIBUTE)
   const tex =
-    element.localName === 'math'
+    element.localName === 'math' && !known
       ? (element.querySelector('annotation[encoding="application/x-tex" i]')?.textContent ?? texOfMathMl(element))
-      : element.getAttribute(EQUATION_ATTRIBUTE)
+      : known
   if (!tex?.trim() || tex.length > LONGEST) return undefined
   const { root, errors } = parseMathLinear({ text: tex, syntax: 'latex', multiline: 'equationArray' })
   return errors.length > 0 || root.children.length === 0 ? undefined : normalizeMathAst(root)
