@@ -31,6 +31,7 @@ import {
   type WordDocument,
   type WordNote,
   type WordSection,
+  writtenIntoStruck,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { joinCuts } from '../edit/inline-edit'
@@ -197,9 +198,19 @@ function withoutPlaces(before: ParagraphBlock, decided: ParagraphBlock): Paragra
   return { ...decided, children: unwrapNodes(decided.children, isOwn) }
 }
 
+const isPending = (node: InlineNode, type: RevisionNode['changeType']) =>
+  node.type === 'revision' && node.changeType === type
+
 /** Whether there is more than what is only proposed. */
 const hasSettledContent = (nodes: readonly InlineNode[]): boolean =>
-  nodes.some((node) => !(node.type === 'revision' && node.changeType === 'insert') && hasVisibleContent([node]))
+  nodes.some((node) => !isPending(node, 'insert') && hasVisibleContent([node]))
+
+/** A paragraph of which only somebody's insertion is left: it comes or goes with that. */
+function asWrittenBy({ revisionId: id, author, date }: RevisionNode, paragraph: ParagraphBlock): ParagraphBlock {
+  const { markRevision: _, ...plain } = paragraph
+  const isOpen = holds(plain.children, (node) => node.type === 'revision' && node.revisionId === id)
+  return isOpen ? { ...plain, markRevision: { id, type: 'insert', author, date } } : plain
+}
 
 /** The blocks of one list, with paragraphs joined whose mark goes. */
 function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonly WordBlock[] {
@@ -253,7 +264,10 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
       open = undefined
     }
     if (next !== block) isChanged = true
-    if (mark.goes) open = withoutPlaces(block, next)
+    const isStruck = mark.goes && !holds(next.children, (node) => isPending(node, 'delete'))
+    const written = isStruck && decision.accepts ? writtenIntoStruck(block) : undefined
+    if (written) out.push(asWrittenBy(written, next))
+    else if (mark.goes) open = withoutPlaces(block, next)
     else out.push(next)
   }
   const last = open

@@ -371,6 +371,27 @@ test('after saving, a deleted text in which a word had got another look is still
   expect(again.document.revisions.map(({ type }) => type)).toEqual(['delete', 'format'])
 })
 
+test.each([
+  ['accept', ['new', 'heading']],
+  ['reject', ['heading']],
+] as const)(
+  'once a struck clause is gone, what somebody else wrote in it is a clause of its own to %s',
+  (way, left) => {
+    const kernel = openDocument(body('clause', 'heading'))
+    const act = (actor: string, command: DocxCommand) => run(kernel, command, { actor, intents: [{ tracked: true }] })
+    act('Ann', { type: 'text.insert', at: at(kernel, 0, 2), text: 'new' })
+    act('Bob', { type: 'text.delete', range: range(kernel, 0, 0, 0, 2) })
+    act('Bob', { type: 'text.delete', range: range(kernel, 0, 3, 1, 0) })
+    const decided = ['accept', way].map((type, index) => {
+      const meant = kernel.document.revisions.filter(({ author }) => author === ['Bob', 'Ann'][index])
+      run(kernel, { type: `revision.${type}` as 'revision.accept', revisionIds: meant.map(({ id }) => id) })
+      return texts(kernel)
+    })
+    expect(decided).toEqual([['new', 'heading'], left])
+    expect(saved(kernel).document.revisions).toEqual([])
+  },
+)
+
 test('a struck paragraph in which somebody else has written is one change with its end, and leaves the next one its looks', () => {
   const change = (type: string, author: string, text = '') =>
     `<w:${type} w:id="1" w:author="${author}" w:date="2026-01-05T10:00:07Z"${text ? `>${text}</w:${type}>` : '/>'}`

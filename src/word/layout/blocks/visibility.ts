@@ -10,14 +10,17 @@ import {
   revisionChildrenForView,
   type TextFormat,
   type WordStyle,
+  writtenIntoStruck,
 } from '@/word/model'
 import { isHiddenTextShown } from '../rules/line-metrics'
 
 export const hidesDeletions = (view: string): boolean => view === 'final' || view === 'all'
 
 /** Whether a paragraph mark doesn't exist in a view of the tracked changes. */
-export const isMarkGone = ({ markRevision }: ParagraphBlock, view: string): boolean =>
-  changesOfMark(markRevision).some(({ type }) => (type === 'delete' ? hidesDeletions(view) : view === 'original'))
+export const isMarkGone = (paragraph: ParagraphBlock, view: string): boolean =>
+  changesOfMark(paragraph.markRevision).some(({ type }) =>
+    type === 'delete' ? hidesDeletions(view) && !writtenIntoStruck(paragraph) : view === 'original',
+  )
 
 export function isMarkHidden(paragraph: ParagraphBlock, styles: readonly WordStyle[]): boolean {
   if (isHiddenTextShown()) return false
