@@ -11,6 +11,7 @@ import {
   type WordDocument,
 } from '@/word/model'
 import { combineDocuments } from './index'
+import { tableOf } from './table.fixture'
 
 let count = 0
 
@@ -49,6 +50,12 @@ const documentOf = (lines: readonly string[], author: string): WordDocument => (
   blocks: lines.map((line, index) => paragraphOf(line, index, author)),
 })
 
+/** A document with nothing but a table, whose second row came or went by a change. */
+const tableDocument = (rows: readonly (readonly string[])[], change?: MarkRevision): WordDocument => {
+  const table = tableOf(rows, (line) => paragraphOf(line, 0, 'A'), [undefined, change])
+  return { ...createBlankDocument(''), blocks: [table] }
+}
+
 const signs = { insert: '+', delete: '-', format: '~' } as const
 
 function show(node: InlineNode): string {
@@ -71,6 +78,7 @@ describe('both copies keep their changes', () => {
   test.each<[name: string, a: readonly string[], b: readonly string[], combined: readonly string[]]>([
     ['in one paragraph', ['The {+big +}house stands'], ['The house {-stands-}'], ['The {+A:big }house {-B:stands}']],
     ['new text in one place, the first copy first', ['a{+1+}b'], ['a{+2+}b'], ['a{+A:1}{+B:2}b']],
+    ['the same new text in one place', ['a{+1+}b{-2-}{+3+}'], ['a{+1+}b{-2-}{+3+}'], ['a{+B:1}b{-B:2}{+B:3}']],
     ['deleted by both', ['one {-two three-} four'], ['one two {-three four-}'], ['one {-A:two }{-B:three four}']],
     ['in the middle of what the other deleted', ['ab{+x+}cd'], ['a{-bc-}d'], ['a{-B:b}{+A:x}{-B:c}d']],
     ['looks', ['a {~bold~} word'], ['a bold {-word-}'], ['a {~A:bold} {-B:word}']],
@@ -160,6 +168,18 @@ describe('both copies keep their changes', () => {
       ['{-one-}{+A fee of ten euros+}', 'two'],
       ['one', 'A fee of ten euros', 'two{+!+}'],
       ['{-A:one}¶-A', 'A fee of ten euros', 'two{+B:!}'],
+    ],
+    [
+      'the same, where the second has changed the struck one meanwhile',
+      ['{-one two-}{+A fee of ten euros+}', 'three'],
+      ['one {+and +}two', 'A fee of ten euros', 'three'],
+      ['{-A:one }{+B:and }{-A:two}¶-A', 'A fee of ten euros', 'three'],
+    ],
+    [
+      'the same, where another new clause follows',
+      ['{-one two-}{+A fee of ten euros+}¶+', '{+Each day+}', 'three'],
+      ['one {+and +}two', 'A fee of ten euros', 'Each day', 'three'],
+      ['{-A:one }{+B:and }{-A:two}¶-A', 'A fee of ten euros', 'Each day', 'three'],
     ],
     [
       'a clause behind one that its author has accepted',
@@ -278,27 +298,26 @@ test('a new clause before new text that both copies have is a change of its auth
 })
 
 test('new rows and columns that came from another copy come once, with what was changed in them since', () => {
-  const by = (date: string) => ({ revision: { id: date, type: 'insert', author: 'A', date } }) as const
-  const tableOf = (...rows: readonly (readonly string[])[]): WordDocument => {
-    const cellOf = (line: string, id: string, column: number) => {
-      const blocks = [{ ...paragraphOf(line, 0, 'A'), id: `${id}-text` }]
-      return { id, type: 'tableCell', blocks, ...(column === 2 && by('2025-02-01T00:00:00Z')) } as const
-    }
-    const own = rows.map((cells, index) => ({
-      id: `row${index}`,
-      cells: cells.map((line, column) => cellOf(line, `cell${index}-${column}`, column)),
-      ...(index === 1 && by('2025-01-01T00:00:00Z')),
-    }))
-    const columns = rows[0]!.map(() => ({ width: '72pt' }))
-    return { ...createBlankDocument(''), blocks: [{ id: 'table', type: 'table', rows: own, columns } as TableBlock] }
-  }
   const show = ({ blocks }: WordDocument) =>
     (blocks[0] as TableBlock).rows.map(({ cells }) =>
       cells.map((cell) => cell.blocks.map(showBlock).join('¶')).join('|'),
     )
-  const theirs = tableOf(['Pilot', '120', '{+day+}'], ['{+Tug+}', '{+80+}', '{+night+}'])
-  const { document } = combineDocuments(theirs, tableOf(['Pilot', '120']))
-  const edited = tableOf(['Pilot', '120', '{+day+}{+C:s+}'], ['{+Tug+}{+C:s+}', '{+95+}', '{+night+}'])
+  const added = { id: 'x', type: 'insert', author: 'A', date: '2025-01-01T00:00:00Z' } as const
+  const theirs = tableDocument(
+    [
+      ['Pilot', '120', '+{+day+}'],
+      ['{+Tug+}', '{+80+}', '+{+night+}'],
+    ],
+    added,
+  )
+  const { document } = combineDocuments(theirs, tableDocument([['Pilot', '120']]))
+  const edited = tableDocument(
+    [
+      ['Pilot', '120', '+{+day+}{+C:s+}'],
+      ['{+Tug+}{+C:s+}', '{+95+}', '+{+night+}'],
+    ],
+    added,
+  )
   expect(show(combineDocuments(edited, document).document)).toEqual([
     'Pilot|120|{+A:day}{+C:s}',
     '{+A:Tug}{+C:s}¶+A|{-A:95}{+A:80}¶+A|{+A:night}¶+A',
@@ -306,19 +325,9 @@ test('new rows and columns that came from another copy come once, with what was 
 })
 
 test('a struck row that the other copy has accepted already stays struck, or away', () => {
-  const tableOf = (...rows: readonly (readonly [line: string, revision?: MarkRevision])[]): WordDocument => {
-    const own = rows.map(([line, revision], index) => {
-      const cell = { id: `cell${index}`, type: 'tableCell', blocks: [paragraphOf(line, index, 'A')] } as const
-      return { id: `row${index}`, cells: [cell], ...(revision && { revision }) }
-    })
-    return {
-      ...createBlankDocument(''),
-      blocks: [{ id: 'table', type: 'table', rows: own, columns: [{}] } as TableBlock],
-    }
-  }
   const struck = { id: 'x', type: 'delete', author: 'A', date: '2025-01-01T00:00:00Z' } as const
-  const pending = tableOf(['Pilot {+80+}'], ['{-Tug-}', struck])
-  const accepted = tableOf(['Pilot 95'])
+  const pending = tableDocument([['Pilot {+80+}'], ['{-Tug-}']], struck)
+  const accepted = tableDocument([['Pilot 95']])
   const marksOf = ({ blocks }: WordDocument) => (blocks[0] as TableBlock).rows.map(({ revision }) => revision?.type)
   expect(marksOf(combineDocuments(accepted, pending).document)).toEqual([undefined, 'delete'])
   expect(marksOf(combineDocuments(pending, accepted).document)).toEqual([undefined])
@@ -339,6 +348,29 @@ test('headers know, too, what one of the copies has accepted', () => {
   const accepted = withHeader({ runs: [{ text: 'Draft of June' }] })
   expect(combineDocuments(pending, accepted).added).toBe(0)
   expect(combineDocuments(accepted, pending).added).toBe(0)
+})
+
+test('a header that only one copy has comes over, and notes that both have added keep their own words', () => {
+  const written = (text: string, author: string) => {
+    return { text, revision: { author, date: '2026-01-01T00:00:00Z', id: text, type: 'insert' } } as const
+  }
+  const copyOf = (note: string, author: string): WordDocument => {
+    return {
+      ...documentOf(['one'], author),
+      footnotes: [{ id: '1', text: note, body: [{ runs: [written(note, author)] }] }],
+    }
+  }
+  const theirs = copyOf('Deliveries excepted', 'A')
+  const markup = [written('Draft of May', 'A')]
+  const header = { content: [{ runs: [{ text: 'Draft of May' }], markup }] }
+  const { document } = combineDocuments(
+    { ...theirs, sections: [{ ...theirs.sections[0]!, header }] },
+    copyOf('Measured by the meter', 'B'),
+  )
+  expect(document.footnotes.map(({ text }) => text)).toEqual(['Measured by the meter'])
+  expect(document.sections[0]!.header?.content).toMatchObject([
+    { runs: [{ text: 'Draft of May' }], markup: [{ revision: { author: 'A', type: 'insert' } }] },
+  ])
 })
 
 test('where one person has accepted all changes, only later ones are added, even if every clause was written anew', () => {

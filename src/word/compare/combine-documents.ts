@@ -23,6 +23,8 @@ import { withComments } from './carry-comments'
 import { withColumnsOfBoth } from './combine-columns'
 import { combineParagraphs } from './combine-paragraphs'
 import { withOwnClauses } from './own-clauses'
+import type { ChangePlace } from './change-marks'
+import { sameNotes } from './merge-surroundings'
 import { contentBefore } from './pending-changes'
 import { isStruck, SettledBlocks, type Unit } from './settled-blocks'
 import { combineRuns, variants } from './run-redline'
@@ -331,18 +333,31 @@ function combineSections(
         const before = originals[index]?.[part]?.[key]
         const after = section[part]?.[key]
         const place = { blockId: blockId ?? section.id, headerFooter: { sectionId: section.id, part, slot } }
-        const content = after?.map((line, at): HeaderFooterMarkup => {
+        const lines = after?.map((line, at): HeaderFooterMarkup => {
           const other = before?.[at]
           if (!other || other.table || line.table) return line
           const markup = combineRuns(comparison, other.markup ?? other.runs, line.markup ?? line.runs, place)
           return markup ? { ...line, runs: finalMarkupRuns(markup), markup } : line
         })
-        if (content?.some((line, at) => line !== after![at]))
-          next = { ...next, [part]: { ...next[part], [key]: content } }
+        const added = before?.slice(after?.length ?? 0).flatMap((line) => newLine(comparison, line, place)) ?? []
+        if (added.length > 0 || lines?.some((line, at) => line !== after![at]))
+          next = { ...next, [part]: { ...next[part], [key]: [...(lines ?? []), ...added] } }
       }
     }
     return next
   })
+}
+
+/** A line that only the original's header has, if it is new there. */
+function newLine(
+  comparison: BlockComparison,
+  added: HeaderFooterMarkup,
+  place: ChangePlace,
+): readonly HeaderFooterMarkup[] {
+  const { markup: changed = [], partPath: _, controls: __, changes: ___, table, ...line } = added
+  const isNew = !table && changed.length > 0 && changed.every(({ revision }) => revision?.type === 'insert')
+  const markup = isNew ? combineRuns(comparison, changed, [], place) : undefined
+  return markup ? [{ ...line, runs: finalMarkupRuns(markup), markup }] : []
 }
 
 function combineNotes(
@@ -352,8 +367,9 @@ function combineNotes(
   reviseds: readonly WordNote[],
   blockId: string | undefined,
 ): readonly WordNote[] {
+  const theirs = sameNotes(reviseds, originals)
   return reviseds.map((note) => {
-    const other = originals.find(({ id }) => id === note.id)
+    const other = theirs.get(note)
     if (!other?.body || !note.body) return note
     const place = { blockId: blockId ?? note.id, note: { kind, noteId: note.id } }
     const body = note.body.map((line, at): RichTextParagraph => {

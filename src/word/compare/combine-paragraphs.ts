@@ -164,10 +164,10 @@ function identityOf(addition: Addition): string {
   return JSON.stringify([by?.author, by?.date, text])
 }
 
-/** Equal for what one person wrote in the same place of both copies. */
+/** Equal for what was written in the same place of both copies, also by two people: both may have added what was missing. */
 function placedIdentityOf(addition: Addition, at: number): string {
   const [by, text] = authorshipOf(addition)
-  return JSON.stringify([by?.author, text, at])
+  return JSON.stringify(['paragraph' in addition && by?.author, text, at])
 }
 
 const weave = (marks: ChangeMarks, nodes: readonly InlineNode[], changes: WovenChanges) =>

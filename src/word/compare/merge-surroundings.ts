@@ -186,17 +186,23 @@ function samePairs<Item>(
   )
 }
 
-const likenessOf = (a: string, b: string) => similarity(tokenizer.text(a), tokenizer.text(b))
+/** How far two texts say the same, from 0 to 1. */
+export const likenessOf = (a: string, b: string): number => similarity(tokenizer.text(a), tokenizer.text(b))
 
-const sameNotes = (base: readonly WordNote[], notes: readonly WordNote[]) =>
+const isNewNote = ({ body = [] }: WordNote) =>
+  body.length > 0 && body.every(({ runs }) => runs.every(({ revision }) => revision?.type === 'insert'))
+
+/** The notes of one document in another copy of it. */
+export const sameNotes = (base: readonly WordNote[], notes: readonly WordNote[]) =>
   samePairs(
     base,
     notes,
     ({ text }) => text,
     (a, b) => {
       const value = likenessOf(a.text, b.text)
-      // A note that kept its name in the same document is the same one, however much of it was rewritten.
-      return value > 0.5 ? value : a.id === b.id ? 0.1 : undefined
+      // A note that kept its name is the same one, however much of it was rewritten. New ones may have got the same.
+      const hasKeptName = a.id === b.id && !isNewNote(a) && !isNewNote(b)
+      return value > 0.5 ? value : hasKeptName ? 0.1 : undefined
     },
   )
 

@@ -61,6 +61,14 @@ test.each<[string, mine: string, theirs: string, choice: MergeChoice, merged: st
     0,
   ],
   [
+    'a new paragraph that both have, changed by one since',
+    'Tobias brings twelve rolls / ' + BASE,
+    'Tobias brings ten rolls / ' + BASE,
+    'local',
+    'Tobias brings twelve rolls / ' + BASE,
+    1,
+  ],
+  [
     'what they deleted',
     BASE,
     'The first line here / The third line here',

@@ -16,6 +16,7 @@ import { diffDocuments, type DocumentDiff, tableLook } from './document-diff'
 import { redlineInlines } from './inline-redline'
 import { mergeComments } from './merge-comments'
 import {
+  likenessOf,
   type MergeChoice,
   type MergedSurroundings,
   mergeSurroundings,
@@ -181,8 +182,13 @@ export function detectMergeConflicts(
   /** Pieces after each block of the open document, and before all of them. */
   const START = ''
   const after = new Map<string, MergePiece[]>([[START, []]])
+  let place = START
+  /** New blocks of the open document, by the block of the base that they follow. */
+  const news = new Map<string, WordBlock[]>()
   for (const block of local.blocks) {
     const baseId = toLocal.originalOf.get(block.id)
+    if (baseId === undefined) news.set(place, [...(news.get(place) ?? []), block])
+    else place = block.id
     const own: MergePiece = { kind: 'local', block }
     let piece: MergePiece | undefined = own
     if (baseId !== undefined && block.type !== 'sectionBreak') {
@@ -208,10 +214,14 @@ export function detectMergeConflicts(
     after.set(block.id, piece ? [piece] : [])
   }
 
-  let place = START
-  const insertedTexts = new Set(
-    local.blocks.filter(({ id }) => !toLocal.originalOf.has(id)).map((block) => `${block.type} ${textOf(block)}`),
-  )
+  place = START
+  const insertedTexts = new Set([...news.values()].flat().map((block) => `${block.type} ${textOf(block)}`))
+  /** The same new paragraph here, which one of the two has changed since the other got it. */
+  const takeSameNew = (block: WordBlock) => {
+    const here = block.type === 'paragraph' ? (news.get(place) ?? []) : []
+    const index = here.findIndex((one) => one.type === block.type && likenessOf(textOf(one), textOf(block)) > 0.5)
+    return index < 0 ? undefined : here.splice(index, 1)[0]
+  }
   for (const block of remote.blocks) {
     const baseId = toRemote.originalOf.get(block.id)
     const localId = baseId === undefined ? undefined : toLocal.currentOf.get(baseId)
@@ -224,6 +234,11 @@ export function detectMergeConflicts(
       // Gone here, and there either changed or left alone.
       if (changedRemotely.has(baseId)) after.get(place)!.push(conflict(baseId, undefined, block))
     } else if (!insertedTexts.has(`${block.type} ${textOf(block)}`)) {
+      const mine = takeSameNew(block)
+      if (mine) {
+        after.set(mine.id, [conflict(`new-${mine.id}`, mine, block)])
+        continue
+      }
       after.get(place)!.push({ kind: 'remote', block })
       takenCount++
     }
