@@ -11,7 +11,7 @@ import { containsHiddenText } from '../stage/hidden-text'
 import { commentBodyToRichText, richTextToCommentBody } from './comment-text'
 import { wordAtOffset } from './comments'
 import { decidableByPolicy } from './review-permissions'
-import { revisionPlaces } from './revision-places'
+import { changesByStyle, revisionPlaces } from './revision-places'
 import { describeRevisions, revisionSummary, revisionTextRange } from './revision-texts'
 
 test.each([
@@ -161,6 +161,19 @@ test('changes outside of the text stand where they are read: headers first, note
   // What went with the row is said by it.
   const one = JSON.parse(JSON.stringify(whole).replaceAll('"in row"', '"row"')) as WordDocument
   expect(describeRevisions(one, (key) => key).get('row')).toBe('One | two')
+})
+
+test('a style and the letters that it changed are one choice', () => {
+  const by = { author: 'A', date: '2026-01-01T00:00:00Z' }
+  const letters = { ...change('letters', 'insert', text('Costs')), changeType: 'format' as const, ...by } as InlineNode
+  const heading = { ...paragraph, styleId: 'Heading2', propertyRevision: { id: 'style', ...by }, children: [letters] }
+  const chosen = (id: string, block: ParagraphBlock) =>
+    changesByStyle(documentOf(block), { id, type: 'format', status: 'pending', ...by })
+  expect(['style', 'letters'].map((id) => chosen(id, heading).toSorted())).toEqual([
+    ['letters', 'style'],
+    ['letters', 'style'],
+  ])
+  expect(chosen('letters', { ...heading, styleId: undefined } as ParagraphBlock)).toEqual(['letters'])
 })
 
 test.each([

@@ -14,6 +14,7 @@ import {
   paragraphsOf,
   resolveHeaderFooterVariant,
   type TableBlock,
+  walkNodes,
   type WordBlock,
   type WordDocument,
   type WordRevision,
@@ -208,6 +209,22 @@ export function revisionsAt(
     }
   }
   return { inText: new Set(revisionsIn(paragraph.children)), whole }
+}
+
+/** The changes that one choice of a style made: to the paragraphs, and to letters that had looks of their own. */
+export function changesByStyle(document: WordDocument, { id, type, author, date }: WordRevision): readonly string[] {
+  if (type !== 'format' || date === undefined) return [id]
+  const choices = paragraphsOf(document).flatMap(({ propertyRevision: style, styleId, children }) => {
+    if (style?.author !== author || style?.date !== date || style.previousStyleId === styleId) return []
+    const letters: string[] = []
+    walkNodes(children, (node) => {
+      const isSame = node.type === 'revision' && node.changeType === 'format'
+      if (isSame && node.author === author && node.date === date) letters.push(node.revisionId)
+    })
+    return [[style.id, ...letters]]
+  })
+  const style = choices.find((ids) => ids.includes(id))?.[0]
+  return [...new Set([id, ...choices.flatMap((ids) => (ids[0] === style ? ids : []))])]
 }
 
 const holds = (blocks: readonly WordBlock[], id: string): boolean =>

@@ -24,7 +24,14 @@ import type { DocxEditorController } from '../editor-context'
 import { tableSelectionParagraphs } from '../formatting/paragraph-formatting'
 import { paragraphOrder, positionOrder } from './positions'
 import { type DocxReviewPermissions, useDocxReviewPermissions } from './review-permissions'
-import { inTextOrder, pageWithRunning, type RevisionPlace, revisionPlaces, revisionsAt } from './revision-places'
+import {
+  changesByStyle,
+  inTextOrder,
+  pageWithRunning,
+  type RevisionPlace,
+  revisionPlaces,
+  revisionsAt,
+} from './revision-places'
 import {
   describeRevisions,
   type RevisionSpan,
@@ -331,12 +338,13 @@ export function useDocxRevisions(
     async decideAndMoveNext(decision) {
       const current = revisionAtSelection.value
       const before = shownInOrder()
-      const index = before.findIndex(({ id }) => id === current?.id)
+      const ids = current ? changesByStyle(editor.snapshot.value.document, current) : []
+      const index = before.findIndex(({ id }) => ids.includes(id))
       if (!current || index < 0) {
         if (before.length > 0) goTo(before, firstFromCaret(before) % before.length)
         return
       }
-      if (!(await decideRevisions(decision, [current.id]))) return
+      if (!(await decideRevisions(decision, ids))) return
       await nextTick()
       const list = shownInOrder()
       if (list.length > 0) goTo(list, Math.min(index, list.length - 1))
