@@ -1,4 +1,4 @@
-import type { Point, ShapeGeometry, VsdxElement, VsdxShape, VsdxTextMargins } from './element'
+import type { Point, ShapeGeometry, VsdxElement, VsdxShape, VsdxTextFormat, VsdxTextMargins } from './element'
 import { shiftElement } from './moving'
 import type { VsdxPage } from './page'
 
@@ -27,6 +27,7 @@ export interface ShapePreset {
   readonly textMargins?: VsdxTextMargins
   readonly textRotation?: number
   readonly verticalAlignment?: VsdxShape['verticalAlignment']
+  readonly textFormat?: VsdxTextFormat
   readonly fill?: string
   readonly stroke?: string
   readonly strokeWidth?: number
@@ -71,7 +72,7 @@ export function shapeFromPreset(
 ): VsdxElement {
   const { label, shapeType, width, height, geometry, path, connectionPoints, textMargins, textRotation } = preset
   const { masterId, sourceStencilId, sourceMasterId, sourceMasterGuid, semanticRole, verticalAlignment } = preset
-  const { shapeData } = preset
+  const { shapeData, textFormat } = preset
   const { fill = '#FFFFFF', stroke = '#000000', strokeWidth = 1 } = preset
   const text = preset.defaultText ?? label
   const name = label || text || shapeType
@@ -96,6 +97,7 @@ export function shapeFromPreset(
     ...(path && !members && { path }),
     ...(connectionPoints && { connectionPoints: connectionPoints.map((point) => ({ ...point })) }),
     ...(shapeData && { shapeData }),
+    ...(textFormat && { textFormat }),
     ...(textMargins && { textMargins }),
     ...(textRotation && { textRotation }),
     ...(verticalAlignment && { verticalAlignment }),

@@ -320,11 +320,13 @@ test('connectors end at what is painted of a device that a master draws', () => 
   expect(lineOf(drawing.page)).toMatchObject({ x: 192, y: 240, width: 0, height: 290 })
 })
 
-test('the name of a device that is placed has room, though it is as wide as its text in the master', () => {
-  const master = shape({ id: 5, cells: `${BOX} TxtWidth=0|TEXTWIDTH(TheText) TxtPinX=1|Width*0.5`, content: RECTANGLE })
+test('a device that is placed has data, and room for its name, though that is as wide as its text in the master', () => {
+  const content = `${RECTANGLE}<Section N="Property"><Row N="Room"/></Section>`
+  const master = shape({ id: 5, cells: `${BOX} TxtWidth=0|TEXTWIDTH(TheText) TxtPinX=1|Width*0.5`, content })
   const { kernel } = new TestDrawing(drawingFile({ shapes: [], master }))
   const { stencil } = kernel.request<{ stencil: VsdxStencil }>({ op: 'documentStencil' })
-  expect(stencil.shapes).toMatchObject([{ width: 192, textMargins: { left: 0, right: 0 } }])
+  const shapeData = { Room: { label: 'Room', value: '' } }
+  expect(stencil.shapes).toMatchObject([{ width: 192, textMargins: { left: 0, right: 0 }, shapeData }])
 })
 
 test('where it is narrow, a line runs through the room around a device, not through its picture', () => {
@@ -747,6 +749,7 @@ test('stencils come back with their shapes', () => {
         },
         connectionPoints: [{ x: 0.5, y: 0 }],
         verticalAlignment: 'top',
+        shapeData: { Side: { name: 'Side', label: 'Side', type: 'string', value: 'Left', format: 'Left;Right' } },
       },
     ],
   }
@@ -760,6 +763,7 @@ test('stencils come back with their shapes', () => {
     { id: 'a', label: 'Box', shapeType: 'rect', defaultText: 'Text', width: 96, height: 48, fill: '#ffcc00' },
     { id: 'b', label: 'Flag', width: 96, height: 96, connectionPoints: [{ x: 0.5, y: 0 }], verticalAlignment: 'top' },
   ])
+  expect(read.shapes[1]!.shapeData).toEqual(stencil.shapes[1]!.shapeData)
   expect(read.shapes[1]!.geometry!.paths.map(({ fill }) => fill)).toEqual(['#ff0000', expect.any(String)])
 })
 

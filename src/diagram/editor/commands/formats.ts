@@ -12,11 +12,13 @@ import type {
 import {
   isBareGroup,
   isList,
+  isTextBeside,
   parsePathData,
   type Point,
   presetOutline,
   VSDX_TEXT_MARGINS,
   withListMembers,
+  withMembers,
 } from '../../model'
 import { connectionPointsOf } from '../../stencils'
 import type { DiagramEditor } from '../editor-context'
@@ -247,13 +249,20 @@ export function toggleFormatPainter(editor: DiagramEditor): void {
   const [source] = editor.selection.elements.value
   const { value: page } = editor.page
   const isPicked = !carried.value && page && source && source.kind !== 'image'
-  carried.value = isPicked ? { source: withSeenWords(asSeen(source)), pageId: page.id } : undefined
+  carried.value = isPicked ? { source: withSeenParts(asSeen(source), source), pageId: page.id } : undefined
 }
 
-/** A group whose members have the words has the look of the first of them. */
-function withSeenWords(element: VsdxElement): VsdxElement {
-  const [words] = wordedParts(element)
-  return words && words !== element ? { ...element, ...partly(words, (name) => WORD_LOOKS.has(name)) } : element
+/** A group has the look of the first words and the first line that its members show, where it shows none. */
+function withSeenParts(element: VsdxElement, group: VsdxElement): VsdxElement {
+  const [words] = wordedParts(group)
+  const isLined = ({ kind, stroke = 'none', strokeOpacity }: VsdxElement) =>
+    kind === 'shape' && stroke !== 'none' && strokeOpacity !== 0
+  const line = isLined(element) ? undefined : withMembers([group]).find(isLined)
+  return {
+    ...element,
+    ...(words && words !== group && partly(words, (name) => WORD_LOOKS.has(name))),
+    ...(line && partly(line, (name) => (LINE_FORMATS as readonly string[]).includes(name))),
+  } as VsdxElement
 }
 
 const partly = (record: object, isWanted: (name: string) => boolean): VsdxElementChanges =>
@@ -290,7 +299,17 @@ export function paintedFormat(source: VsdxElement, target: VsdxElement): VsdxEle
       ? []
       : [...TEXT_FORMATS, ...(source.kind === 'shape' ? SHAPE_FORMATS : CONNECTOR_FORMATS)]
   const record = source as unknown as Readonly<Record<string, unknown>>
-  return Object.fromEntries([...LINE_FORMATS, ...own].map((name) => [name, record[name]]))
+  const isPlaced = [source, target].some(hasPlacedWords)
+  const names = [...LINE_FORMATS, ...own].filter((name) => !(isPlaced && name === 'textMargins'))
+  return Object.fromEntries(names.map((name) => [name, record[name]]))
+}
+
+/** Margins also place names below people and devices, which has nothing to do with their look. */
+function hasPlacedWords(element: VsdxElement): boolean {
+  if (element.kind !== 'shape') return false
+  const { left, right, top, bottom } = marginsOf(element)
+  const isBeside = isTextBeside(element.width, left, right) || isTextBeside(element.height, top, bottom)
+  return isBeside || Math.min(left, right, top, bottom) < 0
 }
 
 /** Applies the carried format, once. */

@@ -44,14 +44,14 @@ export function* presetsOf(drawing: DrawingFile, isOwn = false): Steps<ShapePres
   const presets: ShapePreset[] = []
   for (const master of drawing.masters.values()) {
     if (master.attributes.Hidden === '1') continue
-    const preset = presetOf(drawing, master)
+    const preset = presetOf(drawing, master, isOwn)
     if (preset) presets.push(isOwn ? { ...preset, masterId: master.id } : preset)
     yield
   }
   return presets
 }
 
-function presetOf(drawing: DrawingFile, master: MasterEntry): ShapePreset | undefined {
+function presetOf(drawing: DrawingFile, master: MasterEntry, isOwn: boolean): ShapePreset | undefined {
   const element = readMasterElement(drawing, master)
   if (!element) return undefined
   const { Name, NameU = '', UniqueID } = master.attributes
@@ -75,6 +75,8 @@ function presetOf(drawing: DrawingFile, master: MasterEntry): ShapePreset | unde
     textMargins: shape && labelMargins(shape),
     textRotation: shape?.textRotation,
     verticalAlignment: shape?.verticalAlignment,
+    // Names of new devices look like those of the others in the drawing.
+    textFormat: isOwn ? shape?.textFormat : undefined,
     fill: shape?.fill,
     stroke: element.stroke,
     strokeWidth: element.strokeWidth,
