@@ -54,6 +54,8 @@ async function open(bytes: Uint8Array<ArrayBuffer>): Promise<Hands | undefined> 
     const view = {
       reveal: nothing,
       scrollTo: nothing,
+      returnTo: nothing,
+      scroll: { left: 0, top: 0 },
       filteredOutRows: computed(() => []),
       geometry: computed(() => ({ rows: layoutRows(sheet.value, [], new Map()), columns: layoutColumns(sheet.value) })),
     } as unknown as GridView

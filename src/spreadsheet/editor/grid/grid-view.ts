@@ -91,6 +91,8 @@ export interface GridView {
   reveal(position: Partial<CellPosition>): void
   /** Scrolls so that the cell is the first in view, beside what is frozen. */
   beginAt(position: CellPosition): void
+  /** Scrolls to where `scroll` was. */
+  returnTo(place: Pick<ScrollState, 'left' | 'top'>): void
   /**
    * Scrolls so that the cell stands near the upper left corner, or where the sheet's content ends in view. A row or column
    * that is in view stays where it is.
@@ -526,6 +528,10 @@ export function useGridView({ session, snapshot, sheet, fillWindow, onCellsMoved
       const { rows: rowsNow, columns: columnsNow, frozenHeight, frozenWidth } = geometry.value
       const left = Math.max(0, startOf(columnsNow, column) - frozenWidth)
       const top = Math.max(0, startOf(rowsNow, row) - frozenHeight)
+      scrollPage({ left: left * scale.value, top: top * scale.value })
+    },
+    returnTo({ left, top }) {
+      keepPlace()
       scrollPage({ left: left * scale.value, top: top * scale.value })
     },
     scrollTo({ row, column }) {

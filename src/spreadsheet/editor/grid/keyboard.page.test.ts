@@ -530,6 +530,15 @@ test('a formula points at cells of other sheets, and everything typed is entered
   await userEvent.keyboard('{Escape}')
   expect(content('H3')).toBeNull()
   expect(session.getSelection()).toMatchObject({ sheetId: sheet().id, range: 'H3' })
+
+  // The own sheet comes back as it was, however far the other one was scrolled.
+  const scroller = document.querySelector('.qrn-kit-xlsx-scroller')!
+  await userEvent.keyboard('=')
+  await show(other)
+  await userEvent.keyboard('{Control>}{ArrowDown}{/Control}')
+  await expect.poll(() => scroller.scrollTop).toBeGreaterThan(200)
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => scroller.scrollTop).toBe(0)
 })
 
 test('a reference that is marked in the formula bar gives way to the cell that is clicked', async () => {

@@ -271,13 +271,23 @@ export function useCellEditing(
     void nextTick(focus)
   }
 
-  /** Shows the sheet of the edited cell again. */
+  /** What was in view of that sheet when another one was shown. */
+  let left = { left: 0, top: 0 }
+  watch(
+    () => sheet.value.id,
+    (_, before) => {
+      if (cell.value && before === homeId.value) left = { left: view.scroll.left, top: view.scroll.top }
+    },
+    { flush: 'sync' },
+  )
+
+  /** Shows the sheet of the edited cell again, as it was. */
   function returnHome() {
     const { value: position } = cell
     if (!position || !isAway.value || !home.value) return
     workbook.select({ sheetId: homeId.value, range: formatCellAddress(position) })
     selection.moveTo(position)
-    view.scrollTo(position)
+    view.returnTo(left)
   }
 
   function cancel() {
