@@ -1,5 +1,5 @@
 /** How charts write numbers and dates: the part of the spreadsheet's format codes that axes and labels need. */
-import { regionOf, roundedDigits } from '@/text/numbers'
+import { fixedDecimals, regionOf } from '@/text/numbers'
 
 const DAY = 86_400_000
 const MONTHS = [
@@ -61,15 +61,7 @@ function withRegionalSigns(text: string, code: string): string {
   return text.replaceAll(/[.,]/g, (sign) => (sign === '.' ? decimalSeparator : groupSeparator))
 }
 
-/** As cells round: 1.005 is 1.01. */
-function fixed(value: number, decimals: number): string {
-  if (!Number.isFinite(value)) return String(value)
-  const { integer, fraction } = roundedDigits(value, decimals)
-  return `${integer || '0'}${fraction && '.'}${fraction}`
-}
-
-const rounded = (value: number, decimals: number): number =>
-  Math.sign(value) * Number(fixed(Math.abs(value), decimals)) || 0
+const rounded = (value: number, decimals: number): number => Number(fixedDecimals(value, decimals)) || 0
 const defaultForm = (value: number): string => String(Number.isInteger(value) ? value || 0 : rounded(value, 2))
 
 function formatChartNumberCode(value: number, code: string, percentAlreadyScaled = false): string {
@@ -86,7 +78,7 @@ function formatChartNumberCode(value: number, code: string, percentAlreadyScaled
   const scalingCommas = /,*$/.exec(whole)![0].length + /,*$/.exec(fraction)![0].length
   const decimals = /^0+/.exec(fraction)?.[0].length ?? fraction.replaceAll(',', '').length
   const factor = isPercent && !percentAlreadyScaled ? 100 : 1
-  const digits = fixed((Math.abs(value) * factor) / 1000 ** scalingCommas, Math.min(100, decimals))
+  const digits = fixedDecimals((Math.abs(value) * factor) / 1000 ** scalingCommas, Math.min(100, decimals))
   const isGrouped = /,[#0]/.test(whole)
   const number = isGrouped ? digits.replace(/^\d+/, (integer) => integer.replaceAll(/\B(?=(\d{3})+$)/g, ',')) : digits
 

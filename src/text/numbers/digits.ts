@@ -63,6 +63,13 @@ export function roundedDigits(value: number, decimals: number): DecimalDigits {
   return { integer: /^0*$/.test(integer) ? '' : integer, fraction: fraction.slice(0, decimals).padEnd(decimals, '0') }
 }
 
+/** `value` with that many decimals, as cells round: 1.005 is 1.01. */
+export function fixedDecimals(value: number, decimals: number): string {
+  if (!Number.isFinite(value)) return String(value)
+  const { integer, fraction } = roundedDigits(Math.abs(value), decimals)
+  return `${value < 0 ? '-' : ''}${integer || '0'}${fraction && '.'}${fraction}`
+}
+
 /** A whole number below 10^15 with `separator` between its groups of three digits. */
 export function groupedInteger(value: number, separator: string): string {
   if (value < 1000) return String(value)

@@ -38,6 +38,8 @@ export function protectedAs(now: WorkbookContent): (content: WorkbookContent) =>
   }
 }
 
+const tabs = ({ sheets }: WorkbookContent) => JSON.stringify(sheets.map(({ key, name }) => [key, name]))
+
 /** Whether a step between two states would change what has been protected since `made`, when the step was. */
 export function isClosedBy(
   now: WorkbookContent,
@@ -45,7 +47,6 @@ export function isClosedBy(
   before: WorkbookContent,
   after: WorkbookContent,
 ): boolean {
-  const tabs = ({ sheets }: WorkbookContent) => JSON.stringify(sheets.map(({ key, name }) => [key, name]))
   const isLocked = isStructureLocked(now.protection) && now.protection !== made.protection
   if (isLocked && tabs(before) !== tabs(after)) return true
   return now.sheets.some(({ key, settings: { protection } }) => {
@@ -65,6 +66,6 @@ function isEdited(before: WorkbookContent, after: WorkbookContent, key: number):
     else if (change.type === 'move') shapes.push(change.source.sheet, change.target.sheet)
     else shapes.push(change.sheet)
   }
-  const mayFollow = shapes.length > 0 && !shapes.includes(key)
+  const mayFollow = !shapes.includes(key) && (shapes.length > 0 || tabs(before) !== tabs(after))
   return !hasSameSource(one, other, () => true, mayFollow)
 }

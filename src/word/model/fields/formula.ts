@@ -1,3 +1,5 @@
+import { fixedDecimals } from '@/text/numbers'
+
 /*
  * Formulas in tables, such as `= SUM(ABOVE) \# "#,##0.00 €"`. How numbers are written follows from the samples at hand:
  * people write them by the rules of their country, whatever language a file names.
@@ -68,7 +70,7 @@ const FUNCTIONS: Readonly<Record<string, (values: readonly number[]) => number>>
   COUNT: (values) => values.length,
   ABS: ([value = 0]) => Math.abs(value),
   INT: ([value = 0]) => Math.floor(value),
-  ROUND: ([value = 0, places = 0]) => Number(value.toFixed(Math.min(Math.max(places, 0), 20))),
+  ROUND: ([value = 0, places = 0]) => Number(fixedDecimals(value, Math.min(Math.max(places, 0), 20))),
 }
 
 /** Nothing for what isn't known here: then a field keeps its result. */
@@ -148,9 +150,7 @@ export function writeNumber(value: number, picture: string, decimal: DecimalSign
   if (places === undefined) return unquoted(section)
   const [whole = '', decimals = ''] = places.split(decimal)
   const least = decimals.replaceAll('#', '').length
-  const [digits = '', rest = ''] = Math.abs(Number(value.toPrecision(15)))
-    .toFixed(Math.min(decimals.length, 20))
-    .split('.')
+  const [digits = '', rest = ''] = fixedDecimals(Math.abs(value), Math.min(decimals.length, 20)).split('.')
   const kept = rest.slice(0, least) + rest.slice(least).replace(/0+$/, '')
   const group = /[^#0]/.exec(whole)?.[0]
   const padded = digits.padStart(whole.replace(/[^0]/g, '').length, '0')
