@@ -21,6 +21,7 @@ import {
   type TextRange,
   textRemoval,
   type TextSpan,
+  walkNodes,
   type WordBlock,
   type WordPosition,
 } from '@/word/model'
@@ -120,6 +121,22 @@ function typeOver(edit: DocumentEdit, at: WordPosition, text: string, commentId?
   return true
 }
 
+/** A list's number looks as the end of its paragraph: where that changes with the text, it is part of the same change. */
+function markFormatChange(
+  { settings: { actor: author, date } }: DocumentEdit,
+  { children, __paragraphMarkFormat: before = {}, markFormatRevision: known }: ParagraphBlock,
+  next: TextFormat,
+): ParagraphBlock['markFormatRevision'] {
+  if (known) return isSameFormat(next, known.previousFormat ?? {}) ? undefined : known
+  if (isSameFormat(next, before)) return undefined
+  let id: string | undefined
+  walkNodes(children, (node) => {
+    const isOwn = node.type === 'revision' && node.changeType === 'format' && node.author === author
+    if (isOwn && node.date === date) id ??= node.revisionId
+  })
+  return id === undefined ? undefined : { id, author, date, previousFormat: before }
+}
+
 /** Formats of a range's text and of the paragraph marks that it goes over. */
 function formatRange(
   edit: DocumentEdit,
@@ -140,8 +157,13 @@ function formatRange(
     if (index === spans.length - 1 && !isWhole) continue
     const current = edit.paragraph(paragraph.id)
     const mark = change(current.__paragraphMarkFormat ?? {}, undefined, current)
-    const { __paragraphMarkFormat: _, ...rest } = current
-    edit.replace(Object.keys(mark).length > 0 ? { ...rest, __paragraphMarkFormat: mark } : rest)
+    const { __paragraphMarkFormat: _, markFormatRevision: __, ...rest } = current
+    const revision = markFormatChange(edit, current, mark)
+    edit.replace({
+      ...rest,
+      ...(Object.keys(mark).length > 0 && { __paragraphMarkFormat: mark }),
+      ...(revision && { markFormatRevision: revision }),
+    })
   }
   edit.selection = selection
 }

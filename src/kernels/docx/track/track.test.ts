@@ -257,6 +257,26 @@ test('returning to the format of before ends the change', () => {
   expect(kernel.document).toMatchObject({ blocks, revisions: [] })
 })
 
+test('the number of a clause that gets another look has that as part of the change', () => {
+  const kernel = openDocument(body('abc'))
+  const { blocks } = kernel.document
+  const format = (bold: boolean) =>
+    run(
+      kernel,
+      { type: 'text.format', range: range(kernel, 0, 0, 0, 3), format: { bold } },
+      { intents: [{ tracked: true }] },
+    )
+  format(true)
+  format(false)
+  expect(kernel.document).toMatchObject({ blocks, revisions: [] })
+  format(true)
+  for (const one of [saved(kernel), kernel]) {
+    expect(one.document.revisions).toHaveLength(1)
+    run(one, { type: 'revision.reject' })
+    expect(one.document.blocks[0]).not.toHaveProperty('__paragraphMarkFormat')
+  }
+})
+
 test('a new clause that is joined to the one before it can be saved', () => {
   const kernel = openDocument(body('One', 'two'))
   const type = (command: DocxCommand, second: number) =>
@@ -280,7 +300,8 @@ test('a part that returns to the format of before is no change any more', () => 
   format(1, 2, false)
   const changed = (kernel.document.blocks[0] as ParagraphBlock).children.map(({ type }) => type)
   expect(changed).toEqual(['revision', 'text', 'revision'])
-  expect(documentXml(kernel).match(/<w:rPrChange/g)).toHaveLength(2)
+  // Two letters, and the end of the paragraph.
+  expect(documentXml(kernel).match(/<w:rPrChange/g)).toHaveLength(3)
   expect(kernel.document.revisions).toHaveLength(1)
 })
 
