@@ -41,6 +41,11 @@ const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
 
 type Side = 'header' | 'footer'
 
+/** Whether some pages of the section have this header. */
+const isShown = ({ header, footer }: WordSection, variant: (typeof VARIANTS)[number]): boolean =>
+  variant === 'default' ||
+  [header, footer].some((one) => (variant === 'first' ? one?.differentFirstPage : one?.differentOddEven))
+
 /** The references to a section's headers and footers. Those with other content than before get it written. */
 export function writeReferences(
   part: PartWriter,
@@ -53,8 +58,19 @@ export function writeReferences(
     for (const variant of VARIANTS) {
       const now = headerFooterVariant(section[side], variant)
       const isBare = now.text === undefined && now.content === undefined
+      const reference = childrenNamed(known?.element, `w:${side}Reference`).find(
+        ({ attributes }) => (attributes['w:type'] ?? 'default') === variant,
+      )
+      // A first page that has no words across it in the file stays so until somebody changes them.
+      const isLeft =
+        known !== undefined &&
+        variant !== 'default' &&
+        !reference &&
+        known.value.watermark === section.watermark &&
+        isShown(known.value, variant)
       // Later ones have the header of the section before, and with it the words across its pages.
-      const needsHeader = isFirst && side === 'header' && variant === 'default' && section.watermark !== undefined
+      const needsHeader =
+        isFirst && side === 'header' && section.watermark !== undefined && isShown(section, variant) && !isLeft
       if (now.link === true || (isBare && !needsHeader)) continue
       const before = headerFooterVariant(known?.value[side], variant)
       const watermark = side === 'header' ? section.watermark : undefined
@@ -62,9 +78,6 @@ export function writeReferences(
         saysTheSame([now.text, now.content], [before.text, before.content]) &&
         !holdsAny(now.content ?? [], part.save.changedControls) &&
         (side === 'footer' || known?.value.watermark === watermark)
-      const reference = childrenNamed(known?.element, `w:${side}Reference`).find(
-        ({ attributes }) => (attributes['w:type'] ?? 'default') === variant,
-      )
       const place = reference?.start ?? Infinity
       if (isSame && reference) {
         references.push({ xml: known!.source.slice(reference.start, reference.end), place })

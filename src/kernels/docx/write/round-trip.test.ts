@@ -94,6 +94,24 @@ test.each<[string, Command, (document: WordDocument) => unknown, unknown]>([
   expect(read(saved(kernel).document)).toEqual(expected)
 })
 
+test('words across the page stand in the header of a different first page, too, and stay there', () => {
+  const kernel = openDocument(body('One'))
+  const format = (marginTop: number) => ({ watermark: 'Draft', marginTop })
+  run(kernel, { type: 'section.format', sectionId: sectionId(kernel), format: format(96) })
+  run(kernel, {
+    type: 'headerFooter.configure',
+    sectionId: sectionId(kernel),
+    kind: 'header',
+    differentFirstPage: true,
+  })
+  const again = saved(kernel)
+  run(again, { type: 'section.format', sectionId: sectionId(again), format: format(80) })
+  for (const one of [kernel, again]) {
+    const parts = [...readZip(one.save())].filter(([path]) => path.startsWith('word/header'))
+    expect(parts.map(([, part]) => new TextDecoder().decode(part.bytes()).includes('Draft'))).toEqual([true, true])
+  }
+})
+
 test('of a style that a file has twice, the first one holds, is changed and deleted', () => {
   const style = (size: number) =>
     `<w:style w:type="paragraph" w:customStyle="1" w:styleId="Big"><w:name w:val="Big"/><w:rPr><w:sz w:val="${size}"/></w:rPr></w:style>`
