@@ -106,12 +106,11 @@ function gluedEnd(page: VsdxPage, end: 'from' | 'to', drawn: DrawnConnector) {
   }
 }
 
-/** Whether a line holds on to one of the shapes. */
-const holdsOneOf =
-  (shapes: readonly VsdxElement[]) =>
+/** Whether a line holds on to the shape. */
+const holdsOne =
+  ({ sourceShapeId }: VsdxElement) =>
   (one: VsdxElement): boolean =>
-    one.kind === 'connector' &&
-    shapes.some(({ sourceShapeId }) => [one.fromShapeId, one.toShapeId].includes(sourceShapeId))
+    one.kind === 'connector' && [one.fromShapeId, one.toShapeId].includes(sourceShapeId)
 
 /** Labels look like those of other lines, else they have the shape's font: its colour may be for letters on its paint. */
 function labelLookFrom(
@@ -143,7 +142,8 @@ export function lineLookFrom(
   if (!owner) return LINE
   const source = member ?? owner
   const elements = member ? withMembers(onPage) : onPage
-  const isHeld = holdsOneOf(member ? [member, owner] : [owner])
+  // Lines that were drawn to members since hold on to the group, wherever they end.
+  const isHeld = holdsOne(elements.some(holdsOne(source)) ? source : owner)
   const label = labelLookFrom(elements, source, isHeld)
   const isShown = (stroke: string | undefined) => stroke !== undefined && stroke !== 'none' && stroke !== 'transparent'
   const isAlike = (one: VsdxElement): one is VsdxConnector =>

@@ -82,6 +82,7 @@ test('a line that begins on a name holds on to whom the name belongs, though som
   const plan = { ...people[0], id: 'plan', masterId: undefined, text: '', fill: 'none', stroke: 'none', y: 0, x: 0 }
   const group = { ...plan, width: 600, height: 400, children: people } as VsdxElement
   expect(endNear([group], { x: 145, y: 172 }, 1)).toMatchObject({ element: group, member: { id: 'first' } })
+  expect(facing(endNear([group], { x: 145, y: 172 }, 1), { x: 300, y: 390 })).toMatchObject({ x: 140, y: 130 })
   expect(endNear(people, { x: 145, y: 172 }, 1).element?.id).toBe('first')
   expect(endNear(people, { x: 120, y: 200 }, 1).element?.id).toBe('next')
 })

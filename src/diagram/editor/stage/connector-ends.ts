@@ -11,7 +11,7 @@ import {
   type VsdxShape,
   withMembers,
 } from '../../model'
-import { vsdxElementAt, vsdxMemberWithText, vsdxOutlinePoint } from '../../render'
+import { vsdxElementAt, vsdxMemberWithText, vsdxOutlinePoint, vsdxPaintBounds } from '../../render'
 import { nearestConnectionSite, nearestSide, SIDE_MIDDLES } from '../commands/glue'
 
 /** Where an end of a connector comes to lie, and what it holds on to there. */
@@ -145,11 +145,21 @@ export function facing(end: ConnectorEnd, other: Point): ConnectorEnd {
   if (!element || !member || !isAnySide) return end
   const at = positionOn(member, other)
   const [x, y] = [at.x - 0.5, at.y - 0.5]
-  const isBeside = (Math.abs(x) - 0.5) * Math.abs(member.width) >= (Math.abs(y) - 0.5) * Math.abs(member.height)
+  const isNamedThere = Math.abs(x) > 1 && hasWordsBeyond(element, member, y < 0 ? 'top' : 'bottom')
+  const isBeside =
+    isNamedThere || (Math.abs(x) - 0.5) * Math.abs(member.width) >= (Math.abs(y) - 0.5) * Math.abs(member.height)
   const side = isBeside ? (x < 0 ? 3 : 1) : y < 0 ? 0 : 2
   const hasPoints = member.kind === 'shape' && !member.connectionPoints?.every(isCentre)
   const place = pointOn(member, hasPoints ? nearestConnectionSite(member, side).position : SIDE_MIDDLES[side]!)
   return { ...end, ...endOn({ element, shape: member }, place) }
+}
+
+/** Whether a member's name stands above or below it, where a line would run through it. */
+function hasWordsBeyond(element: VsdxElement, { id, y, height }: VsdxElement, side: 'top' | 'bottom'): boolean {
+  const painted = withMembers([element]).find((one) => one.id === id)
+  const bounds = painted && vsdxPaintBounds(painted)
+  if (!bounds) return false
+  return (side === 'top' ? y - bounds.y : bounds.y + bounds.height - y - height) > BESIDE_POINT
 }
 
 /** The fields that hold an end; those of a free end are removed. */
