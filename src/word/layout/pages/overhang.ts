@@ -94,17 +94,27 @@ export const isSameReach = (one: readonly Overhang[], other: readonly Overhang[]
     return a.column === b.column && isNear('left') && isNear('right') && isNear('top') && isNear('bottom')
   })
 
-/** What reaches out of a section of some height: objects of its last column, and of sections above. */
+/** What reaches out of a section of some height: objects of its columns, and of sections above. */
 export function overhangBelow(
-  { exclusions, overhang }: { readonly exclusions: readonly Exclusion[]; readonly overhang: readonly Overhang[] },
+  flow: {
+    /** Of the last column. */
+    readonly exclusions: readonly Exclusion[]
+    readonly column: number
+    readonly objects: readonly PlacedBox[]
+    readonly overhang: readonly Overhang[]
+  },
   { left, width }: Column,
   height: number,
 ): readonly Overhang[] {
+  const { exclusions, overhang } = flow
+  const others = flow.objects.flatMap(({ column, left, right, top, bottom, isBand }) =>
+    column === flow.column ? [] : [{ left, right, top, bottom, ...(isBand && { isBand }) }],
+  )
   const own = exclusions.map((one) => {
     const from = left + (one.side === 'right' ? width - one.width : (one.left ?? 0))
     return { left: from, right: from + one.width, top: one.top, bottom: one.bottom }
   })
-  return [...overhang, ...own].flatMap((one) =>
+  return [...overhang, ...others, ...own].flatMap((one) =>
     one.bottom > height ? [{ ...one, top: Math.max(0, one.top - height), bottom: one.bottom - height }] : [],
   )
 }

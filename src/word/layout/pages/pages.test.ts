@@ -246,6 +246,18 @@ describe('sections', () => {
     const [withLower] = pagesOf([above, begins({ sectionType: 'continuous' }), lines('b', 6)])
     const reach = (withLower!.blocks.at(-1) as LayoutPiece<ParagraphBlock>).__layoutPageExclusions
     expect(reach).toMatchObject([{ side: 'right', top: 40, bottom: 110 }])
+    const first = lines('b', 2)
+    const inFirst = { ...first, children: [{ ...logo, alignment: 'left' } as InlineNode, ...first.children] }
+    const [below] = pagesOf([
+      title,
+      columns,
+      inFirst,
+      lines('d', 2),
+      begins({ sectionType: 'continuous' }),
+      lines('c', 1),
+    ])
+    const inColumns = (below!.blocks.at(-1) as LayoutPiece<ParagraphBlock>).__layoutPageExclusions
+    expect(inColumns).toMatchObject([{ side: 'left', width: 100 }])
   })
 
   test('text of all columns, and that above its own paragraph, flows around a picture', () => {
