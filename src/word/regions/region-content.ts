@@ -9,6 +9,7 @@ import {
   type HeaderFooterRun,
   headerFooterRunsFromInlines,
   type InlineNode,
+  isBesideText,
   type ParagraphBlock,
   type WordBlock,
   type WordDocument,
@@ -65,9 +66,30 @@ function blockOf(markup: HeaderFooterMarkup, id: string, preview: FieldPreview):
   }
 }
 
+/** Where a header or footer begins on its page, in pixels. */
+export interface RegionCorner {
+  readonly left: number
+  readonly top: number
+}
+
+/**
+ * Where a region begins for those who edit it: not below its highest object. Boxes at the foot of a page stand there by
+ * themselves, and only there it is known how high the text beside them begins.
+ */
+export function shownCorner(content: readonly HeaderFooterMarkup[], { left, top }: RegionCorner): RegionCorner {
+  const tops = content.flatMap(({ runs }) =>
+    runs.flatMap((run) => {
+      const { relativeTo, offsetPx } =
+        run.type === 'object' && isBesideText(run.node) ? (run.node.verticalPosition ?? {}) : {}
+      return relativeTo === 'page' && offsetPx !== undefined ? [offsetPx] : []
+    }),
+  )
+  return { left, top: tops.length > 0 ? Math.max(0, Math.min(top, ...tops)) : 0 }
+}
+
 /**
  * A header's or footer's content as a document of its own, with the looks of the one that it belongs to. `name` begins the
- * names of its paragraphs.
+ * names of its paragraphs. Objects that the page places stand as on a page where it begins at `corner`.
  */
 export function regionDocument(
   content: readonly HeaderFooterMarkup[],
@@ -75,11 +97,12 @@ export function regionDocument(
   widthPx: number,
   preview: FieldPreview,
   name = 'hf',
+  { left, top }: RegionCorner = { left: 0, top: 0 },
 ): WordDocument {
   const blocks = content.map((markup, index) => blockOf(markup, `${name}-p${index}`, preview))
   if (blocks.at(-1)?.type !== 'paragraph') blocks.push(createParagraph(`${name}-p${blocks.length}`))
   const { styles, tableStyles, numberingDefinitions, settings, themeColors, themeFonts } = owner
-  const none = { top: 0, right: 0, bottom: 0, left: 0, header: 0, footer: 0 }
+  const pageMargins = { top, right: 0, bottom: 0, left, header: 0, footer: 0 }
   return {
     ...createBlankDocument('header-footer'),
     blocks,
@@ -91,7 +114,7 @@ export function regionDocument(
     ...(themeColors && { themeColors }),
     ...(themeFonts && { themeFonts }),
     // So high that it never fills a page.
-    sections: [{ id: 'header-footer-section', pageSize: { width: widthPx, height: 20_000 }, pageMargins: none }],
+    sections: [{ id: 'header-footer-section', pageSize: { width: left + widthPx, height: 20_000 }, pageMargins }],
   }
 }
 

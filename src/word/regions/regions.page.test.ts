@@ -147,3 +147,20 @@ test('a picture comes with the header that shows it, whatever else is set', asyn
     ['headerFooter.set', true],
   ])
 })
+
+test('the words of a box at the foot of the page are shown at once, and typed anew after a double click', async () => {
+  const shape = { id: 'shape', kind: 'text', x: 0, y: 0, width: 200, height: 40, text: 'Winter' } as const
+  const place = { wrap: 'behindText', verticalPosition: { relativeTo: 'page', offsetPx: 990 } } as const
+  const box = { id: 'box', type: 'inlineDrawing', widthPx: 200, heightPx: 40, elements: [shape], ...place } as const
+  const { applied } = mountDialog({ text: '', content: [{ runs: [{ type: 'object', node: box }] }] })
+  const region = page.getByRole('group', { name: 'Header', exact: true })
+  await expect.element(region.getByText('Winter')).toBeVisible()
+  expect(region.element().clientHeight).toBeLessThan(200)
+  await region.getByText('Winter').dblClick({ force: true })
+  await expect.element(page.getByRole('group', { name: 'Text of the shape' })).toBeVisible()
+  await userEvent.keyboard('{Control>}a{/Control}Spring')
+  await expect.element(page.getByRole('button', { name: 'Apply' })).toBeEnabled()
+  await userEvent.click(page.getByRole('button', { name: 'Apply' }))
+  const node = { id: 'box', verticalPosition: place.verticalPosition, elements: [{ text: 'Spring' }] }
+  expect(applied).toMatchObject([[{ type: 'headerFooter.set', content: [{ runs: [{ node }] }] }]])
+})
