@@ -1,3 +1,4 @@
+import { MOST_SORTED_ROWS } from '@/spreadsheet/session/model'
 import type { ReferenceChange } from './calculation'
 import { changedArea } from './formula'
 import type { SheetArea } from './store'
@@ -15,9 +16,6 @@ interface SortedRows {
 }
 
 type MovingChange = ShapeChange | SortedRows
-
-/** The places of more rows aren't kept. */
-const MOST_SORTED = 100_000
 
 /** The last change that moved cells of a workbook, with those before it. */
 export interface CellMoves {
@@ -44,7 +42,7 @@ export const withSortedRows = (
   sorted: Omit<SortedRows, 'type'>,
   token?: string,
 ): CellMoves | undefined =>
-  sorted.sources.length > MOST_SORTED
+  sorted.sources.length > MOST_SORTED_ROWS
     ? before
     : { change: { type: 'sort', ...sorted }, token, before, count: (before?.count ?? 0) + 1 }
 

@@ -9,7 +9,14 @@ import {
 } from '@/core/collaboration'
 import { type SheetRange, type SpreadsheetAction, type TransactionResult, type XlsxKernelSession } from '../session'
 import { actionScopes, isWholeSheet } from './action-scopes'
-import { movedActions, neededScopes, noteSorting, setScopes, type SheetNames, withNewColumns } from './moved-actions'
+import {
+  movedActions,
+  neededScopes,
+  noteSurroundings,
+  setScopes,
+  type SheetNames,
+  withNewColumns,
+} from './moved-actions'
 import { sharedPictures } from './picture-references'
 
 export type WorkbookTransaction = ReplayTransaction<SpreadsheetAction>
@@ -73,7 +80,7 @@ function sharedWorkbook(
     prepare: (actions) =>
       withSolutions(actions, session).map((given) => {
         const action = withSheetIds(given, session)
-        noteSorting(action, workbook)
+        noteSurroundings(action, workbook)
         if (makesSheet(action) && action.sheetId === undefined) {
           return { ...action, sheetId: newSheetNumber(session) }
         }

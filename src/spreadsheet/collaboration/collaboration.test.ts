@@ -226,6 +226,8 @@ const MEETING: readonly [what: string, ann: SpreadsheetAction[], bob: Spreadshee
   ],
   ['rows sorted below a new one', [rows('insert', 0)], [sort('A2:A4')], ',a,d,c,b'],
   ['an entry in a list that is sorted', [sort('A1:A4')], [set('A2', { value: 'x' })], 'd,c,x,a'],
+  ['a row that is deleted from a list that is sorted', [sort('A1:A4')], [rows('delete', 1)], 'd,c,a'],
+  ['rows that are deleted from a list that is sorted', [sort('A1:A3')], [rows('delete', 2, 2)], 'b,a'],
   ['a list that is sorted beside an entry', [set('A2', { value: 'x' })], [sort('A1:A4')], 'x,d,c,a'],
   ['cells that are pasted around a new row', [rows('insert', 1)], [paste('A1:A3', letters)], 'x,,y,z,d'],
   ['cells that are pasted over a deleted row', [rows('delete', 1)], [paste('A1:A3', letters)], 'x,z,d'],

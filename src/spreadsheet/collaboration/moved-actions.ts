@@ -2,6 +2,7 @@ import { parseScopeId, scopeId } from '@/core/collaboration'
 import { isEqual } from '@/schema'
 import {
   cellAt,
+  cellsIn,
   type CellInput,
   type CellPosition,
   type CellRange,
@@ -9,6 +10,7 @@ import {
   type FollowCells,
   formatRangeAddress,
   MOST_NEW_COLUMNS,
+  MOST_SORTED_ROWS,
   parseRangeAddress,
   rangesIntersect,
   sheetPrefixText,
@@ -131,17 +133,33 @@ function neededBy(action: SpreadsheetAction): readonly string[] {
   if (!axis || count > MOST_ROWS) return [...actionScopes([onCells(action)]), ...neededOrder(action)]
   const rows = Array.from({ length: count }, (_, offset) => ['row', index + offset] as const)
   if (axis === 'column') return [scopeId(['sheet', sheet], ['notes']), ...rows.map(([, at]) => columnScope(sheet, at))]
-  return rows.flatMap((row) => [
+  return rows.flatMap((row, offset) => [
     scopeId(['sheet', sheet], row),
     scopeId(['sheet', sheet], ['notes'], row),
-    scopeId(['sheet', sheet], ['order'], row),
+    // Sorted rows are found by what stood in them.
+    filledColumns.get(action)?.[offset]?.length ? longOrder(sheet) : scopeId(['sheet', sheet], ['order'], row),
   ])
 }
+
+/** The order of lists that are too long for their rows to be found again. */
+const longOrder = (sheet: string) => scopeId(['sheet', sheet], ['long-order'])
 
 type Sorting = Extract<SpreadsheetAction, { readonly type: 'range.sort' }>
 
 /** Columns beside sorted lists that were free when that was done: what somebody writes there belongs to their rows. */
 const freeColumns = new WeakMap<SpreadsheetAction, number>()
+
+/** The columns that were filled in each of some deleted rows: by these cells a row is found after somebody has sorted it. */
+const filledColumns = new WeakMap<object, readonly (readonly number[])[]>()
+
+const isFilled = ({ value, formula }: CellInput) => formula !== undefined || (value ?? '') !== ''
+
+/** The filled columns of a row. */
+function columnsIn(sheet: string, row: number, workbook: () => WorkbookState): readonly number[] {
+  const { cells = {} } = workbook().worksheets.find(({ id }) => id === sheet) ?? {}
+  const range = { start: { row, column: 0 }, end: { row, column: Infinity } }
+  return [...cellsIn(cells, range)].flatMap(({ cell, column }) => (isFilled(cell) ? column : []))
+}
 
 /** How many columns beside a list are free, or filled, up to `most`. */
 function columnsBeside(
@@ -154,8 +172,8 @@ function columnsBeside(
   const { cells } = workbook().worksheets.find(({ id }) => id === sheet) ?? {}
   const isFree = (column: number) => {
     for (let row = start.row + (hasHeader ? 1 : 0); cells && row <= end.row; row++) {
-      const { value, formula } = cellAt(cells, row, column) ?? {}
-      if (formula !== undefined || (value ?? '') !== '') return false
+      const cell = cellAt(cells, row, column)
+      if (cell && isFilled(cell)) return false
     }
     return true
   }
@@ -169,9 +187,14 @@ function withNextColumns(action: Sorting, count: number): Sorting {
   return { ...action, range: formatRangeAddress({ start, end: { ...end, column: end.column + count } }) }
 }
 
-/** To be told when a list is sorted, for `withNewColumns`. */
-export function noteSorting(action: SpreadsheetAction, workbook: () => WorkbookState): void {
+/** To be told of each action before it is carried out: others may sort the same list, or add to it. */
+export function noteSurroundings(action: SpreadsheetAction, workbook: () => WorkbookState): void {
   if (action.type === 'range.sort') freeColumns.set(action, columnsBeside(action, workbook, true, MOST_NEW_COLUMNS))
+  if (action.type !== 'row.delete') return
+  const { sheet, index, count = 1 } = action
+  if (count > MOST_ROWS) return
+  const filled = Array.from({ length: count }, (_, offset) => columnsIn(sheet, index + offset, workbook))
+  filledColumns.set(action, filled)
 }
 
 /** Lists are sorted with the columns that others have added to them meanwhile. */
@@ -215,7 +238,11 @@ export function setScopes(actions: readonly SpreadsheetAction[], workbook: () =>
       if (NOTES.has(action.type)) return cellsFor('notes', action)
       if (action.type === 'range.sort') {
         const free = columnsBeside(action, workbook, true, MOST_NEW_COLUMNS)
-        return cellsFor('order', free > 0 ? withNextColumns(action, free) : action)
+        const { start, end } = parseRangeAddress(action.range)
+        return [
+          ...cellsFor('order', free > 0 ? withNextColumns(action, free) : action),
+          ...(end.row - start.row < MOST_SORTED_ROWS ? [] : [longOrder(action.sheet)]),
+        ]
       }
       return actionScopes([onCells(action)]).flatMap(withColumns)
     })
@@ -248,6 +275,44 @@ function movedStretch(action: StretchAction, follow: FollowCells): StretchAction
   if (destination !== undefined && target === undefined) return undefined
   if (first === given && target === destination) return action
   return { ...action, index: first, ...(target !== undefined && { destination: target }) }
+}
+
+type RowDeletion = Extract<SpreadsheetAction, { readonly type: 'row.delete' }>
+
+/** Deleted rows go wherever all that stood in them is by now. Nothing when something else stands there, too. */
+function movedDeletion(
+  action: RowDeletion,
+  follow: FollowCells,
+  { workbook }: MovedSurroundings,
+): StretchAction | readonly StretchAction[] | undefined {
+  const { sheet, index } = action
+  const placeOf = (row: number, column: number, isSorted: boolean) => {
+    const at = { row, column }
+    const found = follow({ sheetId: sheet, range: formatRangeAddress({ start: at, end: at }) }, { isSorted })
+    return found && parseRangeAddress(found.range).start
+  }
+  const places = (filledColumns.get(action) ?? []).map((columns, offset) => {
+    const cells = columns.flatMap((column) => placeOf(index + offset, column, true) ?? [])
+    const unsorted = placeOf(index + offset, 0, false)?.row
+    const [row = unsorted, ...others] = new Set(cells.map((cell) => cell.row))
+    const isSorted = row !== unsorted || others.length > 0
+    return { row: others.length > 0 ? undefined : row, isSorted, columns: cells.map(({ column }) => column) }
+  })
+  if (!places.some(({ isSorted }) => isSorted)) {
+    const next = movedStretch(action, follow)
+    const columns = places.map((place) => place.columns)
+    if (next && next !== action) filledColumns.set(next, columns)
+    return next
+  }
+  const deletions = places.flatMap(({ row, columns }) => {
+    const isAlone = row !== undefined && columnsIn(sheet, row, workbook).every((column) => columns.includes(column))
+    if (!isAlone) return []
+    const next = { ...action, index: row, count: 1 }
+    filledColumns.set(next, [columns])
+    return next
+  })
+  // The later ones first, so that the earlier places hold.
+  return deletions.length === places.length ? deletions.toSorted((a, b) => b.index - a.index) : undefined
 }
 
 /** References follow their cells, on whatever sheet. Nothing when one is gone, unless `lost` takes its place. */
@@ -601,9 +666,8 @@ function movedCut(
   for (let row = start.row; row <= end.row; row++) {
     for (let column = start.column; column <= end.column; column++) {
       const at = { row, column }
-      const { value, formula } = cellAt(sheet.cells, row, column) ?? {}
-      const isFilled = formula !== undefined || (value ?? '') !== ''
-      if (isFilled && !rangesIntersect(covered, { start: at, end: at })) return undefined
+      const cell = cellAt(sheet.cells, row, column)
+      if (cell && isFilled(cell) && !rangesIntersect(covered, { start: at, end: at })) return undefined
     }
   }
   return next
@@ -633,6 +697,7 @@ function movedAction(action: SpreadsheetAction, follow: FollowCells, around: Mov
     const solution = sheet && action.solution && movedValues(action.solution, sheet, follow)
     return solution && (isEqual(solution, action.solution) ? action : { ...action, solution })
   }
+  if (action.type === 'row.delete') return movedDeletion(action, follow, around)
   if (/^(?:row|column)\./.test(action.type)) return movedStretch(action as unknown as StretchAction, follow)
   if (action.type === 'range.setCells') return movedBlock(action, follow, around)
   if (action.type === 'range.move') return movedCut(action, follow, around)

@@ -429,3 +429,5 @@ export function createDefaultWorkbookState(name: string): WorkbookState {
 
 /** So many new columns that others fill beside a list go along with its rows while somebody sorts it. */
 export const MOST_NEW_COLUMNS = 3
+/** Nobody knows where the cells of longer lists went that were sorted. */
+export const MOST_SORTED_ROWS = 100_000
