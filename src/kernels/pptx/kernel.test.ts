@@ -1442,6 +1442,27 @@ test('a chart that came with a white ground has dark letters, whatever the theme
   }
 })
 
+test('a chart of the newer kinds has light letters on a dark ground only', () => {
+  const chartXml =
+    '<cx:chartSpace xmlns:cx="http://schemas.microsoft.com/office/drawing/2014/chartex" ' +
+    'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"><cx:chartData><cx:data id="0"><cx:numDim type="val">' +
+    '<cx:lvl ptCount="1"><cx:pt idx="0">4</cx:pt></cx:lvl></cx:numDim></cx:data></cx:chartData><cx:chart><cx:plotArea>' +
+    '<cx:plotAreaRegion><cx:series layoutId="waterfall"><cx:dataId val="0"/></cx:series></cx:plotAreaRegion>' +
+    '</cx:plotArea></cx:chart></cx:chartSpace>'
+  const pasted = { id: 'a', type: 'chart', x: 0, y: 0, width: 400, height: 300, chartXml }
+  const made = Deck.create()
+  made.run({ type: 'pasteElements', slideId: '257', elements: [pasted] } as unknown as EditorAction)
+  const deck = made.saved()
+  const lettersAfter = (background: string | null) => {
+    deck.run({ type: 'updateSlideBackground', slideId: '257', background, keepLegible: true })
+    return [deck, deck.saved()].map((one) => one.element('chart', 1).chart!.axes!.value!.textStyle!.color)
+  }
+  expect([lettersAfter('#12372A'), lettersAfter(null)]).toEqual([
+    ['#FFFFFF', '#FFFFFF'],
+    [undefined, undefined],
+  ])
+})
+
 test('letters and charts can be read on another ground, those in filled boxes stay, and so do hidden ones', () => {
   const made = Deck.create()
   const slideId = '256'
@@ -1540,6 +1561,9 @@ test('texts, tables and charts have the colours they had once a ground that hid 
   deck.run(ground('#12372A'), ground('#301010'))
   const saved = deck.saved()
   expect([deck, saved].map(colorOf)).toEqual(['#FFFFFF', '#FFFFFF'])
+  // Some programs take every fill in the properties of letters for theirs.
+  const parts = [...readZip(deck.kernel.save())].map(([, part]) => new TextDecoder().decode(part.bytes()))
+  expect(parts.filter((markup) => /<a:ext uri="[^"]*">\s*<a:\w+Fill/.test(markup))).toEqual([])
   for (const one of [deck, saved]) {
     one.run(ground(null))
     expect(looks(one.saved())).toEqual(before)

@@ -24,7 +24,8 @@ export function readExtendedRenderChart(root: XmlElement, schemeColors: SchemeCo
   const isByName = layout === 'clusteredColumn' && find(nodes[0], 'aggregation') !== undefined
   const hasShares = isByName && nodes.length === 1 && shown.length > 1
   const accentOf = accentsOf(schemeColors)
-  const letters = usualLetters(schemeColors)
+  const common = drawingColor(findIn(childOf(root, 'txPr'), 'a:defRPr'), schemeColors)
+  const letters = common ? { color: common } : usualLetters(schemeColors)
   const type = isByName
     ? 'barChart'
     : (CHART_KINDS.find(({ layoutId }) => layoutId === layout)?.element ?? `${layout}Chart`)

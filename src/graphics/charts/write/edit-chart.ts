@@ -97,6 +97,24 @@ const kindOfPlot = (plot: EditableElement): ChartKind =>
 const letterStyles = (element: EditableElement): EditableElement[] =>
   /^a:(?:defRPr|rPr|endParaRPr)$/.test(element.name) ? [element] : element.children.flatMap(letterStyles)
 
+/** A chart of the newer kinds whose letters have a colour, or that of the theme. */
+export function withExtendedLetters(markup: string, color: string | undefined): string {
+  const part = new EditablePart(markup)
+  const present = part.root.child('cx:txPr')
+  const made = present && letterStyles(present).some((style) => wantedFillOf(style) !== undefined)
+  // Letters that somebody painted stay.
+  if (present && !made) return markup
+  part.root.remove('cx:txPr')
+  if (color !== undefined) {
+    const text = fragment('<cx:txPr><a:bodyPr/><a:lstStyle/><a:p><a:pPr><a:defRPr/></a:pPr></a:p></cx:txPr>')
+    const [style] = letterStyles(text)
+    style!.insert(fragment(solidFill(color)))
+    keepWantedFill(style!, '')
+    part.root.insert(text)
+  }
+  return part.write()
+}
+
 /** A chart's markup while it is edited: everything that isn't asked for stays. */
 export class ChartEdit {
   private readonly part: EditablePart
@@ -476,10 +494,10 @@ export class ChartEdit {
   paintOver(choose: (wanted: EditableElement | undefined, part: 'letters' | 'lines') => string | undefined): void {
     const paint = (node: EditableElement, part: 'letters' | 'lines') => {
       const kept = wantedFillOf(node)
-      const wanted = (kept ?? node).children.find(({ name }) => FILLS.includes(name))
+      const wanted = kept === undefined ? node.children.find(isFill) : kept ? fragment(kept) : undefined
       const color = choose(wanted, part)
-      if (color === undefined && !kept) return
-      if (!kept) keepWantedFill(node, wanted ?? 'inherited')
+      if (color === undefined && kept === undefined) return
+      if (kept === undefined) keepWantedFill(node, wanted?.write() ?? '')
       node.remove(...FILLS)
       if (color !== undefined) return void node.insert(fragment(solidFill(color)))
       keepWantedFill(node, undefined)
@@ -492,7 +510,7 @@ export class ChartEdit {
     const axes = this.plotArea.children.filter(({ name }) => name.endsWith('Ax'))
     const texts = [this.chart.child('c:title'), this.chart.child('c:legend'), this.plotArea.child('c:dTable'), ...axes]
     for (const node of texts.flatMap((one) => (one ? letterStyles(one) : []))) {
-      if (wantedFillOf(node) ?? node.children.some(({ name }) => FILLS.includes(name))) paint(node, 'letters')
+      if (wantedFillOf(node) !== undefined || node.children.some(isFill)) paint(node, 'letters')
     }
     for (const lines of axes.flatMap((axis) => axis.child('c:majorGridlines') ?? [])) {
       const drawn = lines.child('c:spPr')?.child('a:ln')
@@ -673,6 +691,7 @@ function pointOf(series: EditableElement, index: number): EditableElement {
   return known ?? series.insert(fragment(`<c:dPt><c:idx val="${index}"/><c:bubble3D val="0"/>${look}</c:dPt>`))
 }
 
+const isFill = ({ name }: EditableElement) => FILLS.includes(name)
 const FILLS = ['a:noFill', 'a:solidFill', 'a:gradFill', 'a:pattFill', 'a:blipFill']
 
 function setSeriesFill(series: EditableElement, color: string, plot: EditableElement): void {

@@ -14,7 +14,13 @@ export {
 } from './portable'
 export { addExtendedChart, CHART_CONTENT_TYPE, saveChartPart, withoutParts } from './save-part'
 export { changeDescribed, type ChartDescription, describedKind, newChartOf } from './described'
-export { type ChartDataChange, ChartEdit, type ChartFormatChange, type ChartSeriesFormatChange } from './edit-chart'
+export {
+  type ChartDataChange,
+  ChartEdit,
+  type ChartFormatChange,
+  type ChartSeriesFormatChange,
+  withExtendedLetters,
+} from './edit-chart'
 export {
   ChartRefusal,
   checkSeriesCount,

@@ -1,4 +1,4 @@
-import { ChartEdit, isExtendedChart } from '@/graphics/charts'
+import { ChartEdit, isExtendedChart, withExtendedLetters } from '@/graphics/charts'
 import type { PptxChartElement, PptxRunStyle } from '@/presentation/model'
 import { readFill } from '../drawing/fill'
 import { readChartMarkup } from '../read/chart'
@@ -27,7 +27,7 @@ export function withReadableLetters(
   const { chartPath, chartXml } = element
   const original = chartPath === undefined ? undefined : edit.loadPart?.(chartPath)
   const source = chartXml ?? original
-  if (!source || isExtendedChart(source)) return element
+  if (!source) return element
   const { theme } = edit.deck
   const scope = scopeOfDeck(edit.deck)
   const common = { color: inTheme(plainRunStyle(edit.deck).color!, theme) }
@@ -35,14 +35,18 @@ export function withReadableLetters(
   const under = typeof ground === 'string' ? ground : ground?.[0]
   const legible = (color: string) => styleOnGround<PptxRunStyle>({ color }, ground, theme).color!
   const letters = usual === undefined ? legible(common.color) : inTheme(usual, theme)
-  const chart = new ChartEdit(source)
-  chart.paintOver((wanted, part) => {
+  const painted = (choose: Parameters<ChartEdit['paintOver']>[0]) => {
+    if (isExtendedChart(source)) return withExtendedLetters(source, choose(undefined, 'letters'))
+    const chart = new ChartEdit(source)
+    chart.paintOver(choose)
+    return chart.markup
+  }
+  const markup = painted((wanted, part) => {
     if (part === 'lines') return letters === common.color || !under ? undefined : mixed(letters, under, 0.15)
     const color = readFill(wanted, scope)?.color
     const seen = color === undefined ? letters : legible(color)
     return seen === (color ?? common.color) ? undefined : seen
   })
-  const { markup } = chart
   if (markup === source) return element
   const next = withChartMarkup(element, markup, edit)
   if (markup !== original) return next

@@ -1,5 +1,6 @@
 import type { PptxLetterPaint, PptxLinks, PptxRunStyle, PptxTextOutline } from '@/presentation/model'
 import { wantedFillOf } from '@/graphics/colour'
+import { declaredPrefixes } from '@/ooxml'
 import { readEffects } from '../drawing/effects'
 import { fillElementOf, type ReadFill, readFill } from '../drawing/fill'
 import { readLine } from '../drawing/line'
@@ -7,7 +8,7 @@ import { cached, type Scope } from '../read/scope'
 import type { SourcePart } from '../read/source-part'
 import { type Color, readColor } from '../theme/color'
 import { isTypefaceReference, typefaceIn } from '../theme/typeface'
-import { childOf, defined, extensionOf, type XmlElement } from '../xml/element'
+import { childOf, defined, extensionOf, parseElement, type XmlElement } from '../xml/element'
 import { RUN_ATTRIBUTES, underlineStyleOf } from './run-attributes'
 
 type Mutable<T> = { -readonly [Key in keyof T]: T[Key] }
@@ -79,8 +80,17 @@ function fillLetters(style: Style, { type, color, ref, gradient }: ReadFill): vo
   else paint(style, { css: 'transparent' })
 }
 
+function wantedElement(markup: string): XmlElement | undefined {
+  try {
+    return parseElement(`<f${declaredPrefixes('a')}>${markup}</f>`).children[0]
+  } catch {
+    return undefined // Another program cut it.
+  }
+}
+
 function readWantedPaint(properties: XmlElement, scope: Scope): PptxLetterPaint | undefined {
-  const fill = readFill(fillElementOf(wantedFillOf(properties)), scope)
+  const markup = wantedFillOf(properties)
+  const fill = markup ? readFill(wantedElement(markup), scope) : undefined
   if (!fill) return undefined
   const style: Style = {}
   fillLetters(style, fill)

@@ -89,7 +89,7 @@ export function writeRunStyle(
   }
   writeRunFill(node, wanted, now, below)
   if (!isEqual(now.wantedPaint, wanted.wantedPaint)) {
-    keepWantedFill(node, wanted.wantedPaint && letterFill(wanted.wantedPaint))
+    keepWantedFill(node, wanted.wantedPaint && letterFill(wanted.wantedPaint).write())
   }
   for (const [field, name] of FACES) {
     if (now[field] === wanted[field] && refOf(now, field) === refOf(wanted, field)) continue
