@@ -233,8 +233,10 @@ export class MarkdownWordDocument {
     const task = admitted.length === 1 && split?.type === 'paragraph.split' ? this.taskAt(split.at.blockId) : undefined
     // Enter in a task without words ends the list, as in other lists.
     if (task?.isEmpty) return this.endTasks(task.paragraph)
+    const item = split?.type === 'paragraph.split' ? findParagraph(this.document, split.at.blockId) : undefined
     if (admitted.length) {
       this.controller.transact(admitted)
+      if (isListItem(item)) this.goOnWith(item)
       const isEdit = admitted.some(({ type }) => type !== 'selection.set')
       if (admitted.some(partsItems)) this.settleLists()
       if (isEdit) this.closeUp(split?.type === 'paragraph.split')
@@ -249,6 +251,21 @@ export class MarkdownWordDocument {
     if (!task || !at || at.blockId === task.paragraph.id) return
     const box = { type: 'text.insert', at: { ...at, offset: 0 }, text: `${checkBoxes[' ']} ` } as const
     this.controller.transact([box], { continuesStep: true })
+  }
+
+  /** Behind a quotation follows plain text, but behind an item in one the next item. */
+  private goOnWith({ id, styleId, listId, format }: ParagraphBlock): void {
+    const next = findParagraph(this.document, this.controller.getSelection()?.focus.blockId ?? '')
+    if (!next || next.id === id || next.format.listType || listId === undefined || styleId === undefined) return
+    const blockIds = [next.id]
+    const { spaceAfterPt = null, listLevel: level = 0 } = format
+    this.controller.transact(
+      [
+        { type: 'paragraph.format', blockIds, format: { styleId, spaceAfterPt } },
+        { type: 'paragraph.list', blockIds, action: 'apply', listId, level },
+      ],
+      { continuesStep: true },
+    )
   }
 
   private settleLists(): void {

@@ -344,6 +344,7 @@ it.each([
   ['p\n\n- [ ] one\n- [ ] two\n', 'p\n\n- [ ] one\n- [ ] new\n- [ ] two\n'],
   ['p\n\n1. one\n2. two\n', 'p\n\n1. one\n2. new\n3. two\n'],
   ['p\n\n- one\n\n- two\n', 'p\n\n- one\n\n- new\n\n- two\n'],
+  ['p\n\n> 1. one\n> 2. two\n', 'p\n\n> 1. one\n> 2. new\n> 3. two\n'],
 ])('Enter in a list makes an item of its kind: %j', async (source, expected) => {
   let text = source
   const document = await MarkdownWordDocument.open(source, {

@@ -331,7 +331,8 @@ export class WrittenMarkdown {
       : undefined
     const level = isListItem(block) ? levelOf(block) : isListItem(around) ? levelOf(around) + 1 : 0
     const parent = level ? this.itemBefore(written, first, level - 1) : undefined
-    const inner = parent ? continued(parent.indent + parent.mark + parent.room) : level ? indent.trimEnd() : indent
+    const outermost = level ? indent.replace(/(^|>)[ \t]+$/, (_, quote: string) => quote && '> ') : indent
+    const inner = parent ? continued(parent.indent + parent.mark + parent.room) : outermost
     // Four blanks more would make code of it.
     if (widthOf(inner) <= width && width < widthOf(inner) + 4) return entry
     const own = inner + prefix.slice(indent.length)
