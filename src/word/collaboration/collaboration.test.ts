@@ -206,7 +206,7 @@ const writing = ({ rows }: TableBlock): DocxCommand => {
 }
 
 /** A table of two rows and two columns, which the first one changes while the second one has no line. */
-async function changeTable(first: TableChange, second: TableChange) {
+async function changeTable(first: TableChange, second: TableChange, isTakenBack = false) {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const cell = '<w:tc><w:tcPr><w:tcW w:w="3000" w:type="dxa"/></w:tcPr><w:p/></w:tc>'
   const row = `<w:tr>${cell}${cell}</w:tr>`
@@ -228,11 +228,19 @@ async function changeTable(first: TableChange, second: TableChange) {
   }
   service.disconnect('bob')
   change(bob!, second)
+  if (isTakenBack) {
+    const table = tableOf(bob!.controller)
+    bob!.controller.execute(writing({ ...table, rows: table.rows.slice(-1) }))
+  }
   const changed = sizeOf(tableOf(bob!.controller))
   change(ann!, first)
   await service.settle(ann!)
   service.reconnect('bob')
   await service.settle(ann!, bob!)
+  for (const { controller } of isTakenBack ? [ann!, bob!, bob!] : []) {
+    controller.undo()
+    await service.settle(ann!, bob!)
+  }
   const tables = [ann!, bob!].map(({ controller }) => tableOf(controller))
   const textOf = (table: TableBlock) =>
     paragraphsOf({ blocks: [table] })
@@ -278,6 +286,16 @@ test.each<[string, TableChange, TableChange, readonly number[]]>([
   ['a column and merged cells', newColumn, merged, [2, 3]],
 ])('two change a table at the same time: %s', async (_, first, second, size) => {
   expect(await changeTable(first, second)).toMatchObject({ sizes: [size, size], texts: ['', ''] })
+})
+
+test('a new row with words can be taken back after others have added a column and removed it again', async () => {
+  const lastRow = ({ id }: TableBlock): DocxCommand => ({ type: 'table.row.insert', tableId: id })
+  expect(await changeTable(newColumn, lastRow, true)).toMatchObject({
+    sizes: [
+      [2, 2],
+      [2, 2],
+    ],
+  })
 })
 
 test.each([

@@ -10,7 +10,7 @@ import {
 } from '@/word/model'
 import type { HistoryEntry } from '../model'
 import { changedBlocks, contentOf } from './changed-blocks'
-import { type Cell, emptied, type Row, type Table, tableOfBoth } from './table-of-both'
+import { type Cell, emptied, hasWords, type Row, type Table, tableOfBoth } from './table-of-both'
 import { joinedPieces, linesOfBoth, type NewId, type Piece, pieceKeys, piecesOf } from './text-of-both'
 
 /*
@@ -74,15 +74,17 @@ function rowAfterStep(target: Row, opposite: Row, current: Row, newId: NewId): R
 const hasSameWords = (one: Cell, other: Cell) => isSame({ ...one, width: undefined }, { ...other, width: undefined })
 
 /** Rows that a step takes away, as they are now where others have changed nothing but columns. */
-function withWidthsNow(target: Table, opposite: Table, current: Table): readonly Row[] {
+function withCellsNow(target: Table, opposite: Table, current: Table): readonly Row[] {
   const left = new Set(target.rows.map(({ id }) => id))
   return opposite.rows.map((row) => {
     const now = left.has(row.id) ? undefined : current.rows.find(({ id }) => id === row.id)
     const isAsItWas =
       now &&
       isSame({ ...row, cells: [] }, { ...now, cells: [] }) &&
-      row.cells.length === now.cells.length &&
-      row.cells.every((cell, index) => hasSameWords(cell, now.cells[index]!))
+      now.cells.every((cell) => {
+        const old = row.cells.find(({ id }) => id === cell.id)
+        return !hasWords(cell) || (old !== undefined && hasSameWords(old, cell))
+      })
     return isAsItWas ? now : row
   })
 }
@@ -112,7 +114,7 @@ function tableAfterStep(target: Table, opposite: Table, current: Table, newId: N
   const outer = stepped(frame(target), frame(opposite), frame(current))
   // Both may have brought a row back, each with words of their own.
   const without = (row: Row): Row => ({ ...row, cells: row.cells.map(emptied) })
-  const before = withWidthsNow(target, opposite, current)
+  const before = withCellsNow(target, opposite, current)
   const rows = listAfterStep(target.rows, before, current.rows, (next, old = without(next), present) =>
     rowAfterStep(next, old, present, newId),
   )

@@ -69,7 +69,7 @@ export const emptied = (cell: Cell): Cell => ({
   blocks: cell.blocks.map((block) => (block.type === 'paragraph' ? { ...block, children: [] } : block)),
 })
 
-const hasWords = ({ blocks }: Cell) =>
+export const hasWords = ({ blocks }: Cell) =>
   blocks.length > 1 || blocks.some((one) => !('children' in one) || one.children.length > 0)
 
 interface Steps {
@@ -94,7 +94,11 @@ export function tableOfBoth(target: Table, opposite: Table, current: Table, step
     [...lines].every(([id, { cells }]) =>
       [...cells].every(([name, cell]) => {
         const old = from.get(id)?.cells.get(name)
-        return (ids.includes(id) && names.includes(name)) || (old ? steps.hasSameWords(old, cell) : !hasWords(cell))
+        return (
+          (ids.includes(id) && names.includes(name)) ||
+          !hasWords(cell) ||
+          (old !== undefined && steps.hasSameWords(old, cell))
+        )
       }),
     )
   if (!keeps(now) || !keeps(to)) return undefined
