@@ -93,6 +93,11 @@ test('tables keep their cells, with paragraphs around them', () => {
   expect(sheet.blocks[1]).toMatchObject({ borders: { insideV: { style: 'single' } } })
   expect(blocks[1]).toMatchObject({ borders: { insideV: { style: 'none' } } })
   expect(sheet.blocks[1]).toMatchObject({ rows: [{ cells: [{ blocks: [{ format: { spaceAfterPt: 0 } }] }, {}] }] })
+  // Alone on its line an equation stands in the middle, in a cell where other words do.
+  const formula = '<math><mi>a</mi></math>'
+  const [line, cell] = importClipboardHtmlTable(`<p>${formula}</p><table><td>${formula}</table>`)!.blocks
+  expect(line).toMatchObject({ children: [{ ast: { display: true } }] })
+  expect(cell).toMatchObject({ rows: [{ cells: [{ blocks: [{ children: [{ ast: { display: false } }] }] }] }] })
 })
 
 test('a sheet that is wider than the text gets columns for its words', () => {

@@ -23,11 +23,12 @@ const nextId = (kind: string) => `word-clipboard-${kind}-${++made}`
 /** Lists of the document that it comes to are made for it as it is put in. */
 export type PastedBlock = ParagraphBlock & { readonly __pastedList?: PastedList }
 
-function paragraphBlock({ runs, format, styleId, list }: PastedParagraph): PastedBlock {
+/** An equation alone in its paragraph stands out, but not in a cell, which has its own alignment. */
+function paragraphBlock({ runs, format, styleId, list }: PastedParagraph, isInCell: boolean): PastedBlock {
   const children = runs.flatMap(({ text, format: textFormat, hyperlink, picture, equation }): InlineNode[] => {
     if (picture) return [{ id: nextId('picture'), type: 'inlinePicture', ...picture }]
     if (equation) {
-      const display = runs.length === 1
+      const display = runs.length === 1 && !isInCell
       const ast = { ...equation, display }
       const shown = { mathMl: renderMathAstMathMl(ast), textFallback: mathAstTextFallback(ast) }
       return [{ id: nextId('equation'), type: 'math', ast, ...shown, dirty: true, ...(display && { display }) }]
@@ -147,13 +148,15 @@ function tableCell(cell: HTMLTableCellElement): TableCell {
 function readBlocks(root: HTMLElement): WordBlock[] {
   const blocks: WordBlock[] = []
   let taken = 0
+  const isCell = root instanceof HTMLTableCellElement
+  const read = (paragraph: PastedParagraph) => paragraphBlock(paragraph, isCell)
   const paragraphs: readonly PastedParagraph[] = readParagraphs(root, (table, before) => {
-    blocks.push(...before.slice(taken).map(paragraphBlock))
+    blocks.push(...before.slice(taken).map(read))
     taken = before.length
     const block = tableBlock(table)
     if (block.rows.length > 0) blocks.push(block)
   })
-  blocks.push(...paragraphs.slice(taken).map(paragraphBlock))
+  blocks.push(...paragraphs.slice(taken).map(read))
   return blocks
 }
 
