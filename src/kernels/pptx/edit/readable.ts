@@ -76,7 +76,8 @@ export const withWantedLetters = (element: PptxTextElement): PptxTextElement => 
   })),
 })
 
-type Grounds = readonly [before: Ground | undefined, now: Ground | undefined]
+/** Letters of another layout are made for its own picture. */
+type Grounds = readonly [before: Ground | undefined, now: Ground | undefined, isOtherPicture: boolean]
 
 /**
  * Letters that came from one ground to another, or got other colours there: as somebody wants them, or dark or light where
@@ -85,14 +86,14 @@ type Grounds = readonly [before: Ground | undefined, now: Ground | undefined]
 function onGround<Style extends PptxRunStyle>(
   style: Style,
   old: PptxRunStyle,
-  [before, now]: Grounds,
+  [before, now, isOtherPicture]: Grounds,
   theme: PptxTheme | undefined,
 ): Style {
   if (isEqual(before, now) && style.color === old.color) return style
   // What was hidden before is so on purpose.
   if (!old.wantedPaint && before !== undefined && isLostOn(old, before)) return style
   const wanted = asWanted(style)
-  const isOnPicture = before === undefined && now === undefined
+  const isOnPicture = before === undefined && now === undefined && !isOtherPicture
   const ground = isOnPicture ? ((lightness(old.color ?? '#000000') ?? 0) > 0.5 ? '#000000' : '#FFFFFF') : now
   const legible = styleOnGround(wanted, ground, theme)
   if (legible === wanted) return wanted
@@ -114,7 +115,7 @@ function textOnGround(
   theme: PptxTheme | undefined,
 ): readonly PptxParagraph[] {
   const painted = <Style extends PptxRunStyle>(style: Style, was: PptxRunStyle = style) =>
-    onGround(style, was, [was.highlight ?? grounds[0], style.highlight ?? grounds[1]], theme)
+    onGround(style, was, [was.highlight ?? grounds[0], style.highlight ?? grounds[1], grounds[2]], theme)
   return text.map((paragraph, index) => {
     const was = old[index]
     return {
@@ -150,10 +151,12 @@ export function keepReadable(
   const slide = edit.slide(before.id)
   const [themeBefore, theme] = [themeOfSlide(deckBefore, before), themeOfSlide(edit.deck, slide)]
   const known = new Map(before.elements.map((element) => [element.id, element]))
+  const isOtherPicture = before.layoutId !== slide.layoutId && slide.backgroundFill?.type !== 'image'
   for (const element of ownElements(slide)) {
     if (!isMeant(element)) continue
     const old = known.get(element.id) ?? element
-    const grounds = [groundUnder(deckBefore, before, old), groundUnder(edit.deck, ground ?? slide, element)] as const
+    const [from, to] = [groundUnder(deckBefore, before, old), groundUnder(edit.deck, ground ?? slide, element)]
+    const grounds = [from, to, isOtherPicture] as const
     let next = element
     if (element.type === 'text') {
       const text = old.type === 'text' ? old.paragraphs : element.paragraphs
@@ -163,16 +166,16 @@ export function keepReadable(
         ...row,
         cells: row.cells.map((cell, column) => {
           const was = (old.type === 'table' ? old.rows[index]?.cells[column] : undefined) ?? cell
-          const under = [groundOfFill(was) ?? grounds[0], groundOfFill(cell) ?? grounds[1]] as const
+          const under = [groundOfFill(was) ?? from, groundOfFill(cell) ?? to, grounds[2]] as const
           return { ...cell, text: textOnGround(cell.text, was.text, under, theme) }
         }),
       }))
       next = { ...element, rows }
     } else if (element.type === 'chart') {
-      next = withReadableLetters(element, grounds[1], edit)
-    } else if (element.type === 'diagram' && (!isEqual(...grounds) || theme !== themeBefore)) {
+      next = withReadableLetters(element, to, edit)
+    } else if (element.type === 'diagram' && (!isEqual(from, to) || theme !== themeBefore)) {
       const [was, now] = [inTheme(deckBefore, themeBefore), inTheme(edit.deck, theme)]
-      next = rethemedDiagram(element, scopeOnGround(was, oneOf(grounds[0])), scopeOnGround(now, oneOf(grounds[1])))
+      next = rethemedDiagram(element, scopeOnGround(was, oneOf(from)), scopeOnGround(now, oneOf(to)))
     }
     edit.updateElement(slide.id, element, next)
   }

@@ -165,7 +165,7 @@ test('slides that take the look here keep their texts where these had been moved
   expect(made[1]!.paragraphs[2]!.align).toBe('r')
   // Larger letters would need more room than there is.
   expect(made.map(({ paragraphs }) => paragraphs.map(({ runs }) => runs[0]!.fontSize === 13))).toEqual([
-    [false],
+    [true],
     [true, true, true],
   ])
 })
@@ -369,7 +369,7 @@ test('what a slide says stays where it is if the layout here has only a badge fo
   const elements = slide!.elements.map((one) =>
     one.type === 'table' ? { ...one, height: 0, placeholder: { type: 'obj', idx: 1 } } : one,
   )
-  const foreign = foreignSlides(found, [{ ...slide!, elements }])
+  const foreign = foreignSlides(found, [{ ...slide!, elements, inheritedBackground: '#102030' }])
   applyEditorActions(target, adoptingActions(foreign, 'destination', target, 1).actions)
   const { elements: made } = target.peekDocument().slides[1]!
   expect(made.find(({ type }) => type === 'table')).toMatchObject({ x: 200, y: 300, width: 400 })
@@ -437,8 +437,8 @@ test.each([
   const deck = { ...target.peekDocument(), masters: painted }
   const seen = Object.create(target, { peekDocument: { value: () => deck } }) as PptxKernelSession
   const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', seen, 1)
-  const applied = actions.find((one) => one.type === 'applyDeckLayout')
-  expect(typeOf(applied?.layoutId)).toBe(expected)
+  const [pasted] = actions.flatMap((one) => (one.type === 'pasteSlides' ? one.slides : []))
+  expect(typeOf(pasted?.layoutId)).toBe(expected)
 })
 
 test('a slide without some of the texts of its layout gets none of them elsewhere', () => {

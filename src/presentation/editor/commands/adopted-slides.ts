@@ -1,31 +1,23 @@
 import {
   type EditorAction,
   isInheritedProjection,
+  paintedUnder,
   type PptxDocument,
   type PptxElement,
   type PptxForeignSlide,
   type PptxLayout,
-  type PptxParagraph,
-  type PptxRun,
-  type PptxRunStyle,
   type PptxSlide,
-  type PptxTextElement,
 } from '../../model'
 import type { PptxKernelSession } from '../../session'
 import { fittingPlaces } from './fitted-places'
 import { fixedChart } from './fixed-chart'
-import { legibleTexts } from './legible-texts'
+import { lookOnTheWay, withRelativeSizes, withSizesOf } from './own-look'
 
 type Box = Pick<PptxElement, 'x' | 'y' | 'width' | 'height'>
 
-interface CarriedSlide extends PptxForeignSlide {
-  /** Where the slide's layout has its texts. */
-  readonly places?: readonly Pick<PptxElement, keyof Box | 'placeholder'>[]
-}
-
-/** Slides on their way into another presentation, with what they need to look the same there. */
-export interface ForeignSlides extends Pick<PptxDocument, 'slideSize' | 'theme'> {
-  readonly slides: readonly CarriedSlide[]
+/** Slides on their way into another presentation, with the places that their layouts have for them. */
+export interface ForeignSlides extends Pick<PptxDocument, 'slideSize' | 'theme' | 'layouts'> {
+  readonly slides: readonly PptxForeignSlide[]
 }
 
 /** Those of title pages stand elsewhere. */
@@ -38,19 +30,14 @@ export function foreignSlides(
   { slideSize, theme, layouts = [] }: PptxDocument,
   slides: readonly PptxSlide[],
 ): ForeignSlides {
+  const used = layouts.filter(({ id }) => slides.some(({ layoutId }) => layoutId === id))
   return {
     slideSize,
     ...(theme && { theme }),
+    layouts: used.map(({ id, elements }) => ({ id, elements: elements.filter(({ placeholder }) => placeholder) })),
     slides: slides.map((slide) => {
-      const layout = layouts.find(({ id }) => id === slide.layoutId)
-      const places = layout?.elements.flatMap(({ placeholder, x, y, width, height }) =>
-        placeholder ? [{ placeholder, x, y, width, height }] : [],
-      )
-      return {
-        ...slide,
-        ...(layout && { layoutName: layout.name ?? '', layoutType: layout.type }),
-        ...(places && { places }),
-      }
+      const layout = used.find(({ id }) => id === slide.layoutId)
+      return { ...slide, ...(layout && { layoutName: layout.name ?? '', layoutType: layout.type }) }
     }),
   }
 }
@@ -67,7 +54,7 @@ function sharedPart(one: Box, other: Box): number {
  * Titles that were only nudged or widened stand where this presentation has its titles, and so do the texts that stand
  * where their own layout has them, though their slide says it once more.
  */
-function withTextsInPlace(slide: PptxForeignSlide, places: CarriedSlide['places'] = []): PptxForeignSlide {
+function withTextsInPlace(slide: PptxForeignSlide, places: readonly PptxElement[] = []): PptxForeignSlide {
   const isInPlace = (element: PptxElement): boolean => {
     if (isHeading(element)) return places.some((one) => isHeading(one) && sharedPart(element, one) > 0.5)
     const { type, idx } = element.placeholder ?? {}
@@ -178,27 +165,44 @@ function selfContained(
 const isTitlePage = ({ type = 'cust', elements }: Pick<PptxLayout, 'type' | 'elements'>) =>
   type === 'title' || (type === 'cust' && elements.some(({ placeholder }) => placeholder?.type === 'ctrTitle'))
 
-/**
- * The layouts whose titles can be read for all that is known. A picture behind a master has colours of its own: titles are
- * made for the places where slides have them, and may be lost elsewhere.
- */
+const isTitle = ({ placeholder }: PptxElement) => /^(?:title|ctrTitle)$/.test(placeholder?.type ?? '')
+
+type Masters = Pick<PptxDocument, 'masters'>
+
+/** Whether titles of a layout stand on a picture or a bar, and have colours for that. */
+function hasTitleOnDrawing(layout: PptxLayout | undefined, { masters = [] }: Masters): boolean {
+  const title = layout?.elements.find(isTitle)
+  if (!layout || !title) return false
+  const master = masters.find(({ id }) => id === layout.masterId)
+  const painted = [layout, master].find((one) => one?.backgroundFill ?? one?.background)
+  const drawn = [...(master?.elements ?? []), ...layout.elements].filter(({ placeholder }) => !placeholder)
+  return painted?.backgroundFill?.type === 'image' || paintedUnder(drawn, title) !== undefined
+}
+
+/** Where titles stand on something drawn, they may be lost elsewhere: only layouts that have them where most slides do. */
 function legibleLayouts(
   layouts: readonly PptxLayout[],
-  { masters = [], slides }: Pick<PptxDocument, 'masters' | 'slides'>,
+  { masters, slides }: Masters & Pick<PptxDocument, 'slides'>,
 ): readonly PptxLayout[] {
-  const titleOf = ({ elements }: PptxLayout) => elements.find(isHeading)
-  const used = layouts.filter(({ id }) => slides.some(({ layoutId }) => layoutId === id))
-  const legible = layouts.filter((layout) => {
-    const master = masters.find(({ id }) => id === layout.masterId)
-    const painted = [layout, master].find((one) => one?.backgroundFill ?? one?.background)
-    const title = titleOf(layout)
-    if (painted?.backgroundFill?.type !== 'image' || !title || used.includes(layout)) return true
-    return used.some((one) => {
-      const known = titleOf(one)
-      return known !== undefined && sharedPart(known, title) > 0.5
-    })
+  const count = ({ id }: PptxLayout) => slides.filter(({ layoutId }) => layoutId === id).length
+  const [usual] = layouts.filter((one) => count(one) > 0).toSorted((one, other) => count(other) - count(one))
+  const known = usual?.elements.find(isTitle)
+  if (!known || !hasTitleOnDrawing(usual, { ...(masters && { masters }) })) return layouts
+  return layouts.filter(({ elements }) => {
+    const title = elements.find(isTitle)
+    return !title || sharedPart(known, title) > 0.5
   })
-  return used.length && legible.length ? legible : layouts
+}
+
+/** A title that was moved goes back to its place where letters are made for what is drawn there. */
+function withTitleOnDrawing(slide: PptxForeignSlide, layout: PptxLayout | undefined, deck: Masters): PptxForeignSlide {
+  if (!hasTitleOnDrawing(layout, deck)) return slide
+  const elements = slide.elements.map((element) =>
+    isTitle(element) && !isInheritedProjection(element)
+      ? { ...element, sourceTransform: { ...element.sourceTransform, inherited: true } }
+      : element,
+  )
+  return { ...slide, elements }
 }
 
 /**
@@ -258,138 +262,126 @@ function withRoomForTexts(slide: PptxForeignSlide, layout: PptxLayout | undefine
   return { ...slide, elements }
 }
 
-/** The slide with texts that can be read on the ground that it gets. */
-function legibleOn(
-  slide: PptxForeignSlide,
-  layout: PptxLayout | undefined,
-  { masters = [] }: Pick<PptxDocument, 'masters'>,
-): PptxForeignSlide {
-  const master = masters.find(({ id }) => id === layout?.masterId)
-  const painted = [slide, layout, master].find((one) => one?.backgroundFill ?? one?.background)
-  if (!/^(?:none|solid)$/.test(painted?.backgroundFill?.type ?? 'none')) return slide
-  const shapes = [...(master?.elements ?? []), ...(layout?.elements ?? [])].filter(({ placeholder }) => !placeholder)
-  const own = slide.elements.filter((element) => !isInheritedProjection(element))
-  const elements = legibleTexts([...shapes, ...own], painted?.background).slice(shapes.length)
-  return { ...slide, elements }
-}
-
 const holdsSomething = (element: PptxElement) =>
   element.type !== 'text' || element.paragraphs.some(({ runs }) => runs.length > 0)
 
-type RunLook = Pick<PptxRunStyle, 'fontSize' | 'color' | 'highlight'>
+/** Whether an element belongs elsewhere than its layout says. Footers stand where each presentation has them. */
+const isMoved = ({ type, placeholder, sourceTransform, width, height }: PptxElement): boolean =>
+  placeholder !== undefined &&
+  !FOOTER.test(placeholder.type) &&
+  !sourceTransform?.inherited &&
+  // The rows of a table may be as low as their texts allow, which is nothing in the file.
+  width > 0 &&
+  (height > 0 || type === 'table')
 
-/** The letters of a text with what is to be kept of their look. */
-function keptLetters(
-  slideId: string,
-  elementId: string,
-  { paragraphs }: PptxTextElement,
-  lookOf: (run: PptxRun, paragraph: PptxParagraph) => RunLook,
-): EditorAction[] {
-  const ranges = new Map<string, { paragraphIndex: number; startOffset: number; endOffset: number }[]>()
-  paragraphs.forEach((paragraph, paragraphIndex) => {
-    let endOffset = 0
-    for (const run of paragraph.runs) {
-      const startOffset = endOffset
-      endOffset += run.text.length
-      const look = JSON.stringify(lookOf(run, paragraph))
-      if (look === '{}' || run.text === '') continue
-      ranges.set(look, [...(ranges.get(look) ?? []), { paragraphIndex, startOffset, endOffset }])
-    }
-  })
-  return Array.from(ranges, ([look, own]) => ({
-    type: 'updateTextRangeStyle',
-    slideId,
-    elementId,
-    ranges: own,
-    ...(JSON.parse(look) as RunLook),
-  }))
-}
-
-/** Letters as large as they are shown, wherever the place of their text stays as large as it was. */
-function keptSizes(slideId: string, elementId: string, element: PptxTextElement): EditorAction[] {
-  const { autoFit } = element
-  const scale = autoFit?.type === 'normal' ? (autoFit.fontScale ?? 100) / 100 : 1
-  return keptLetters(slideId, elementId, element, ({ fontSize }) =>
-    fontSize === undefined ? {} : { fontSize: Math.round(fontSize * scale * 10) / 10 },
+/** The place of its layout that an element has its look from: titles by what they are, others by their number. */
+function placeOf({ placeholder }: PptxElement, places: readonly PptxElement[]): PptxElement | undefined {
+  const { type, idx } = placeholder ?? {}
+  return (
+    places.find((one) => one.placeholder?.type === type && one.placeholder?.idx === idx) ??
+    places.find((one) => idx !== undefined && one.placeholder?.idx === idx) ??
+    places.find((one) => one.placeholder?.type === type)
   )
 }
 
-/** Links have a colour of their own everywhere. */
-const colorName = ({ color, themeRefs, hyperlink, hyperlinkAction }: PptxRunStyle) =>
-  (hyperlink ?? hyperlinkAction) ? undefined : (themeRefs?.color ?? color)
+/** Layouts of two presentations have the same names. */
+const foreignId = (id: string | undefined) => `foreign/${id}`
 
-/** The colour that most letters of a level have. */
-function usualColor({ paragraphs }: PptxTextElement, ofLevel = 0): string | undefined {
-  const letters = new Map<string, number>()
-  for (const { level = 0, runs } of paragraphs) {
-    if (level !== ofLevel) continue
-    for (const run of runs) {
-      const color = colorName(run)
-      if (color !== undefined) letters.set(color, (letters.get(color) ?? 0) + run.text.length)
-    }
+/** An element ready for another layout. Tables, charts and pictures that were moved take no place there. */
+function onTheWay(element: PptxElement, place: PptxElement | undefined): PptxElement {
+  const { placeholder, ...free } = element
+  if (isInheritedProjection(element) || !placeholder || FOOTER.test(placeholder.type)) return element
+  if (element.type === 'text') return lookOnTheWay(element, place)
+  return isMoved(element) ? (free as PptxElement) : element
+}
+
+const SPARE = 90_000
+
+/** The layout with places enough to give each of so many texts its letters, if not a place of their own. */
+function withSparePlaces(layout: PptxLayout, count: number): PptxLayout {
+  const model = layout.elements.find((one) => isContent(one) && one.type === 'text' && !isPainted(one))
+  if (!model) return layout
+  const spare = Array.from({ length: count }, (_, index) => ({
+    ...model,
+    id: `${model.id}.${index}`,
+    placeholder: { ...model.placeholder!, idx: SPARE + index },
+  }))
+  return { ...layout, elements: [...layout.elements, ...spare] }
+}
+
+/** An element that got another layout, where it was if somebody had moved it or there is no place for it. */
+function arrived(element: PptxElement, before: PptxElement): PptxElement {
+  if (element.type !== 'text' || before.type !== 'text' || !element.placeholder) return element
+  const isSpare = (element.placeholder.idx ?? 0) >= SPARE
+  if (!isSpare && !isMoved(before)) {
+    return FOOTER.test(element.placeholder.type) ? element : withRelativeSizes(before, element)
   }
-  return [...letters].toSorted(([, one], [, other]) => other - one)[0]?.[0]
-}
-
-/** Words that stand out from their text by their colour do so here, too. */
-function keptStress(slideId: string, elementId: string, element: PptxTextElement): EditorAction[] {
-  return keptLetters(slideId, elementId, element, (run, { level }) => {
-    const { highlight } = run
-    const color = colorName(run)
-    const isStressed = color !== usualColor(element, level)
-    return { ...(isStressed && color && { color }), ...(highlight && { highlight }) }
-  })
-}
-
-const sideOf = ({ align = 'l' }: PptxParagraph) => align
-
-function mostly(values: readonly string[]): string | undefined {
-  const count = (value: string) => values.filter((one) => one === value).length
-  return values.toSorted((one, other) => count(other) - count(one))[0]
-}
-
-/** What a paragraph keeps beside the layout's bullets: its number, that it has neither, and a side of its own. */
-function keptParagraph(
-  paragraph: PptxParagraph,
-  usualAlign: string | undefined,
-): Partial<Extract<EditorAction, { type: 'updateParagraphStyle' }>> {
-  const { bullet, autoNumber, autoNumberStart, marginLeft = 0, indent = 0 } = paragraph
-  const align = sideOf(paragraph)
-  return {
-    ...(autoNumber && { autoNumber, ...(autoNumberStart !== undefined && { autoNumberStart }) }),
-    ...(!bullet && !autoNumber && { bullet: false, marginLeft, indent }),
-    ...(align !== usualAlign && { align }),
-  } as Partial<Extract<EditorAction, { type: 'updateParagraphStyle' }>>
+  const { sourceTransform: _, placeholder, ...own } = withSizesOf(before, element)
+  const { x, y, width, height } = before
+  return { ...own, ...(!isSpare && placeholder && { placeholder }), x, y, width, height }
 }
 
 /**
- * A layout gives texts its places and bullets. Those that somebody had moved stay where they were, since other things
- * stand around them, and what stands out from its text still does.
+ * Slides as if somebody had given them another layout, one of this presentation: they take its places, letters and ground,
+ * and keep what they were given themselves. What had been moved stays where it is, since other things stand around it.
  */
-function keptArrangement(slideId: string, { id: before, elements }: PptxSlide): EditorAction[] {
-  return elements.flatMap((element): EditorAction[] => {
-    const { id, placeholder, sourceTransform, x, y, width, height } = element
-    // Copies have the id of the new slide and the number that they had.
-    if (isInheritedProjection(element) || !id.startsWith(`${before}.`)) return []
-    const elementId = slideId + id.slice(before.length)
-    if (!placeholder || FOOTER.test(placeholder.type) || !holdsSomething(element)) return []
-    const content = element.type === 'text' && !/title$/i.test(placeholder.type) ? element : undefined
-    // The rows of a table may be as low as their texts allow, which is nothing in the file.
-    const isMoved = !sourceTransform?.inherited && width > 0 && (height > 0 || element.type === 'table')
-    const usualAlign = mostly(content?.paragraphs.map(sideOf) ?? [])
-    return [
-      ...(isMoved
-        ? [{ type: 'updateElementGeometry', slideId, elements: [{ elementId, x, y, width, height }] } as const]
-        : []),
-      ...(isMoved && content ? keptSizes(slideId, elementId, content) : []),
-      ...(element.type === 'text' ? keptStress(slideId, elementId, element) : []),
-      ...(content?.paragraphs ?? []).flatMap((paragraph, paragraphIndex): EditorAction[] => {
-        const fields = keptParagraph(paragraph, usualAlign)
-        const where = { slideId, elementIds: [elementId], ranges: [{ paragraphIndex }] }
-        return Object.keys(fields).length > 0 ? [{ type: 'updateParagraphStyle', ...where, ...fields }] : []
-      }),
-    ]
+function inLayouts(
+  slides: readonly PptxForeignSlide[],
+  own: PptxDocument['layouts'] = [],
+  layouts: readonly (PptxLayout | undefined)[],
+  deck: PptxDocument,
+  session: PptxKernelSession,
+): readonly PptxForeignSlide[] {
+  // A slide may come twice.
+  const given = new Map(slides.map((slide, at) => [slide.id, { slide, layout: layouts[at] }]))
+  const left: PptxLayout[] = []
+  const prepared = Array.from(given.values(), ({ slide, layout }): PptxSlide => {
+    const { layoutName: _, layoutType: __, ...rest } = slide
+    const layoutId = foreignId(slide.id)
+    const places = own.find(({ id }) => id === foreignId(slide.layoutId))?.elements ?? []
+    const taken = new Set<PptxElement>()
+    const more: PptxElement[] = []
+    const elements = withRoomForTexts(slide, layout).elements.map((element): PptxElement => {
+      const place = placeOf(element, places)
+      const ready = onTheWay(element, place)
+      if (!place || !ready.placeholder || isInheritedProjection(element)) return ready
+      const isFirst = !taken.has(place) && place.placeholder!.type === element.placeholder!.type
+      taken.add(place)
+      if (isFirst) return ready
+      // Some programs give several texts one place, whose look all of them have.
+      const placeholder = { ...ready.placeholder, idx: 2 * SPARE + more.length }
+      more.push({ ...place, id: `${place.id}.${more.length}`, placeholder })
+      return { ...ready, placeholder }
+    })
+    left.push({ id: layoutId, elements: [...places, ...more] })
+    return { ...rest, layoutId, elements }
   })
+  const most = Math.max(0, ...prepared.map(({ elements }) => elements.filter(isContent).length))
+  const { id, version, slideSize, theme, masters } = deck
+  const made: PptxDocument = {
+    id,
+    version,
+    slideSize,
+    slides: prepared,
+    layouts: [...(deck.layouts ?? []).map((layout) => withSparePlaces(layout, most)), ...left],
+    ...(theme && { theme }),
+    ...(masters && { masters }),
+  }
+  const changes = Array.from(given, ([slideId, { layout }]): EditorAction[] =>
+    layout ? [{ type: 'applySlideLayout', slideId, layout: layout.id }] : [],
+  )
+  const { document } = session.planActionsOnDocument(made, changes.flat())
+  const done = document.slides.map((slide): PptxForeignSlide => {
+    const before = new Map(given.get(slide.id)!.slide.elements.map((element) => [element.id, element]))
+    const elements = slide.elements.flatMap((element): PptxElement[] => {
+      const old = before.get(element.id)
+      if (old) return [arrived(element, old)]
+      // There is something else where the empty texts of a new layout would be.
+      return holdsSomething(element) ? [element] : []
+    })
+    return { ...slide, elements }
+  })
+  return slides.map((slide) => done.find(({ id }) => id === slide.id)!)
 }
 
 /** Foreign elements in the colours and fonts of the presentation that they come into. */
@@ -423,54 +415,37 @@ export function adoptingActions(
   const isResized = foreign.slideSize.width !== width || foreign.slideSize.height !== height
   const usesTheme = look === 'destination' && deck.theme !== undefined && foreign.theme !== undefined
   const isTurned = width > height !== foreign.slideSize.width > foreign.slideSize.height
-  const placed = foreign.slides.map(({ places, ...slide }) =>
-    isTurned ? withAllPlaces(slide, look, foreign) : look === 'source' ? slide : withTextsInPlace(slide, places),
+  const placesOf = ({ layoutId }: PptxSlide) => foreign.layouts?.find(({ id }) => id === layoutId)?.elements
+  const placed = foreign.slides.map((slide) =>
+    isTurned
+      ? withAllPlaces(slide, look, foreign)
+      : look === 'source'
+        ? slide
+        : withTextsInPlace(slide, placesOf(slide)),
   )
-  const made = { id: 'foreign', version: 1, ...foreign, slides: placed } as PptxDocument
+  const left = foreign.layouts?.map((layout) => ({ ...layout, id: foreignId(layout.id) }))
+  // Without masters, slides would stand on the theme's ground.
+  const made = { id: 'foreign', version: 1, ...foreign, masters: [], layouts: left, slides: placed } as PptxDocument
   const changes: EditorAction[] = [
     ...(isResized ? [{ type: 'updateSlideSize', width, height, ...(sizeType && { sizeType }) } as const] : []),
     ...(usesTheme ? [{ type: 'restyleDeck', theme: deck.theme! } as const] : []),
   ]
-  const { slides } = changes.length ? session.planActionsOnDocument(made, changes).document : made
+  const { slides, layouts: own } = changes.length ? session.planActionsOnDocument(made, changes).document : made
   const highest = Math.max(255, ...deck.slides.map(({ id }) => (/^\d+$/.test(id) ? Number(id) : 0)))
   const slideIds = slides.map((_, at) => String(highest + 1 + at))
   const layouts = slides.map((slide) => layoutFor(slide, deck, deck.slides[index - 1]))
-  const adopted =
-    look === 'source'
-      ? slides.map((slide, at) => selfContained(slide, layouts[at], foreign.theme))
-      : slides.map((slide, at) => legibleOn(withRoomForTexts(slide, layouts[at]), layouts[at], deck))
-  const actions: EditorAction[] = [
-    { type: 'pasteSlides', slides: adopted, index, newSlideIds: slideIds },
-    ...(look === 'destination' ? layouts : []).flatMap((layout, at): EditorAction[] =>
-      // Slides without texts of a layout would only get empty ones.
-      layout && adopted[at]!.elements.some(({ placeholder }) => placeholder)
-        ? [
-            { type: 'applyDeckLayout', slideId: slideIds[at]!, layoutId: layout.id, reconcile: true },
-            ...keptArrangement(slideIds[at]!, adopted[at]!),
-          ]
-        : [],
-    ),
-  ]
-  if (actions.length === 1) return { slideIds, actions }
+  if (look === 'source') {
+    const adopted = slides.map((slide, at) => selfContained(slide, layouts[at], foreign.theme))
+    return { slideIds, actions: [{ type: 'pasteSlides', slides: adopted, index, newSlideIds: slideIds }] }
+  }
+  const titled = slides.map((slide, at) => withTitleOnDrawing(slide, layouts[at], deck))
+  const adopted = inLayouts(titled, own, layouts, deck, session)
+  const pasting: EditorAction = { type: 'pasteSlides', slides: adopted, index, newSlideIds: slideIds }
   const { id, version, slideSize, theme, masters, layouts: all } = deck
   const empty = { id, version, slideSize, slides: [], ...(theme && { theme }), ...(masters && { masters }) }
-  const { document: planned } = session.planActionsOnDocument({ ...empty, ...(all && { layouts: all }) }, actions)
-  const unwanted = slides.flatMap((slide, at) => withoutNewPrompts(slide, planned.slides[at]!))
-  const before = foreign.slides.flatMap(({ id, elements }, at) =>
+  const { document: planned } = session.planActionsOnDocument({ ...empty, ...(all && { layouts: all }) }, [pasting])
+  const before = slides.flatMap(({ id, elements }, at) =>
     elements.map((element) => [slideIds[at]! + element.id.slice(id.length), element] as const),
   )
-  const fitting = look === 'destination' ? fittingPlaces(planned.slides, new Map(before)) : []
-  return { slideIds, actions: [...actions, ...unwanted, ...fitting] }
-}
-
-/** Takes away the empty texts that a slide gets from its new layout: there is something else where they would be. */
-function withoutNewPrompts(
-  { id: before, elements }: PptxSlide,
-  { id: slideId, elements: now }: PptxSlide,
-): EditorAction[] {
-  const had = new Set(elements.map(({ id }) => id))
-  const elementIds = now
-    .filter((element) => element.placeholder && !isInheritedProjection(element) && !holdsSomething(element))
-    .flatMap(({ id }) => (had.has(before + id.slice(slideId.length)) ? [] : id))
-  return elementIds.length ? [{ type: 'deleteSelection', slideId, elementIds }] : []
+  return { slideIds, actions: [pasting, ...fittingPlaces(planned.slides, new Map(before))] }
 }
