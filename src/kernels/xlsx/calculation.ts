@@ -121,6 +121,11 @@ export interface FormulaEngine {
   ): AdjustedFormula<string>
   /** Once the formulas are adjusted: whether new rows have become the first ones of a list with a sum right below. */
   hasListFrom(change: ReferenceChange): boolean
+  /**
+   * The formula of a cell whose row is sorted to another place: it reads the same cells of other sheets as before, where
+   * no rows have moved.
+   */
+  sorted(formula: number, before: CellPlace, after: CellPlace): number
   /** A source for another cell: relative references move along. */
   translate(source: string, from: CellPlace, to: CellPlace): string
   /** The same where rows become columns. */

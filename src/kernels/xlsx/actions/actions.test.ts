@@ -1942,6 +1942,23 @@ test('what was done on other sheets can be taken back after one that calculates 
   expect(workbook.state.canUndo).toBe(false)
 })
 
+test('sorted rows go on reading the same cells of other sheets', () => {
+  const workbook = workbookOf(
+    {
+      A1: 'Garden',
+      B1: '=Other!B9',
+      C1: '=B1*2+Sheet1!B1',
+      A2: 'Desk',
+      B2: '=SUM(Other!B2:B$3)',
+      C2: '=B2*2+Sheet1!B2',
+    },
+    { Other: { B2: 1, B3: 2, B9: 70 } },
+  )
+  change(workbook, { type: 'range.sort', sheet, range: 'A1:C2', keys: [{ column: 0, direction: 'ascending' }] })
+  expect(cellsOf(workbook)).toMatchObject({ B1: '=SUM(Other!B2:B$3)', C1: '=B1*2+Sheet1!B1', B2: '=Other!B9' })
+  expect(valuesOf(workbook)).toMatchObject({ A1: 'Desk', C1: 9, A2: 'Garden', C2: 210 })
+})
+
 test('a list with formulas that make one number of arrays is sorted and becomes a table', () => {
   const rows = ['b', 'a', 'c'].flatMap((name, index) => [
     [`A${index + 2}`, name],

@@ -237,10 +237,33 @@ function* moveRows(
   yield* context.workbook.replaceCellsInSteps(key, (cells, owner) =>
     arrangeRows(cells, owner, area.top, sources, area.left, area.right),
   )
+  yield* keepOtherSheets(context, key, area, sources)
   yield* followRows(context, context.workbook.edit(key), area.top, sources)
   moveComments(context, key, area, sources)
   context.workbook.dirty.addArea(key, area)
   return count
+}
+
+/** Rows go on reading what they read of other sheets, such as the total of their department. */
+function* keepOtherSheets(
+  { workbook, engine }: ActionContext,
+  key: number,
+  area: Area,
+  sources: Int32Array,
+): Steps<void> {
+  const { cells } = workbook.edit(key)
+  const right = Math.min(area.right, cells.usedArea()?.right ?? area.left)
+  for (const [index, source] of sources.entries()) {
+    if (index % ROWS_AT_ONCE === 0) yield
+    const row = area.top + index
+    if (source === row || source === EMPTIED) continue
+    for (let { left: column } = area; column <= right; column++) {
+      const formula = cells.formula(row, column)
+      if (formula <= 0) continue
+      const kept = engine.sorted(formula, { sheet: key, row: source, column }, { sheet: key, row, column })
+      if (kept !== formula) cells.setFormula(row, column, kept)
+    }
+  }
 }
 
 /** Comments go with their rows, as notes do. */

@@ -25,7 +25,7 @@ import { type CellsExpression, lookOfSum, resultFormatOf } from './result-format
 import { type Expression, walkExpression } from './syntax/expression'
 import { parseFormula, plainFunctionName } from './syntax/parse'
 import { formulaForFile, formulaForPeople, translateFormula, turnFormula } from './syntax/rewrite'
-import { scanFormula, SyntaxFault } from './syntax/token'
+import { scanFormula, type SheetPrefix, SyntaxFault } from './syntax/token'
 import { TypedFormula } from './syntax/typed-formula'
 import { Evaluation, Matrix, Reference } from './value'
 
@@ -315,6 +315,17 @@ export class Engine implements FormulaEngine {
     return translated(source, to.row - from.row, to.column - from.column)
   }
 
+  sorted(number: number, before: CellPlace, after: CellPlace): number {
+    const { source, kind } = this.workbook.formulas.get(number)
+    if (!source.includes('!')) return number
+    const own = this.workbook.sheet(after.sheet)?.name.toLowerCase()
+    const isElsewhere = ({ book, sheet, lastSheet }: SheetPrefix) =>
+      book !== undefined || lastSheet !== undefined || sheet.toLowerCase() !== own
+    const [rows, columns] = [after.row - before.row, after.column - before.column]
+    const text = translated(this.source(number, before.row, before.column), rows, columns, isElsewhere)
+    return text === this.source(number, after.row, after.column) ? number : this.numberOf(text, after, kind)
+  }
+
   turn(source: string, from: CellPlace, to: CellPlace): string {
     return turnFormula(source, from, to)
   }
@@ -575,9 +586,9 @@ function readsSurroundings(expression: Expression): boolean {
   return reads
 }
 
-function translated(source: string, rows: number, columns: number): string {
+function translated(source: string, rows: number, columns: number, stays?: (prefix: SheetPrefix) => boolean): string {
   try {
-    return translateFormula(source, rows, columns)
+    return translateFormula(source, rows, columns, stays)
   } catch (error) {
     if (error instanceof SyntaxFault) return source
     throw error
