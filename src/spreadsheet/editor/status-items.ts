@@ -2,6 +2,7 @@ import type { TextIn } from '@/ui/base'
 import { computed, type ComputedRef } from 'vue'
 import { formatCellValue } from '@/text/numbers'
 import type { StatusBarItem } from '@/ui/shell'
+import { plainCellValue } from '../session'
 import type { GridSelection } from './grid/grid-selection'
 import type { WorkbookBinding } from './workbook-binding'
 
@@ -13,7 +14,7 @@ export function useStatusItems(
   selection: GridSelection,
   t: Translate,
 ): ComputedRef<readonly StatusBarItem[]> {
-  /** Written as the active cell is. */
+  /** Written as the active cell is, if that is one of the numbers. */
   const summary = computed((): StatusBarItem[] => {
     const { ranges, range } = selection.selection.value
     const { session, sheet, snapshot } = workbook
@@ -26,7 +27,8 @@ export function useStatusItems(
     if (populated < 2) return []
     const numbers = add((one) => one.numericCount)
     const sum = add((one) => one.sum)
-    const { numberFormat } = selection.activeCell.value.style ?? {}
+    const { value: cell } = selection.activeCell
+    const numberFormat = typeof plainCellValue(cell) === 'number' ? cell.style?.numberFormat : undefined
     const text = (value: number) => formatCellValue(value, numberFormat, snapshot.value.workbook.locale)
     const item = (id: 'average' | 'count' | 'sum', value: string) => ({ id, label: t(`status.${id}`, { value }) })
     // The sum of dates is beyond the calendar.

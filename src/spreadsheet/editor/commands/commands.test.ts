@@ -191,6 +191,22 @@ test.each([
   expect(sumsIn(cells as never, range)).toEqual(sums)
 })
 
+const budget = { A1: 'Item', B1: 2026, C1: 'Jan', D1: 'Feb', E1: 'Mar', A2: 'a', B2: 5, C2: 1, D2: 2, E2: 3, A3: 'b' }
+test.each([
+  ['F2', budget, { F2: '=SUM(C2:E2)' }],
+  ['F2:F3', { ...budget, B3: 4, D3: 1 }, { F2: '=SUM(C2:E2)', F3: '=SUM(C3:E3)' }],
+  ['D2', { ...budget, D2: null, E1: null, E2: null }, { D2: '=SUM(B2:C2)' }],
+  // What already adds up the other totals waits for them.
+  [
+    'B3:F3',
+    { ...budget, F2: '=SUM(C2:E2)', F3: '=SUM(C3:E3)' },
+    { B3: '=SUM(B2)', C3: '=SUM(C2)', D3: '=SUM(D2)', E3: '=SUM(E2)' },
+  ],
+  ['F2:F4', { ...budget, C3: 1, D3: 1, F4: '=SUM(F2:F3)' }, { F2: '=SUM(C2:E2)', F3: '=SUM(C3:E3)' }],
+])('the sum in %s takes the months without last year', (range, cells, sums) => {
+  expect(sumsIn(cells as never, range)).toEqual(sums)
+})
+
 const totals = { B2: 1, B3: 2, B4: '=SUM(B2:B3)', B6: 3, B7: 4 }
 test.each([
   ['B8', totals, { B8: '=SUM(B6:B7)' }],
@@ -278,9 +294,12 @@ test('the data around a cell ends at empty rows and columns', () => {
 test.each([
   ['names and towns', { A1: 'Name', B1: 'Town', A2: 'Mia', B2: 'Kiel', A3: 'Ben', B3: 'Bonn' }, 'A1:B3', true],
   ['some rows of them', { A1: 'Name', B1: 'Town', A2: 'Mia', B2: 'Kiel', A3: 'Ben', B3: 'Bonn' }, 'A2:B3', false],
+  ['years', { A1: 'Town', B1: 2026, C1: 2027, D1: 'Change', A2: 'Kiel', B2: 7, C2: 9, D2: 2 }, 'A1:D2', true],
+  ['months', { A1: 'Town', B1: month, C1: month, A2: 'Kiel', B2: 7, C2: 9 }, 'A1:C2', true],
+  ['days in a column', { A1: 'Kiel', B1: month, A2: 'Bonn', B2: month }, 'A1:B2', false],
   ['names alone', { A1: 'Mia', A2: 'Ben', A3: 'Ada' }, 'A1:A3', false],
   ['names and addresses', { A1: 'Mia', B1: 'mia@example.org', A2: 'Ben', B2: 'ben@example.org' }, 'A1:B2', false],
-])('whether a list of texts has headings: %s', (_, cells, range, expected) => {
+])('whether a list has headings: %s', (_, cells, range, expected) => {
   const [texts] = sessionOf(cells).getSnapshot().workbook.worksheets
   expect(looksLikeHeader(texts!, parseRangeAddress(range))).toBe(expected)
 })

@@ -17,6 +17,7 @@ import { isInRange, lastUsedCell, withColumnsBeside, type GridSelection } from '
 import { tokenizeFormula } from '../formula/tokens'
 import type { FilterArea } from '../panels/filter-state'
 import type { WorkbookBinding } from '../workbook-binding'
+import { isYearHeading } from './headings'
 
 export type FillDirection = 'down' | 'up' | 'right' | 'left'
 
@@ -304,21 +305,29 @@ function beginsList(sheet: WorksheetState, { start, end }: CellRange): boolean {
 }
 
 /**
- * Whether the first row names the columns: texts over something that isn't all text, or over texts that come again, or
- * the words that begin a list of texts.
+ * Whether the first row names the columns: texts, and years or months among them, over something that isn't all text, or
+ * over texts that come again, or the words that begin a list of texts.
  */
 export function looksLikeHeader(sheet: WorksheetState, range: CellRange): boolean {
   const { start, end } = range
   if (end.row === start.row) return false
   let differs = false
   for (let column = start.column; column <= end.column; column++) {
-    const head = plainCellValue(cellAt(sheet.cells, start.row, column))
-    if (typeof head !== 'string' || head === '') return false
+    const head = plainCellValue(cellAt(sheet.cells, start.row, column)) ?? ''
     const below = cellAt(sheet.cells, start.row + 1, column)
+    if (head === '' || (typeof head !== 'string' && !isTimeHeading(sheet, { row: start.row, column }, start)))
+      return false
     differs ||= typeof plainCellValue(below) !== 'string'
     differs ||= cellAt(sheet.cells, start.row, column)?.style !== below?.style
   }
   return differs || isOverRepeated(sheet, range) || beginsList(sheet, range)
+}
+
+/** Whether a number is a year that heads a column beside a text, or a month over amounts. */
+function isTimeHeading(sheet: WorksheetState, { row, column }: CellPosition, start: CellPosition): boolean {
+  if (typeof plainCellValue(cellAt(sheet.cells, row, start.column)) !== 'string') return false
+  const isDate = (at: number) => isDateFormat(cellAt(sheet.cells, at, column)?.style?.numberFormat)
+  return isDate(row) ? !isDate(row + 1) : isYearHeading(sheet, { row, column }, 'row', start.row)
 }
 
 /** What a new filter covers. Chosen cells that begin below the headings of a list mean all of it. */
@@ -335,45 +344,12 @@ function filteredRange(sheet: WorksheetState, selected: CellRange): CellRange {
 export function useDataCommands(workbook: WorkbookBinding, selection: GridSelection): DataCommands {
   const { sheet, snapshot } = workbook
 
-  /**
-   * Whether a cell is one of several years in a line, such as 2026 and 2027, texts between them or not, or the only one in a
-   * line that looks unlike the next. Before them stands nothing at all, or the same years head another list.
-   */
-  function isYearHeading(cell: CellPosition, axis: 'row' | 'column'): boolean {
-    const across = axis === 'row' ? 'column' : 'row'
-    const contentAt = (index: number, line = cell[axis]) => {
-      const at: CellPosition = { ...cell, [across]: index, [axis]: line }
-      return index < 0 ? undefined : cellAt(sheet.value.cells, at.row, at.column)
-    }
-    const valueAt = (index: number, line?: number) => plainCellValue(contentAt(index, line)) ?? ''
-    const isHeading = (year: unknown, index: number) => {
-      if (typeof year !== 'number' || year < 1990 || year > 2100) return false
-      let line = 0
-      while (valueAt(index, line) === '') line++
-      return valueAt(index, line) === year
-    }
-    if (!isHeading(valueAt(cell[across]), cell[across])) return false
-    let first = cell[across]
-    while (valueAt(first - 1) !== '') first--
-    const years: number[] = []
-    let looksOther = valueAt(first + 1) !== ''
-    for (let index = first, value = valueAt(index); value !== ''; value = valueAt(++index)) {
-      looksOther &&= contentAt(index)?.style !== contentAt(index, cell[axis] + 1)?.style
-      if (typeof value === 'string') continue
-      if (!isHeading(value, index)) return false
-      years.push(Number(value))
-    }
-    const [start = 0, next] = years
-    if (next === undefined) return looksOther
-    return Math.abs(next - start) === 1 && years.every((year, index) => year === start + (next - start) * index)
-  }
-
   /** What a cell adds to a sum along an axis: dates and years are headings of numbers, and numbers none of them. */
   function addendAt(position: CellPosition, axis: 'row' | 'column'): 'number' | 'heading' | undefined {
     const { row, column } = position
     const cell = row < 0 || column < 0 ? undefined : cellAt(sheet.value.cells, row, column)
     if (typeof plainCellValue(cell) !== 'number') return undefined
-    return isDateFormat(cell?.style?.numberFormat) || isYearHeading(position, axis) ? 'heading' : 'number'
+    return isDateFormat(cell?.style?.numberFormat) || isYearHeading(sheet.value, position, axis) ? 'heading' : 'number'
   }
 
   /**
@@ -476,20 +452,60 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     return totals.join(',')
   }
 
+  /** Where the months begin: the whole of last year before them is no part of their sum. */
+  function afterLastYear(cell: CellPosition, first: number): number {
+    for (let row = cell.row - 1; row >= 0; row--) {
+      const valueAt = (column: number) => plainCellValue(cellAt(sheet.value.cells, row, column)) ?? ''
+      const isDate = (column: number) => isDateFormat(cellAt(sheet.value.cells, row, column)?.style?.numberFormat)
+      const isYear = (column: number) => {
+        const value = valueAt(column)
+        return typeof value === 'number' && value >= 1990 && value <= 2100 && Number.isInteger(value) && !isDate(column)
+      }
+      const isMonth = (column: number) =>
+        column < cell.column && valueAt(column) !== '' && (typeof valueAt(column) === 'string' || isDate(column))
+      let column = first
+      while (isYear(column)) column++
+      if (column > first && [0, 1, 2].every((offset) => isMonth(column + offset))) return column
+    }
+    return first
+  }
+
   function addendsIn(
     name: string,
     cells: readonly CellPosition[],
     axis: 'row' | 'column',
     blanks = 0,
   ): [cell: CellPosition, addends: string][] {
-    const first = startOfNumbers(cells, axis, blanks)
-    if (first === undefined) return []
+    const start = startOfNumbers(cells, axis, blanks)
+    if (start === undefined) return []
+    const first = axis === 'column' ? afterLastYear(cells[0]!, start) : start
     return cells.flatMap((cell) => {
       const hasAny = Array.from({ length: cell[axis] - first }, (_, index) => first + index).some((index) =>
         addendAt({ ...cell, [axis]: index }, axis),
       )
       return hasAny ? [[cell, addendsOf(name, cell, axis, first, 0)]] : []
     })
+  }
+
+  /** The sums that a line of totals still lacks: what stands in it already calculates with them. */
+  function restOfTotals(name: string, { start, end }: CellRange): [cell: CellPosition, addends: string][] {
+    const axis = start.row === end.row ? 'row' : 'column'
+    const across = axis === 'row' ? 'column' : 'row'
+    if (start[axis] !== end[axis]) return []
+    const line = Array.from({ length: end[across] - start[across] + 1 }, (_, offset): CellPosition => ({
+      ...start,
+      [across]: start[across] + offset,
+    }))
+    const filled = line.filter(({ row, column }) => isFilled(sheet.value, row, column))
+    const blank = line.filter(({ row, column }) => !isFilled(sheet.value, row, column))
+    const waitsForBlank = ({ row, column }: CellPosition) =>
+      tokenizeFormula(cellAt(sheet.value.cells, row, column)?.formula ?? '').some(
+        ({ kind, text }) =>
+          kind === 'reference' &&
+          /^\$?[A-Z]+\$?\d+(?::|$)/i.test(text) &&
+          blank.some((cell) => isInRange(parseRangeAddress(text), cell)),
+      )
+    return blank.length && filled.every(waitsForBlank) ? addendsIn(name, blank, axis) : []
   }
 
   const filteredOut = () => workbook.session.value?.view.getFilteredOutRows(sheet.value.id) ?? []
@@ -595,6 +611,11 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
           workbook.apply(found.map(([cell, addends]) => set(cell, name, addends)))
           return true
         }
+      }
+      const rest = restOfTotals(name, { start, end: last })
+      if (rest.length) {
+        workbook.apply(rest.map(([cell, addends]) => set(cell, name, addends)))
+        return true
       }
       // Empty cells at the end of the selection take the sums. That of one full row goes to the next one beside it.
       const hasSumsBeside =

@@ -38,6 +38,27 @@ test('months beside or over amounts name them', () => {
   expect(guess('D1:E2')).toEqual([true, false])
 })
 
+test('years beside or over amounts name them', () => {
+  const sheet = sessionOf({
+    A1: 'Item',
+    B1: 2026,
+    C1: 2027,
+    A2: 'Rent',
+    B2: 9600,
+    C2: 9852,
+    E1: 2026,
+    F1: 7,
+    E2: 2027,
+    F2: 8,
+  })
+  const { worksheets } = sheet.getSnapshot().workbook
+  const guess = (range: string) => Object.values(guessChartHeaders(worksheets[0]!, [parseRangeAddress(range)]))
+  expect([guess('A1:C2'), guess('E1:F2')]).toEqual([
+    [true, true],
+    [false, true],
+  ])
+})
+
 test.each([
   ['A1:M4', 'rows'],
   ['A1:D13', 'columns'],

@@ -17,6 +17,7 @@ import {
 } from '../../../session'
 import { lastUsedCell } from '../../grid/grid-selection'
 import { splitReferences } from '../../formula/tokens'
+import { isYearHeading } from '../../commands/headings'
 import { readRange } from '../data/data-range'
 
 const accentsOf = ({ colors: { accent1, accent2, accent3, accent4, accent5, accent6 } }: WorkbookTheme) => [
@@ -224,7 +225,7 @@ export function chartSources(sheet: WorksheetState, ranges: readonly CellRange[]
 }
 
 /**
- * Texts and dates over or beside numbers are taken for names. Empty cells say nothing. Points with two values have the first of them
+ * Texts, dates and years over or beside numbers are taken for names. Empty cells say nothing. Points with two values have the first of them
  * in the first column.
  */
 export function guessChartHeaders(sheet: Pick<WorksheetState, 'cells'>, sources: ChartSources, kind?: string) {
@@ -252,7 +253,7 @@ export function guessChartHeaders(sheet: Pick<WorksheetState, 'cells'>, sources:
     const next = axis === 'row' ? placesOf(other).slice(1) : [named[other] + 1]
     const isMonth =
       (kind === 'date' || kind === 'time') && next.some((place) => kindOf({ ...named, [other]: place }) !== kind)
-    return isMonth || typeof valueAt(named) === 'string'
+    return isMonth || typeof valueAt(named) === 'string' || isYearHeading(sheet, named, other, start[other])
   }
   return {
     firstRowAsHeaders: placesOf('row').length > 1 && isNamed('column'),
