@@ -1068,6 +1068,19 @@ test('totals look like their columns, unless they count', () => {
   expect(format()).toBe('0.00 "€"')
 })
 
+test('a total that is written over shows the money of its column, and is no longer what the table says', () => {
+  const price = (value: number) => ({ value, style: { numberFormat: '0.00 "€"' } })
+  const workbook = workbookOf({ A1: 'Name', B1: 'Price', A2: 'a', B2: price(1), A3: 'b', B3: price(2) })
+  const table = () => workbook.introduce().model.worksheets[0]!.tables[0]!
+  change(workbook, { type: 'table.create', sheet, range: 'A1:B3', options: { totalsRow: true } })
+  expect(table().columns).toMatchObject([{ totalsLabel: 'Total' }, { totalsFunction: 'sum' }])
+  const cell = { formula: '=MAX(Table1[Price])', style: { font: { bold: true } } }
+  change(workbook, { type: 'range.clear', sheet, range: 'A4:B4', applyTo: 'all' })
+  change(workbook, { type: 'cell.set', sheet, address: 'B4', cell })
+  expect(workbook.introduce().model.worksheets[0]!.cells.B4!.style?.numberFormat).toBe('0.00 "€"')
+  expect(table().columns).toEqual([{ name: 'Name' }, { name: 'Price' }])
+})
+
 test('a new totals row adds up amounts, not the dates after them', () => {
   const due = { value: 46_400, style: { numberFormat: 'd mmm yyyy' } }
   const workbook = workbookOf({

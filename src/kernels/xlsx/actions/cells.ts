@@ -30,8 +30,8 @@ export const cellHandlers: ActionHandlers = {
     const before = sheet.cells.value(row, column)
     inheritStyle(context, sheet, row, column)
     writeCell(context, sheet, row, column, cell)
+    if (validateInput || isUnformatted(cell)) showResult(context, sheet, row, column)
     if (validateInput) {
-      showResult(context, sheet, row, column)
       growTable(context, sheet, row, column)
       showDecimals(context, sheet, row, column, before)
     }
@@ -62,7 +62,7 @@ export const cellHandlers: ActionHandlers = {
           if (cell.style !== null && (cell.formula || (cell.value ?? '') !== '' || cell.richText?.length))
             inheritStyle(context, sheet, row, column)
           writeCell(context, sheet, row, column, cell)
-          if (cell.formula && !cell.style) showResult(context, sheet, row, column)
+          if (isUnformatted(cell)) showResult(context, sheet, row, column)
           continue
         }
         const from = { row: source.row + ((row - target.top) % height), column: source.column + offset }
@@ -113,6 +113,9 @@ export const cellHandlers: ActionHandlers = {
     return 1
   },
 }
+
+/** Whether a cell is given a formula, and no word on how its numbers look. */
+const isUnformatted = ({ formula, style }: CellInput) => Boolean(formula) && style?.numberFormat === undefined
 
 /** A typed formula that gives a date, money or a percentage shows it, unless the cell has a number format of its own. */
 function showResult(context: ActionContext, sheet: Sheet, row: number, column: number): void {

@@ -1,16 +1,24 @@
 import type { Steps } from '@/kernels/frame'
-import { type AutoFilter, filtersOf } from '@/spreadsheet/session/model'
+import { type AutoFilter, filtersOf, TOTALS_FUNCTIONS, type TotalsFunction } from '@/spreadsheet/session/model'
 import { areaName, parseArea } from '../package/references'
 import { filteredArea } from '../package/sheet-filters'
-import { displayText, intersection, type Sheet, type SheetTable, type WorkbookContent } from '../store'
+import {
+  displayText,
+  intersection,
+  type Sheet,
+  type SheetTable,
+  type TableColumnRecord,
+  type WorkbookContent,
+} from '../store'
 import { writeValue } from './cell-input'
 import type { ActionContext } from './context'
 import { setFilters } from './filters'
 import { followChange, growWithTable } from './follow-change'
+import { withoutTotal } from './table-growth'
 
 /**
- * What holds for tables after every batch, whatever wrote into their cells: the headings name the columns, and filters
- * over a table, charts and formulas about it reach as far as the table.
+ * What holds for tables after every batch, whatever wrote into their cells: the headings name the columns, columns know
+ * their totals, and filters over a table, charts and formulas about it reach as far as the table.
  */
 export function* settleTables(context: ActionContext, before: WorkbookContent): Steps<void> {
   if (context.workbook.content.moves === before.moves) settleReaders(context, before)
@@ -21,6 +29,7 @@ export function* settleTables(context: ActionContext, before: WorkbookContent): 
     for (const table of sheet.tables) {
       const known = old?.tables.find(({ id }) => id === table.id)
       yield* settleHeadings(context, key, table, known && old && strangeHeadings(old, known))
+      settleTotals(context, key, table.id, old, known)
     }
     settleFilters(context, context.workbook.sheet(key)!, old)
   }
@@ -100,6 +109,51 @@ function* settleHeadings(
   const next = columns.map(({ name }, offset) => ({ ...formulas[offset]!, name }))
   const sheet = workbook.edit(key)
   sheet.tables = sheet.tables.map((one) => (one.id === table.id ? { ...one, columns: next } : one))
+}
+
+/** What somebody writes into the totals row, or deletes there, is no longer what was chosen for the column. */
+function settleTotals(
+  context: ActionContext,
+  key: number,
+  id: string,
+  old: Sheet | undefined,
+  known: SheetTable | undefined,
+): void {
+  const sheet = context.workbook.sheet(key)!
+  const table = sheet.tables.find((one) => one.id === id)!
+  if (!table.totalsRows) return
+  const settled = (column: TableColumnRecord, offset: number) => {
+    const next = totalNow(context, sheet, table, column, offset)
+    const place = known?.totalsRows ? known.columns.indexOf(column) : -1
+    if (next === column || place < 0) return next
+    // Files of other programs may have said something else already.
+    const before = totalNow(context, old!, known!, column, place)
+    return before !== column && before.totalsLabel === next.totalsLabel ? column : next
+  }
+  const columns = table.columns.map(settled)
+  if (columns.every((column, offset) => column === table.columns[offset])) return
+  const edited = context.workbook.edit(key)
+  edited.tables = edited.tables.map((one) => (one.id === id ? { ...one, columns } : one))
+}
+
+/** A column with the total that its cell in the last row shows; the same one if that is what it says. */
+function totalNow(
+  { workbook }: ActionContext,
+  { cells }: Sheet,
+  { area }: SheetTable,
+  column: TableColumnRecord,
+  offset: number,
+): TableColumnRecord {
+  const [row, at] = [area.bottom, area.left + offset]
+  const { totalsFunction, totalsLabel } = column
+  const formula = cells.formula(row, at)
+  const value = formula ? null : cells.value(row, at)
+  const text = typeof value === 'string' && value !== '' ? value : undefined
+  if (totalsFunction) {
+    const code = TOTALS_FUNCTIONS[totalsFunction as TotalsFunction]
+    if (formula > 0 && (!code || workbook.formulas.get(formula).source.startsWith(`SUBTOTAL(${code},`))) return column
+  } else if (totalsLabel === text) return column
+  return { ...withoutTotal(column), ...(text !== undefined && { totalsLabel: text }) }
 }
 
 /** A filter that lies over a table is the table's own. */

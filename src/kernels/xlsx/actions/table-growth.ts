@@ -24,7 +24,7 @@ export function growTable(context: ActionContext, sheet: Sheet, row: number, col
     const isInRows = row >= area.top && row <= area.bottom
     if (isInColumns && row === area.bottom + 1 && !totalsRows) addRow(context, sheet, table, row, column)
     else if (isInRows && column === area.right + 1) addColumn(context, sheet, table, row, column)
-    else if (totalsRows && row === area.bottom && isInColumns) noteTotal(sheet, table, row, column)
+    else if (totalsRows && row === area.bottom && isInColumns) return
     else if (contains(area, row, column)) fillColumn(context, sheet, table, row, column)
     else continue
     return
@@ -62,17 +62,6 @@ export function growTableUnder(context: ActionContext, sheet: Sheet, written: Ar
 export function withoutTotal(column: TableColumnRecord): TableColumnRecord {
   const { totalsFunction: _, totalsLabel: __, ...rest } = column
   return rest
-}
-
-/** What somebody writes into the totals row is no longer what was chosen for the column. */
-function noteTotal(sheet: Sheet, table: SheetTable, row: number, at: number): void {
-  const value = sheet.cells.formula(row, at) ? undefined : sheet.cells.value(row, at)
-  const columns = table.columns.map((column, offset) => {
-    if (table.area.left + offset !== at) return column
-    const next = withoutTotal(column)
-    return typeof value === 'string' ? { ...next, totalsLabel: value } : next
-  })
-  replace(sheet, table, { ...table, columns })
 }
 
 function hasContent(sheet: Sheet, row: number, column: number): boolean {
