@@ -155,6 +155,14 @@ test.each([
   expect(sumsIn({ ...list, B2: 1, C2: 2, D2: 3, B3: 4, D3: 5, C4: 6 }, range)).toEqual(sums)
 })
 
+test('what can’t be calculated cuts no sum short', () => {
+  expect(sumsIn({ A1: 'Share', A2: 1, A3: '=1/0', A4: 3 }, 'A5')).toEqual({ A5: '=SUM(A2:A4)' })
+  expect(sumsIn({ A2: 1, A3: 2, B2: '=A2/A4', B3: '=A3/A4' }, 'A4:B4')).toEqual({
+    A4: '=SUM(A2:A3)',
+    B4: '=SUM(B2:B3)',
+  })
+})
+
 test('below a filtered list, functions take what one sees', () => {
   const filter = {
     type: 'filter.apply',

@@ -7,6 +7,7 @@ import {
   cellAt,
   formatCellAddress,
   formatRangeAddress,
+  isSpreadsheetErrorValue,
   parseRangeAddress,
   plainCellValue,
   rangesIntersect,
@@ -348,7 +349,10 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
   function addendAt(position: CellPosition, axis: 'row' | 'column'): 'number' | 'heading' | undefined {
     const { row, column } = position
     const cell = row < 0 || column < 0 ? undefined : cellAt(sheet.value.cells, row, column)
-    if (typeof plainCellValue(cell) !== 'number') return undefined
+    const value = plainCellValue(cell)
+    // A sum that left out what can't be calculated would look right.
+    if (cell?.formula && isSpreadsheetErrorValue(value)) return 'number'
+    if (typeof value !== 'number') return undefined
     return isDateFormat(cell?.style?.numberFormat) || isYearHeading(sheet.value, position, axis) ? 'heading' : 'number'
   }
 
