@@ -8,7 +8,7 @@ import { describeLosses } from './conversion-losses'
 import type { DocumentTab, OpenOptions } from './document-tab'
 import { holdDraft } from './kept/draft-lock'
 import { extensionOf, loaderForExtension, registryKeyOf, withExtension } from './formats/file-kinds'
-import { refuseWrongEnding } from './formats/file-content'
+import { mayBeText, refuseWrongEnding } from './formats/file-content'
 import { loadAllContributions, loadFormatContributions } from './formats/format-loaders'
 import type { AppFormat } from './formats/format-table'
 import { adoptOperations } from './kept/kept-operations'
@@ -163,7 +163,9 @@ export async function openFile(
   }
   if (contribution && !isText) refuseEmpty()
   const expected = contribution?.plugin.manifest.id ?? hinted
-  if (expected && !isText) await refuseWrongEnding(file, expected, workspace.appFormats)
+  if (expected && !(isText && (await mayBeText(file)))) {
+    await refuseWrongEnding(file, isText ? undefined : expected, workspace.appFormats)
+  }
   if (contribution) {
     await openDocument(workspace, contribution.plugin.manifest.id as AppFormat, file.name, file, options)
     return

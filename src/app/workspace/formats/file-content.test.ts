@@ -11,6 +11,7 @@ const older = writeCompoundFile({ streams: [{ name: 'WordDocument', bytes: noise
 test.each<[name: string, content: Uint8Array | string, expected: string | undefined, rightName: string | undefined]>([
   ['seeds.docx', workbook, 'docx', 'seeds.xlsx'],
   ['seeds', workbook, undefined, 'seeds.xlsx'],
+  ['seeds.xlsx.zip', workbook, undefined, 'seeds.xlsx'],
   ['seeds.xlsx', workbook, 'xlsx', undefined],
   ['plan.pptx', '%PDF-1.7', 'pptx', 'plan.pdf'],
   ['shed.pdf', Uint8Array.of(0xff, 0xd8, 0xff, 0xe0), 'pdf', 'shed.jpg'],

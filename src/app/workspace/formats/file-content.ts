@@ -65,6 +65,12 @@ async function olderContentOf(file: Blob): Promise<FileContent | undefined> {
   return OLDER.find(([stream]) => reader.exists(stream))?.[1]
 }
 
+/** Whether a file may be a text, in whatever encoding; pictures and packages are known by what no text begins with. */
+export async function mayBeText(file: Blob): Promise<boolean> {
+  const beginning = String.fromCharCode(...new Uint8Array(await file.slice(0, 8).arrayBuffer()))
+  return !['PK\x03\x04', '\xD0\xCF\x11\xE0', '\x89PNG', '\xFF\xD8\xFF'].some((start) => beginning.startsWith(start))
+}
+
 /** Files are opened by their ending. Refuses one that holds something else, and says which ending it needs. */
 export async function refuseWrongEnding(
   file: File,
@@ -77,6 +83,9 @@ export async function refuseWrongEnding(
   const { endings } = content
   if (endings ? endings.test(extensionOf(file.name)) : content.format === expected) return
   const { documentLabel } = formats.find(({ format }) => format === content.format)!
-  const rightName = withExtension(file.name, content.extension)
+  // Mail programs and downloads put a second ending behind the right one.
+  const withoutLast = file.name.replace(/\.[^.]*$/, '')
+  const rightName =
+    extensionOf(withoutLast) === content.extension ? withoutLast : withExtension(file.name, content.extension)
   throw new AppFailure('open.wrongEnding', { name: file.name, kind: documentLabel, rightName })
 }
