@@ -1607,6 +1607,52 @@ test('what comes from a layout can be read on slides with a ground of their own'
   expect(styles.map((style) => style?.color)).toEqual(['#FFFFFF', '#FFFFFF', '#FFFFFF', '#FFFFFF'])
 })
 
+test('a title beside a light drawing below its wide box can be read in a dark theme', () => {
+  const deck = Deck.create()
+  const cloud = { x: 400, y: 300, width: 160, height: 100, fill: '#FFFFFF' }
+  deck.run(
+    { type: 'addShape', slideId: '257', shapeType: 'cloud', ...cloud },
+    { type: 'addTextBox', slideId: '257', id: '257.40', text: 'Bees', x: 20, y: 320, width: 900, height: 60 },
+    { type: 'restyleDeck', theme: { colors: { dk1: 'F3F7F0', lt1: '12372A', bg1: '12372A', tx1: 'F3F7F0' } } },
+  )
+  const title = deck.saved().model.slides[1]!.elements.at(-1) as PptxTextElement
+  expect(title.paragraphs[0]!.runs[0]!.color).toBe('#F3F7F0')
+})
+
+const layoutText = (color: string) =>
+  '<p:sp><p:nvSpPr><p:cNvPr id="90" name="Motto"/><p:cNvSpPr txBox="1"/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm><a:off x="0" ' +
+  'y="0"/><a:ext cx="2000000" cy="400000"/></a:xfrm><a:prstGeom prst="rect"><a:avLst/></a:prstGeom></p:spPr><p:txBody>' +
+  `<a:bodyPr/><a:p><a:r><a:rPr lang="en-GB"><a:solidFill><a:srgbClr val="${color}"/></a:solidFill></a:rPr>` +
+  '<a:t>Honey</a:t></a:r></a:p></p:txBody></p:sp></p:spTree>'
+
+test('words that a layout has on all its slides can be read on its dark ground and in a dark theme', () => {
+  const deck = Deck.create().rewritten({
+    'ppt/slideLayouts/slideLayout1.xml': (markup) => markup.replace('</p:spTree>', layoutText('101010')),
+  })
+  const { layoutId } = deck.model.slides[0]!
+  const colors = (one: Deck) =>
+    [one.model.slides[0]!.elements, one.model.layouts!.find(({ id }) => id === layoutId)!.elements].map((elements) => {
+      const motto = elements.find(({ name }) => name === 'Motto') as PptxTextElement
+      return motto.paragraphs[0]!.runs[0]!.color
+    })
+  const ground = (background: string | null) =>
+    deck.run({ type: 'updateSlideLayout', layoutId: layoutId!, background, keepLegible: true })
+  const theme = (dk1: string, lt1: string) =>
+    deck.run({ type: 'restyleDeck', theme: { colors: { dk1, lt1, tx1: dk1, bg1: lt1 } }, keepLegible: true })
+  const steps = [
+    () => ground('#12372A'),
+    () => ground(null),
+    () => theme('F3F7F0', '12372A'),
+    () => theme('101010', 'FFFFFF'),
+  ]
+  const seen = steps.map((step) => {
+    step()
+    expect(colors(deck.saved())).toEqual(colors(deck))
+    return colors(deck)
+  })
+  expect(seen).toEqual(['#FFFFFF', '#101010', '#F3F7F0', '#101010'].map((color) => [color, color]))
+})
+
 test('texts can be read on the dark ground of their layout, also new ones, in another theme and back on a light one', () => {
   const deck = Deck.create().saved()
   const layoutOf = (kind: string) => deck.model.layouts!.find(({ type }) => type === kind)!.id

@@ -82,10 +82,13 @@ export interface PresentationEditor {
   run(actions: readonly EditorAction[]): boolean
   /** Loads a font that all texts are about to get, so that they can be measured in it at once. */
   bringFont(family: string): Promise<void>
-  /** As `run`, on the selected elements of the current slide. Locked ones are left out unless asked for. */
+  /**
+   * As `run`, on the selected elements of the current slide. Locked ones are left out unless asked for. What paints leaves
+   * out bare texts that would hide others of them.
+   */
   runOnSelection(
     make: (target: SelectionTarget) => readonly EditorAction[],
-    options?: { readonly withLocked?: boolean },
+    options?: { readonly withLocked?: boolean; readonly paints?: boolean },
   ): boolean
   /** False where the host wants none. */
   readonly hasComments: ComputedRef<boolean>

@@ -16,7 +16,7 @@ import { isInheritedProjection, paragraphText } from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
 import { plainRunStyle } from '../edit/deck-styles'
 import { emptyPlaceholder, layoutFields, ownElements } from '../edit/placeholders'
-import { keepReadable } from '../edit/readable'
+import { keepReadable, keepTemplatesReadable } from '../edit/readable'
 import { scaledElement, scaledText, type Stretch, stretchedElement } from '../edit/scaled'
 import { coveringSections, removeSlide } from '../edit/sections'
 import { withFields } from '../edit/themed'
@@ -215,7 +215,8 @@ export const deckActions: ActionTable = {
   },
 
   updateSlideLayout(edit, { layoutId, name, layoutType, background, placeholders, keepLegible }) {
-    const layout = found(edit.deck.layouts, layoutId, 'layout')
+    const { deck: before } = edit
+    const layout = found(before.layouts, layoutId, 'layout')
     let next: PptxLayout = {
       ...layout,
       ...(name !== undefined && { name }),
@@ -275,6 +276,7 @@ export const deckActions: ActionTable = {
     if (background === null) Object.assign(patch, { background: null, backgroundFill: null })
     edit.run({ type: 'updatePresentation', collection: 'layouts', id: layoutId, patch })
     const { slides } = edit.deck
+    if (keepLegible) keepTemplatesReadable(edit, before)
     followLayout(edit, layout, found(edit.deck.layouts, layoutId, 'layout'))
     for (const slide of slides)
       if (keepLegible && slide.layoutId === layoutId && !slide.loadError) keepReadable(edit, slide)

@@ -1,6 +1,7 @@
 import { isEqual } from '@/schema'
 import { KernelFailure } from '@/kernels/frame'
 import {
+  isInheritedProjection,
   type PptxBackground,
   type PptxDocument,
   type PptxElement,
@@ -35,7 +36,7 @@ import {
   ownElements,
   pairedPlaceholders,
 } from '../edit/placeholders'
-import { keepReadable, withWantedLetters } from '../edit/readable'
+import { keepReadable, keepTemplatesReadable, withWantedLetters } from '../edit/readable'
 import { fittedTable } from '../edit/scaled'
 import { coveringSections, removeSlide, sectionsWith } from '../edit/sections'
 import { changedTheme, themeOnGrounds } from '../edit/theme-change'
@@ -596,10 +597,16 @@ export const slideActions: ActionTable = {
       const themed = { theme: next, ...(masters && { masters }) }
       const layouts = deck.layouts?.map((layout) => rethemedSheet(layout, themeOfLayout(themed, layout) ?? next))
       edit.updateDeck({ ...themed, ...(layouts && { layouts }) })
+      const repainted = keepTemplatesReadable(edit, deck)
       for (const slide of deck.slides) {
         const own = themeOfSlide(edit.deck, slide) ?? next
         const rethemed = rethemedSheet(slide, own)
-        const elements = rethemed.elements.map((element) => rethemedChart(element, { ...edit.deck, theme: own }, edit))
+        const elements = rethemed.elements.map((element): PptxElement => {
+          const { sourceTransform } = element
+          const shown = isInheritedProjection(element) && repainted.get(element.id.slice(slide.id.length + 1))
+          if (shown) return { ...shown, id: element.id, ...(sourceTransform && { sourceTransform }) }
+          return rethemedChart(element, { ...edit.deck, theme: own }, edit)
+        })
         const changed = { ...rethemed, elements }
         for (const field of Object.keys(changed) as (keyof PptxSlide)[]) {
           if (changed[field] !== slide[field]) edit.updateSlide(slide.id, { [field]: changed[field] })

@@ -1,33 +1,51 @@
 import { isEqual } from '@/schema'
 import {
   isElementHidden,
+  isTitle,
   isUnder,
+  middleOfWords,
   type PptxDocument,
   type PptxElement,
+  type PptxLayout,
+  type PptxMaster,
   type PptxParagraph,
   type PptxRunStyle,
   type PptxSlide,
+  type PptxTableElement,
   type PptxTextElement,
   type PptxTheme,
   themeColorDigits,
+  themeOfLayout,
   themeOfSlide,
 } from '@/presentation/model'
 import { rethemedDiagram, scopeOnGround } from '../smart-art/slide-diagram'
 import { withReadableLetters } from './chart-letters'
 import type { DeckEdit } from './deck-edit'
 import { colorsIn, type Ground, groundOf, groundOfFill, isLostOn, lightness, styleOnGround } from './legible'
-import { ownElements } from './placeholders'
+import { FOOTERS, layoutOf, ownElements } from './placeholders'
 
 /** Nobody knows how light pictures are: letters on them are as dark or light as somebody chose them for that. */
 const PICTURE = 'picture'
 
-/** What an element paints its place with; nothing where the ground shows through. */
-function paintOf(element: PptxElement): string | undefined {
+/** Which of some sizes, one after the other, reaches so far. */
+function indexAt(sizes: readonly number[], far: number): number {
+  let end = 0
+  return sizes.findIndex((size) => (end += size) >= far)
+}
+
+/** The cell of a table at a point of the slide. */
+function cellAt({ x, y, rows, colWidths }: PptxTableElement, [across, down]: readonly [number, number]) {
+  const heights = rows.map(({ height }) => height)
+  const { cells = [] } = rows[indexAt(heights, down - y)] ?? {}
+  return cells.slice(0, indexAt(colWidths, across - x) + 1).findLast(({ merged }) => !merged)
+}
+
+/** What an element paints a point of the slide with; nothing where the ground shows through. */
+function paintOf(element: PptxElement, point: readonly [number, number]): string | undefined {
   if (element.type === 'text' || element.type === 'shape') return element.fillImage ? PICTURE : groundOfFill(element)
   if (element.type === 'chart') return element.chart?.chartFill
   if (element.type !== 'table') return element.type === 'image' ? PICTURE : undefined
-  const fills = element.rows.flatMap(({ cells }) => cells.map(groundOfFill))
-  return fills.includes(undefined) ? undefined : fills[Math.floor(fills.length / 2)]
+  return groundOfFill(cellAt(element, point) ?? {})
 }
 
 /** The ground of a slide behind an element. */
@@ -44,16 +62,39 @@ function groundBehind(
   return gradient ? colorsIn(gradient, { x: 0, y: 0, ...slideSize }, element) : groundOf(slide)
 }
 
-/** What the letters of an element stand on: its own fill, that of something below it, or the slide. None for pictures. */
-function groundUnder(deck: PptxDocument, slide: PptxSlide, element: PptxElement): Ground | undefined {
+/** What paints the place of an element's letters: its own fill or something below it. Nothing where the slide shows. */
+function paintUnder(slide: PptxSlide, element: PptxElement): string | undefined {
   const below = slide.elements.slice(
     0,
     slide.elements.findIndex(({ id }) => id === element.id),
   )
-  const own = element.type === 'table' ? undefined : paintOf(element)
-  const painted = below.filter((one) => !isElementHidden(one) && isUnder(one, element)).map(paintOf)
-  const found = own ?? painted.findLast((one) => one !== undefined)
+  const point = middleOfWords(element)
+  const own = element.type === 'table' ? undefined : paintOf(element, point)
+  const painted = below
+    .filter((one) => !isElementHidden(one) && isUnder(one, element))
+    .map((one) => paintOf(one, point))
+  return own ?? painted.findLast((one) => one !== undefined)
+}
+
+/** What the letters of an element stand on. None for pictures. */
+function groundUnder(deck: PptxDocument, slide: PptxSlide, element: PptxElement): Ground | undefined {
+  const found = paintUnder(slide, element)
   return found === undefined ? groundBehind(deck, slide, element) : found === PICTURE ? undefined : found
+}
+
+/** How light the picture of a layout or master is below an element: the letters that the layout has there tell. */
+function groundByLayout(deck: PptxDocument, slide: PptxSlide, element: PptxElement): Ground | undefined {
+  if (slide.backgroundFill?.type === 'image' || paintUnder(slide, element) !== undefined) return undefined
+  const layout = layoutOf(deck, slide)
+  const master = deck.masters?.find(({ id }) => id === layout?.masterId)
+  const isPlace = (one: PptxElement): one is PptxTextElement =>
+    one.type === 'text' && one.placeholder !== undefined && !FOOTERS.has(one.placeholder.type)
+  const places = layout?.elements.filter(isPlace) ?? []
+  const usual = [...places, ...(master?.elements.filter(isPlace) ?? [])].find((one) => !isTitle(one))
+  const place = places.find((one) => isUnder(one, element)) ?? usual
+  const { runs, endRunStyle } = place?.paragraphs[0] ?? {}
+  const letters = lightness((runs?.[0] ?? endRunStyle)?.color ?? 'none')
+  return letters === undefined ? undefined : letters > 0.5 ? '#000000' : '#FFFFFF'
 }
 
 /** Letters as somebody wants them, whatever they stand on. */
@@ -126,6 +167,29 @@ function textOnGround(
   })
 }
 
+/** The letters of a text or table for what they came to stand on. */
+function withTextOnGround(
+  element: PptxElement,
+  old: PptxElement,
+  grounds: Grounds,
+  theme: PptxTheme | undefined,
+): PptxElement {
+  if (element.type === 'text') {
+    const text = old.type === 'text' ? old.paragraphs : element.paragraphs
+    return { ...element, paragraphs: textOnGround(element.paragraphs, text, grounds, theme) }
+  }
+  if (element.type !== 'table') return element
+  const rows = element.rows.map((row, index) => ({
+    ...row,
+    cells: row.cells.map((cell, column) => {
+      const was = (old.type === 'table' ? old.rows[index]?.cells[column] : undefined) ?? cell
+      const under = [groundOfFill(was) ?? grounds[0], groundOfFill(cell) ?? grounds[1], grounds[2]] as const
+      return { ...cell, text: textOnGround(cell.text, was.text, under, theme) }
+    }),
+  }))
+  return { ...element, rows }
+}
+
 const oneOf = (ground: Ground | undefined) =>
   typeof ground === 'object' ? ground[Math.floor(ground.length / 2)] : ground
 
@@ -155,23 +219,14 @@ export function keepReadable(
   for (const element of ownElements(slide)) {
     if (!isMeant(element)) continue
     const old = known.get(element.id) ?? element
-    const [from, to] = [groundUnder(deckBefore, before, old), groundUnder(edit.deck, ground ?? slide, element)]
+    const from = groundUnder(deckBefore, before, old)
+    const isNewPicture = from !== undefined || isOtherPicture
+    const to =
+      groundUnder(edit.deck, ground ?? slide, element) ??
+      (isNewPicture ? groundByLayout(edit.deck, ground ?? slide, element) : undefined)
     const grounds = [from, to, isOtherPicture] as const
-    let next = element
-    if (element.type === 'text') {
-      const text = old.type === 'text' ? old.paragraphs : element.paragraphs
-      next = { ...element, paragraphs: textOnGround(element.paragraphs, text, grounds, theme) }
-    } else if (element.type === 'table') {
-      const rows = element.rows.map((row, index) => ({
-        ...row,
-        cells: row.cells.map((cell, column) => {
-          const was = (old.type === 'table' ? old.rows[index]?.cells[column] : undefined) ?? cell
-          const under = [groundOfFill(was) ?? from, groundOfFill(cell) ?? to, grounds[2]] as const
-          return { ...cell, text: textOnGround(cell.text, was.text, under, theme) }
-        }),
-      }))
-      next = { ...element, rows }
-    } else if (element.type === 'chart') {
+    let next = withTextOnGround(element, old, grounds, theme)
+    if (element.type === 'chart') {
       next = withReadableLetters(element, to, edit)
     } else if (element.type === 'diagram' && (!isEqual(from, to) || theme !== themeBefore)) {
       const [was, now] = [inTheme(deckBefore, themeBefore), inTheme(edit.deck, theme)]
@@ -179,4 +234,47 @@ export function keepReadable(
     }
     edit.updateElement(slide.id, element, next)
   }
+}
+
+type Sheet = PptxLayout | PptxMaster
+
+/** A layout or master as a slide that has nothing else. */
+function slideOf({ masters }: PptxDocument, sheet: Sheet): PptxSlide {
+  const master = 'masterId' in sheet ? masters?.find(({ id }) => id === sheet.masterId) : undefined
+  const { background, backgroundFill } = sheet.backgroundFill ? sheet : (master ?? sheet)
+  const behind = master?.elements.filter(({ placeholder }) => !placeholder) ?? []
+  return {
+    id: sheet.id,
+    elements: [...behind, ...sheet.elements],
+    ...(background !== undefined && { background }),
+    ...(backgroundFill && { backgroundFill }),
+  }
+}
+
+/**
+ * The same for what layouts and masters say on all their slides. Gives the texts that got other letters, by their ids
+ * there.
+ */
+export function keepTemplatesReadable(edit: DeckEdit, before: PptxDocument): ReadonlyMap<string, PptxElement> {
+  const { deck } = edit
+  const changed = new Map<string, PptxElement>()
+  const readable = <One extends Sheet>(sheet: One, olds: readonly One[] = [], theme: PptxTheme | undefined): One => {
+    const old = olds.find(({ id }) => id === sheet.id)
+    if (!old || old === sheet) return sheet
+    const [was, now] = [slideOf(before, old), slideOf(deck, sheet)]
+    const elements = sheet.elements.map((element) => {
+      const known = old.elements.find(({ id }) => id === element.id)
+      if (element.placeholder || !known) return element
+      const grounds = [groundUnder(before, was, known), groundUnder(deck, now, element), false] as const
+      const next = withTextOnGround(element, known, grounds, theme)
+      if (isEqual(next, element)) return element
+      changed.set(element.id, next)
+      return next
+    })
+    return { ...sheet, elements }
+  }
+  const masters = deck.masters?.map((one) => readable(one, before.masters, one.theme ?? deck.theme))
+  const layouts = deck.layouts?.map((one) => readable(one, before.layouts, themeOfLayout(deck, one) ?? deck.theme))
+  if (changed.size > 0) edit.updateDeck({ ...(masters && { masters }), ...(layouts && { layouts }) })
+  return changed
 }

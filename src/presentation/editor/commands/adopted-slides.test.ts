@@ -441,6 +441,24 @@ test.each([
   expect(typeOf(pasted?.layoutId)).toBe(expected)
 })
 
+test('light words of a dark layout turn dark where those of the picture behind the layout here are', () => {
+  const [source, target] = [session(), session()]
+  const { layoutId, id: slideId } = source.peekDocument().slides[0]!
+  applyEditorActions(source, [
+    { type: 'updateSlideLayout', layoutId: layoutId!, background: '#12372A' },
+    { type: 'addTextBox', slideId, id: '256.60', text: 'Ships', x: 300, y: 400 },
+    { type: 'updateTextStyle', slideId, elementIds: ['256.60'], color: '#FFFFFF' },
+  ])
+  const found = source.peekDocument()
+  const painted = target.peekDocument().masters!.map((one) => ({ ...one, backgroundFill: { type: 'image' as const } }))
+  const deck = { ...target.peekDocument(), masters: painted }
+  const seen = Object.create(target, { peekDocument: { value: () => deck } }) as PptxKernelSession
+  const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', seen, 1)
+  const [slide] = actions.flatMap((one) => (one.type === 'pasteSlides' ? one.slides : []))
+  const words = slide!.elements.find((one) => one.type === 'text' && one.paragraphs[0]!.runs[0]?.text === 'Ships')
+  expect(words).toMatchObject({ paragraphs: [{ runs: [{ color: '#000000' }] }] })
+})
+
 test('a slide without some of the texts of its layout gets none of them elsewhere', () => {
   const [source, target] = [session(), session()]
   const { slides, layouts } = source.peekDocument()
