@@ -6,6 +6,7 @@ import { isDamagedPdf } from './damage'
 import { type PdfLetterWidths, readLetterWidths } from './letter-widths'
 import { NamedFonts } from './named-fonts'
 import { pageOfDestination, readOutline, type PdfOutlineEntry } from './outline'
+import { withNewEnd } from './lost-end'
 import { loadPdfRenderer, pdfDataAddresses, preparePdfWorker, takePdfWorker } from './renderer'
 import { groupPdfTextBlocks, type PdfTextBlock, withoutOverprint } from './text-blocks'
 
@@ -109,13 +110,31 @@ const loadOptions = (password: string | undefined) => ({
 const PAUSE_BEFORE_NEXT_MS = 3000
 
 /** Opens a PDF for showing and reading. Whoever opens it destroys it. */
-export async function openPdfDocument(
-  source: PdfSource,
-  { signal, workerSrc, password, fontResolver, onProgress }: OpenPdfOptions = {},
-): Promise<PdfViewerDocument> {
+export async function openPdfDocument(source: PdfSource, options: OpenPdfOptions = {}): Promise<PdfViewerDocument> {
+  const { signal } = options
   throwIfEditorTaskAborted(signal)
-  const library = await loadPdfRenderer(workerSrc)
   const input = await withEditorTaskAbort(toPdfLoadSource(source), signal)
+  try {
+    return await openInput(input, options)
+  } catch (error) {
+    if ('url' in input || (error as Error).name !== 'InvalidPDFException') throw error
+    const { data } = (await withEditorTaskAbort(toPdfLoadSource(source), signal)) as { data: Uint8Array }
+    const mended = withNewEnd(data)
+    if (!mended) throw error
+    const document = await openInput({ data: mended }, options).catch(() => {
+      throwIfEditorTaskAborted(signal)
+      throw error
+    })
+    document.isCutOff = true
+    return document
+  }
+}
+
+async function openInput(
+  input: Awaited<ReturnType<typeof toPdfLoadSource>>,
+  { signal, workerSrc, password, fontResolver, onProgress }: OpenPdfOptions,
+): Promise<PdfViewerDocument> {
+  const library = await loadPdfRenderer(workerSrc)
   const worker = takePdfWorker(library)
   const task = library.getDocument({
     ...input,
@@ -162,6 +181,8 @@ export class PdfViewerDocument {
   private drawn: Promise<PDFDocumentProxy> | undefined
   /** Makes the file as its opening scripts leave it. Whoever shows the document gives it before the first page is drawn. */
   runScripts: (() => Promise<Uint8Array>) | undefined
+  /** The file had lost its end, and what was there. */
+  isCutOff = false
   private readonly namedFonts: NamedFonts
 
   constructor(
@@ -378,6 +399,7 @@ export class PdfViewerDocument {
 
   /** Whether words or pictures are missing because the file is damaged. */
   async isDamaged(): Promise<boolean> {
+    if (this.isCutOff) return true
     const { encrypted } = await this.getMetadata()
     return !encrypted && isDamagedPdf(await this.proxy.getData())
   }
