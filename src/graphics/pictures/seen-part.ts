@@ -12,6 +12,8 @@ export interface PictureFrame {
   readonly outline?: string
   /** Drawn along the outline, on its inner side. */
   readonly line?: { readonly color: string; readonly width: number }
+  /** The colour of the picture, "#rrggbb", that lets through what lies behind. */
+  readonly clearColor?: string
 }
 
 interface SizedPicture {
@@ -27,16 +29,35 @@ const UNKNOWN = /^data:image\/(?:emf|wmf|tiff|x-)/i
 const canStandInSvg = ({ src, width, height }: SizedPicture): boolean =>
   width > 0 && height > 0 && /^data:image\//i.test(src) && !UNKNOWN.test(src)
 
+/** How far each part of a colour may lie from the one that lets through: compressed pictures aren't exact. */
+const TOLERANCE = 4
+
+function clearFilter(color: string): string {
+  const table = (at: number) => {
+    const part = Number.parseInt(color.slice(at, at + 2), 16)
+    const isNear = (_: unknown, level: number) => (Math.abs(level - part) <= TOLERANCE ? 1 : 0)
+    return `type="discrete" tableValues="${Array.from({ length: 256 }, isNear).join(' ')}"`
+  }
+  return (
+    '<filter id="c" x="0" y="0" width="1" height="1" color-interpolation-filters="sRGB">' +
+    `<feComponentTransfer><feFuncR ${table(1)}/><feFuncG ${table(3)}/><feFuncB ${table(5)}/></feComponentTransfer>` +
+    '<feColorMatrix values="0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 -1 -1 -1 0 3" result="kept"/>' +
+    '<feComposite in="SourceGraphic" in2="kept" operator="in"/></filter>'
+  )
+}
+
 /** What a frame shows of a picture, as an SVG picture of that part. Nothing for a `src` that can't stand in one. */
 export function seenPart(
   src: string,
-  { width, height, picture = { x: 0, y: 0, width, height }, flipH, flipV, outline, line }: PictureFrame,
+  { width, height, picture = { x: 0, y: 0, width, height }, flipH, flipV, outline, line, clearColor }: PictureFrame,
 ): string | undefined {
   if (!canStandInSvg({ src, width, height })) return undefined
   const place = `x="${picture.x}" y="${picture.y}" width="${picture.width}" height="${picture.height}"`
   const flip = `translate(${flipH ? width : 0} ${flipV ? height : 0}) scale(${flipH ? -1 : 1} ${flipV ? -1 : 1})`
   const turn = flipH || flipV ? ` transform="${flip}"` : ''
-  const image = `<image href="${escapeHtml(src)}" ${place} preserveAspectRatio="none"${turn}/>`
+  const clear = clearColor && /^#[\da-f]{6}$/i.test(clearColor) ? clearFilter(clearColor) : ''
+  const filter = clear && ' filter="url(#c)"'
+  const image = `${clear}<image href="${escapeHtml(src)}" ${place} preserveAspectRatio="none"${turn}${filter}/>`
   const path = outline && `<path d="${escapeHtml(outline)}"`
   // The outer half of the line is cut off.
   const edge =

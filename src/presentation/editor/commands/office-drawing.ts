@@ -164,14 +164,16 @@ function marginsOf({ padding, wrap, paragraphs: [first] }: PptxTextElement): Dra
 const fontScaleOf = ({ autoFit }: Partial<Pick<PptxTextElement, 'autoFit'>>): number =>
   autoFit?.type === 'normal' ? (autoFit.fontScale ?? 100) / 100 : 1
 
-/** What is seen of a picture: other editors know no crop. */
+/** What is seen of a picture: other editors know no crop, and no colour that lets through. */
 function seenSource(
   src: string,
   { width, height, flipH, flipV }: PptxElement,
-  { crop, fillRect }: Pick<PptxImageElement, 'crop' | 'fillRect'>,
+  { crop, fillRect, imageEffects }: Pick<PptxImageElement, 'crop' | 'fillRect' | 'imageEffects'>,
 ): string {
+  const { from = '', to } = imageEffects?.colorChange ?? {}
+  const clearColor = to === 'transparent' || alphaOf(to) === 0 ? normalizeHexColor(from) : undefined
   const isCut = [crop, fillRect].some((rect) => Object.values(rect ?? {}).some((side) => side !== 0))
-  if (!isCut && !flipH && !flipV) return src
+  if (!isCut && !flipH && !flipV && !clearColor) return src
   const whole = croppedBox(crop, fillRect)
   const picture = {
     x: whole.left * width,
@@ -179,7 +181,7 @@ function seenSource(
     width: whole.width * width,
     height: whole.height * height,
   }
-  return seenPart(src, defined({ width, height, picture, flipH, flipV })) ?? src
+  return seenPart(src, defined({ width, height, picture, flipH, flipV, clearColor })) ?? src
 }
 
 /** The same for programs that take one picture and nothing else. */

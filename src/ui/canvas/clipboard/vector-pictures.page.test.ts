@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import { emf, u32 } from '@/graphics/metafile/metafile.fixture'
+import { seenPart } from '@/graphics/pictures'
 import { toDataUrl } from '@/ooxml'
-import { hasVectorPictures, withDrawnPictures, withSeenPictures } from './vector-pictures'
+import { drawnPicture, hasVectorPictures, withDrawnPictures, withSeenPictures } from './vector-pictures'
 
 test('vector pictures of a copied page come as pixels, as large as they were shown', async () => {
   const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20"><rect width="40" height="20"/></svg>'
@@ -15,6 +17,29 @@ test('vector pictures of a copied page come as pixels, as large as they were sho
     ['data:image/svg+xml', 0, 0],
   ])
   expect(hasVectorPictures({ html: '<p>data:image/svg</p>' })).toBe(false)
+})
+
+test('metafiles, which web views show nowhere, come as pixels', async () => {
+  const src = toDataUrl(emf([43, u32(0, 0, 50, 50)]), 'image/emf')
+  const picture = { id: 'a', kind: 'image', x: 0, y: 0, width: 40, height: 20, src } as const
+  const [seen] = (await withSeenPictures({ kind: 'office-drawing', version: 1, elements: [picture] })).elements
+  expect(seen!.src).toMatch(/^data:image\/png/)
+})
+
+test('a colour that lets through does so where a picture is drawn anew', async () => {
+  const canvas = new OffscreenCanvas(8, 4)
+  const context = canvas.getContext('2d')!
+  context.fillStyle = '#ffffff'
+  context.fillRect(0, 0, 4, 4)
+  context.fillStyle = '#20ffff'
+  context.fillRect(4, 0, 4, 4)
+  const photo = toDataUrl(new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer()), 'image/png')
+  const src = seenPart(photo, { width: 80, height: 40, clearColor: '#FFFFFF' })!
+  const drawn = await createImageBitmap(await (await fetch((await drawnPicture(src, {})).src)).blob())
+  const target = new OffscreenCanvas(drawn.width, drawn.height).getContext('2d')!
+  target.drawImage(drawn, 0, 0)
+  const at = (x: number) => [...target.getImageData(x * drawn.width, drawn.height / 2, 1, 1).data]
+  expect([at(0.1)[3], at(0.9)]).toEqual([0, [0x20, 255, 255, 255]])
 })
 
 test('where pictures fill their boxes, what is cut off of them lets through', async () => {

@@ -2,7 +2,8 @@ import type { OfficeDrawingPayload } from '@/graphics/payloads'
 import { seenPart } from '@/graphics/pictures'
 import { svgSource } from '@/graphics/pictures/view'
 import { cutOutline, type DrawingElement } from '@/graphics/shapes'
-import type { ClipboardReadResult } from './clipboard-content'
+import { toDataUrl } from '@/ooxml'
+import { type ClipboardReadResult, isMetafileType } from './clipboard-content'
 
 const VECTOR = 'img[src^="data:image/svg+xml" i]'
 const MOST_PICTURES = 100
@@ -58,10 +59,25 @@ export async function withDrawnPictures<Read extends Copied>(read: Read, density
   return { ...read, html: page.documentElement.outerHTML }
 }
 
+/** A picture that web views show. EMF and WMF files become pixels; those that can't be drawn stay as they are. */
+async function shownPicture(src: string, width: number): Promise<string> {
+  if (!isMetafileType(/^data:([^;,]*)/i.exec(src)?.[1] ?? '')) return src
+  try {
+    const { renderMetafileBlobToPng } = await import('@/graphics/metafile/view')
+    const file = await (await fetch(src)).blob()
+    const drawn = await renderMetafileBlobToPng(file, { width: Math.min(LARGEST, Math.ceil(width * DENSITY)) })
+    return drawn ? toDataUrl(new Uint8Array(await drawn.blob.arrayBuffer()), 'image/png') : src
+  } catch {
+    return src
+  }
+}
+
 /** What is seen of a picture, as pixels. Without its outline it fills its box. */
-async function asSeen(element: DrawingElement, keepsOutline: boolean): Promise<DrawingElement> {
-  const { kind, src, width, height, stroke, strokeWidth = 1 } = element
-  if (kind !== 'image' || !src) return element
+async function asSeen(given: DrawingElement, keepsOutline: boolean): Promise<DrawingElement> {
+  if (given.kind !== 'image' || !given.src) return given
+  const src = await shownPicture(given.src, given.width)
+  const element = src === given.src ? given : { ...given, src }
+  const { width, height, stroke, strokeWidth = 1 } = element
   const outline = keepsOutline ? undefined : cutOutline(element)
   const line = stroke && stroke !== 'none' && { color: stroke, width: strokeWidth }
   const cut = outline && seenPart(src, { width, height, outline, ...(line && { line }) })
