@@ -55,6 +55,23 @@ test('round shapes have outlines that files can hold', () => {
   expect(drawingmlCustomGeometryXml(customGeometry!)).toContain('<a:cubicBezTo>')
 })
 
+test('words that keep clear of a label at the side of their shape still do', () => {
+  const textMargins = { left: 70, top: 48, right: 70, bottom: 16 }
+  const look = { shapeType: 'rect', fill: '#ffffff', text: 'Newts', textMargins }
+  const shape = { id: 'a', kind: 'shape', x: 0, y: 0, width: 400, height: 100, ...look } as DrawingElement
+  const place = { row: 0, column: 0 }
+  const drawing = { kind: 'office-drawing', version: 1, elements: [shape] } as const
+  const options = pastedDrawingActions(drawing, 'Sheet1', place, () => place).map(
+    (action) => (action as SpreadsheetActionOf<'drawing.shape.add'>).options!,
+  )
+  expect(options.map(({ text, style }) => [text, style!.fillEnabled])).toEqual([
+    [undefined, true],
+    ['Newts', false],
+  ])
+  expect(options[1]!.anchor).toMatchObject({ offsetY: 44, height: 44 })
+  expect(options[1]!.groupId).toBe(options[0]!.groupId)
+})
+
 test('the parts of a drawing move together, shapes beside one another by themselves', () => {
   const box = { kind: 'shape', shapeType: 'rect', y: 0, width: 10, height: 10 }
   const shapes = [

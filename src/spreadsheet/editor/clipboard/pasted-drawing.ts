@@ -160,6 +160,28 @@ function withRoomForWords(element: PastedElement): Box {
   return { ...element, x: x - before, width: width + 2 * TEXT_MARGIN - left - right + letters }
 }
 
+/** Texts that begin farther from the sides than these do in a sheet, in pixels, need a box of their own. */
+const FARTHEST_MARGIN = 24
+
+/** The shape, and its text apart where that keeps clear of something that covers the shape's side. */
+function withTextInPlace(element: PastedElement): readonly PastedElement[] {
+  const { kind, x, y, width, height, textMargins, rotation } = element
+  const { left = 0, right = 0, top = 0, bottom = 0 } = textMargins ?? {}
+  const isNear = Math.max(left, right, top, bottom) <= FARTHEST_MARGIN
+  if (kind !== 'shape' || !element.text?.trim() || rotation || isNear) return [element]
+  if (left + right >= width || top + bottom >= height) return [element]
+  const { text: _text, textRuns: _runs, ...shape } = element
+  const { fill: _fill, fillGradient: _paint, stroke: _line, ...unpainted } = element
+  const { geometry: _outline, customGeometry: _path, shapeAdjustments: _adjustments, ...words } = unpainted
+  const box = {
+    x: x + left,
+    y: y + top - TEXT_MARGIN / 2,
+    width: width - left - right,
+    height: height - top - bottom + TEXT_MARGIN,
+  }
+  return [shape, { ...words, ...box, shapeType: 'rect', textMargins: { left: 0, right: 0 } }]
+}
+
 function elementAction(
   element: PastedElement,
   sheet: string,
@@ -278,15 +300,25 @@ export function pastedDrawingActions(
   // Sheets move one object at a time: the parts of a drawing stay together.
   const isWhole = elements.length > 1 && (source === 'vsdx' || elements.some(({ kind }) => kind === 'connector'))
   const whole = isWhole ? `pasted-${crypto.randomUUID()}` : undefined
-  const shapes = elements.map((element) => elementAction(element, sheet, whole, place))
+  const actionsOf = (element: PastedElement, groupId?: string) => {
+    const parts = withTextInPlace(element)
+    const group = groupId ?? (parts.length > 1 ? `pasted-${crypto.randomUUID()}` : undefined)
+    return parts.map((part) => elementAction(part, sheet, group, place))
+  }
+  const shapes = elements.map((element) => actionsOf(element, whole))
   const drawn = diagrams.map((diagram) => {
     const groupId = `pasted-${crypto.randomUUID()}`
     const { x, y, width, height, shapes } = diagram
     const parts: readonly PastedElement[] = shapes?.length
       ? translateElements(shapes, x, y)
       : elementsOfPortableSmartArt(diagram, width, height).map((one) => ({ ...one, x: one.x + x, y: one.y + y }))
-    const actions = parts.map((element) => elementAction(element, sheet, groupId, place))
+    const actions = parts.map((element) => actionsOf(element, groupId))
     return { elementsBelow: diagram.elementsBelow, parts: actions }
   })
-  return [...stackedParts(shapes, drawn).filter((action) => action !== undefined), ...drawnCharts]
+  return [
+    ...stackedParts(shapes, drawn)
+      .flat()
+      .filter((action) => action !== undefined),
+    ...drawnCharts,
+  ]
 }
