@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { createDrawingmlSmartArt } from '@/graphics/smartart'
 import type { PptxElement, PptxParagraph, PptxRun } from '../../model'
 import { elementHtml, paragraphsHtml, slideHtml } from './element-html'
 
@@ -29,6 +30,18 @@ test('empty placeholders say nothing', () => {
     '',
     '<ul><li>a</li></ul>',
   ])
+})
+
+test('a diagram says its entries in their order, each below its heading', () => {
+  const items = [
+    { id: 'a', text: 'Birds' },
+    { id: 'b', text: 'Snipe', parentId: 'a' },
+    { id: 'c', text: 'Newts' },
+  ]
+  const diagram = createDrawingmlSmartArt('x', { layout: 'list1', items }).data
+  const drawn = [text('Snipe'), text('Birds'), text('Newts')]
+  const element = { type: 'diagram', diagram, diagramDrawingElements: drawn } as unknown as PptxElement
+  expect(elementHtml(element)).toBe('<ul><li>Birds</li><ul><li>Snipe</li></ul><li>Newts</li></ul>')
 })
 
 test('lists keep their levels', () => {

@@ -1,6 +1,7 @@
 import { chartRows, chartRowsHtml } from '@/graphics/charts'
 import { type ListNumerals, withLists } from '@/graphics/payloads'
 import { turnedPicture } from '@/graphics/pictures'
+import { drawingmlSmartArtOutline } from '@/graphics/smartart'
 import { escapeHtml } from '@/ooxml'
 import { equationHtml } from '@/text/equations'
 import { sharedFontFamily } from '@/text/fonts'
@@ -68,9 +69,16 @@ export function elementHtml(element: PptxElement): string {
   }
   if (element.type === 'chart' && element.chart) return chartRowsHtml(chartRows(element.chart))
   if (element.type === 'diagram') {
-    const texts = (element.diagramDrawingElements ?? []).filter((one) => one.type === 'text')
-    const words = texts.flatMap(({ paragraphs }) => paragraphs.map(paragraphText).join(' ').trim() || [])
-    return withLists(words.map((text) => ({ html: `<li>${escapeHtml(text)}</li>`, list: 'ul' })))
+    // What is drawn first may stand below what covers it.
+    const entries = element.diagram
+      ? drawingmlSmartArtOutline(element.diagram)
+      : (element.diagramDrawingElements ?? [])
+          .filter((one) => one.type === 'text')
+          .map(({ paragraphs }) => ({ text: paragraphs.map(paragraphText).join(' '), level: 0 }))
+    const items = entries.filter(({ text }) => text.trim())
+    return withLists(
+      items.map(({ text, level }) => ({ html: `<li>${escapeHtml(text.trim())}</li>`, list: 'ul', level })),
+    )
   }
   if (element.type !== 'table') return ''
   const rows = element.rows.map(({ cells }) => {
