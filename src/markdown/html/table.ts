@@ -130,7 +130,12 @@ function cellStyle(cell: HTMLElement, table: Element): string {
   return styles.join(';')
 }
 
-const blockNames = new Set('p div ul ol dl dt dd pre table blockquote h1 h2 h3 h4 h5 h6 hr section article'.split(' '))
+const blockNames = new Set(
+  (
+    'p div ul ol dl dt dd pre table blockquote h1 h2 h3 h4 h5 h6 hr section article ' +
+    'aside figcaption figure footer header main nav'
+  ).split(' '),
+)
 
 export function isBlock(node: Node): boolean {
   return isElement(node) && blockNames.has(node.localName)

@@ -9,6 +9,7 @@ test.each([
   ['\\binom{n}{k}x^{k}a', '(n¦k)x^k a'],
   ['\\bar{x}+\\hat{y}', 'x\u0305+y\u0302'],
   ['\\left[x+1\\right]^{n-k}', '[x+1]^(n-k)'],
+  ['Q=\\frac{2}{3}b\\sqrt{2g}h^{3/2}', 'Q=2/3·b√2g·h^(3/2)'],
 ])('%s', (text, line) => {
   expect(mathWrittenLine(parseMathLinear({ text, syntax: 'latex' }).root)).toBe(line)
 })

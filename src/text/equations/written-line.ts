@@ -24,11 +24,16 @@ const OVER_LETTERS = signs('˙¨˜', '\u0307\u0308\u0303')
 const marked = (text: string, sign: string): string =>
   text.replaceAll(/[\p{L}\p{N}]/gu, `$&${OVER_LETTERS.get(sign) ?? sign}`)
 
-/** Letters behind a script that isn't raised or lowered would be taken for a part of it. */
+/**
+ * Letters behind a script that isn't raised or lowered, behind a root or a fraction would be taken for a part of it: a
+ * blank or a times sign keeps them apart.
+ */
 const lineOf = (nodes: readonly MathNode[]): string =>
-  nodes.map(nodeLine).reduce((line, next) => {
-    const runsOn = /[_^][\p{L}\p{N}]+$/u.test(line) && /^[\p{L}\p{N}]/u.test(next)
-    return line + (runsOn ? ' ' : '') + next
+  nodes.reduce((line, node, index) => {
+    const next = nodeLine(node)
+    if (!/[\p{L}\p{N}]$/u.test(line) || !/^[\p{L}\p{N}√]/u.test(next)) return line + next
+    const isFactor = /^(?:fraction|radical)$/.test(nodes[index - 1]?.kind ?? '')
+    return `${line}${isFactor ? '·' : /[_^][\p{L}\p{N}]+$/u.test(line) ? ' ' : ''}${next}`
   }, '')
 
 function nodeLine(node: MathNode): string {

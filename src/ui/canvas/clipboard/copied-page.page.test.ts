@@ -23,6 +23,11 @@ test.each<[what: string, html: string, written: string]>([
     '<table><tbody><tr bgcolor="#ffeedd"><th>a</th><td style="background-color:#001122">b</td></tr></tbody></table>',
     '<table><tbody><tr bgcolor="#ffeedd" style="background-color: rgb(255, 238, 221);"><th style="background-color: rgb(255, 238, 221); text-align: center;">a</th><td style="background-color:#001122">b</td></tr></tbody></table>',
   ],
+  [
+    'captions of pictures',
+    '<figure><img src="https://a.example/b.png" alt="b"><figcaption style="color:#666666">c</figcaption></figure>',
+    '<div><a href="https://a.example/b.png">b</a><div style="color: rgb(102, 102, 102);">c</div></div>',
+  ],
   ['raised letters', '2<sup style="font-size:.75em">9</sup>', '2<sup style="">9</sup>'],
   ['marked words', '<mark>a</mark>', '<mark style="background-color: rgb(255, 255, 0);">a</mark>'],
   [

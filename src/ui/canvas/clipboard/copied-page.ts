@@ -152,11 +152,26 @@ export function writeOutCaptions(page: ParentNode): void {
   }
 }
 
+/** Parts of pages that stand on lines of their own, under names that fewer readers know. */
+const PARTS = 'aside, details, figcaption, figure, footer, header, hgroup, main, nav, summary'
+
+/** They become plain ones. */
+function writeOutParts(page: ParentNode): void {
+  for (const part of page.querySelectorAll<HTMLElement>(PARTS)) {
+    const plain = part.ownerDocument.createElement('div')
+    const { cssText } = part.style
+    if (cssText) plain.style.cssText = cssText
+    plain.append(...part.childNodes)
+    part.replaceWith(plain)
+  }
+}
+
 /**
  * Writes out what a copied page says by its elements alone: captions become paragraphs, cells get the look of their table,
  * code its letters, marked words their colour, tasks their boxes, and pictures whose bytes didn't come along links.
  */
 export function writeOutPage(page: ParentNode): void {
+  writeOutParts(page)
   writeOutLetters(page)
   writeOutAttributes(page)
   writeOutColors(page)
