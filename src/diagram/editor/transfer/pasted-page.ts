@@ -64,10 +64,18 @@ export function tablesOfHtml(html: string): CopiedTables {
   return { tables, around: body.innerHTML }
 }
 
-/** Letters of the usual size, and the room beside and below them. */
-const [LETTER, LINE, BESIDE, BELOW] = [7.5, 16, 24, 12]
+/** The height of a line in letters of the usual size, and the room beside and below them. */
+const [LINE, BESIDE, BELOW] = [16, 24, 12]
+
+const SIDES = ['left', 'center', 'right', 'justify'] as const
 
 function tableOf(table: HTMLTableElement): OfficeTablePayload {
+  const pen = document.createElement('canvas').getContext('2d')
+  const widthOf = (line: string, { bold }: OfficeTableCell['format'] & object = {}) => {
+    if (!pen) return line.length * 8
+    pen.font = `${bold ? 'bold ' : ''}16px Arial, sans-serif`
+    return pen.measureText(line).width
+  }
   const textOf = (node: Node) => node.textContent!.replaceAll(/\s+/g, ' ').trim()
   const rows = Array.from(table.rows, () => [] as OfficeTableCell[])
   const columnWidthsPx: number[] = []
@@ -88,22 +96,24 @@ function tableOf(table: HTMLTableElement): OfficeTablePayload {
       const { backgroundColor } = cell.style
       const fill = /,\s*0\)$/.test(backgroundColor) && backgroundColor.startsWith('rgba') ? '' : backgroundColor
       const color = normalizeHexColor(colorOfWords(cell))
+      const horizontalAlign = SIDES.find((side) => side === cell.style.textAlign)
       const format = {
         ...(isBold && { bold: true }),
+        ...(horizontalAlign && { horizontalAlign }),
         ...(fill && { fill: normalizeHexColor(fill) }),
         ...(color && { color }),
       }
       rows[row]![column] = { text, rowSpan, columnSpan, format }
-      const longest = Math.max(...text.split('\n').map(({ length }) => length))
-      const width = columnSpan > 1 ? 0 : Math.min(240, longest * LETTER + BESIDE)
+      const longest = Math.max(...text.split('\n').map((line) => widthOf(line, format)))
+      const width = columnSpan > 1 ? 0 : Math.min(240, Math.ceil(longest) + BESIDE)
       columnWidthsPx[column] = Math.max(columnWidthsPx[column] ?? 64, width)
     }
   }
   const filled = rows.map((row) => Array.from(row, (cell): OfficeTableCell => cell ?? { text: '' }))
   const rowHeightsPx = filled.map((row) => {
-    const lines = row.map(({ text }, column) => {
+    const lines = row.map(({ text, format }, column) => {
       const room = (columnWidthsPx[column] ?? 96) - BESIDE / 2
-      return text.split('\n').reduce((sum, { length }) => sum + Math.max(1, Math.ceil((length * LETTER) / room)), 0)
+      return text.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(widthOf(line, format) / room)), 0)
     })
     return Math.max(1, ...lines) * LINE + BELOW
   })

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { tablesOfHtml } from './pasted-page'
 import { emphasizedText } from './pasted-text'
 
 test.each<[html: string, expected: string | undefined]>([
@@ -15,4 +16,14 @@ test.each<[html: string, expected: string | undefined]>([
     return marks ? `[${marks}:${text}]` : text
   })
   expect(shown?.join('')).toBe(expected)
+})
+
+test('columns of a copied table are as wide as their words, and these stand where they did', () => {
+  const { tables } = tablesOfHtml(
+    '<table><tr><th>Measured</th></tr><tr><td style="text-align:right">7 cm</td></tr></table>',
+  )
+  const [{ columnWidthsPx, rows }] = tables as [(typeof tables)[0]]
+  // Bold letters of 12 points, and the margins of a box.
+  expect(columnWidthsPx![0]).toBeGreaterThan(76 + 16)
+  expect(rows.map(([cell]) => cell!.format!.horizontalAlign)).toEqual(['center', 'right'])
 })
