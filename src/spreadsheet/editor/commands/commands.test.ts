@@ -324,6 +324,14 @@ test.each([
   expect([formatRangeAddress(range), hasHeader]).toEqual([expected, expected === 'A3:C6'])
 })
 
+test('a title above months is no part of the list', () => {
+  const headings = { A1: 'Plan', A2: 'Part', B2: 'Days', C2: month, D2: month }
+  const rows = { A3: 'Roof', B3: 4, C3: 1, A4: 'Door', B4: 3, D4: 1, A5: 'Wall', B5: 5 }
+  const [barn] = sessionOf({ ...headings, ...rows }).getSnapshot().workbook.worksheets
+  const { range, hasHeader } = findList(barn!, parseRangeAddress('B4'))
+  expect([formatRangeAddress(range), hasHeader]).toEqual(['A2:D5', true])
+})
+
 test('sums below a list stay there when it is sorted', () => {
   const cells = { A1: 'Part', B1: 'Sold', A2: 'Tyre', B2: 7, A3: 'Bell', B3: 4, A4: 'Chain', B4: 5 }
   const totals = { A5: 'Total', B5: '=SUM(B2:B4)', A6: 'Mean', B6: '=AVERAGE(B2:B4)' }

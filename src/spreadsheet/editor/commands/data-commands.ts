@@ -246,7 +246,7 @@ const MOST_ABOVE_HEADINGS = 4
 
 /**
  * The list around a row without what stands right above its headings, such as a title and a sum: rows with gaps over one
- * full of words, of which some stand over numbers alone.
+ * full of names, of which some stand over numbers alone.
  */
 function fromHeadings(sheet: WorksheetState, { start, end }: CellRange, around: number): CellRange {
   const columns = Array.from({ length: end.column - start.column + 1 }, (_, offset) => start.column + offset)
@@ -254,8 +254,8 @@ function fromHeadings(sheet: WorksheetState, { start, end }: CellRange, around: 
   const last = Math.min(start.row + MOST_ABOVE_HEADINGS, around, end.row - 2)
   let { row } = start
   while (row < last && columns.some((column) => valueAt(row, column) === '')) row++
-  const areWords = columns.every((column) => valueAt(row, column) !== '' && typeof valueAt(row, column) === 'string')
-  if (row === start.row || !areWords) return { start, end }
+  const areNames = columns.every((column) => isName(sheet, { row, column }, { ...start, row }))
+  if (row === start.row || !areNames) return { start, end }
   const isOverNumbers = columns.some((column) => {
     const below = Array.from({ length: Math.min(end.row - row, ROWS_COMPARED) }, (_, at) =>
       valueAt(row + 1 + at, column),
@@ -314,19 +314,22 @@ export function looksLikeHeader(sheet: WorksheetState, range: CellRange): boolea
   if (end.row === start.row) return false
   let differs = false
   for (let column = start.column; column <= end.column; column++) {
-    const head = plainCellValue(cellAt(sheet.cells, start.row, column)) ?? ''
+    if (!isName(sheet, { row: start.row, column }, start)) return false
     const below = cellAt(sheet.cells, start.row + 1, column)
-    if (head === '' || (typeof head !== 'string' && !isTimeHeading(sheet, { row: start.row, column }, start)))
-      return false
     differs ||= typeof plainCellValue(below) !== 'string'
     differs ||= cellAt(sheet.cells, start.row, column)?.style !== below?.style
   }
   return differs || isOverRepeated(sheet, range) || beginsList(sheet, range)
 }
 
-/** Whether a number is a year that heads a column beside a text, or a month over amounts. */
-function isTimeHeading(sheet: WorksheetState, { row, column }: CellPosition, start: CellPosition): boolean {
-  if (typeof plainCellValue(cellAt(sheet.cells, row, start.column)) !== 'string') return false
+/** Whether a cell may head a column of the list that begins at `start`: a text or, beside one, a year or a month over amounts. */
+function isName(sheet: WorksheetState, { row, column }: CellPosition, start: CellPosition): boolean {
+  const isText = (at: number) => {
+    const value = plainCellValue(cellAt(sheet.cells, row, at))
+    return typeof value === 'string' && value !== ''
+  }
+  if (isText(column)) return true
+  if (!isText(start.column) || !isFilled(sheet, row, column)) return false
   const isDate = (at: number) => isDateFormat(cellAt(sheet.cells, at, column)?.style?.numberFormat)
   return isDate(row) ? !isDate(row + 1) : isYearHeading(sheet, { row, column }, 'row', start.row)
 }
