@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { body, fileOf, openDocument } from '@/kernels/docx/document.fixture'
 import type { ArtifactCommand } from '@/core/artifacts'
+import { OpenXmlPackage } from '@/ooxml'
 import { createDocxFormatPlugin } from '../session'
 import type { DocxArtifact } from '../session/format'
 import { createWordAi } from './index'
@@ -85,5 +86,44 @@ test('lists, days and check boxes of a form are told, and filled as they are mea
   const { result } = await run(document, { type: 'document.text.get' })
   expect(result.values[0].blocks.map(({ text }: any) => text)).toEqual(['By courier', '4 May 2026', '…'])
   expect(await controls()).toMatchObject([{}, { date: { value: '2026-05-04' } }, {}])
+  await document.close()
+})
+
+test('text that an application writes over content controls fills them and leaves them whole', async () => {
+  const control = (kind: string, text: string) =>
+    `<w:sdt><w:sdtPr>${kind}</w:sdtPr><w:sdtContent><w:r><w:rPr><w:color w:val="808080"/></w:rPr><w:t>${text}</w:t></w:r></w:sdtContent></w:sdt>`
+  const words = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const box = '<w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"/>'
+  const list = '<w:showingPlcHdr/><w:dropDownList><w:listItem w:displayText="Van" w:value="1"/></w:dropDownList>'
+  const document = await open(
+    fileOf(
+      `<w:p>${words('Date: ')}${control('<w:showingPlcHdr/><w:date/>', 'Choose a day')}</w:p>` +
+        `<w:p>${control(box, '☐')}${words(' Packing')}</w:p>` +
+        `<w:p>${words('We come by ')}${control(list, 'Choose')}${words('.')}</w:p>`,
+    ),
+  )
+  const read = async () => (await run(document, { type: 'document.text.get' })).result.values[0].blocks
+  const ids = (await read()).map(({ blockId }: any) => blockId)
+  const say = (at: number, text: string) => run(document, { type: 'paragraph.setText', blockId: ids[at], text })
+  await say(0, 'Date: 4 May')
+  await say(0, 'Day: 4 May, early')
+  await say(1, '☒ Packing of all books')
+  await say(2, 'Our men come by Van!')
+  await expect(say(0, 'Tomorrow')).rejects.toThrow('Fill them with contentControl.data.set')
+  const replaceAll = (query: string, replacement: string) =>
+    run(document, { type: 'text.replaceAll', query, replacement })
+  await replaceAll('☒ Packing', '☐ Wrapping')
+  expect((await replaceAll('{{name}}', 'Ann')).result.notes).toHaveLength(1)
+  expect((await read()).map(({ text }: any) => text)).toEqual([
+    'Day: 4 May, early',
+    '☐ Wrapping of all books',
+    'Our men come by Van!',
+  ])
+  const saved = new Uint8Array(await (await document.export()).arrayBuffer())
+  const file = new OpenXmlPackage(saved).load('word/document.xml')!
+  const held = Array.from(file.matchAll(/<w:sdtContent>(.*?)<\/w:sdtContent>/g), ([, content]) =>
+    content!.replaceAll(/<[^>]*>/g, ''),
+  )
+  expect([held, file.includes('showingPlcHdr')]).toEqual([['4 May', '☐', 'Van'], false])
   await document.close()
 })

@@ -44,7 +44,10 @@ const areUnique = (texts: readonly string[]) => new Set(texts).size === texts.le
 
 export function loadTemplateProfile(document: WordDocument, key: string): TemplateProfile {
   const stored = readDocumentRecord(document, PREFIX + key)
-  if (stored === undefined) throw refusal('TargetNotFound', `Template profile not found: ${key}`)
+  if (stored === undefined) {
+    const message = `Template profile not found: ${key}. Profiles are what template.profile.set has noted. Any other template is filled in by its text, which document.text.get reads, and by its content controls, which context.get lists.`
+    throw refusal('TargetNotFound', message)
+  }
   const { key: ownKey, slots } = (stored ?? {}) as Partial<TemplateProfile>
   const isSound =
     ownKey === key &&
@@ -160,7 +163,7 @@ export const planTemplateFill: SemanticPlanner = (document, input) => {
       return [
         ...paragraphs.flatMap(({ id: blockId }, at) =>
           setParagraphText(
-            { document, flags: new Set(), before: [] },
+            { document, flags: new Set(), notes: [], before: [] },
             { blockId, text: texts[at]!, keepLeadingNumber: true },
           ),
         ),

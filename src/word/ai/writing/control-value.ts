@@ -3,13 +3,19 @@ import { invalid, refusal } from '../errors'
 
 type FillControl = DocxCommand<'contentControl.data.set'>
 
+/** Controls are addressed by their ids, though callers may know them by their tags. */
+export function assertNoName({ contentControls }: WordDocument, wanted: string | undefined, path: string): void {
+  if (wanted === undefined || contentControls.some(({ id }) => id === wanted)) return
+  if (!contentControls.some(({ tag, title }) => tag === wanted || title === wanted)) return
+  const message = `Content control ${wanted} not found: this is a tag or title. Give the id, which context.get lists.`
+  throw refusal('NotFound', message, { path })
+}
+
 /** What a caller writes into a control as the control says it: a list's choice, or a day in the control's own format. */
-export function fillControl({ contentControls, metadata }: WordDocument, command: FillControl): FillControl {
+export function fillControl(document: WordDocument, command: FillControl): FillControl {
+  const { contentControls, metadata } = document
+  assertNoName(document, command.id, 'id')
   const control = contentControls.find(({ id }) => id === command.id)
-  if (!control && contentControls.some(({ tag, title }) => tag === command.id || title === command.id)) {
-    const message = `Content control ${command.id} not found: this is a tag or title. Give the id, which context.get lists.`
-    throw refusal('NotFound', message, { path: 'id' })
-  }
   const [first] = command.values
   if (!control || control.binding?.sensitive || first?.kind !== 'text') return command
   const { choices, date, checkBox } = control

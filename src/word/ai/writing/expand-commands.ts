@@ -2,6 +2,7 @@ import type { AiCommandInput } from '@/core/ai'
 import {
   childrenOf,
   collectTextSpans,
+  compileFindQuery,
   type DocxCommand,
   findBlock,
   findParagraph,
@@ -20,9 +21,10 @@ import {
 } from '@/word/model'
 import { invalid, placeError, refusal } from '../errors'
 import { captionInsertStep } from '../references/caption-insertion'
+import { changesAroundControls, replacedAroundControls } from './around-controls'
 import { pageOf, tableOf, type WrittenTable } from './content-model'
 import { expandHeaderFooter, expandHeaderFooterReplacement } from './header-footer-text'
-import { fillControl } from './control-value'
+import { assertNoName, fillControl } from './control-value'
 import { setsAny, withoutNullFormats } from './new-formats'
 import { assertRoomForText } from './section-room'
 import { updateSection } from './section-update'
@@ -48,6 +50,8 @@ export type NormalisationFlag = 'stripped-leading-number' | 'paragraph-merge-ski
 interface Expansion {
   readonly document: WordDocument
   readonly flags: Set<NormalisationFlag>
+  /** What callers should know of what they have asked for. */
+  readonly notes: string[]
   /** What came out so far, by which repeated commands are known. */
   readonly before: readonly DocxCommand[]
 }
@@ -144,7 +148,39 @@ export function setParagraphText(expansion: Expansion, command: SetText): DocxCo
       { blockId },
     )
   }
-  return [...replaceText(document, paragraph, text, command), ...comments]
+  const changed = rewriteAroundControls(document, paragraph, text) ?? replaceText(document, paragraph, text, command)
+  return [...changed, ...comments]
+}
+
+/** A new text for a paragraph with content controls, which stay and are filled. Nothing for one without any. */
+function rewriteAroundControls(
+  document: WordDocument,
+  paragraph: ParagraphBlock,
+  text: string,
+): DocxCommand[] | undefined {
+  const around = changesAroundControls(document, paragraph, text)
+  const change = ({ start, old, next }: { readonly start: number; readonly old: string; readonly next: string }) =>
+    changeWords(document, paragraph.id, start, old, next)
+  return around && [...around.words.toReversed().flatMap(change), ...around.fills]
+}
+
+/** Text that isn't there is said: callers would take it for replaced. */
+function replaceAll({ document, before, notes }: Expansion, command: DocxCommand<'text.replaceAll'>): DocxCommand[] {
+  const { query, options } = command
+  const expression = compileFindQuery(query, options)
+  const isThere =
+    paragraphsOf(document).some((paragraph) => paragraphText(paragraph).search(expression) >= 0) ||
+    before.some((one) => JSON.stringify(one).search(expression) >= 0)
+  if (!isThere) {
+    notes.push(
+      `text.replaceAll found no ${JSON.stringify(query)} in the body. text.find looks in headers, footers and notes, too.`,
+    )
+  }
+  // Beside fields and objects the command itself leaves more as it is.
+  const controlled = replacedAroundControls(document, command, before).filter(
+    ({ paragraph }) => !contains(paragraph.children, ({ type }) => type === 'field' || OBJECTS.has(type)),
+  )
+  return [...controlled.flatMap(({ paragraph, text }) => rewriteAroundControls(document, paragraph, text)!), command]
 }
 
 /** Exchanges text and keeps the comments and bookmarks that stood at what goes. */
@@ -191,6 +227,19 @@ function sharedEnds(old: string, next: string): readonly [start: number, end: nu
   return [start, end]
 }
 
+/**
+ * Other words for a stretch of a paragraph: those at its ends that stay the same aren't touched. What stands before it may
+ * be a content control.
+ */
+function changeWords(document: WordDocument, blockId: string, at: number, old: string, next: string): DocxCommand[] {
+  const [start, end] = sharedEnds(old, next)
+  const behind = (offset: number) => (at > 0 && offset === at ? { isBehindControl: true as const } : {})
+  const inserted = next.slice(start, next.length - end)
+  return exchange(document, blockId, at + start, old.slice(start, old.length - end), (offset) =>
+    inserted ? { type: 'text.insert', at: { blockId, offset, ...behind(offset) }, text: inserted } : undefined,
+  )
+}
+
 function replaceText(
   document: WordDocument,
   paragraph: ParagraphBlock,
@@ -206,11 +255,7 @@ function replaceText(
   const looks = new Set(formats.map((one) => JSON.stringify(one)))
   if (!given && formatPolicy !== 'explicit' && looks.size === 1 && !/[\r\n\t]/.test(old + text)) {
     // All letters look the same: only the words that differ need to change.
-    const [start, end] = sharedEnds(old, text)
-    const inserted = text.slice(start, text.length - end)
-    return exchange(document, blockId, start, old.slice(start, old.length - end), (offset) =>
-      inserted ? { type: 'text.insert', at: { blockId, offset }, text: inserted } : undefined,
-    )
+    return changeWords(document, blockId, 0, old, text)
   }
   const base =
     formatPolicy === 'explicit'
@@ -429,6 +474,9 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
       return fillTracked(expansion.document, command)?.flatMap((one) => expandOne(expansion, one)) ?? [plain]
     case 'contentControl.data.set':
       return [fillControl(expansion.document, plain as DocxCommand<'contentControl.data.set'>)]
+    case 'checkBox.update':
+      assertNoName(expansion.document, (plain as DocxCommand<'checkBox.update'>).target.id, 'target.id')
+      return [plain]
     case 'range.deleteBetween':
       return deleteBetween(expansion, command)
     case 'customXml.write':
@@ -445,6 +493,8 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
     case 'endnote.add':
     case 'endnote.edit':
       return [saying(command) as unknown as DocxCommand]
+    case 'text.replaceAll':
+      return replaceAll(expansion, plain as DocxCommand<'text.replaceAll'>)
     case 'text.insert':
       return [withoutTypedMarks(expansion, plain as DocxCommand<'text.insert'>)]
     case 'text.insertRich':
@@ -503,6 +553,7 @@ export interface ExpandedCommands {
   /** For each of them: the place of the caller's command that it comes from. */
   readonly origins: readonly number[]
   readonly flags: readonly NormalisationFlag[]
+  readonly notes: readonly string[]
 }
 
 /** The document as the first commands of a call would leave it. */
@@ -518,6 +569,7 @@ export function expandSemanticWrites(
   plan: PlanDocument,
 ): ExpandedCommands {
   const flags = new Set<NormalisationFlag>()
+  const notes: string[] = []
   const expanded: DocxCommand[] = []
   const origins: number[] = []
   const touched = new TouchedNodes()
@@ -529,7 +581,7 @@ export function expandSemanticWrites(
       touched.clear()
     }
     try {
-      made = expandOne({ document: current.document, flags, before: expanded }, command)
+      made = expandOne({ document: current.document, flags, notes, before: expanded }, command)
     } catch (error) {
       throw placeError(error, index)
     }
@@ -539,5 +591,5 @@ export function expandSemanticWrites(
       origins.push(index)
     }
   }
-  return { commands: expanded, origins, flags: [...flags] }
+  return { commands: expanded, origins, flags: [...flags], notes }
 }

@@ -149,8 +149,8 @@ export async function executeWrites(
   const planner = planners[first.type]
   const prepare = async (document: WordDocument, planOn: PlanDocument) => {
     const plan: SemanticPlan | undefined = planner && (await planner(document, first))
-    const { flags, ...expanded } = plan
-      ? { commands: plan.commands, origins: plan.commands.map(() => 0), flags: [] }
+    const { flags, notes, ...expanded } = plan
+      ? { commands: plan.commands, origins: plan.commands.map(() => 0), flags: [], notes: [] }
       : expandSemanticWrites(document, commands, planOn)
     const resolved = expanded.commands.flatMap((command, index) => {
       const origin = expanded.origins[index]!
@@ -161,7 +161,7 @@ export async function executeWrites(
         throw placeError(error, origin)
       }
     })
-    return { plan, flags, resolved }
+    return { plan, flags, notes, resolved }
   }
   if (first.type === 'history.undo' || first.type === 'history.redo') {
     guardHistoryStep(controller, first.type === 'history.undo' ? 'undo' : 'redo', transaction)
@@ -173,7 +173,7 @@ export async function executeWrites(
     (await prepare(masked, (planned) => controller.rehearse(masked, planned, transaction)).catch((error: unknown) => {
       throw withoutHiddenText(error)
     }))
-  const { plan, flags, resolved } = await prepare(before, (planned, from) =>
+  const { plan, flags, notes, resolved } = await prepare(before, (planned, from) =>
     planDocument(controller, planned, from, transaction),
   )
   if (controller.getRevision() !== before.revision) {
@@ -236,6 +236,7 @@ export async function executeWrites(
   return finish(receiptOf(before, after, done, { written, listIds }), {
     ...(semantic && { semantic: { ...semantic, ...plan.finalize?.(after) } }),
     ...(flags.length > 0 && { normalised: flags }),
+    ...(notes.length > 0 && { notes }),
     ...effectsOf(done, insertedIds),
   })
 }
