@@ -332,6 +332,27 @@ test('a title above months is no part of the list', () => {
   expect([formatRangeAddress(range), hasHeader]).toEqual(['A2:D5', true])
 })
 
+test.each([
+  ['B4', 'A3:B4'],
+  ['A9', 'A8:B9'],
+])('around %s, only the rows of its group are sorted', (selected, expected) => {
+  const inside = {
+    A1: 'Item',
+    B1: 'Costs',
+    A2: 'Barn',
+    A3: 'Roof',
+    B3: 4,
+    A4: 'Door',
+    B4: 7,
+    A5: 'Sum',
+    B5: '=SUM(B3:B4)',
+  }
+  const outside = { A7: 'Yard', A8: 'Gate', B8: 5, A9: 'Fence', B9: 6, A10: 'Sum', B10: '=SUM(B8:B9)' }
+  const [costs] = sessionOf({ ...inside, ...outside }).getSnapshot().workbook.worksheets
+  const { range, hasHeader } = findList(costs!, parseRangeAddress(selected))
+  expect([formatRangeAddress(range), hasHeader]).toEqual([expected, false])
+})
+
 test('sums below a list stay there when it is sorted', () => {
   const cells = { A1: 'Part', B1: 'Sold', A2: 'Tyre', B2: 7, A3: 'Bell', B3: 4, A4: 'Chain', B4: 5 }
   const totals = { A5: 'Total', B5: '=SUM(B2:B4)', A6: 'Mean', B6: '=AVERAGE(B2:B4)' }

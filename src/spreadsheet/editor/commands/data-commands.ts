@@ -174,7 +174,11 @@ export function findList(sheet: WorksheetState, selected: CellRange, isFiltering
   const region = isFiltering ? whole : withoutTotals(sheet, whole)
   if (!isChosen) {
     const hasHeader = filter ? filter.hasHeader !== false : looksLikeHeader(sheet, region)
-    return { range: region, hasHeader }
+    const group = filter || isFiltering || isWholeColumn ? undefined : summedGroup(sheet, whole, cell.row)
+    const first = region.start.row + Number(hasHeader)
+    return group && (group.total <= region.end.row || group.first > first)
+      ? { range: withRows(region, group.first, group.last), hasHeader: false }
+      : { range: region, hasHeader }
   }
   // Somebody chose the rows.
   const range = {
@@ -182,6 +186,26 @@ export function findList(sheet: WorksheetState, selected: CellRange, isFiltering
     end: { row: selected.end.row, column: Math.max(selected.end.column, region.end.column) },
   }
   return { range, hasHeader: looksLikeHeader(sheet, range) }
+}
+
+const withRows = ({ start, end }: CellRange, first: number, last: number): CellRange => ({
+  start: { ...start, row: first },
+  end: { ...end, row: last },
+})
+
+/** The rows around one that the next total below adds up: in a budget, those of its department. */
+function summedGroup(sheet: WorksheetState, { start, end }: CellRange, row: number) {
+  for (let total = row + 1; total <= end.row; total++) {
+    for (let { column } = start; column <= end.column; column++) {
+      const { formula } = cellAt(sheet.cells, total, column) ?? {}
+      const [, , , summed = ''] = (formula && SUMMARY.exec(formula)) || []
+      const [area, ...others] = summed.match(AREA)?.map(parseRangeAddress) ?? []
+      if (!area || others.length > 0 || area.start.column !== column || area.end.column !== column) continue
+      const [first, last] = [area.start.row, area.end.row]
+      if (first >= start.row && first <= row && last >= row && last < total) return { first, last, total }
+    }
+  }
+  return undefined
 }
 
 /** Rows that sum up the columns above them end a list: among its rows they would leave some out. */
