@@ -405,6 +405,39 @@ test('a slide with texts gets a layout with a place for them', () => {
   expect(places).toContain('obj')
 })
 
+test('a text beside a picture stays beside it where the columns here are of another kind', () => {
+  const source = session()
+  const { slides, layouts } = source.peekDocument()
+  const slideId = slides[0]!.id
+  const layout = layouts!.find(({ type }) => type === 'twoObj')!
+  applyEditorActions(source, [{ type: 'applySlideLayout', slideId, layout: layout.id }])
+  const [left, right] = source
+    .peekDocument()
+    .slides[0]!.elements.filter(({ placeholder }) => placeholder?.type === 'obj')
+  applyEditorActions(source, [{ type: 'rewriteSlideText', slideId, elementId: right!.id, text: 'Ships' }])
+  const found = source.peekDocument()
+  const { id, placeholder, x, y, width, height } = left!
+  const picture: PptxElement = {
+    id,
+    type: 'image',
+    placeholder: placeholder!,
+    x,
+    y: y + 40,
+    width,
+    height: height - 80,
+  }
+  const others = found.slides[0]!.elements.filter((one) => one.id !== id)
+  const foreign = foreignSlides(found, [{ ...found.slides[0]!, elements: [...others, picture] }])
+  const columns = (markup: string) => markup.replaceAll(/<p:ph (?=[^>]*idx="[12]")/g, '<p:ph type="body" ')
+  const made = Deck.create().rewritten({ [layout.id]: columns })
+  const target = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), made.kernel.save(), 'deck')
+  applyEditorActions(target, adoptingActions(foreign, 'destination', target, 1).actions)
+  const { elements } = target.peekDocument().slides[1]!
+  expect(elements.filter(({ type }) => type === 'image')).toMatchObject([{ x, width }])
+  const texts = elements.filter((one) => one.type === 'text' && one.paragraphs[0]?.runs[0])
+  expect(texts).toMatchObject([{ x: right!.x, paragraphs: [{ runs: [{ text: 'Ships' }] }] }])
+})
+
 test('a title page gets the layout for title pages, also where that doesn’t say what it is', () => {
   const source = session()
   const found = source.peekDocument()

@@ -296,6 +296,29 @@ function onTheWay(element: PptxElement, place: PptxElement | undefined): PptxEle
 }
 
 const SPARE = 90_000
+const STAND_IN = '.stand-in'
+
+/**
+ * The elements, with a text for each table, chart or picture that stays where it is in the place of its layout: that keeps
+ * a place in the next layout, so that no text goes there and lies behind it.
+ */
+function withStandIns(elements: readonly PptxElement[], places: readonly PptxElement[]): readonly PptxElement[] {
+  const all = [...elements]
+  for (const element of elements) {
+    const { id, type, placeholder, x, y, width, height } = element
+    if (type === 'text' || !placeholder || !isContent(element) || !isMoved(element)) continue
+    const place = placeOf(element, places)
+    const across = place && (x + width / 2 - place.x) / place.width
+    const down = place && (y + height / 2 - place.y) / place.height
+    if (!across || !down || across < 0 || across > 1 || down < 0 || down > 1) continue
+    const paragraphs = [{ runs: [{ text: '-' }] }]
+    const standIn: PptxElement = { id: `${id}${STAND_IN}`, type: 'text', placeholder, x, y, width, height, paragraphs }
+    // Places are given in the order of the elements, which may be another one than that of the columns.
+    const next = all.findIndex((one) => isContent(one) && (one.placeholder!.idx ?? 0) > (placeholder.idx ?? 0))
+    all.splice(next === -1 ? all.length : next, 0, standIn)
+  }
+  return all
+}
 
 /** The layout with places enough to give each of so many texts its letters, if not a place of their own. */
 function withSparePlaces(layout: PptxLayout, count: number): PptxLayout {
@@ -341,7 +364,7 @@ function inLayouts(
     const places = own.find(({ id }) => id === foreignId(slide.layoutId))?.elements ?? []
     const taken = new Set<PptxElement>()
     const more: PptxElement[] = []
-    const elements = withRoomForTexts(slide, layout).elements.map((element): PptxElement => {
+    const elements = withStandIns(withRoomForTexts(slide, layout).elements, places).map((element): PptxElement => {
       const place = placeOf(element, places)
       const ready = onTheWay(element, place)
       if (!place || !ready.placeholder || isInheritedProjection(element)) return ready
@@ -377,7 +400,7 @@ function inLayouts(
       const old = before.get(element.id)
       if (old) return [arrived(element, old)]
       // There is something else where the empty texts of a new layout would be.
-      return holdsSomething(element) ? [element] : []
+      return holdsSomething(element) && !element.id.endsWith(STAND_IN) ? [element] : []
     })
     return { ...slide, elements }
   })
