@@ -1,7 +1,7 @@
 import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { type Component, defineComponent, h } from 'vue'
+import { type Component, defineComponent, h, ref } from 'vue'
 import './DialogPanel.vue'
 import { editorDialogs, useEditorDialogs } from './editor-dialogs'
 import { lazyDialog } from './lazy-dialog'
@@ -121,6 +121,28 @@ test.each([
   expect(dialogs()).toHaveLength(0)
   connect()
   await shown('Found')
+})
+
+test('what could not be fetched does not open over the work of someone who typed meanwhile, but when it is asked for again', async () => {
+  const isOpen = ref(true)
+  const close = () => (isOpen.value = false)
+  const Late = defineComponent(
+    () => () => h(UiDialog, { modelValue: true, title: 'Late', 'onUpdate:modelValue': close }),
+  )
+  const load = vi.fn<() => Promise<Component>>().mockRejectedValueOnce(new TypeError('Offline')).mockResolvedValue(Late)
+  const failure = vi.fn<() => void>()
+  const Dialog = lazyDialog(load)
+  mount(
+    defineComponent(() => () => h('div', isOpen.value ? [h(Dialog)] : [])),
+    { attachTo: document.body, global: { config: { errorHandler: failure } } },
+  )
+  await vi.waitFor(() => expect(failure).toHaveBeenCalledOnce())
+  await userEvent.keyboard('{Escape}')
+  window.dispatchEvent(new Event('online'))
+  await vi.waitFor(() => expect(isOpen.value).toBe(false))
+  expect(dialogs()).toHaveLength(0)
+  isOpen.value = true
+  await shown('Late')
 })
 
 test('questions wait for each other; an aborted one never shows', async () => {
