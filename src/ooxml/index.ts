@@ -59,6 +59,7 @@ export {
 export { editableElement, editableFragment, EditableElement, EditablePart, newEditableElement } from './xml/editable'
 export { type AttributeValues, attributesMarkup, tag } from './xml/markup'
 export { declaredPrefixes, inStrictDialect, officeNamespace, scanOfficeXml } from './xml/namespaces'
+export { mendXml } from './xml/mend'
 export { XmlScanner } from './xml/scanner'
 export { deflatePiece, type DeflatedPiece } from './zip/deflate'
 export { changedEntries, createZipEntry, type ZipEntry } from './zip/entry'

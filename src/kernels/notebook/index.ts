@@ -66,7 +66,7 @@ export const createKernel = defineKernel(() => {
     open(bytes) {
       const file = readNotebookArchive(bytes, fileName, { dropsBadHistory: true, findBrush })
       history = new NotebookHistory(file.document, file.history, findBrush)
-      return state()
+      return { ...state(), isDamaged: !!file.isDamaged }
     },
     save() {
       if (!save) throw new KernelFailure('NotPrepared', 'No notebook was prepared for saving.')

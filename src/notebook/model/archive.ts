@@ -16,6 +16,8 @@ const encode = (text: string) => new TextEncoder().encode(text)
 export interface NotebookFile {
   readonly document: NotebookDocument
   readonly history?: StoredHistory
+  /** The file was damaged, and this is what could be read. */
+  readonly isDamaged?: boolean
 }
 
 export interface NotebookReadOptions {
@@ -32,14 +34,14 @@ export function readNotebookArchive(
 ): NotebookFile {
   if (bytes.length > NOTEBOOK_LIMITS.bytes) throw tooLarge()
   const title = fileName.replace(/\.(xopp|xoj)$/i, '')
-  if (bytes[0] !== 0x50 || bytes[1] !== 0x4b) return { document: importXournal(bytes, title) }
+  if (bytes[0] !== 0x50 || bytes[1] !== 0x4b) return readXournal(bytes, title)
 
   const entries = listEntries(bytes)
   const mimeType = entries.get('mimetype')
   const isNotebook =
     !!mimeType && mimeType.size < 200 && new TextDecoder().decode(mimeType.bytes()) === NOTEBOOK_MIME_TYPE
   const xournal = entries.get('content.xml')
-  if (xournal && !isNotebook) return { document: importXournal(xournal.bytes(), title) }
+  if (xournal && !isNotebook) return readXournal(xournal.bytes(), title)
   const notebook = entries.get('notebook.json')
   if (!isNotebook || !notebook) throw new NotebookFailure('InvalidNotebook', 'This is not a Vornhall notebook archive.')
   const document = validateNotebook(JSON.parse(new TextDecoder().decode(notebook.bytes())), findBrush)
@@ -51,6 +53,12 @@ export function readNotebookArchive(
     if (dropsBadHistory) return { document }
     throw error
   }
+}
+
+function readXournal(bytes: Uint8Array, title: string): NotebookFile {
+  let isDamaged = false
+  const document = importXournal(bytes, title, () => (isDamaged = true))
+  return { document, isDamaged }
 }
 
 /** All sizes are those that the archive declares: nothing is unpacked before they are known to be bearable. */

@@ -184,6 +184,23 @@ describe('Xournal', () => {
     )
   const ink = (attributes: string, content = '0 0 5 5 9 1') => `<stroke ${attributes}>${content}</stroke>`
 
+  test('a file that was cut off gives its pages and strokes up to there, and says so', () => {
+    const layer = Array.from({ length: 400 }, (_, at) =>
+      ink('tool="pen" color="black" width="1"', `${at} 0 5 ${(at * 97) % 801}`),
+    )
+    const text = xournal(layer.join(''))
+    const packed = gzipSync(text)
+    for (const cut of [text.slice(0, -9000), packed.slice(0, packed.length * 0.6)]) {
+      const { document, isDamaged } = readNotebookArchive(cut, 'A.xopp')
+      const strokes = document.pages[0]!.layers[0]!.elements
+      expect(isDamaged).toBe(true)
+      expect(strokes.length).toBeGreaterThan(100)
+      expect(strokes.at(-1)).toMatchObject({
+        points: [{ x: strokes.length - 1 }, { y: ((strokes.length - 1) * 97) % 801 }],
+      })
+    }
+    expect(readNotebookArchive(packed).isDamaged).toBe(false)
+  })
   test('strokes, texts and widths come and go', () => {
     const bytes = xournal(
       `${ink('tool="pen" color="#ff000080" width="2 1 3"')}${ink('tool="highlighter" color="yellow" width="8"')}` +

@@ -1,5 +1,5 @@
 import { Gunzip } from 'fflate'
-import { joinChunks, readXmlElement, type XmlElement, xmlChild, xmlChildren, XmlScanner } from '@/ooxml'
+import { joinChunks, mendXml, readXmlElement, type XmlElement, xmlChild, xmlChildren, XmlScanner } from '@/ooxml'
 import { NotebookFailure } from './failure'
 import {
   createNotebookPage,
@@ -21,8 +21,11 @@ const unsupported = (what: string, message: string) => new NotebookFailure('Xour
 const damaged = (message: string, options?: ErrorOptions) =>
   new NotebookFailure('XournalDamaged', message, undefined, options)
 
-/** Other bytes than gzip's come back as they are. Stops as soon as more comes out than a notebook may hold. */
-export function expandGzip(bytes: Uint8Array): Uint8Array {
+/**
+ * Other bytes than gzip's come back as they are. Stops as soon as more comes out than a notebook may hold. Of damaged
+ * ones `onDamage` is told, and what could be unpacked before the damage comes back.
+ */
+export function expandGzip(bytes: Uint8Array, onDamage?: () => void): Uint8Array {
   if (bytes[0] !== 0x1f || bytes[1] !== 0x8b) return bytes
   const chunks: Uint8Array[] = []
   let size = 0
@@ -37,7 +40,9 @@ export function expandGzip(bytes: Uint8Array): Uint8Array {
       gunzip.push(bytes.subarray(start, start + SLICE), start + SLICE >= bytes.length)
     }
   } catch (cause) {
-    throw cause instanceof NotebookFailure ? cause : damaged('The notebook can’t be unpacked.', { cause })
+    if (cause instanceof NotebookFailure) throw cause
+    if (!onDamage || size === 0) throw damaged('The notebook can’t be unpacked.', { cause })
+    onDamage()
   }
   return joinChunks(chunks)
 }
@@ -170,7 +175,13 @@ function readPage(page: XmlElement, countPoints: (points: number) => void): Note
   }
 }
 
-function readRoot(text: string): XmlElement {
+/** All that ends before the file does. */
+function mendEnd(text: string): string | undefined {
+  const whole = /^[^]*<\/\w+>/.exec(text)
+  return whole ? mendXml(whole[0], { untilBroken: true }) : undefined
+}
+
+function readRoot(text: string, onDamage?: () => void): XmlElement {
   try {
     const scanner = new XmlScanner(text)
     while (scanner.next()) {
@@ -181,17 +192,25 @@ function readRoot(text: string): XmlElement {
     }
     throw new Error('no element')
   } catch (error) {
+    const mended = onDamage && mendEnd(text)
+    if (mended) {
+      onDamage()
+      return readRoot(mended)
+    }
     throw damaged(`Invalid notebook XML: ${(error as Error).message}`)
   }
 }
 
-/** Stops at the first thing that a notebook can't hold, so that nothing is lost in silence. */
-export function importXournal(bytes: Uint8Array, title = 'Imported notebook'): NotebookDocument {
-  const text = new TextDecoder().decode(expandGzip(bytes))
+/**
+ * Stops at the first thing that a notebook can't hold, so that nothing is lost in silence. Of a file that was cut off,
+ * `onDamage` is told, and what is left of it comes back.
+ */
+export function importXournal(bytes: Uint8Array, title = 'Imported notebook', onDamage?: () => void): NotebookDocument {
+  const text = new TextDecoder().decode(expandGzip(bytes, onDamage))
   if (text.length > NOTEBOOK_LIMITS.bytes || /<!(?:DOCTYPE|ENTITY)/i.test(text)) {
     throw damaged('Unsupported notebook XML.')
   }
-  const root = readRoot(text)
+  const root = readRoot(text, onDamage)
   if (root.name !== 'xournal') throw damaged('Expected a Xournal notebook.')
   const pages = xmlChildren(root, 'page')
   if (pages.length < 1 || pages.length > NOTEBOOK_LIMITS.pages) throw damaged('Invalid notebook page count.')

@@ -16,6 +16,8 @@ import {
 import { saveNotebookInWorker } from './save-notebook'
 
 interface KernelState {
+  /** Told when a file was opened. */
+  readonly isDamaged?: boolean
   readonly document: NotebookDocument
   readonly revision: number
   readonly dirty: boolean
@@ -61,12 +63,16 @@ function withPluginWidths(page: NotebookPage): NotebookPage {
  */
 export class NotesKernelSession {
   private readonly listeners = new Set<() => void>()
+  /** The file was damaged, and this is what could be read. */
+  readonly isDamaged: boolean
 
   private constructor(
     private readonly kernel: OfficeKernelInstance,
     private readonly module: KernelModule,
     private state: KernelState,
-  ) {}
+  ) {
+    this.isDamaged = !!state.isDamaged
+  }
 
   static async create(document: NotebookDocument, history?: StoredHistory): Promise<NotesKernelSession> {
     return NotesKernelSession.start((kernel) => kernel.request({ op: 'init', document, history }))
