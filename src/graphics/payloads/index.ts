@@ -11,7 +11,7 @@ export {
 export { drawingOfImages, drawingOfTable, drawingWithin, stackedParts } from './as-drawing'
 export { cellItems, cellLines } from './cell-lines'
 export { wayOntoPage } from './way-onto-page'
-export { officeTableToHtml } from './table-html'
+export { linesHtml, officeTableToHtml } from './table-html'
 export { parseTabSeparatedText, tabSeparatedField } from './tab-separated'
 export {
   COPY_TOKEN,

@@ -75,7 +75,7 @@ test('a table as HTML', () => {
     rowHeightsPx: [0, 30],
     rows: [
       [
-        { text: 'a <b>\nc', columnSpan: 2, format: { bold: true, fill: 'red;x:url(//evil)' } },
+        { text: 'a <b>\n  c', columnSpan: 2, format: { bold: true, fill: 'red;x:url(//evil)' } },
         { text: '', covered: true },
       ],
       [
@@ -91,7 +91,7 @@ test('a table as HTML', () => {
   expect(/<table.*<\/table>/.exec(html)?.[0]).toBe(
     '<table style="border-collapse:collapse;border-spacing:0">' +
       '<colgroup><col style="width:120px"><col style="width:80px"></colgroup><tbody>' +
-      '<tr><td colspan="2" style="font-weight:700">a &lt;b&gt;<br>c</td></tr>' +
+      '<tr><td colspan="2" style="font-weight:700">a &lt;b&gt;<br>&nbsp;&nbsp;c</td></tr>' +
       '<tr style="height:30px"><td style="border-top:none;border-left:0.75pt solid #000000">&nbsp;</td>' +
       '<td><span style="font-family:&quot;Noto Sans&quot;, sans-serif;font-style:italic">rich</span></td></tr></tbody></table>',
   )

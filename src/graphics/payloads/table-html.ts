@@ -52,7 +52,7 @@ function cellHtml(cell: OfficeTableCell): string {
   const spansOf = (runs: readonly OfficeTableRun[]) =>
     runs
       .map(({ text: words, format: look, hyperlink }) => {
-        const span = `<span${cssStyleAttribute(textStyles(look))}>${lines(words)}</span>`
+        const span = `<span${cssStyleAttribute(textStyles(look))}>${linesHtml(words)}</span>`
         return hyperlink ? `<a href="${escapeHtml(hyperlink)}">${span}</a>` : span
       })
       .join('')
@@ -66,7 +66,7 @@ function cellHtml(cell: OfficeTableCell): string {
       )
     : richText?.length
       ? spansOf(richText)
-      : lines(text)
+      : linesHtml(text)
   return `<td${spans}${style}>${content || '&nbsp;'}</td>`
 }
 
@@ -87,7 +87,9 @@ function borderStyle(border: OfficeTableBorder | undefined): string | undefined 
   return `${width}pt ${border.style ?? 'solid'} ${safeCssColor(border.color) ?? '#000000'}`
 }
 
-const lines = (text: string) => escapeHtml(text).replace(/\r?\n/g, '<br>')
+/** Pages take blanks together, which set lines of a cell in. */
+export const linesHtml = (text: string): string =>
+  escapeHtml(text).replaceAll(/\r?\n( *)/g, (_, indent: string) => `<br>${'&nbsp;'.repeat(indent.length)}`)
 const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value))
 
 function safeFontFamily(family: string | undefined): string | undefined {

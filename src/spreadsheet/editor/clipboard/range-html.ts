@@ -1,5 +1,5 @@
 import { quotedFamily, sharedFontFamily } from '@/text/fonts'
-import { COPY_TOKEN } from '@/graphics/payloads'
+import { COPY_TOKEN, linesHtml } from '@/graphics/payloads'
 import { escapeHtml } from '@/ooxml'
 import {
   type CellBorder,
@@ -71,12 +71,11 @@ function cellHtml(cell: CellRecord, text: string, spans: string, width: number):
     numberFormat && `mso-number-format:${formatNotation(numberFormat)}`,
     ...(['top', 'right', 'bottom', 'left'] as const).map((side) => borderDeclaration(side, borders?.[side])),
   )
-  const lines = (value: string) => escapeHtml(value).replaceAll('\n', '<br>')
   const content = cell.richText?.length
     ? cell.richText
-        .map((run) => `<span style="${declarations(...fontDeclarations(run.font))}">${lines(run.text)}</span>`)
+        .map((run) => `<span style="${declarations(...fontDeclarations(run.font))}">${linesHtml(run.text)}</span>`)
         .join('')
-    : lines(text)
+    : linesHtml(text)
   const target = hyperlink?.target ?? (hyperlink?.location && `#${hyperlink.location.replace(/^#/, '')}`)
   const linked = target ? `<a href="${escapeHtml(target)}">${content}</a>` : content
   const align = isNumber && horizontalAlignment === 'general' ? ' align="right"' : ''
