@@ -80,7 +80,7 @@ import {
   type SlideLook,
 } from './adopted-slides'
 import type { ArrangeCommands } from './arrange-commands'
-import { elementHtml, paragraphsHtml, slideHtml } from './element-html'
+import { elementHtml, paragraphsHtml, slideHtml, withoutFurniture } from './element-html'
 import { type InsertCommands, pictureSize } from './insert-commands'
 import { legibleTexts } from './legible-texts'
 import { drawnRowHeights, officeDrawingOf, pastedDrawing, seenPicture, STEP } from './office-drawing'
@@ -347,7 +347,7 @@ export function useDeckClipboard(
     const { animations = [], ...slide } = selection.slide.value!
     const part = { ...slide, elements, animations: animationsOf(elements, animations) }
     copied = { token, session: new WeakRef(session), document: { ...document, slides: [part] }, areElements: true }
-    const plainText = elements.map(textOf).filter(Boolean).join('\n')
+    const plainText = withoutFurniture(elements).map(textOf).filter(Boolean).join('\n')
     const { value: table } = selection.table
     const { value: cells } = selection.cells
     if (table && cells) {
@@ -360,16 +360,17 @@ export function useDeckClipboard(
       }
     }
     const { records: portable, problem, pictured } = portableRecords(elements, session)
-    const html = portable.map(elementHtml).join('')
+    const leaving = withoutFurniture(portable)
+    const html = leaving.map(elementHtml).join('')
     const { theme } = document
     const payload = JSON.stringify({ token, elements: portable, theme, pictured, ...refusalOf(problem) })
-    const seen = portable.filter((one) => !isEmptyPlace(one))
+    const seen = leaving.filter((one) => !isEmptyPlace(one))
     // Equations go as text, which other editors read as such.
     const areEquations = seen.every(
       (one) =>
         one.type === 'text' && one.paragraphs.every(({ runs }) => runs.length > 0 && runs.every(({ math }) => math)),
     )
-    const drawing = areEquations ? undefined : officeDrawingOf(seen.length ? seen : portable, document.slideSize)
+    const drawing = areEquations ? undefined : officeDrawingOf(seen.length ? seen : leaving, document.slideSize)
     return {
       plainText,
       html: wrapClipboardHtmlWithToken(html, token),

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createDrawingmlSmartArt } from '@/graphics/smartart'
 import type { PptxElement, PptxParagraph, PptxRun } from '../../model'
-import { elementHtml, paragraphsHtml, slideHtml } from './element-html'
+import { elementHtml, paragraphsHtml, slideHtml, withoutFurniture } from './element-html'
 
 const text = (words: string, fields: object = {}, run: Partial<PptxRun> = {}) =>
   ({
@@ -23,6 +23,11 @@ test('a copied slide is a heading with text that any page can show', () => {
   expect(slideHtml(elements, wordsOf)).toBe(
     '<h2>Plan</h2><p><span style="font-weight:700">Sum &lt; 3</span></p><ul><li>Point</li></ul>',
   )
+})
+
+test('the number of a slide leaves it only by itself', () => {
+  const [words, number] = [text('Newts'), text('7', { placeholder: { type: 'sldNum' } })]
+  expect([[words, number], [number]].map(withoutFurniture)).toEqual([[words], [number]])
 })
 
 test('empty placeholders say nothing', () => {

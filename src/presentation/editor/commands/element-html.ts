@@ -98,6 +98,12 @@ const TITLES: ReadonlySet<string | undefined> = new Set(['title', 'ctrTitle'])
 /** What a slide shows of the deck. */
 const FURNITURE: ReadonlySet<string | undefined> = new Set(['dt', 'ftr', 'sldNum', 'hdr'])
 
+/** What leaves the deck when much of a slide is copied: its number and footer mean nothing elsewhere. */
+export function withoutFurniture(elements: readonly PptxElement[]): readonly PptxElement[] {
+  const content = elements.filter(({ placeholder }) => !FURNITURE.has(placeholder?.type))
+  return content.length > 0 ? content : elements
+}
+
 /** Colours and sizes suit the slide, not the page that the text comes to. */
 const plainly = (paragraphs: readonly PptxParagraph[]): readonly PptxParagraph[] =>
   paragraphs
