@@ -20,6 +20,7 @@ import {
   widestLabel,
   withListMembers,
 } from '@/diagram/model'
+import { runsThrough } from '@/graphics/shapes'
 import { assertOfficePackageIntegrity, createZipEntry, readZip, tag, writeZip } from '@/ooxml'
 import { cells, drawingFile, outline, shape, TestDrawing } from './drawing.fixture'
 
@@ -416,6 +417,37 @@ test('a new line leaves the name beneath a device free where it can leave from a
   }
   expect(startOf(200)).toMatchObject({ x: 100, y: 25 })
   expect(startOf(0)).toMatchObject({ x: 50, y: 50 })
+})
+
+test('a line to a member of a plan passes the people there and their names, and its label stands on none', () => {
+  const drawing = open()
+  const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', zIndex: 0 }
+  const textMargins = { left: -20, right: -20, top: 66, bottom: -22 }
+  const name = { ...look, text: 'Housing Providers\n', textMargins }
+  const person = (number: number, y: number) => {
+    const place = { x: 60, y, width: 60, height: 60 }
+    return { ...name, ...place, id: `n${number}`, sourceShapeId: -number }
+  }
+  const step = { ...look, id: 'step', sourceShapeId: -3, text: 'Upload', x: 170, y: 110, width: 120, height: 40 }
+  const plan = { ...look, id: 'plan', sourceShapeId: -4, x: 0, y: 0, width: 700, height: 500, fill: 'none' }
+  const glue = {
+    fromShapeId: -2,
+    fromConnectionSite: 0,
+    toShapeId: -4,
+    toConnectionPosition: { x: 170 / 700, y: 0.26 },
+  }
+  const line = { ...LINK, sourceShapeId: -9, connectorType: 'elbow', ...glue }
+  for (const element of [{ ...plan, stroke: 'none', children: [person(1, 100), step] }, person(2, 205), line]) {
+    drawing.apply({ type: 'element.add', pageId: 0, element })
+  }
+  const { id: elementId } = lineOf(drawing.page)
+  drawing.apply({ type: 'element.update', pageId: 0, elementId, changes: { text: 'monthly' } })
+  const { path, textBox } = lineOf(drawing.page) as VsdxConnector
+  const corners = Array.from(path.matchAll(/([\d.]+) ([\d.]+)/g), ([, x, y]) => ({ x: Number(x), y: Number(y) }))
+  const named = { x: 45, y: 100, width: 90, height: 82 }
+  expect(corners.at(-1)).toEqual({ x: 170, y: 130 })
+  expect(runsThrough(corners, named)).toBe(false)
+  expect(textBox!.x).toBeGreaterThan(named.x + named.width + 20)
 })
 
 test('lines keep their sides of a shape that is moved a little, as long as they lead to the others', () => {

@@ -1,15 +1,17 @@
 import type { Box } from '@/graphics/shapes'
 import {
   connectorMiddle,
+  isTextBeside,
   isTouching,
   type Point,
   type VsdxConnector,
   type VsdxElement,
+  VSDX_TEXT_MARGINS,
   widestLabel,
 } from '@/diagram/model'
 import { widthEstimate } from '@/text/fonts'
 
-/** The room that the labels of lines take, and whether a line runs through it. */
+/** The room that the labels of lines and the names of devices take, and whether a line runs through it. */
 
 const [BESIDE, ABOVE] = [10, 4]
 
@@ -34,6 +36,38 @@ export function labelBox(line: VsdxConnector, { x, y }: Point): Box {
   const rows = widths.reduce((sum, one) => sum + Math.max(1, Math.ceil(one / most)), 0)
   const height = textBox?.height ?? rows * letter * 1.2 + ABOVE
   return { x: x - width / 2, y: y - height / 2, width, height }
+}
+
+/** Above or beneath which side a shape's name stands, as with people and devices. */
+export function namedSide(shape: VsdxElement): 0 | 2 | undefined {
+  const { top = 0, bottom = 0 } = (shape.kind === 'shape' && shape.text && shape.textMargins) || {}
+  if (!isTextBeside(shape.height, top, bottom)) return undefined
+  return top > bottom ? 2 : 0
+}
+
+const names = new WeakMap<VsdxElement, readonly Box[]>()
+
+/** Where the names above and beneath a shape and its members stand. */
+export function nameBoxes(element: VsdxElement): readonly Box[] {
+  if (element.kind !== 'shape' || element.hidden || element.rotation) return []
+  let boxes = names.get(element)
+  if (!boxes) {
+    const { text = '', textFormat, textMargins, children = [] } = element
+    const { left, right, top, bottom } = { ...VSDX_TEXT_MARGINS, ...textMargins }
+    const letter = ((textFormat?.fontSizePt ?? 12) * 4) / 3
+    const widths = text.split('\n').map((part) => widthEstimate(part, textFormat?.fontFamily) * letter)
+    const room = element.width - left - right
+    const width = Math.min(room, Math.max(...widths))
+    const name = {
+      x: element.x + left + (room - width) / 2,
+      y: element.y + top,
+      width,
+      height: element.height - top - bottom,
+    }
+    boxes = [...(namedSide(element) === undefined ? [] : [name]), ...children.flatMap(nameBoxes)]
+    names.set(element, boxes)
+  }
+  return boxes
 }
 
 export const spanned = (a: Point, b: Point, by = 0): Box => ({

@@ -1,6 +1,7 @@
 import type { Box } from '@/graphics/shapes'
 import {
   boxOf,
+  heldMembers,
   isFloor,
   isInside,
   isTouching,
@@ -9,8 +10,8 @@ import {
   type VsdxConnector,
   type VsdxElement,
 } from '@/diagram/model'
-import { isLabelled, isRunThrough, labelBox, placeOf, spanned } from './label-box'
-import { cornersOf, isObstacle } from './route'
+import { isLabelled, isRunThrough, labelBox, nameBoxes, placeOf, spanned } from './label-box'
+import { cornersOf, isObstacle, seenBox } from './route'
 
 /** Where the labels of lines can be read: beside shapes, other lines with their arrows, and other labels. */
 
@@ -85,6 +86,8 @@ function overlap(box: Box, other: Box): number {
   return (width * height) / (box.width * box.height)
 }
 
+const isOnName = (box: Box, element: VsdxElement): boolean => nameBoxes(element).some((name) => isTouching(box, name))
+
 /** How badly a label would stand in a place; 0 when nothing is in its way. */
 function troubleAt(line: VsdxConnector, place: Point, elements: readonly VsdxElement[]): number {
   const box = labelBox(line, place)
@@ -98,10 +101,17 @@ function troubleAt(line: VsdxConnector, place: Point, elements: readonly VsdxEle
   // Between two shapes it rather touches both than lies on one.
   let covered = 0
   for (const other of elements) {
-    if (!isTouching(box, coverOf(other)) || other.id === line.id || other.hidden) continue
+    if (other.id === line.id || other.hidden) continue
+    if (isOnName(box, other)) trouble += HIDDEN
+    if (!isTouching(box, coverOf(other))) continue
     if (other.kind !== 'connector') {
       if (isFloor(other) && !isInside(box, coverOf(other))) trouble += BENT
-      if (isObstacle(other) && !isBackground(coverOf(other))) covered += overlap(box, coverOf(other)) ** 2
+      // In a group on which the line ends, its members may be in the way.
+      for (const shape of isBackground(seenBox(other)) ? heldMembers(other) : [other]) {
+        const cover = seenBox(shape)
+        const isCovered = isTouching(box, cover) && isObstacle(shape) && !isBackground(cover)
+        if (isCovered) covered += overlap(box, cover) ** 2
+      }
       continue
     }
     const { corners, arrows, label } = traceOf(other)
@@ -197,7 +207,7 @@ export function withFreeLabel(
   const { x, y, ...way } = around(wayOf(corners))
   const reach = Math.max(width, height)
   const area = { x: x - reach, y: y - reach, width: way.width + 2 * reach, height: way.height + 2 * reach }
-  const near = elements.filter((one) => isTouching(area, coverOf(one)))
+  const near = elements.filter((one) => isTouching(area, coverOf(one)) || isOnName(area, one))
   let [best, least] = [place, trouble]
   for (const next of placesAlong(corners, place, STEP)) {
     const there = troubleAt(line, next, near)

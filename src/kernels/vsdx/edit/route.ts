@@ -14,7 +14,6 @@ import {
   isBareGroup,
   isDivider,
   isFloor,
-  isTextBeside,
   isTouching,
   laneBand,
   type LaneBand,
@@ -38,7 +37,7 @@ import {
 import { isNoPaint } from '../sheet/palette'
 import { commonBounds, followEnds } from './element-geometry'
 import { freeWay } from './free-way'
-import { isLabelled, isRunThrough, labelBox, placeOf } from './label-box'
+import { isLabelled, isRunThrough, labelBox, nameBoxes, namedSide, placeOf } from './label-box'
 
 /** How connectors find their way again when something about them changed. */
 
@@ -120,7 +119,12 @@ function heldPart(shape: VsdxElement): VsdxElement {
 }
 
 /** What is seen of a shape, without the room that groups leave around it, as devices do. */
-const seenBox = (element: VsdxElement): Box => boxOf(element.rotation ? element : heldPart(element))
+export function seenBox(element: VsdxElement): Box {
+  let box = seenBoxes.get(element)
+  if (!box) seenBoxes.set(element, (box = boxOf(element.rotation ? element : heldPart(element))))
+  return box
+}
+const seenBoxes = new WeakMap<VsdxElement, Box>()
 
 function attach(
   held: VsdxElement,
@@ -167,13 +171,6 @@ function edgeAt(shape: VsdxElement, point: Point): VsdxElement {
 const ON_EDGE = 0.01
 
 const ORIGIN: Point = { x: 0, y: 0 }
-
-/** Above or beneath which side a shape's name stands, as with people and devices. */
-function namedSide(shape: VsdxElement): number | undefined {
-  const { top = 0, bottom = 0 } = (shape.kind === 'shape' && shape.text && shape.textMargins) || {}
-  if (!isTextBeside(shape.height, top, bottom)) return undefined
-  return top > bottom ? 2 : 0
-}
 
 /**
  * The side that faces the place, or one beside it if another line leaves there, or if the line would run through the
@@ -516,10 +513,14 @@ interface Boxes {
   readonly obstacles: readonly Box[]
   /** What is seen of the obstacles. */
   readonly seen: readonly Box[]
+  /** Obstacles with members that lines hold on to. */
+  readonly plans: readonly VsdxElement[]
   /** Lanes and dividers: lines may cross their borders, but not run on them. */
   readonly borders: readonly Box[]
   /** Where lanes have their names, at their left or top. */
   readonly names: readonly (LaneBand & { readonly box: Box })[]
+  /** The names above and beneath people and devices. */
+  readonly words: readonly Box[]
   /** Obstacles and names: no piece of a line is moved onto them. */
   readonly kept: readonly Box[]
   /** The places of lines among the elements. */
@@ -537,12 +538,15 @@ function boxesIn(elements: readonly VsdxElement[]): Boxes {
       const band = laneBand(lane)
       return band ? { ...band, box: { ...boxOf(lane), [band.axis === 'x' ? 'width' : 'height']: band.depth } } : []
     })
+    const words = elements.flatMap(nameBoxes)
     boxes = {
       obstacles,
       seen: elements.filter(isObstacle).map(seenBox),
+      plans: elements.filter((element) => isObstacle(element) && heldMembers(element).length > 0),
       borders: [...lanes, ...elements.filter((element) => isDivider(element) && !element.hidden)].map(boxOf),
       names,
-      kept: [...obstacles, ...names.map(({ box }) => box)],
+      words,
+      kept: [...obstacles, ...names.map(({ box }) => box), ...words],
       lines: elements.flatMap(({ kind }, place) => (kind === 'connector' ? place : [])),
     }
     known.set(elements, boxes)
@@ -572,7 +576,11 @@ function roundShapes(
   })
   const [from, to] = [leaving(start, a, usual[1]!), leaving(end, b, usual.at(-2)!)]
   const isHeld = (box: Box) => isTouching(box, a) || isTouching(box, b)
-  const { obstacles: whole, seen, names } = boxesIn(others())
+  const { obstacles, seen: shapes, names, words, plans } = boxesIn(others())
+  // A line to a member of a group passes the others.
+  const members = plans.flatMap((plan) => (isHeld(boxOf(plan)) ? heldMembers(plan).filter(isObstacle) : []))
+  const whole = [...obstacles, ...members.map(boxOf)]
+  const seen = [...shapes, ...members.map(seenBox)]
   // Between a shape on a lane and one beyond its name, the line has to cross that.
   const isBesideBoth = ({ axis, depth, box }: (typeof names)[number]) =>
     a[axis] >= box[axis] + depth && b[axis] >= box[axis] + depth
@@ -593,13 +601,19 @@ function roundShapes(
     const isWorse = beside && obstacles.some((box) => runsThrough(beside, box) && !runsThrough(way ?? usual, box))
     return isWorse ? way : (beside ?? way)
   }
-  const way = wayPast(whole)
   const isFree = (line: readonly Point[]) => !seen.some((box) => !isHeld(box) && runsThrough(line, box))
-  if (isFree(way ?? usual)) return way
+  const way = wayPast(whole)
   // Where it is narrow, a line may use the room around a picture.
-  const closer = wayPast(seen) ?? usual
-  return isFree(closer) ? closer : way
+  const closer = isFree(way ?? usual) ? way : (wayPast(seen) ?? usual)
+  const found = isFree(closer ?? usual) ? closer : way
+  const isStriking = (line: readonly Point[]) => words.some((box) => runsThrough(line, box))
+  if (!isStriking(found ?? usual)) return found
+  const readable = past(found ?? usual, [...seen.filter((box) => !isHeld(box)), ...words])
+  const hasRoom = readable && [readable.slice(0, 2), readable.slice(-2)].every((piece) => lengthOf(piece) > ON_BORDER)
+  return hasRoom && !isStriking(readable) && (isFree(readable) || !isFree(found ?? usual)) ? readable : found
 }
+
+const lengthOf = ([a, b]: readonly Point[]) => Math.abs(a!.x - b!.x) + Math.abs(a!.y - b!.y)
 
 /** On the border of a shape, or this near to it, a line looks like a part of its outline. */
 const ON_BORDER = 4
