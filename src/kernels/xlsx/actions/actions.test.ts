@@ -35,6 +35,17 @@ test('tables know the formulas that their columns hold, and add up their last co
   expect(valuesOf(workbook)).toMatchObject({ C4: 10 })
 })
 
+test('a table’s column is found without the blanks that a file has behind its heading', () => {
+  const workbook = workbookOf({ A1: 'Item', B1: 'Net ', A2: 'a', B2: 3, A3: 'b', B3: 4 })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:B3', options: { totalsRow: true } })
+  const cell = { formula: '=MAX(Table1[Net])' }
+  change(workbook, { type: 'cell.set', sheet, address: 'D1', cell, validateInput: true })
+  expect(cellsOf(workbook)).toMatchObject({ D1: '=MAX(Table1[[Net ]])' })
+  expect(valuesOf(workbook)).toMatchObject({ B4: 7, D1: 4 })
+  change(workbook, { type: 'cell.set', sheet, address: 'B1', cell: { value: 'Gross' }, validateInput: true })
+  expect(cellsOf(workbook)).toMatchObject({ B4: '=SUBTOTAL(109,Table1[Gross])', D1: '=MAX(Table1[Gross])' })
+})
+
 test('formulas about all rows of a table read those that are typed below it', () => {
   const workbook = workbookOf(
     {

@@ -17,7 +17,7 @@ import { type FormulaShape, FormulaShapes, relativeText } from './calculation/sh
 import { release } from './calculation/spill'
 import { Compiler } from './compile/compile'
 import { WorkbookNames } from './compile/names'
-import { resolveArea, resolveTablePart } from './compile/resolve'
+import { columnIndex, resolveArea, resolveTablePart } from './compile/resolve'
 import { FUNCTIONS } from './functions'
 import { settled } from './functions/definition'
 import { JoinedLists } from './joined-lists'
@@ -163,8 +163,13 @@ export class Engine implements FormulaEngine {
       const isFunction = (name: string) =>
         !/^(?:TRUE|FALSE)$/i.test(name) && Object.hasOwn(FUNCTIONS, name.toUpperCase()) && !isDefined(name)
       const isTable = (name: string) => names.table(name) !== undefined && !isDefined(name)
+      const columnName = (name: string, column: string) => {
+        const columns = names.table(name)?.table.columns ?? []
+        const found = columns[columnIndex(columns, column)]?.name
+        return found?.toLowerCase() === column.toLowerCase() ? column : found
+      }
       const written = (takesSingles: boolean) =>
-        formulaForFile(typed, { links, table, takesSingles, isFunction, isTable })
+        formulaForFile(typed, { links, table, takesSingles, isFunction, isTable, columnName })
       if (isSingle) return { source: written(true), kind: 'plain' }
       // Where several values are asked for on the way, the formula keeps them, and "@" must be written.
       const arrays = written(false)

@@ -30,11 +30,19 @@ export function leavesSheet(area: RelativeArea, row: number, column: number): bo
   )
 }
 
+/** Which column is meant, or -1. Blanks around a heading are nothing that people see and write. */
+export function columnIndex(columns: readonly { readonly name: string }[], name: string): number {
+  const find = (textOf: (text: string) => string) =>
+    columns.findIndex((column) => textOf(column.name).toLowerCase() === textOf(name).toLowerCase())
+  const exact = find((text) => text)
+  return exact < 0 ? find((text) => text.trim()) : exact
+}
+
 /** The cells of a part of a table; `row` is that of the formula. Nothing when the table has no such part. */
 export function resolveTablePart({ table, sheet }: PlacedTable, part: TablePart, row: number): SheetArea | undefined {
   const { area, headerRows, totalsRows, columns } = table
   const indexOf = (name: string | undefined, otherwise: number) =>
-    name === undefined ? otherwise : columns.findIndex((column) => column.name.toLowerCase() === name.toLowerCase())
+    name === undefined ? otherwise : columnIndex(columns, name)
   const first = indexOf(part.firstColumn, 0)
   const last =
     part.lastColumn === undefined && part.firstColumn !== undefined

@@ -155,10 +155,13 @@ export interface FileText {
   readonly isFunction?: (name: string) => boolean
   /** Whether a name is that of a table, which stands for its data. */
   readonly isTable?: (name: string) => boolean
+  /** The name of a table's column as it is written there, blanks around it included, which nobody sees. */
+  readonly columnName?: (table: string, typed: string) => string | undefined
 }
 
 /** A typed formula, without "=", as files write it. */
-export function formulaForFile(text: string, { links, table, takesSingles, isFunction, isTable }: FileText): string {
+export function formulaForFile(text: string, how: FileText): string {
+  const { links, table, takesSingles, isFunction, isTable, columnName } = how
   const tokens = scanFormula(text)
   const parameters = parameterNames(tokens)
   const after = new Map<number, string>()
@@ -201,8 +204,12 @@ export function formulaForFile(text: string, { links, table, takesSingles, isFun
       }
       case 'reference':
         return filePrefix(text, token, links) + cornersText(token.first, token.last)
-      case 'table':
-        return formatTablePart(parseTablePart(token.table || (table ?? ''), token.inner, token.start), false)
+      case 'table': {
+        const part = parseTablePart(token.table || (table ?? ''), token.inner, token.start)
+        const column = (name: string | undefined) => name && (columnName?.(part.table, name) ?? name)
+        const [firstColumn, lastColumn] = [column(part.firstColumn), column(part.lastColumn)]
+        return formatTablePart({ ...part, firstColumn, lastColumn }, false)
+      }
       default:
         return written
     }

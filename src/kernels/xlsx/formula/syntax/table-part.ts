@@ -58,6 +58,7 @@ export function formatTablePart(part: TablePart, forPeople: boolean): string {
   }
   const items = [...rows.map((row) => `[${ROW_TEXTS[row]}]`), ...(columns ? [columns] : [])]
   if (items.length === 0) return forPeople && table ? table : `${table}[]`
-  const isOne = items.length === 1 && lastColumn === undefined
+  // Blanks at a name's ends only count within brackets of its own.
+  const isOne = items.length === 1 && lastColumn === undefined && firstColumn === firstColumn?.trim()
   return isOne ? table + items[0] : `${table}[${items.join(',')}]`
 }
