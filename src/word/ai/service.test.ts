@@ -495,6 +495,13 @@ test('content goes from one document to another', async () => {
   const stored = await contentTransfer.put(plain, {})
   await target.write({ type: 'content.transfer.insert', handle: stored!.handle, at: at('p1', 0) })
   expect(target.texts().slice(0, 2)).toEqual(['a < b', 'cHere'])
+  await target.write({ type: 'style.set', style: { id: 'Normal', name: 'Normal', textFormat: { fontSizePt: 9 } } })
+  const html = '<table><tr><td>Tea</td></tr></table>'
+  const known = target.controller.getDocument().styles.map(({ id }) => id)
+  const cells = await contentTransfer.put({ ...plain, payload: { html, plainText: 'Tea' } }, {})
+  await target.write({ type: 'content.transfer.insert', handle: cells!.handle, at: at('p1', 0) })
+  expect(target.texts().join()).toContain('Tea')
+  expect(target.controller.getDocument().styles.map(({ id }) => id)).toEqual(known)
 })
 
 test('those who may only read are offered nothing else', async () => {

@@ -26,7 +26,7 @@ async function bytesOf(source: AuxiliarySource, options: AuxiliaryOptions): Prom
   return file instanceof Blob ? new Uint8Array(await file.arrayBuffer()) : new Uint8Array(file)
 }
 
-const isHtml = (source: AuxiliarySource) => source instanceof Blob && source.type.startsWith('text/html')
+export const isHtml = (source: AuxiliarySource) => source instanceof Blob && source.type.startsWith('text/html')
 
 /** Reads another document in a kernel instance of its own, which is closed afterwards. `read` gets its bytes as they were mended. */
 export async function withAuxiliarySession<Result>(
