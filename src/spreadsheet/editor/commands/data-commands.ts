@@ -195,7 +195,7 @@ const withRows = ({ start, end }: CellRange, first: number, last: number): CellR
 
 /** The rows around one that the next total below adds up: in a budget, those of its department. */
 function summedGroup(sheet: WorksheetState, { start, end }: CellRange, row: number) {
-  for (let total = row + 1; total <= end.row; total++) {
+  for (let total = row + 1; total <= Math.min(end.row, row + ROWS_COMPARED); total++) {
     for (let { column } = start; column <= end.column; column++) {
       const { formula } = cellAt(sheet.cells, total, column) ?? {}
       const [, , , summed = ''] = (formula && SUMMARY.exec(formula)) || []
