@@ -438,6 +438,28 @@ test('a text beside a picture stays beside it where the columns here are of anot
   expect(texts).toMatchObject([{ x: right!.x, paragraphs: [{ runs: [{ text: 'Ships' }] }] }])
 })
 
+test('a chart stays as wide as it was where the layout here has only a narrow place', () => {
+  const [source, target] = [session(), session()]
+  const { slides, layouts } = source.peekDocument()
+  const slideId = slides[0]!.id
+  const layout = layouts!.find(({ type }) => type === 'obj')!.id
+  applyEditorActions(source, [{ type: 'applySlideLayout', slideId, layout }])
+  const placeholderId = source.peekDocument().slides[0]!.elements[1]!.id
+  const series = [{ name: 'S', values: [1, 2] }]
+  applyEditorActions(source, [{ type: 'addChart', slideId, categories: ['x', 'y'], series, placeholderId }])
+  const found = source.peekDocument()
+  const { width } = found.slides[0]!.elements.find(({ type }) => type === 'chart')!
+  const narrow = layouts!.map((one) => ({
+    ...one,
+    elements: one.elements.map((element) => ({ ...element, width: element.width / 2 })),
+  }))
+  const deck = { ...target.peekDocument(), layouts: narrow }
+  const seen = Object.create(target, { peekDocument: { value: () => deck } }) as PptxKernelSession
+  const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', seen, 1)
+  const [pasted] = actions.flatMap((one) => (one.type === 'pasteSlides' ? one.slides : []))
+  expect(pasted!.elements.find(({ type }) => type === 'chart')).toMatchObject({ width })
+})
+
 test('a title page gets the layout for title pages, also where that doesn’t say what it is', () => {
   const source = session()
   const found = source.peekDocument()

@@ -243,18 +243,20 @@ const isPainted = (element: PptxElement): boolean =>
   (Boolean(element.fillGradient ?? element.fillImage) || !/^(?:none|transparent)?$/.test(element.fill ?? ''))
 
 /**
- * The slide with texts that stay where they were, if the layout has only narrow columns for them. So does everything if
+ * The slide with what stays where it was, because the layout has only narrow columns for it. So does everything if
  * there are only painted places, such as a badge or a coloured strip for a few letters.
  */
 function withRoomForTexts(slide: PptxForeignSlide, layout: PptxLayout | undefined): PptxForeignSlide {
   const places = layout?.elements.filter(isContent) ?? []
   if (places.length === 0) return slide
   const hasBadges = places.every(isPainted)
-  const isInColumns = (text: PptxElement) => places.length > 1 && places.every(({ width }) => width < text.width * 0.75)
+  // One narrow place is how texts look here; charts and tables would only be squeezed.
+  const isTooWide = ({ type, width }: PptxElement) =>
+    (type !== 'text' || places.length > 1) && places.every((place) => place.width < width * 0.75)
   const elements = slide.elements.map((element): PptxElement => {
     if (isInheritedProjection(element) || !isContent(element)) return element
     const { sourceTransform: _, ...placed } = element
-    if (!hasBadges) return element.type === 'text' && isInColumns(element) ? placed : element
+    if (!hasBadges) return isTooWide(element) ? placed : element
     if (isPainted(element)) return element
     const { placeholder: __, ...free } = placed
     return free
