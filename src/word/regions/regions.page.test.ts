@@ -155,7 +155,7 @@ test('the words of a box at the foot of the page are shown at once, and typed an
   const { applied } = mountDialog({ text: '', content: [{ runs: [{ type: 'object', node: box }] }] })
   const region = page.getByRole('group', { name: 'Header', exact: true })
   await expect.element(region.getByText('Winter')).toBeVisible()
-  expect(region.element().clientHeight).toBeLessThan(200)
+  await expect.poll(() => region.element().clientHeight).toBeLessThan(200)
   await region.getByText('Winter').dblClick({ force: true })
   await expect.element(page.getByRole('group', { name: 'Text of the shape' })).toBeVisible()
   await userEvent.keyboard('{Control>}a{/Control}Spring')

@@ -4,7 +4,7 @@ import {
   EditablePart,
   newEditableElement as newElement,
 } from '@/ooxml'
-import { keepWantedFill, wantedFillOf } from '../../colour'
+import { keepWantedFill, wantedFillOf } from '@/graphics/colour'
 import { type ChartKind, chartKind, labelPositionsOf, readPlotFacts } from '../kinds'
 import type { RenderChart, RenderSeries } from '../model/render-chart'
 import { changeKind, dress, keepLabelsPlaced, straightenTitle } from './change-kind'
