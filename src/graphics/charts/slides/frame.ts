@@ -15,15 +15,19 @@ import { fitCategoryNames } from './category-names'
 import {
   applyChartSvgTextStyle,
   chartCategoriesOf,
+  chartDataLabelPosition,
+  chartDataLabelText,
   chartTextStyleFromDataset,
   LARGEST_LEGEND,
   LARGEST_TEXT,
+  mergeChartDataLabels,
   textStyleFacts,
 } from './label-texts'
 import { roomOfRows, USUAL_LEGEND } from './legend'
 import { applyChartLineStyle, chartSeriesFillColor } from './series-styles'
 import { appendSvg, type ChartBox, type ChartContext, clamped, classes, rounded, setAttributes, setFacts } from './svg'
 import { textWidth, truncateChartText, widestOf } from './text-width'
+import { LETTERS } from './markers-and-labels'
 import { chartTitleLines, sideTitleLines, titleLetters } from './title-lines'
 import {
   chartDisplayUnits,
@@ -60,7 +64,7 @@ export function chartViewBoxSize(
   return { width: rounded(clamped((60 * width) / room, 72, 180)), height: 60 }
 }
 
-const labelSize = (axis: RenderAxis | undefined, textScale: number): number =>
+const labelSize = (axis: Pick<RenderAxis, 'textStyle'> | undefined, textScale: number): number =>
   axis?.textStyle?.fontSize ? Math.min(LARGEST_TEXT, (axis.textStyle.fontSize / 4) * textScale) : 2.2
 
 /** What the longest label of the value axis needs beside the plot. */
@@ -329,6 +333,27 @@ function tickWidth(chart: RenderChart, role: 'value' | 'secondaryValue', textSca
   return 1.1 * widestOf(texts, labelSize(axis, textScale), axis.textStyle) + 2.5
 }
 
+/** What level bars need beside a plot that begins at `left`: for half the last number below, and those behind bars. */
+function roomBehindBars(chart: RenderChart, left: number, width: number, textScale: number): number {
+  const { axes, legend, grouping, series, dataLabels } = chart
+  if (legend?.position === 'r' && legend.visible !== false) return 0
+  let room = axes?.value ? tickWidth(chart, 'value', textScale) / 2 : 0
+  if (grouping === 'stacked' || grouping === 'percentStacked') return room
+  const { min, max } = chartSeriesScales(series, chart).primaryScale
+  for (const one of series) {
+    const labels = mergeChartDataLabels(dataLabels, one)
+    for (const [point, value] of one.values.entries()) {
+      const text = isFiniteValue(value) && value > 0 ? chartDataLabelText(labels, one, point, value) : undefined
+      if (text === undefined || (chartDataLabelPosition(labels, point) ?? 'outEnd') !== 'outEnd') continue
+      const end = Math.min(1, (value! - min) / (max - min))
+      const size = labels?.textStyle?.fontSize ? labelSize(labels, textScale) : LETTERS
+      const needed = 1.04 * textWidth(text, size, labels?.textStyle) + 1.9
+      if (end > 0.5) room = Math.max(room, (needed - (1 - end) * (width - left)) / end)
+    }
+  }
+  return Math.min(room, 0.25 * width)
+}
+
 /** The room that the names in a legend at the right need beyond what is usual. */
 export function legendShift(chart: RenderChart, width: number, textScale = 1): number {
   const { legend, series, type } = chart
@@ -401,7 +426,8 @@ export function plotInsets(
   const hasTitles = isByValue || /^(?:bar|line|area)$/.test(family ?? '')
   const besideTitle = hasTitles ? titleRoom(beside, textScale, width) : 0
   const left = hasAxes ? Math.max(10, labels + 2 + (besideTitle && Math.max(5, besideTitle))) : 10
-  const right = opposite > 0 ? opposite + 1 + (hasTitle ? 5 : 0) : 0
+  const behind = isHorizontal ? roomBehindBars(chart, left, width, textScale) : 0
+  const right = opposite > 0 ? opposite + 1 + (hasTitle ? 5 : 0) : behind > 5 ? behind : 0
 
   const hasNamesBelow = !isHorizontal && /^(?:bar|line|area|surface)$/.test(family ?? '') && showsLabels(across)
   const texts = hasNamesBelow ? textsOf(chart, across) : []

@@ -102,7 +102,8 @@ export interface ChartLabelFacts {
 }
 
 const HEIGHT = 4.8
-const LETTERS = 3.4
+/** How large labels are that have no size of their own. */
+export const LETTERS = 3.4
 
 /** Closer to its point than this, a label needs no line to it. */
 const LEADER = 7

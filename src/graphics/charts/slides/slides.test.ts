@@ -51,6 +51,16 @@ test.each([
   expect(places.toSorted((a, b) => (barDirection === 'bar' ? b - a : a - b))).toEqual(places)
 })
 
+test('the number behind the longest bar stands beside it, within the chart', () => {
+  const axis = { numberFormat: '£#,##0.00' }
+  const labels = { showValue: true, numberFormat: '£#,##0.00' }
+  const one = series([1580807.76, 75391.92], { categories: ['A', 'B'], dataLabels: labels })
+  const node = draw({ type: 'barChart', barDirection: 'bar', axes: { value: axis }, series: [one] })
+  const bar = withClass(node, 'chart-series')[0]!
+  const [end] = numbers([bar], 'x').map((x) => x + Number(bar.getAttribute('width')))
+  expect(numbers(withClass(node, 'chart-data-label'), 'x')[0]).toBeCloseTo(end! + 1.4, 1)
+})
+
 test.each(['barChart', 'pieChart', 'doughnutChart'])(
   'the outline of a series in a %s is that of its points',
   (type) => {
