@@ -11,6 +11,8 @@ import { portableRecords } from './portable-records'
 export interface ContentImport {
   /** Slides of the file, behind the selected ones unless told otherwise. Answers the ids that they have here. */
   reuseSlides(file: DeckFile, look: SlideLook, options?: ReuseOptions): Promise<readonly string[]>
+  /** The look that people want for slides from other files. */
+  readonly look: Ref<SlideLook>
   /** Its colours and fonts. Of several files at a time, the last one holds. */
   applyTheme(file: DeckFile): Promise<void>
   /** Slides are being read; people wait with the next file. */
@@ -59,11 +61,13 @@ export function useContentImport(
   let themes = 0
   const isBusy = ref(false)
   const status = ref('')
+  const look = ref<SlideLook>('source')
   // Until somebody goes on.
   watch(deck.revision, () => (status.value = ''), { flush: 'sync' })
   return {
     status,
     isBusy,
+    look,
     async reuseSlides(file, look, { slideIndexes, index, signal } = {}) {
       let added: readonly string[] = []
       const chosenPlace = place()
