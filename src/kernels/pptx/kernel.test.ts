@@ -1619,6 +1619,24 @@ test('a title beside a light drawing below its wide box can be read in a dark th
   expect(title.paragraphs[0]!.runs[0]!.color).toBe('#F3F7F0')
 })
 
+test('bullets with a colour of their own can be seen on a dark ground, and have it back on a light one', () => {
+  const made = Deck.create()
+  const [slideId, id] = ['257', '257.40']
+  made.run(
+    { type: 'addTextBox', slideId, id, text: 'Bees', width: 300, height: 60 },
+    { type: 'updateParagraphStyle', slideId, elementIds: [id], bullet: true, bulletColor: '#102060' },
+  )
+  const deck = made.saved()
+  const bullet = (one: Deck) => (one.model.slides[1]!.elements.at(-1) as PptxTextElement).paragraphs[0]!
+  const before = bullet(deck)
+  const ground = (background: string | null) =>
+    deck.run({ type: 'updateSlideBackground', slideId, background, keepLegible: true })
+  ground('#12372A')
+  expect([deck, deck.saved()].map((one) => bullet(one).bulletColor)).toEqual(['#FFFFFF', '#FFFFFF'])
+  ground(null)
+  expect([deck, deck.saved()].map(bullet)).toEqual([before, before])
+})
+
 const layoutText = (color: string) =>
   '<p:sp><p:nvSpPr><p:cNvPr id="90" name="Motto"/><p:cNvSpPr txBox="1"/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm><a:off x="0" ' +
   'y="0"/><a:ext cx="2000000" cy="400000"/></a:xfrm><a:prstGeom prst="rect"><a:avLst/></a:prstGeom></p:spPr><p:txBody>' +

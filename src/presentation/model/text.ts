@@ -117,6 +117,8 @@ export interface PptxParagraphStyle extends Inheriting {
   readonly bulletFontFollowText?: boolean
   readonly bulletColor?: string
   readonly bulletColorFollowText?: boolean
+  /** How the bullet is painted where that can be seen, if it has another colour for its ground. */
+  readonly wantedBulletPaint?: PptxLetterPaint
   readonly bulletSize?: PptxMeasure
   readonly bulletSizeFollowText?: boolean
   readonly bulletImage?: PptxPictureSource

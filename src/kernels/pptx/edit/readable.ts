@@ -149,6 +149,33 @@ function onGround<Style extends PptxRunStyle>(
   }
 }
 
+/** The same for the colour that a bullet has of its own. */
+function bulletOnGround(
+  paragraph: PptxParagraph,
+  old: PptxParagraph,
+  grounds: Grounds,
+  theme: PptxTheme | undefined,
+): PptxParagraph {
+  if (!paragraph.bullet || paragraph.bulletColor === undefined) return paragraph
+  const letters = ({ bulletColor, wantedBulletPaint, themeRefs }: PptxParagraph): PptxRunStyle => ({
+    ...(bulletColor !== undefined && { color: bulletColor }),
+    ...(themeRefs?.bulletColor && { themeRefs: { color: themeRefs.bulletColor } }),
+    ...(wantedBulletPaint && { wantedPaint: wantedBulletPaint }),
+  })
+  const before = letters(paragraph)
+  const next = onGround(before, letters(old), grounds, theme)
+  if (next === before) return paragraph
+  const { wantedBulletPaint: _, themeRefs, ...rest } = paragraph
+  const { bulletColor: __, ...others } = themeRefs ?? {}
+  const refs = { ...others, ...(next.themeRefs?.color && { bulletColor: next.themeRefs.color }) }
+  return {
+    ...rest,
+    ...(next.color !== undefined && { bulletColor: next.color }),
+    ...(Object.keys(refs).length > 0 && { themeRefs: refs }),
+    ...(next.wantedPaint && { wantedBulletPaint: next.wantedPaint }),
+  }
+}
+
 function textOnGround(
   text: readonly PptxParagraph[],
   old: readonly PptxParagraph[],
@@ -160,7 +187,7 @@ function textOnGround(
   return text.map((paragraph, index) => {
     const was = old[index]
     return {
-      ...paragraph,
+      ...bulletOnGround(paragraph, was ?? paragraph, grounds, theme),
       runs: paragraph.runs.map((run, at) => painted(run, was?.runs[at])),
       ...(paragraph.endRunStyle && { endRunStyle: painted(paragraph.endRunStyle, was?.endRunStyle) }),
     }

@@ -82,6 +82,7 @@ export function withFields<T extends object>(record: T, fields: Fields, theme: P
     Object.entries(old).filter(([path]) => !names.some((name) => path === name || path.startsWith(`${name}.`))),
   )
   if ('color' in fields) delete next.wantedPaint
+  if ('bulletColor' in fields) delete next.wantedBulletPaint
   if ('themeRefs' in fields) Object.assign(refs, Object.fromEntries(carriedRefs(fields, theme)))
   for (const [name, value] of Object.entries(fields)) {
     if (name === 'themeRefs') continue

@@ -3,7 +3,7 @@ import { readPicture } from '../drawing/fill'
 import type { Scope } from '../read/scope'
 import { readColor } from '../theme/color'
 import { childOf, defined, isOn, numberOf, pixelsOf, shareOf, type XmlElement } from '../xml/element'
-import { themeTypeface } from './run-style'
+import { readWantedPaint, themeTypeface } from './run-style'
 
 type Mutable<T> = { -readonly [Key in keyof T]: T[Key] }
 
@@ -149,6 +149,8 @@ export function readParagraphStyle(
         break
     }
   }
+  const wanted = readWantedPaint(properties, scope)
+  if (wanted) style.wantedBulletPaint = wanted
   if (refs && Object.keys(refs).length > 0) style.themeRefs = refs
   else delete style.themeRefs
   return style
@@ -178,7 +180,7 @@ export function shownParagraphStyle(style: PptxParagraphStyle): PptxParagraphSty
   }
   // The look of a bullet counts only where there is one.
   if (!kept.bullet) {
-    for (const field of Object.keys(kept)) if (field.startsWith('bullet')) delete kept[field]
+    for (const field of Object.keys(kept)) if (/^(?:b|wantedB)ullet/.test(field)) delete kept[field]
     const { bulletColor: _, bulletFontFamily: __, ...others } = (kept.themeRefs ?? {}) as Record<string, string>
     if (Object.keys(others).length > 0) kept.themeRefs = others
     else delete kept.themeRefs

@@ -88,7 +88,8 @@ function wantedElement(markup: string): XmlElement | undefined {
   }
 }
 
-function readWantedPaint(properties: XmlElement, scope: Scope): PptxLetterPaint | undefined {
+/** The paint that somebody wants for letters or a bullet which have another one for their ground. */
+export function readWantedPaint(properties: XmlElement, scope: Scope): PptxLetterPaint | undefined {
   const markup = wantedFillOf(properties)
   const fill = markup ? readFill(wantedElement(markup), scope) : undefined
   if (!fill) return undefined

@@ -1,10 +1,12 @@
 import { tag } from '@/ooxml'
+import { keepWantedFill } from '@/graphics/colour'
 import { isEqual } from '@/schema'
 import type { PptxMeasure, PptxParagraphStyle } from '@/presentation/model'
 import { PARAGRAPH_ATTRIBUTES, readParagraphStyle, shownParagraphStyle } from '../text/paragraph-style'
 import { type EditableElement, fragment } from '../xml/editable'
 import { colorXml, emu } from './markup'
 import type { PartWriter } from './part-writer'
+import { letterFill } from './run-style'
 
 const spacing = (name: string, { unit, value }: PptxMeasure) =>
   tag(
@@ -58,12 +60,17 @@ export function writeParagraphStyle(
   }
   if (wanted.bullet) {
     // What lines without bullets have for them shows as soon as they get one.
-    const { bulletColor, bulletFontFamily, bulletSize, themeRefs } = wanted
+    const { bulletColor, bulletFontFamily, bulletSize, themeRefs, wantedBulletPaint: paint } = wanted
+    const isInherited =
+      inherited.bulletColor === bulletColor && inherited.themeRefs?.bulletColor === themeRefs?.bulletColor
+    if (!isEqual(written.wantedBulletPaint, paint)) keepWantedFill(node, paint && letterFill(paint).write())
     put(
       written.bulletColor === bulletColor && written.themeRefs?.bulletColor === themeRefs?.bulletColor,
       ['a:buClr', 'a:buClrTx'],
       bulletColor
-        ? `<a:buClr>${colorXml(bulletColor, themeRefs?.bulletColor)}</a:buClr>`
+        ? isInherited
+          ? undefined
+          : `<a:buClr>${colorXml(bulletColor, themeRefs?.bulletColor)}</a:buClr>`
         : inherited.bulletColor && '<a:buClrTx/>',
     )
     put(

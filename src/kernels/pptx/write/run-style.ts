@@ -143,7 +143,7 @@ function writeRunFill(node: EditableElement, wanted: PptxRunStyle, now: PptxRunS
   if (link && !link.child('a:extLst')) link.put(fragment(KEEPS_COLOR))
 }
 
-function letterFill({ color, fillGradient, themeRefs }: PptxLetterPaint): EditableElement {
+export function letterFill({ color, fillGradient, themeRefs }: PptxLetterPaint): EditableElement {
   if (fillGradient) return fragment(gradientXml(fillGradient, themeRefs, 'fillGradient'))
   if (color === undefined || color === 'transparent') return newElement('a:noFill')
   return fragment(`<a:solidFill>${colorXml(color, themeRefs?.color)}</a:solidFill>`)

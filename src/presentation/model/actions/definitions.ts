@@ -177,6 +177,8 @@ const cap = oneOf('rnd', 'sq', 'flat')
 const compound = oneOf('sng', 'dbl', 'thickThin', 'thinThick', 'tri')
 const join = oneOf('round', 'bevel', 'miter')
 
+const letterPaint = record({}, { color, fillGradient: gradient, themeRefs: inheriting.themeRefs })
+
 /** Members of a run's style, as text actions carry them. */
 export const runFields = {
   fontSize: clearable(within(1, 4000)),
@@ -209,7 +211,7 @@ export const runFields = {
 /** What runs of a deck have beside, and keep where a whole text is written anew. */
 const keptRunFields = {
   ...inheriting,
-  wantedPaint: internal(record({}, { color, fillGradient: gradient, themeRefs: inheriting.themeRefs })),
+  wantedPaint: internal(letterPaint),
   innerShadow: internal(shadow),
   hoverHyperlink: internal(text),
   hoverHyperlinkAction: internal(text),
@@ -279,6 +281,7 @@ const keptParagraphFields = {
   hangingPunctuation: internal(flag),
   bulletFontFollowText: internal(flag),
   bulletColorFollowText: internal(flag),
+  wantedBulletPaint: internal(letterPaint),
   bulletSizeFollowText: internal(flag),
   bulletImage: internal(record({}, pictureSource)),
 } as const satisfies Fields
