@@ -9,8 +9,8 @@ const FAILED = '.qrn-kit-ui-document-open-error'
 const TAKING = `${TEXT_TARGET}, input, select, :is(dialog, [data-ui-overlay]) *`
 /** Has keys of its own, or opens something that has, once it is pressed. */
 const CONTROL = 'button:not([role="tab"]), input, select, a[href]'
-/** Over a slow line, or on a machine that is out of memory, an editor takes its time. */
-const LONGEST = 300_000
+/** Over a slow line an editor takes its time. */
+const LONGEST = 60_000
 
 /**
  * Whoever makes a new document writes at once, though its editor may still be on its way: keys wait until it has the
