@@ -40,6 +40,16 @@ test.each([
   expect(contents('A1', 'A2', 'A3', 'A4', 'B3')).toEqual([1, 2, 3, null, '=A3*2'])
 })
 
+test('a copied row of cells fills as many rows as are chosen in its first column', async () => {
+  while (session.getSnapshot().history.canUndo) session.undo()
+  await select('A3:C3')
+  await userEvent.keyboard('{Control>}c{/Control}')
+  await select('E1:E3')
+  await userEvent.keyboard('{Control>}v{/Control}')
+  await expect.poll(() => contents('E1', 'F1', 'E3', 'F3', 'E4')).toEqual([3, '=E1*2', 3, '=E3*2', null])
+  session.undo()
+})
+
 test('many copied cells stay what they were when their sheet changes, and are pasted at once', async () => {
   const set = (address: string, value: string) =>
     session.apply({ actions: [{ type: 'cell.set', sheet: 'sheet-1', address, cell: { value } }] })

@@ -73,7 +73,7 @@ import { lastUsedCell, type GridSelection } from '../grid/grid-selection'
 import type { SelectedObjects } from '../grid/objects/selected-object'
 import { countOf } from '../grid/headers/dimension-ranges'
 import { pictureSize } from '../commands/picture-commands'
-import type { StepOptions, WorkbookBinding } from '../workbook-binding'
+import { type StepOptions, WHOLE_SHEET, type WorkbookBinding } from '../workbook-binding'
 import { type CopiedObject, objectPasteAction, readCopiedObject, SHEET_OBJECT_MIME_TYPE } from './copied-object'
 import { cellsFromOfficeTable, createOfficeTable } from './office-table'
 import { pastedDrawingActions } from './pasted-drawing'
@@ -592,13 +592,21 @@ export function useGridClipboard(
     selection.selectRanges([formatRangeAddress({ start, end: last })], start)
   }
 
-  /** Where so many rows and columns go: a selection that holds them a whole number of times is filled. */
-  function targetOf(rows: number, columns: number): { readonly target: CellRange; readonly isOne: boolean } {
+  /**
+   * Where so many rows and columns go: a selection that holds them a whole number of times is filled, and one row or
+   * column of cells stands for as many as were copied. `isChosen` tells whether that is what is selected.
+   */
+  function targetOf(rows: number, columns: number): { readonly target: CellRange; readonly isChosen: boolean } {
     const { start, end } = selection.range.value
     const [height, width] = [end.row - start.row + 1, end.column - start.column + 1]
-    const isOne = height % rows > 0 || width % columns > 0 || (height === 1 && width === 1)
-    const last = { row: start.row + rows - 1, column: start.column + columns - 1 }
-    return { target: { start, end: isOne ? last : end }, isOne }
+    const [down, across] = [height === 1 ? rows : height, width === 1 ? columns : width]
+    const isFilled = down % rows === 0 && across % columns === 0
+    // Cells that go over the sheet's edge are refused by the kernel.
+    const last = {
+      row: Math.min(start.row + (isFilled ? down : rows), WHOLE_SHEET.rowCount) - 1,
+      column: Math.min(start.column + (isFilled ? across : columns), WHOLE_SHEET.columnCount) - 1,
+    }
+    return { target: { start, end: last }, isChosen: last.row === end.row && last.column === end.column }
   }
 
   /**
@@ -713,7 +721,7 @@ export function useGridClipboard(
     const cells = withCodes(sheet.value.cells, selection.range.value.start, whole)
     const stretches = shownStretches(cells.length)
     if (stretches) return pasteBetweenHidden(cells, stretches, from, translateFormulas)
-    const { target, isOne } = targetOf(cells.length, width)
+    const { target, isChosen } = targetOf(cells.length, width)
     const { start } = target
     const sheetId = sheet.value.id
     const actions: SpreadsheetAction[] = [
@@ -733,7 +741,7 @@ export function useGridClipboard(
       ...(merges.length ? [] : tableGrowth(target, (row) => cells[row % cells.length]!.some(hasContent))),
     ]
     if (!(await applyKeepingSource(actions))) return false
-    if (isOne) selectBlock(start, target)
+    if (!isChosen) selectBlock(start, target)
     return true
   }
 
@@ -772,7 +780,7 @@ export function useGridClipboard(
       Math.max(1, from.end.row - from.start.row + 1 - left),
       from.end.column - from.start.column + 1,
     ]
-    const { target, isOne } = options.transpose ? targetOf(width, height) : targetOf(height, width)
+    const { target, isChosen } = options.transpose ? targetOf(width, height) : targetOf(height, width)
     const stretches = shownStretches(options.transpose ? width : height)
     if (stretches) {
       const actions = stretches.map(([first, last], index): SpreadsheetAction => {
@@ -809,13 +817,13 @@ export function useGridClipboard(
         sourceSheet,
         sourceRange,
         targetSheet: sheet.value.id,
-        targetRange: formatRangeAddress(isOne ? { start: target.start, end: target.start } : target),
+        targetRange: formatRangeAddress(target),
         onlyShown: true,
         ...options,
       },
       ...(copiesContent && !hasMerges ? tableGrowth(target, isFilled) : []),
     ])
-    if (done && isOne) selectBlock(target.start, target)
+    if (done && !isChosen) selectBlock(target.start, target)
     return done
   }
 
