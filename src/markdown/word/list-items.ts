@@ -50,32 +50,51 @@ export function moveItems({ blocks }: WordDocument, command: DocxCommand<'paragr
  * nothing left.
  */
 export function settleItems({ blocks }: WordDocument, blockId: string): DocxCommand[] {
+  const around = listAround(blocks, blockId)
+  const moved = moveBelowItems(around)
+  if (moved.length) return moved
   const commands: DocxCommand[] = []
   /** The level of each list so far, and those that end with the item around them. */
   const levels = new Map<string, number>()
   const ended = new Set<string>()
   /** The lists that an item can go on with, from the outermost. */
   let open: { readonly type: string; readonly listId: string }[] = []
-  for (const item of listAround(blocks, blockId)) {
+  for (const item of around) {
     if (!isListItem(item) || item.listId === undefined) {
       if (!isListText(item)) open = []
       continue
     }
-    const [blockIds, type] = [[item.id], listTypeOf(item)]
-    const level = Math.min(levelOf(item), open.length)
+    const [blockIds, type, level] = [[item.id], listTypeOf(item), levelOf(item)]
     const beside = open[level]
     const isNext = beside?.type === type
     const listId = isNext ? beside.listId : item.listId
     open = [...open.slice(0, level), { type, listId }]
-    if (listId !== item.listId || level !== levelOf(item)) {
-      commands.push({ type: 'paragraph.list', action: 'apply', blockIds, listId, level })
-    }
+    if (listId !== item.listId) commands.push({ type: 'paragraph.list', action: 'apply', blockIds, listId, level })
     for (const [id, inner] of levels) if (inner > level) ended.add(id)
     // Levels of one list begin anew by themselves.
     if (!isNext && ended.has(listId) && !open.slice(0, level).some((outer) => outer.listId === listId)) {
       return [...commands, { type: 'paragraph.list', action: 'startNew', blockIds, startAt: 1 }]
     }
     levels.set(listId, level)
+  }
+  return commands
+}
+
+/** Items whose own one is gone move out together, so that they stay beside each other. */
+function moveBelowItems(around: readonly WordBlock[]): DocxCommand[] {
+  const commands: DocxCommand[] = []
+  /** The levels of the items around the next one, from the outermost. */
+  let outer: number[] = []
+  for (const item of around) {
+    if (!isListItem(item) || item.listId === undefined) {
+      if (!isListText(item)) outer = []
+      continue
+    }
+    const { id, listId } = item
+    outer = outer.filter((level) => level < levelOf(item))
+    const level = outer.length
+    if (level < levelOf(item)) commands.push({ type: 'paragraph.list', action: 'apply', blockIds: [id], listId, level })
+    outer.push(levelOf(item))
   }
   return commands
 }

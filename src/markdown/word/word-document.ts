@@ -143,6 +143,7 @@ const partsItems = (command: DocxCommand): boolean =>
   command.type === 'paragraph.list' ||
   command.type === 'paragraph.merge' ||
   command.type === 'paragraph.delete' ||
+  (command.type === 'paragraph.format' && command.format.listType !== undefined) ||
   (command.type === 'text.delete' && command.range.anchor.blockId !== command.range.focus.blockId)
 
 /** An empty line below a block, with the caret in it. */
@@ -415,7 +416,6 @@ export class MarkdownWordDocument {
     const { listType: current, listLevel = 0 } = this.controller.getSelectionFormat()
     const isList = current !== listType
     this.format(isList ? { listType, listLevel: current ? listLevel : 0 } : { listType: null })
-    if (isList) this.settleLists()
     if (!current !== !this.listType) this.dressList(isList)
     else this.dressInserted()
   }

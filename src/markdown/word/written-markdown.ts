@@ -177,7 +177,11 @@ export class WrittenMarkdown {
     function* standing(from: number): Iterable<Entry> {
       for (let at = from; at < blocks.length; at++) {
         const block = blocks[at]!
-        yield { gap: '', text: '', prefix: '', ...old[places.get(block.id) ?? -1], block }
+        const entry = old[places.get(block.id) ?? -1]
+        // The mark of an item that moves in or out, too, goes with it.
+        const isMoving =
+          entry && isListItem(entry.block) && isListItem(block) && levelOf(entry.block) !== levelOf(block)
+        yield { gap: '', text: '', ...entry, prefix: isMoving ? '' : (entry?.prefix ?? ''), block }
       }
       yield* rest()
     }
@@ -401,8 +405,9 @@ export class WrittenMarkdown {
     const sibling = above ?? (below && widthOf(below.indent) >= widthOf(inner) ? below : undefined)
     const outer = continued(sibling?.indent ?? inner)
     if (sibling?.type !== type) return `${outer}${type === 'bullet' ? '-' : this.firstNumber(block, written, first)} `
-    const next = above && this.nextNumber(written, first, level, this.nextItem(following, level))
-    const mark = next === undefined ? sibling.mark : `${next}${sibling.mark.slice(-1)}`
+    if (type === 'bullet') return outer + sibling.mark + sibling.room
+    const next = this.nextNumber(written, first, level, this.nextItem(following, level))
+    const mark = `${next ?? this.firstNumberOf(block, written, first)}${sibling.mark.slice(-1)}`
     return outer + mark + sibling.room
   }
 
