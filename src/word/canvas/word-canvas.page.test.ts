@@ -425,15 +425,24 @@ test('a picture behind the text is selected beside the letters, and not through 
 })
 
 test('a banner behind the text is selected in the margin, too, where the header lies over it', async () => {
-  const place = { wrap: 'behindText', verticalPosition: { relativeTo: 'page', offsetPx: 30 } } as const
-  const banner = { id: 'banner', type: 'inlinePicture', src: PIXEL, widthPx: 300, heightPx: 120, ...place } as const
-  const { events, host } = await mountCanvas([{ ...createParagraph('p'), children: [banner] }])
+  const behind = { wrap: 'behindText', verticalPosition: { relativeTo: 'page', offsetPx: 30 } } as const
+  const banner = { id: 'banner', type: 'inlinePicture', src: PIXEL, widthPx: 300, heightPx: 120, ...behind } as const
+  const { events, host } = await mountCanvas([{ ...createParagraph('p'), children: [banner] }, ...paragraphs('ab')])
   const { left, top } = host.querySelector('[data-word-header-footer=header]')!.getBoundingClientRect()
   const [clientX, clientY] = [left + 40, top + 6]
   const header = document.elementFromPoint(clientX, clientY)!
   expect(header.closest('[data-word-header-footer]')).not.toBeNull()
-  header.dispatchEvent(new MouseEvent('click', { clientX, clientY, detail: 1, bubbles: true }))
-  expect(events).toEqual([['objectSelect', 'banner', 'p', expect.anything()]])
+  const place = { clientX, clientY, detail: 1, bubbles: true }
+  header.dispatchEvent(new MouseEvent('click', place))
+  const isSelected = [['objectSelect', 'banner', 'p', expect.anything()]]
+  expect(events).toEqual(isSelected)
+
+  // Also while text is marked, which a press there leaves alone.
+  getSelection()!.selectAllChildren(host.querySelector('[data-word-block-id=p0]')!)
+  events.length = 0
+  header.dispatchEvent(new PointerEvent('pointerdown', place))
+  header.dispatchEvent(new MouseEvent('click', place))
+  expect(events).toEqual(isSelected)
 })
 
 test('a caret on a page far away is shown when somebody has put it there, and only then', async () => {

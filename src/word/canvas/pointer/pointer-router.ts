@@ -35,6 +35,8 @@ function bookmarkOf(target: string | undefined): string | undefined {
 export interface PointerRouterPorts extends CanvasPorts {
   /** Answers whether it took the click. */
   readonly checkBoxClick: (event: MouseEvent) => boolean
+  /** Whether the pointer was pressed elsewhere than where it is now. */
+  readonly isDragged: (x: number, y: number) => boolean
   readonly suppressDomSelection: () => void
 }
 
@@ -112,8 +114,10 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
     if (!target || (!isReadonly() && selectMathSlotFromEvent(event))) return
     if (followLink(event)) return
     if (isReadonly() && !props.readonlyObjectSelection) return
-    // Who marks text ends beside it, too.
-    const isClick = event.detail < 2 && getSelection()?.isCollapsed !== false
+    // Who marks text ends beside it, too. A press on a header leaves what was marked before.
+    const marksText = () =>
+      getSelection()?.isCollapsed === false && (event.shiftKey || ports.isDragged(event.clientX, event.clientY))
+    const isClick = event.detail < 2 && !marksText()
     const object = objectAround(target) ?? (isClick ? objectAround(elementBehindText(event, OBJECT)) : undefined)
     if (!object) {
       if (isReadonly() && props.selection?.kind === 'object') emit('selectionChange', null)

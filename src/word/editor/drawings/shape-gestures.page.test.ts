@@ -87,6 +87,10 @@ test('dragging over the words of a text box in a line marks them, also where the
   await expect.element(page.getByRole('group', { name: 'Text of the shape' })).toBeVisible()
   await userEvent.keyboard('Open on ')
   await expect.poll(() => node().elements[0]!.text).toBe('Open on \nFri')
+  // Only what is typed below the shape has a ground of its own.
+  const ground = () =>
+    parseFloat(getComputedStyle(document.querySelector('.qrn-kit-docx-shape-text')!).backgroundPositionY)
+  await expect.poll(() => Math.abs(frame().getBoundingClientRect().height - ground())).toBeLessThan(2)
 })
 
 test('a shape beside text is dragged without being chosen first, and goes on by the arrow keys', async () => {
