@@ -14,6 +14,8 @@ async function shareWorkbook(cells: Parameters<typeof sessionOf>[0]) {
   const service = new TestService({ format: 'xlsx' })
   const open = async (name: string, collaborationState?: Uint8Array) => {
     const host = document.body.appendChild(document.createElement('div'))
+    // Locators name it by its words, if it has no id, and these change.
+    host.id = `editor-${name}`
     host.style.height = '600px'
     const editor = mount(XlsxEditor, {
       attachTo: host,

@@ -376,6 +376,17 @@ export class DocxCollaboration {
     return this.gate.pendingBlockIds
   }
 
+  /** Runs a change that isn't made where the person is writing: what they type next still belongs to their last letters. */
+  readonly writeAside = (change: () => void): void => {
+    const { isWritingOn } = this
+    this.isWritingOn = false
+    try {
+      change()
+    } finally {
+      this.isWritingOn = isWritingOn
+    }
+  }
+
   private plan(transaction: RemoteTransaction): PlannedChange<WordTransaction> {
     const { collaboration } = this.controller
     const isOwn = transaction.participantId === this.adapter.participantId

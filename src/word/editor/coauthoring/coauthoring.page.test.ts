@@ -11,7 +11,7 @@ afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
 
 async function open(source: Uint8Array<ArrayBuffer>, onSelectionChange: (selection: unknown) => void = () => {}) {
   const host = document.body.appendChild(document.createElement('div'))
-  // Locators name it by its place among others, if it has no id, and the first dialog or hint comes between them.
+  // Locators name it by its words, if it has no id, and these change.
   host.id = `editor-${cleanups.length}`
   host.style.height = '600px'
   const props = { source: source.slice(), fileName: 'harbour.docx', comments: true, onSelectionChange }

@@ -20,7 +20,14 @@ export interface DocxTypedTexts extends Pick<TypedTexts<Place>, 'keep' | 'isWait
 /** What was typed into a shared document, and has to wait until others pause. */
 export function useDocxTypedTexts(
   controller: WordEditorController,
-  client: () => { readonly ended: boolean; canEdit(id: string): boolean } | undefined,
+  client: () =>
+    | {
+        readonly ended: boolean
+        canEdit(id: string): boolean
+        /** Runs a change that comes while the person may be writing somewhere else. */
+        readonly writeAside?: (change: () => void) => void
+      }
+    | undefined,
   onGone?: (typed: { readonly to: string }) => void,
 ): DocxTypedTexts {
   const sharing = () => (client()?.ended === false ? client() : undefined)
@@ -36,27 +43,22 @@ export function useDocxTypedTexts(
       const document = controller.getDocument()
       const commands = typingCommands(document, place, text)
       if (commands.length === 0) return ''
-      const { anchor, focus } = controller.getSelection() ?? {}
       const before = stretchText(document, place.blockIds) ?? ''
       const [paragraph] = beginnings(document, place)
       /** Whoever has typed on somewhere else stays there. */
-      const kept = (position: WordPosition): WordPosition => {
+      const kept = (position: WordPosition): WordPosition | undefined => {
         if (position.blockId !== paragraph?.blockId) return position
-        return { ...position, offset: placeBehind(position.offset, changesBetween(before, text)) }
+        const offset = placeBehind(position.offset, changesBetween(before, text))
+        return fits(controller.getDocument(), position.blockId, offset) ? { ...position, offset } : undefined
       }
+      const write = () => controller.collaboration.batchChanges(() => void controller.transact(commands), kept)
+      const { writeAside = (run: () => void) => run() } = sharing() ?? {}
       try {
-        controller.transact(commands)
+        writeAside(write)
       } catch (error) {
         // Others have come back meanwhile.
         if (error instanceof WordEditorError && error.code === 'PermissionDenied') return undefined
         throw error
-      }
-      const stays = anchor && focus && { anchor: kept(anchor), focus: kept(focus) }
-      if (
-        stays &&
-        Object.values(stays).every(({ blockId, offset }) => fits(controller.getDocument(), blockId, offset))
-      ) {
-        controller.execute({ type: 'selection.set', selection: stays })
       }
       return ''
     },

@@ -19,7 +19,8 @@ import { createDocxPresenceStore, holderName } from './presence-store'
 import { useDocxTypedTexts } from './typed-texts'
 
 /** A shared session, whoever carries its messages. */
-type Sharing = Pick<DocxCollaboration, 'ended' | 'latestEdit' | 'exclusiveSession' | 'canEdit' | 'leave'>
+type Sharing = Pick<DocxCollaboration, 'ended' | 'latestEdit' | 'exclusiveSession' | 'canEdit' | 'leave'> &
+  Partial<Pick<DocxCollaboration, 'writeAside'>>
 
 export interface DocxCoauthoring {
   /** Shares the open document. Fails when it is shared already. */

@@ -121,14 +121,23 @@ test('what is typed while others write goes back as one, and comes again as one'
   )
 })
 
-test('undo refuses where somebody has replaced what was written', async () => {
-  const { ann, bob } = await openShared(['One'])
+test('undo refuses where somebody has replaced what was written, and then goes on to what was done before', async () => {
+  const { ann, bob } = await openShared(['One', 'Two'])
+  send(bob, { transaction: ann.execute(insert('p2', 3, '!')) })
   send(bob, { transaction: ann.execute(insert('p1', 3, ' two')) })
   send(ann, { transaction: bob.execute({ type: 'text.delete', range: span(5, 7) }) })
-  expect(() => ann.undo()).toThrow(
-    expect.objectContaining({ details: expect.objectContaining({ reason: 'historyConflict' }) }),
-  )
-  expect(textsOf(ann)).toEqual(['One t'])
+  const refused = expect.objectContaining({ details: expect.objectContaining({ reason: 'historyConflict' }) })
+  expect(() => ann.undo()).toThrow(refused)
+  expect(textsOf(ann)).toEqual(['One t', 'Two!'])
+  const step = ann.undo()
+  send(bob, { transaction: { ...step, intents: step.replicatedIntents! } })
+  expect([ann, bob].map(textsOf)).toEqual([
+    ['One t', 'Two'],
+    ['One t', 'Two'],
+  ])
+  expect(() => ann.undo()).toThrow(refused)
+  ann.redo()
+  expect(textsOf(ann)).toEqual(['One t', 'Two!'])
 })
 
 test('undo leaves alone what others have written in other cells of the table', async () => {

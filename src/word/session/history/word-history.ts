@@ -22,7 +22,7 @@ import { changedBlocks } from './changed-blocks'
 import { withPresentLists } from './list-names'
 import { withOthersWork } from './others-work'
 import { removeFromLog, returnToLog, startOfStep } from './session-log'
-import { mergeEntries } from './typing-coalescing'
+import { historyEntryKey, mergeEntries } from './typing-coalescing'
 
 type Direction = 'undo' | 'redo'
 
@@ -35,18 +35,40 @@ export interface HistoryPorts {
  * afterwards a step restores what it had changed, and refuses when somebody else changed that since.
  */
 export class WordHistory {
+  /** Steps that others' changes keep from being made. Whoever wanted to make them was told. */
+  private readonly refused = new Set<string>()
+
   constructor(
     private readonly state: EditingState,
     private readonly ports: HistoryPorts,
   ) {}
 
   undo(options: TransactionOptions = {}): WordTransaction {
-    this.joinParts(this.placeOfNext('undo', options))
-    return this.step('undo', options)
+    return this.stepPast('undo', options)
   }
 
   redo(options: TransactionOptions = {}): WordTransaction {
-    return this.step('redo', options)
+    return this.stepPast('redo', options)
+  }
+
+  /** Whoever knows already that a step can't be made comes to the one behind it. */
+  private stepPast(direction: Direction, options: TransactionOptions): WordTransaction {
+    let place = this.placeOfNext(direction, options)
+    for (;;) {
+      if (direction === 'undo') place = this.joinParts(place)
+      const entry = this.stackOf(direction)[place]
+      try {
+        return this.step(direction, options, place)
+      } catch (error) {
+        const isOverwriting = error instanceof WordEditorError && error.details?.reason === 'historyConflict'
+        if (!entry || !isOverwriting || options.source === 'ai') throw error
+        const key = historyEntryKey(entry)
+        const isKnown = this.refused.has(key)
+        this.refused.add(key)
+        if (!isKnown || place === 0) throw error
+        place--
+      }
+    }
   }
 
   nextStep(direction: Direction, options: TransactionOptions): HistoryEntry | undefined {
@@ -70,8 +92,8 @@ export class WordHistory {
     })
   }
 
-  /** Typing between which others' changes came becomes one step, without what they did. */
-  private joinParts(last: number): void {
+  /** Typing between which others' changes came becomes one step, without what they did. Tells where that stands. */
+  private joinParts(last: number): number {
     const { state } = this
     const { undoStack, kernel } = state
     const parts: HistoryEntry[] = []
@@ -88,19 +110,20 @@ export class WordHistory {
       }
       parts.unshift(entry)
     }
-    if (parts.length < 2) return
+    if (parts.length < 2) return last
     const whole = parts.reduce((previous, next) => mergeEntries(previous, next))
     const joined: HistoryEntry = { ...whole, before: document, after: state.document }
     for (const part of parts) removeFromLog(state, part)
     returnToLog(state, joined)
-    undoStack.splice(last + 1 - parts.length, parts.length, joined)
+    const place = last + 1 - parts.length
+    undoStack.splice(place, parts.length, joined)
+    return place
   }
 
-  private step(direction: Direction, options: TransactionOptions): WordTransaction {
+  private step(direction: Direction, options: TransactionOptions, place: number): WordTransaction {
     const { state, ports } = this
     const isUndo = direction === 'undo'
     const [from, to] = isUndo ? [state.undoStack, state.redoStack] : [state.redoStack, state.undoStack]
-    const place = this.placeOfNext(direction, options)
     const entry = from[place]
     if (!entry) {
       if (from.length > 0) {
