@@ -18,6 +18,7 @@ import { noteCommands } from './notes'
 import { objectCommands } from './objects'
 import { paragraphCommands } from './paragraphs'
 import { pageCommands } from './keyed-pages'
+import { replacingCommands } from './replace-all'
 import { reviewCommands } from './review'
 import { sectionCommands } from './sections'
 import { styleCommands } from './styles'
@@ -31,6 +32,7 @@ type SessionCommand = 'selection.set' | 'history.undo' | 'history.redo'
 /** The session works on its own history and selection; the kernel runs all else. A new family joins here. */
 export const commandHandlers: Required<Omit<CommandFamily, SessionCommand>> & CommandFamily = {
   ...textCommands,
+  ...replacingCommands,
   'document.insert': runInsertDocument,
   ...chunkCommands,
   ...paragraphCommands,

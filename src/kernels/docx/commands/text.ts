@@ -1,14 +1,11 @@
 import { KernelFailure } from '@/kernels/frame'
-import { placeAfter, type TextChange } from '@/text/differences'
 import {
   childrenOf,
   collectTextSpans,
-  compileFindQuery,
   formatAtOffset,
   type InlineNode,
   inlineLength,
   isBoxSign,
-  OBJECT_CHARACTER,
   type ParagraphBlock,
   paragraphsOf,
   paragraphText,
@@ -186,8 +183,6 @@ function withoutIdleSwitches(
   return { ...change, ...Object.fromEntries(off.filter((name) => !styled[name]).map((name) => [name, null])) }
 }
 
-const withoutObjects = (text: string) => text.replaceAll(OBJECT_CHARACTER, '')
-
 type Transform = 'upper' | 'lower' | 'title' | 'toggle'
 
 const isLetter = (character: string) => character.toLowerCase() !== character.toUpperCase()
@@ -327,58 +322,6 @@ export const textCommands = {
       }
     }
     edit.selection = selection
-  },
-
-  'text.replaceAll'(edit, { query, replacement, options, scope }) {
-    if (query.trim() === '') return
-    const expression = compileFindQuery(query, options)
-    const single = new RegExp(expression.source, expression.flags.replace('g', ''))
-    const range = (scope as { readonly range?: TextRange } | undefined)?.range
-    const spans = range
-      ? edit.spans(range)
-      : // Lists are made of the text, and follow it when they are updated.
-        paragraphsOf(edit.document)
-          .filter(({ generatedList }) => !generatedList)
-          .map((paragraph) => ({ paragraph, from: 0, to: Infinity }))
-    const { selection } = edit
-    const replaced = new Map<string, readonly TextChange[]>()
-    let locked: TextRange | undefined
-    for (const { paragraph, from, to } of spans) {
-      const text = paragraphText(paragraph)
-      const matches = Array.from(text.matchAll(expression)).filter(
-        ({ 0: found, index }) => withoutObjects(found) !== '' && index >= from && index + found.length <= to,
-      )
-      if (matches.length === 0) continue
-      const isLocked = edit.lockTest(paragraph)
-      const places: { from: number; to: number; text: string }[] = []
-      for (const { 0: found, index } of matches.toReversed()) {
-        const end = index + found.length
-        if (isLocked(index, end)) {
-          locked = {
-            anchor: { blockId: paragraph.id, offset: index },
-            focus: { blockId: paragraph.id, offset: end },
-          }
-          continue
-        }
-        // A pattern's replacement may refer to what it has found.
-        const text = options?.useRegExp ? withoutObjects(found.replace(single, replacement)) : replacement
-        places.push({ from: index, to: end, text })
-      }
-      if (places.length === 0) continue
-      edit.replaceTexts(paragraph.id, places)
-      const changes = places.map(({ from: start, to: end, text }) => ({ start, end, text }))
-      replaced.set(paragraph.id, changes.toReversed())
-    }
-    // Locked places are left out; where there are no others, that is said.
-    if (locked && replaced.size === 0) edit.checkRange(locked)
-    // Whoever replaces words everywhere stays where they are.
-    const place = ({ blockId, offset }: WordPosition) => ({
-      blockId,
-      offset: placeAfter(offset, replaced.get(blockId) ?? []),
-    })
-    if (!range && selection) {
-      edit.selection = { ...selection, anchor: place(selection.anchor), focus: place(selection.focus) }
-    }
   },
 
   'break.insert'(edit, { at, breakType }) {

@@ -518,8 +518,16 @@ export class DocumentEdit {
     this.shortened.add(blockId)
     const children = this.isTracked
       ? deleteTracked(paragraph.children, start, end, this.changeAuthor)
-      : removeRange(paragraph.children, start, end, (node) => isFormOnly(this.units) && isFormText(node))
+      : removeRange(paragraph.children, start, end, (node) => this.staysEmpty(node))
     this.setContent(paragraph, children)
+  }
+
+  /** Fields of a form, and controls that are locked against removal. */
+  private staysEmpty(node: InlineNode): boolean {
+    if (isFormOnly(this.units))
+      return isFormText(node) || (node.type === 'inlineGroup' && node.contentControlId !== undefined)
+    if (node.type !== 'inlineGroup' || node.contentControlId === undefined) return false
+    return this.units.contentControls.some(({ id, lock }) => id === node.contentControlId && lock?.startsWith('sdt'))
   }
 
   /**

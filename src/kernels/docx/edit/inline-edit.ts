@@ -201,10 +201,15 @@ export function changeRange(
 /** Marks of ranges and pieces of field codes that go on elsewhere: what holds them may go, they may not. */
 function isMark(node: InlineNode): boolean {
   if (node.type === 'commentAnchor' || isDeletion(node)) return true
-  return node.type === 'inlineGroup' && (node.contentControlId !== undefined || node.children.length === 0)
+  return node.type === 'inlineGroup' && node.contentControlId === undefined && node.children.length === 0
 }
 
-/** Removes what lies in a range, containers that it empties too, but for those that are `kept`. Text keeps its identity. */
+const isControl = (node: InlineNode) => node.type === 'inlineGroup' && node.contentControlId !== undefined
+
+/**
+ * Removes what lies in a range, containers that it empties too, but for those that are `kept`. A content control goes with
+ * the text round it; it stays to be filled anew where only its own text goes. Text keeps its identity.
+ */
 export function removeRange(
   nodes: Nodes,
   from: number,
@@ -225,7 +230,9 @@ export function removeRange(
       const children = childrenOf(node)
       if (children) {
         const rest = isDeletion(node) ? children : removeRange(children, from - start, to - start, kept)
-        if (rest.length > 0 || isMark(node) || kept(node)) out.push(rest === children ? node : withChildren(node, rest))
+        const isOwnText = from >= start && to <= end
+        if (rest.length > 0 || isMark(node) || (isControl(node) && isOwnText) || kept(node))
+          out.push(rest === children ? node : withChildren(node, rest))
       }
     }
     start = end

@@ -150,7 +150,9 @@ function finish(edit: DocumentEdit, before: Snapshot, defersLabels: boolean): Bo
   let body = compareBodies(before.blocks, edit.blocks.list)
   if (!edit.isRestoring && stackNewObjects(edit.blocks, body)) body = compareBodies(before.blocks, edit.blocks.list)
   dropLostRecords(edit, body, before.units)
-  if (!edit.isRestoring) noteAnswers(edit, body, before.units.contentControls)
+  if (!edit.isRestoring && noteAnswers(edit, body, before.units.contentControls)) {
+    body = compareBodies(before.blocks, edit.blocks.list)
+  }
   if (!edit.isRestoring && updateFormSums(edit, body)) body = compareBodies(before.blocks, edit.blocks.list)
   orderNotes(edit, before, body)
   if (defersLabels || !needsNewLabels(edit, before, body)) return body

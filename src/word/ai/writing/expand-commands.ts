@@ -21,7 +21,7 @@ import {
 } from '@/word/model'
 import { invalid, placeError, refusal } from '../errors'
 import { captionInsertStep } from '../references/caption-insertion'
-import { changesAroundControls, replacedAroundControls } from './around-controls'
+import { assertControlsStay, rewritingAroundControls } from './around-controls'
 import { pageOf, tableOf, type WrittenTable } from './content-model'
 import { expandHeaderFooter, expandHeaderFooterReplacement } from './header-footer-text'
 import { assertNoName, fillControl } from './control-value'
@@ -158,7 +158,7 @@ function rewriteAroundControls(
   paragraph: ParagraphBlock,
   text: string,
 ): DocxCommand[] | undefined {
-  const around = changesAroundControls(document, paragraph, text)
+  const around = rewritingAroundControls(document, paragraph, text)
   const change = ({ start, old, next }: { readonly start: number; readonly old: string; readonly next: string }) =>
     changeWords(document, paragraph.id, start, old, next)
   return around && [...around.words.toReversed().flatMap(change), ...around.fills]
@@ -176,11 +176,8 @@ function replaceAll({ document, before, notes }: Expansion, command: DocxCommand
       `text.replaceAll found no ${JSON.stringify(query)} in the body. text.find looks in headers, footers and notes, too.`,
     )
   }
-  // Beside fields and objects the command itself leaves more as it is.
-  const controlled = replacedAroundControls(document, command, before).filter(
-    ({ paragraph }) => !contains(paragraph.children, ({ type }) => type === 'field' || OBJECTS.has(type)),
-  )
-  return [...controlled.flatMap(({ paragraph, text }) => rewriteAroundControls(document, paragraph, text)!), command]
+  assertControlsStay(document, command, before)
+  return [command]
 }
 
 /** Exchanges text and keeps the comments and bookmarks that stood at what goes. */

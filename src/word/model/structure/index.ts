@@ -1,3 +1,4 @@
+export * from './around-controls'
 export * from './chapter'
 export * from './inline-control'
 export * from './table-draft'
