@@ -381,6 +381,14 @@ test('lines hold on to the outline of a shape that becomes another one', () => {
   expect(top).toEqual({ x: 0.5, y: 0 })
   expect(bottom.y).toBeCloseTo(0.83)
   expect(moved).toMatchObject({ elementId: line.id, changes: { fromConnectionPosition: bottom } })
+  selection.elements.value = [
+    shape(0, 100, 144, 54, { text: 'Second check' }),
+    shape(0, 0, 144, 108, { text: 'Fine?' }),
+  ]
+  changeShape(editor, 'flowChartDecision', 'Decision')
+  const [flat, high] = run.mock.lastCall![0]
+  expect(flat.changes).toMatchObject({ y: 73, height: 108 })
+  expect(high.changes).not.toHaveProperty('height')
 })
 
 test('lines and letters can be seen on white paper and on shapes in every look that is offered', () => {

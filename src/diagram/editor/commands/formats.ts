@@ -164,6 +164,18 @@ export function patchTextMargin(editor: DiagramEditor, side: keyof VsdxTextMargi
   )
 }
 
+/** As high as the decisions that are offered, for their width. */
+const DECISION_HEIGHT = 0.75
+
+/** Decisions have half the room for words that boxes have: a flat box gets higher as it becomes one. */
+function roomForWords(shape: VsdxShape, shapeType: string): VsdxElementChanges | undefined {
+  const { y, width, height, text } = shape
+  const isFlat = height < width * DECISION_HEIGHT
+  if (!isFlat || !text || shapeType !== 'flowChartDecision' || shape.shapeType === shapeType) return undefined
+  const next = Math.min(width * DECISION_HEIGHT, 2 * height)
+  return { y: y - (next - height) / 2, height: next }
+}
+
 /** Drawn from its new type from now on, no more from a master's outline, on which lines hold on to it as well. */
 export function changeShape(editor: DiagramEditor, shapeType: string, name: string): void {
   const outline = connectionPointsOf(parsePathData(presetOutline({ shapeType, width: 100, height: 100 })))
@@ -185,6 +197,7 @@ export function changeShape(editor: DiagramEditor, shapeType: string, name: stri
   const changesOf = (shape: VsdxElement): VsdxElementChanges | undefined =>
     shape.kind === 'shape'
       ? {
+          ...roomForWords(shape, shapeType),
           shapeType,
           name,
           connectionPoints: (shape.connectionPoints?.length ? shape.connectionPoints : SIDE_MIDDLES).map(placed),

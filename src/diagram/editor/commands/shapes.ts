@@ -1,7 +1,7 @@
 import { beneathShapes, isBareGroup, type Point, shapeFromPreset, type ShapePreset, type VsdxShape } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { shapeEditing } from '../geometry/shape-editing'
-import { laneBefore, laneBeneath, laneBesideActions } from '../stage/lanes'
+import { laneBefore, laneBesideActions, laneBesideDropped } from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'
 import { drawingCommands, isUnlocked, isWritable } from './conditions'
 import { dressed } from './themes'
@@ -27,7 +27,7 @@ export function insertShapePreset(
   const identity = editor.nextIdentity('shape')
   const shape = dressed(editor, shapeFromPreset(preset, page, identity, at))
   const growsPage = editor.view.autoSizePage.value
-  const beneath = isAnywhere ? laneBefore(page, shape, editor.selection.elements.value) : laneBeneath(page, shape)
+  const beneath = isAnywhere ? laneBefore(page, shape, editor.selection.elements.value) : laneBesideDropped(page, shape)
   const lane = beneath && laneBesideActions({ page, ...beneath, identity, text: preset.defaultText ?? '', growsPage })
   const element = beneathShapes(page.elements, shape)
   const growth = growsPage ? growthActions(page, [element]) : []

@@ -43,6 +43,7 @@ import { applyFormatPainter, carriedFormat } from '../commands/formats'
 import { applyLayoutPreview } from '../commands/layout'
 import type { DiagramEditor } from '../editor-context'
 import { type ConnectorEnd, endNear, facing, glueChanges } from './connector-ends'
+import { type HangingLines, hangingLines, kinksIn } from './kinks'
 import {
   laneJoinActions,
   laneOrderActions,
@@ -199,7 +200,9 @@ export function useStageGestures(
   const stepped = (place: number) => Math.round(place / GRID) * GRID
 
   function referencesFor(moved: readonly VsdxElement[], movingIds: ReadonlySet<string>, isCopying = false) {
-    const elements = shownElements()
+    // Lines that hang on what is moved go along with it.
+    const lines = isCopying ? undefined : hangingLines(current(), movingIds)
+    const elements = shownElements().filter(({ id }) => !lines?.has(id))
     const partners = snapPartners(elements, moved)
     // Lanes keep their line, also where the middle of the page is nearer.
     const { width, height } = partners === elements ? current() : { width: Infinity, height: Infinity }
@@ -257,6 +260,22 @@ export function useStageGestures(
       { type: 'elements.move', pageId, elementIds, dx: way.x, dy: way.y },
       ...passedLines(current(), (id) => (movedIds.has(id) ? way : undefined)),
     ]
+    let lines: HangingLines | undefined
+    /** What there is shown, after the last few pixels to where the lines to other elements run straight. */
+    const shown = (now: PointerEvent, isStraight: boolean) => {
+      const plain = plan!(moving())
+      if (now.altKey || !view.snapAndGlue.value || isCopying(now)) return plain
+      lines ??= hangingLines(current(), movedIds)
+      const { x, y } = kinksIn(plain, lines, stage.zoom.value)
+      const [across, down] = [isStraight && !way.x ? undefined : x, isStraight && !way.y ? undefined : y]
+      if (!across && !down) return plain
+      way = { x: way.x + (across?.way ?? 0), y: way.y + (down?.way ?? 0) }
+      if (view.showGuides.value) {
+        const { spacing: _, ...kept } = guides.value
+        guides.value = { ...kept, ...(across && { vertical: across.level }), ...(down && { horizontal: down.level }) }
+      }
+      return plan!(moving())
+    }
     let joins: readonly JoiningLine[] | undefined
     const isAlongLines = ({ x, y }: Point, { altKey }: PointerEvent): boolean => {
       if (altKey || !view.snapAndGlue.value) return false
@@ -280,7 +299,7 @@ export function useStageGestures(
         if (!isLive) offset.value = way
         else {
           plan ??= sketch.begin(current(), elementIds)
-          changes.value = way.x || way.y ? plan(moving()) : undefined
+          changes.value = way.x || way.y ? shown(now, isStraight) : undefined
         }
       },
       end(_, last) {

@@ -4,6 +4,7 @@ import {
   laneBefore,
   laneBeneath,
   laneBesideActions,
+  laneBesideDropped,
   laneCopyActions,
   laneJoinActions,
   laneOrderActions,
@@ -171,6 +172,8 @@ test.each([
     expect(laneBeneath(page, dropped)).toEqual({ lane: elements[1], direction })
     expect(laneBeneath(page, { ...dropped, y: 300 })).toEqual({ lane: elements[2], direction: 'down' })
     expect(laneBeneath(page, { ...dropped, y: 310 })).toBeUndefined()
+    expect(laneBesideDropped(page, { ...dropped, y: 310 })).toEqual({ lane: elements[2], direction: 'down' })
+    expect(laneBesideDropped(page, { ...dropped, y: 350 })).toBeUndefined()
     expect(laneBefore(page, dropped, [elements[0]!])).toEqual({ lane: elements[0], direction: 'down' })
     expect(laneBefore(page, dropped, [elements[3]!])).toEqual({ lane: elements[2], direction: 'down' })
   },

@@ -270,17 +270,19 @@ export interface NewLane {
   readonly growsPage: boolean
 }
 
-/** Beside which lane of a page a new one goes that is put upon others or right at their edge, and on which side. */
+/** Beside which lane of a page another one goes that is put upon others or right at their edge, and on which side. */
 export function laneBeneath(
   { elements }: Pick<VsdxPage, 'elements'>,
   added: VsdxElement,
+  /** How far from the edge that is, at most. */
+  gap = NEAR,
 ): Pick<NewLane, 'lane' | 'direction'> | undefined {
   const band = laneBand(added)
   if (!band || !isSwimlane(added)) return undefined
   const middleOf = ({ x, y, width, height }: VsdxElement) => ({ x: x + width / 2, y: y + height / 2 })
   const middle = middleOf(added)
   const { x, y, width, height } = added
-  const reach = { x: x - NEAR, y: y - NEAR, width: width + 2 * NEAR, height: height + 2 * NEAR }
+  const reach = { x: x - gap, y: y - gap, width: width + 2 * gap, height: height + 2 * gap }
   const isAcross = (lane: VsdxElement) =>
     band.axis === 'x'
       ? middle.x > lane.x && middle.x < lane.x + lane.width
@@ -302,6 +304,10 @@ export function laneBeneath(
   const [before, after] = band.axis === 'x' ? (['up', 'down'] as const) : (['left', 'right'] as const)
   return { lane, direction: way(lane) < 0 ? before : after }
 }
+
+/** The same for a new one, which is dropped by eye: what hardly leaves a gap goes beside the others. */
+export const laneBesideDropped = (page: Pick<VsdxPage, 'elements'>, added: VsdxElement) =>
+  laneBeneath(page, added, Math.min(added.width, added.height) / 3)
 
 /** The same for one that gets no place: it follows the chosen lane, or the last one of those upon which it would be put. */
 export function laneBefore(
