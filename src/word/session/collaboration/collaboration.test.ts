@@ -124,20 +124,23 @@ test('what is typed while others write goes back as one, and comes again as one'
 test('undo refuses where somebody has replaced what was written, and then goes on to what was done before', async () => {
   const { ann, bob } = await openShared(['One', 'Two'])
   send(bob, { transaction: ann.execute(insert('p2', 3, '!')) })
-  send(bob, { transaction: ann.execute(insert('p1', 3, ' two')) })
+  for (const [offset, text] of [
+    [3, ' t'],
+    [5, 'wo'],
+  ] as const) {
+    send(bob, { transaction: ann.execute(insert('p1', offset, text)) })
+    send(ann, { transaction: bob.execute(insert('p2', 0, '.')) })
+  }
   send(ann, { transaction: bob.execute({ type: 'text.delete', range: span(5, 7) }) })
   const refused = expect.objectContaining({ details: expect.objectContaining({ reason: 'historyConflict' }) })
   expect(() => ann.undo()).toThrow(refused)
-  expect(textsOf(ann)).toEqual(['One t', 'Two!'])
+  expect(textsOf(ann)).toEqual(['One t', '..Two!'])
   const step = ann.undo()
   send(bob, { transaction: { ...step, intents: step.replicatedIntents! } })
-  expect([ann, bob].map(textsOf)).toEqual([
-    ['One t', 'Two'],
-    ['One t', 'Two'],
-  ])
+  for (const one of [ann, bob]) expect(textsOf(one)).toEqual(['One t', '..Two'])
   expect(() => ann.undo()).toThrow(refused)
   ann.redo()
-  expect(textsOf(ann)).toEqual(['One t', 'Two!'])
+  expect(textsOf(ann)).toEqual(['One t', '..Two!'])
 })
 
 test('undo leaves alone what others have written in other cells of the table', async () => {

@@ -65,8 +65,8 @@ export class WordHistory {
         const key = historyEntryKey(entry)
         const isKnown = this.refused.has(key)
         this.refused.add(key)
-        if (!isKnown || place === 0) throw error
-        place--
+        place = startOfStep(this.stackOf(direction), place) - 1
+        if (!isKnown || place < 0) throw error
       }
     }
   }
