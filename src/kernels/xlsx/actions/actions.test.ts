@@ -281,6 +281,22 @@ describe('cells', () => {
       { A1: 1, A2: '=A1+1', C1: 11, D1: 22 },
     ],
     [
+      'formulas that a number is pasted over with an operation go on calculating',
+      { A1: 2, A2: 3, B1: '=A1+1', B2: '=A2+1', C1: 0.5 },
+      [
+        {
+          type: 'range.copy',
+          sourceSheet: sheet,
+          sourceRange: 'C1',
+          targetSheet: sheet,
+          targetRange: 'A1:B2',
+          mode: 'values',
+          operation: 'multiply',
+        },
+      ],
+      { A1: 1, A2: 1.5, B1: '=(A1+1)*0.5', B2: '=(A2+1)*0.5', C1: 0.5 },
+    ],
+    [
       'moved cells keep what they refer to, and others follow them',
       { ...column, C1: '=B1', C2: '=A1' },
       [{ type: 'range.move', sourceSheet: sheet, sourceRange: 'B1', targetSheet: sheet, targetAddress: 'D5' }],

@@ -96,6 +96,7 @@ export const copyHandlers: ActionHandlers = {
     // The source as it is now, whatever is written over it.
     context.workbook.keep()
     const from = context.sheet(sourceSheet)
+    const before = context.sheet(targetSheet)
     const to = context.edit(targetSheet)
     if (mode === 'columnWidths') {
       const last = target.left + width - 1
@@ -117,6 +118,7 @@ export const copyHandlers: ActionHandlers = {
     if (parts.content) releaseCovered(context, to, target)
     const outside = formulasOutside(context, from.key)
     const bound = rows && parts.content === 'formulas' ? formulasAboutRows(context, from, source, rows) : undefined
+    const combined = combinedFormulas(context, before)
     for (let row = target.top; row <= target.bottom; row++) {
       if (row % ROWS_AT_ONCE === 0) yield (row - target.top) / (target.bottom - target.top + 1)
       for (let column = target.left; column <= target.right; column++) {
@@ -132,11 +134,13 @@ export const copyHandlers: ActionHandlers = {
         )
           continue
         if (operation && parts.content) {
-          const result = combine(operation, to.cells.value(row, column), from.cells.value(sourceRow, sourceColumn))
+          const value = from.cells.value(sourceRow, sourceColumn)
+          const result = combine(operation, before.cells.value(row, column), value)
           if (result !== undefined) {
             if (!parts.style) inheritStyle(context, to, row, column)
             clearFormula(context, to, row, column)
             to.cells.setValue(row, column, result)
+            to.cells.setFormula(row, column, combined(row, column, operation, Number(value)))
             context.workbook.dirty.add(to.key, row, column)
           }
           if (parts.style) copyCell(context, from, sourceRow, sourceColumn, to, row, column, { style: true })
@@ -239,11 +243,28 @@ function limited(sheet: Sheet, area: Area): Area {
   }
 }
 
-function combine(
-  operation: 'add' | 'subtract' | 'multiply' | 'divide',
-  old: Scalar,
-  value: Scalar,
-): Scalar | undefined {
+const OPERATORS = { add: '+', subtract: '-', multiply: '*', divide: '/' } as const
+type Operation = keyof typeof OPERATORS
+
+/** Gives the formulas of cells with a number added to them, or what else was chosen; 0 for cells that have none of their own. */
+function combinedFormulas({ engine, workbook }: ActionContext, sheet: Sheet) {
+  const known = new Map<string, number>()
+  return (row: number, column: number, operation: Operation, value: number): number => {
+    const formula = sheet.cells.formula(row, column)
+    const isArray = [...sheet.arrays.values()].some(({ top, left }) => top === row && left === column)
+    if (formula <= 0 || isArray) return 0
+    const key = `${formula} ${value}`
+    let next = known.get(key)
+    if (next === undefined) {
+      const { kind } = workbook.formulas.get(formula)
+      const source = `(${engine.source(formula, row, column)})${OPERATORS[operation]}${String(value).toUpperCase()}`
+      known.set(key, (next = workbook.formulas.add({ source, row, column, kind })))
+    }
+    return next
+  }
+}
+
+function combine(operation: Operation, old: Scalar, value: Scalar): Scalar | undefined {
   const one = old ?? 0
   const other = value ?? 0
   if (typeof one !== 'number' || typeof other !== 'number') return undefined
