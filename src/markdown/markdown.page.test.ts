@@ -319,6 +319,31 @@ test('a line that was begun in one view is written on in the other', async () =>
   await expect.poll(content).toBe('one\n\ntwo\n\nthree')
 })
 
+test('each view goes on where the last one was read', async () => {
+  const { press, find } = await open(Array.from({ length: 300 }, (_, index) => `Paragraph ${index}.`).join('\n\n'))
+  /** The first paragraph in view. */
+  const read = (scroller: string) => () => {
+    const { top } = find(scroller).getBoundingClientRect()
+    const lines = [...find(scroller).querySelectorAll(':is(.cm-line, p, .qrn-kit-docx-word-paragraph)')]
+    const first = lines.find((line) => line.textContent && line.getBoundingClientRect().top >= top)
+    return Number(/\d+/.exec(first?.textContent ?? '')?.[0] ?? 0)
+  }
+  await press('Source', 'tab')
+  find('.cm-scroller').scrollTop = 6000
+  await expect.poll(read('.cm-scroller')).toBeGreaterThan(100)
+  const line = read('.cm-scroller')()
+  for (const [view, scroller] of [
+    ['Preview', '.qrn-kit-ui-markdown-preview'],
+    ['Source', '.cm-scroller'],
+    ['Side by side', '.qrn-kit-ui-markdown-preview'],
+    ['Preview', '.qrn-kit-ui-markdown-preview'],
+    ['Page', '.qrn-kit-docx-word-canvas'],
+  ] as const) {
+    await press(view, 'tab')
+    await expect.poll(() => Math.abs(read(scroller)() - line), { message: view }).toBeLessThan(view === 'Page' ? 20 : 8)
+  }
+})
+
 test('a picture that is clicked on the page is what Delete removes', async () => {
   const picture = Object.assign(document.createElement('canvas'), { width: 80, height: 60 }).toDataURL()
   const { content, find } = await open(`one\n\n![](${picture})\n\ntwo\n`, {}, { viewMode: 'word' })

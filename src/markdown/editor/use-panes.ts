@@ -54,6 +54,13 @@ export function usePanes(firstMode: MarkdownViewMode) {
       if (leading === 'source') preview.value.scrollToLine(sourceEditor.value.getTopLine())
       else sourceEditor.value.scrollToLine(preview.value.getTopLine())
     },
+    /** The line of the source at the upper edge; nothing while the page is shown. */
+    topLine: () => (sourceEditor.value ?? preview.value)?.getTopLine(),
+    /** The next view begins with the line that the last one showed there. */
+    goOnAtLine(line: number) {
+      sourceEditor.value?.startAtLine(line)
+      preview.value?.startAtLine(line)
+    },
     /** To be called when the preview shows another text: lines may have come or gone above. */
     async catchUp() {
       await nextTick()

@@ -382,6 +382,13 @@ export class SourceView {
     scrollDOM.scrollTop += documentTop + height - scrollDOM.getBoundingClientRect().top
   }
 
+  /** The same when the text was only just given, and lines have no heights yet. */
+  startAtLine(line: number): void {
+    const { doc } = this.view.state
+    const { from } = doc.line(Math.min(Math.max(Math.floor(line), 1), doc.lines))
+    this.view.dispatch({ effects: EditorView.scrollIntoView(from, { y: 'start', yMargin: 0 }) })
+  }
+
   destroy(): void {
     this.view.destroy()
   }
