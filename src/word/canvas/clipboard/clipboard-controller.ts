@@ -46,8 +46,8 @@ import {
   type WordDocument,
   type WordPosition,
   type WordSelection,
-  isFormOnly,
   mapInlineNodes,
+  takesWordsOnly,
 } from '@/word/model'
 import { withRoomForTexts } from '@/word/layout'
 import { withoutForbiddenCharacters } from '@/ooxml'
@@ -298,8 +298,8 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       const at = inCells ?? selectionCollapsePoint(document, selection)
       if (!at) return
 
-      // The fields of a form take words only, and in the look of the form.
-      if (plainText && isFormOnly(document)) return ports.replaceSelection(plain(plainText))
+      // Fields to fill in take words only, and in their own look.
+      if (plainText && takesWordsOnly(document, selection)) return ports.replaceSelection(plain(plainText))
       if (copied) {
         if (replaceEquation(copied.fragment)) return
         const wanted = isMatching ? matchingFragment(copied.fragment, document, at) : copied.fragment

@@ -1,10 +1,13 @@
 import { carriesPictures, dataTransferImages, writeClipboardContentToTransfer } from '@/ui/canvas'
 import {
+  blockPlainText,
   type ClipboardFragment,
   copyDraggedText,
   type DocxCommand,
   lettersOf,
   moveDraggedText,
+  promptAt,
+  takesWordsOnly,
   type TextRange,
   withLastEnd,
   type WordDocument,
@@ -13,7 +16,7 @@ import {
 import { wordAttributes as marks } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import type { ChosenParagraph } from '../selection/chosen-paragraph'
-import { type DocumentRanges, isCollapsed, isTextSelection } from '../selection/document-ranges'
+import { caretAt, type DocumentRanges, isCollapsed, isTextSelection } from '../selection/document-ranges'
 import { buildClipboardPayload } from './clipboard-payload'
 
 export interface DragPorts extends Pick<CanvasPorts, 'props' | 'emit'> {
@@ -31,6 +34,30 @@ interface Dragged {
   readonly document: WordDocument
   readonly range: TextRange
   readonly fragment: ClipboardFragment
+}
+
+/** What is dropped on a field to fill in comes as words, and answers its question. */
+function intoField(
+  document: WordDocument,
+  position: WordPosition,
+  commands: readonly DocxCommand[],
+  fragment: ClipboardFragment,
+): readonly DocxCommand[] {
+  const at = caretAt(position)
+  if (!takesWordsOnly(document, at)) return commands
+  const text = fragment.blocks
+    .map((block) => blockPlainText(block).replaceAll('\uFFFC', ''))
+    .join(' ')
+    .trim()
+  const asking = promptAt(document, at)?.control
+  return commands.flatMap((command): DocxCommand[] => {
+    if (command.type === 'fragment.insert') {
+      return asking
+        ? [{ type: 'contentControl.data.set', id: asking.id, values: [{ kind: 'text', text }] }]
+        : [{ type: 'text.insert', at: command.at, text }]
+    }
+    return asking && command.type === 'text.insert' ? [] : [command]
+  })
 }
 
 /** Moves or copies what is selected by dragging it to another place of the document, and takes pictures from outside. */
@@ -105,7 +132,7 @@ export function createDragController(ports: DragPorts) {
       if (!position) return
       const { range, fragment } = drag
       const commands = (isCopy(event) ? copyDraggedText : moveDraggedText)(props.document, range, fragment, position)
-      if (commands) write(commands)
+      if (commands) write(intoField(props.document, position, commands, fragment))
     },
 
     onDragEnd() {

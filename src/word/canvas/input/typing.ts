@@ -17,6 +17,7 @@ import {
   placeBehindControl,
   promptAt,
   takesLines,
+  takesWordsOnly,
   textRemoval,
   type TextRemoval,
   type ParagraphBlock,
@@ -221,7 +222,8 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
       if (!range) return
       const { document } = props
       const isForm = document !== undefined && isFormOnly(document)
-      const given = isForm && !takesLines(document, range) ? wanted.replace(/\s*\n\s*/g, ' ') : wanted
+      const hasLines = document !== undefined && wanted.includes('\n') && takesWordsOnly(document, range)
+      const given = hasLines && !takesLines(document, range) ? wanted.trim().replace(/\s*\n\s*/g, ' ') : wanted
       const prompt = given === '' || !props.document ? undefined : promptAt(props.document, range)
       if (prompt?.control) {
         const { control, range: asked } = prompt
@@ -246,7 +248,7 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
         const caret = caretAt(after(at, text.length))
         commands.unshift(...linesInField(ranges.endOfRange(range), text))
         commands.push({ type: 'selection.set', selection: { kind: 'text', ...caret } })
-      } else if (isForm) commands.push(...linesInField(at, text))
+      } else if (isForm || hasLines) commands.push(...linesInField(at, text))
       else if (text !== '') {
         commands.push({ type: 'text.insert', at, text, ...(commentId !== undefined && { commentId }) })
       }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { type InlineNode, type ParagraphBlock, paragraphText } from '@/word/model'
+import { blockPlainText, contentControlText, type InlineNode, type ParagraphBlock, paragraphText } from '@/word/model'
 import { openEditor } from '../editor.fixture'
 
 const prompt = '<w:r><w:rPr><w:color w:val="808080"/></w:rPr><w:t>Click to enter text.</w:t></w:r>'
@@ -37,4 +37,17 @@ test('letters choose in a list of a form, and are no text of their own', async (
   await expect.element(page.getByRole('menuitem', { name: 'Houseboat' })).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => paragraphText(editor.getDocument().blocks[0] as ParagraphBlock)).toBe('Houseboat')
+})
+
+test('cells that are pasted into a field for plain text come as words, and leave it whole', async () => {
+  const field = `<w:sdt><w:sdtPr><w:text/></w:sdtPr><w:sdtContent><w:r><w:t>Two boats</w:t></w:r></w:sdtContent></w:sdt>`
+  const editor = await openEditor(`<w:p>${field}<w:r><w:t>.</w:t></w:r></w:p>`)
+  await page.getByText('Two boats').first().click()
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'red\tblue\nold\tnew\n')
+  clipboardData.setData('text/html', '<table><tr><td>red<td>blue<tr><td>old<td>new</table>')
+  document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  const held = () => contentControlText(editor.getDocument(), editor.getDocument().contentControls[0]!)
+  await expect.poll(held).toContain('red\tblue old\tnew')
+  expect(editor.getDocument().blocks.map(blockPlainText)).toEqual([`${held()}.`])
 })

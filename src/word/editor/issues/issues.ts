@@ -14,6 +14,7 @@ import {
   walkInlineNodes,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
+import { replacingMatch } from '../navigation/find'
 import { tableSelection } from '../selection/selection'
 import { type DocxProofing, type ProofingIssue, useDocxProofing } from './proofing'
 
@@ -175,11 +176,10 @@ export function useDocxIssues(editor: DocxEditorController): DocxIssues {
     activeIssueId,
     ignoredIssueCount: computed(() => found.value.filter(isIgnored).length),
     replaceMistake({ blockId, start, end }, text) {
-      const at = { blockId, offset: start }
-      editor.applyChanges([
-        { type: 'text.delete', range: { anchor: at, focus: { blockId, offset: end } } },
-        { type: 'text.insert', at, text },
-      ])
+      const paragraph = findParagraph(editor.snapshot.value.document, blockId)
+      if (!paragraph) return
+      const mistake = { blockId, start, end, text: paragraphText(paragraph).slice(start, end) }
+      editor.applyChange(replacingMatch(mistake, text))
     },
     revealIssue({ nodeId, contentControlId, proofing: mistake }) {
       const { document } = editor.snapshot.value

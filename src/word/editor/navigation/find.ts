@@ -51,7 +51,11 @@ function replacing(query: string, replacement: string, options: FindOptions, ran
   }
 }
 
-const replacingMatch = ({ blockId, start, end, text }: FindMatch, replacement: string) =>
+/** Other words in one place, which belong to what the old ones did. */
+export const replacingMatch = (
+  { blockId, start, end, text }: Pick<FindMatch, 'blockId' | 'start' | 'end' | 'text'>,
+  replacement: string,
+): DocxCommand =>
   replacing(
     text,
     replacement,

@@ -194,6 +194,18 @@ export function takesLines(document: WordDocument, selection: WordSelection): bo
   return isTypedIn(control) && (type === undefined || type === 'richText' || isMultiLine === true)
 }
 
+/** Whether what is filled in there is plain text, as in all fields of a form. */
+export function takesWordsOnly(document: WordDocument, selection: WordSelection): boolean {
+  if (isFormOnly(document)) return true
+  const control = document.contentControls.length > 0 ? controlAt(document, selection) : undefined
+  if (control?.type === undefined || control.type === 'richText' || !isTypedIn(control)) return false
+  // Before a field that was filled in, one writes beside it.
+  const { anchor, focus } = selection
+  const isCaret = anchor.blockId === focus.blockId && anchor.offset === focus.offset
+  const start = inlineControlRange(document, control)?.anchor.offset
+  return !isCaret || start !== focus.offset || focus.isInControl === true || !!control.importedShowingPlaceholder
+}
+
 /** The next field to fill in, or the one before, in the order of the text. The last leads to the first. */
 export function fieldBeside(document: WordDocument, { anchor, focus }: WordSelection, step: 1 | -1) {
   const paragraphs = paragraphsOf(document)
