@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createParagraph, type ParagraphBlock, type WordBlock, type WordDocument } from '@/word/model'
+import { createParagraph, type ParagraphBlock, type TableBlock, type WordBlock, type WordDocument } from '@/word/model'
 import { body, ids, openDocument, outline, run, texts } from '../document.fixture'
 import { createPackage } from '../package/new-package'
 import { WordKernel } from '../word-kernel'
@@ -46,6 +46,17 @@ test('text of an embedded page keeps the look of the page', () => {
   const centred = { blocks: [{ format: { alignment: 'center' } }] }
   expect(table).toMatchObject({ rows: [{ cells: [{ ...centred, width: '225pt' }, centred] }] })
   expect(table).not.toHaveProperty('width')
+})
+
+test.each<[string, string, (string | undefined)[]]>([
+  ['that a page sets out with', '<td>a', ['none', undefined]],
+  ['of a sheet', '<td style="mso-ignore:padding;border:none">a', [undefined, undefined]],
+  ['with a line of their own', '<td style="border:none;border-top:0.5pt solid #ff0000">a', ['none', 'FF0000']],
+])('cells %s have the lines that they had there', (_, cell, expected) => {
+  const kernel = openDocument(chunk(`<table border="0"><tr>${cell}</td></tr></table>`))
+  run(kernel, { type: 'altChunk.convert', blockId: kernel.document.blocks[0]!.id })
+  const { borderPreset, rows } = kernel.document.blocks[0] as TableBlock
+  expect([borderPreset, rows[0]!.cells[0]!.borders?.top?.color]).toEqual(expected)
 })
 
 test('a web archive shows its page with its pictures, and becomes text', () => {

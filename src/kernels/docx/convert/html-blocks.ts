@@ -1,5 +1,6 @@
 import {
   type BookmarkNode,
+  type CellBorders,
   createParagraph,
   type InlineNode,
   lineAcross,
@@ -278,6 +279,10 @@ class HtmlReader {
     const styleId = this.source.styleNamed('Table Grid')
     const width = widthOf(element)
     const padding = Number(element.attributes.cellpadding ?? NaN) * 0.75
+    const hasLines = whole.some(({ cells }) => cells.some(({ borders }) => borders !== undefined))
+    // Cells of a sheet stood in its grid, though their page has no lines for it.
+    const isSheet = rows.some(({ children }) => children.some((cell) => /mso-/.test(styleOf(cell) ?? '')))
+    const isBare = hasLines || (element.attributes.border === '0' && !isSheet)
     return {
       id: this.source.blockId(),
       type: 'table',
@@ -285,7 +290,7 @@ class HtmlReader {
       ...(width !== undefined && { width }),
       cellPaddingPt: padding >= 0 && padding < 100 ? padding : CELL_PADDING_PT,
       columns: Array.from({ length: count }, () => ({})),
-      ...(element.attributes.border === '0' ? { borderPreset: 'none' as const } : { borders: PAGE_LINES }),
+      ...(isBare ? { borderPreset: 'none' as const } : { borders: PAGE_LINES }),
       rows: whole,
     }
   }
@@ -299,6 +304,7 @@ class HtmlReader {
     const { blocks } = inner
     const shading = colorOf(declared(cell.attributes.style, 'background(?:-color)?') ?? cell.attributes.bgcolor)
     const width = widthOf(cell)
+    const borders = linesOf(cell)
     return {
       id: this.source.blockId(),
       type: 'tableCell',
@@ -306,6 +312,7 @@ class HtmlReader {
       ...(columnSpan > 1 && { columnSpan }),
       ...(rowSpan > 1 && { rowSpan }),
       ...(shading && { shading }),
+      ...(borders && { borders }),
       ...(width !== undefined && { width }),
     }
   }
@@ -384,8 +391,23 @@ const FORMATS: Readonly<Record<string, TextFormat>> = {
 const span = (value: string | undefined, most: number): number =>
   Math.max(1, Math.min(most, Math.floor(Number(value)) || 1))
 
+const styleOf = (node: HtmlNode) => (typeof node === 'string' ? undefined : node.attributes.style)
+
 const declared = (style: string | undefined, name: string): string | undefined =>
   style && new RegExp(`(?:^|;)\\s*${name}\\s*:\\s*([^;]+)`, 'i').exec(style)?.[1]?.trim()
+
+/** The lines that a cell has by itself. */
+function linesOf({ attributes: { style } }: HtmlElement): CellBorders | undefined {
+  const lines = (['top', 'right', 'bottom', 'left'] as const).flatMap((side) => {
+    const written = declared(style, `border-${side}`) ?? declared(style, 'border')
+    const [, size, line, color] = /^([\d.]+\w*)\s+(solid|dashed|dotted|double)\s*(.*)$/i.exec(written ?? '') ?? []
+    const px = lengthPx(size)
+    if (!line || px === undefined) return []
+    const name = line.toLowerCase() === 'solid' ? 'single' : line.toLowerCase()
+    return [[side, { style: name, widthPt: px * 0.75, color: colorOf(color) ?? '000000' }]]
+  })
+  return lines.length > 0 ? Object.fromEntries(lines) : undefined
+}
 
 /** Of a table or cell, where the page says it. */
 function widthOf({ attributes: { style, width } }: HtmlElement): string | undefined {
