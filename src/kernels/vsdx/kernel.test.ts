@@ -419,6 +419,19 @@ test('a new line leaves the name beneath a device free where it can leave from a
   expect(startOf(0)).toMatchObject({ x: 50, y: 50 })
 })
 
+test('a line comes to a device from above, though its words stand there beside the box that has no height', () => {
+  const drawing = open()
+  const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', zIndex: 0 }
+  const server = { ...look, id: 'server', sourceShapeId: -1, x: 0, y: 0, width: 100, height: 50 }
+  const front = { ...look, id: 'front', sourceShapeId: -3, x: 120, y: 280, width: 80, height: 20 }
+  const words = { text: 'Shelf 4', textMargins: { left: 0, right: 0, top: -15, bottom: 5 } }
+  const box = { ...look, fill: 'none', stroke: 'none', x: 120, y: 300, width: 80, height: 0.004 }
+  const shelf = { ...box, ...words, id: 'shelf', sourceShapeId: -2, children: [front] }
+  const line = { ...LINK, sourceShapeId: -9, connectorType: 'elbow', fromShapeId: -1, toShapeId: -2 }
+  for (const element of [server, shelf, line]) drawing.apply({ type: 'element.add', pageId: 0, element })
+  expect(lineOf(drawing.page)).toMatchObject({ x: 50, y: 50, width: 110, height: 230 })
+})
+
 test('a line to a member of a plan passes the people there and their names, and its label stands on none', () => {
   const drawing = open()
   const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', zIndex: 0 }

@@ -10,6 +10,7 @@ import {
   widestLabel,
 } from '@/diagram/model'
 import { widthEstimate } from '@/text/fonts'
+import { seenBox } from './seen-part'
 
 /** The room that the labels of lines and the names of devices take, and whether a line runs through it. */
 
@@ -42,6 +43,10 @@ export function labelBox(line: VsdxConnector, { x, y }: Point): Box {
 export function namedSide(shape: VsdxElement): 0 | 2 | undefined {
   const { top = 0, bottom = 0 } = (shape.kind === 'shape' && shape.text && shape.textMargins) || {}
   if (!isTextBeside(shape.height, top, bottom)) return undefined
+  // Some devices are drawn above their box: words beside that stand on them.
+  const seen = seenBox(shape)
+  const middle = shape.y + (top + shape.height - bottom) / 2
+  if (middle > seen.y && middle < seen.y + seen.height) return undefined
   return top > bottom ? 2 : 0
 }
 

@@ -11,7 +11,8 @@ import {
   type VsdxElement,
 } from '@/diagram/model'
 import { isLabelled, isRunThrough, labelBox, nameBoxes, placeOf, spanned } from './label-box'
-import { cornersOf, isObstacle, seenBox } from './route'
+import { cornersOf, isObstacle } from './route'
+import { seenBox } from './seen-part'
 
 /** Where the labels of lines can be read: beside shapes, other lines with their arrows, and other labels. */
 
