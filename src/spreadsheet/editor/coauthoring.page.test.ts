@@ -97,6 +97,17 @@ test('what is being typed stays with its cell when somebody else moves that', as
   expect(column(ann)).toEqual([undefined, 'Tea', 'Corn', undefined])
 })
 
+test('a panel stays with its cells while somebody else moves them', async () => {
+  const { ann, bob } = await shareWorkbook({ A1: 'Tea', A2: 'Rice', A3: 'Salt' })
+  await ann.place.getByRole('gridcell', { name: 'Rice' }).click()
+  await userEvent.keyboard('{Control>}k{/Control}')
+  const cells = page.getByRole('dialog').getByRole('textbox', { name: 'Cells' })
+  await expect.element(cells).toHaveValue('A2')
+  const { revision: baseRevision } = bob.editor.vm.getContext()
+  await bob.editor.vm.executeCommands([{ type: 'row.insert', sheet: 'sheet-1', index: 0, count: 1 }], { baseRevision })
+  await expect.element(cells).toHaveValue('A3')
+})
+
 test('a deleted row that comes back because others wrote in it is selected again', async () => {
   const { service, ann, bob } = await shareWorkbook({ A1: 'Tea', A2: 'Rice', A3: 'Salt' })
   await bob.place.getByRole('gridcell', { name: 'Rice' }).click()

@@ -58,8 +58,8 @@ export interface WorkbookBinding extends Omit<OpenDocument<OpenableWorkbook>, 'a
   undo(): void
   redo(): void
   recalculate(): void
-  /** To be told whenever cells have moved; `isOwn` when this person's command has moved them. */
-  onCellsMoved(listener: CellsMovedListener): void
+  /** To be told whenever cells have moved; `isOwn` when this person's command has moved them. Gives the function that ends it. */
+  onCellsMoved(listener: CellsMovedListener): () => void
   /** To be told after every change that this person hasn't made, once cells have moved; with the workbook before it. */
   onOthersChange(listener: OthersChangeListener): void
   /** Answers a test that stays true while this is the same workbook, unchanged and open for changes. */
@@ -209,7 +209,7 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
   const chartSheet = shallowRef<ChartSheet>()
   const work = shallowRef<LongWork>()
   let unsubscribe: (() => void) | undefined
-  const movedListeners: CellsMovedListener[] = []
+  const movedListeners = new Set<CellsMovedListener>()
   const othersListeners: OthersChangeListener[] = []
   /** Commands of this person that are being carried out. */
   let commands = 0
@@ -388,7 +388,10 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     undo: () => void (isEditable.value && session.value!.undo()),
     redo: () => void (isEditable.value && session.value!.redo()),
     recalculate: () => void session.value?.recalculate(),
-    onCellsMoved: (listener) => void movedListeners.push(listener),
+    onCellsMoved(listener) {
+      movedListeners.add(listener)
+      return () => void movedListeners.delete(listener)
+    },
     onOthersChange: (listener) => void othersListeners.push(listener),
     captureOperation() {
       const { value: bound } = session

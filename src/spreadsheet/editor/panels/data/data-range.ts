@@ -9,6 +9,7 @@ import {
 } from '../../../session'
 import { type DataList, findDataRegion, looksLikeHeader } from '../../commands/data-commands'
 import type { WorkbookEditor } from '../../editor-context'
+import { useFollowedCells } from '../followed-cells'
 
 /** The cells that a panel works on: the data around the selection, until somebody types another range. */
 export interface DataRange {
@@ -36,6 +37,7 @@ export function useDataRange(
   const list =
     'range' in initial ? initial : { range: initial, hasHeader: looksLikeHeader(workbook.sheet.value, initial) }
   const text = ref(formatRangeAddress(list.range))
+  useFollowedCells(workbook, text)
   const hasHeader = ref(list.hasHeader)
   const range = computed(() => readRange(text.value))
   return {
