@@ -238,7 +238,7 @@ export function useGridView({ session, snapshot, sheet, fillWindow, onCellsMoved
   })
   const viewsOf = (indexes: readonly number[]) => {
     const { presentation: maker, current } = presented.value
-    conditions.begin(current.id)
+    conditions.begin(current.id, snapshot.value.workbook)
     return indexes.map((row) => maker.row(row, current))
   }
   const rows = computed(() => (rowKey.value ? viewsOf(rowKey.value.split(',').map(Number)) : []))
