@@ -59,14 +59,16 @@ test('what holds for the whole document is said once', () => {
   ])
 })
 
-function mountDialog(header: HeaderFooter, more: WordDocument['sections'] = []) {
-  const document = shallowRef<WordDocument>({ ...createBlankDocument(''), sections: [{ id: 'a', header }, ...more] })
+function mountDialog(region: HeaderFooter, more: WordDocument['sections'] = [], kind: 'header' | 'footer' = 'header') {
+  const sections = [{ id: 'a', [kind]: region }, ...more]
+  const document = shallowRef<WordDocument>({ ...createBlankDocument(''), sections })
   const applied: (readonly DocxCommand[])[] = []
   const open = ref(true)
   const element = window.document.body.appendChild(window.document.createElement('div'))
   const app = createApp(() =>
     h(DocxHeaderFooterToolbar, {
       modelValue: open.value,
+      kind,
       document: document.value,
       sectionId: document.value.sections.at(-1)!.id,
       'onUpdate:modelValue': (next: boolean) => (open.value = next),
@@ -152,8 +154,8 @@ test('the words of a box at the foot of the page are shown at once, and typed an
   const shape = { id: 'shape', kind: 'text', x: 0, y: 0, width: 200, height: 40, text: 'Winter' } as const
   const place = { wrap: 'behindText', verticalPosition: { relativeTo: 'page', offsetPx: 990 } } as const
   const box = { id: 'box', type: 'inlineDrawing', widthPx: 200, heightPx: 40, elements: [shape], ...place } as const
-  const { applied } = mountDialog({ text: '', content: [{ runs: [{ type: 'object', node: box }] }] })
-  const region = page.getByRole('group', { name: 'Header', exact: true })
+  const { applied } = mountDialog({ text: '', content: [{ runs: [{ type: 'object', node: box }] }] }, [], 'footer')
+  const region = page.getByRole('group', { name: 'Footer', exact: true })
   await expect.element(region.getByText('Winter')).toBeVisible()
   await expect.poll(() => region.element().clientHeight).toBeLessThan(200)
   await region.getByText('Winter').dblClick({ force: true })
