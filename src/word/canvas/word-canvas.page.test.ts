@@ -9,6 +9,7 @@ import {
   paragraphText,
   paragraphsOf,
   type WordBlock,
+  type WordSection,
 } from '@/word/model'
 import { createMathNode, createMathRoot } from '@/text/equations'
 import { WordEditorController } from '@/word/session'
@@ -406,6 +407,9 @@ test('a picture behind the text is selected beside the letters, and not through 
     target.dispatchEvent(new MouseEvent('click', { clientX, clientY, detail: 1, bubbles: true }))
   }
   clickAt(frame.left + 4)
+  const letters = [...host.querySelectorAll('[data-word-block-id=p0] span')].at(-1)!
+  expect(letters.textContent).toBe('ab')
+  clickAt(letters.getBoundingClientRect().right + 8)
   expect(events).toEqual([])
   clickAt(frame.left + 200)
   expect(events).toEqual([['objectSelect', 'pic', 'p0', expect.anything()]])
@@ -851,6 +855,43 @@ test('a click chooses a header or footer, until something is done in the text', 
   expect(region.className).not.toContain('is-selected')
 })
 
+test('a double click opens a text box of the footer between the words of columns, and not through them', async () => {
+  const [section] = createBlankDocument('').sections
+  const size = { x: 0, y: 0, width: 600, height: 100 }
+  const textBlocks = [createParagraph('foot', 'Foot')]
+  const box = { id: 'box', kind: 'shape', shapeType: 'rect', ...size, text: 'Foot', textBlocks }
+  const at = (offsetPx: number) => ({ relativeTo: 'page', offsetPx })
+  const place = { wrap: 'behindText', horizontalPosition: at(96), verticalPosition: at(60) }
+  const node = {
+    id: 'd',
+    type: 'inlineDrawing',
+    widthPx: 600,
+    heightPx: 100,
+    elements: [box],
+    ...place,
+  }
+  const footer = { content: [{ runs: [{ type: 'object', node }] }] }
+  const sections = [{ ...section!, columnCount: 2, footer }] as unknown as WordSection[]
+  const opened = vi.fn()
+  const { host } = await mountCanvas(
+    paragraphs('Some letters'),
+    { onHeaderFooterActivate: opened },
+    { ...createBlankDocument(''), sections },
+  )
+  const { left, top } = host.querySelector('[data-word-block-id=p0]')!.getBoundingClientRect()
+  const words = () => host.querySelector('[data-word-header-footer=footer] .qrn-kit-docx-word-text-box')!
+  await expect.poll(() => words().getBoundingClientRect().top, { timeout: 5000 }).toBeLessThan(top + 10)
+  const pressAt = (clientX: number) => {
+    const place = { clientX, clientY: top + 12 }
+    const target = document.elementFromPoint(place.clientX, place.clientY)!
+    target.dispatchEvent(new MouseEvent('dblclick', { ...place, bubbles: true }))
+  }
+  pressAt(left + 10)
+  expect(opened).not.toHaveBeenCalled()
+  pressAt(left + 200)
+  expect(opened).toHaveBeenCalledWith(expect.objectContaining({ kind: 'footer' }))
+})
+
 test('what stands behind the text, in headers too, lies between the letters and the paper', async () => {
   const picture = (id: string) => ({
     id,
@@ -902,7 +943,12 @@ test('a picture that is dragged over the paragraph above belongs to it, so that 
 })
 
 /** Two columns or low pages, "first" and "second", with a picture before the words of one of them. */
-async function mountParts(breakType: 'column' | 'page', place: { readonly wrap?: 'square' }, part: 0 | 1, below = '') {
+async function mountParts(
+  breakType: 'column' | 'page',
+  place: { readonly wrap?: 'square' },
+  part: 0 | 1,
+  more?: 'above' | 'below',
+) {
   const size = { widthPx: 40, heightPx: 20 }
   const picture = { id: 'picture', type: 'inlinePicture' as const, src: PIXEL, ...place, ...size }
   const partBreak = { id: 'break', type: 'break' as const, breakType }
@@ -915,8 +961,9 @@ async function mountParts(breakType: 'column' | 'page', place: { readonly wrap?:
   const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
   const page = { pageSize: { width: 816, height: 200 }, pageMargins }
   const sections = [{ ...blank.sections[0]!, ...page, columnCount: breakType === 'column' ? 2 : 1 }]
-  const ending = below ? [createParagraph(below, below)] : []
-  const { controller, host } = await mountCanvas([...blocks, ...ending], {}, { ...blank, sections })
+  const around = (text: typeof more) => (more === text ? [createParagraph(text!, text)] : [])
+  const all = [...around('above'), ...blocks, ...around('below')]
+  const { controller, host } = await mountCanvas(all, {}, { ...blank, sections })
   await expect.poll(() => host.querySelectorAll('[data-word-block-id=second]').length).toBeGreaterThan(0)
   const element = () => host.querySelector<HTMLElement>('.qrn-kit-docx-word-picture-frame')
   const move = (detail: object) => {
@@ -943,18 +990,24 @@ test.each([
   expect([now.left - left, now.top - top].map(Math.round)).toEqual([deltaX, deltaY])
 })
 
-test('a picture dragged from its column to the text below all columns belongs to that', async () => {
-  const { controller, host, element, move, holder } = await mountParts('column', { wrap: 'square' }, 1, 'below')
-  controller.execute({ type: 'section.insert', afterBlockId: 'second', sectionType: 'continuous' })
-  const { id: sectionId } = controller.getSnapshot().document.sections[1]!
-  controller.execute({ type: 'section.format', sectionId, format: { columnCount: 1 } })
-  const below = () => host.querySelector('[data-word-block-id=below]')!.getBoundingClientRect()
-  await expect.poll(() => below().width).toBeGreaterThan(700)
-  const [deltaX, deltaY] = [-400, below().top + 5 - element()!.getBoundingClientRect().top]
-  element()!.style.transform = `translate(${deltaX}px, ${deltaY}px)`
-  move({ deltaX, deltaY })
-  await expect.poll(holder).toBe('below')
-})
+test.each([
+  ['below', 'second', 1, -400, 1],
+  ['above', 'above', 0, 400, 0],
+] as const)(
+  'a picture dragged from its column to the text %s all columns belongs to that',
+  async (text, afterBlockId, part, deltaX, section) => {
+    const { controller, host, element, move, holder } = await mountParts('column', { wrap: 'square' }, part, text)
+    controller.execute({ type: 'section.insert', afterBlockId, sectionType: 'continuous' })
+    const { id: sectionId } = controller.getSnapshot().document.sections[section]!
+    controller.execute({ type: 'section.format', sectionId, format: { columnCount: 1 } })
+    const wide = () => host.querySelector(`[data-word-block-id=${text}]`)!.getBoundingClientRect()
+    await expect.poll(() => wide().width).toBeGreaterThan(700)
+    const deltaY = wide().top + 5 - element()!.getBoundingClientRect().top
+    element()!.style.transform = `translate(${deltaX}px, ${deltaY}px)`
+    move({ deltaX, deltaY })
+    await expect.poll(holder).toBe(text)
+  },
+)
 
 test('a drag that is taken back moves the picture, not the window', async () => {
   const size = { widthPx: 60, heightPx: 60 }

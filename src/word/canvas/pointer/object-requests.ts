@@ -266,6 +266,15 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
       })
       if (below) return below
       if (middle >= own.left && middle <= own.right) return undefined
+      // Above the columns there is text of the section before.
+      const sectionStart = blocks.findLastIndex(
+        ({ type }, index) => type === 'sectionBreak' && index < indexOf(paragraph),
+      )
+      const above = holders.filter((one) => {
+        const { left, right } = one.getBoundingClientRect()
+        return indexOf(one) < sectionStart && left <= middle && right >= middle
+      })
+      if (top < (above.at(-1)?.getBoundingClientRect().bottom ?? -Infinity)) return lastFrom(above, top)
     }
     const beside = holders.filter((one) => {
       const { left, right } = one.getBoundingClientRect()
