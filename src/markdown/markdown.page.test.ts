@@ -338,9 +338,12 @@ test('each view goes on where the last one was read', async () => {
     ['Side by side', '.qrn-kit-ui-markdown-preview'],
     ['Preview', '.qrn-kit-ui-markdown-preview'],
     ['Page', '.qrn-kit-docx-word-canvas'],
+    ['Source', '.cm-scroller'],
+    ['Page', '.qrn-kit-docx-word-canvas'],
+    ['Preview', '.qrn-kit-ui-markdown-preview'],
   ] as const) {
     await press(view, 'tab')
-    await expect.poll(() => Math.abs(read(scroller)() - line), { message: view }).toBeLessThan(view === 'Page' ? 20 : 8)
+    await expect.poll(() => Math.abs(read(scroller)() - line), { message: view, timeout: 20_000 }).toBeLessThan(8)
   }
 })
 

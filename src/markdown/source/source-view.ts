@@ -334,6 +334,11 @@ export class SourceView {
     })
   }
 
+  /** Whether a place of the source is in view. */
+  shows(offset: number): boolean {
+    return this.isInSight(this.lineEnds.toView(offset, this.view.state.doc))
+  }
+
   private isInSight(place: number): boolean {
     const line = this.view.coordsAtPos(place)
     const { top, bottom } = this.view.scrollDOM.getBoundingClientRect()

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import { parseMathLinear } from '@/text/equations'
-import { createParagraph, type InlineNode } from '@/word/model'
-import { plainBlocks } from './command-filter'
+import { createParagraph, type InlineNode, type ParagraphFormat, type TableBlock } from '@/word/model'
+import { filterMarkdownCanvasCommand, plainBlocks } from './command-filter'
 import { projectMarkdownToWord } from './projection'
+import { blockToMarkdown } from './to-markdown'
 
 const text = (letters: string): InlineNode => ({ id: letters, type: 'text', text: letters, format: {} })
 const { root: ast } = parseMathLinear({ text: 'a/b' })
@@ -26,4 +27,27 @@ test('what is moved on the page looks as before', () => {
     '# a\n\n- b\n  1. c\n\n> d\n\n```js\ne\n```\n\n$$\nf\n$$\n\n```mermaid\ngraph LR\nA-->B\n```\n\n---\n\n| g |\n| -: |\n| h |'
   const { blocks } = projectMarkdownToWord(source).document
   expect(plainBlocks(blocks)).toEqual(blocks)
+})
+
+test('cells of a sheet keep to the side of their column, and no empty lines come with them', () => {
+  const row = (alignment: ParagraphFormat['alignment'], ...words: string[]): TableBlock['rows'][number] => ({
+    id: words.join(''),
+    cells: words.map((word, column) => {
+      const format = column && alignment ? { alignment } : {}
+      const blocks = [{ ...createParagraph(word), format, children: [text(word)] }]
+      return { id: word, blocks, columnSpan: 1, rowSpan: 1, style: {} }
+    }),
+  })
+  const rows = [row(undefined, 'Month', 'Rain'), row('right', 'June', '55'), row('right', 'July', '61')]
+  const table: TableBlock = { id: 't', type: 'table', rows, style: {} }
+  const blocks = [createParagraph('before'), table, createParagraph('after')]
+  const command = {
+    type: 'fragment.insert',
+    at: { blockId: 'p', offset: 0 },
+    fragment: { version: 1, part: 'table', blocks },
+  } as const
+  const kept = filterMarkdownCanvasCommand(command)
+  expect(kept?.type === 'fragment.insert' && kept.fragment.blocks.map((block) => blockToMarkdown(block))).toEqual([
+    '| Month | Rain |\n| --- | ---: |\n| June | 55 |\n| July | 61 |',
+  ])
 })

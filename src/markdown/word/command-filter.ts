@@ -10,10 +10,12 @@ import {
   type InlineNode,
   inlineLength,
   isDeletion,
+  isEmptyInlines,
   type ParagraphBlock,
   type ParagraphFormat,
   paragraphsOf,
   paragraphText,
+  type TableBlock,
   type TextFormat,
   type WordBlock,
   type WordDocument,
@@ -94,7 +96,10 @@ export function filterMarkdownCanvasCommand(command: DocxCommand): DocxCommand |
         })),
       }
     case 'fragment.insert': {
-      const { blocks, styles, numberingDefinitions = [] } = command.fragment
+      const { blocks: given, part, styles, numberingDefinitions = [] } = command.fragment
+      // Empty lines stand around what was copied of a table.
+      const isMeant = (block: WordBlock) => block.type !== 'paragraph' || !isEmptyInlines(block.children)
+      const blocks = part ? given.slice(Math.max(0, given.findIndex(isMeant)), given.findLastIndex(isMeant) + 1) : given
       // From another document come the lists, too.
       const elsewhere = styles && { styles: [], numberingDefinitions }
       return { ...command, fragment: { version: 1, blocks: plainBlocks(blocks), ...elsewhere } }
@@ -110,16 +115,17 @@ export function plainBlocks(blocks: readonly WordBlock[]): WordBlock[] {
     if (block.type === 'paragraph') return [plainParagraph(block)]
     if (block.type !== 'table') return []
     const isFrontMatter = block.sourceType === 'markdown:frontmatter'
+    const sides = sidesOf(block)
     const rows = block.rows.map((row, index) => {
       const isHeader = !isFrontMatter && index === 0
       const look = { style: {}, ...(isHeader && { shading: headerShading }) }
       return {
         ...row,
         isHeader,
-        cells: row.cells.map(({ id, blocks: inner }) => {
+        cells: row.cells.map(({ id, blocks: inner }, column) => {
           const own = plainBlocks(inner)
-          const alignment = inner.find((one) => one.type === 'paragraph')?.format.alignment
-          const format = { ...cellFormat, ...(alignment && alignment !== 'justify' && { alignment }) }
+          const alignment = sides[column]
+          const format = { ...cellFormat, ...(alignment && { alignment }) }
           const blocks = (own.length ? own : inner.slice(-1)).map((one) =>
             one.type === 'paragraph' ? { ...one, format: { ...one.format, ...format } } : one,
           )
@@ -141,6 +147,18 @@ export function plainBlocks(blocks: readonly WordBlock[]): WordBlock[] {
         ...(!isFrontMatter && { width: '100%' }),
       },
     ]
+  })
+}
+
+/** To which side each column keeps, if all of its cells below the first row agree: Markdown says it of whole columns. */
+function sidesOf({ rows: [head, ...body] }: TableBlock): readonly ParagraphFormat['alignment'][] {
+  if (!head) return []
+  const rows = body.length ? body : [head]
+  return head.cells.map((_, column) => {
+    const cells = rows.flatMap(({ cells }) => cells[column]?.blocks[0] ?? [])
+    const sides = new Set(cells.map((one) => (one.type === 'paragraph' ? one.format.alignment : undefined)))
+    const [side] = sides
+    return sides.size === 1 && side !== 'justify' ? side : undefined
   })
 }
 

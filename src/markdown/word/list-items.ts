@@ -1,4 +1,14 @@
-import type { DocxCommand, ParagraphBlock, WordBlock, WordDocument } from '@/word/model'
+import {
+  builtInNumberingDefinition,
+  type DocxCommand,
+  type NumberingDefinition,
+  type ParagraphBlock,
+  paragraphsOf,
+  paragraphText,
+  type WordBlock,
+  type WordDocument,
+} from '@/word/model'
+import { checkBoxes } from './inline-nodes'
 
 export const isListItem = (block: WordBlock | undefined): block is ParagraphBlock =>
   block?.type === 'paragraph' && !!block.format.listType
@@ -11,6 +21,39 @@ export const levelOf = ({ listLevel, format }: ParagraphBlock): number =>
   Math.max(0, listLevel ?? format.listLevel ?? 0)
 
 export const listTypeOf = ({ format }: ParagraphBlock) => (format.listType === 'bullet' ? 'bullet' : 'decimal')
+
+/** Whether an item has a check box. */
+export const isTask = (item: ParagraphBlock): boolean => {
+  const [first] = paragraphText(item)
+  return first === checkBoxes[' '] || first === checkBoxes.x
+}
+
+/** A list with these items. Where all of a level are tasks, their boxes stand in the place of the bullets. */
+export function withBoxes(list: NumberingDefinition, items: readonly ParagraphBlock[]): NumberingDefinition {
+  if (list.kind !== 'bullet' || !items.length) return list
+  const usual = builtInNumberingDefinition(list.id, 'bullet', '').levels
+  const levels = list.levels.map((level) => {
+    const own = items.filter((item) => levelOf(item) === level.level)
+    const isBoxed = own.length > 0 && own.every(isTask)
+    if (isBoxed === !level.levelText) return level
+    const { levelText, suffix = 'tab' } = usual[level.level]!
+    return { ...level, ...(isBoxed ? ({ levelText: '', suffix: 'nothing' } as const) : { levelText, suffix }) }
+  })
+  return levels.every((level, index) => level === list.levels[index]) ? list : { ...list, levels }
+}
+
+/** The items of each list, by its id. */
+export function itemsOfLists(blocks: readonly WordBlock[]): ReadonlyMap<string, readonly ParagraphBlock[]> {
+  const items = new Map<string, ParagraphBlock[]>()
+  for (const paragraph of paragraphsOf({ blocks })) {
+    const { listId } = paragraph
+    if (listId === undefined || !isListItem(paragraph)) continue
+    const own = items.get(listId)
+    if (own) own.push(paragraph)
+    else items.set(listId, [paragraph])
+  }
+  return items
+}
 
 /** The list blocks around one, and that one. */
 export function listAround(blocks: readonly WordBlock[], blockId: string): readonly WordBlock[] {

@@ -27,6 +27,7 @@ import {
   splitFrontMatter,
 } from '../model'
 import { isLines } from './command-filter'
+import { itemsOfLists, withBoxes } from './list-items'
 import {
   checkBoxes,
   inlineNodes,
@@ -172,6 +173,7 @@ class Projection {
       this.blocks.push(this.paragraph([], { styleId: markdownStyleIds.normal }))
       this.pieces.push({ start: this.source.length, end: this.source.length, prefix: '' })
     }
+    const items = itemsOfLists(this.blocks)
     return {
       ...blank,
       id: 'markdown-document',
@@ -181,7 +183,7 @@ class Projection {
       }),
       sections: [{ id: 'markdown-section-0' }],
       styles: markdownWordStyles(),
-      numberingDefinitions: this.definitions,
+      numberingDefinitions: this.definitions.map((list) => withBoxes(list, items.get(list.id) ?? [])),
       metadata: { documentName, createdAt, importWarnings: this.diagnostics.map(({ message }) => message) },
     }
   }

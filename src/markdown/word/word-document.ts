@@ -24,7 +24,7 @@ import { type BlockKind, countLineBreaks, lineOffset, smallestChange, type TextM
 import type { ResourceResolver } from '../render/references'
 import { filterCanvasCommands, isClosed, isLines } from './command-filter'
 import { checkBoxes, type PictureSize } from './inline-nodes'
-import { isListItem, listAround, settleItems } from './list-items'
+import { isListItem, isTask, itemsOfLists, listAround, settleItems, withBoxes } from './list-items'
 import {
   belowList,
   belowTable,
@@ -249,9 +249,31 @@ export class MarkdownWordDocument {
       }
     }
     const at = this.controller.getSelection()?.focus
-    if (!task || !at || at.blockId === task.paragraph.id) return
-    const box = { type: 'text.insert', at: { ...at, offset: 0 }, text: `${checkBoxes[' ']} ` } as const
-    this.controller.transact([box], { continuesStep: true })
+    if (task && at && at.blockId !== task.paragraph.id) {
+      const box = { type: 'text.insert', at: { ...at, offset: 0 }, text: `${checkBoxes[' ']} ` } as const
+      this.controller.transact([box], { continuesStep: true })
+    }
+    if (admitted.some(({ type }) => type !== 'selection.set')) {
+      this.boxTyped(admitted)
+      this.dressBoxes()
+    }
+  }
+
+  /** As "- " begins a list, "[ ] " at the beginning of an item makes a task of it. */
+  private boxTyped([command]: readonly DocxCommand[]): void {
+    if (command?.type !== 'text.insert' || command.at.offset > 3) return
+    const { at, text } = command
+    const item = findParagraph(this.document, at.blockId)
+    const typed = isListItem(item) && /^\[([ xX])\] /.exec(paragraphText(item))
+    if (!typed || at.offset + text.length < typed[0].length) return
+    const [start, end] = [0, 3].map((offset) => ({ blockId: at.blockId, offset }))
+    const { offset } = this.controller.getSelection()!.focus
+    const caret = { blockId: at.blockId, offset: offset - 2 }
+    this.controller.transact([
+      { type: 'text.delete', range: { anchor: start!, focus: end! } },
+      { type: 'text.insert', at: start!, text: checkBoxes[typed[1] === ' ' ? ' ' : 'x'] },
+      { type: 'selection.set', selection: { anchor: caret, focus: caret } },
+    ])
   }
 
   /** Behind a quotation follows plain text, but behind an item in one the next item. */
@@ -322,10 +344,8 @@ export class MarkdownWordDocument {
   /** The item of a list of tasks, where the paragraph is one. */
   private taskAt(blockId: string) {
     const paragraph = findParagraph(this.document, blockId)
-    const text = paragraph?.format.listType ? paragraphText(paragraph) : ''
-    const box = text.slice(0, 1)
-    if (!paragraph || (box !== checkBoxes[' '] && box !== checkBoxes.x)) return undefined
-    return { paragraph, isEmpty: !text.slice(1).trim() }
+    if (!isListItem(paragraph) || !isTask(paragraph)) return undefined
+    return { paragraph, isEmpty: !paragraphText(paragraph).slice(1).trim() }
   }
 
   private endTasks({ id, children }: ParagraphBlock): void {
@@ -420,6 +440,17 @@ export class MarkdownWordDocument {
     else this.dressInserted()
   }
 
+  /** Boxes take the place of the bullets as soon as all items of a list have one, and give it back. */
+  private dressBoxes(): void {
+    const { blocks, numberingDefinitions } = this.document
+    const item = findParagraph(this.document, this.controller.getSelection()?.focus.blockId ?? '')
+    const list = isListItem(item) && numberingDefinitions.find(({ id }) => id === item.listId)
+    if (!list || isTask(item) === !item.numbering?.marker) return
+    const beside = listAround(blocks, item.id).filter(isListItem)
+    const own = beside.filter(({ listId }) => listId === list.id)
+    if (withBoxes(list, own) !== list) this.dressInserted()
+  }
+
   /** Paragraphs that became a list, or are none any more, look as they will when the document is opened. */
   private dressList(isList: boolean): void {
     const blockIds = this.selected().map(({ id }) => id)
@@ -434,14 +465,16 @@ export class MarkdownWordDocument {
   /** So do new lists and what stands below them and new tables. */
   private dressInserted(): void {
     const { blocks, numberingDefinitions } = this.document
-    const paragraphs = paragraphsOf(this.document)
-    const commands = numberingDefinitions.flatMap((definition): DocxCommand[] => {
-      const isIndented = definition.levels[0]?.leftIndentPt === levelIndent
-      const item = isIndented ? undefined : paragraphs.find(({ listId }) => listId === definition.id)
-      const indented = { ...definition, levels: itemLevels(definition.levels) }
-      return item
-        ? [{ type: 'paragraph.list', blockIds: [item.id], action: 'updateDefinition', definition: indented }]
-        : []
+    const items = itemsOfLists(blocks)
+    const commands = numberingDefinitions.flatMap((list): DocxCommand[] => {
+      const [item, ...others] = items.get(list.id) ?? []
+      if (!item) return []
+      const isIndented = list.levels[0]?.leftIndentPt === levelIndent
+      const indented = isIndented ? list : { ...list, levels: itemLevels(list.levels) }
+      const definition = withBoxes(indented, [item, ...others])
+      return definition === list
+        ? []
+        : [{ type: 'paragraph.list', blockIds: [item.id], action: 'updateDefinition', definition }]
     })
     for (const [index, block] of blocks.entries()) {
       const room = roomAbove(block, blocks[index - 1])
@@ -601,6 +634,12 @@ export class MarkdownWordDocument {
     if (start === undefined) return undefined
     const end = this.written.pieceAt(start)?.end ?? start
     return { start, places: new SourcePlaces(block!, this.written.text.slice(start, end)) }
+  }
+
+  /** Where the block with a paragraph begins in the source. */
+  offsetOf(blockId = ''): number | undefined {
+    const block = findTopLevelBlock(this.document, blockId)
+    return block && this.written.offsetOf(block.id)
   }
 
   /** Where the caret is in the source, to the letter. */

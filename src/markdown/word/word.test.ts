@@ -623,7 +623,7 @@ it.each(['- a\n\n- b', '- a\n- b\n  - c'])('a list that is copied looks and is w
 })
 
 const htmlTable = '<table>\n  <tr>\n    <td>a</td>\n  </tr>\n</table>'
-it.each(['4. a\n5. b', '2. a\n\nb\n\n4. c', '- a\n- b\n  1. c', htmlTable, `a\n\n${htmlTable}`])(
+it.each(['4. a\n5. b', '- a\n4. b', '2. a\n\nb\n\n4. c', '- a\n- b\n  1. c', htmlTable, `a\n\n${htmlTable}`])(
   'pasted text is written as it came: %j',
   async (text) => {
     const { document, source } = await openToType('')
@@ -664,6 +664,28 @@ it('a link with the caret leads elsewhere', async () => {
   }
   expect(source()).toBe('see [the manual](https://a.md) and [b](https://d.md)\n\n[c]: d.md\n')
   document.close()
+})
+
+it('a box that is typed into an item makes a task, which has no bullet besides', async () => {
+  const { document, blocks, type, source } = await openToType('- a\n')
+  const place = { blockId: blocks()[0]!.id, offset: 0 }
+  document.write([{ type: 'selection.set', selection: { anchor: place, focus: place } }])
+  const markers = () => (blocks() as readonly ParagraphBlock[]).map(({ numbering }) => numbering?.marker)
+  for (const letter of '[x] b') type(letter)
+  expect([source(), markers()]).toEqual(['- [x] ba\n', [undefined]])
+  const again = await openToType('- [x] b\n- [ ] c\n\n1. [ ] d\n')
+  expect((again.blocks() as readonly ParagraphBlock[]).map(({ numbering }) => numbering?.marker)).toEqual([
+    undefined,
+    undefined,
+    '1.',
+  ])
+  const range = { anchor: place, focus: { ...place, offset: 2 } }
+  document.write([{ type: 'text.delete', range }])
+  expect([source(), markers()]).toEqual(['- ba\n', ['•']])
+  while (document.step('undo'));
+  expect(source()).toBe('- a\n')
+  document.close()
+  again.document.close()
 })
 
 it('the context menu makes a paragraph code', async () => {

@@ -412,13 +412,14 @@ export class WrittenMarkdown {
   }
 
   /** A list that goes on after something else begins with 1 again. */
-  private firstNumber({ listId }: ParagraphBlock, written: readonly Entry[], first: number): string {
+  private firstNumber(block: ParagraphBlock, written: readonly Entry[], first: number): string {
     const before = [...this.entries.slice(0, first), ...written].map(({ block }) => block)
     const previous = before.at(-1)
-    // Right below an item, only a 1 begins a list of its own.
-    const isBelowItem = previous && (isListItem(previous) || isListText(previous))
-    const isSame = (block: WordBlock) => isListItem(block) && block.listId === listId
-    const list = isBelowItem || before.some(isSame) ? undefined : this.lists.find(({ id }) => id === listId)
+    const { listId } = block
+    // Right below the words of an item, only a 1 begins a list in it.
+    const isInItem = previous && (isListItem(previous) ? levelOf(previous) < levelOf(block) : isListText(previous))
+    const isSame = (other: WordBlock) => isListItem(other) && other.listId === listId
+    const list = isInItem || before.some(isSame) ? undefined : this.lists.find(({ id }) => id === listId)
     return `${list?.levels[0]?.start ?? 1}.`
   }
 

@@ -274,6 +274,8 @@ function givenLevel(level: NumberingLevel, given: GivenList | undefined): Number
     start: given.start ?? given.number ?? 1,
     format: isBullet ? 'bullet' : (given.format ?? 'decimal'),
     levelText: given.levelText ?? usual.levelText,
+    // Without a bullet, the text begins in its place.
+    ...(given.levelText === '' && { suffix: 'nothing' }),
     ...(font !== undefined && { markerFontFamily: font }),
   }
 }

@@ -43,7 +43,7 @@ test.each<[what: string, html: string, written: string]>([
   [
     'tasks',
     '<li><input type="checkbox" checked="">a</li><li><input type="checkbox">b</li>',
-    '<li>☑ a</li><li>☐ b</li>',
+    '<li style="list-style-type: none;">☑ a</li><li style="list-style-type: none;">☐ b</li>',
   ],
 ])('%s', (_, html, written) => {
   const { body } = new DOMParser().parseFromString(html, 'text/html')

@@ -182,8 +182,11 @@ export function writeOutPage(page: ParentNode): void {
     code.style.fontFamily ||= 'Courier New'
   }
   for (const mark of page.querySelectorAll('mark')) mark.style.backgroundColor ||= '#ffff00'
-  for (const box of page.querySelectorAll('li input[type="checkbox"]'))
+  for (const box of page.querySelectorAll('li input[type="checkbox"]')) {
+    // It stands in the place of the bullet.
+    box.closest('li')!.style.listStyleType = 'none'
     box.replaceWith(box.matches('[checked]') ? '☑ ' : '☐ ')
+  }
   for (const image of page.querySelectorAll('img')) linkPicture(image)
 }
 

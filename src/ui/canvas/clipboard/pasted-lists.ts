@@ -29,6 +29,8 @@ const NUMBER_FORMATS: Readonly<Record<string, string>> = {
   'upper-roman': 'upperRoman',
 }
 const BULLETS: Readonly<Record<string, string>> = { circle: '○', square: '▪' }
+/** Tasks have a box instead of a bullet. */
+const isTask = (item: Element) => /^\s*[☐☑]\s/.test(item.textContent)
 
 const numberAttribute = (element: Element | null | undefined, name: string): number | undefined => {
   const value = element?.getAttribute(name)
@@ -44,6 +46,7 @@ export function listOf(item: Element): PastedList {
   for (let around: Element | null | undefined = list; around; around = around.parentElement?.closest('ol, ul')) level++
   level = Math.max(0, level)
   if (list?.tagName !== 'OL') {
+    if (kind === 'none' && isTask(item)) return { kind: 'bullet', level, format: 'bullet', levelText: '' }
     const levelText = BULLETS[kind]
     return { kind: 'bullet', level, format: 'bullet', ...(levelText && { levelText, markerFontFamily: 'Aptos' }) }
   }
