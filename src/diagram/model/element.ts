@@ -110,6 +110,14 @@ export interface VsdxDataField {
   /** How the file formats the value, and its unit there. */
   readonly format?: string
   readonly unit?: string
+  /** The text is all of these, one behind the other, and `name` the first value among them. */
+  readonly joined?: readonly VsdxJoinedPart[]
+}
+
+/** Words, or the value of that name. */
+export interface VsdxJoinedPart {
+  readonly text?: string
+  readonly name?: string
 }
 
 export interface VsdxTextRun {

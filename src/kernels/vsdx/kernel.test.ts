@@ -1552,6 +1552,25 @@ test('texts that show data of their shape follow it, and empty data is empty', (
   expect(pageText(drawing)).toContain('F="Sheet.1!Prop.Size"')
 })
 
+test('texts that join data of their shape follow it, as far as it is known how they are joined', () => {
+  const value = (name: string, V: string) => tag('Row', { N: name }, tag('Cell', { N: 'Value', V }))
+  const data = tag('Section', { N: 'Property' }, value('Name', 'srv-01') + value('Address', '10.0.0.7'))
+  const label = (F: string, V: string) => {
+    const field = tag('Section', { N: 'Field' }, tag('Row', { IX: 0 }, tag('Cell', { N: 'Value', V, U: 'STR', F })))
+    return `${field}${tag('Text', {}, tag('fld', { IX: 0 }, V))}`
+  }
+  const text = 'srv-01\nIP 10.0.0.7'
+  const drawing = open(box(1, '', data + label('Prop.Name&CHAR(10)&"IP "&Prop.Address', text)))
+  const shown = (one = drawing) => one.page.elements[0] as VsdxShape
+  const field = { ...shown().shapeData!.Address, value: '10.0.0.8' }
+  drawing.apply({ type: 'shape-data.set', pageId: 0, elementId: 'shape-1', field })
+  for (const one of [drawing, drawing.reopened()]) expect(shown(one).text).toBe('srv-01\nIP 10.0.0.8')
+  expect(pageText(drawing)).toContain('CHAR(10)')
+  const unknown = open(box(1, '', data + label('Prop.Name&Prop.Address', 'srv-01, 7')))
+  unknown.apply({ type: 'shape-data.set', pageId: 0, elementId: 'shape-1', field })
+  expect(shown(unknown).text).toBe('srv-01, 7')
+})
+
 test('a new fill of a group leaves members alone that are only texts', () => {
   const member = (id: number, content: string) => shape({ id, cells: BOX, content: content + tag('Text', {}, 'May') })
   const group = tag(

@@ -2,6 +2,7 @@ import {
   pageFieldsOf,
   type ShapeDataValue,
   type VsdxElement,
+  type VsdxJoinedPart,
   type VsdxPage,
   type VsdxShape,
   withPageFields,
@@ -50,7 +51,15 @@ export function followData(before: VsdxShape, after: VsdxShape): VsdxShape {
   )
   if (!values.size) return after
   return withRunTexts(after, ({ text, dataField }, isMember) => {
-    const value = dataField && isMember === (dataField.ofGroup ?? false) ? values.get(dataField.name) : undefined
-    return value === undefined ? text : fieldText(shownValue(value), dataField!.format, dataField!.unit)
+    if (!dataField || isMember !== (dataField.ofGroup ?? false)) return text
+    const { name, format, unit, joined } = dataField
+    if (joined) {
+      const isChanged = joined.some((part) => part.name !== undefined && values.has(part.name))
+      const partText = (part: VsdxJoinedPart) =>
+        part.name === undefined ? (part.text ?? '') : shownValue(after.shapeData?.[part.name]?.value ?? '')
+      return isChanged ? joined.map(partText).join('') : text
+    }
+    const value = values.get(name)
+    return value === undefined ? text : fieldText(shownValue(value), format, unit)
   })
 }

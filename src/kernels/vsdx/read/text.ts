@@ -70,14 +70,42 @@ export function shownFieldAt(shape: ShapeCells, row: string): ShownField | undef
   if (!formula) return undefined
   const [pageField] = Object.entries(PAGE_FIELDS).find(([, one]) => one === formula) ?? []
   if (pageField) return { pageField: pageField as VsdxPageField }
-  const [, sheet, key] = /^(?:Sheet\.(\d+)!)?Prop\.(\w+)(?:\.Value)?$/.exec(formula) ?? []
-  const owner = key === undefined ? undefined : sheet ? groupAround(shape, Number(sheet)) : shape
-  if (!owner?.rows('Property').some((one) => one.key === key)) return undefined
-  const format = shape.rowText('Field', row, 'Format')
-  const unit = shape.rowUnit('Field', row, 'Value')
-  return {
-    dataField: withoutGaps({ name: dataNameAt(owner, key!), ofGroup: owner !== shape || undefined, format, unit }),
+  const parts = joinedParts(formula)
+  const [first] = parts.flatMap(({ property }) => property ?? [])
+  const owner = first && (first.sheet ? groupAround(shape, Number(first.sheet)) : shape)
+  const isKnown = (key: string) => owner?.rows('Property').some((one) => one.key === key)
+  if (!owner || parts.some(({ property: one }) => one && (one.sheet !== first.sheet || !isKnown(one.key)))) {
+    return undefined
   }
+  const [format, unit] = [shape.rowText('Field', row, 'Format'), shape.rowUnit('Field', row, 'Value')]
+  const field = { name: dataNameAt(owner, first.key), ofGroup: owner !== shape || undefined, format, unit }
+  if (parts.length === 1) return { dataField: withoutGaps(field) }
+  const joined = parts.map(({ text, property }) => (property ? { name: dataNameAt(owner, property.key) } : { text }))
+  const valueOf = ({ text, property }: JoinedPart) =>
+    !property
+      ? text
+      : owner.isUnsetAt('Property', property.key, 'Value')
+        ? ''
+        : owner.rowText('Property', property.key, 'Value')
+  // Values that are joined in a way of their own, as lengths with their units, can't be joined anew.
+  const isPlain = parts.map(valueOf).join('') === shape.rowText('Field', row, 'Value')
+  return isPlain ? { dataField: withoutGaps({ ...field, joined }) } : undefined
+}
+
+interface JoinedPart {
+  readonly text?: string
+  readonly property?: { readonly sheet?: string; readonly key: string }
+}
+
+/** The words and shape data that a formula puts one behind the other, often only one; none for other formulas. */
+function joinedParts(formula: string): readonly JoinedPart[] {
+  const part = /\s*(?:"((?:[^"]|"")*)"|CHAR\((\d{1,5})\)|(?:Sheet\.(\d+)!)?Prop\.(\w+?)(?:\.Value)?)\s*(&(?!$)|$)/gy
+  const found = [...formula.matchAll(part)]
+  if (found.at(-1)?.[5] !== '') return []
+  return found.map(([, words, character, sheet, key]) => {
+    if (key !== undefined) return { property: { ...(sheet && { sheet }), key } }
+    return { text: words === undefined ? String.fromCharCode(Number(character)) : words.replaceAll('""', '"') }
+  })
 }
 
 /** The group that a formula of a member names by its number, in the file or in the master. */

@@ -1,5 +1,6 @@
 import {
   vsdxDeepEqual,
+  type VsdxJoinedPart,
   type VsdxParagraphFormat,
   type VsdxShape,
   type VsdxTextAlignment,
@@ -126,9 +127,16 @@ export function writeText(editor: SheetEditor, content: VsdxTextContent): void {
 /** What computes a field of a new text; nothing where that can't be said there. */
 function formulaFor({ pageField, dataField }: ShownField, content: VsdxTextContent): string | undefined {
   if (pageField) return PAGE_FIELDS[pageField]
-  const { name = '', ofGroup } = dataField ?? {}
-  const isOwn = !ofGroup && name in ((content as Partial<VsdxShape>).shapeData ?? {})
-  return isOwn && isRowName(name) ? `Prop.${name}` : undefined
+  if (!dataField || dataField.ofGroup) return undefined
+  const { shapeData = {} } = content as Partial<VsdxShape>
+  const parts = (dataField.joined ?? [dataField]).map(({ name, text = '' }: VsdxJoinedPart) => {
+    if (name !== undefined) return name in shapeData && isRowName(name) ? `Prop.${name}` : undefined
+    return text
+      .split('\n')
+      .map((line) => `"${line.replaceAll('"', '""')}"`)
+      .join('&CHAR(10)&')
+  })
+  return parts.includes(undefined) ? undefined : parts.join('&')
 }
 
 function fieldRow(row: number, text: string, formula: string, { pageField, dataField }: ShownField): string {
@@ -140,8 +148,9 @@ function fieldRow(row: number, text: string, formula: string, { pageField, dataF
 
 /** Some programs show what a field's row has, not what stands in the text. */
 function setFieldValue(editor: SheetEditor, row: string, text: string, { dataField }: ShownField): void {
-  const { unit, format } = dataField ?? {}
-  const isValue = unit === 'STR' || (Number.isFinite(Number(text)) && fieldText(text, format, unit) === text)
+  const { unit, format, joined } = dataField ?? {}
+  const isValue =
+    unit === 'STR' || joined !== undefined || (Number.isFinite(Number(text)) && fieldText(text, format, unit) === text)
   if (dataField && !isValue) return
   const section = editor.ensureSection('Field')
   const known = section.all('Row').find(({ attributes }) => attributes.IX === row)
