@@ -1,4 +1,4 @@
-import { DOCUMENT_SCOPE, normalizeScopes, scopeId } from '@/core/collaboration'
+import { DOCUMENT_SCOPE, normalizeScopes, parseScopeId, scopeId } from '@/core/collaboration'
 import { isEqual } from '@/schema'
 import type { EditorAction, PptxAnimation, PptxDocument, PptxOperation, PptxTransaction } from '../model'
 import { tableIn } from './table-lines'
@@ -103,6 +103,19 @@ export function changeDetails(deck: PptxDocument, { operations }: Pick<PptxTrans
       }
     }
   })
+}
+
+const DRESSES: ReadonlySet<string> = new Set(['restyleDeck', 'updateSlideBackground'] satisfies EditorAction['type'][])
+const FITS: ReadonlySet<string> = new Set(['autoFitTextToBox', 'autoFitBoxToText'] satisfies EditorAction['type'][])
+
+/**
+ * What a new look of slides sets beside their elements: these get the look whatever others make of them meanwhile. Nothing
+ * for other changes.
+ */
+export function lookDetails(actions: readonly EditorAction[], all: readonly string[]): readonly string[] | undefined {
+  const isLook = actions.some(({ type }) => DRESSES.has(type))
+  if (!isLook || !actions.every(({ type }) => DRESSES.has(type) || FITS.has(type))) return undefined
+  return all.filter((detail) => !parseScopeId(detail).some(({ name }) => name === 'element'))
 }
 
 const INSERTS_CELLS: ReadonlySet<string> = new Set([

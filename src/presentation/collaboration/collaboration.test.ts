@@ -250,6 +250,26 @@ test('rows and columns that several people add to a table at once all stay, with
   }
 })
 
+test('a new look of all slides goes together with what others do at the same moment', async () => {
+  const service = new TestService({ format: 'pptx', random: () => 0 })
+  const source = bytes()
+  const [ann, bob] = [share(service, source, 'ann'), share(service, source, 'bob')]
+  ann.run(textBox('Hello'))
+  await service.settle()
+  const { id, x } = slide(ann.session.peekDocument()).elements.at(-1)!
+  const edits = [
+    bob.run({ type: 'nudgeSelection', slideId: '256', elementIds: [id], dx: 10, dy: 0 }),
+    ann.run(
+      { type: 'updateSlideBackground', slideId: '256', background: null, keepLegible: true },
+      { type: 'restyleDeck', theme: { colors: { bg1: '102030', lt1: '102030', dk1: 'FFFFFF' } }, keepLegible: true },
+    ),
+  ]
+  await service.settle(ann, bob)
+  expect(await Promise.all(edits.map(({ done }) => done))).toMatchObject(edits.map(() => ({ status: 'acknowledged' })))
+  expect(contentOf(ann.session.peekDocument())).toEqual(contentOf(bob.session.peekDocument()))
+  expect(slide(ann.session.peekDocument()).elements.at(-1)).toMatchObject({ id, x: x + 10 })
+})
+
 test('several people animate different things of a slide at once', async () => {
   // Nothing is on its way until the test says so.
   const service = new TestService({ format: 'pptx', random: () => 0 })

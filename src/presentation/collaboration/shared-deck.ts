@@ -12,7 +12,7 @@ import {
 import { OfficeKernelError } from '@/core/kernels'
 import { type CellNow, type EditorAction, isEditorActionType, type PptxDocument } from '../model'
 import type { PptxKernelSession, PptxSessionChange } from '../session'
-import { changeDetails, computeWriteScopes, SLIDE_LIST_SCOPE, tableDetails } from './change-scopes'
+import { changeDetails, computeWriteScopes, lookDetails, SLIDE_LIST_SCOPE, tableDetails } from './change-scopes'
 import {
   checkCreatedIds,
   type ChooseCommentAuthor,
@@ -80,7 +80,8 @@ export function sharedDeck(session: PptxKernelSession, commentAuthor: ChooseComm
       const failure = checkCreatedIds(before, documentAfter(session, planned.transaction), intents)
       if (failure) throw new Error(failure)
       const onLetters = letterChange(intents)
-      const all = changeDetails(before, planned.transaction)
+      const every = changeDetails(before, planned.transaction)
+      const all = lookDetails(intents, every) ?? every
       const { needs, sets } = tableDetails(intents, all, before) ?? { needs: all, sets: all }
       // Formats go together with what others type and format, but not with another text.
       const within = (details: readonly string[], part?: string) =>
