@@ -155,6 +155,28 @@ test.each([
   expect(sumsIn({ ...list, B2: 1, C2: 2, D2: 3, B3: 4, D3: 5, C4: 6 }, range)).toEqual(sums)
 })
 
+test.each([
+  ['SUM', 'B9', { B9: '=SUM(B2,B5,B8)' }],
+  ['SUM', 'B9:C9', { B9: '=SUM(B2,B5,B8)', C9: '=SUM(C2,C5,C8)' }],
+  ['AVERAGE', 'B9', { B9: '=AVERAGE(B3:B4,B6:B8)' }],
+  ['SUM', 'B5', { B5: '=SUM(B3:B4)' }],
+])('%s in %s counts nothing twice where sections have their totals in their headings', (name, range, sums) => {
+  const roof = { A2: 'Roof', B2: '=SUM(B3:B4)', C2: '=B2*2', A3: 'Slates', B3: 1, C3: 2, A4: 'Gutters', B4: 2, C4: 4 }
+  const heating = {
+    A5: 'Heating',
+    B5: '=SUM(B6:B7)',
+    C5: '=B5*2',
+    A6: 'Boiler',
+    B6: 3,
+    C6: 6,
+    A7: 'Pipes',
+    B7: 4,
+    C7: 8,
+  }
+  const list = { A1: 'Work', B1: 'Quote', C1: 'Both years', ...roof, ...heating, A8: 'Fees', B8: 5, C8: 10 }
+  expect(sumsIn(range === 'B5' ? { ...roof, A1: 'Work' } : list, range, name)).toEqual(sums)
+})
+
 test('what can’t be calculated cuts no sum short', () => {
   expect(sumsIn({ A1: 'Share', A2: 1, A3: '=1/0', A4: 3 }, 'A5')).toEqual({ A5: '=SUM(A2:A4)' })
   expect(sumsIn({ A2: 1, A3: 2, B2: '=A2/A4', B3: '=A3/A4' }, 'A4:B4')).toEqual({

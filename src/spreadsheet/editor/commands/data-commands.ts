@@ -46,8 +46,9 @@ export interface DataCommands {
 interface Summary {
   readonly isTotal: boolean
   readonly addends: string
-  /** The row or column where these begin. */
+  /** The rows or columns where these begin and end. */
   readonly first: number
+  readonly last: number
 }
 const SUMMARY = /^=(SUM|AVERAGE|COUNT|MAX|MIN|SUBTOTAL(?=\((\d+),))\((?:\d+,)?([^()!]+)\)$/i
 const AREA = /\$?[A-Z]+\$?[1-9]\d*(?::\$?[A-Z]+\$?[1-9]\d*)?/gi
@@ -404,22 +405,34 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     return first < end ? first : undefined
   }
 
-  /** What a cell says about cells before it in its own row or column, such as their total. */
-  function summaryAt(cell: CellPosition, axis: 'row' | 'column', seen = new Set<string>()): Summary | undefined {
+  /**
+   * What a cell says about cells before it in its own row or column, such as their total. That in the heading of a section
+   * is about those after it.
+   */
+  function summaryAt(
+    cell: CellPosition,
+    axis: 'row' | 'column',
+    isHeading = false,
+    seen = new Set<string>(),
+  ): Summary | undefined {
     const { formula = '' } = cellAt(sheet.value.cells, cell.row, cell.column) ?? {}
     const [, name = '', code, summed = ''] = SUMMARY.exec(formula) ?? []
     const areas = summed.match(AREA)?.map(parseRangeAddress) ?? []
     const across = axis === 'row' ? 'column' : 'row'
-    const isBefore = areas.every(
-      ({ start, end }) => end[axis] < cell[axis] && start[across] <= cell[across] && end[across] >= cell[across],
+    const isOnSide = areas.every(
+      ({ start, end }) =>
+        (isHeading ? start[axis] > cell[axis] : end[axis] < cell[axis]) &&
+        start[across] <= cell[across] &&
+        end[across] >= cell[across],
     )
-    if (!areas.length || !isBefore) return summaryBeside(cell, axis, formula, seen)
+    if (!areas.length || !isOnSide) return summaryBeside(cell, axis, formula, isHeading, seen)
     const first = Math.min(...areas.map(({ start }) => start[axis]))
     return {
       isTotal: code === undefined ? name.toUpperCase() === 'SUM' : Number(code) % 100 === 9,
       addends: summed.trim(),
       // A total of totals begins where the first of them does.
       first: summaryAt({ ...cell, [axis]: first }, axis)?.first ?? first,
+      last: Math.max(...areas.map(({ end }) => end[axis])),
     }
   }
 
@@ -428,6 +441,7 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     cell: CellPosition,
     axis: 'row' | 'column',
     formula: string,
+    isHeading: boolean,
     seen: Set<string>,
   ): Summary | undefined {
     const across = axis === 'row' ? 'column' : 'row'
@@ -438,7 +452,7 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
       if (kind !== 'reference' || !/^\$?[A-Z]+\$?\d+(?::|$)/i.test(text)) continue
       const { start, end } = parseRangeAddress(text)
       if (start[axis] !== cell[axis] || end[axis] !== cell[axis]) continue
-      const summary = summaryAt(start, axis, seen)
+      const summary = summaryAt(start, axis, isHeading, seen)
       if (!summary) continue
       const own = { [across]: cell[across] }
       const addends = summary.addends.replace(AREA, (one) => {
@@ -469,7 +483,8 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     if (!nearest) {
       let first = last
       while (first > from && !summary(first - 1)) first--
-      return formatRangeAddress({ start: at(first), end: at(cell[axis] - 1) })
+      const range = { start: at(first), end: at(cell[axis] - 1) }
+      return addendsBelowHeadings(name, range, axis) ?? formatRangeAddress(range)
     }
     if (name !== 'SUM' || !nearest.isTotal) return nearest.addends
     const totals: string[] = []
@@ -481,6 +496,36 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
       index = found.first
     }
     return totals.join(',')
+  }
+
+  /**
+   * What a function takes of sections that have their totals in their headings: a sum adds these up, an average is one of
+   * the cells below them. Nothing where no heading has a total.
+   */
+  function addendsBelowHeadings(name: string, { start, end }: CellRange, axis: 'row' | 'column'): string | undefined {
+    const cells = Array.from({ length: end[axis] - start[axis] + 1 }, (_, index): CellPosition => ({
+      ...start,
+      [axis]: start[axis] + index,
+    }))
+    const headings = cells.map((cell) => summaryAt(cell, axis, true))
+    if (!headings.some(Boolean)) return undefined
+    const rangesOf = (takesTotals: boolean) => {
+      const ranges: CellRange[] = []
+      let isOpen = false
+      for (let index = 0; index < cells.length; index++) {
+        const [cell, heading] = [cells[index]!, headings[index]]
+        const isTotal = takesTotals && heading?.isTotal
+        if (!heading && isOpen) ranges.push({ ...ranges.pop()!, end: cell })
+        else if (isTotal || (!heading && isFilled(sheet.value, cell.row, cell.column)))
+          ranges.push({ start: cell, end: cell })
+        isOpen = !heading && (isOpen || isFilled(sheet.value, cell.row, cell.column))
+        if (isTotal) index = heading!.last - start[axis]
+      }
+      return ranges
+    }
+    const totals = name === 'SUM' ? rangesOf(true) : []
+    const ranges = totals.length > 1 ? totals : rangesOf(false)
+    return ranges.map(formatRangeAddress).join(',') || undefined
   }
 
   /** Where the months begin: the whole of last year before them is no part of their sum. */
