@@ -23,6 +23,7 @@ export class CoauthoringRefusedError extends Error {
     this.parameters = name ? { name } : {}
     // What isn't possible on the document itself says so in its own words.
     if (isKeptOut(rejection)) this.key = name ? 'failure.coauthoring.held' : 'failure.coauthoring.taken'
+    else if (refusal === 'history-conflict') this.key = 'failure.coauthoring.changedSince'
     else if (reason === 'ended') this.key = 'failure.coauthoring.ended'
     else if (reason !== 'intent-not-applicable') this.key = 'failure.coauthoring.refused'
   }

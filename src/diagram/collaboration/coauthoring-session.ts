@@ -314,7 +314,10 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
     this.tell = tell
     detach = drawing.attachCollaboration({
       apply: (actions, options) => this.write(actions, options),
-      canStep: (direction) => this.history[direction].at(-1)?.[direction](drawing.peekPages()) !== undefined,
+      canStep: (direction) => {
+        const pages = drawing.peekPages()
+        return this.history[direction].findLast((entry) => entry[direction](pages)) !== undefined
+      },
       step: (direction) => this.step(direction),
       takeNumber: (kind) => {
         if (this.idsLeft(kind) === 0) return undefined
@@ -384,12 +387,11 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
 
   private stepOnce(direction: Direction): boolean {
     const entry = this.history[direction].at(-1)
-    const pages = this.drawing.peekPages()
-    const wanted = entry?.[direction](pages)
-    if (!entry || !wanted) return false
-    const intents = this.actionsTo(wanted)
+    if (!entry) return false
+    const wanted = entry[direction](this.drawing.peekPages())
+    const intents = wanted && this.actionsTo(wanted)
     if (!intents) {
-      // What can't be taken back exactly isn't taken back.
+      // What others have changed, or can't be taken back exactly, isn't taken back. The next step is the one before it.
       this.history[direction].pop()
       throw new CoauthoringRefusedError({ status: 'rejected', reason: 'refused', refusal: 'history-conflict' })
     }

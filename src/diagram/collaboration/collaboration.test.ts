@@ -338,7 +338,6 @@ test('people take back their own steps, unless somebody else has changed the sam
   // What was deleted comes back to its place below and above the others, also when they have more by now.
   ann.session.transact([{ type: 'elements.delete', pageId: 0, elementIds: ['shape-2'] }])
   await service.settle()
-  expect(bob.session.canUndo).toBe(false)
   bob.session.transact([{ type: 'element.add', pageId: 0, element: shape(90, { sourceShapeId: -90, zIndex: 9 }) }])
   await service.settle()
   ann.session.undo()
@@ -347,9 +346,25 @@ test('people take back their own steps, unless somebody else has changed the sam
   expect([ids.slice(0, 3), ids.length]).toEqual([['shape-1', 'shape-2', 'shape-3'], 4])
   paint(ann.session, 0, 'shape-3')
   await service.settle()
-  bob.session.transact([{ type: 'element.update', pageId: 0, elementId: 'shape-3', changes: { fill: '#ff0000' } }])
+  const change = (elementId: string, changes: object) =>
+    bob.session.transact([{ type: 'element.update', pageId: 0, elementId, changes }])
+  change('shape-3', { fill: '#ff0000' })
   await service.settle()
   expect(ann.session.canUndo).toBe(false)
+
+  // Steps before one that can't be taken back are in reach, also where others have changed something else of a shape.
+  paint(ann.session, 0, 'shape-1')
+  paint(ann.session, 0, 'shape-3')
+  await service.settle()
+  change('shape-1', { text: 'Quay' })
+  change('shape-3', { fill: '#ff0000' })
+  await service.settle()
+  expect(() => ann.session.undo()).toThrow(CoauthoringRefusedError)
+  ann.session.undo()
+  await service.settle()
+  const { elements } = contentOf(bob.session)[0]!
+  expect(elements).toMatchObject([{ text: 'Quay' }, {}, { fill: '#ff0000' }, {}])
+  expect(elements[0]!.fill).not.toBe('#00ff00')
 })
 
 test('lines that others have joined to a shape go back with it', async () => {

@@ -124,6 +124,20 @@ export function withLinesJoinedSince(
   })
 }
 
+/** A record with the fields that differ between the other two; nothing when it has something else in them by now. */
+function changedRecord<Whole extends object>(
+  now: Whole,
+  from: Whole,
+  to: Whole,
+  others: readonly string[],
+): Whole | undefined {
+  const { changes = {}, unset = [] } = changedFields(from, to, others) ?? {}
+  const isHere = (field: string) => vsdxDeepEqual((now as Fields)[field], (from as Fields)[field])
+  if (![...Object.keys(changes), ...unset].every(isHere)) return undefined
+  const left = Object.entries(now).filter(([field]) => !unset.includes(field))
+  return { ...(Object.fromEntries(left) as Whole), ...changes }
+}
+
 /** The elements in their order now, as the change between the other two leaves them. */
 function changedElements(
   now: readonly VsdxElement[],
@@ -132,10 +146,15 @@ function changedElements(
 ): readonly VsdxElement[] | undefined {
   const byId = (elements: readonly VsdxElement[]) => new Map(elements.map((element) => [element.id, element]))
   const [current, old, next] = [byId(now), byId(from), byId(to)]
-  const changed = [...new Set([...old.keys(), ...next.keys()])].filter(
-    (id) => !isSameElement(old.get(id), next.get(id)),
-  )
-  if (!changed.every((id) => isSameElement(current.get(id), old.get(id)))) return undefined
+  const changed = new Map<string, VsdxElement | undefined>()
+  for (const id of new Set([...old.keys(), ...next.keys()])) {
+    const [here, before, after] = [current.get(id), old.get(id), next.get(id)]
+    if (isSameElement(before, after)) continue
+    const isUntouched = isSameElement(here, before)
+    const done = isUntouched ? after : here && before && after && changedRecord(here, before, after, ['zIndex'])
+    if (!done && !isUntouched) return undefined
+    changed.set(id, done)
+  }
   let order = now.flatMap(({ id }) => (old.has(id) && !next.has(id) ? [] : [id]))
   if (idsOf(from.filter(({ id }) => next.has(id))) !== idsOf(to.filter(({ id }) => old.has(id)))) {
     if (idsOf(now) !== idsOf(from)) return undefined
@@ -148,23 +167,16 @@ function changedElements(
       if (found >= 0) place = found + 1
     }
   }
-  const isChanged = new Set(changed)
   return order.map((id, zIndex) => {
-    const element = (isChanged.has(id) ? next : current).get(id)!
+    const element = (changed.get(id) ?? current.get(id))!
     return element.zIndex === zIndex ? element : { ...element, zIndex }
   })
 }
 
 function changedPage(now: VsdxPage, from: VsdxPage, to: VsdxPage): VsdxPage | undefined {
-  const { changes = {}, unset = [] } = changedFields(from, to, ['elements']) ?? {}
-  const fields = [...Object.keys(changes), ...unset]
-  if (!fields.every((field) => vsdxDeepEqual((now as unknown as Fields)[field], (from as unknown as Fields)[field]))) {
-    return undefined
-  }
-  const elements = changedElements(now.elements, from.elements, to.elements)
-  if (!elements) return undefined
-  const left = Object.entries(now).filter(([field]) => !unset.includes(field))
-  return { ...(Object.fromEntries(left) as unknown as VsdxPage), ...changes, elements }
+  const page = changedRecord(now, from, to, ['elements'])
+  const elements = page && changedElements(now.elements, from.elements, to.elements)
+  return elements && { ...page, elements }
 }
 
 /** Does to any pages what turned the first into the second. */

@@ -32,6 +32,10 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
     'This file is not valid {encoding}: byte {offset} is no part of a character.',
     '此文件不是有效的 {encoding} 文本：第 {offset} 字节不属于任何字符。',
   ],
+  'failure.coauthoring.changedSince': [
+    "Others have changed this part since. It can't be undone.",
+    '其他人已更改此部分，无法撤销。',
+  ],
   'failure.coauthoring.ended': [
     'The shared session has ended. What hadn’t been shared yet was taken back.',
     '共享会话已结束。尚未共享的更改已撤回。',
