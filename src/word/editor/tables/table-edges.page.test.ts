@@ -21,7 +21,10 @@ test('a click on the edge of a column goes into the text that ends there', async
   await expect.poll(() => blockPlainText(editor.getDocument().blocks[0]!).trim()).toBe('SHOW!')
 })
 
-test('a click into the line right above a table goes there, not to the column below it', async () => {
+test.each([
+  ['the column below it', 2, 'Now: See these months'],
+  ['a new one at its end', 266, 'See these monthsNow: '],
+])('a click into the line right above a table goes there, not to %s', async (_, x, expected) => {
   const tight = '<w:p><w:pPr><w:spacing w:after="0"/></w:pPr><w:r><w:t>See these months</w:t></w:r></w:p>'
   const editor = await openEditor(tight + table)
   const page = () => document.querySelector<HTMLElement>('.qrn-kit-docx-word-page')!
@@ -29,7 +32,7 @@ test('a click into the line right above a table goes there, not to the column be
   await userEvent.hover(page().querySelector('td')!)
   await expect.poll(() => document.querySelector('[data-word-table-select="column"]')).not.toBeNull()
   const line = page().querySelector('p')!
-  await userEvent.click(line, { position: { x: 2, y: line.offsetHeight / 2 } })
+  await userEvent.click(line, { position: { x, y: line.offsetHeight / 2 } })
   await userEvent.keyboard('Now: ')
-  await expect.poll(() => blockPlainText(editor.getDocument().blocks[0]!)).toBe('Now: See these months')
+  await expect.poll(() => blockPlainText(editor.getDocument().blocks[0]!)).toBe(expected)
 })
