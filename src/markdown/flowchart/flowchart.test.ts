@@ -23,6 +23,7 @@ it.each([
   ['A <--> B', ['A arrow- arrow B']],
   ['A --x B --o C', ['A cross B', 'B circle C']],
   ['Ä1[one] -->|"a;b"| node.2("two") --> c-d', ['Ä1 arrow node.2 a;b', 'node.2 arrow c-d']],
+  ['A e1@--> B@{ label: "b, c" } --> C\ne1@{ animate: true }', ['A arrow B', 'B arrow C']],
 ])('reads %s', (source, edges) => expect(edgesOf(source)).toEqual(edges))
 
 it.each([
@@ -37,6 +38,8 @@ it.each([
   ['A{{x}}', 'hexagon', 'x'],
   ['A[/x/]', 'parallelogram', 'x'],
   ['A[/x\\]', 'trapezoid', 'x'],
+  ['A@{ shape: cyl, label: "x" }', 'cylinder', 'x'],
+  ['A@{ label: "x, {y}", shape: docs }', 'rect', 'x, {y}'],
   ['A["a (b) #quot;c#quot;<br/>d"]', 'rect', 'a (b) "c"|d'],
 ])('reads the shape of %s', (source, shape, label) => {
   const [node] = parseFlowchart(`flowchart\n${source}`)!.nodes

@@ -78,9 +78,45 @@ const shapes: readonly (readonly [open: string, close: string, shape: FlowchartS
   ['>', ']', 'asymmetric'],
 ]
 
+/** The same shapes by name, as in `A@{ shape: cyl, label: "Data" }`. Others are rectangles. */
+const shapeNames: Readonly<Record<string, FlowchartShape>> = {
+  rounded: 'round',
+  event: 'round',
+  stadium: 'stadium',
+  terminal: 'stadium',
+  pill: 'stadium',
+  subproc: 'subroutine',
+  subprocess: 'subroutine',
+  subroutine: 'subroutine',
+  cyl: 'cylinder',
+  cylinder: 'cylinder',
+  database: 'cylinder',
+  db: 'cylinder',
+  circle: 'circle',
+  circ: 'circle',
+  'dbl-circ': 'circle',
+  'double-circle': 'circle',
+  odd: 'asymmetric',
+  diam: 'diamond',
+  diamond: 'diamond',
+  decision: 'diamond',
+  question: 'diamond',
+  hex: 'hexagon',
+  hexagon: 'hexagon',
+  prepare: 'hexagon',
+  'lean-r': 'parallelogram',
+  'lean-right': 'parallelogram',
+  'lean-l': 'parallelogram',
+  'lean-left': 'parallelogram',
+  'trap-b': 'trapezoid',
+  'trap-t': 'trapezoid',
+  trapezoid: 'trapezoid',
+}
+
 const idCharacters = String.raw`[\w\u00C0-\uFFFF]`
 const nodeId = new RegExp(`^${idCharacters}+(?:[.-](?=${idCharacters})(?!-)${idCharacters}*)*`, 'u')
-const stylingStatement = /^(?:style|linkStyle|classDef|class|click|direction|accTitle|accDescr)\b/
+const stylingStatement =
+  /^(?:(?:style|linkStyle|classDef|class|click|direction|accTitle|accDescr)\b|[\w-]+@\{(?!.*\b(?:label|shape)\s*:))/
 const groupHead = /^([\w.\u00C0-\uFFFF]+)\s*[[(](.*)[\])]$/u
 
 interface Draft {
@@ -170,6 +206,8 @@ export function parseFlowchartStatement(statement: string, draft: Draft, group: 
     }
     previous = [id]
     if (!rest.trim()) return true
+    // Edges may have names, which only styles ask for.
+    rest = rest.replace(/^\s+[\w-]+@(?=[-=.~<xo])/, ' ')
     pending = readEdge(rest)
     if (!pending) return false
     rest = rest.slice(pending.length)
@@ -190,6 +228,13 @@ function readNode(id: string, rest: string, { nodes }: Draft, group: string | un
 }
 
 function readShape(text: string) {
+  const details = /^@\{((?:"[^"]*"|[^"}])*)\}/.exec(text)
+  if (details) {
+    const valueOf = (name: string) => new RegExp(`\\b${name}\\s*:\\s*("[^"]*"|[^,]*)`).exec(details[1]!)?.[1]?.trim()
+    const [label, shape] = [valueOf('label'), valueOf('shape')]
+    const lines = label === undefined ? undefined : readLabel(label)
+    return { shape: shape ? (shapeNames[shape] ?? 'rect') : undefined, lines, length: details[0].length }
+  }
   const quoted = /^([[({>/\\]+)"([^"]*)"/.exec(text)
   for (const [open, close, shape] of shapes) {
     if (!text.startsWith(open)) continue

@@ -1,4 +1,11 @@
-import { type InlineNode, inlineText, type ParagraphBlock, type TableBlock, type WordBlock } from '@/word/model'
+import {
+  type InlineNode,
+  inlineText,
+  type ParagraphBlock,
+  type TableBlock,
+  type TextNode,
+  type WordBlock,
+} from '@/word/model'
 import { attributesAtEnd, codeSpan, escapeMarkdown, writeDestination } from '../model'
 import { tagAround, tagOf, withoutTag } from './html-tags'
 import { checkBoxes, htmlPictureType, type LinkReference, rawTextType, softBreakType } from './inline-nodes'
@@ -94,7 +101,7 @@ export function inlineNodesToMarkdown(nodes: readonly InlineNode[], names?: Link
     }
     if (!mark) {
       // After a break the source may go on in a new line, which says nothing more.
-      const isSaid = text.endsWith('\n') && node.type === 'text' && node.sourceType === softBreakType
+      const isSaid = text.endsWith('\n') && isSoftBreak(node) && node.text === ' '
       if (!isSaid) text += nodeToMarkdown(node, before + text, nodes[index + 1], names)
       index++
       continue
@@ -112,6 +119,9 @@ export function inlineNodesToMarkdown(nodes: readonly InlineNode[], names?: Link
   return text
 }
 
+/** A blank that the source has as the end of a line. */
+const isSoftBreak = (node: InlineNode): node is TextNode => node.type === 'text' && node.sourceType === softBreakType
+
 type Mark = (typeof marks)[number][0]
 
 /** Blanks that Markdown made of line breaks stand with or without a mark. */
@@ -126,7 +136,13 @@ function nodeToMarkdown(node: InlineNode, before: string, next?: InlineNode, nam
   switch (node.type) {
     case 'text':
       if (node.sourceType === rawTextType) return node.text
-      if (node.sourceType === softBreakType && node.text === ' ') return '\n'
+      if (isSoftBreak(node) && node.text.startsWith(' ')) {
+        const start = before.endsWith('\n') ? '' : '\n'
+        // Somebody may have typed behind it.
+        const { sourceType: _, ...typed } = node
+        const text = node.text.slice(1)
+        return text ? start + nodeToMarkdown({ ...typed, text }, before + start, next, names) : start
+      }
       return isCode(node)
         ? codeSpan(node.text) + attributesOf(node)
         : escapeText(node.text, before, names, !!next && !(next.type === 'text' && /^[^([:]/.test(next.text)))

@@ -579,8 +579,9 @@ it.each<[string, string, 'in' | 'out' | 'deleted' | 'listed' | 'unlisted', strin
   ['1. a\n2. b\n   1. c\n   2. d\n3. e\n', 'd', 'out', '1. a\n2. b\n   1. c\n3. d\n4. e\n'],
   ['1. a\n   1. b\n   2. c\n   3. d\n2. e\n', 'b', 'out', '1. a\n2. b\n   1. c\n   2. d\n3. e\n'],
   ['- a\n  1. b\n- c\n', 'b', 'out', '- a\n- b\n- c\n'],
-  ['- a\n    - b\n        - c\n', 'b', 'out', '- a\n- b\n  - c\n'],
+  ['- a\n    - b\n        - c\n', 'b', 'out', '- a\n- b\n    - c\n'],
   ['1. a\n2. b\n   1. c\n', 'b', 'in', '1. a\n   1. b\n   2. c\n'],
+  ['- a\n\t- b\n- c\n- d\n', 'd', 'in', '- a\n\t- b\n- c\n\t- d\n'],
   ['- a\n- b\n', 'a', 'in', '- a\n- b\n'],
   ['1. a\n2. b\n   1. c\n   2. d\n', 'c', 'deleted', '1. a\n2. b\n   1. d\n'],
   ['1. a\n2. b\n3. c\n', 'a', 'deleted', '1. b\n2. c\n'],
@@ -663,6 +664,23 @@ it('a link with the caret leads elsewhere', async () => {
     document.mark('link', `https://${target}`)
   }
   expect(source()).toBe('see [the manual](https://a.md) and [b](https://d.md)\n\n[c]: d.md\n')
+  document.close()
+})
+
+it.each([
+  'one two\n^three four\n',
+  'one two^\nthree four\n',
+  '- one  \n^two\nthree\n',
+  '- one\ntwo^\n\n  three\n',
+  '````` js\n[a]^\n`````\n\n[a]: <b<c>\n',
+])('what is typed leaves the lines as they are: %j', async (marked) => {
+  const { document, type, source } = await openToType(marked.replace('^', ''))
+  const at = document.placeAt(marked.indexOf('^'))!
+  document.write([{ type: 'selection.set', selection: { anchor: at, focus: at } }])
+  type('x')
+  type('y')
+  expect(source()).toBe(marked.replace('^', 'xy'))
+  document.step('undo')
   document.close()
 })
 

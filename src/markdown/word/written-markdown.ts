@@ -55,6 +55,8 @@ const isQuote = (block: WordBlock) => block.type === 'paragraph' && block.styleI
 
 const isWithinItem = (block: WordBlock) => isListText(block) || (isListItem(block) && levelOf(block) > 0)
 const listOf = (block: WordBlock | undefined) => (isListItem(block) ? block.listId : undefined)
+/** The number that the page shows: a list may go on behind what parts it. */
+const countOf = (block: WordBlock) => (isListItem(block) ? block.numbering?.marker : undefined)
 const placeOf = (block: WordBlock | undefined) =>
   isListItem(block) ? `${block.id} ${block.listId} ${levelOf(block)}` : block?.id
 
@@ -84,6 +86,8 @@ export class WrittenMarkdown {
   private readonly lineBreak: string
   private lists: readonly NumberingDefinition[] = []
   private readonly linkNames: LinkNames
+  /** How far its author sets items in below others, if not just below their words. */
+  private readonly step: string | undefined
   /** The lines that give addresses their names. */
   private readonly definitions: readonly string[]
   /** How blocks stood in the source before they were changed, by what they say: an undone change brings it back. */
@@ -106,6 +110,10 @@ export class WrittenMarkdown {
       const gap = index ? source.slice(pieces[index - 1]!.end, start) : ''
       return { block, gap, text: source.slice(start, end), prefix }
     })
+    const inner = this.entries.findIndex(({ block }) => isListItem(block) && levelOf(block) === 1)
+    const outer = this.entries.findLast(({ block }, at) => at < inner && isListItem(block))
+    const step = markOf(this.entries[inner]?.prefix ?? '')?.indent
+    this.step = outer && step !== continued(outer.prefix) ? step : undefined
   }
 
   /** How the blocks stand in the source now. */
@@ -195,7 +203,7 @@ export class WrittenMarkdown {
       if (!isListItem(block) && !isListText(block)) isRecounted = false
       else if (!isAdjacent || (index > last && index !== last + 1) || listOf(block) !== listOf(old[index]?.block)) {
         isRecounted = true
-      }
+      } else if (index > last && countOf(block) !== countOf(old[index]!.block)) isRecounted = true
       const known = index <= last ? undefined : isRecounted ? this.indented(first + index, written, first) : old[index]!
       const prefix = known && isRecounted ? this.renumbered(known, block, first + index, written, first) : known?.prefix
       const own = known && this.changed(known, block, prefix!)
@@ -257,7 +265,9 @@ export class WrittenMarkdown {
     const former = this.before.get(key(says))
     if (former !== undefined) return { text: own + former, prefix: own }
     const spelling = this.spellings.get(block.id) ?? { content, said }
-    if (block.type === 'paragraph' && spelling.content !== spelling.said) {
+    // Further lines of an item needn't be indented.
+    const isOurs = this.withPrefix(spelling.said, own) === own + spelling.content
+    if (block.type === 'paragraph' && !isOurs) {
       const typedInto = this.typedInto(spelling, says, own)
       if (typedInto !== undefined) return { text: own + typedInto, prefix: own }
       this.spellings.set(block.id, spelling)
@@ -273,10 +283,13 @@ export class WrittenMarkdown {
   private typedInto({ content, said }: Spelling, says: string, prefix: string): string | undefined {
     if (content.length > LONGEST_READ_AGAIN) return undefined
     const marks = prefix.includes('>') ? /\n[ \t>]*/g : /\n[ \t]*/g
+    const isCode = /^(?:`{3}|~{3})/.test(said)
     const isRight = (text: string) => {
       if (text.split('\n').length !== content.split('\n').length) return false
       const alone = prefix ? text.replaceAll(marks, '\n') : text
-      const named = this.definitions.filter((line) => alone.includes(line.slice(line.indexOf('['), line.indexOf(']'))))
+      const named = this.definitions.filter(
+        (line) => !isCode && alone.includes(line.slice(line.indexOf('['), line.indexOf(']'))),
+      )
       const read = [alone, '', ...named.map((line) => line.replace(/^[ \t>]+/, ''))].join('\n')
       const { blocks } = projectMarkdownToWord(read, { showHtml: () => ({}) }).document
       // Blanks at the end say nothing yet.
@@ -303,7 +316,8 @@ export class WrittenMarkdown {
     const wasNext = this.itemBefore([], index, level)?.type === 'decimal'
     const below = this.nextItem(this.entriesFrom(index + 1), level)
     const next = this.nextNumber(written, first, level, below)
-    if (next === undefined && !wasNext) return prefix
+    const isCountedOn = countOf(block) !== countOf(this.entries[index]!.block)
+    if (next === undefined && !wasNext && !isCountedOn) return prefix
     const number = next ?? this.firstNumberOf(block, written, first)
     return `${prefix.slice(0, mark.index)}${number}${mark[1]!.slice(-1)}${mark[2]}`
   }
@@ -398,8 +412,10 @@ export class WrittenMarkdown {
     const [type, level] = [listTypeOf(block), levelOf(block)]
     const above = this.itemBefore(written, first, level)
     const parent = level ? this.itemBefore(written, first, level - 1) : undefined
-    const isTabbed = !!parent && /^\t+$/.test(parent.indent)
-    const inner = isTabbed ? `${parent.indent}\t` : parent ? continued(parent.indent + parent.mark + parent.room) : ''
+    const needed = parent ? continued(parent.indent + parent.mark + parent.room) : ''
+    const usual = parent && this.step !== undefined ? parent.indent + this.step : ''
+    const isUsual = widthOf(usual) >= widthOf(needed) && widthOf(usual) < widthOf(needed) + 4 && !usual.includes('>')
+    const inner = isUsual ? usual : needed
     // Indented less than the item below, it would take that one in.
     const below = above ? undefined : this.nextItem(following, level, block.listId)
     const sibling = above ?? (below && widthOf(below.indent) >= widthOf(inner) ? below : undefined)
