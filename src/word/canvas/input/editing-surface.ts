@@ -1,6 +1,7 @@
 import { nextTick } from 'vue'
 import {
   type DocxCommand,
+  fieldAround,
   fieldBeside,
   findInlineNode,
   findParagraph,
@@ -11,7 +12,10 @@ import {
   paragraphText,
   promptAt,
   takesLines,
+  takesWordsOnly,
   type TextRange,
+  type WordDocument,
+  type WordPosition,
   type WordSelection,
 } from '@/word/model'
 import { arrowStep, sendRequest, wordAttributes as marks } from '@/word/render'
@@ -63,6 +67,16 @@ const DELETIONS: Readonly<Record<string, readonly ['deleteBackward' | 'deleteFor
 }
 const LOCKED = `[${marks.contentControlLock}="contentLocked"],[${marks.contentControlLock}="sdtContentLocked"]`
 
+/** Whether a new paragraph there would part a field for plain text, or take away what a field asks. */
+function isWithinField(document: WordDocument, selection: WordSelection): boolean {
+  const field =
+    takesWordsOnly(document, selection) || promptAt(document, selection) ? fieldAround(document, selection) : undefined
+  const isAt = (a: WordPosition, b: WordPosition) => a.blockId === b.blockId && a.offset === b.offset
+  const isAtEdge =
+    field && isCollapsed(selection) && [field.anchor, field.focus].some((edge) => isAt(edge, selection.focus))
+  return field !== undefined && !isAtEdge
+}
+
 /** Turns keys and the browser's input events into edits of the model. The browser itself never edits the pages. */
 export function createEditingSurface(ports: SurfacePorts): EditingSurface {
   const { props, emit, host, ranges, domSelection, navigation, write, select } = ports
@@ -92,10 +106,11 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
   function insertBreak(isLineBreak: boolean) {
     if (isLocked()) return
     const { document, selection } = props
-    const isForm = document !== undefined && isFormOnly(document)
+    const isField =
+      document !== undefined && (isFormOnly(document) || (selection && isWithinField(document, selection)))
     // The fields of a form get new lines, no paragraphs.
-    if (isForm && (!selection || !takesLines(document, selection) || promptAt(document, selection))) return
-    if (!typing.insertEditingBreak(isLineBreak || isForm)) return
+    if (isField && (!selection || !takesLines(document, selection) || promptAt(document, selection))) return
+    if (!typing.insertEditingBreak(isLineBreak || isField === true)) return
     // The page around keeps its room for the soft keyboard.
     host()?.dispatchEvent(new Event('quarnel-editor-keep-ime', { bubbles: true }))
   }

@@ -7,6 +7,7 @@ import {
   inlineLength,
   type ParagraphBlock,
   paragraphsOf,
+  promptAt,
   promptOf,
   tableDeleteCommand,
   textRemoval,
@@ -52,10 +53,22 @@ function objectDeletion(document: WordDocument, id: string): DocxCommand | undef
   }
 }
 
-/** Takes text away. An emptied field of a form asks for its text again, unless the deletion is tracked. */
+/** Of a range within one paragraph. */
+const lengthOf = ({ anchor, focus }: TextRange) => Math.abs(focus.offset - anchor.offset)
+
+/**
+ * Takes text away. An emptied field of a form asks for its text again, unless the deletion is tracked, as choices aren't. What
+ * a field asks isn't taken apart: it is selected first.
+ */
 export function textDeleteCommands(document: WordDocument, range: TextRange): DocxCommand[] {
-  const emptied = document.trackChanges ? undefined : controlEmptiedBy(document, range)
-  if (!emptied) return [...textRemoval(document, range).commands]
+  const asked = promptAt(document, { kind: 'text', ...range })
+  if (asked?.control && lengthOf(asked.range) > lengthOf(range)) {
+    return [{ type: 'selection.set', selection: { kind: 'text', ...asked.range } }]
+  }
+  const emptied = controlEmptiedBy(document, range)
+  if (!emptied || (document.trackChanges && emptied.control.type !== 'dropDownList')) {
+    return [...textRemoval(document, range).commands]
+  }
   const { control, start } = emptied
   const end = start.offset + promptOf(control).length
   return [

@@ -15,7 +15,8 @@ test.each([
   async (_, body, before) => {
     const editor = await openEditor(body)
     await page.getByText('Click to enter text.').first().click()
-    await userEvent.keyboard('abc def')
+    // Its letters aren't taken out one by one, nor does a new line take its place.
+    await userEvent.keyboard('{Enter}{ArrowRight}{Backspace}abc def')
     const texts = (nodes: readonly InlineNode[]): [string, string | undefined][] =>
       nodes.flatMap((node) =>
         node.type === 'text' ? [[node.text, node.format.color]] : 'children' in node ? texts(node.children) : [],
@@ -37,6 +38,9 @@ test('letters choose in a list of a form, and are no text of their own', async (
   await expect.element(page.getByRole('menuitem', { name: 'Houseboat' })).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => paragraphText(editor.getDocument().blocks[0] as ParagraphBlock)).toBe('Houseboat')
+  // One letter less would be no entry of the list.
+  await userEvent.keyboard('{ArrowRight}{Backspace}')
+  await expect.poll(() => paragraphText(editor.getDocument().blocks[0] as ParagraphBlock)).toBe('Click to enter text.')
 })
 
 test('cells that are pasted into a field for plain text come as words, and leave it whole', async () => {

@@ -72,14 +72,22 @@ function questionAt(document: WordDocument, selection: WordSelection) {
   return range && { control, range }
 }
 
-/** The control whose prompt comes back once the text of a range is gone: it holds nothing else. */
+/**
+ * The control whose prompt comes back once the text of a range is gone: it holds nothing else. A choice of a list goes whole,
+ * and so does the list that had none.
+ */
 export function controlEmptiedBy(document: WordDocument, range: TextRange) {
   const control = document.contentControls.length > 0 ? controlAt(document, range) : undefined
-  if (!control || control.checkBox || control.rowIds || !isTypedIn(control)) return undefined
+  if (!control || control.checkBox || control.rowIds) return undefined
+  const whole = inlineControlRange(document, control) ?? rangeOfBlocks(document, control)
+  if (control.type === 'dropDownList' && !hasLockedContents(control)) {
+    const isChosen = !control.importedShowingPlaceholder || isFormOnly(document)
+    return whole && isChosen ? { control, start: whole.anchor } : undefined
+  }
+  if (!isTypedIn(control)) return undefined
   const { placeholder, placeholderDocPart } = control
   // A field of a form that shows nothing couldn't be found again.
   if (placeholder === undefined && placeholderDocPart === undefined && !isFormOnly(document)) return undefined
-  const whole = inlineControlRange(document, control) ?? rangeOfBlocks(document, control)
   const isAt = (a: WordPosition, b: WordPosition) => a.blockId === b.blockId && a.offset === b.offset
   const { anchor, focus } = range
   const isWhole =
@@ -98,7 +106,8 @@ function rangeOfBlocks(document: WordDocument, { blockIds = [] }: ContentControl
 }
 
 /** What an empty control asks for. */
-export const promptOf = ({ placeholder }: ContentControl): string => placeholder ?? 'Click or tap here to enter text.'
+export const promptOf = ({ type, placeholder }: ContentControl): string =>
+  placeholder ?? (type === 'dropDownList' ? 'Choose an item.' : 'Click or tap here to enter text.')
 
 /** Kinds of content controls that hold text of one's own. */
 const TYPED_IN: ReadonlySet<string | undefined> = new Set([undefined, 'text', 'richText', 'comboBox', 'date'])
