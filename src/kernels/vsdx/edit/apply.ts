@@ -24,6 +24,7 @@ import { REPLACED_FIELDS } from '../element-fields'
 import { followChanges, merged, PAINTS, withReadableLabel } from './changes'
 import { duplicateElements, moveToPage, noteSource, removeElements } from './copies'
 import { type Counters, DrawingDraft, type PageDraft } from './draft'
+import { labelsOnGround } from './label-grounds'
 import { beneathLabels, withFreeLabel } from './labels'
 import { isObstacle, type Moves, movesOf, onlyNewShape, pastMovedShapes, routeConnector } from './route'
 import { followPages } from './shown-fields'
@@ -79,6 +80,7 @@ export function applyActions(pages: readonly VsdxPage[], actions: readonly unkno
   }
   for (const page of draft.touched) {
     routeConnectors(page)
+    groundLabels(page)
     const { before } = page
     if (before) for (const bus of context.buses(before.id, before.elements, page.elements)) page.set(bus)
   }
@@ -494,6 +496,13 @@ function routeConnectors(page: PageDraft): void {
   const settled = { ...around, isSettled: () => true }
   if (lines.length > 1) for (const line of lines) page.set(routed(line, known.get(line.id), settled, page.drawn, moves))
   placeLabels(page, known, lines)
+}
+
+function groundLabels(page: PageDraft): void {
+  const before = page.before?.elements
+  if (!before) return
+  const known = new Map(before.map((element) => [element.id, element]))
+  for (const line of labelsOnGround(page.elements, before, known)) page.set(line)
 }
 
 /** Labels make way for shapes that are new or went elsewhere, for such lines, and for others when they are typed. */

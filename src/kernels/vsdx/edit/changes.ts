@@ -9,6 +9,7 @@ import type {
 import { isBareGroup, parsePathData, pathBounds, vsdxDeepEqual } from '@/diagram/model'
 import { isNoPaint } from '../sheet/palette'
 import { followBox } from './element-geometry'
+import { PAPER } from './label-grounds'
 import { followData } from './shown-fields'
 
 type Fields = Record<string, unknown>
@@ -41,9 +42,6 @@ export function followChanges(before: VsdxElement, after: VsdxElement, changed: 
   if (changed.has('shapeData')) next = followData(before, next)
   return changed.has('geometry') ? next : followPaint(before, next, changed)
 }
-
-/** The page's own colour. */
-const PAPER = '#ffffff'
 
 /** The line stops at a new label, as it does while it is typed. */
 export const withReadableLabel = (connector: VsdxConnector): VsdxConnector =>
