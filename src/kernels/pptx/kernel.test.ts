@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { newChartMarkup } from '@/graphics/charts'
-import { readZip } from '@/ooxml'
+import { encodePng } from '@/graphics/pictures'
+import { readZip, toDataUrl } from '@/ooxml'
 import type { SmartArtOperation } from '@/graphics/smartart'
 import { createMathNode, createMathRoot } from '@/text/equations'
 import {
@@ -1524,8 +1525,9 @@ test('letters in a colour of their own can be read in a theme with another groun
   expect(colorOf()).toBe('#12372A')
 })
 
-test('letters on a picture behind a slide stay as light as they are in themes with another ground', () => {
+test('letters on a dark picture behind a slide stay light in themes with another ground', () => {
   const deck = Deck.create().saved()
+  const picture = toDataUrl(encodePng(Uint8Array.of(20, 20, 60, 255), 1, 1), 'image/png')
   const target = { slideId: '256', elementId: deck.element('text').id }
   const colorOf = () => deck.saved().element('text').paragraphs[0]!.runs[0]!.color
   const inTheme = (dk1: string, lt1: string, bg1: string) =>
@@ -1533,12 +1535,25 @@ test('letters on a picture behind a slide stay as light as they are in themes wi
   deck.run(
     { type: 'rewriteSlideText', ...target, text: 'Bees' },
     { type: 'updateTextStyle', slideId: '256', elementIds: [target.elementId], color: 'theme:bg1' },
-    { type: 'updateSlideBackgroundFill', slideId: '256', fill: { type: 'image', image: { src: PNG } } },
+    { type: 'updateSlideBackgroundFill', slideId: '256', fill: { type: 'image', image: { src: picture } } },
   )
   inTheme('12372A', 'F3F7F0', '12372A')
   expect(colorOf()).toBe('#F3F7F0')
   inTheme('4A3624', 'FAF3E7', 'FAF3E7')
   expect(colorOf()).toBe('#FAF3E7')
+})
+
+test('letters are dark or light as a photo is at their place', () => {
+  const deck = Deck.create()
+  const slideId = '257'
+  const { width } = deck.model.slideSize
+  const half = { type: 'addTextBox', slideId, text: 'Bees', y: 200, width: 100, height: 40 } as const
+  deck.run({ ...half, x: 50 }, { ...half, x: width - 150 })
+  const src = toDataUrl(encodePng(Uint8Array.of(10, 30, 20, 255, 240, 250, 245, 255), 2, 1), 'image/png')
+  deck.run({ type: 'updateSlideBackgroundFill', slideId, fill: { type: 'image', image: { src } }, keepLegible: true })
+  const texts = deck.model.slides[1]!.elements.filter((one) => one.type === 'text' && !one.placeholder)
+  const colors = texts.map((one) => one.type === 'text' && one.paragraphs[0]!.runs[0]!.color)
+  expect(colors).toEqual(['#FFFFFF', '#000000'])
 })
 
 test('texts, tables and charts have the colours they had once a ground that hid them is gone, also after saving', () => {

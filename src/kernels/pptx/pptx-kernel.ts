@@ -9,6 +9,7 @@ import {
   type PptxDocument,
   type PptxFileMutation,
   type PptxPackageFiles,
+  type PptxPictureSource,
   type PptxTransaction,
   type PptxTransactionLog,
   type SemanticIntentLog,
@@ -25,6 +26,7 @@ import { highestIds } from './highest-ids'
 import { openFile, openInSteps, type OpenedPackage, openPresentation } from './open-package'
 import { presentationMime, runPackageOperation, type WorkspaceRequest } from './package-operations'
 import { rangesIn, readResource, type ResourceRequest } from './resources'
+import { SeenPictures } from './seen-pictures'
 import { renderAnswer } from './snapshot'
 import { stagedAssets } from './write/media'
 import type { SaveDiagnostic } from './write/part-writer'
@@ -70,6 +72,8 @@ export class PptxKernel {
   /** The package with files that were written in it, and the record in the deck that says so. */
   private written: { readonly files: PptxPackageFiles; readonly opened: OpenedPackage } | undefined
   private readonly loadPart = (path: string) => this.package.file?.load(path)
+  private readonly tones = new SeenPictures()
+  private readonly tonesOf = (picture: PptxPictureSource) => this.tones.of(picture, this.package.file)
 
   /** Over which the deck is saved. */
   private get current(): OpenedPackage | undefined {
@@ -196,7 +200,7 @@ export class PptxKernel {
       readonly actions: readonly EditorAction[]
       readonly options?: PlanOptions
     }) => ({
-      plan: planActions(this.editing.deck, actions, options, this.loadPart),
+      plan: planActions(this.editing.deck, actions, options, this.loadPart, this.tonesOf),
     }),
     planDetachedActions: (
       request: DeckRequest & { readonly actions: readonly EditorAction[]; readonly options?: PlanOptions },
@@ -206,6 +210,7 @@ export class PptxKernel {
         request.actions,
         request.options,
         this.loadPart,
+        this.tonesOf,
       ),
     }),
     planPackageFiles: (request: {

@@ -8,22 +8,51 @@ export function isPainted(element: PptxElement): boolean {
   return Boolean((fill && fill !== 'none') || fillGradient || fillImage || fillPattern)
 }
 
-/** About where the middle of an element's words is, which don't fill wide boxes; without words, the middle of the box. */
-export function middleOfWords(element: PptxElement): readonly [x: number, y: number] {
+/** About where an element's words are, which don't fill wide and high boxes; without words, the box. */
+export function boxOfWords(element: PptxElement): Pick<PptxElement, 'x' | 'y' | 'width' | 'height'> {
   const { x, y, width, height } = element
-  const middle = [x + width / 2, y + height / 2] as const
-  if (element.type !== 'text' || element.rotation || element.textDirection || element.anchorCenter) return middle
+  if (element.type !== 'text' || element.rotation || element.textDirection || element.anchorCenter) return element
   const lines = element.paragraphs.flatMap((paragraph) => {
-    const { fontSize = 18 } = paragraph.runs[0] ?? {}
-    // Ideographs are as wide as they are high, other letters half of that.
-    const letters = [...paragraphText(paragraph)].reduce((sum, one) => sum + (one >= '\u2E80' ? 1 : 0.5), 0)
     // Sizes of letters are in points, those of boxes in pixels.
-    return letters > 0 ? [{ align: paragraph.align, length: Math.min(width, (letters * fontSize) / 0.75) }] : []
+    const size = (paragraph.runs[0]?.fontSize ?? 18) / 0.75
+    return paragraphText(paragraph)
+      .split(/[\n\v]/)
+      .map((line) => {
+        // Ideographs are as wide as they are high, other letters half of that.
+        const length = [...line.trim()].reduce((sum, one) => sum + (one >= '\u2E80' ? size : size / 2), 0)
+        const high = 1.2 * size * Math.max(1, Math.ceil(length / (width || 1)))
+        return { align: paragraph.align, length: Math.min(width, length), high }
+      })
   })
   const [longest] = lines.toSorted((one, other) => other.length - one.length)
-  if (!longest || longest.align === 'ctr') return middle
-  const free = (width - longest.length) / 2
-  return [longest.align === 'r' ? middle[0] + free : middle[0] - free, middle[1]]
+  if (!longest?.length) return element
+  const highOf = (some: typeof lines) => some.reduce((sum, { high }) => sum + high, 0)
+  const above = highOf(
+    lines.slice(
+      0,
+      lines.findIndex(({ length }) => length > 0),
+    ),
+  )
+  const below = highOf(lines.slice(lines.findLastIndex(({ length }) => length > 0) + 1))
+  const { verticalAlign = 't' } = element
+  const free = height - highOf(lines)
+  const top = Math.min(
+    height,
+    Math.max(0, above + (verticalAlign === 't' ? 0 : verticalAlign === 'b' ? free : free / 2)),
+  )
+  const left = longest.align === 'ctr' ? 0.5 : longest.align === 'r' ? 1 : 0
+  return {
+    x: x + left * (width - longest.length),
+    y: y + top,
+    width: longest.length,
+    height: Math.min(height - top, highOf(lines) - above - below),
+  }
+}
+
+/** About where the middle of an element's words is. */
+export function middleOfWords(element: PptxElement): readonly [x: number, y: number] {
+  const { x, y, width, height } = boxOfWords(element)
+  return [x + width / 2, y + height / 2]
 }
 
 /** Whether an element reaches below the words of another one. */

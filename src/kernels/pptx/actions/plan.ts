@@ -10,6 +10,7 @@ import {
   validateEditorAction,
 } from '@/presentation/model'
 import { DeckEdit } from '../edit/deck-edit'
+import type { TonesOf } from '../edit/words-ground'
 import type { ActionTable } from './action'
 import { animationActions } from './animations'
 import { arrangeActions } from './arrange'
@@ -85,6 +86,7 @@ export function planActions(
   actions: readonly EditorAction[],
   options: PlanOptions = {},
   loadPart?: (path: string) => string | undefined,
+  tonesOf?: TonesOf,
 ): PptxPlan {
   const { id = actions.map(({ type }) => type).join('+') || 'nothing', measurements = [] } = options
   let now = deck
@@ -95,7 +97,7 @@ export function planActions(
       ...(actorId !== undefined && { actorId }),
       ...(timestamp !== undefined && { timestamp }),
     }
-    const edit = new DeckEdit(now, { ...facts, measurement: measurements[index] }, loadPart)
+    const edit = new DeckEdit(now, { ...facts, measurement: measurements[index] }, loadPart, tonesOf)
     try {
       validateEditorAction(action)
       const perform = Object.hasOwn(ACTIONS, action.type) ? ACTIONS[action.type] : undefined

@@ -464,7 +464,8 @@ export const slideActions: ActionTable = {
     insertSlide(edit, { ...copy, ...(name && { name }) }, at)
   },
 
-  pasteSlides(edit, { slides, index, fromThisDeck, newSlideIds, newElementIds, newGroupIds, newCommentIds }) {
+  pasteSlides(edit, { slides, index, fromThisDeck, newSlideIds, keepLegible, ...given }) {
+    const { newElementIds, newGroupIds, newCommentIds } = given
     const slideIds = new GivenIds(newSlideIds)
     const ids = { elements: new GivenIds(newElementIds), groups: new GivenIds(newGroupIds) }
     const comments = copiedComments(edit, slides, new GivenIds(newCommentIds))
@@ -498,6 +499,7 @@ export const slideActions: ActionTable = {
       ]
       const source = fromThisDeck && copyOf !== undefined && { copyOf }
       insertSlide(edit, withFields({ ...rest, ...source, elements } as PptxSlide, bound?.fields ?? {}, undefined), at++)
+      if (keepLegible) keepReadable(edit, edit.slide(id), { isNew: true, isMeant: ({ type }) => type === 'text' })
     }
   },
 

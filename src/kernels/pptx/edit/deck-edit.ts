@@ -8,6 +8,7 @@ import {
   type PptxSlide,
 } from '@/presentation/model'
 import { applyOperation, newFields, noElement, noSlide, patchBetween } from './operations'
+import type { TonesOf } from './words-ground'
 import { inTimelineOrder, withMovedParagraphs } from './timeline'
 
 export interface ActionFacts {
@@ -47,6 +48,7 @@ export class DeckEdit {
     readonly facts: ActionFacts = {},
     /** The text of a part of the opened package. */
     readonly loadPart?: (path: string) => string | undefined,
+    readonly tonesOf?: TonesOf,
   ) {}
 
   run(operation: PptxOperation): void {

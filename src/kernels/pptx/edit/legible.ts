@@ -126,26 +126,41 @@ function light(css: string): number {
   return 0.2126 * red! + 0.7152 * green! + 0.0722 * blue! + 0.05
 }
 
-/** Whether letters can hardly be read. Among light colours the eye needs a greater difference. */
-export function isLostOn(style: PptxRunStyle, ground: Ground): boolean {
+/** How much more light comes from letters than from their ground, or the other way round, where that is least. */
+export function contrast(style: PptxRunStyle, ground: Ground): number {
+  const letters = light(seenColor(style) ?? '#000000')
+  return Math.min(...colorsOf(ground).map((one) => Math.max(letters / light(one), light(one) / letters)))
+}
+
+/** Letters can be read everywhere with this contrast. */
+const CLEAR = 3.5
+
+/**
+ * Whether letters can hardly be read. Among light colours the eye needs a greater difference. `least` is a contrast that
+ * they had and have to keep.
+ */
+export function isLostOn(style: PptxRunStyle, ground: Ground, least = 0): boolean {
   const apart = distance(style, ground)
   if (apart < 0.25 || apart === 1) return apart < 1
-  const letters = light(seenColor(style)!)
-  return colorsOf(ground).some((one) => Math.max(letters / light(one), light(one) / letters) < 2)
+  return contrast(style, ground) < Math.max(2, Math.min(CLEAR, least))
 }
 
 /**
- * The usual style for letters that stand on a ground, if that is known: dark or light, whichever is farther from it, where
- * the usual colour would be lost.
+ * The usual style for letters that stand on a ground, if that is known. Where its colour would be lost, they are as other
+ * texts, or in the colour of the page, if only that stands out.
  */
 export function styleOnGround<Style extends PptxRunStyle>(
   usual: Style,
   ground: Ground | undefined,
   theme: PptxTheme | undefined,
+  least = 0,
 ): Style {
-  if (ground === undefined || !isLostOn(usual, ground)) return usual
+  if (ground === undefined || !isLostOn(usual, ground, least)) return usual
   const others = ['theme:tx1', 'theme:bg1'].map((color) => withFields(usual, { color, fillGradient: null }, theme))
-  return others.reduce((one, other) => (distance(other, ground) > distance(one, ground) ? other : one), usual)
+  return (
+    others.find((one) => !isLostOn(one, ground, CLEAR)) ??
+    others.reduce((one, other) => (distance(other, ground) > distance(one, ground) ? other : one), usual)
+  )
 }
 
 /** The one colour that stands for a background, which of a gradient is the middle of its colours; none for pictures. */

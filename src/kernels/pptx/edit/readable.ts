@@ -1,9 +1,6 @@
 import { isEqual } from '@/schema'
 import {
-  isElementHidden,
-  isTitle,
   isUnder,
-  middleOfWords,
   type PptxDocument,
   type PptxElement,
   type PptxLayout,
@@ -11,91 +8,17 @@ import {
   type PptxParagraph,
   type PptxRunStyle,
   type PptxSlide,
-  type PptxTableElement,
   type PptxTextElement,
   type PptxTheme,
-  themeColorDigits,
   themeOfLayout,
   themeOfSlide,
 } from '@/presentation/model'
 import { rethemedDiagram, scopeOnGround } from '../smart-art/slide-diagram'
 import { withReadableLetters } from './chart-letters'
 import type { DeckEdit } from './deck-edit'
-import { colorsIn, type Ground, groundOf, groundOfFill, isLostOn, lightness, styleOnGround } from './legible'
-import { FOOTERS, layoutOf, ownElements } from './placeholders'
-
-/** Nobody knows how light pictures are: letters on them are as dark or light as somebody chose them for that. */
-const PICTURE = 'picture'
-
-/** Which of some sizes, one after the other, reaches so far. */
-function indexAt(sizes: readonly number[], far: number): number {
-  let end = 0
-  return sizes.findIndex((size) => (end += size) >= far)
-}
-
-/** The cell of a table at a point of the slide. */
-function cellAt({ x, y, rows, colWidths }: PptxTableElement, [across, down]: readonly [number, number]) {
-  const heights = rows.map(({ height }) => height)
-  const { cells = [] } = rows[indexAt(heights, down - y)] ?? {}
-  return cells.slice(0, indexAt(colWidths, across - x) + 1).findLast(({ merged }) => !merged)
-}
-
-/** What an element paints a point of the slide with; nothing where the ground shows through. */
-function paintOf(element: PptxElement, point: readonly [number, number]): string | undefined {
-  if (element.type === 'text' || element.type === 'shape') return element.fillImage ? PICTURE : groundOfFill(element)
-  if (element.type === 'chart') return element.chart?.chartFill
-  if (element.type !== 'table') return element.type === 'image' ? PICTURE : undefined
-  return groundOfFill(cellAt(element, point) ?? {})
-}
-
-/** The ground of a slide behind an element. */
-function groundBehind(
-  { masters, theme, slideSize }: PptxDocument,
-  slide: PptxSlide,
-  element: PptxElement,
-): Ground | undefined {
-  // Decks that were never written have no master yet, whose ground will be the theme's.
-  if (!masters && slide.background === undefined) return `#${themeColorDigits(theme, 'bg1')}`
-  const { backgroundFill, inheritedBackgroundFill } = slide
-  const inherited = slide.background === undefined ? inheritedBackgroundFill : undefined
-  const { gradient } = backgroundFill ?? inherited ?? {}
-  return gradient ? colorsIn(gradient, { x: 0, y: 0, ...slideSize }, element) : groundOf(slide)
-}
-
-/** What paints the place of an element's letters: its own fill or something below it. Nothing where the slide shows. */
-function paintUnder(slide: PptxSlide, element: PptxElement): string | undefined {
-  const below = slide.elements.slice(
-    0,
-    slide.elements.findIndex(({ id }) => id === element.id),
-  )
-  const point = middleOfWords(element)
-  const own = element.type === 'table' ? undefined : paintOf(element, point)
-  const painted = below
-    .filter((one) => !isElementHidden(one) && isUnder(one, element))
-    .map((one) => paintOf(one, point))
-  return own ?? painted.findLast((one) => one !== undefined)
-}
-
-/** What the letters of an element stand on. None for pictures. */
-function groundUnder(deck: PptxDocument, slide: PptxSlide, element: PptxElement): Ground | undefined {
-  const found = paintUnder(slide, element)
-  return found === undefined ? groundBehind(deck, slide, element) : found === PICTURE ? undefined : found
-}
-
-/** How light the picture of a layout or master is below an element: the letters that the layout has there tell. */
-function groundByLayout(deck: PptxDocument, slide: PptxSlide, element: PptxElement): Ground | undefined {
-  if (slide.backgroundFill?.type === 'image' || paintUnder(slide, element) !== undefined) return undefined
-  const layout = layoutOf(deck, slide)
-  const master = deck.masters?.find(({ id }) => id === layout?.masterId)
-  const isPlace = (one: PptxElement): one is PptxTextElement =>
-    one.type === 'text' && one.placeholder !== undefined && !FOOTERS.has(one.placeholder.type)
-  const places = layout?.elements.filter(isPlace) ?? []
-  const usual = [...places, ...(master?.elements.filter(isPlace) ?? [])].find((one) => !isTitle(one))
-  const place = places.find((one) => isUnder(one, element)) ?? usual
-  const { runs, endRunStyle } = place?.paragraphs[0] ?? {}
-  const letters = lightness((runs?.[0] ?? endRunStyle)?.color ?? 'none')
-  return letters === undefined ? undefined : letters > 0.5 ? '#000000' : '#FFFFFF'
-}
+import { contrast, type Ground, groundOfFill, isLostOn, styleOnGround } from './legible'
+import { layoutOf, ownElements } from './placeholders'
+import { groundUnder } from './words-ground'
 
 /** Letters as somebody wants them, whatever they stand on. */
 function asWanted<Style extends PptxRunStyle>(style: Style): Style {
@@ -117,8 +40,21 @@ export const withWantedLetters = (element: PptxTextElement): PptxTextElement => 
   })),
 })
 
-/** Letters of another layout are made for its own picture. */
-type Grounds = readonly [before: Ground | undefined, now: Ground | undefined, isOtherPicture: boolean]
+type Grounds = readonly [before: Ground | undefined, now: Ground | undefined, made?: ReadonlySet<string>]
+
+/** The colours that a layout has for a place on its own picture. */
+function colorsMadeFor(deck: PptxDocument, slide: PptxSlide, element: PptxElement): ReadonlySet<string> | undefined {
+  const { background, backgroundFill, inheritedBackgroundFill } = slide
+  if (!element.placeholder || background !== undefined || backgroundFill) return undefined
+  if (inheritedBackgroundFill?.type !== 'image') return undefined
+  const { type, idx } = element.placeholder
+  const place = layoutOf(deck, slide)?.elements.find(
+    (one) => one.placeholder?.type === type && one.placeholder.idx === idx && isUnder(one, element),
+  )
+  if (place?.type !== 'text') return undefined
+  const styles = place.paragraphs.flatMap(({ runs, endRunStyle }) => [...runs, endRunStyle])
+  return new Set([...styles, place.defaultRunStyle].flatMap((style) => style?.color ?? []))
+}
 
 /**
  * Letters that came from one ground to another, or got other colours there: as somebody wants them, or dark or light where
@@ -127,16 +63,18 @@ type Grounds = readonly [before: Ground | undefined, now: Ground | undefined, is
 function onGround<Style extends PptxRunStyle>(
   style: Style,
   old: PptxRunStyle,
-  [before, now, isOtherPicture]: Grounds,
+  [before, now, made]: Grounds,
   theme: PptxTheme | undefined,
 ): Style {
   if (isEqual(before, now) && style.color === old.color) return style
   // What was hidden before is so on purpose.
   if (!old.wantedPaint && before !== undefined && isLostOn(old, before)) return style
   const wanted = asWanted(style)
-  const isOnPicture = before === undefined && now === undefined && !isOtherPicture
-  const ground = isOnPicture ? ((lightness(old.color ?? '#000000') ?? 0) > 0.5 ? '#000000' : '#FFFFFF') : now
-  const legible = styleOnGround(wanted, ground, theme)
+  // Whoever made the layout wanted them as pale as they are.
+  if (made?.has(wanted.color ?? '') && now !== undefined && contrast(wanted, now) > 1.4) return wanted
+  // Other letters on the same ground can be read as well as those before.
+  const least = before !== undefined && isEqual(before, now) ? contrast(old, before) : 0
+  const legible = styleOnGround(wanted, now, theme, least)
   if (legible === wanted) return wanted
   const { color, fillGradient, themeRefs } = wanted
   return {
@@ -210,7 +148,7 @@ function withTextOnGround(
     ...row,
     cells: row.cells.map((cell, column) => {
       const was = (old.type === 'table' ? old.rows[index]?.cells[column] : undefined) ?? cell
-      const under = [groundOfFill(was) ?? grounds[0], groundOfFill(cell) ?? grounds[1], grounds[2]] as const
+      const under = [groundOfFill(was) ?? grounds[0], groundOfFill(cell) ?? grounds[1]] as const
       return { ...cell, text: textOnGround(cell.text, was.text, under, theme) }
     }),
   }))
@@ -228,6 +166,8 @@ interface ReadableOptions {
   /** Has the ground, where that isn't the slide's. */
   readonly ground?: PptxSlide
   readonly isMeant?: ((element: PptxElement) => boolean) | undefined
+  /** For slides that come from elsewhere. */
+  readonly isNew?: boolean
 }
 
 /**
@@ -237,22 +177,18 @@ interface ReadableOptions {
 export function keepReadable(
   edit: DeckEdit,
   before: PptxSlide,
-  { deckBefore = edit.deck, ground, isMeant = () => true }: ReadableOptions = {},
+  { deckBefore = edit.deck, ground, isMeant = () => true, isNew = false }: ReadableOptions = {},
 ): void {
   const slide = edit.slide(before.id)
   const [themeBefore, theme] = [themeOfSlide(deckBefore, before), themeOfSlide(edit.deck, slide)]
   const known = new Map(before.elements.map((element) => [element.id, element]))
-  const isOtherPicture = before.layoutId !== slide.layoutId && slide.backgroundFill?.type !== 'image'
   for (const element of ownElements(slide)) {
     if (!isMeant(element)) continue
     const old = known.get(element.id) ?? element
-    const from = groundUnder(deckBefore, before, old)
-    const isNewPicture = from !== undefined || isOtherPicture
-    const to =
-      groundUnder(edit.deck, ground ?? slide, element) ??
-      (isNewPicture ? groundByLayout(edit.deck, ground ?? slide, element) : undefined)
-    const grounds = [from, to, isOtherPicture] as const
-    let next = withTextOnGround(element, old, grounds, theme)
+    const from = isNew ? undefined : groundUnder(deckBefore, before, old, edit.tonesOf)
+    const to = groundUnder(edit.deck, ground ?? slide, element, edit.tonesOf)
+    const made = !isNew && before.layoutId === slide.layoutId ? undefined : colorsMadeFor(edit.deck, slide, element)
+    let next = withTextOnGround(element, old, [from, to, made], theme)
     if (element.type === 'chart') {
       next = withReadableLetters(element, to, edit)
     } else if (element.type === 'diagram' && (!isEqual(from, to) || theme !== themeBefore)) {
@@ -292,7 +228,10 @@ export function keepTemplatesReadable(edit: DeckEdit, before: PptxDocument): Rea
     const elements = sheet.elements.map((element) => {
       const known = old.elements.find(({ id }) => id === element.id)
       if (element.placeholder || !known) return element
-      const grounds = [groundUnder(before, was, known), groundUnder(deck, now, element), false] as const
+      const grounds = [
+        groundUnder(before, was, known, edit.tonesOf),
+        groundUnder(deck, now, element, edit.tonesOf),
+      ] as const
       const next = withTextOnGround(element, known, grounds, theme)
       if (isEqual(next, element)) return element
       changed.set(element.id, next)

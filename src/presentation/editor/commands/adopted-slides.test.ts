@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { OfficeKernelInstance } from '@/core/kernels'
+import { encodePng } from '@/graphics/pictures'
 import { createKernel } from '@/kernels/pptx'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
+import { toDataUrl } from '@/ooxml'
 import { applyEditorActions, measureText, PptxKernelSession } from '../../session'
 import {
   isElementHidden,
@@ -17,6 +19,10 @@ import { portableRecords } from './portable-records'
 
 const session = () =>
   PptxKernelSession.open(OfficeKernelInstance.from(createKernel), Deck.create().kernel.save(), 'deck')
+
+/** A picture of one colour. */
+const picture = (red: number, green: number, blue: number) =>
+  toDataUrl(encodePng(Uint8Array.of(red, green, blue, 255), 1, 1), 'image/png')
 
 /** A title on a dark slide of half the size, in another presentation. */
 function adopted(look: SlideLook) {
@@ -472,28 +478,23 @@ test('a title page gets the layout for title pages, also where that doesn’t sa
   expect(target.peekDocument().slides[1]!.layoutId).toBe(id)
 })
 
-test.each([
-  ['a picture', 'image', 'obj'],
-  ['a colour', 'solid', 'secHead'],
-] as const)('on %s behind a master, the title of a section page stands where it can be read', (_, type, expected) => {
-  const target = session()
-  const { layouts, masters, slides } = target.peekDocument()
-  const typeOf = (id: string | undefined) => layouts!.find((one) => one.id === id)!.type
-  const layoutOf = (kind: string) => layouts!.find((one) => one.type === kind)!.id
+test('a title page that brings its own dark picture has a light title, wherever that stands here', () => {
+  const [source, target] = [session(), session()]
+  const { layoutId, id: slideId, elements } = source.peekDocument().slides[0]!
+  const elementId = elements[0]!.id
+  applyEditorActions(source, [
+    { type: 'rewriteSlideText', slideId, elementId, text: 'Ships' },
+    { type: 'updateTextStyle', slideId, elementIds: [elementId], color: 'theme:bg1' },
+    { type: 'updateSlideBackgroundFill', slideId, fill: { type: 'image', image: { src: picture(20, 30, 60) } } },
+  ])
+  const found = source.peekDocument()
   applyEditorActions(
     target,
-    slides.map(({ id }) => ({ type: 'applySlideLayout', slideId: id, layout: layoutOf('obj') })),
+    adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', target, 1).actions,
   )
-  const source = session()
-  const slideId = slides[0]!.id
-  applyEditorActions(source, [{ type: 'applySlideLayout', slideId, layout: layoutOf('secHead') }])
-  const found = source.peekDocument()
-  const painted = masters!.map((one) => ({ ...one, backgroundFill: { type } }))
-  const deck = { ...target.peekDocument(), masters: painted }
-  const seen = Object.create(target, { peekDocument: { value: () => deck } }) as PptxKernelSession
-  const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', seen, 1)
-  const [pasted] = actions.flatMap((one) => (one.type === 'pasteSlides' ? one.slides : []))
-  expect(typeOf(pasted?.layoutId)).toBe(expected)
+  const made = target.peekDocument().slides[1]!
+  expect(made.layoutId).toBe(layoutId)
+  expect(made.elements[0]).toMatchObject({ paragraphs: [{ runs: [{ text: 'Ships', color: '#FFFFFF' }] }] })
 })
 
 test('light words of a dark layout turn dark where those of the picture behind the layout here are', () => {
@@ -505,7 +506,8 @@ test('light words of a dark layout turn dark where those of the picture behind t
     { type: 'updateTextStyle', slideId, elementIds: ['256.60'], color: '#FFFFFF' },
   ])
   const found = source.peekDocument()
-  const painted = target.peekDocument().masters!.map((one) => ({ ...one, backgroundFill: { type: 'image' as const } }))
+  const backgroundFill = { type: 'image', image: { src: picture(240, 240, 250) } } as const
+  const painted = target.peekDocument().masters!.map((one) => ({ ...one, backgroundFill }))
   const deck = { ...target.peekDocument(), masters: painted }
   const seen = Object.create(target, { peekDocument: { value: () => deck } }) as PptxKernelSession
   const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', seen, 1)

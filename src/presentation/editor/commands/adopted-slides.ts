@@ -1,7 +1,6 @@
 import {
   type EditorAction,
   isInheritedProjection,
-  paintedUnder,
   type PptxDocument,
   type PptxElement,
   type PptxForeignSlide,
@@ -165,58 +164,17 @@ function selfContained(
 const isTitlePage = ({ type = 'cust', elements }: Pick<PptxLayout, 'type' | 'elements'>) =>
   type === 'title' || (type === 'cust' && elements.some(({ placeholder }) => placeholder?.type === 'ctrTitle'))
 
-const isTitle = ({ placeholder }: PptxElement) => /^(?:title|ctrTitle)$/.test(placeholder?.type ?? '')
-
-type Masters = Pick<PptxDocument, 'masters'>
-
-/** Whether titles of a layout stand on a picture or a bar, and have colours for that. */
-function hasTitleOnDrawing(layout: PptxLayout | undefined, { masters = [] }: Masters): boolean {
-  const title = layout?.elements.find(isTitle)
-  if (!layout || !title) return false
-  const master = masters.find(({ id }) => id === layout.masterId)
-  const painted = [layout, master].find((one) => one?.backgroundFill ?? one?.background)
-  const drawn = [...(master?.elements ?? []), ...layout.elements].filter(({ placeholder }) => !placeholder)
-  return painted?.backgroundFill?.type === 'image' || paintedUnder(drawn, title) !== undefined
-}
-
-/** Where titles stand on something drawn, they may be lost elsewhere: only layouts that have them where most slides do. */
-function legibleLayouts(
-  layouts: readonly PptxLayout[],
-  { masters, slides }: Masters & Pick<PptxDocument, 'slides'>,
-): readonly PptxLayout[] {
-  const count = ({ id }: PptxLayout) => slides.filter(({ layoutId }) => layoutId === id).length
-  const [usual] = layouts.filter((one) => count(one) > 0).toSorted((one, other) => count(other) - count(one))
-  const known = usual?.elements.find(isTitle)
-  if (!known || !hasTitleOnDrawing(usual, { ...(masters && { masters }) })) return layouts
-  return layouts.filter(({ elements }) => {
-    const title = elements.find(isTitle)
-    return !title || sharedPart(known, title) > 0.5
-  })
-}
-
-/** A title that was moved goes back to its place where letters are made for what is drawn there. */
-function withTitleOnDrawing(slide: PptxForeignSlide, layout: PptxLayout | undefined, deck: Masters): PptxForeignSlide {
-  if (!hasTitleOnDrawing(layout, deck)) return slide
-  const elements = slide.elements.map((element) =>
-    isTitle(element) && !isInheritedProjection(element)
-      ? { ...element, sourceTransform: { ...element.sourceTransform, inherited: true } }
-      : element,
-  )
-  return { ...slide, elements }
-}
-
 /**
  * The layout that does the same here as the slide's did, else the one that most slides have, if that has room for what the
  * slide says. It is of the master that the slide before has.
  */
 function layoutFor(
   { layoutName, layoutType, elements }: PptxForeignSlide,
-  { layouts: all = [], masters, slides }: Pick<PptxDocument, 'layouts' | 'masters' | 'slides'>,
+  { layouts: all = [], slides }: Pick<PptxDocument, 'layouts' | 'slides'>,
   before: PptxSlide | undefined,
 ): PptxLayout | undefined {
   const master = all.find(({ id }) => id === before?.layoutId)?.masterId
-  const own = master === undefined ? all : all.filter(({ masterId }) => masterId === master)
-  const layouts = legibleLayouts(own, { slides, ...(masters && { masters }) })
+  const layouts = master === undefined ? all : all.filter(({ masterId }) => masterId === master)
   const count = (layout: PptxLayout) => slides.filter(({ layoutId }) => layoutId === layout.id).length
   const usual = layouts.filter((layout) => !isTitlePage(layout)).toSorted((one, other) => count(other) - count(one))
   const same = usual.filter(({ type }) => type !== undefined && type === layoutType)
@@ -463,9 +421,14 @@ export function adoptingActions(
     const adopted = slides.map((slide, at) => selfContained(slide, layouts[at], foreign.theme))
     return { slideIds, actions: [{ type: 'pasteSlides', slides: adopted, index, newSlideIds: slideIds }] }
   }
-  const titled = slides.map((slide, at) => withTitleOnDrawing(slide, layouts[at], deck))
-  const adopted = inLayouts(titled, own, layouts, deck, session)
-  const pasting: EditorAction = { type: 'pasteSlides', slides: adopted, index, newSlideIds: slideIds }
+  const adopted = inLayouts(slides, own, layouts, deck, session)
+  const pasting: EditorAction = {
+    type: 'pasteSlides',
+    slides: adopted,
+    index,
+    newSlideIds: slideIds,
+    keepLegible: true,
+  }
   const { id, version, slideSize, theme, masters, layouts: all } = deck
   const empty = { id, version, slideSize, slides: [], ...(theme && { theme }), ...(masters && { masters }) }
   const { document: planned } = session.planActionsOnDocument({ ...empty, ...(all && { layouts: all }) }, [pasting])

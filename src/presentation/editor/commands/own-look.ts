@@ -42,6 +42,16 @@ function levelOf({ paragraphs }: PptxTextElement, level = 0) {
   return { run: runs[0] ?? endRunStyle ?? {}, lineSpacing, align }
 }
 
+/** Letters as they are, which are left to a place that wants them in its own colour. */
+function withColorWantedBy(run: PptxRun, { color, fillGradient, themeRefs }: PptxRunStyle): PptxRun {
+  const wantedPaint = {
+    ...(color !== undefined && { color }),
+    ...(fillGradient && { fillGradient }),
+    ...(themeRefs?.color && { themeRefs: { color: themeRefs.color } }),
+  }
+  return { ...run, own: (run.own ?? []).filter((name) => name !== 'color'), wantedPaint }
+}
+
 /** A run with some of its letters' look as another one has it, and not of its own. */
 function withLettersOf(run: PptxRun, other: PptxRunStyle, fields: readonly (keyof Letters)[]): PptxRun {
   const next: Record<string, unknown> = {
@@ -82,7 +92,12 @@ export function lookOnTheWay(text: PptxTextElement, place: PptxElement | undefin
         if (name !== usual(text, level, field)) return false
         return field !== 'color' || (isPlainColor(name) && !run.hyperlink && !run.hyperlinkAction)
       })
-      return withLettersOf(run, model.run, left)
+      const sized = withLettersOf(
+        run,
+        model.run,
+        left.filter((field) => field !== 'color'),
+      )
+      return left.includes('color') ? withColorWantedBy(sized, model.run) : sized
     })
     const { lineSpacing, align, own, ...rest } = paragraph
     // Lines of a given height are made for letters of one size.

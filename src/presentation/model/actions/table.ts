@@ -181,7 +181,15 @@ export const EDITOR_ACTIONS = {
   }),
   pasteSlides: action(
     { slides: list(slideRecord, { minItems: 1 }) },
-    { index, fromThisDeck, newSlideIds: given, newElementIds: given, newGroupIds: given, newCommentIds: given },
+    {
+      index,
+      fromThisDeck,
+      newSlideIds: given,
+      newElementIds: given,
+      newGroupIds: given,
+      newCommentIds: given,
+      keepLegible,
+    },
   ),
   deleteSlide: action(slide, {}),
   moveSlide: action({ ...slide, index }, {}),

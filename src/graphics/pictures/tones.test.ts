@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { decodeBase64 } from '@/ooxml'
+import { pictureTones } from './tones'
+
+/** 64 by 32 pixels, dark blue on the left and light yellow on the right. */
+test.each([
+  [
+    'a photo',
+    '/9j/4AAQSkZJRgABAQAAAQABAAD/2wBDAA0JCgsKCA0LCgsODg0PEyAVExISEyccHhcgLikxMC4pLSwzOko+MzZGNywtQFdBRkxOUlNSMj5aYVpQYEpRUk//2wBDAQ4ODhMREyYVFSZPNS01T09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT0//wAARCAAgAEADASIAAhEBAxEB/8QAFgABAQEAAAAAAAAAAAAAAAAAAAcG/8QAFBABAAAAAAAAAAAAAAAAAAAAAP/EABcBAQEBAQAAAAAAAAAAAAAAAAAEBQP/xAAUEQEAAAAAAAAAAAAAAAAAAAAA/9oADAMBAAIRAxEAPwDBgK3EABdQGAtAAQoBvogAF1AYC0AB/9k=',
+  ],
+  [
+    'a photo that comes in several scans',
+    '/9j/4AAQSkZJRgABAQAAAQABAAD/2wBDAA0JCgsKCA0LCgsODg0PEyAVExISEyccHhcgLikxMC4pLSwzOko+MzZGNywtQFdBRkxOUlNSMj5aYVpQYEpRUk//2wBDAQ4ODhMREyYVFSZPNS01T09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT0//wgARCAAgAEADASIAAhEBAxEB/8QAFgABAQEAAAAAAAAAAAAAAAAAAAYF/8QAFwEBAQEBAAAAAAAAAAAAAAAAAAMEAv/aAAwDAQACEAMQAAABwRXgC6GCwEKN8QLoYLAf/8QAFBABAAAAAAAAAAAAAAAAAAAAUP/aAAgBAQABBQID/8QAFBEBAAAAAAAAAAAAAAAAAAAAMP/aAAgBAwEBPwEP/8QAFBEBAAAAAAAAAAAAAAAAAAAAMP/aAAgBAgEBPwEP/8QAFBABAAAAAAAAAAAAAAAAAAAAUP/aAAgBAQAGPwID/8QAFBABAAAAAAAAAAAAAAAAAAAAUP/aAAgBAQABPyED/9oADAMBAAIAAwAAABAIL30IL33/xAAUEQEAAAAAAAAAAAAAAAAAAAAw/9oACAEDAQE/EA//xAAUEQEAAAAAAAAAAAAAAAAAAAAw/9oACAECAQE/EA//xAAUEAEAAAAAAAAAAAAAAAAAAABQ/9oACAEBAAE/EAP/2Q==',
+  ],
+  [
+    'a drawing of a few colours',
+    'iVBORw0KGgoAAAANSUhEUgAAAEAAAAAgCAMAAACVQ462AAAABlBMVEUQIEDw4KDBCO+5AAAAI0lEQVRIx2NgIAAYCQBC+kcNGDVg1IBRA0YNGDVg1IAhZwAACRAEAb29RJQAAAAASUVORK5CYII=',
+  ],
+  [
+    'an interlaced drawing',
+    'iVBORw0KGgoAAAANSUhEUgAAAEAAAAAgCAIAAAFa+NlFAAAAeUlEQVRYw+2V0QmAMAwFUyfoCI7iKI7qKI7il1KQgJGmD8rdlyDxvJbSUtfNbs5jf54Xc4i/KKMdLa3v05fC6m4DMzTMMODug4e3P93+KD0ZAYIXnAMECBAgQGD24z6IEr0/oqSvUDYEqCFADQFqCFBDgBoC1BCg5gLGERGCz8bJqwAAAABJRU5ErkJggg==',
+  ],
+])('%s is known from afar', (_, content) => {
+  const { columns, rows, fields } = pictureTones(decodeBase64(content))!
+  const colorAt = (column: number) => [...fields.subarray(4 * ((rows - 1) * columns + column)).subarray(0, 4)]
+  const isNear = (found: readonly number[], color: readonly number[]) =>
+    found.every((value, index) => Math.abs(value - color[index]!) < 10)
+  expect(isNear(colorAt(0), [16, 32, 64, 255])).toBe(true)
+  expect(isNear(colorAt(columns - 1), [240, 224, 160, 255])).toBe(true)
+})
+
+test('damaged and unknown pictures say nothing', () => {
+  expect(
+    pictureTones(
+      decodeBase64(
+        '/9j/4AAQSkZJRgABAQAAAQABAAD/2wBDAA0JCgsKCA0LCgsODg0PEyAVExISEyccHhcgLikxMC4pLSwzOko+MzZGNywtQFdBRkxOUlNSMj5aYVpQYEpRUk//2wBDAQ4ODhMREyYVFSZPNS01T09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09P',
+      ),
+    ),
+  ).toBeUndefined()
+  expect(pictureTones(new TextEncoder().encode('<svg/>'))).toBeUndefined()
+})
