@@ -19,6 +19,8 @@ interface Block extends Rows {
 
 /** How many empty rows may lie between a list and its sum. */
 const WIDEST_GAP = 2
+/** How many rows up the last of several sections is looked for. */
+const LONGEST_SECTION = 100
 
 /**
  * Rows that join a list with a sum: those that come between the list and its sum, and those that come between its first row
@@ -51,16 +53,25 @@ export class JoinedLists {
     const isAbove = now.top === block.bottom + 1
     const isBelow = block.top > now.bottom && block.top <= now.bottom + 1 + WIDEST_GAP
     if ((!isAbove && !isBelow) || area.left < block.left || area.right > block.right) return undefined
-    const list = isAbove ? { top: block.top, bottom: now.bottom } : { top: now.top, bottom: block.bottom }
+    const isJoined =
+      this.joins(block, area, now, isAbove) ||
+      (isBelow &&
+        lastListsIn(now).some((top) => this.joins(block, { ...area, top: block.former(top) }, { ...now, top }, false)))
+    if (!isJoined) return undefined
+    this.hasNewFirstRow ||= isAbove && block.isNew
+    return isAbove ? { top: block.top, bottom: now.bottom } : { top: now.top, bottom: block.bottom }
+  }
+
+  private joins(block: Block, area: Rows, now: Rows, isAbove: boolean): boolean {
     const key = `${now.top}:${now.bottom}`
     let isJoined = this.known.get(key)
     if (isJoined === undefined) {
-      isJoined = isAbove ? this.beginsWith(block, area, list) : this.endsWith(block, area, list, now.bottom)
+      isJoined = isAbove
+        ? this.beginsWith(block, area, { top: block.top, bottom: now.bottom })
+        : this.endsWith(block, area, { top: now.top, bottom: block.bottom }, now.bottom)
       this.known.set(key, isJoined)
     }
-    if (!isJoined) return undefined
-    this.hasNewFirstRow ||= isAbove && block.isNew
-    return list
+    return isJoined
   }
 
   private beginsWith(block: Block, area: Rows, list: Rows): boolean {
@@ -167,6 +178,13 @@ export class JoinedLists {
     }
     return areas
   }
+}
+
+/** Where lists may begin with which some rows end: below headings that are read along, and as the last of several sections. */
+function lastListsIn({ top, bottom }: Rows): readonly number[] {
+  const rows = Array.from({ length: Math.min(bottom - top, LONGEST_SECTION) }, (_, index) => bottom - index)
+  const belowHeadings = [1, 2, 3].map((count) => top + count).filter((row) => row < rows.at(-1)!)
+  return [...rows, ...belowHeadings]
 }
 
 function summedUp(text: string): Area[] {
