@@ -53,6 +53,11 @@ const refusals: readonly (readonly [refusal: string, english: string, chinese: s
     '所选区域包含合并单元格。请先取消合并。',
   ],
   [
+    '{cell} adds up rows that would move',
+    '{cell} is a total of these rows and would go wrong. Select the rows of one section without it.',
+    '{cell} 是这些行的合计，移动后会出错。请只选择一个部分的行，不含合计。',
+  ],
+  [
     'Cells of a table or an array can’t be merged',
     'Cells of a table or an array can’t be merged.',
     '表格或数组中的单元格无法合并。',

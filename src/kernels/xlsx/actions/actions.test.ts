@@ -803,6 +803,37 @@ test('formulas of other sheets, names and choices read what joins a list with a 
   expect(worksheets[1]!.dataValidations).toMatchObject([{ formula1: 'Sheet1!$A$2:$A$5' }])
 })
 
+test.each([
+  ['begin with the headings', { A2: 'Hull', B2: 1, A3: 'York', B3: 2, B4: '=SUM(B2:B3)' }, 3, 'A$1:$B$3', 'A$1:$B$4'],
+  [
+    'hold several sections',
+    { A2: 'Roof', B2: '=SUM(B3:B4)', B3: 1, B4: 2, A5: 'Heating', B5: '=SUM(B6:B7)', B6: 3, B7: 4, B8: '=B2+B5' },
+    7,
+    'A$3:$B$7',
+    'A$3:$B$8',
+  ],
+  ['are other rows', { B2: 1, B3: 2, B4: 3, B5: '=SUM(B2:B4)' }, 4, 'A$3:$B$4', 'A$3:$B$4'],
+])('ranges that %s read what joins the list at their end', (_, cells, index, before, after) => {
+  const workbook = workbookOf(
+    { A1: 'Site', B1: 'Cost', ...cells },
+    { Other: { A1: `=VLOOKUP("York",Sheet1!$${before},2)` } },
+  )
+  change(workbook, { type: 'row.insert', sheet, index, count: 1 })
+  expect(cellsOf(workbook, 1).A1).toBe(`=VLOOKUP("York",Sheet1!$${after},2)`)
+})
+
+test.each([
+  ['A1:B5', 'B3 adds up rows that would move'],
+  ['A1:B2', undefined],
+])('rows of %s are sorted only if no total goes wrong', (range, failure) => {
+  const workbook = workbookOf({ A1: 'York', B1: 2, A2: 'Hull', B2: 1, A3: 'Sum', B3: '=SUM(B1:B2)', A4: 'Bath', B4: 3 })
+  const sort = () =>
+    change(workbook, { type: 'range.sort', sheet, range, keys: [{ column: 0, direction: 'ascending' }] })
+  if (failure) expect(sort).toThrow(failure)
+  else sort()
+  expect(cellsOf(workbook)).toMatchObject({ A1: failure ? 'York' : 'Hull', B3: '=SUM(B1:B2)' })
+})
+
 test('a row that is moved away from a list keeps its rules', () => {
   const workbook = workbookOf({ A1: 1, A2: 2, A3: 3, A8: 8 })
   change(

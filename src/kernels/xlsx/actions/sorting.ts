@@ -127,6 +127,22 @@ function refuseTorn(sheet: Sheet, area: Area): void {
   throw new Error(`The rows of table ${torn.name} would come apart: its columns go from ${first} to ${last}`)
 }
 
+/** Totals of sections would add up other rows afterwards. */
+function refuseTotals({ engine, workbook }: ActionContext, { key, cells }: Sheet, area: Area): void {
+  const isTotal = new Map<number, boolean>()
+  cells.forEachIn(area, (row, column) => {
+    const formula = cells.formula(row, column)
+    if (formula <= 0) return
+    if (!isTotal.has(formula)) isTotal.set(formula, TOTAL.test(workbook.formulas.get(formula).source))
+    if (!isTotal.get(formula)) return
+    const isAmong = engine
+      .precedents({ sheet: key, row, column })
+      .some((one) => one.sheet === key && one.left === column && one.right === column && intersection(one, area))
+    if (isAmong) throw new Error(`${cellName(row, column)} adds up rows that would move`)
+  })
+}
+const TOTAL = /^(?:SUM|SUBTOTAL)\([^()]*\)$/i
+
 function visibleRows({ workbook }: ActionContext, sheet: Sheet, area: Area): Int32Array {
   const rows = new Int32Array(Math.max(0, area.bottom - area.top + 1))
   let count = 0
@@ -230,6 +246,7 @@ function* moveRows(
     sources[row - area.top] = source
   }
   if (!count) return 0
+  refuseTotals(context, context.sheet(reference), area)
   const { key } = context.edit(reference)
   const { moves } = context.workbook.content
   const sorted = { area: { ...area, right: reach, sheet: key }, last: area.right, sources }

@@ -357,6 +357,7 @@ test('a title above months is no part of the list', () => {
 test.each([
   ['B4', 'A3:B4'],
   ['A9', 'A8:B9'],
+  ['A13', 'A12:B13'],
 ])('around %s, only the rows of its group are sorted', (selected, expected) => {
   const inside = {
     A1: 'Item',
@@ -370,7 +371,8 @@ test.each([
     B5: '=SUM(B3:B4)',
   }
   const outside = { A7: 'Yard', A8: 'Gate', B8: 5, A9: 'Fence', B9: 6, A10: 'Sum', B10: '=SUM(B8:B9)' }
-  const [costs] = sessionOf({ ...inside, ...outside }).getSnapshot().workbook.worksheets
+  const heading = { A11: 'Pond', B11: '=SUM(B12:B13)', A12: 'Liner', B12: 9, A13: 'Pump', B13: 8 }
+  const [costs] = sessionOf({ ...inside, ...outside, ...heading }).getSnapshot().workbook.worksheets
   const { range, hasHeader } = findList(costs!, parseRangeAddress(selected))
   expect([formatRangeAddress(range), hasHeader]).toEqual([expected, false])
 })

@@ -194,16 +194,25 @@ const withRows = ({ start, end }: CellRange, first: number, last: number): CellR
   end: { ...end, row: last },
 })
 
-/** The rows around one that the next total below adds up: in a budget, those of its department. */
+/**
+ * The rows around one that the next total below adds up, or the next one above it: in a budget, those of its department.
+ */
 function summedGroup(sheet: WorksheetState, { start, end }: CellRange, row: number) {
-  for (let total = row + 1; total <= Math.min(end.row, row + ROWS_COMPARED); total++) {
+  const below = Math.max(0, Math.min(end.row - row, ROWS_COMPARED))
+  const above = Math.max(0, Math.min(row - start.row, ROWS_COMPARED))
+  const rows = [
+    ...Array.from({ length: below }, (_, index) => row + 1 + index),
+    ...Array.from({ length: above }, (_, index) => row - 1 - index),
+  ]
+  for (const total of rows) {
     for (let { column } = start; column <= end.column; column++) {
       const { formula } = cellAt(sheet.cells, total, column) ?? {}
       const [, , , summed = ''] = (formula && SUMMARY.exec(formula)) || []
       const [area, ...others] = summed.match(AREA)?.map(parseRangeAddress) ?? []
       if (!area || others.length > 0 || area.start.column !== column || area.end.column !== column) continue
       const [first, last] = [area.start.row, area.end.row]
-      if (first >= start.row && first <= row && last >= row && last < total) return { first, last, total }
+      const isApart = total > last || total < first
+      if (first >= start.row && first <= row && last >= row && isApart) return { first, last, total }
     }
   }
   return undefined
