@@ -873,7 +873,7 @@ test('a double click opens a text box of the footer between the words of columns
   const footer = { content: [{ runs: [{ type: 'object', node }] }] }
   const sections = [{ ...section!, columnCount: 2, footer }] as unknown as WordSection[]
   const opened = vi.fn()
-  const { host } = await mountCanvas(
+  const { controller, host } = await mountCanvas(
     paragraphs('Some letters'),
     { onHeaderFooterActivate: opened },
     { ...createBlankDocument(''), sections },
@@ -890,6 +890,16 @@ test('a double click opens a text box of the footer between the words of columns
   expect(opened).not.toHaveBeenCalled()
   pressAt(left + 200)
   expect(opened).toHaveBeenCalledWith(expect.objectContaining({ kind: 'footer' }))
+
+  // It stands where the page has it, wherever the footer goes.
+  const boxTop = () => Math.round(words().getBoundingClientRect().top)
+  const before = boxTop()
+  const { id: sectionId, pageMargins } = controller.getSnapshot().document.sections[0]!
+  const format = { pageMargins: { ...pageMargins!, footer: 20 } }
+  controller.execute({ type: 'section.format', sectionId, format })
+  const footerPlace = () => host.querySelector<HTMLElement>('[data-word-header-footer=footer]')!.style.bottom
+  await expect.poll(footerPlace).toBe('20px')
+  await expect.poll(boxTop, { timeout: 5000 }).toBe(before)
 })
 
 test('what stands behind the text, in headers too, lies between the letters and the paper', async () => {
