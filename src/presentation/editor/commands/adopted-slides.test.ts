@@ -497,6 +497,29 @@ test('a title page that brings its own dark picture has a light title, wherever 
   expect(made.elements[0]).toMatchObject({ paragraphs: [{ runs: [{ text: 'Ships', color: '#FFFFFF' }] }] })
 })
 
+test('a long title ends above what stands high on its slide', () => {
+  const [source, target] = [session(), session()]
+  const { slides, layouts } = source.peekDocument()
+  const slideId = slides[0]!.id
+  const layout = layouts!.find(({ type }) => type === 'titleOnly')!
+  const { x, y, height } = layout.elements.find(({ placeholder }) => placeholder?.type === 'title')!
+  const high = y + 0.7 * height
+  applyEditorActions(source, [{ type: 'applySlideLayout', slideId, layout: layout.id }])
+  const text = 'Ships and their harbours on both sides of the northern sea, from early spring to late autumn'
+  applyEditorActions(source, [
+    { type: 'rewriteSlideText', slideId, elementId: source.peekDocument().slides[0]!.elements[0]!.id, text },
+    { type: 'addShape', slideId, shapeType: 'rect', x, y: high, width: 400, height: 300 },
+  ])
+  const found = source.peekDocument()
+  applyEditorActions(
+    target,
+    adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', target, 1).actions,
+  )
+  const [title] = target.peekDocument().slides[1]!.elements
+  expect(title).toMatchObject({ y, autoFit: { type: 'normal' } })
+  expect(title!.height).toBeCloseTo(high - y, 0)
+})
+
 test('light words of a dark layout turn dark where those of the picture behind the layout here are', () => {
   const [source, target] = [session(), session()]
   const { layoutId, id: slideId } = source.peekDocument().slides[0]!

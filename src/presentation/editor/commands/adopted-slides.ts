@@ -1,6 +1,9 @@
 import {
+  boxOfWords,
   type EditorAction,
+  isElementHidden,
   isInheritedProjection,
+  isPainted as isPaintedElement,
   type PptxDocument,
   type PptxElement,
   type PptxForeignSlide,
@@ -367,6 +370,26 @@ function inLayouts(
   return slides.map((slide) => done.find(({ id }) => id === slide.id)!)
 }
 
+const isTitle = ({ placeholder }: PptxElement) => /^(?:title|ctrTitle)$/.test(placeholder?.type ?? '')
+
+/** Things stand higher on some slides than titles end here: these make room, where their words would reach under them. */
+function withTitleAbove(slide: PptxForeignSlide): PptxForeignSlide {
+  const elements = slide.elements.map((element): PptxElement => {
+    if (element.type !== 'text' || !isTitle(element) || isInheritedProjection(element)) return element
+    const { y, height, sourceTransform: _, ...title } = element
+    const words = boxOfWords(element)
+    const isBelow = (one: PptxElement) =>
+      one.y > y + height / 3 && one.x < words.x + words.width && one.x + one.width > words.x
+    const others = slide.elements.filter(
+      (one) => !isInheritedProjection(one) && !isElementHidden(one) && (isPaintedElement(one) || holdsSomething(one)),
+    )
+    const end = Math.min(y + height, ...others.filter(isBelow).map((one) => one.y))
+    if (end >= words.y + words.height) return element
+    return { ...title, y, height: end - y, autoFit: { type: 'normal' } }
+  })
+  return { ...slide, elements }
+}
+
 /** Foreign elements in the colours and fonts of the presentation that they come into. */
 export function adoptedElements(
   elements: readonly PptxElement[],
@@ -421,7 +444,7 @@ export function adoptingActions(
     const adopted = slides.map((slide, at) => selfContained(slide, layouts[at], foreign.theme))
     return { slideIds, actions: [{ type: 'pasteSlides', slides: adopted, index, newSlideIds: slideIds }] }
   }
-  const adopted = inLayouts(slides, own, layouts, deck, session)
+  const adopted = inLayouts(slides, own, layouts, deck, session).map(withTitleAbove)
   const pasting: EditorAction = {
     type: 'pasteSlides',
     slides: adopted,
