@@ -10,7 +10,7 @@ import {
   type DocxCommand,
   type HeldControl,
   isBoxSign,
-  isTickedSign,
+  tickedBy,
   isTypedIn,
   lettersIn,
   OBJECT_CHARACTER,
@@ -62,7 +62,7 @@ function replaceStretch(edit: DocumentEdit, blockId: string, { control, start, o
     if (old) edit.replaceText(blockId, place.from, place.to, next)
     else edit.insertText({ blockId, offset: start, ...(start > 0 && { isBehindControl: true }) }, next)
   } else if (checkBox) {
-    const checked = isTickedSign(next, control)
+    const checked = tickedBy(next, control) === true
     fill(edit, { type: 'checkBox.update', target: { kind: 'contentControl', id: control.id }, checked })
   } else if (isAsking) {
     const isAnswer = contentControlText(edit.document, control) === old && next !== ''

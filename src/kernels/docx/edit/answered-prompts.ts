@@ -8,7 +8,7 @@ import {
   type InlineNode,
   isControlInBody,
   isDeletion,
-  isTickedSign,
+  tickedBy,
   type TextFormat,
   type WordDocument,
 } from '@/word/model'
@@ -38,7 +38,7 @@ function answered(control: ContentControl, text: string): ContentControl {
   return {
     ...rest,
     ...(date && { date: looks }),
-    ...(checkBox && { checkBox: { ...checkBox, checked: isTickedSign(text, control) } }),
+    ...(checkBox && { checkBox: { ...checkBox, checked: tickedBy(text, control) ?? checkBox.checked } }),
   }
 }
 

@@ -6,7 +6,7 @@ import {
   controlsWithin,
   type DocxCommand,
   type HeldControl,
-  isTickedSign,
+  tickedBy,
   type ParagraphBlock,
   paragraphsOf,
   paragraphText,
@@ -46,7 +46,7 @@ export function rewritingAroundControls(
       const values = [next === '' ? ({ kind: 'empty' } as const) : ({ kind: 'text', text: next } as const)]
       return [fillControl(document, { type: 'contentControl.data.set', id, values })]
     }
-    const checked = isTickedSign(next, control)
+    const checked = tickedBy(next, control) === true
     return checked === (checkBox.checked ?? false)
       ? []
       : [{ type: 'checkBox.update', target: { kind: 'contentControl', id }, checked }]

@@ -53,8 +53,9 @@ const anyOf = (texts: readonly string[]) => `(${texts.map(escaped).join('|')})`
 const signsOf = ({ checkBox }: ContentControl) =>
   checkBox && ['☐', '☒', '☑', checkBox.checkedSymbol?.char ?? '☒', checkBox.uncheckedSymbol?.char ?? '☐']
 
-export const isTickedSign = (sign: string, { checkBox }: ContentControl): boolean =>
-  sign !== '☐' && sign !== checkBox?.uncheckedSymbol?.char
+/** Whether a check box that shows a text is ticked; nothing where that isn't one of its signs. */
+export const tickedBy = (text: string, control: ContentControl): boolean | undefined =>
+  signsOf(control)?.includes(text) ? text !== '☐' && text !== control.checkBox?.uncheckedSymbol?.char : undefined
 
 /**
  * What a new text in the place of another means where this holds controls: other values for them, if the words around
