@@ -388,6 +388,15 @@ test('lines that others have joined to a shape go back with it', async () => {
   ann.session.redo()
   await service.settle()
   expect(start()).toBeGreaterThanOrEqual(500)
+  // Also when the shape at the other end was moved since.
+  ann.session.transact([{ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { y: 900 } }])
+  await service.settle()
+  expect(start()).toBeGreaterThanOrEqual(900)
+  bob.session.transact([{ type: 'element.update', pageId: 0, elementId: 'shape-3', changes: { x: 700 } }])
+  await service.settle()
+  ann.session.undo()
+  await service.settle()
+  expect(start()).toBeLessThan(900)
   expect(contentOf(ann.session)).toEqual(contentOf(bob.session))
 })
 

@@ -1,4 +1,12 @@
-import { gluedShape, pageUpdateFields, type VsdxAction, vsdxDeepEqual, type VsdxElement, type VsdxPage } from '../model'
+import {
+  gluedShape,
+  pageUpdateFields,
+  type VsdxAction,
+  type VsdxConnector,
+  vsdxDeepEqual,
+  type VsdxElement,
+  type VsdxPage,
+} from '../model'
 
 type Fields = Readonly<Record<string, unknown>>
 
@@ -138,6 +146,34 @@ function changedRecord<Whole extends object>(
   return { ...(Object.fromEntries(left) as Whole), ...changes }
 }
 
+/** What a line gets from the shapes that it runs between. */
+const WAY: ReadonlySet<string> = new Set([
+  'x',
+  'y',
+  'width',
+  'height',
+  'path',
+  'routePoints',
+  'textBox',
+  'children',
+  'fromConnectionSite',
+  'toConnectionSite',
+  'fromConnectionPosition',
+  'toConnectionPosition',
+  'fromConnectionPointIndex',
+  'toConnectionPointIndex',
+] satisfies (keyof VsdxConnector)[])
+
+/** Whether a line only went along with a shape: it will do so again. */
+function wentAlong(line: VsdxElement | undefined, from: readonly VsdxElement[], to: readonly VsdxElement[]): boolean {
+  const after = to.find(({ id }) => id === line?.id)
+  if (line?.kind !== 'connector' || !after || changedFields(line, after, ['zIndex', ...WAY])) return false
+  return [line.fromShapeId, line.toShapeId].some((shapeId) => {
+    const shape = gluedShape(from, shapeId)
+    return shape !== undefined && !isSameElement(shape, gluedShape(to, shapeId))
+  })
+}
+
 /** The elements in their order now, as the change between the other two leaves them. */
 function changedElements(
   now: readonly VsdxElement[],
@@ -152,8 +188,8 @@ function changedElements(
     if (isSameElement(before, after)) continue
     const isUntouched = isSameElement(here, before)
     const done = isUntouched ? after : here && before && after && changedRecord(here, before, after, ['zIndex'])
-    if (!done && !isUntouched) return undefined
-    changed.set(id, done)
+    if (done || isUntouched) changed.set(id, done)
+    else if (!here || !wentAlong(before, from, to)) return undefined
   }
   let order = now.flatMap(({ id }) => (old.has(id) && !next.has(id) ? [] : [id]))
   if (idsOf(from.filter(({ id }) => next.has(id))) !== idsOf(to.filter(({ id }) => old.has(id)))) {
