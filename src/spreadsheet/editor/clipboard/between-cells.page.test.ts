@@ -201,7 +201,7 @@ test('charts of other editors are pasted one below the other, though each is sel
 test('a part of a web page comes with its pictures, and goes with them at one Ctrl+Z', async () => {
   const pixel = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw=='
   const clipboardData = new DataTransfer()
-  clipboardData.setData('text/html', `<p>Tea</p><p><img src="${pixel}" width="40" height="40"></p>`)
+  clipboardData.setData('text/html', `<p>Tea</p><p><img src="${pixel}" width="40" height="0.5"></p>`)
   await select('H1')
   document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   const pictures = () => session.getSnapshot().workbook.worksheets.flatMap(({ drawings }) => drawings).length

@@ -10,7 +10,7 @@ afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
 
 test('a table of a web page keeps values, merges and looks, and the text around it', () => {
   const html = `<h2>Sales</h2>of <b>this</b> year<table><tr><td colspan="2" style="font-weight:bold;border:0 none;border-bottom:2px solid #ff0000">Total</td></tr>
-    <tr><td>1.5</td><td><a href="https://a.test/">x</a></td></tr></table><ul><li>after</li></ul>
+    <tr><td>1.5</td><td><a href="https://a.test/">x</a><img src="data:image/png;base64,AA==" alt="Moon"></td></tr></table><ul><li>after</li></ul>
     <p><img src="data:image/png;base64,AA==" width="30" height="50" alt="Sun"></p><p>end</p>`
   const { cells, merges, pictures } = readSpreadsheetHtmlTable(html)!
   expect(cells).toMatchObject([
@@ -31,7 +31,10 @@ test('a table of a web page keeps values, merges and looks, and the text around 
     [{ value: 'end' }, {}],
   ])
   expect(merges).toEqual([{ row: 2, column: 0, rowSpan: 1, columnSpan: 2 }])
-  expect(pictures).toMatchObject([{ row: 5, altText: 'Sun', width: 30, height: 50 }])
+  expect(pictures).toMatchObject([
+    { row: 3, column: 1, altText: 'Moon' },
+    { row: 5, altText: 'Sun', width: 30, height: 50 },
+  ])
   expect(readSpreadsheetHtmlTable('<p>only text</p>')).toBeUndefined()
   const text = '<p style="color:red"><b>One</b></p><p>and <i>two</i></p>'
   expect(readSpreadsheetHtmlText(text, 'One\r\nand two')).toEqual([

@@ -50,6 +50,7 @@ import {
   type CellPosition,
   type CellRange,
   type CellRecord,
+  type CellStyle,
   type ChartData,
   type ChartRecord,
   columnPixelsOf,
@@ -78,8 +79,9 @@ import { type CopiedObject, objectPasteAction, readCopiedObject, SHEET_OBJECT_MI
 import { cellsFromOfficeTable, createOfficeTable } from './office-table'
 import { pastedDrawingActions } from './pasted-drawing'
 import { objectHtml, portableObject } from './portable-object'
-import { writeSpreadsheetHtml } from './range-html'
-import { type CopiedPicture, readSpreadsheetHtmlTable, readSpreadsheetHtmlText } from './read-html-table'
+import { writeCellHtml, writeSpreadsheetHtml } from './range-html'
+import { belowPictures, pagePictureActions } from './page-pictures'
+import { readSpreadsheetHtmlTable, readSpreadsheetHtmlText } from './read-html-table'
 import {
   type CopiedMerge,
   cellMatrix,
@@ -89,6 +91,7 @@ import {
   joinedPart,
   type JoinedPart,
   readSpreadsheetPayload,
+  type RuledStyles,
   shownPart,
   SPREADSHEET_MIME_TYPE,
   type SpreadsheetPayload,
@@ -313,18 +316,17 @@ export function useGridClipboard(
   /** What is copied, with the looks that one sees. `rows` and `columns` are where its cells stand in the sheet. */
   function seenPart(
     part: WorksheetState,
-    { start, end }: CellRange,
+    { start }: CellRange,
     rows: readonly number[],
-    columns: readonly number[] | undefined,
+    columns: readonly number[],
     hidden: readonly number[],
   ): WorksheetState {
     const { id } = sheet.value
     const { workbook: book } = snapshot.value
     const { view } = session.value!
     const seenAt = seenCells(book, sheet.value, hidden, (address) => view.getConditionalCellVisual(id, address))
-    const from = columns ?? Array.from({ length: end.column - start.column + 1 }, (_, index) => start.column + index)
     const seen = withPlainFonts(
-      rows.map((row) => from.map((column) => seenAt(row, column))),
+      rows.map((row) => columns.map((column) => seenAt(row, column))),
       book,
     )
     const cells: Record<string, CellRecord> = {}
@@ -336,27 +338,58 @@ export function useGridClipboard(
     return { ...part, cells }
   }
 
+  /** `rows` and `columns` are where the copied cells stand in the sheet. */
+  function ruledStyles(rows: readonly number[], columns: readonly number[]): RuledStyles {
+    const { id, conditionalFormatting } = sheet.value
+    const areas = conditionalFormatting.flatMap(({ ranges }) => ranges.map(parseRangeAddress))
+    const isRuled = (row: number, column: number) =>
+      areas.some(({ start, end }) => {
+        return row >= start.row && row <= end.row && column >= start.column && column <= end.column
+      })
+    return Object.fromEntries(
+      rows.flatMap((row, down) =>
+        columns.flatMap((column, right): [string, CellStyle][] => {
+          if (!isRuled(row, column)) return []
+          const { style } = session.value!.view.getConditionalCellVisual(id, formatCellAddress({ row, column }))
+          return style ? [[`${down},${right}`, style]] : []
+        }),
+      ),
+    )
+  }
+
   /** Of a filtered list, the rows that one sees. */
   function content(joined?: JoinedPart): ClipboardContent {
     const whole = copiedRange()
     const hidden = session.value!.view.getFilteredOutRows(sheet.value.id)
     const { sheet: part, range, rows } = joined ?? shownPart(sheet.value, whole, hidden)
     const texts = joined ? textsOfJoined(joined) : textsOfRows(whole, rows)
-    const seen = seenPart(part, range, rows, joined?.columns, hidden)
-    const payload = payloadOf(part, range, true)
+    const { start, end } = range
+    const columns =
+      joined?.columns ?? Array.from({ length: end.column - start.column + 1 }, (_, at) => start.column + at)
+    const seen = seenPart(part, range, rows, columns, hidden)
+    const payload = { ...payloadOf(part, range, true), ruledStyles: ruledStyles(rows, columns) }
     const plainText = tabSeparated(texts)
     stored = { text: plainText, payload }
+    const [height, width] = [rows.length, columns.length]
+    const isOneCell =
+      height * width === 1 || payload.merges.some((one) => one.rowSpan === height && one.columnSpan === width)
     return registry.copy(
       { editorKind: 'xlsx', operation: 'copy', selection: selection.selection.value, data: payload },
       {
         plainText,
-        html: writeSpreadsheetHtml(seen, range, texts),
+        html: isOneCell
+          ? writeCellHtml(cellMatrix(part, range)[0]![0]!, texts[0]![0]!)
+          : writeSpreadsheetHtml(seen, range, texts),
         customFormats: [
           { mime: SPREADSHEET_MIME_TYPE, payload: JSON.stringify(payload) },
-          {
-            mime: OFFICE_TABLE_MIME_TYPE,
-            payload: serializeOfficeTablePayload(createOfficeTable(seen, range, texts)),
-          },
+          ...(isOneCell
+            ? []
+            : [
+                {
+                  mime: OFFICE_TABLE_MIME_TYPE,
+                  payload: serializeOfficeTablePayload(createOfficeTable(seen, range, texts)),
+                },
+              ]),
         ],
       },
     )
@@ -1022,12 +1055,10 @@ export function useGridClipboard(
     if (fromHtml) {
       const cells = typedPage(fromHtml.cells, snapshot.value.workbook.locale)
       const { start } = selection.range.value
-      const pictures = await Promise.all(
-        fromHtml.pictures.map((picture) => pictureAction(picture, sheet.value.id, start)),
-      )
+      const pictures = await pagePictureActions(fromHtml.pictures, cells, sheet.value, start)
       if (!isCurrent()) return true
       const areCells = cells.some((row) => row.some(({ value }) => value))
-      if (areCells && !(await pasteCells(cells, fromHtml.merges))) return false
+      if (areCells && !(await pasteCells(belowPictures(cells, fromHtml.pictures), fromHtml.merges))) return false
       return pictures.length === 0 || workbook.apply(pictures, { continuesStep: areCells }) !== undefined
     }
     const images = read.images.length ? read.images : named ? await collectOfficeImages(named) : []
@@ -1246,15 +1277,4 @@ function typedCell(cell: CellInput, read: (text: string) => ParsedCellInput): Ce
     ...(richText && typeof value === 'string' ? { richText } : {}),
     ...(Object.keys(style).length ? { style } : {}),
   }
-}
-
-/** A picture of copied text, in the rows that were left for it. */
-async function pictureAction(
-  { row, src, altText, width, height }: CopiedPicture,
-  sheet: string,
-  start: CellPosition,
-): Promise<SpreadsheetAction> {
-  const size = width && height ? { width, height } : await pictureSize(await (await fetch(src)).blob())
-  const anchor = { row: start.row + row, column: start.column, offsetX: 2, offsetY: 2, ...size }
-  return { type: 'drawing.image.add', sheet, data: src, options: { ...(altText && { altText }), anchor } }
 }

@@ -52,8 +52,31 @@ function borderDeclaration(side: string, border: CellBorder | undefined): Declar
 const formatNotation = (code: string) =>
   escapeHtml(`"${code.replace(/[^A-Za-z0-9]/g, (character) => `\\${character}`)}"`)
 
+/** What a cell says, with its links. `look` gives what is kept of the fonts of its parts. */
+function wordsHtml(
+  { richText, hyperlink }: CellRecord,
+  text: string,
+  look: (font: CellFont | undefined) => CellFont | undefined,
+): string {
+  const content = richText?.length
+    ? richText
+        .map(({ font, text: part }) => {
+          return `<span style="${declarations(...fontDeclarations(look(font)))}">${linesHtml(part)}</span>`
+        })
+        .join('')
+    : linesHtml(text)
+  const target = hyperlink?.target ?? (hyperlink?.location && `#${hyperlink.location.replace(/^#/, '')}`)
+  return target ? `<a href="${escapeHtml(target)}">${content}</a>` : content
+}
+
+/** One cell alone goes into a line of text, where it looks like the words around it: a table would break the sentence. */
+export function writeCellHtml(cell: CellRecord, text: string): string {
+  const words = wordsHtml(cell, text, ({ family: _family, size: _size, color: _color, ...emphasis } = {}) => emphasis)
+  return `<meta charset="utf-8"><!--StartFragment--><span ${COPY_TOKEN}="${crypto.randomUUID()}">${words}</span><!--EndFragment-->`
+}
+
 function cellHtml(cell: CellRecord, text: string, spans: string, width: number): string {
-  const { style = {}, hyperlink } = cell
+  const { style = {} } = cell
   const { horizontalAlignment = 'general', verticalAlignment, readingOrder, borders, numberFormat } = style
   const isNumber = typeof plainCellValue(cell) === 'number'
   const horizontal = horizontalAlignment in HORIZONTAL ? HORIZONTAL[horizontalAlignment] : horizontalAlignment
@@ -71,13 +94,7 @@ function cellHtml(cell: CellRecord, text: string, spans: string, width: number):
     numberFormat && `mso-number-format:${formatNotation(numberFormat)}`,
     ...(['top', 'right', 'bottom', 'left'] as const).map((side) => borderDeclaration(side, borders?.[side])),
   )
-  const content = cell.richText?.length
-    ? cell.richText
-        .map((run) => `<span style="${declarations(...fontDeclarations(run.font))}">${linesHtml(run.text)}</span>`)
-        .join('')
-    : linesHtml(text)
-  const target = hyperlink?.target ?? (hyperlink?.location && `#${hyperlink.location.replace(/^#/, '')}`)
-  const linked = target ? `<a href="${escapeHtml(target)}">${content}</a>` : content
+  const linked = wordsHtml(cell, text, (font) => font)
   const align = isNumber && horizontalAlignment === 'general' ? ' align="right"' : ''
   return `<td${spans}${align} style="${css}">${linked || '&nbsp;'}</td>`
 }

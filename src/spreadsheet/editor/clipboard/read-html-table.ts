@@ -15,9 +15,10 @@ const MOST_CELLS = 500_000
 
 const UNWANTED = 'script,style,iframe,object,embed,svg,math,form,link,meta'
 
-/** A picture among copied text, with the row that it begins in. */
+/** A picture among copied text, with the row that it begins in, and the column if it stands in a cell of a table. */
 export interface CopiedPicture {
   readonly row: number
+  readonly column?: number
   readonly src: string
   readonly altText: string
   readonly width?: number
@@ -127,13 +128,9 @@ function readPage(page: Document): CopiedPage | undefined {
     line = []
     const cell = readHtmlCell(paragraph, block)
     if (cell.value) rows.push([cell])
-    for (const image of paragraph.querySelectorAll<HTMLImageElement>(PICTURE)) {
-      const size = (name: 'width' | 'height') =>
-        Number.parseFloat(image.style[name] || (image.getAttribute(name) ?? '')) || undefined
-      const [width, height] = [size('width'), size('height')]
-      const sizes = width && height ? { width, height } : {}
-      pictures.push({ row: rows.length, src: image.src, altText: image.alt, ...sizes })
-      for (let taken = 0; taken < (sizes.height ?? USUAL_HEIGHT) + ROW_HEIGHT / 2; taken += ROW_HEIGHT) rows.push([])
+    for (const picture of picturesOf(paragraph)) {
+      pictures.push({ row: rows.length, ...picture })
+      for (let taken = 0; taken < (picture.height ?? USUAL_HEIGHT) + ROW_HEIGHT / 2; taken += ROW_HEIGHT) rows.push([])
     }
   }
   const visit = (parent: Element) => {
@@ -144,6 +141,7 @@ function readPage(page: Document): CopiedPage | undefined {
         if (!table) isTooLarge = true
         else {
           merges.push(...table.merges.map((merge) => ({ ...merge, row: merge.row + rows.length })))
+          pictures.push(...table.pictures.map((picture) => ({ ...picture, row: picture.row + rows.length })))
           rows.push(...table.cells)
         }
       } else if (node instanceof Element && (PARAGRAPHS.test(node.nodeName) || node.querySelector('table'))) {
@@ -161,12 +159,27 @@ function readPage(page: Document): CopiedPage | undefined {
   return { cells, merges, pictures }
 }
 
+const picturesOf = (element: Element) =>
+  Array.from(element.querySelectorAll<HTMLImageElement>(PICTURE), (image) => {
+    const size = (name: 'width' | 'height') =>
+      Number.parseFloat(image.style[name] || (image.getAttribute(name) ?? '')) || undefined
+    const [width, height] = [size('width'), size('height')]
+    return { src: image.src, altText: image.alt, ...(width && height ? { width, height } : {}) }
+  })
+
+interface CopiedTable {
+  readonly cells: CellInput[][]
+  readonly merges: readonly CopiedMerge[]
+  readonly pictures: readonly CopiedPicture[]
+}
+
 /** Nothing when it has too many cells. */
-function readTable(table: HTMLTableElement): { cells: CellInput[][]; merges: CopiedMerge[] } | undefined {
+function readTable(table: HTMLTableElement): CopiedTable | undefined {
   const lines = [...table.querySelectorAll('tr')].filter((row) => row.closest('table') === table)
   if (lines.length > MOST_ROWS) return undefined
   const cells: CellInput[][] = lines.map(() => [])
   const merges: CopiedMerge[] = []
+  const pictures: CopiedPicture[] = []
   const taken = new Set<string>()
   let count = 0
   for (const [row, line] of lines.entries()) {
@@ -180,6 +193,7 @@ function readTable(table: HTMLTableElement): { cells: CellInput[][]; merges: Cop
       count += rowSpan * columnSpan
       if (count > MOST_CELLS || column + columnSpan > MOST_COLUMNS) return undefined
       cells[row]![column] = readHtmlCell(element)
+      for (const picture of picturesOf(element)) pictures.push({ row, column, ...picture })
       if (rowSpan > 1 || columnSpan > 1) {
         merges.push({ row, column, rowSpan, columnSpan })
         for (let down = 0; down < rowSpan; down++) {
@@ -190,7 +204,7 @@ function readTable(table: HTMLTableElement): { cells: CellInput[][]; merges: Cop
       cells[row]!.length = column
     }
   }
-  return { cells, merges }
+  return { cells, merges, pictures }
 }
 
 const BLOCKS = /^(?:P|DIV|LI|H[1-6]|TR)$/

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createWorksheetState, parseRangeAddress, plainCellValue } from '../../session'
-import { cellMatrix, cellsForOtherSheet, joinedPart, shownPart } from './spreadsheet-payload'
+import { cellMatrix, cellsForOtherSheet, cellsForOtherWorkbook, joinedPart, shownPart } from './spreadsheet-payload'
 
 test('of a filtered list only the rows that one sees are copied, and their formulas stay with their rows', () => {
   const sheet = {
@@ -59,4 +59,13 @@ test('on another sheet, formulas that read their row of a table become their res
     ],
   ]
   expect(cellsForOtherSheet(cells)).toEqual([[{ value: 6 }, cells[0]![1]]])
+})
+
+test('in another workbook, cells look as rules made them look', () => {
+  const cells = [[{ value: 'late', style: { font: { bold: true } } }, {}]]
+  const ruledStyles = { '0,0': { fill: '#FF0000' }, '0,1': { fill: '#FF0000' } }
+  const payload = { version: 1, workbookId: 'a', sheetId: 'b', range: 'C3:D3', merges: [], cells, ruledStyles } as const
+  expect(cellsForOtherWorkbook(payload).cells).toEqual([
+    [{ value: 'late', style: { font: { bold: true }, fill: '#FF0000' } }, { style: { fill: '#FF0000' } }],
+  ])
 })

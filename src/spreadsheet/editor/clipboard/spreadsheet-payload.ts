@@ -2,8 +2,10 @@ import {
   type Axis,
   type CellRange,
   type CellRecord,
+  type CellStyle,
   cellAt,
   formatCellAddress,
+  mergeCellStyle,
   parseRangeAddress,
   plainCellValue,
   type WorkbookSnapshot,
@@ -36,7 +38,12 @@ export interface SpreadsheetPayload {
   /** The workbook's revision, for a range without cells. */
   readonly revision?: number
   readonly merges: readonly CopiedMerge[]
+  /** What rules of the sheet make of the cells. Other workbooks don't have the rules, nor all that these read. */
+  readonly ruledStyles?: RuledStyles
 }
+
+/** By row and column of the copy, from 0: "3,1". */
+export type RuledStyles = Readonly<Record<string, CellStyle>>
 
 export function mergesWithin({ merges }: WorksheetState, { start, end }: CellRange): readonly CopiedMerge[] {
   return merges.map(parseRangeAddress).flatMap((merge) => {
@@ -165,11 +172,19 @@ function readsWorkbook(formula: string, names: ReadonlySet<string>): boolean {
   })
 }
 
-/** The cells for another workbook, where formulas that would read its sheets and names instead become their results. */
-export function cellsForOtherWorkbook({ cells = [], names = [] }: SpreadsheetPayload): {
+/**
+ * The cells for another workbook, as they look. Formulas that would read its sheets and names instead become their results.
+ */
+export function cellsForOtherWorkbook({ cells: own = [], names = [], ruledStyles = {} }: SpreadsheetPayload): {
   readonly cells: readonly (readonly CellRecord[])[]
   readonly hasResults: boolean
 } {
+  const cells = own.map((row, down) =>
+    row.map((cell, right) => {
+      const style = mergeCellStyle(cell.style, ruledStyles[`${down},${right}`])
+      return style === cell.style ? cell : { ...cell, style: style! }
+    }),
+  )
   const known = new Set(names)
   const isBound = ({ formula }: CellRecord) => formula !== undefined && readsWorkbook(formula, known)
   const all = cells.flat()
