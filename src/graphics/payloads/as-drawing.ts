@@ -88,9 +88,14 @@ function linesOf(cell: OfficeTableCell, text: string, width: number): number {
   return lines
 }
 
+/** Days of a plan stand in columns that are hardly wider than their words. */
+const isTight = (cell: OfficeTableCell, width: number) =>
+  cell.text.split(/\s+/).some((word) => widthOf(cell, word) + SIDES > width)
+const TIGHT = 1
+
 /** How high a cell needs to be for its words, as far as can be told without drawing them. */
 function heightOfWords(cell: OfficeTableCell, width: number): number {
-  const inside = Math.max(1, width - SIDES)
+  const inside = Math.max(1, width - (isTight(cell, width) ? 2 * TIGHT : SIDES))
   const lines = cell.text.split('\n').reduce((sum, line) => sum + linesOf(cell, line, inside), 0)
   return lines * sizeOf(cell) * LINE + ROOM
 }
@@ -174,7 +179,8 @@ export function drawingOfTable({
       const width = edge(across, column + (cell.columnSpan ?? 1)) - x
       const height = edge(down, row + (cell.rowSpan ?? 1)) - y
       const place = { id: `cell-${row + 1}-${column + 1}`, x, y, width, height, groupId: 'table' }
-      return [{ ...place, kind: 'shape', shapeType: 'rect', ...boxOf(cell, plainLine) } as DrawingElement]
+      const margins = isTight(cell, width) && { textMargins: { left: TIGHT, right: TIGHT } }
+      return [{ ...place, kind: 'shape', shapeType: 'rect', ...boxOf(cell, plainLine), ...margins } as DrawingElement]
     }),
   )
   return { kind: 'office-drawing', version: OFFICE_DRAWING_VERSION, source: 'docx', elements }

@@ -159,6 +159,14 @@ test('words that just fitted into the cells of a sheet stay on one line', () => 
   ])
 })
 
+test('the days of a plan stay on one line in their narrow columns', () => {
+  const rows = [[{ text: '28', format: { fontFamily: 'Aptos Narrow', fontSizePt: 9 } }]]
+  const payload = { kind: 'office-table', version: 1, source: 'xlsx', rows, columnWidthsPx: [16], rowHeightsPx: [20] }
+  expect(drawingOfTable(payload as OfficeTablePayload).elements).toMatchObject([
+    { width: 16, height: 20, textMargins: { left: 1, right: 1 } },
+  ])
+})
+
 test('the rows of a table as boxes have room for their words', () => {
   const rows = [[{ text: 'a' }], [{ text: 'The first words of a longer text\nand a second line' }], [{ text: 'b' }]]
   const { elements } = drawingOfTable({ kind: 'office-table', version: 1, rows, columnWidthsPx: [80] })

@@ -48,6 +48,7 @@ export {
   writeOutLines,
   writeOutPage,
 } from './clipboard/copied-page'
+export { takePicturesOut } from './clipboard/cell-pictures'
 export { equationOf, writeOutEquations } from './clipboard/pasted-equations'
 export {
   createWrittenLists,

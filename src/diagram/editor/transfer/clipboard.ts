@@ -47,6 +47,7 @@ import {
   type VsdxElement,
   type VsdxImage,
   type VsdxPage,
+  VSDX_TEXT_MARGINS,
   withContents,
   withListMembers,
 } from '../../model'
@@ -160,9 +161,13 @@ function fittedOn({ width, height }: PageSize, elements: readonly VsdxElement[])
   const bounds = selectionBounds(elements)
   if (!bounds) return elements
   const factor = Math.min(1, (width - 2 * EDGE) / bounds.width, (height - 2 * EDGE) / bounds.height)
-  return factor < 1
-    ? elements.map((element) => scaleWithText(element as DrawingElement, factor) as VsdxElement)
-    : elements
+  if (factor >= 1) return elements
+  return elements.map((element) => {
+    // The room around words shrinks with them, also where it is the usual one.
+    const hasWords = element.kind === 'shape' && element.text
+    const whole = hasWords ? { ...element, textMargins: { ...VSDX_TEXT_MARGINS, ...element.textMargins } } : element
+    return scaleWithText(whole as DrawingElement, factor) as VsdxElement
+  })
 }
 
 /** The place with which all of them lie on the page. */

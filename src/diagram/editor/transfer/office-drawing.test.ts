@@ -20,7 +20,7 @@ test('the label of a line goes to other editors as a box over the line', () => {
   const [drawn, label, ...rest] = officeDrawingOf([line], page).elements
   expect(rest).toEqual([])
   expect(drawn).not.toHaveProperty('text')
-  expect(label).toMatchObject({ kind: 'shape', text: 'Yes', fill: '#ffffff', stroke: 'none', zIndex: 4 })
+  expect(label).toMatchObject({ kind: 'shape', text: 'Yes', fill: '#ffffff', stroke: 'none', zIndex: 1 })
   expect(label!.x + label!.width / 2).toBeCloseTo(200)
   expect(label!.y + label!.height / 2).toBeCloseTo(50)
 })

@@ -34,7 +34,8 @@ export function officeDrawingOf(elements: readonly VsdxElement[], page: VsdxPage
     source: 'vsdx',
     canvasWidthPx: page.width,
     canvasHeightPx: page.height,
-    elements: elements.flatMap((element) => portable(element, elements)),
+    // Members of groups count their places within these.
+    elements: elements.flatMap((element) => portable(element, elements)).map((one, zIndex) => ({ ...one, zIndex })),
   }
 }
 

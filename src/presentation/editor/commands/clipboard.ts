@@ -37,6 +37,7 @@ import {
   writeClipboardContentToTransfer,
   writeSystemClipboard,
   withDrawnPictures,
+  takePicturesOut,
   withLostFormats,
   withPicturedCharts,
   withSeenPictures,
@@ -84,7 +85,7 @@ import { elementHtml, paragraphsHtml, slideHtml, withoutFurniture } from './elem
 import { type InsertCommands, pictureSize } from './insert-commands'
 import { legibleTexts } from './legible-texts'
 import { drawnRowHeights, officeDrawingOf, pastedDrawing, seenPicture, STEP } from './office-drawing'
-import { type CarriedCells, cellsOfHtmlTable, cellsOfOfficeTable, officeTableOf } from './office-table'
+import { type CarriedCells, cellsOfHtmlTable, cellsOfOfficeTable, officeTableOf, withWholeWords } from './office-table'
 import { portableRecords, PptxUnsupportedMediaError } from './portable-records'
 import type { SlideCommands } from './slide-commands'
 
@@ -269,6 +270,7 @@ const officeTable = (table: PptxTableElement) =>
 function htmlTables(html: string): { readonly tables: readonly CarriedCells[]; readonly around: MarkedText } {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   writeOutPage(body)
+  takePicturesOut(body)
   const found = [...body.querySelectorAll('table')].filter((table) => !table.parentElement?.closest('table'))
   const tables = found.map(cellsOfHtmlTable)
   for (const table of found) table.remove()
@@ -455,20 +457,22 @@ export function useDeckClipboard(
     const areGiven = given.length === cells[0]?.length && given.some((width) => width > 0)
     const widths = areGiven ? given : widthsOfWords(cells)
     const total = widths.reduce((sum, width) => sum + width, 0)
-    const { width: room, height: whole } = deck.document.value!.slideSize
+    const { width: room, height: lowest } = deck.document.value!.slideSize
     // Long tables are lower rather than run off the slide.
-    const free = Math.max(1, whole * 0.95 - (box.y ?? whole * 0.05))
+    const free = Math.max(1, lowest * 0.95 - (box.y ?? lowest * 0.05))
     const height = Math.min(ROW_HEIGHT * cells.length, free)
     // Sheets are narrow beside slides.
     const width = box.width ?? Math.min(room * 0.9, Math.max(total, room * 0.4))
     const elementId = insert.newElementId(before)
+    const colWidths = widths.map((one) => (one * width) / total)
+    const whole = areGiven ? withWholeWords(cells, colWidths) : cells
     return [
-      { type: 'addTable', slideId, id: elementId, cells, ...box, width, height } satisfies EditorAction,
+      { type: 'addTable', slideId, id: elementId, cells: whole, ...box, width, height } satisfies EditorAction,
       {
         type: 'updateTableLayout',
         slideId,
         elementId,
-        colWidths: widths.map((one) => (one * width) / total),
+        colWidths,
       } satisfies EditorAction,
     ]
   }
@@ -717,7 +721,7 @@ export function useDeckClipboard(
     const marked = found.html ? readPastedHtml(found.html) : undefined
     if (marked?.pictures) {
       const { width: room } = deck.document.value!.slideSize
-      const box = { x: room / 20, y: room / 20, width: room * 0.425 }
+      const box = { x: room / 20, y: belowTitle(), width: room * 0.425 }
       const words = marked.text ? textActions(slideId, marked, box) : []
       return insert.add([...words, ...(await pictureActions(slideId, marked.pictures, marked.text === ''))])
     }

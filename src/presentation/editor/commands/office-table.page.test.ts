@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { cellsOfHtmlTable, cellsOfOfficeTable, officeTableOf } from './office-table'
+import { cellsOfHtmlTable, cellsOfOfficeTable, officeTableOf, withWholeWords } from './office-table'
 
 test('lists in cells go to other editors and come back', () => {
   const cells = [[{ text: [{ runs: [{ text: 'For' }] }, { level: 1, bullet: true, runs: [{ text: 'tea' }] }] }]]
@@ -31,4 +31,14 @@ test('a table of a spreadsheet keeps its colours, emphasis and merged cells', ()
   expect(covered).toEqual({})
   expect(plain).toEqual({ text: [{ runs: [{ text: 'a\nb' }] }] })
   expect(red).toEqual({ text: [{ runs: [{ text: '5', color: '#FF0000', italic: true }] }] })
+})
+
+test('words stay whole in narrow columns, with less room beside them and then with smaller letters', () => {
+  const run = { text: '28', fontFamily: 'Aptos Narrow', fontSize: 12 }
+  const cell = { text: [{ runs: [run] }] }
+  const [[wide, narrow, narrower] = []] = withWholeWords([[cell, cell, cell]], [90, 20, 12])
+  expect(wide).toBe(cell)
+  expect(narrow!.text).toBe(cell.text)
+  expect(narrow!.padding!.left).toBeLessThan(4)
+  expect(narrower!.text![0]!.runs[0]!.fontSize).toBeLessThan(12)
 })

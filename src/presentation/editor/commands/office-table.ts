@@ -7,6 +7,7 @@ import {
   type OfficeTablePayload,
   portableLink,
 } from '@/graphics/payloads'
+import { widthEstimate } from '@/text/fonts'
 import { pageFont } from '@/ui/canvas'
 import { paragraphText, type PptxCellBorder, type PptxParagraph, type PptxRun, type PptxTableCell } from '../../model'
 import { markersOf } from './office-drawing'
@@ -195,6 +196,42 @@ export const cellsOfOfficeTable = ({ rows, source }: OfficeTablePayload): Carrie
       }
     }),
   )
+
+/** What cells keep free on each side, in pixels: usually, and at least. */
+const [USUAL_ROOM, LEAST_ROOM] = [9.6, 1]
+const SMALLEST_LETTERS = 0.5
+
+/** Narrow columns keep their words whole, with less room beside them and then with smaller letters. */
+export function withWholeWords(cells: CarriedCells, widths: readonly number[]): CarriedCells {
+  const needed = widths.map((_, column) =>
+    Math.max(
+      0,
+      ...cells.flatMap(({ [column]: cell }) =>
+        !cell?.text || (cell.colSpan ?? 1) > 1
+          ? []
+          : cell.text.flatMap(({ runs }) =>
+              runs.flatMap(({ text, fontFamily, fontSize = 18 }) =>
+                text.split(/\s+/).map((word) => (widthEstimate(word, fontFamily) * fontSize * 4) / 3),
+              ),
+            ),
+      ),
+    ),
+  )
+  return cells.map((row) =>
+    row.map((cell, column) => {
+      const [words, width] = [needed[column] ?? 0, widths[column] ?? Infinity]
+      if (!cell.text || (cell.colSpan ?? 1) > 1 || words + 2 * USUAL_ROOM <= width) return cell
+      const side = Math.max(LEAST_ROOM, (width - words) / 2)
+      const factor = Math.min(1, Math.max(SMALLEST_LETTERS, (width - 2 * LEAST_ROOM) / words))
+      const size = (points: number) => Math.max(1, Math.floor(points * factor * 2) / 2)
+      const text = cell.text.map((paragraph) => ({
+        ...paragraph,
+        runs: paragraph.runs.map((run) => ({ ...run, fontSize: size(run.fontSize ?? 18) })),
+      }))
+      return { ...cell, padding: { left: side, right: side }, ...(factor < 1 && { text }) }
+    }),
+  )
+}
 
 /** Spreadsheets say how cells look in a style sheet, by classes. */
 function styleRules(page: Document): readonly CSSStyleRule[] {
