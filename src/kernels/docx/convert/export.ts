@@ -16,6 +16,7 @@ import {
   resolveParagraphFormats,
   resolveRunTextFormat,
   resolveTableStyle,
+  linkTargetOf,
   safeLinkTarget,
   seenPicture,
   type TableBlock,
@@ -256,8 +257,11 @@ class PageWriter {
         const number = this.numberOf(isFootnote ? 'footnote' : 'endnote', id) ?? '*'
         return `<sup><a href="#${escapeHtml(id)}">${escapeHtml(number)}</a></sup>`
       }
-      default:
-        return isDeletion(node) ? '' : this.nodes(childrenOf(node) ?? [], inherited, around)
+      default: {
+        const content = isDeletion(node) ? '' : this.nodes(childrenOf(node) ?? [], inherited, around)
+        const target = linkTargetOf(node)
+        return target && content ? `<a href="${escapeHtml(target)}">${content}</a>` : content
+      }
     }
   }
 

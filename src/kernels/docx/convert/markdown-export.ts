@@ -8,6 +8,7 @@ import {
   type InlineNode,
   inlinesToMarkdown,
   isDeletion,
+  linkTargetOf,
   type NoteNumberOf,
   type ParagraphBlock,
   type WordBlock,
@@ -45,7 +46,9 @@ class MarkdownWriter {
         }
         if (node.type === 'footnoteReference') return `[^${this.numberOf('footnote', node.footnoteId)}]`
         if (node.type === 'endnoteReference') return `[^e${this.numberOf('endnote', node.endnoteId)}]`
-        if (node.type === 'hyperlink') return inlinesToMarkdown([{ ...node, children: joined(node.children) }])
+        if (node.type === 'hyperlink' || linkTargetOf(node)) {
+          return inlinesToMarkdown([{ ...node, children: joined(childrenOf(node) ?? []) } as InlineNode])
+        }
         const children = childrenOf(node)
         if (!children) return inlinesToMarkdown([node])
         return isDeletion(node) ? '' : this.inlines(children)

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { tableColumnBounds } from '@/word/layout'
 import { blockPlainText, createBlankDocument, type TableBlock } from '@/word/model'
 import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlTable } from './html-tables'
@@ -111,6 +112,19 @@ test('a sheet that is wider than the text gets columns for its words', () => {
   expect(name).toBeGreaterThan(50)
   expect(name).toBeLessThan(120)
   expect(rows[0]!.cells[0]).not.toHaveProperty('width')
+})
+
+test('the words of a wide plan stay whole beside its narrow days', () => {
+  const days = Array.from({ length: 30 }, (_, day) => day + 1)
+  const cells = [...Array<string>(6).fill('Stakeholders'), ...days].map((text) => `<td>${text}</td>`).join('')
+  const columns = '<col width="90">'.repeat(6) + '<col width="15">'.repeat(30)
+  const document = createBlankDocument('test')
+  const fragment = importClipboardHtmlTable(`<table>${columns}<tr>${cells}</tr></table>`)!
+  const [, table] = withFittingTables(fragment, document, document.blocks[0]!.id).blocks as [unknown, TableBlock]
+  const needed = tableColumnBounds(table, document.styles).map(({ min }) => min)
+  for (const [index, { width }] of table.columns!.entries()) {
+    expect((Number.parseFloat(String(width)) * 4) / 3).toBeGreaterThan(needed[index]! - 0.5)
+  }
 })
 
 test('what pages say by their elements alone comes along', () => {

@@ -1,5 +1,15 @@
-import { resolveTableGeometry, textColumnWidth, withLayoutSettings } from '@/word/layout'
-import { type ClipboardFragment, pointsText, type TableBlock, twipsOf, type WordDocument } from '@/word/model'
+import { resolveTableGeometry, tableColumnBounds, textColumnWidth, withLayoutSettings } from '@/word/layout'
+import {
+  type ClipboardFragment,
+  mapInlineNodes,
+  pointsText,
+  resolveParagraphFormats,
+  type TableBlock,
+  twipsOf,
+  type WordBlock,
+  type WordDocument,
+  type WordStyle,
+} from '@/word/model'
 
 /** The width of the text where a block of the body stands, in pixels; nothing in cells, notes and headers. */
 function roomAt({ blocks, sections }: WordDocument, blockId: string): number | undefined {
@@ -7,6 +17,40 @@ function roomAt({ blocks, sections }: WordDocument, blockId: string): number | u
   if (place < 0) return undefined
   const breaks = blocks.slice(0, place).filter(({ type }) => type === 'sectionBreak').length
   return textColumnWidth(sections[breaks] ?? sections.at(-1) ?? { id: '' })
+}
+
+/** In points. */
+const LEAST_MARGIN = 1
+const SMALLEST_LETTERS = 0.5
+
+/** Where the longest words need more than the page has, the room beside them gives way first, then the size of letters. */
+function withWholeWords(table: TableBlock, room: number, styles: readonly WordStyle[]): TableBlock {
+  const widthOf = (one: TableBlock) => tableColumnBounds(one, styles).reduce((sum, { min }) => sum + min, 0)
+  if (widthOf(table) <= room) return table
+  const tight = { ...table, cellPaddingPt: { top: 0, right: LEAST_MARGIN, bottom: 0, left: LEAST_MARGIN } }
+  let made: TableBlock = tight
+  for (let factor = 1; widthOf(made) > room && factor > SMALLEST_LETTERS; factor -= 0.05) {
+    made = withLetters(tight, factor, styles)
+  }
+  return made
+}
+
+function withLetters(table: TableBlock, factor: number, styles: readonly WordStyle[]): TableBlock {
+  const smaller = (block: WordBlock): WordBlock => {
+    if (block.type !== 'paragraph') return block
+    const { fontSizePt: usual = 10 } = resolveParagraphFormats(styles, block).textFormat
+    const [made] = mapInlineNodes([block], (node) => {
+      if (node.type !== 'text') return node
+      const fontSizePt = Math.max(1, Math.floor((node.format.fontSizePt ?? usual) * factor * 2) / 2)
+      return { ...node, format: { ...node.format, fontSizePt } }
+    })
+    return made!
+  }
+  const rows = table.rows.map((row) => ({
+    ...row,
+    cells: row.cells.map((cell) => ({ ...cell, blocks: cell.blocks.map(smaller) })),
+  }))
+  return { ...table, rows }
 }
 
 /**
@@ -19,10 +63,11 @@ export function withFittingTables(fragment: ClipboardFragment, document: WordDoc
   const fitting = (table: TableBlock): TableBlock => {
     const given = table.columns?.map(({ width }) => twipsOf(width) ?? 0) ?? []
     if (given.reduce((sum, width) => sum + width, 0) <= room * 15) return table
-    const { columnWidths } = resolveTableGeometry({ ...table, width: 'auto' }, room, document.styles)
+    const whole = withWholeWords(table, room, document.styles)
+    const { columnWidths } = resolveTableGeometry({ ...whole, width: 'auto' }, room, document.styles)
     const widths = columnWidths.map((width) => Math.floor(width * 15))
     const width = pointsText(widths.reduce((sum, one) => sum + one, 0))
-    return { ...table, width, columns: widths.map((one) => ({ width: pointsText(one) })) }
+    return { ...whole, width, columns: widths.map((one) => ({ width: pointsText(one) })) }
   }
   return withLayoutSettings(document.settings, () => ({
     ...fragment,

@@ -86,6 +86,9 @@ it('drops behind the last of some paragraphs where the deletion of their ends is
 describe('as text for others', () => {
   const link = (url: string): InlineNode => ({ id: 'l', type: 'hyperlink', url, children: [] })
   const text = (format: TextFormat): InlineNode => ({ id: 'x', type: 'text', text: 'a<b', format })
+  const field = (instruction: string): InlineNode => {
+    return { id: 'f', type: 'field', fieldType: instruction.split(' ')[0]!, instruction, children: [text({})] }
+  }
 
   it.each<[string, InlineNode, string]>([
     ['plain text', text({}), 'a&lt;b'],
@@ -104,6 +107,8 @@ describe('as text for others', () => {
       '<span id="_Toc&quot;7">a&lt;b</span>',
     ],
     ['no scripts', link('java\nscript:alert(1)'), '<a href=""></a>'],
+    ['links that are fields', field('HYPERLINK "https://a.example/"'), '<a href="https://a.example/">a&lt;b</a>'],
+    ['the words of other fields', field('REF a'), 'a&lt;b'],
   ])('gives %s', (_, node, expected) => {
     expect(inlinesToHtml([node])).toBe(expected)
   })

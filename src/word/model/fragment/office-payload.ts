@@ -23,12 +23,13 @@ import type { WordStyle, WordTableStyle } from '../records/style'
 import { colorCss } from '../looks/colors'
 import { resolveParagraphFormats } from '../looks/style-cascade'
 import { resolveTableStyle } from '../looks/table-style'
-import { cellLines } from '../render/html'
+import { cellLines, linkTargetOf } from '../render/html'
 import { croppedPicture } from '../render/seen-picture'
 import { tableCellGrid, type TableGridEntry } from '../structure'
 import { mapInlineNodes } from '../text/map-nodes'
 import { blockPlainText, inlinePlainText } from '../text/text'
 import type { ClipboardFragment } from './fragment'
+import { withHeldEnds } from './held-ends'
 import { pastedElement } from './pasted-element'
 import { markOf, portableElement } from './portable-element'
 
@@ -138,7 +139,7 @@ export function fragmentAsOfficeTable({
   const tables = blocks.filter((block) => block.type === 'table')
   const hasText = blocks.some((block) => block.type !== 'table' && blockPlainText(block).trim())
   const [table] = tables
-  if (tables.length !== 1 || !table || hasText) return undefined
+  if (tables.length !== 1 || !table || hasText || holdsPictures(table)) return undefined
   return {
     kind: 'office-table',
     version: 1,
@@ -147,6 +148,16 @@ export function fragmentAsOfficeTable({
     columnWidthsPx: (table.columns ?? []).map(({ width }) => lengthPx(width) ?? DEFAULT_COLUMN),
     rowHeightsPx: table.rows.map(({ height }) => lengthPx(height) ?? DEFAULT_ROW),
   }
+}
+
+/** They travel in the copied page alone. */
+const holdsPictures = (table: TableBlock): boolean => {
+  let isFound = false
+  mapInlineNodes([table], (node) => {
+    isFound ||= node.type === 'inlinePicture'
+    return node
+  })
+  return isFound
 }
 
 /** A full grid: readers tell a cell's column by its place in the row. */
@@ -203,7 +214,7 @@ function portableRuns({ blocks }: TableCell, marks: readonly string[]): Portable
       ? block.children.map((node) => ({
           text: inlinePlainText([node]),
           format: portableText(wordsOf(node)?.format ?? {}),
-          ...(node.type === 'hyperlink' && portableLink(node.url) && { hyperlink: node.url! }),
+          ...(portableLink(linkTargetOf(node)) && { hyperlink: linkTargetOf(node)! }),
         }))
       : [{ text: blockPlainText(block) }]),
   ])
@@ -495,7 +506,7 @@ function drawnPart({ source, elements, canvasWidthPx, canvasHeightPx }: Portable
 
 /** What a payload has for a drawing that is there already. */
 export const officeDrawingElements = (payload: PortableDrawing): readonly WordDrawingElement[] =>
-  drawnPart(payload).elements.map(pastedElement)
+  withHeldEnds(drawnPart(payload).elements.map(pastedElement))
 
 const isTouching = (one: Box, other: Box) =>
   one.x < other.x + other.width &&
@@ -551,7 +562,7 @@ export function officeDrawingToFragment(payload: PortableDrawing, now = Date.now
     name: 'Pasted drawing',
     wrap: 'inline',
     ...drawn,
-    elements: drawn.elements.map(pastedElement),
+    elements: withHeldEnds(drawn.elements.map(pastedElement)),
   }
   const smartArt = diagrams.map((diagram, i): DrawingNode => ({
     ...inText(diagram),

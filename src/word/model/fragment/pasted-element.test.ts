@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { WordDrawingElement } from '../records/drawing'
+import { withHeldEnds } from './held-ends'
 import { pastedElement } from './pasted-element'
 import { portableElement } from './portable-element'
 
@@ -20,4 +21,12 @@ test('letters have the size that they will have in the file, and still fit', () 
   expect(pastedElement(small as WordDrawingElement).textBlocks).toMatchObject([
     { children: [{ format: { fontSizePt: 4.5 } }] },
   ])
+})
+
+test('a line stays where it ends: it holds on to the middle of a side, and to nothing beside that', () => {
+  const person = { id: 'a', kind: 'shape', shapeType: 'rect', x: 0, y: 0, width: 40, height: 60 } as WordDrawingElement
+  const step = { ...person, id: 'b', x: 100 }
+  const line = { id: 'c', kind: 'connector', x: 30, y: 29, width: 70, height: 1 } as WordDrawingElement
+  const [, , drawn] = withHeldEnds([person, step, { ...line, fromElementId: 'a', toElementId: 'b' }])
+  expect(drawn).toEqual({ ...line, toElementId: 'b', toConnectionPosition: { x: 0, y: 0.5 } })
 })

@@ -15,6 +15,7 @@ import type { WordBlock } from '../records/block'
 import type { WordDrawingElement } from '../records/drawing'
 import type { ParagraphFormat, TextFormat } from '../records/format'
 import type { WordStyle } from '../records/style'
+import { linkTargetOf } from '../render/html'
 import { blockPlainText, inlinePlainText } from '../text/text'
 
 function textFormatOf(format: TextFormat): DrawingTextFormat {
@@ -59,7 +60,7 @@ function textRunsOf(blocks: readonly WordBlock[], styles: readonly WordStyle[], 
       { text: start + markOf({ ...paragraphFormat, ...block.format }, numbers), format, textAlignment },
       ...block.children.map((node) => ({
         text: inlinePlainText([node]),
-        ...(node.type === 'hyperlink' && portableLink(node.url) && { hyperlink: node.url! }),
+        ...(portableLink(linkTargetOf(node)) && { hyperlink: linkTargetOf(node)! }),
         format:
           'format' in node
             ? { ...PLAIN, ...own, ...textFormatOf(resolveRunTextFormat(styles, node.format, textFormat)) }

@@ -4,6 +4,7 @@ import { escapeHtml } from '@/ooxml'
 import { equationHtml } from '@/text/equations'
 import { sharedFontFamily } from '@/text/fonts'
 import { formatListNumber } from '@/text/numerals'
+import { fieldLinkTarget, fieldTypeOf } from '../fields'
 import { colorCss, contrastingTextColor, textGround } from '../looks/colors'
 import { presetBorders } from '../looks/table-lines'
 import { resolveTableStyle } from '../looks/table-style'
@@ -39,6 +40,13 @@ export function safeLinkTarget({ url, anchor }: Pick<HyperlinkNode, 'url' | 'anc
   const scheme = /^([a-z][a-z0-9+.-]*):/i.exec(target?.replace(/[\s\p{Cc}]/gu, '') ?? '')?.[1]?.toLowerCase()
   if (scheme) return ['http', 'https', 'mailto', 'tel'].includes(scheme) ? target : undefined
   return target?.startsWith('#') ? target : undefined
+}
+
+/** Where words lead, in a link or in a field that is one; nothing for others and for what may not be followed. */
+export function linkTargetOf(node: InlineNode): string | undefined {
+  if (node.type === 'hyperlink') return safeLinkTarget(node)
+  const isLink = node.type === 'field' && fieldTypeOf(node) === 'HYPERLINK'
+  return isLink ? safeLinkTarget({ url: fieldLinkTarget(node) }) : undefined
 }
 
 /** A ground and the letters on it: those without a colour of their own are white on dark ones. */
@@ -144,8 +152,11 @@ function inlineToHtml(node: InlineNode, index: number, nodes: readonly InlineNod
       return '<sup>[Footnote]</sup>'
     case 'endnoteReference':
       return '<sup>[Endnote]</sup>'
-    default:
-      return isDeletion(node) ? '' : inlinesToHtml(childrenOf(node) ?? [])
+    default: {
+      const words = isDeletion(node) ? '' : inlinesToHtml(childrenOf(node) ?? [])
+      const target = linkTargetOf(node)
+      return target && words ? `<a href="${escapeHtml(target)}">${words}</a>` : words
+    }
   }
 }
 
@@ -229,6 +240,8 @@ function countOf({ marker = '', format = '' }: Partial<ParagraphNumbering> = {})
   return { numerals, number }
 }
 
+const TASK = /^[☐☑]\s/
+
 /** Of documents made from Markdown. */
 const CODE_STYLE = 'MarkdownCode'
 
@@ -256,6 +269,11 @@ function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[], s
       // Lists are indented by themselves.
       ['margin-left', isItem ? undefined : pt(block.format.leftIndentPt)],
       ['margin-right', pt(block.format.rightIndentPt)],
+      // The box of a task stands in the place of its bullet.
+      [
+        'list-style-type',
+        isItem && !block.numbering && TASK.test(inlinePlainText(block.children)) ? 'none' : undefined,
+      ],
       // Pages of the web would make one blank of a tab or an indent.
       ['white-space', /\t|^ | {2}/m.test(inlinePlainText(block.children)) ? 'pre-wrap' : undefined],
     ])

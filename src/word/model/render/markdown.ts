@@ -1,6 +1,6 @@
 import type { WordBlock } from '../records/block'
 import { childrenOf, isDeletion, type InlineNode } from '../records/inline'
-import { safeLinkTarget } from './html'
+import { linkTargetOf, safeLinkTarget } from './html'
 
 export const escapeMarkdown = (text: string) => text.replace(/[\\`*_[\]<>#|~]/g, '\\$&')
 
@@ -26,8 +26,11 @@ function inlineToMarkdown(node: InlineNode): string {
       return `![${escapeMarkdown((node.altText ?? '').replaceAll(/\s+/g, ' '))}](${node.src ?? ''})`
     case 'hyperlink':
       return `[${inlinesToMarkdown(node.children)}](${safeLinkTarget(node) ?? '#'})`
-    default:
-      return isDeletion(node) ? '' : inlinesToMarkdown(childrenOf(node) ?? [])
+    default: {
+      const words = isDeletion(node) ? '' : inlinesToMarkdown(childrenOf(node) ?? [])
+      const target = linkTargetOf(node)
+      return target && words ? `[${words}](${target})` : words
+    }
   }
 }
 
