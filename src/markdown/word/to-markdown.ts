@@ -223,7 +223,8 @@ export function paragraphToMarkdown(paragraph: ParagraphBlock, names?: LinkNames
     return fenced(sourceType === 'markdown:code-block' ? sourcePath : '', plainLines(children))
   }
   if (isRule(paragraph)) return '---'
-  const written = withoutBlankLines(inlineNodesToMarkdown(children, names)).replace(taskMark, writeTask)
+  const words = withoutBlankLines(inlineNodesToMarkdown(children, names))
+  const written = paragraph.format.listType ? words.replace(taskMark, writeTask) : words
   // So many blanks before it would make code of the paragraph.
   const text = written.replace(/^(?: {4}| *\t)[ \t]*(?=\S)/, '')
   // Alone, they would belong to the block before.

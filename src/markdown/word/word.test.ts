@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import {
+  blocksToHtml,
   type DocxCommand,
   findParagraph,
   inlineLength,
@@ -582,6 +583,8 @@ it.each<[string, string, 'in' | 'out' | 'deleted' | 'listed' | 'unlisted', strin
   ['- a\n    - b\n        - c\n', 'b', 'out', '- a\n- b\n    - c\n'],
   ['1. a\n2. b\n   1. c\n', 'b', 'in', '1. a\n   1. b\n   2. c\n'],
   ['- a\n\t- b\n- c\n- d\n', 'd', 'in', '- a\n\t- b\n- c\n\t- d\n'],
+  ['- [ ] a\n- [x] b\n', '☑ b', 'unlisted', '- [ ] a\n\n☑ b\n'],
+  ['1.\ta\n2.\tb\n', 'b', 'in', '1.\ta\n\t1. b\n'],
   ['- a\n- b\n', 'a', 'in', '- a\n- b\n'],
   ['1. a\n2. b\n   1. c\n   2. d\n', 'c', 'deleted', '1. a\n2. b\n   1. d\n'],
   ['1. a\n2. b\n3. c\n', 'a', 'deleted', '1. b\n2. c\n'],
@@ -697,6 +700,7 @@ it('a box that is typed into an item makes a task, which has no bullet besides',
     undefined,
     '1.',
   ])
+  expect(blocksToHtml(blocks())).toBe('<ul><li style="list-style-type:none">☑ ba</li></ul>')
   const range = { anchor: place, focus: { ...place, offset: 2 } }
   document.write([{ type: 'text.delete', range }])
   expect([source(), markers()]).toEqual(['- ba\n', ['•']])

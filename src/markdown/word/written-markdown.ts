@@ -412,7 +412,8 @@ export class WrittenMarkdown {
     const [type, level] = [listTypeOf(block), levelOf(block)]
     const above = this.itemBefore(written, first, level)
     const parent = level ? this.itemBefore(written, first, level - 1) : undefined
-    const needed = parent ? continued(parent.indent + parent.mark + parent.room) : ''
+    // Blanks before a tab say nothing.
+    const needed = parent ? continued(parent.indent + parent.mark + parent.room).replace(/^ {1,3}\t/, '\t') : ''
     const usual = parent && this.step !== undefined ? parent.indent + this.step : ''
     const isUsual = widthOf(usual) >= widthOf(needed) && widthOf(usual) < widthOf(needed) + 4 && !usual.includes('>')
     const inner = isUsual ? usual : needed
