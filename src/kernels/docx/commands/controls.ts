@@ -11,11 +11,13 @@ import {
   findInlineNode,
   type InlineNode,
   inlineLength,
+  isDeletion,
   type ParagraphBlock,
   type Patch,
   type PictureNode,
   promptOf,
   type TableRow,
+  tickedBy,
   type WordBlock,
   walkBlocks,
 } from '@/word/model'
@@ -395,6 +397,24 @@ function insertCheckBox(edit: DocumentEdit, command: DocxCommand<'checkBox.inser
   edit.set('contentControls', [...edit.get('contentControls'), control])
 }
 
+/** Another sign in a box, with the words that somebody wrote beside it. Nothing where it shows none. */
+function withSign(
+  nodes: readonly InlineNode[],
+  sign: readonly InlineNode[],
+  box: ContentControl,
+): InlineNode[] | undefined {
+  for (const [index, node] of nodes.entries()) {
+    const [shown = ''] = node.type === 'text' ? node.text : ''
+    if (node.type === 'text' && tickedBy(shown, box) !== undefined) {
+      const rest = node.text.slice(shown.length)
+      return nodes.toSpliced(index, 1, ...sign, ...(rest ? [{ ...node, text: rest }] : []))
+    }
+    const inner = isDeletion(node) ? undefined : withSign(childrenOf(node) ?? [], sign, box)
+    if (inner) return nodes.with(index, { ...node, children: inner } as InlineNode)
+  }
+  return undefined
+}
+
 function updateCheckBox(edit: DocumentEdit, command: DocxCommand<'checkBox.update'>): void {
   const { target, checked, checkedSymbol, uncheckedSymbol, defaultChecked, sizeHalfPoints, enabled } = command
   const found = findInlineControl(edit.document, target)
@@ -431,8 +451,9 @@ function updateCheckBox(edit: DocumentEdit, command: DocxCommand<'checkBox.updat
       symbol.char,
       symbol.font ? patchTextFormat(format, { fontFamily: symbol.font }) : format,
     )
-    if (isParagraph) edit.setContent(edit.paragraph(node.id), text)
-    else setInlineContent(edit, node.id, text)
+    const content = withSign(node.children, text, { ...control, checkBox: box }) ?? text
+    if (isParagraph) edit.setContent(edit.paragraph(node.id), content)
+    else setInlineContent(edit, node.id, content)
   } else {
     const { blockId, offset, length } = found
     const symbol = isChecked ? (checkedSymbol ?? CHECKED) : (uncheckedSymbol ?? UNCHECKED)

@@ -168,6 +168,10 @@ describe('controls', () => {
     run(kernel, { type: 'checkBox.update', target: { kind: 'contentControl', id }, checked: true })
     expect(texts(kernel)).toEqual(['☒', 'end'])
     expect(kernel.document.contentControls[0]!.checkBox).toMatchObject({ checked: true })
+    // Words beside it neither tick it nor go with its sign.
+    run(kernel, { type: 'text.insert', at: at(kernel, 0, 1), text: ' by Ann' })
+    run(kernel, { type: 'checkBox.update', target: { kind: 'contentControl', id }, checked: false })
+    expect(texts(kernel)).toEqual(['☐ by Ann', 'end'])
   })
 
   test.each(['contentControl', 'formField', 'symbol'] as const)('ticks a box that is a %s', (kind) => {

@@ -33,7 +33,9 @@ export function controlsWithin(
   const around = contentControls.findLast(
     ({ inlineNodeId, blockIds, rowIds }) => !inlineNodeId && !rowIds && blockIds?.length === 1 && blockIds[0] === id,
   )
-  return around ? [{ control: around, start: 0, end: inlineLength(children) }] : []
+  // Beside a box there may be words in its paragraph.
+  const length = inlineLength(children)
+  return around ? [{ control: around, start: 0, end: around.checkBox ? Math.min(1, length) : length }] : []
 }
 
 /** What a control holds, or words beside controls, and what stands there in a new text. */
