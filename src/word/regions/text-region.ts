@@ -206,12 +206,16 @@ export function useTextRegion(ports: TextRegionPorts) {
   return {
     /** The text may have opened between two presses and not be drawn yet: the browser finds no word then. */
     onDoubleClick() {
-      const { document, selection } = snapshot.value ?? {}
-      const { blockId, offset } = selection?.focus ?? {}
-      const paragraph = document && blockId !== undefined && findParagraph(document, blockId)
-      if (!paragraph || selection!.anchor.blockId !== blockId || selection!.anchor.offset !== offset) return
-      const fromEnd = inlineLength(paragraph.children) - offset!
-      session.select({ kind: 'text', ...beginning(document, { blockId: paragraph.id, fromEnd, isWord: true })! })
+      const pressed = snapshot.value?.document
+      // Until the press is over, the browser's own caret holds.
+      setTimeout(() => {
+        const { document, selection } = snapshot.value ?? {}
+        const { blockId, offset } = selection?.focus ?? {}
+        const paragraph = document === pressed && blockId !== undefined && findParagraph(document!, blockId)
+        if (!paragraph || selection!.anchor.blockId !== blockId || selection!.anchor.offset !== offset) return
+        const fromEnd = inlineLength(paragraph.children) - offset!
+        session.select({ kind: 'text', ...beginning(document!, { blockId: paragraph.id, fromEnd, isWord: true })! })
+      })
     },
     onKeydown(event: KeyboardEvent) {
       if (event.key === 'Escape') {

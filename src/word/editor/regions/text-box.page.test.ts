@@ -40,6 +40,19 @@ test('one press puts the caret among the letters of a text box, and what is type
   await expect.poll(() => written().elements[0]!.text).toBe('At once Inside')
 })
 
+test('a word is replaced by a double click whose second press began before the text was open', async () => {
+  const editor = await openEditor(box)
+  await inside().click({ force: true, position: { x: 20, y: 6 } })
+  await expect.poll(() => document.activeElement?.textContent).toBe('Inside')
+  const { left, top } = document.activeElement!.getBoundingClientRect()
+  const place = { clientX: left + 20, clientY: top + 6, detail: 2, bubbles: true }
+  document.querySelector('.qrn-kit-docx-office-editor__stage')!.dispatchEvent(new MouseEvent('dblclick', place))
+  await expect.poll(() => getSelection()?.toString()).toBe('Inside')
+  await userEvent.keyboard('Out')
+  const written = () => (editor.getDocument().blocks[0] as ParagraphBlock).children.at(-1) as DrawingNode
+  await expect.poll(() => written().elements[0]!.text).toBe('Out')
+})
+
 test('links are made, and taken away again, in the text box that is typed in', async () => {
   const editor = await openEditor(box)
   const kinds = () => {
