@@ -26,6 +26,7 @@ import {
 import {
   boxOf,
   connectorLine,
+  isFloor,
   isInside,
   isOnLaneFloor,
   parsePathData,
@@ -43,7 +44,7 @@ import { applyFormatPainter, carriedFormat } from '../commands/formats'
 import { applyLayoutPreview } from '../commands/layout'
 import type { DiagramEditor } from '../editor-context'
 import { type ConnectorEnd, endNear, facing, glueChanges } from './connector-ends'
-import { type HangingLines, hangingLines, kinksIn } from './kinks'
+import { type HangingLines, hangingLines, kinksIn, wayIntoLine } from './kinks'
 import {
   laneJoinActions,
   laneOrderActions,
@@ -96,6 +97,8 @@ const TOUCH_REACH = 10
 /** As snapping knows elements. */
 const snapped = (element: VsdxElement): DrawingElement =>
   ({ id: element.id, kind: element.kind, ...boxOf(element) }) as DrawingElement
+
+const shifted = (box: Box, { x, y }: Point): Box => ({ ...box, x: box.x + x, y: box.y + y })
 
 interface Gesture {
   move(point: Point, event: PointerEvent): void
@@ -296,6 +299,10 @@ export function useStageGestures(
         const isStraight = now.shiftKey || isAlongLines(raw, now)
         const straight = !isStraight ? raw : isAcross ? { x: raw.x, y: 0 } : { x: 0, y: raw.y }
         way = snapMove(references(isCopying(now)), bounds, straight, now, isStraight)
+        if (isCopying(now) && view.snapAndGlue.value && !now.altKey && chosen.length === 1 && !isFloor(chosen[0]!)) {
+          const { x = 0, y = 0 } = wayIntoLine(shownElements(), shifted(bounds, way), stage.zoom.value)
+          way = { x: way.x + x, y: way.y + y }
+        }
         if (!isLive) offset.value = way
         else {
           plan ??= sketch.begin(current(), elementIds)
@@ -648,7 +655,9 @@ export function useStageGestures(
       const shape = { id: '', sourceShapeId: 0, kind: 'shape', shapeType, zIndex: 0, ...box } as const
       const way = snapMove(referencesFor([shape], new Set()), box, { x: 0, y: 0 }, event)
       guides.value = {}
-      return { x: at.x + way.x, y: at.y + way.y }
+      const isSnapped = view.snapAndGlue.value && !event.altKey && !isFloor(shape)
+      const { x, y } = { ...way, ...(isSnapped && wayIntoLine(shownElements(), box, stage.zoom.value)) }
+      return { x: at.x + x, y: at.y + y }
     },
     press(event) {
       const pressed = event.target as Element

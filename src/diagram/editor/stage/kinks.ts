@@ -1,7 +1,19 @@
-import { connectorBends, gluedShape, type Point, type VsdxElement, type VsdxPage } from '../../model'
+import type { Box } from '@/graphics/shapes'
+import {
+  connectorBends,
+  gluedShape,
+  isDivider,
+  isFloor,
+  type Point,
+  type VsdxElement,
+  type VsdxPage,
+} from '../../model'
 
 /** Nobody means a step this small in a line, in pixels on the screen: the hand that moved a shape wasn't steady. */
 const SMALLEST_STEP = 6
+
+/** In pixels of the page. */
+const THINNEST = 10
 
 /** The lines that hang on elements, each with the end at which it does. */
 export type HangingLines = ReadonlyMap<string, 'from' | 'to' | 'both'>
@@ -45,4 +57,20 @@ export function kinksIn(
     kinks[axis] = { way, level: (end === 'from' ? second : first)[axis] }
   }
   return kinks
+}
+
+/**
+ * How far a new shape has to go to stand level with another one, and straight above or below one, where it hardly misses
+ * that: a line between them would have a kink.
+ */
+export function wayIntoLine(elements: readonly VsdxElement[], box: Box, zoom: number): Partial<Point> {
+  // A divider stands between shapes.
+  if (Math.min(box.width, box.height) < THINNEST) return {}
+  const shapes = elements.filter((one) => one.kind !== 'connector' && !isFloor(one) && !isDivider(one))
+  const along = (axis: keyof Point, size: 'width' | 'height') => {
+    const ways = shapes.map((one) => one[axis] + one[size] / 2 - box[axis] - box[size] / 2)
+    const [nearest = Infinity] = ways.toSorted((a, b) => Math.abs(a) - Math.abs(b))
+    return Math.abs(nearest) * zoom <= SMALLEST_STEP ? { [axis]: nearest } : {}
+  }
+  return { ...along('x', 'width'), ...along('y', 'height') }
 }
