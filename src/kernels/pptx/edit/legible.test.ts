@@ -14,3 +14,9 @@ test.each([
 ])('%s in changing colours', (_, style, ground, color) => {
   expect(styleOnGround<PptxRunStyle>(style, ground, theme).color).toBe(color)
 })
+
+test('letters on a picture that is dark and light stay as they were', () => {
+  const old = { color: '#898989' }
+  const ground = ['#020214', '#B8B9D7', '#EFF0FA']
+  expect(styleOnGround<PptxRunStyle>({ color: '#000000' }, ground, theme, 0, old).color).toBe(old.color)
+})

@@ -147,19 +147,24 @@ export function isLostOn(style: PptxRunStyle, ground: Ground, least = 0): boolea
 
 /**
  * The usual style for letters that stand on a ground, if that is known. Where its colour would be lost, they are as other
- * texts, or in the colour of the page, if only that stands out.
+ * texts, or in the colour of the page, if only that stands out. On dark and light at once, letters may do best as they were.
  */
 export function styleOnGround<Style extends PptxRunStyle>(
   usual: Style,
   ground: Ground | undefined,
   theme: PptxTheme | undefined,
   least = 0,
+  { color: old }: PptxRunStyle = usual,
 ): Style {
   if (ground === undefined || !isLostOn(usual, ground, least)) return usual
-  const others = ['theme:tx1', 'theme:bg1'].map((color) => withFields(usual, { color, fillGradient: null }, theme))
+  const inColor = (color: string) => withFields(usual, { color, fillGradient: null }, theme)
+  const others = ['theme:tx1', 'theme:bg1'].map(inColor)
   return (
     others.find((one) => !isLostOn(one, ground, CLEAR)) ??
-    others.reduce((one, other) => (distance(other, ground) > distance(one, ground) ? other : one), usual)
+    [...others, ...(old === undefined ? [] : [inColor(old)])].reduce(
+      (one, other) => (distance(other, ground) > distance(one, ground) ? other : one),
+      usual,
+    )
   )
 }
 

@@ -74,7 +74,7 @@ function onGround<Style extends PptxRunStyle>(
   if (made?.has(wanted.color ?? '') && now !== undefined && contrast(wanted, now) > 1.4) return wanted
   // Other letters on the same ground can be read as well as those before.
   const least = before !== undefined && isEqual(before, now) ? contrast(old, before) : 0
-  const legible = styleOnGround(wanted, now, theme, least)
+  const legible = styleOnGround(wanted, now, theme, least, old)
   if (legible === wanted) return wanted
   const { color, fillGradient, themeRefs } = wanted
   return {

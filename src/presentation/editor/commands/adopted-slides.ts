@@ -9,6 +9,7 @@ import {
   type PptxForeignSlide,
   type PptxLayout,
   type PptxSlide,
+  type PptxTextElement,
 } from '../../model'
 import type { PptxKernelSession } from '../../session'
 import { fittingPlaces } from './fitted-places'
@@ -295,12 +296,27 @@ function withSparePlaces(layout: PptxLayout, count: number): PptxLayout {
   return { ...layout, elements: [...layout.elements, ...spare] }
 }
 
+/** Letters that can't have the colour of their layout are as before, until it is known where they stand. */
+const withColorsSeen = (before: PptxTextElement, text: PptxTextElement): PptxTextElement => ({
+  ...text,
+  paragraphs: text.paragraphs.map((paragraph, index) => ({
+    ...paragraph,
+    runs: paragraph.runs.map((run, at) => {
+      const { color } = before.paragraphs[index]?.runs[at] ?? {}
+      if (!run.wantedPaint || color === undefined) return run
+      const { color: _, ...refs } = run.themeRefs ?? {}
+      return { ...run, color, themeRefs: refs }
+    }),
+  })),
+})
+
 /** An element that got another layout, where it was if somebody had moved it or there is no place for it. */
-function arrived(element: PptxElement, before: PptxElement): PptxElement {
-  if (element.type !== 'text' || before.type !== 'text' || !element.placeholder) return element
-  const isSpare = (element.placeholder.idx ?? 0) >= SPARE
+function arrived(changed: PptxElement, before: PptxElement): PptxElement {
+  if (changed.type !== 'text' || before.type !== 'text' || !changed.placeholder) return changed
+  const element = withColorsSeen(before, changed)
+  const isSpare = (changed.placeholder.idx ?? 0) >= SPARE
   if (!isSpare && !isMoved(before)) {
-    return FOOTER.test(element.placeholder.type) ? element : withRelativeSizes(before, element)
+    return FOOTER.test(changed.placeholder.type) ? element : withRelativeSizes(before, element)
   }
   const { sourceTransform: _, placeholder, ...own } = withSizesOf(before, element)
   const { x, y, width, height } = before
