@@ -30,6 +30,8 @@ const LONGEST_SECTION = 100
 export class JoinedLists {
   private readonly block: Block | undefined
   private readonly known = new Map<string, boolean>()
+  /** By last row: where the last list begins that ends there and is joined, or -1. */
+  private readonly lastLists = new Map<number, number>()
   /** By cell: what its formula sums up, read as it stood before and as it stands now. */
   private readonly sums = new Map<string, readonly (readonly Area[])[]>()
   /** Formulas that sum up nothing, wherever they stand: thousands of cells may share one. */
@@ -53,10 +55,7 @@ export class JoinedLists {
     const isAbove = now.top === block.bottom + 1
     const isBelow = block.top > now.bottom && block.top <= now.bottom + 1 + WIDEST_GAP
     if ((!isAbove && !isBelow) || area.left < block.left || area.right > block.right) return undefined
-    const isJoined =
-      this.joins(block, area, now, isAbove) ||
-      (isBelow &&
-        lastListsIn(now).some((top) => this.joins(block, { ...area, top: block.former(top) }, { ...now, top }, false)))
+    const isJoined = this.joins(block, area, now, isAbove) || (isBelow && this.endsWithList(block, area, now))
     if (!isJoined) return undefined
     this.hasNewFirstRow ||= isAbove && block.isNew
     return isAbove ? { top: block.top, bottom: now.bottom } : { top: now.top, bottom: block.bottom }
@@ -72,6 +71,21 @@ export class JoinedLists {
       this.known.set(key, isJoined)
     }
     return isJoined
+  }
+
+  /** Whether rows end with a list that is joined: it stands below headings that are read along, or is the last section. */
+  private endsWithList(block: Block, area: Rows, now: Rows): boolean {
+    const isList = (top: number) =>
+      top <= now.bottom && this.joins(block, { ...area, top: block.former(top) }, { ...now, top }, false)
+    let last = this.lastLists.get(now.bottom)
+    if (last === undefined) {
+      last = now.bottom
+      const end = Math.max(-1, now.bottom - LONGEST_SECTION)
+      while (last > end && !isList(last)) last--
+      if (last === end) last = -1
+      this.lastLists.set(now.bottom, last)
+    }
+    return now.top < last || [1, 2, 3].some((headings) => isList(now.top + headings))
   }
 
   private beginsWith(block: Block, area: Rows, list: Rows): boolean {
@@ -178,13 +192,6 @@ export class JoinedLists {
     }
     return areas
   }
-}
-
-/** Where lists may begin with which some rows end: below headings that are read along, and as the last of several sections. */
-function lastListsIn({ top, bottom }: Rows): readonly number[] {
-  const rows = Array.from({ length: Math.min(bottom - top, LONGEST_SECTION) }, (_, index) => bottom - index)
-  const belowHeadings = [1, 2, 3].map((count) => top + count).filter((row) => row < rows.at(-1)!)
-  return [...rows, ...belowHeadings]
 }
 
 function summedUp(text: string): Area[] {
