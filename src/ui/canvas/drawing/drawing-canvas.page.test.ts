@@ -92,6 +92,18 @@ test('a press selects, and a drag moves the selection with the connectors on it'
   expect(shapeNode('a').style.translate).toBe('')
 })
 
+test('a line lies over the shapes below it and under those above it', () => {
+  const filled = { fill: '#ffffff', height: 100 }
+  const line = { id: 'line', kind: 'connector', x: 20, y: 50, width: 260, height: 0, zIndex: 2 } as DrawingElement
+  draw([box('frame', 10, 10, { ...filled, zIndex: 1 }), line, box('person', 200, 10, { ...filled, zIndex: 3 })])
+  const idAt = (x: number) =>
+    document
+      .elementFromPoint(x, 50)!
+      .closest('[data-ui-drawing-element-id]')!
+      .getAttribute('data-ui-drawing-element-id')
+  expect([idAt(60), idAt(150), idAt(250)]).toEqual(['line', 'line', 'person'])
+})
+
 test('an empty frame leaves a press to the words below it', () => {
   const frame = { text: '', fill: 'none', width: 300, height: 200 }
   const { last } = draw([box('words', 20, 20), box('frame', 0, 0, frame)])
