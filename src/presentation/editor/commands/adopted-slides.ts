@@ -4,6 +4,7 @@ import {
   isElementHidden,
   isInheritedProjection,
   isPainted as isPaintedElement,
+  middleOfWords,
   type PptxDocument,
   type PptxElement,
   type PptxForeignSlide,
@@ -388,20 +389,29 @@ function inLayouts(
 
 const isTitle = ({ placeholder }: PptxElement) => /^(?:title|ctrTitle)$/.test(placeholder?.type ?? '')
 
-/** Things stand higher on some slides than titles end here: these make room, where their words would reach under them. */
-function withTitleAbove(slide: PptxForeignSlide): PptxForeignSlide {
+/**
+ * Things stand higher on some slides than titles end here: these make room, where their words would reach under what was
+ * below them. Without any room they stay where they were.
+ */
+function withTitleAbove(slide: PptxForeignSlide, before: PptxForeignSlide): PptxForeignSlide {
+  const known = new Map(before.elements.map((element) => [element.id, element]))
   const elements = slide.elements.map((element): PptxElement => {
-    if (element.type !== 'text' || !isTitle(element) || isInheritedProjection(element)) return element
-    const { y, height, sourceTransform: _, ...title } = element
+    const old = known.get(element.id)
+    if (element.type !== 'text' || !old || !isTitle(element) || isInheritedProjection(element)) return element
+    const { sourceTransform: _, ...title } = element
+    const { y, height } = element
     const words = boxOfWords(element)
-    const isBelow = (one: PptxElement) =>
-      one.y > y + height / 3 && one.x < words.x + words.width && one.x + one.width > words.x
-    const others = slide.elements.filter(
-      (one) => !isInheritedProjection(one) && !isElementHidden(one) && (isPaintedElement(one) || holdsSomething(one)),
-    )
-    const end = Math.min(y + height, ...others.filter(isBelow).map((one) => one.y))
+    const [, middle] = middleOfWords(old)
+    const tops = slide.elements
+      .filter((one) => !isInheritedProjection(one) && !isElementHidden(one) && known.has(one.id))
+      .filter((one) => isPaintedElement(one) || holdsSomething(one))
+      .filter((one) => known.get(one.id)!.y > middle && one.x < words.x + words.width && one.x + one.width > words.x)
+      .map((one) => one.y)
+    const end = Math.min(y + height, ...tops)
     if (end >= words.y + words.height) return element
-    return { ...title, y, height: end - y, autoFit: { type: 'normal' } }
+    const place =
+      end - y > height / 3 ? { height: end - y } : { x: old.x, y: old.y, width: old.width, height: old.height }
+    return { ...title, ...place, autoFit: { type: 'normal' } }
   })
   return { ...slide, elements }
 }
@@ -460,7 +470,7 @@ export function adoptingActions(
     const adopted = slides.map((slide, at) => selfContained(slide, layouts[at], foreign.theme))
     return { slideIds, actions: [{ type: 'pasteSlides', slides: adopted, index, newSlideIds: slideIds }] }
   }
-  const adopted = inLayouts(slides, own, layouts, deck, session).map(withTitleAbove)
+  const adopted = inLayouts(slides, own, layouts, deck, session).map((slide, at) => withTitleAbove(slide, slides[at]!))
   const pasting: EditorAction = {
     type: 'pasteSlides',
     slides: adopted,
