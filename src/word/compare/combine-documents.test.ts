@@ -502,3 +502,17 @@ test('answers that both copies have to one comment stand below it in their order
   ).document
   expect(comments.map(({ replies }) => replies?.map(({ text }) => text))).toEqual([['Soon', 'Which month?', 'In May']])
 })
+
+test('a new clause counts on in the list of its neighbours, also if the other copy keeps that list otherwise', () => {
+  const copyWith = (listId: string, lines: readonly string[], author: string): WordDocument => {
+    const { blocks, ...document } = documentOf(lines, author)
+    const numberingDefinitions = ['1', '2'].map((id) => ({ id, kind: 'numbering' as const, levels: [], name: listId }))
+    return { ...document, numberingDefinitions, blocks: blocks.map((block) => ({ ...block, listId, listLevel: 0 })) }
+  }
+  const { document } = combineDocuments(
+    copyWith('1', ['Boats', 'Season', '{+Jackets+}¶+'], 'A'),
+    copyWith('2', ['Boats', 'Season'], 'B'),
+  )
+  expect(document.blocks.map((block) => 'listId' in block && block.listId)).toEqual(['2', '2', '2'])
+  expect(document.numberingDefinitions).toHaveLength(2)
+})

@@ -1,8 +1,10 @@
 import {
+  blockText,
   childrenOf,
   type InlineNode,
   isDeletion,
   type ParagraphBlock,
+  paragraphsOf,
   SOURCE_IDENTITY_KEYS,
   stableStringify,
   type TableCell,
@@ -19,13 +21,30 @@ function withoutSource<Node extends object>(node: Node): Node {
   return Object.fromEntries(Object.entries(node).filter(([key]) => !keys.has(key))) as Node
 }
 
+/** The revised document's lists by the original's that hold most of their paragraphs, however they look there. */
+function sameLists(original: WordDocument, revised: WordDocument): Map<string, string> {
+  const listsByText = new Map<string, string>()
+  for (const paragraph of paragraphsOf(revised)) {
+    if (paragraph.listId !== undefined) listsByText.set(blockText(paragraph), paragraph.listId)
+  }
+  listsByText.delete('')
+  const shared = new Map<string, Map<string, number>>()
+  for (const paragraph of paragraphsOf(original)) {
+    const list = paragraph.listId === undefined ? undefined : listsByText.get(blockText(paragraph))
+    if (list === undefined) continue
+    const counts = shared.get(paragraph.listId!) ?? new Map<string, number>()
+    shared.set(paragraph.listId!, counts.set(list, (counts.get(list) ?? 0) + 1))
+  }
+  return new Map([...shared].map(([id, counts]) => [id, [...counts].sort(([, a], [, b]) => b - a)[0]![0]]))
+}
+
 /** Copies content of the original into the revised document, with the styles, lists and notes that it needs. */
 export class OriginalContent {
   /** The revised document with what was added to it. */
   document: WordDocument
   /** The copies of its paragraphs, by their old ids. */
   readonly copies = new Map<string, string>()
-  private readonly lists = new Map<string, string>()
+  private lists?: Map<string, string>
   private readonly notes = new Map<string, string>()
 
   constructor(
@@ -102,6 +121,7 @@ export class OriginalContent {
   }
 
   private list(id: string): string {
+    this.lists ??= sameLists(this.original, this.document)
     const known = this.lists.get(id)
     if (known !== undefined) return known
     const definition = this.original.numberingDefinitions.find((one) => one.id === id)
