@@ -127,3 +127,40 @@ test('text that an application writes over content controls fills them and leave
   expect([held, file.includes('showingPlcHdr')]).toEqual([['4 May', '☐', 'Van'], false])
   await document.close()
 })
+
+test('a table of fields is filled through them, and rows that are added look like answers', async () => {
+  const ask = (text: string) =>
+    `<w:tc><w:p><w:sdt><w:sdtPr><w:showingPlcHdr/></w:sdtPr><w:sdtContent><w:r><w:rPr><w:color w:val="808080"/></w:rPr><w:t>${text}</w:t></w:r></w:sdtContent></w:sdt></w:p></w:tc>`
+  const title = (text: string) =>
+    `<w:tc><w:tcPr><w:shd w:val="clear" w:fill="E2EFD9"/></w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`
+  const repeated = (kind: string, content: string) =>
+    `<w:sdt xmlns:w15="http://schemas.microsoft.com/office/word/2012/wordml"><w:sdtPr><w15:${kind}/></w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`
+  const row = repeated('repeatingSectionItem', `<w:tr>${ask('No.')}${ask('Object')}</w:tr>`)
+  const head = `<w:tr><w:trPr><w:tblHeader/></w:trPr>${title('No.')}${title('Object')}</w:tr>`
+  const document = await open(fileOf(`<w:tbl>${head}${repeated('repeatingSection', row)}</w:tbl><w:p/>`))
+  const include = ['tables', 'contentControls']
+  const { tables, contentControls } = (await run(document, { type: 'context.get', include })).result.values[0]
+  const { id: tableId, rowIds } = tables.items[0]
+  const values = [{ kind: 'text', text: 'A1' }]
+  await expect(
+    run(document, { type: 'contentControl.data.set', id: contentControls.items[0].id, values }),
+  ).rejects.toThrow('table.row.insert adds rows')
+  await run(document, { type: 'table.row.insert', tableId, afterRowId: rowIds[0], values: [['A1', 'Clock']] })
+  const all = [
+    ['A1', 'Clock'],
+    ['B2', 'Dial'],
+    ['C3', 'Bell'],
+  ]
+  await run(document, { type: 'table.fill', tableId, headerRows: 1, values: all })
+  const saved = new Uint8Array(await (await document.export()).arrayBuffer())
+  const file = new OpenXmlPackage(saved).load('word/document.xml')!
+  expect(
+    file
+      .replaceAll(/<\/w:p>/g, ' ')
+      .replaceAll(/<[^>]*>/g, '')
+      .trim(),
+  ).toBe('No. Object A1 Clock B2 Dial C3 Bell')
+  const countOf = (mark: string) => file.split(mark).length - 1
+  expect(['E2EFD9', '808080', '<w:sdtPr', 'showingPlcHdr'].map(countOf)).toEqual([2, 0, 4, 0])
+  await document.close()
+})

@@ -2,6 +2,7 @@ import { KernelFailure } from '@/kernels/frame'
 import {
   collectTextSpans,
   type CellPlace,
+  controlsWithin,
   coversColumn,
   coversRow,
   createParagraph,
@@ -29,7 +30,7 @@ import {
 } from '@/word/model'
 import { isEqual } from '@/schema'
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
-import { patchFormat } from '../edit/inline-edit'
+import { patchFormat, patchTextFormat } from '../edit/inline-edit'
 import { textWidthAt } from '../edit/text-width'
 import { trackedLooks } from '../track/properties'
 import { copyBlocks } from './copy-blocks'
@@ -92,6 +93,14 @@ function endLike(paragraph: ParagraphBlock): TextFormat | undefined {
   }
 }
 
+/** How letters in the place of others look. An answer doesn't look like the question that a control asks. */
+function letterLook(edit: DocumentEdit, like: ParagraphBlock): TextFormat {
+  const shown = typingFormat(like, 0)
+  const [first] = controlsWithin(edit.document, like)
+  const isQuestion = first?.start === 0 && first.control.importedShowingPlaceholder
+  return isQuestion ? patchTextFormat(shown, { color: null, characterStyleId: null }) : shown
+}
+
 /** Text in a cell, with the looks of a paragraph that it stands for. */
 function cellParagraph(edit: DocumentEdit, text: string, like?: ParagraphBlock): ParagraphBlock {
   const { format = {}, styleId, listId, listLevel, numbering, lineHeightRule } = like ?? {}
@@ -104,7 +113,7 @@ function cellParagraph(edit: DocumentEdit, text: string, like?: ParagraphBlock):
     ...(listId !== undefined && { listId, listLevel, numbering }),
     ...(lineHeightRule && { lineHeightRule }),
     ...(end && { __paragraphMarkFormat: end }),
-    children: text === '' ? [] : edit.textNodes(text, like ? typingFormat(like, 0) : {}),
+    children: text === '' ? [] : edit.textNodes(text, like ? letterLook(edit, like) : {}),
   }
 }
 
@@ -153,7 +162,11 @@ function insertRows(edit: DocumentEdit, command: DocxCommand<'table.row.insert'>
   const after = afterRowId === undefined ? undefined : indexOf(afterRowId)
   const before = beforeRowId === undefined ? undefined : indexOf(beforeRowId)
   const at = after !== undefined ? after + 1 : (before ?? draft.rows.length)
-  const model = inheritFromRowId === undefined ? (after ?? before ?? draft.rows.length - 1) : indexOf(inheritFromRowId)
+  const isHeaderAt = (index: number) => draft.rows[index]?.row.isHeader === true
+  // The first row below a header looks like those that follow.
+  const isFirst = after !== undefined && isHeaderAt(after) && at < draft.rows.length && !isHeaderAt(at)
+  const neighbour = isFirst ? at : (after ?? before ?? draft.rows.length - 1)
+  const model = inheritFromRowId === undefined ? neighbour : indexOf(inheritFromRowId)
   const revision = edit.isTracked ? tableChange(edit, 'insert', tableId) : undefined
   const { id: _, revision: __, propertyRevision: ___, isHeader, clientKey: ____, ...like } = draft.rows[model]!.row
   const staysHeader = isHeader && at < draft.rows.length && draft.rows[at]!.row.isHeader

@@ -1,4 +1,13 @@
-import { type DocxCommand, formatControlDate, isTypedIn, type WordDocument } from '@/word/model'
+import {
+  type ContentControl,
+  controlsWithin,
+  type DocxCommand,
+  findBlock,
+  formatControlDate,
+  isTypedIn,
+  paragraphsOf,
+  type WordDocument,
+} from '@/word/model'
 import { invalid, refusal } from '../errors'
 
 type FillControl = DocxCommand<'contentControl.data.set'>
@@ -11,6 +20,16 @@ export function assertNoName({ contentControls }: WordDocument, wanted: string |
   throw refusal('NotFound', message, { path })
 }
 
+/** Then no single value can stand for a row. */
+function rowsHoldControls(document: WordDocument, { rowIds, blockIds }: ContentControl): boolean {
+  const table = rowIds && findBlock(document, blockIds![0]!)
+  if (table?.type !== 'table') return false
+  const cells = table.rows.filter(({ id }) => rowIds!.includes(id)).flatMap((row) => row.cells)
+  return paragraphsOf({ blocks: cells.flatMap(({ blocks }) => blocks) }).some(
+    (paragraph) => controlsWithin(document, paragraph).length > 0,
+  )
+}
+
 /** What a caller writes into a control as the control says it: a list's choice, or a day in the control's own format. */
 export function fillControl(document: WordDocument, command: FillControl): FillControl {
   const { contentControls, metadata } = document
@@ -18,6 +37,11 @@ export function fillControl(document: WordDocument, command: FillControl): FillC
   const control = contentControls.find(({ id }) => id === command.id)
   const [first] = command.values
   if (!control || control.binding?.sensitive || first?.kind !== 'text') return command
+  if (rowsHoldControls(document, control)) {
+    const message =
+      'The rows of this content control hold content controls of their own. Fill those; table.row.insert adds rows.'
+    throw invalid(message, { path: 'values' })
+  }
   const { choices, date, checkBox } = control
   const say = (text: string, day?: string): FillControl => ({
     ...command,

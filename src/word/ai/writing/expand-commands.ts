@@ -33,7 +33,7 @@ import { changeStyle } from './style-change'
 import { setProperty } from './document-property'
 import { changeList } from './list-definition'
 import { formatTable } from './table-lines'
-import { fillTracked } from './tracked-table-fill'
+import { fillByCells } from './table-fill'
 import { matchCommentAnchor, type TextFind } from './text-anchor'
 import { TouchedNodes } from './touched-nodes'
 import {
@@ -468,7 +468,7 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
     case 'section.text.set':
       return updateSection(expansion.document, command).flatMap((one) => expandOne(expansion, one))
     case 'table.fill':
-      return fillTracked(expansion.document, command)?.flatMap((one) => expandOne(expansion, one)) ?? [plain]
+      return fillByCells(expansion.document, command)?.flatMap((one) => expandOne(expansion, one)) ?? [plain]
     case 'contentControl.data.set':
       return [fillControl(expansion.document, plain as DocxCommand<'contentControl.data.set'>)]
     case 'checkBox.update':

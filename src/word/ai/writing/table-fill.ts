@@ -1,9 +1,11 @@
 import type { AiCommandInput } from '@/core/ai'
 import {
+  controlsWithin,
   type DocxCommand,
   fillMisfit,
   findBlock,
   firstFilledRow,
+  paragraphsOf,
   paragraphText,
   tracksChanges,
   type WordDocument,
@@ -12,13 +14,15 @@ import { invalid } from '../errors'
 
 /**
  * While changes are tracked, a table is filled cell by cell and row by row, so that people can see and refuse each
- * change.
+ * change. So is one with content controls, which take what belongs into them.
  */
-export function fillTracked(document: WordDocument, command: AiCommandInput): readonly AiCommandInput[] | undefined {
+export function fillByCells(document: WordDocument, command: AiCommandInput): readonly AiCommandInput[] | undefined {
   const fill = command as AiCommandInput & DocxCommand<'table.fill'>
   const { tableId, values } = fill
   const table = findBlock(document, tableId)
-  if (!tracksChanges(document) || table?.type !== 'table') return undefined
+  if (table?.type !== 'table') return undefined
+  const holdsControls = () => paragraphsOf({ blocks: [table] }).some((one) => controlsWithin(document, one).length > 0)
+  if (!tracksChanges(document) && !holdsControls()) return undefined
   const { rows } = table
   const misfit = fillMisfit(table, fill)
   if (misfit) throw invalid(misfit)
