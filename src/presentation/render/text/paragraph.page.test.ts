@@ -3,8 +3,8 @@ import type { SlideContext } from '../rendering'
 import '../slide.css'
 import { renderParagraphs } from './paragraph'
 
-test('lines of a given height take no notice of a line break or letter of another size', () => {
-  const tops = (breakSize: number, lastSize: number) => {
+test('lines of a given height take no notice of a line break, letter or bullet of another size', () => {
+  const tops = (breakSize: number, lastSize: number, bullet = false) => {
     const node = document.body.appendChild(document.createElement('div'))
     const runs = [
       { text: 'Flour', fontSize: 9 },
@@ -14,7 +14,7 @@ test('lines of a given height take no notice of a line break or letter of anothe
       { text: 'Salt', fontSize: 9 },
       { text: '!', fontSize: lastSize },
     ]
-    renderParagraphs({ document } as SlideContext, node, [{ runs, lineSpacing: { unit: 'pt', value: 10 } }])
+    renderParagraphs({ document } as SlideContext, node, [{ runs, bullet, lineSpacing: { unit: 'pt', value: 10 } }])
     const from = node.getBoundingClientRect().top
     const found = Array.from(node.querySelectorAll('span')).map((span) =>
       Math.round(span.getBoundingClientRect().top - from),
@@ -26,6 +26,7 @@ test('lines of a given height take no notice of a line break or letter of anothe
   const usual = tops(9, 9)
   expect(tops(18, 9)).toEqual(usual)
   expect(tops(9, 12).height).toBe(usual.height)
+  expect(tops(9, 9, true).height).toBe(usual.height)
 })
 
 test('a web address that is longer than its line begins beside its bullet', () => {
