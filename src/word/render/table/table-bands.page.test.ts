@@ -20,3 +20,19 @@ test.each([
     holder.remove()
   }
 })
+
+test('edges lie where cells end, not within merged ones', () => {
+  const holder = document.createElement('div')
+  const cell = (column: number, spans = '') => `<td data-word-column-index="${column}" ${spans} style="padding:0">`
+  holder.innerHTML = `<table style="border-collapse:collapse;table-layout:fixed;width:300px"><colgroup><col><col><col></colgroup>
+    <tr style="height:20px">${cell(0, 'rowspan="2"')}${cell(1, 'colspan="2"')}</tr>
+    <tr style="height:30px">${cell(1)}${cell(2)}</tr></table>`
+  document.body.append(holder)
+  try {
+    const { rows, columns } = measureTable(holder.querySelector('table')!, 1)
+    expect(rows[0]!.lines).toEqual([{ start: 100, end: 300 }])
+    expect(columns[1]!.lines).toEqual([{ start: 20, end: 50 }])
+  } finally {
+    holder.remove()
+  }
+})

@@ -4,11 +4,16 @@ export interface Band {
   readonly end: number
 }
 
+export interface GridBand extends Band {
+  /** Where the line at its end is drawn, along that line: merged cells interrupt it. */
+  readonly lines: readonly Band[]
+}
+
 export interface TableBands {
   readonly width: number
   readonly height: number
-  readonly rows: readonly Band[]
-  readonly columns: readonly Band[]
+  readonly rows: readonly GridBand[]
+  readonly columns: readonly GridBand[]
   /** The first column stands at the right. */
   readonly isRightToLeft: boolean
 }
@@ -17,18 +22,28 @@ export interface TableBands {
 export function measureTable(table: HTMLTableElement, scale: number): TableBands {
   const box = table.getBoundingClientRect()
   const band = (start: number, end: number): Band => ({ start: start / scale, end: end / scale })
-  const rows = Array.from(table.rows, (row) => {
-    const { top, bottom } = row.getBoundingClientRect()
-    return band(top - box.top, bottom - box.top)
-  })
   const isRightToLeft = getComputedStyle(table).direction === 'rtl'
   const edges = columnEdges(table, box, isRightToLeft)
+  const rows = Array.from(table.rows, (row) => {
+    const { top, bottom } = row.getBoundingClientRect()
+    return { ...band(top - box.top, bottom - box.top), lines: [] as Band[] }
+  })
   const columns = edges.slice(1).map((end, index) => {
     const start = edges[index]!
-    return isRightToLeft ? band(box.width - end, box.width - start) : band(start, end)
+    const place = isRightToLeft ? band(box.width - end, box.width - start) : band(start, end)
+    return { ...place, lines: [] as Band[] }
+  })
+  Array.from(table.rows).forEach((row, index) => {
+    for (const cell of row.cells) {
+      const { left, right, top, bottom } = cell.getBoundingClientRect()
+      rows[index + cell.rowSpan - 1]?.lines.push(band(left - box.left, right - box.left))
+      columns[columnOf(cell) + cell.colSpan - 1]?.lines.push(band(top - box.top, bottom - box.top))
+    }
   })
   return { width: box.width / scale, height: box.height / scale, rows, columns, isRightToLeft }
 }
+
+const columnOf = (cell: HTMLTableCellElement) => Number(cell.dataset.wordColumnIndex ?? Number.NaN)
 
 /**
  * The edges of the grid's columns as cells show them, from the side of the first; evenly spread where no cell shows them.
@@ -39,7 +54,7 @@ function columnEdges(table: HTMLTableElement, box: DOMRect, isRightToLeft: boole
   edges[0] = 0
   edges[count] = box.width
   for (const cell of Array.from(table.rows).flatMap((row) => Array.from(row.cells))) {
-    const column = Number(cell.dataset.wordColumnIndex ?? Number.NaN)
+    const column = columnOf(cell)
     if (!Number.isInteger(column)) continue
     const { left, right } = cell.getBoundingClientRect()
     edges[column] ??= isRightToLeft ? box.right - right : left - box.left
