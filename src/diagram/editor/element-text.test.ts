@@ -50,6 +50,9 @@ test('a member’s text changes within its group, wherever that is turned to', (
   expect(onlyMemberWithText(group)).toBe(member)
   expect(onlyMemberWithText({ ...group, text: 'Own' } as VsdxElement)).toBeUndefined()
   expect(onlyMemberWithText(shape(1, { children: [shape(2, { text: 'a' }), shape(3, { text: 'b' })] }))).toBeUndefined()
+  const device = (number: number) => shape(number, { text: 'Shelf', children: [shape(number + 1, { text: '1' })] })
+  const name = shape(9, { text: 'Rack' })
+  expect(onlyMemberWithText(shape(1, { children: [device(2), device(4), name] }))).toBe(name)
   const { children } = changesWithin(group, 'shape-3', { text: 'New' }) as { children: VsdxElement[] }
   expect(children).toMatchObject([{ id: 'shape-2', children: [{ text: 'New' }] }, {}])
   expect(children[1]).toBe(other)

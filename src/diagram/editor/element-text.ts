@@ -111,12 +111,16 @@ export function memberOf(
   return undefined
 }
 
-/** The member whose words are meant by a group without words of its own, when no other has any. */
+/**
+ * The member whose words are meant by a group without words of its own, when no other has any. Groups in it, such as
+ * devices in a rack, have names of their own: a plain text beside them is the name of the whole.
+ */
 export function onlyMemberWithText(group: VsdxElement): VsdxElement | undefined {
+  if (textOf(group)) return undefined
   const withText = (element: VsdxElement): readonly VsdxElement[] =>
     membersOf(element).flatMap((child) => [...(textOf(child) ? [child] : []), ...withText(child)])
-  const [only, another] = textOf(group) ? [] : withText(group)
-  return another ? undefined : only
+  const onlyOf = ([only, another]: readonly VsdxElement[]) => (another ? undefined : only)
+  return onlyOf(withText(group)) ?? onlyOf(membersOf(group).filter((one) => textOf(one) && !membersOf(one).length))
 }
 
 /** Whose words are seen on an element: its own, else those of its members. */

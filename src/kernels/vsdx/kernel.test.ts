@@ -1490,6 +1490,21 @@ test('names beneath devices keep to their side when they are typed anew, in grou
   expect((left + 300 - right) / 2).toBeCloseTo(96)
 })
 
+test('names of devices from other drawings stay on one line when they are typed anew, also after saving', () => {
+  const label = 'TxtPinX=1 TxtPinY=-0.2 TxtWidth=0.6 TxtHeight=0.2 LeftMargin=0 RightMargin=0'
+  const [device] = open(box(1, label, RECTANGLE + tag('Text', {}, 'Cabinet'))).page.elements
+  let drawing = open()
+  drawing.apply({ type: 'element.add', pageId: 0, element: { ...device, id: 'new', sourceShapeId: -1 } })
+  for (const text of ['Rack in the cellar', 'Rack in the cellar of the old mill']) {
+    const elementId = drawing.page.elements[0]!.id
+    drawing.apply({ type: 'element.update', pageId: 0, elementId, changes: { text } })
+    const { left, right } = (drawing.page.elements[0] as VsdxShape).textMargins as Required<VsdxTextMargins>
+    expect(left).toBeCloseTo(right)
+    expect(192 - left - right).toBeGreaterThan(text.length * 6.5)
+    drawing = drawing.reopened()
+  }
+})
+
 test('a title as wide as its text in the file grows with it, held where the file holds it', () => {
   const size = 'Width=1|GUARD(TEXTWIDTH(TheText,100)) Height=0.25|GUARD(TEXTHEIGHT(TheText,100))'
   const title = cells(`PinX=2 PinY=2 ${size} LocPinX=0 LocPinY=0.25`) + tag('Text', {}, 'Our trials')

@@ -18,7 +18,7 @@ import { withPagesNamed } from './edit/shown-fields'
 import { followedBuses } from './read/control-glue'
 import { withNumbersOf } from './read/copied-element'
 import { DrawingFile } from './read/drawing'
-import { withFittedTexts } from './read/fitted-text'
+import { withFittedTexts, withNamesFitted } from './read/fitted-text'
 import { withGuardedColors } from './read/guarded-paint'
 import type { ReadPage } from './read/page'
 import { resizedByFormulas } from './read/resized-element'
@@ -136,7 +136,9 @@ export class OpenDrawing {
     const resized = (pageId: number, before: VsdxShape, after: VsdxShape) =>
       this.asInFile(pageId, before, after, (page, was, is) => resizedByFormulas(this.drawing, page, was, is))
     const worded = (pageId: number, before: VsdxElement, after: VsdxElement) =>
-      this.asInFile(pageId, before, after, withFittedTexts)
+      this.sourceOf(pageId, before)
+        ? this.asInFile(pageId, before, after, withFittedTexts)
+        : withNamesFitted(before, after)
     const guarded = (pageId: number, before: VsdxShape, given: VsdxShape, after: VsdxShape) => {
       const { page, element } = this.sourceOf(pageId, before) ?? {}
       const cells = element && page!.cells.get(element.sourceShapeId)

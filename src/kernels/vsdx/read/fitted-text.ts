@@ -3,7 +3,7 @@ import type { ShapeCells } from '../sheet/shape-cells'
 import { type Frame, placeShape } from './frame'
 import type { ReadPage } from './page'
 import { layoutOf } from './shape'
-import { growthOf, isSameSize, textSizeIn } from './text-size'
+import { growthOf, isMadeFor, isSameSize, shareOf, textSizeIn } from './text-size'
 
 /** Names of devices and people stand in boxes that the file fits to their text. */
 
@@ -70,4 +70,39 @@ function fitted(page: ReadPage, frame: Frame, read: VsdxElement, before: VsdxEle
 export function withFittedTexts(page: ReadPage, before: VsdxElement, after: VsdxElement): VsdxElement {
   const read = page.page.elements.find(({ id }) => id === before.id)
   return read ? fitted(page, page.frame, read, before, after) : after
+}
+
+/**
+ * Whether a name beside its shape stands in a box that was made for it, as with devices of other programs. Our own
+ * symbols leave more room instead.
+ */
+export function isFittedName(shape: VsdxShape): boolean {
+  if (!shape.text || !shape.textMargins || shape.sourceStencilId !== undefined) return false
+  const { left, right, top, bottom } = { ...VSDX_TEXT_MARGINS, ...shape.textMargins }
+  return Math.min(left, right, top, bottom) < 0 && isMadeFor(shareOf((shape.width - left - right) / 96, shape))
+}
+
+/** Shapes from other drawings come without the formulas that fit the boxes of their names: these grow here. */
+export function withNamesFitted(before: VsdxElement, after: VsdxElement): VsdxElement {
+  if (before === after || before.kind !== 'shape' || after.kind !== 'shape') return after
+  const old = new Map(before.children?.map((child) => [child.id, child]))
+  const children = after.children?.map((child) => withNamesFitted(old.get(child.id) ?? child, child))
+  const next = children?.some((child, i) => child !== after.children![i]) ? { ...after, children } : after
+  const isSameBox = before.width === after.width && vsdxLooksEqual(before.textMargins, after.textMargins)
+  if (!isSameBox || isSameSize(before, after) || !isFittedName(before)) return next
+  const { left, right, top, bottom } = { ...VSDX_TEXT_MARGINS, ...after.textMargins }
+  const [wide, high] = [after.width - left - right, after.height - top - bottom]
+  const wider = (wide * Math.max(1, shareOf(wide / 96, before))) / shareOf(wide / 96, after) - wide
+  const higher = high * growthOf(before, after).height - high
+  const isTurned = Boolean(after.textRotation)
+  const { textAlignment = 'center', verticalAlignment = 'middle' } = after
+  const toLeft = isTurned ? 0.5 : { left: 0, center: 0.5, right: 1 }[textAlignment]
+  const toTop = isTurned ? 0.5 : { top: 0, middle: 0.5, bottom: 1 }[verticalAlignment]
+  const textMargins = {
+    left: roundLength(left - wider * toLeft),
+    right: roundLength(right - wider * (1 - toLeft)),
+    top: roundLength(top - higher * toTop),
+    bottom: roundLength(bottom - higher * (1 - toTop)),
+  }
+  return { ...next, textMargins }
 }

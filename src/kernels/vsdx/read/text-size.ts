@@ -54,6 +54,12 @@ export function growthOf(measured: VsdxTextContent, now: VsdxTextContent): { wid
   return { width: (widest(after) / widest(before)) * RESERVE, height: heightOf(after) / heightOf(before) }
 }
 
+/** How many times as wide as its longest line a box is, that in inches. */
+export const shareOf = (width: number, content: VsdxTextContent): number => width / widest(linesOf(content))
+
+/** Whether a box was made for its text: else it was as narrow or wide as it may be. */
+export const isMadeFor = (share: number): boolean => share > 0.7 && share < 1.2
+
 /**
  * How much room a text takes in the box of a shape, with its margins, estimated without fonts. `measured` is the text for
  * which another program has measured that box: it tells how wide the font is.
@@ -61,9 +67,8 @@ export function growthOf(measured: VsdxTextContent, now: VsdxTextContent): { wid
 export function textSizeIn(shape: ShapeCells, content: VsdxTextContent, measured: VsdxTextContent): TextSize {
   const margins = (one: string, other: string) => (shape.number(one) ?? 0) + (shape.number(other) ?? 0)
   const [beside, above] = [margins('LeftMargin', 'RightMargin'), margins('TopMargin', 'BottomMargin')]
-  const share = ((shape.numberAt('', '', 'TxtWidth') ?? 0) - beside) / widest(linesOf(measured))
-  // Else the box was as narrow or wide as it may be.
-  const stretch = share > 0.7 && share < 1.2 ? share : 1
+  const share = shareOf((shape.numberAt('', '', 'TxtWidth') ?? 0) - beside, measured)
+  const stretch = isMadeFor(share) ? share : 1
   const lines = linesOf(content).map(({ words, size }) => ({ words: words.map((word) => word * stretch), size }))
   return {
     width: (most = Infinity) => Math.min(most, beside + widest(lines)),

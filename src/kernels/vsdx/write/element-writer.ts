@@ -25,7 +25,7 @@ import {
   type VsdxShape,
   shiftElement,
 } from '@/diagram/model'
-import { cellsWithText } from '../read/fitted-text'
+import { cellsWithText, isFittedName } from '../read/fitted-text'
 import { type Frame, type Placement, placeShape } from '../read/frame'
 import { lawfulColors } from '../read/guarded-paint'
 import type { Paints } from '../read/paint'
@@ -401,8 +401,9 @@ function writeBlock(
   shape: VsdxShape,
   [width, height]: readonly [number, number],
   hasBlock: boolean,
-  { isMirroredX = false, isMirroredY = false }: Partial<Placement> = {},
+  placement: Placement | undefined,
 ): void {
+  const { isMirroredX = false, isMirroredY = false } = placement ?? {}
   const { left, right, top, bottom } = { ...VSDX_TEXT_MARGINS, ...shape.textMargins }
   const angle = (-(shape.textRotation ?? 0) * Math.PI) / 180
   const band = laneBand(shape)
@@ -422,7 +423,8 @@ function writeBlock(
   const set = (cell: string, value: number, isAcross: boolean) => {
     const [name, side] = isAcross ? (['Width', width] as const) : (['Height', height] as const)
     if (!isFixed[name]) {
-      return editor.set(cell, value, side ? { formula: `${name}*${roundLength(value / side)}` } : {})
+      // Shares of lines without a width say nothing.
+      return editor.set(cell, value, side > 0.01 ? { formula: `${name}*${roundLength(value / side)}` } : {})
     }
     // From the end of the side, where the text is nearer to that.
     const isBehind = cell.startsWith('TxtPin') && value > side / 2
@@ -430,7 +432,9 @@ function writeBlock(
     editor.set(cell, value, isBehind ? { formula: `${name}${beyond < 0 ? '' : '+'}${beyond}IN` } : {})
   }
   const isUpright = Math.round((shape.textRotation ?? 0) / 90) % 2 !== 0
-  set('TxtWidth', blockWidth, !isUpright)
+  // Other programs fit it to the next name, too.
+  if (!placement && isFittedName(shape)) editor.set('TxtWidth', blockWidth, { formula: 'TEXTWIDTH(TheText)' })
+  else set('TxtWidth', blockWidth, !isUpright)
   set('TxtHeight', blockHeight, isUpright)
   const [fromLeft, fromBottom] = [inside.left * scale + across / 2, inside.bottom * scale + along / 2]
   set('TxtPinX', isMirroredX ? width - fromLeft : fromLeft, true)
