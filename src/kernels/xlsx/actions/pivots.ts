@@ -11,7 +11,7 @@ import type {
   SlicerRecord,
 } from '@/spreadsheet/session/model'
 import { finish } from '@/kernels/frame'
-import { lookAfterChange } from '../objects/chart-reader'
+import { lookAfterChange, lookOfNewChart } from '../objects/chart-reader'
 import { areaName, cellName, parseArea } from '../package/references'
 import { buildPivot, builtSource, occupiedAreas } from '../pivots/built-pivot'
 import { pivotChartSource } from '../pivots/pivot-charts'
@@ -124,7 +124,8 @@ export const pivotHandlers: ActionHandlers = {
       style: { ...CHART_GROUND, ...options.style },
       pivotTable: table.id,
     }
-    context.set(edited, { charts: [...charts, chart] })
+    const look = lookOfNewChart(chart, context.looks.originalTheme)
+    context.set(edited, { charts: [...charts, { ...chart, ...(look && { look }) }] })
     context.created.add(chart.id)
     return 1
   },

@@ -19,8 +19,8 @@ export function readChartData(
   showsHidden = false,
 ): ChartData | undefined {
   let kept: ChartData | undefined
-  const read = (source: string | undefined, isText = false) =>
-    readSource(workbook, engine, sheet, source, showsHidden, isText)
+  const read = (source: string | undefined, isText = false, hasOuterItems = false) =>
+    readSource(workbook, engine, sheet, source, showsHidden, isText, hasOuterItems)
   const widthOf = (source = '') => {
     const [area] = engine.references(source.replace(/^=/, ''), { sheet: sheet.key, row: 0, column: 0 }) ?? []
     return area ? area.right - area.left + 1 : 0
@@ -36,7 +36,7 @@ export function readChartData(
       continue
     }
     // An axis of dates counts their days, others show what stands in the cells.
-    const cells = read(one.categoriesSource, !chart.look?.axes?.date)
+    const cells = read(one.categoriesSource, !chart.look?.axes?.date, chart.pivotTable !== undefined)
     const categories = cells && joinedLevels(cells, values.length, widthOf(one.categoriesSource))
     const xValues = read(one.xValuesSource)
     const bubbleSizes = read(one.bubbleSizesSource)
@@ -100,6 +100,7 @@ function readSource(
   source: string | undefined,
   showsHidden: boolean,
   isText: boolean,
+  hasOuterItems: boolean,
 ): CellValue[] | undefined {
   if (!source) return undefined
   const areas = engine.references(source.replace(/^=/, ''), { sheet: own.key, row: 0, column: 0 })
@@ -119,9 +120,24 @@ function readSource(
         const value = sheet.cells.value(row, column)
         // Dates and other formatted numbers stand at the axis as they do in the cells.
         const isShown = isText && typeof value === 'number' && sheet.cells.style(row, column) > 0
-        values.push(isShown ? displayText(workbook, sheet, row, column) : cellValueOf(value))
+        const outer = hasOuterItems && areas.length > 1 ? outerItems(workbook, sheet, row, column) : []
+        if (outer.length) values.push([...outer, displayText(workbook, sheet, row, column)].join(' '))
+        else values.push(isShown ? displayText(workbook, sheet, row, column) : cellValueOf(value))
       }
     }
   }
   return values
+}
+
+/** The items of a pivot table right above the first of those that belong to them, which is set in further. */
+function outerItems(workbook: Workbook, sheet: Sheet, row: number, column: number): string[] {
+  const indentAt = (at: number) => {
+    const style = sheet.cells.style(at, column)
+    return workbook.styles.get(style ? style - 1 : 0).indent ?? 0
+  }
+  const names: string[] = []
+  for (let inner = row; inner > 0 && indentAt(inner - 1) < indentAt(inner); inner--) {
+    names.unshift(displayText(workbook, sheet, inner - 1, column))
+  }
+  return names
 }

@@ -1,4 +1,4 @@
-import type { CellValue, PivotInput } from '@/spreadsheet/session/model'
+import type { CellValue, ChartData, PivotInput } from '@/spreadsheet/session/model'
 import { describe, expect, test } from 'vitest'
 import { query } from '../query'
 import { OpenWorkbook } from '../open-workbook'
@@ -68,6 +68,19 @@ test('series of a pivot chart say to which item and value they belong', () => {
     'b - Sum of Amount',
     'b - Sum of Units',
   ])
+})
+
+test('a pivot chart names the outer item before the first of its items, and looks as it does in the file', () => {
+  const workbook = workbookOf(cellsFrom(rows))
+  change(workbook, create({ rowFields: ['Region', 'Kind'], valueFields: ['Amount'] }))
+  change(workbook, { type: 'pivot.chart.create', pivotTable: 'PivotTable1' })
+  const chartOf = (one: OpenWorkbook) => one.introduce().model.worksheets[0]!.charts[0]!
+  const reopened = OpenWorkbook.open(workbook.save(), CLOCK)
+  expect(chartOf(workbook).look).toEqual(chartOf(reopened).look)
+  for (const one of [workbook, reopened]) {
+    const { series } = query(one, { type: 'chart.data', sheet, chart: chartOf(one).id }) as ChartData
+    expect(series[0]!.categories).toEqual(['North a', 'b', 'South b', '(blank) a'])
+  }
 })
 
 test.each([
