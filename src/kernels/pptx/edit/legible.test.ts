@@ -20,3 +20,7 @@ test('letters on a picture that is dark and light stay as they were', () => {
   const ground = ['#020214', '#B8B9D7', '#EFF0FA']
   expect(styleOnGround<PptxRunStyle>({ color: '#000000' }, ground, theme, 0, old).color).toBe(old.color)
 })
+
+test('pale letters that aren’t clear enough become white where dark ones could be read as well', () => {
+  expect(styleOnGround<PptxRunStyle>({ color: '#E9F5F5' }, '#E65000', theme, 3.8).color).toBe('#FFFFFF')
+})

@@ -147,7 +147,8 @@ export function isLostOn(style: PptxRunStyle, ground: Ground, least = 0): boolea
 
 /**
  * The usual style for letters that stand on a ground, if that is known. Where its colour would be lost, they are as other
- * texts, or in the colour of the page, if only that stands out. On dark and light at once, letters may do best as they were.
+ * texts or in the colour of the page: what stands out, and if both do, what is nearer to the usual colour. On dark and
+ * light at once, letters may do best as they were.
  */
 export function styleOnGround<Style extends PptxRunStyle>(
   usual: Style,
@@ -159,8 +160,10 @@ export function styleOnGround<Style extends PptxRunStyle>(
   if (ground === undefined || !isLostOn(usual, ground, least)) return usual
   const inColor = (color: string) => withFields(usual, { color, fillGradient: null }, theme)
   const others = ['theme:tx1', 'theme:bg1'].map(inColor)
+  const change = (one: Style) => distance(one, seenColor(usual)!)
+  const [nearest] = others.filter((one) => !isLostOn(one, ground, CLEAR)).toSorted((a, b) => change(a) - change(b))
   return (
-    others.find((one) => !isLostOn(one, ground, CLEAR)) ??
+    nearest ??
     [...others, ...(old === undefined ? [] : [inColor(old)])].reduce(
       (one, other) => (distance(other, ground) > distance(one, ground) ? other : one),
       usual,
