@@ -1,7 +1,8 @@
 import { type DocumentPropertyMetadata, type WordDocument } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { restoreDocument } from '../edit/restore'
-import { propertyKey, usualCategory } from '../read/properties'
+import { boundProperty, propertyKey, usualCategory } from '../read/properties'
+import { controlCommands } from './controls'
 import type { CommandFamily } from './family'
 
 function setProperty(edit: DocumentEdit, name: string, value: unknown, metadata: DocumentPropertyMetadata): void {
@@ -9,6 +10,16 @@ function setProperty(edit: DocumentEdit, name: string, value: unknown, metadata:
   edit.set('documentProperties', { ...edit.get('documentProperties'), [key]: value })
   edit.set('documentPropertyMetadata', { ...edit.get('documentPropertyMetadata'), [key]: metadata })
   edit.affected.add(`property:${name}`)
+  if (metadata.category !== 'custom' && typeof value === 'string') showProperty(edit, name, value)
+}
+
+/** Controls that show a property say the same as it does: they would write their own text back to it. */
+function showProperty(edit: DocumentEdit, name: string, text: string): void {
+  for (const { id, binding, rowIds } of edit.get('contentControls')) {
+    if (!binding || rowIds || boundProperty(binding) !== name) continue
+    const values = [text === '' ? ({ kind: 'empty' } as const) : ({ kind: 'text', text } as const)]
+    controlCommands['contentControl.data.set'](edit, { type: 'contentControl.data.set', id, values })
+  }
 }
 
 type Category = DocumentPropertyMetadata['category']

@@ -1,5 +1,11 @@
 import type { OpenXmlPackage } from '@/ooxml'
-import { documentPropertyName, type DocumentPropertyMetadata, ownPropertyKey } from '@/word/model'
+import {
+  type ContentControlBinding,
+  documentPropertyName,
+  type DocumentPropertyMetadata,
+  ownPropertyKey,
+} from '@/word/model'
+import { stepsOf } from '../package/bound-place'
 import { parseElement, type XmlElement } from '../xml/element'
 
 export interface ReadProperties {
@@ -43,6 +49,15 @@ export const EXTENDED_PROPERTIES: Readonly<Record<string, string>> = {
 const inFile = (names: Readonly<Record<string, string>>) => new Set(Object.values(names))
 const core = inFile(CORE_PROPERTIES)
 const extended = inFile(EXTENDED_PROPERTIES)
+
+/** The built-in property that a control shows, such as the title on a cover page. */
+export function boundProperty(binding: ContentControlBinding): string | undefined {
+  const [root, element, ...deeper] = stepsOf(binding) ?? []
+  const [, kind] = /\/(core|extended)-properties$/.exec(root?.namespace ?? '') ?? []
+  if (!kind || !element || deeper.length > 0) return undefined
+  const names = Object.entries(kind === 'core' ? CORE_PROPERTIES : EXTENDED_PROPERTIES)
+  return names.find(([name]) => name.split(':')[1] === element.localName)?.[1]
+}
 
 /** Where a property belongs that nobody has said it of: people may have one of their own with a built-in name. */
 export const usualCategory = (name: string): DocumentPropertyMetadata['category'] =>

@@ -105,7 +105,14 @@ test('titles and companies on cover pages become those of the document', () => {
   const title = control('Old', '/ns0:coreProperties[1]/ns1:title[1]', '<w:text/>', CORE, coreMappings)
   const store = '{6668398D-A668-4E3E-A5EB-62B293D839F1}'
   const company = control('Old', '/n:Properties[1]/n:Company[1]', '<w:text/>', store, `xmlns:n='${EXTENDED}'`)
+  const titleOf = (file: OpenXmlPackage) => file.load(file.relatedPart(null, 'core-properties')!)
   const file = saved([title, company], '<a/>', ['Report', 'Harbour'])
-  expect(file.load(file.relatedPart(null, 'core-properties')!)).toContain('<dc:title>Report</dc:title>')
+  expect(titleOf(file)).toContain('<dc:title>Report</dc:title>')
   expect(file.load('docProps/app.xml')).toContain('<Company>Harbour</Company>')
+  // And the other way round.
+  const renamed = saved([title, company], '<a/>', ['Report'], (kernel) => {
+    run(kernel, { type: 'document.title.set', title: 'Survey' })
+    expect(kernel.document.blocks.map(blockPlainText)).toEqual(['Survey', 'Old'])
+  })
+  expect(titleOf(renamed)).toContain('<dc:title>Survey</dc:title>')
 })
