@@ -70,13 +70,12 @@ test.each<[name: string, paragraph: string, offset: number, expected: string[]]>
 test.each<[name: string, from: string, to: string, expected: string]>([
   ['in the middle', 'p2', 'p3', '1 One | 2 Two Three | 1 Four'],
   ['at the start', 'p1', 'p2', '2 One Two | 1 Three Four'],
-  ['at the end', 'p3', 'p4', '1 One Two | 2 Three Four'],
-  ['down to an empty last line', 'p3', 'p5', '1 One Two | 2 Three Four '],
-  ['with the empty last line behind them', 'p3', 'p4', '1 One Two | 2 Three Four '],
+  ['at the end, equally high', 'p3', 'p4', '1 One Two | 2 Three Four | 1 '],
+  ['down to an empty last line', 'p3', 'p5', '1 One Two | 2 Three Four | 1 '],
   ['everywhere', 'p1', 'p4', '2 One Two Three Four'],
   ['and nothing selected', 'p2', 'p2', '2 One Two Three Four'],
 ])('columns hold the selected paragraphs: %s', async (_name, from, to, expected) => {
-  const controller = await openTexts(['One', 'Two', 'Three', 'Four', ...(expected.endsWith(' ') ? [''] : [])])
+  const controller = await openTexts(['One', 'Two', 'Three', 'Four', ...(to === 'p5' ? [''] : [])])
   const selection = { anchor: at(to, to === 'p5' ? 0 : 2), focus: at(from, 2) }
   const { document } = controller.getSnapshot()
   controller.transact(columnCommands(document, selection, document.sections[0]!, 2))

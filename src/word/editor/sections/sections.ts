@@ -167,17 +167,21 @@ export function columnCommands(
     const block = blocks[at]
     return block?.type === 'paragraph' && isEmptyInlines(block.children) && edge(blocks[at + 1])
   }
-  // A selection that ends before a paragraph's first letter doesn't mean that paragraph, but an empty last line it does.
-  const isAtStart = behind > first && ends[1]!.offset === 0 && ends[1]!.blockId === blocks[behind]!.id
-  const endsBefore = isAtStart && !isEmptyLastLine(behind)
+  // A selection that ends before a paragraph's first letter doesn't mean that paragraph.
+  const endsBefore = behind > first && ends[1]!.offset === 0 && ends[1]!.blockId === blocks[behind]!.id
   const last = endsBefore ? behind - 1 : behind
   const isText = selection && (selection.kind ?? 'text') === 'text' && !isCollapsed(selection)
   const isInTable = first === last && blocks[first]?.type !== 'paragraph'
   const isWithin = first >= 0 && !blocks.slice(first, last + 1).some(({ type }) => type === 'sectionBreak')
   if (!isText || isInTable || !isWithin) return [all]
   const [start, textEnd] = wholeLists(blocks, first, last)
-  // Nobody sees the empty last line, but whoever goes on writing there goes on in the same columns.
-  const end = isEmptyLastLine(textEnd + 1) ? textEnd + 1 : textEnd
+  const isEverything = start === 0 && (textEnd === blocks.length - 1 || behind === blocks.length - 1)
+  if (isEverything) return [all]
+  // Nobody sees the empty last line: what is written or put there belongs to the text that is one column again.
+  const end = count === 1 && isEmptyLastLine(textEnd + 1) ? textEnd + 1 : textEnd
+  const next = blocks[end + 1]
+  // Columns are equally high only where something follows them on the page.
+  const isEvened = count === 1 || (next?.type === 'sectionBreak' && next.section.sectionType === 'continuous')
   const beginAfter = (at: number): DocxCommand => ({
     type: 'section.insert',
     afterBlockId: blocks[at]!.id,
@@ -185,7 +189,7 @@ export function columnCommands(
   })
   // Each new section begins with the columns of the one before it.
   return [
-    ...(edge(blocks[end + 1]) ? [] : [beginAfter(end)]),
+    ...(edge(next) && isEvened ? [] : [beginAfter(end)]),
     all,
     ...(edge(blocks[start - 1])
       ? []
