@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { type ConversionInput, createEditorAdapter, type FormatContribution } from '@/core/artifacts'
 import { whileSaving } from '@/core/host'
-import { RecoveryStore } from '@/core/recovery'
+import { contentTag, RecoveryStore } from '@/core/recovery'
 import type { editorDialogs } from '@/ui/controls'
 import { deleteDraft, listDrafts } from '../host/draft-store'
 import { receiveOpenDocument } from '../host/opened-document'
@@ -687,21 +687,27 @@ test('what a crash left stands on the start page, unless the recent list has the
     await store.put({ documentId: fileName, format: 'text', revision: 1, createdAt, blob: new Blob(['…']), fileName })
   }
   const listed = { id: '1', format: 'text', fileName: 'listed.txt', blob: new Blob(), savedAt: 1, isDraft: false }
-  workspace.state.records = [1, 2].map((savedAt) => ({ ...listed, id: `${savedAt}`, savedAt, favorite: false }))
+  workspace.state.records = [1, 2, 3].map((savedAt) => {
+    return { ...listed, id: `${savedAt}`, savedAt, favorite: false, blob: new Blob([`File ${savedAt}`]) }
+  })
+  const second = { documentId: 'listed.txt #2', fileName: 'listed.txt', etag: await contentTag(new Blob(['File 1'])) }
+  await store.put({ ...second, format: 'text', revision: 1, createdAt, blob: new Blob(['…']) })
   const shown = () => workspace.state.keptWork.map(({ fileName }) => fileName)
   await refreshKeptWork(workspace)
   expect(shown()).toEqual(['left.txt'])
   const entries = recentEntries(workspace.state, workspace.appFormats)
   expect(entries.map(({ savedAt, hasKeptWork }) => [savedAt, hasKeptWork])).toEqual([
-    [2, true],
-    [1, false],
+    [3, true],
+    [2, false],
+    [1, true],
   ])
-  const open = { autosaveId: '1', fileName: 'listed.txt', dirty: true } as DocumentTab
+  const open = { autosaveId: '2', fileName: 'listed.txt', dirty: true } as DocumentTab
   const atWork = recentEntries({ ...workspace.state, tabs: [open], phone: false }, workspace.appFormats)
-  expect(atWork.map(({ hasKeptWork }) => hasKeptWork)).toEqual([true, true])
+  expect(atWork.map(({ hasKeptWork }) => hasKeptWork)).toEqual([true, true, true])
   await restoreKeptWork(workspace, workspace.state.keptWork[0]!)
   expect(activeTab(workspace)?.fileName).toBe('left.txt')
   await discardKeptWork(workspace, workspace.state.keptWork[0]!)
   expect(shown()).toEqual([])
   await store.delete('listed.txt', 'text')
+  await store.delete(second.documentId, 'text')
 })

@@ -1,4 +1,4 @@
-import { chooseKeptWork, type RecoveryRecord, RecoveryStore } from '@/core/recovery'
+import { chooseKeptWork, contentTag, type RecoveryRecord, RecoveryStore } from '@/core/recovery'
 import type { DraftRecord } from '../../host/draft-record'
 import type { AppFormat } from '../formats/format-table'
 import { awaitTyping, openDocument, whileOpening } from '../opening'
@@ -8,6 +8,29 @@ const store = new RecoveryStore()
 
 export const nameOfKeptWork = ({ fileName, documentId }: RecoveryRecord): string => fileName ?? documentId
 
+const isOf = (work: RecoveryRecord) => (record: DraftRecord) =>
+  record.format === work.format && record.fileName === nameOfKeptWork(work)
+
+/** The documents that the work was done in. Several files can have one name. */
+async function recordsOf(works: readonly RecoveryRecord[], records: readonly DraftRecord[]): Promise<string[]> {
+  const rest = new Set(records.toSorted((one, other) => other.savedAt - one.savedAt))
+  const found: string[] = []
+  const take = (record: DraftRecord | undefined) => {
+    if (!record) return false
+    rest.delete(record)
+    return found.push(record.id) > 0
+  }
+  const others: RecoveryRecord[] = []
+  for (const work of works) {
+    const named = work.etag === undefined ? [] : [...rest].filter(isOf(work))
+    const tags = await Promise.all(named.map(({ blob }) => contentTag(blob).catch(() => undefined)))
+    if (!take(named[tags.indexOf(work.etag)])) others.push(work)
+  }
+  // Of a file that was saved since, the content isn't known any more: it is the one that was used last.
+  for (const work of others) take([...rest].find(isOf(work)))
+  return found
+}
+
 /**
  * Looks for unsaved work that a crash left in this browser. What stands in the recent list is marked there, and offered
  * when it is opened.
@@ -16,19 +39,10 @@ export async function refreshKeptWork(workspace: Workspace): Promise<void> {
   const { state, appFormats } = workspace
   try {
     const left = await store.listLeftBehind()
-    const isOf = (work: RecoveryRecord) => (record: DraftRecord) =>
-      record.format === work.format && record.fileName === nameOfKeptWork(work)
     state.keptWork = left.filter(
       (work) => !state.records.some(isOf(work)) && appFormats.some(({ format }) => format === work.format),
     )
-    // Of files with one name, the one that was opened last is the one that the crash has hit.
-    const rest = new Set(state.records.toSorted((one, other) => other.savedAt - one.savedAt))
-    state.recordsWithKeptWork = left.flatMap((work) => {
-      const record = [...rest].find(isOf(work))
-      if (!record) return []
-      rest.delete(record)
-      return record.id
-    })
+    state.recordsWithKeptWork = await recordsOf(left, state.records)
   } catch (error) {
     reportError(workspace, error)
   }
