@@ -105,12 +105,12 @@ test('headings, links, changes and commented words are told apart without sight'
   ])
 })
 
-test('the line through large deleted letters follows their size, not the paragraph’s', () => {
-  const old = [{ id: 't', type: 'text' as const, text: 'old', format: { fontSizePt: 36 } }]
+test('the line through deleted letters follows their size and font, not the paragraph’s', () => {
+  const old = [{ id: 't', type: 'text' as const, text: 'old', format: { fontSizePt: 36, fontFamily: 'Verdana' } }]
   const children: InlineNode[] = [{ id: '1', type: 'revision', revisionId: 'r', changeType: 'delete', children: old }]
   const { element } = mountBlocks([{ ...paragraph('a', ''), children }], { revisionsView: 'all' })
-  const { textDecorationLine, fontSize } = getComputedStyle(element.querySelector('[role="deletion"]')!)
-  expect([textDecorationLine, fontSize]).toEqual(['line-through', '48px'])
+  const { textDecorationLine, fontSize, fontFamily } = getComputedStyle(element.querySelector('[role="deletion"]')!)
+  expect([textDecorationLine, fontSize, fontFamily.split(',')[0]]).toEqual(['line-through', '48px', 'Verdana'])
 })
 
 test.each([

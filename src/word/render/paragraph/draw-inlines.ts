@@ -27,13 +27,13 @@ import {
 import { expandFontFamilyStack } from '@/text/fonts'
 import { fontRuns, isInline } from '../../layout'
 import { contentControlFrameStyle } from '../controls/control-presentation'
-import { cssText, pt, px } from '../declarations'
+import { cssText, pt, px, type Declarations } from '../declarations'
 import { wordAttributes as marks, wordClasses as classes } from '../marks'
 import WordEquation from '../objects/WordEquation.vue'
 import WordInlineObject from '../objects/WordInlineObject.vue'
 import { isMarkedView, revisionKind, revisionVisibility } from '../review/review-display'
 import { revisionMarkStyle } from '../review/mark-style'
-import { decorationStyle, inlineRunStyle } from '../runs/run-style'
+import { decorationStyle, familyStyle, inlineRunStyle } from '../runs/run-style'
 import { drawText, runFormat, TEXT_CLASS } from '../runs/text-run'
 import type { InlineContext } from './inline-context'
 import type { ParagraphLines } from './line-heights'
@@ -272,20 +272,23 @@ function drawRevision(node: RevisionNode, offset: number, context: InlineContext
     'data-revision-kind': kind,
     role: REVISION_ROLES[node.changeType],
     'data-revision-sign': sign,
-    style:
-      mark && color
-        ? cssText({ ...revisionMarkStyle(mark, color), 'font-size': sizeOfAll(nodes, context) })
-        : undefined,
+    style: mark && color ? cssText({ ...revisionMarkStyle(mark, color), ...lettersOfAll(nodes, context) }) : undefined,
   }
   return h('span', props, children)
 }
 
-/** The size of letters that differ from the paragraph's, all alike: the line through them lies where theirs would. */
-function sizeOfAll(nodes: readonly InlineNode[], context: InlineContext): string | undefined {
-  const sizes = new Set<number | undefined>()
-  walkNodes(nodes, (node) => node.type === 'text' && sizes.add(runFormat(node.format, context).fontSizePt))
-  const [size] = sizes
-  return size && sizes.size === 1 ? pt(size) : undefined
+/** Size and font of letters that differ from the paragraph's, all alike: the line through them lies where theirs would. */
+function lettersOfAll(nodes: readonly InlineNode[], context: InlineContext): Declarations {
+  const formats: TextFormat[] = []
+  walkNodes(nodes, (node) => {
+    if (node.type === 'text') formats.push(runFormat(node.format, context))
+  })
+  const [first] = formats
+  const areAlike = (key: 'fontFamily' | 'fontSizePt') => formats.every((format) => format[key] === first?.[key])
+  return {
+    ...(areAlike('fontFamily') && familyStyle(first?.fontFamily)),
+    'font-size': first?.fontSizePt && areAlike('fontSizePt') ? pt(first.fontSizePt) : undefined,
+  }
 }
 
 const firstTextFormat = (nodes: readonly InlineNode[]): TextFormat =>
