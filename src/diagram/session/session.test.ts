@@ -83,11 +83,27 @@ test('names of one’s own do wherever an element’s id does', async () => {
   expect([second!.x, connector]).toMatchObject([305, { toShapeId: second!.sourceShapeId }])
 })
 
+test('a line that goes on to a third shape doesn’t begin where the first one ends', async () => {
+  const insert = (clientId: string, x: number, y: number) => ({ type: 'shape.insert', ...at, x, y, clientId }) as never
+  const connect = (fromElementId: string, toElementId: string) =>
+    ({ type: 'connector.connect', pageId: 0, fromElementId, toElementId }) as never
+  const shapes = [insert('step', 0, 0), insert('check', 300, 0), insert('safe', 300, 300)]
+  const { session } = await call({}, [], ...shapes, connect('check', 'safe'), connect('safe', 'step'))
+  const sides = session
+    .peekPages()[0]!
+    .elements.flatMap((one) => (one.kind === 'connector' ? [[one.fromConnectionSite, one.toConnectionSite]] : []))
+  expect(sides).toEqual([
+    [2, 0],
+    [3, 2],
+  ])
+})
+
 test.each([
   ['ReadOnly', { access: 'read' }, { type: 'page.delete', pageId: 0 }],
   ['InvalidArgument', {}, { type: 'shape.inser', ...at }],
   ['InvalidArgument', {}, { type: 'manifest.get', types: ['shape.inser'] }],
   ['InvalidArgument', {}, { type: 'shape.insert', ...at, width: 'wide' }],
+  ['InvalidArgument', {}, { type: 'shape.insert', ...at, shapeType: 'decision' }],
   ['InvalidArgument', {}, { type: 'elements.move', pageId: 0, elementIds: ['none'], dx: 1, dy: 1 }],
   ['InvalidArgument', {}, { type: 'element.update', ...one, changes: { opacity: 0.5 } }],
   ['InvalidArgument', {}, { type: 'element.update', ...one, changes: { shadow: { blurPx: -4 } } }],
@@ -250,6 +266,10 @@ test('applications insert the shapes that the stencils list, outline and all', a
   const [inserted] = session.peekPages()[0]!.elements
   expect(inserted).toMatchObject({ width: 80, text: 'Ready?', geometry: expect.anything() })
   await expect(call({}, [], insert('none'))).rejects.toThrow('Unknown master shape none.')
+  const round = { type: 'element.update', pageId: 0, elementId: 'one', changes: { shapeType: 'ellipse' } }
+  const { session: changed } = await call({}, [], { ...insert('diamond'), clientId: 'one' } as never, round)
+  const again = VsdxKernelEditorSession.open(OfficeKernelInstance.from(createKernel), changed.saveBytes()).session
+  expect(JSON.stringify(again.peekPages()[0]!.elements[0])).toMatch(/"d":"M[^"]* C/)
 })
 
 test('the text of a new shape looks the same when its file is opened again', () => {

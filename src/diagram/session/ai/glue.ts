@@ -23,14 +23,39 @@ export interface ResolvedGlue {
 const SIDES = ['top', 'right', 'bottom', 'left'] as const
 export type GlueSide = (typeof SIDES)[number]
 
-/** The sides by which two elements face each other, so that a line between them runs through neither. */
-export function facingSides(from: VsdxElement, to: VsdxElement): { readonly from: GlueSide; readonly to: GlueSide } {
-  if (to.x < from.x + from.width) {
-    if (to.y >= from.y + from.height) return { from: 'bottom', to: 'top' }
-    if (to.y + to.height <= from.y) return { from: 'top', to: 'bottom' }
-    if (to.x + to.width <= from.x) return { from: 'left', to: 'right' }
-  }
-  return { from: 'right', to: 'left' }
+interface Sides {
+  readonly from: GlueSide
+  readonly to: GlueSide
+}
+
+/**
+ * The sides by which two elements face each other, so that a line between them runs through neither. Where the elements
+ * leave a choice, it doesn't begin where one of the `others` ends, nor end where one begins: nobody could tell them apart.
+ */
+export function facingSides(from: VsdxElement, to: VsdxElement, others: readonly VsdxElement[] = []): Sides {
+  const isRight = to.x >= from.x + from.width
+  const beside: Sides | undefined = isRight
+    ? { from: 'right', to: 'left' }
+    : to.x + to.width <= from.x
+      ? { from: 'left', to: 'right' }
+      : undefined
+  const stacked: Sides | undefined =
+    to.y >= from.y + from.height
+      ? { from: 'bottom', to: 'top' }
+      : to.y + to.height <= from.y
+        ? { from: 'top', to: 'bottom' }
+        : undefined
+  if (!beside || !stacked) return stacked ?? beside ?? { from: 'right', to: 'left' }
+  const [first, second] = isRight ? [beside, stacked] : [stacked, beside]
+  const isFree = (sides: Sides) =>
+    !others.some(
+      (other) =>
+        other.kind === 'connector' &&
+        ((other.toShapeId === from.sourceShapeId && SIDES[other.toConnectionSite!] === sides.from) ||
+          (other.fromShapeId === to.sourceShapeId && SIDES[other.fromConnectionSite!] === sides.to)),
+    )
+  const ways = [first, { from: second.from, to: first.to }, { from: first.from, to: second.to }, second]
+  return ways.find(isFree) ?? first
 }
 
 const pointAt = ({ x, y, width, height }: VsdxElement, position: Point): Point => ({

@@ -1,5 +1,6 @@
 import { encodeBase64 } from '@/ooxml'
 import type { AiCommandInput } from '@/core/ai'
+import { presetShapeNames } from '@/graphics/shapes'
 import {
   type Point,
   shapeFromPreset,
@@ -19,8 +20,19 @@ type Fields = Readonly<Record<string, unknown>>
 const given = (fields: Fields): Fields =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined && value !== ''))
 
+const BOXES: readonly unknown[] = ['rect', 'rectangle', 'flowChartProcess', 'Shape', 'TextBox']
+
+/** A name that has no outline would be drawn as a box. Shapes of the page may lend theirs, whatever it is. */
+export function assertOutline(batch: WriteBatch, page: VsdxPage, { shapeType }: Fields, index: number, path: string) {
+  const isKnown = shapeType === undefined || BOXES.includes(shapeType) || presetShapeNames.includes(String(shapeType))
+  if (isKnown || batch.elementsOf(page).some((one) => 'shapeType' in one && one.shapeType === shapeType)) return
+  const message = `There is no outline ${JSON.stringify(shapeType)}. Allowed: rect, ${presetShapeNames.join(', ')}`
+  throw vsdxAiError('InvalidArgument', message, { commandIndex: index, path: `commands[${index}].${path}` })
+}
+
 /** Plans that add something to a page. */
 export function planShape(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, index: number): Plan {
+  assertOutline(batch, page, command, index, 'shapeType')
   const isText = command.type === 'text-box.insert'
   const { x, y, width, height, name, altText, semanticRole, cornerRadius, style = {} } = command as Fields
   const { fill, ...look } = style as Fields
@@ -175,8 +187,12 @@ interface Ends<End> {
 }
 
 /** Ends without a side of their own hold on to where the two elements face each other. */
-function endsOf(elements: Ends<VsdxElement>, requests: Partial<Ends<GlueRequest>> = {}): Ends<EndOfLine> {
-  const sides = facingSides(elements.from, elements.to)
+function endsOf(
+  elements: Ends<VsdxElement>,
+  others: readonly VsdxElement[],
+  requests: Partial<Ends<GlueRequest>> = {},
+): Ends<EndOfLine> {
+  const sides = facingSides(elements.from, elements.to, others)
   const endOf = (field: 'from' | 'to') => ({
     element: elements[field],
     glue: resolveGlueSite(elements[field], requests[field], sides[field]),
@@ -225,15 +241,17 @@ export function planConnector(batch: WriteBatch, page: VsdxPage, command: AiComm
   }
   const byId = (id: unknown, field: 'fromElementId' | 'toElementId') =>
     elementOf(batch.elementsOf(page), page.id, id, commandIndex, field)
+  const others = batch.elementsOf(page)
   const ends = from
     ? endsOf(
         {
           from: elementFor(batch, page, from, commandIndex, 'from'),
           to: elementFor(batch, page, to as GlueRequest, commandIndex, 'to'),
         },
+        others,
         { from, to: to as GlueRequest },
       )
-    : endsOf({ from: byId(fromElementId, 'fromElementId'), to: byId(toElementId, 'toElementId') })
+    : endsOf({ from: byId(fromElementId, 'fromElementId'), to: byId(toElementId, 'toElementId') }, others)
   if (ends.from.element === ends.to.element) {
     const path = `commands[${commandIndex}].toElementId`
     throw vsdxAiError('InvalidArgument', 'connector.connect needs two different elements', { commandIndex, path })

@@ -3,7 +3,7 @@ import type { VsdxAction, VsdxComment, VsdxElement, VsdxElementChanges, VsdxPage
 import { inFlowOrder } from '../flow-layout'
 import { proposeVsdxLayout } from '../layout'
 import { elementOf, pageOf, vsdxAiError } from './error'
-import { planConnector, planLine, planPicture, planShape } from './insertions'
+import { assertOutline, planConnector, planLine, planPicture, planShape } from './insertions'
 import type { Plan, WriteBatch } from './write-batch'
 
 type Planner = (batch: WriteBatch, page: VsdxPage, command: AiCommandInput, index: number) => Plan | Promise<Plan>
@@ -151,6 +151,7 @@ function planUpdate(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, 
   const element = elementOf(batch.elementsOf(page), page.id, elementId, commandIndex)
   // A locked element can only be unlocked.
   if (changes.locked !== false) editable(batch, page, command, commandIndex)
+  assertOutline(batch, page, { shapeType: changes.shapeType ?? undefined }, commandIndex, 'changes.shapeType')
   const next = Object.fromEntries(Object.entries(changes).map(([name, value]) => [name, value ?? undefined]))
   if ('opacity' in changes && element.kind !== 'image') {
     if (element.kind === 'shape') {
@@ -162,8 +163,9 @@ function planUpdate(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, 
     next.strokeOpacity = next.opacity
     delete next.opacity
   }
-  // Rounded corners belong to the plain outline.
-  if ('cornerRadius' in changes) Object.assign(next, { geometry: undefined, path: undefined })
+  // Rounded corners belong to the plain outline, and a new outline comes in the place of the file's own.
+  const isReshaped = typeof changes.shapeType === 'string' && element.kind === 'shape'
+  if ('cornerRadius' in changes || isReshaped) Object.assign(next, { geometry: undefined, path: undefined })
   const update: VsdxAction = {
     type: 'element.update',
     pageId: page.id,
