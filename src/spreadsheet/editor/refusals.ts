@@ -53,6 +53,11 @@ const refusals: readonly (readonly [refusal: string, english: string, chinese: s
     '所选区域包含合并单元格。请先取消合并。',
   ],
   [
+    'The range holds an array: make it values first',
+    'One formula fills several of these cells, so they can’t change places. Copy them and paste them as values first.',
+    '其中多个单元格由同一公式填充，无法调换位置。请先复制它们并粘贴为值。',
+  ],
+  [
     '{cell} adds up rows that would move',
     '{cell} is a total of these rows and would go wrong. Select the rows of one section without it.',
     '{cell} 是这些行的合计，移动后会出错。请只选择一个部分的行，不含合计。',

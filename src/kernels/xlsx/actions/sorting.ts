@@ -109,7 +109,7 @@ function refuseSolid(sheet: Sheet, area: Area): void {
   if (sheet.merges.some((merge) => intersection(merge, area)))
     throw new Error('The range holds merged cells: separate them first')
   if ([...sheet.arrays.values()].some((array) => intersection(array, area)))
-    throw new Error('You can’t change part of an array')
+    throw new Error('The range holds an array: make it values first')
 }
 
 export const isFreeColumn = ({ cells }: Sheet, { top, bottom }: Area, column: number): boolean => {
