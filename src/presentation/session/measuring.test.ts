@@ -30,6 +30,26 @@ test.each([
   expect([fontScale === 85, lineSpacingReduction]).toEqual([isKept, 20])
 })
 
+test.each([
+  ['b', 'above', 75],
+  ['t', 'above', 100],
+  ['t', 'below', 75],
+] as const)('text at "%s" of a box that begins or ends %s the slide stays on it', (anchor, side, fontScale) => {
+  const session = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), Deck.create().kernel.save(), 'deck')
+  session.setTextMeasurer((_deck, _slide, element) => measureText(element))
+  const { slides, slideSize } = session.peekDocument()
+  const { id: slideId } = slides[0]!
+  const elementId = `${slideId}.70`
+  const box = { x: 0, y: side === 'above' ? -60 : slideSize.height - 100, width: 300, height: 160 }
+  applyEditorActions(session, [
+    { type: 'addTextBox', slideId, id: elementId, text: 'Ships\nand\nharbours\nat sea', ...box },
+    { type: 'updateTextBoxFormat', slideId, elementIds: [elementId], verticalAlign: anchor },
+    { type: 'autoFitTextToBox', slideId, elementIds: [elementId] },
+  ])
+  const shown = session.peekDocument().slides[0]!.elements.find(({ id }) => id === elementId)
+  expect(shown).toMatchObject({ autoFit: { fontScale } })
+})
+
 test('lines of a fixed height shrink with their letters, which stay legible', () => {
   const session = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), Deck.create().kernel.save(), 'deck')
   session.setTextMeasurer((_deck, _slide, element) => measureText(element))

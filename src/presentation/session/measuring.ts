@@ -75,6 +75,16 @@ function takesSameRoom(
   return then !== undefined && Math.abs(then - shownHeight) < 0.5
 }
 
+/** With the part of its box in which its lines can grow without leaving the slide. */
+function onSlide(element: PptxTextElement, { slideSize }: PptxDocument): PptxTextElement {
+  const { y, height, verticalAlign = 't' } = element
+  if (element.rotation || element.textDirection) return element
+  const [above, below] = [Math.max(0, -y), Math.max(0, y + height - slideSize.height)]
+  const cut = { t: below, b: above }[verticalAlign as string] ?? 2 * Math.max(above, below)
+  // Hardly any of the others is seen.
+  return cut > 0 && cut < height * 0.7 ? { ...element, height: height - cut } : element
+}
+
 function measureAction(
   deck: PptxDocument,
   action: EditorAction,
@@ -90,9 +100,9 @@ function measureAction(
       const elements: Record<string, unknown> = {}
       for (const element of slide?.elements ?? []) {
         if (element.type !== 'text' || !action.elementIds.includes(element.id)) continue
-        const found = measure?.(deck, slide!, element)
-        if (!found) continue
         const fitsText = action.type === 'autoFitTextToBox'
+        const found = measure?.(deck, slide!, fitsText ? onSlide(element, deck) : element)
+        if (!found) continue
         if (fitsText && takesSameRoom(element, before, slide!, found.shownHeight, measure!)) continue
         const { suggestedHeight, overflowsY, suggestedFontScale, requiredWidth, availableWidth } = found
         // Text that never breaks has a box as wide as its longest line.

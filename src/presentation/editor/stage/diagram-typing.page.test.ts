@@ -105,7 +105,10 @@ test('on a new diagram a press, or Tab, leads to the next shape, whose text is r
   const [line, around] = [lines()[1]!, stage.element()].map((one) => one.getBoundingClientRect())
   const [x, y] = [line!.left - around!.left, line!.top - around!.top]
   await stage.click({ position: { x: x + line!.width / 2, y: y + line!.height / 2 } })
-  await userEvent.keyboard('Do{Tab}Rest{Tab}Go on{Enter}')
+  await userEvent.keyboard('Do{Tab}')
+  await expect.poll(() => (document.activeElement as HTMLTextAreaElement).value).toBe('Text')
+  await userEvent.click(document.activeElement!)
+  await userEvent.keyboard('Rest{Tab}Go on{Enter}')
   await expect.poll(() => lines().map(({ textContent }) => textContent)).toEqual(['Ask', 'Do', 'Rest', 'Go on'])
 })
 
