@@ -432,6 +432,20 @@ test('a line comes to a device from above, though its words stand there beside t
   expect(lineOf(drawing.page)).toMatchObject({ x: 50, y: 50, width: 110, height: 230 })
 })
 
+test('a line that turns off above the name of its device doesn’t run on the edge of another one', () => {
+  const drawing = open()
+  const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', zIndex: 0 }
+  const name = { text: 'Router', textMargins: { left: -24, right: -24, top: 65, bottom: -42 } }
+  const router = { ...look, ...name, id: 'router', sourceShapeId: -1, x: 386, y: 296, width: 94, height: 43 }
+  const server = { ...look, id: 'server', sourceShapeId: -2, x: 165, y: 401, width: 65, height: 79 }
+  const rack = { ...look, id: 'rack', sourceShapeId: -3, x: 182, y: 604, width: 95, height: 315 }
+  const glue = { fromShapeId: -1, fromConnectionSite: 2, toShapeId: -3, toConnectionSite: 0 }
+  const line = { ...LINK, sourceShapeId: -9, connectorType: 'elbow', ...glue }
+  for (const element of [router, server, rack, line]) drawing.apply({ type: 'element.add', pageId: 0, element })
+  const { path } = lineOf(drawing.page) as VsdxConnector
+  expect(path).toBe('M 433 339 L 433 350 L 331.5 350 L 331.5 544 L 229.5 544 L 229.5 604')
+})
+
 test('a line to a member of a plan passes the people there and their names, and its label stands on none', () => {
   const drawing = open()
   const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', zIndex: 0 }

@@ -557,9 +557,16 @@ function roundShapes(
   const found = isFree(closer ?? usual) ? closer : way
   const isStriking = (line: readonly Point[]) => words.some((box) => runsThrough(line, box))
   if (!isStriking(found ?? usual)) return found
-  const readable = past(found ?? usual, [...seen.filter((box) => !isHeld(box)), ...words])
-  const hasRoom = readable && [readable.slice(0, 2), readable.slice(-2)].every((piece) => lengthOf(piece) > ON_BORDER)
-  return hasRoom && !isStriking(readable) && (isFree(readable) || !isFree(found ?? usual)) ? readable : found
+  const hasRoom = (line: readonly Point[]) =>
+    [line.slice(0, 2), line.slice(-2)].every((piece) => lengthOf(piece) > ON_BORDER)
+  const shown = seen.filter((box) => !isHeld(box))
+  const wide = shown.map((box) => (isHeld(withBorder(box)) ? box : withBorder(box)))
+  for (const boxes of [wide, shown]) {
+    const readable = past(found ?? usual, [...boxes, ...words])
+    const isBetter = readable && hasRoom(readable) && !isStriking(readable)
+    if (isBetter && (isFree(readable) || !isFree(found ?? usual))) return readable
+  }
+  return found
 }
 
 const lengthOf = ([a, b]: readonly Point[]) => Math.abs(a!.x - b!.x) + Math.abs(a!.y - b!.y)
