@@ -16,7 +16,7 @@ import { areaName, cellName, parseArea } from '../package/references'
 import { buildPivot, builtSource, occupiedAreas } from '../pivots/built-pivot'
 import { pivotChartSource } from '../pivots/pivot-charts'
 import type { PivotCell, PivotLayout } from '../pivots/pivot-layout'
-import { itemKey, itemValue, type PivotSource, readPivotSource } from '../pivots/pivot-source'
+import { itemKey, itemValue, type PivotSource, readPivotSource, sourceArea } from '../pivots/pivot-source'
 import { type NewNames, newNameOf, renamedColumns, withNewNames } from '../pivots/renamed-columns'
 import { type Area, contains, intersection, LAST_COLUMN, LAST_ROW, type Sheet, type WorkbookContent } from '../store'
 import { fitColumns } from './autofit'
@@ -329,9 +329,16 @@ function withoutLayout(field: PivotFieldSettings): PivotFieldSettings {
   return rest
 }
 
-function refresh(context: ActionContext, table: PivotTableRecord): number {
+/** The table with the place that its source has now, if it goes by a name. */
+function withSourcePlace({ workbook }: ActionContext, table: PivotTableRecord): PivotTableRecord {
+  const area = table.source.name === undefined ? undefined : sourceArea(workbook.content, table.source)
+  return area ? { ...table, source: { ...table.source, sheetId: `sheet-${area.sheet}`, range: areaName(area) } } : table
+}
+
+function refresh(context: ActionContext, before: PivotTableRecord): number {
+  const table = withSourcePlace(context, before)
   const lastColumn = () => parseArea(findPivot(context, table.id).table.outputRange ?? '')?.right
-  const before = lastColumn()
+  const columnBefore = lastColumn()
   const source = readPivotSource(context.workbook, table.source)
   const names = renamedColumns(builtSource(context.workbook, table), source)
   const renamed = names.size ? withNewNames(table, names) : table
@@ -341,7 +348,7 @@ function refresh(context: ActionContext, table: PivotTableRecord): number {
   const count = build(context, withoutGoneItems(next, source), table, false, source)
   settleSlicers(context, next, names, source)
   // Headings have moved on to other columns.
-  if (lastColumn() !== before) fitOutput(context, table.id)
+  if (lastColumn() !== columnBefore) fitOutput(context, table.id)
   return count
 }
 

@@ -335,6 +335,9 @@ describe('a pivot table', () => {
       ['Row Labels', 'Sum of Revenue'],
       ['North', 40],
     ])
+    // It says where its table stands now.
+    change(workbook, { type: 'table.update', table: 'Table1', patch: { range: 'A1:D6' } }, refresh)
+    expect(workbook.introduce().model.worksheets[0]!.pivotTables[0]!.source.range).toBe('A1:D6')
   })
 
   test('lets all through when what its report filter chose is gone, and its slicer is the same choice', () => {
