@@ -10,7 +10,7 @@ export interface TextLine {
 }
 
 /** Rounding must not push a word to the next line. */
-const TOLERANCE = 1 / 16
+const TOLERANCE = 1 / 64
 
 /** A word may end its line behind a hyphen that joins two letters or digits. */
 const INNER_BREAK = /(?<=[\p{L}\p{N}])[-\u2010\u2013](?=[\p{L}\p{N}])/gu

@@ -88,6 +88,14 @@ test.each([
   }
 })
 
+test('a word that lacks a hair of its room goes to the next line, as on the page', () => {
+  const text = 'than at the chart.'
+  const width = createRunMeasurer([{ text, format: open }], open)!.width(0, text.length) - 1 / 20
+  const ends = plan(paragraph([run(text, open)]), width).lines.map(({ end }) => end)
+  expect(ends).toEqual([12, 18])
+  expect(ends).toEqual(drawnLineEnds(text, width))
+})
+
 test('marks make room for one more letter', () => {
   const ends = (text: string, format: ParagraphFormat, characterSpacingControl = 'doNotCompress') =>
     withLayoutSettings({ characterSpacingControl }, () => {
