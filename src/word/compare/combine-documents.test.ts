@@ -516,3 +516,26 @@ test('a new clause counts on in the list of its neighbours, also if the other co
   expect(document.blocks.map((block) => 'listId' in block && block.listId)).toEqual(['2', '2', '2'])
   expect(document.numberingDefinitions).toHaveLength(2)
 })
+
+test('a note comes over with the style of its text', () => {
+  const reference: InlineNode = { id: 'ref', type: 'footnoteReference', footnoteId: '1' }
+  const by = { author: 'A', date: '2026-01-01T00:00:00Z', type: 'revision', revisionId: 'r' } as const
+  const own = documentOf(['one'], 'A')
+  const { document } = combineDocuments(
+    {
+      ...own,
+      blocks: own.blocks.map((block) => {
+        const { children, ...paragraph } = block as ParagraphBlock
+        return {
+          ...paragraph,
+          children: [...children, { ...by, id: 'new', changeType: 'insert', children: [reference] }],
+        }
+      }),
+      styles: [...own.styles, { id: 'Small', name: 'footnote text' }],
+      footnotes: [{ id: '1', text: 'By letter', body: [{ runs: [{ text: 'By letter' }], styleId: 'Small' }] }],
+    },
+    documentOf(['one'], 'B'),
+  )
+  expect(document.footnotes.map(({ text }) => text)).toEqual(['By letter'])
+  expect(document.styles.at(-1)).toEqual({ id: 'Small', name: 'footnote text' })
+})

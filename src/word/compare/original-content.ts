@@ -143,6 +143,7 @@ export class OriginalContent {
     const known = this.notes.get(name)
     if (known !== undefined) return known
     const note = this.original[key].find((one) => one.id === id)
+    for (const { styleId } of note?.body ?? []) this.addMissing('styles', styleId)
     const made = `word-compare-note-${this.marks.next()}`
     if (note) this.document = { ...this.document, [key]: [...this.document[key], { ...note, id: made }] }
     this.notes.set(name, made)
