@@ -164,3 +164,25 @@ test('a table of fields is filled through them, and rows that are added look lik
   expect(['E2EFD9', '808080', '<w:sdtPr', 'showingPlcHdr'].map(countOf)).toEqual([2, 0, 4, 0])
   await document.close()
 })
+
+test('what an application changes in filled content controls is marked while changes are tracked', async () => {
+  const control = (content: string) => `<w:sdt><w:sdtPr/><w:sdtContent>${content}</w:sdtContent></w:sdt>`
+  const words = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const inText = `<w:p>${words('We come ')}${control(words('on Monday'))}${words(' by car')}</w:p>`
+  const document = await open(fileOf(control(`<w:p>${words('Two men load')}</w:p>`) + inText))
+  const read = async () => (await run(document, { type: 'document.text.get' })).result.values[0].blocks
+  const texts = async () => (await read()).map(({ text }: any) => text)
+  const before = await texts()
+  const [first, second] = await read()
+  await run(document, { type: 'tracking.set', enabled: true })
+  const after = ['Three men load', 'We come next Friday by car']
+  await run(document, { type: 'paragraph.setText', blockId: first.blockId, text: after[0] })
+  await run(document, { type: 'paragraph.setText', blockId: second.blockId, text: after[1] })
+  expect(await texts()).toEqual(after)
+  const saved = new Uint8Array(await (await document.export()).arrayBuffer())
+  const file = new OpenXmlPackage(saved).load('word/document.xml')!
+  expect(file).toMatch(/<w:sdtContent>((?!<\/w:sdtContent>).)*next Friday/)
+  await run(document, { type: 'revision.reject' })
+  expect(await texts()).toEqual(before)
+  await document.close()
+})

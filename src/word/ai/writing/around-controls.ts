@@ -7,6 +7,7 @@ import {
   type DocxCommand,
   type HeldControl,
   tickedBy,
+  tracksChanges,
   type ParagraphBlock,
   paragraphsOf,
   paragraphText,
@@ -23,24 +24,30 @@ const takenApart = (type: string, { id: blockId }: ParagraphBlock, held: readonl
     { blockId },
   )
 
-/** Words beside controls, and what stands there in the new text. */
-type ChangedWords = Omit<ChangedStretch, 'control'>
+/** While changes are tracked, what was written in a control changes like other text: filling it in leaves no mark. */
+const changesAsText = (document: WordDocument, { control, old, next }: ChangedStretch): boolean => {
+  const { checkBox, choices, date, importedShowingPlaceholder: isAsking, lock = 'unlocked' } = control ?? {}
+  const isText = !checkBox && !choices && !date && !isAsking && old !== '' && !/[\r\n]/.test(next)
+  return isText && (lock === 'unlocked' || lock === 'sdtLocked') && tracksChanges(document)
+}
 
 /**
  * What a new text for a paragraph with content controls means: other values for them, where the words around them stay, or
- * other words around them. Nothing for a paragraph without any.
+ * other words, around them or in them. Nothing for a paragraph without any.
  */
 export function rewritingAroundControls(
   document: WordDocument,
   paragraph: ParagraphBlock,
   text: string,
-): { readonly fills: readonly DocxCommand[]; readonly words: readonly ChangedWords[] } | undefined {
+): { readonly fills: readonly DocxCommand[]; readonly words: readonly ChangedStretch[] } | undefined {
   const held = controlsWithin(document, paragraph)
   if (held.length === 0) return undefined
   const changes = changesAroundControls(held, 0, paragraphText(paragraph), text)
   if (!changes) throw takenApart('This text', paragraph, held)
-  const fills = changes.flatMap(({ control, next }): DocxCommand[] => {
-    if (!control) return []
+  const isWords = (stretch: ChangedStretch) => !stretch.control || changesAsText(document, stretch)
+  const fills = changes.flatMap((stretch): DocxCommand[] => {
+    const { control, next } = stretch
+    if (!control || isWords(stretch)) return []
     const { id, checkBox } = control
     if (!checkBox) {
       const values = [next === '' ? ({ kind: 'empty' } as const) : ({ kind: 'text', text: next } as const)]
@@ -51,7 +58,7 @@ export function rewritingAroundControls(
       ? []
       : [{ type: 'checkBox.update', target: { kind: 'contentControl', id }, checked }]
   })
-  return { fills, words: changes.filter(({ control }) => !control) }
+  return { fills, words: changes.filter(isWords) }
 }
 
 /** Refuses to replace text everywhere where that would take a control apart, or give a list what it doesn't offer. */

@@ -1,5 +1,6 @@
 import type { AiCommandInput } from '@/core/ai'
 import {
+  type ChangedStretch,
   childrenOf,
   collectTextSpans,
   compileFindQuery,
@@ -159,8 +160,14 @@ function rewriteAroundControls(
   text: string,
 ): DocxCommand[] | undefined {
   const around = rewritingAroundControls(document, paragraph, text)
-  const change = ({ start, old, next }: { readonly start: number; readonly old: string; readonly next: string }) =>
-    changeWords(document, paragraph.id, start, old, next)
+  const change = ({ control, start, old, next }: ChangedStretch) => {
+    const [same] = sharedEnds(old, next)
+    // What is put before the first letter of a control would stand beside it.
+    if (!control || same > 0) return changeWords(document, paragraph.id, start, old, next)
+    return exchange(document, paragraph.id, start, old, (offset) =>
+      next ? { type: 'text.insert', at: { blockId: paragraph.id, offset }, text: next } : undefined,
+    )
+  }
   return around && [...around.words.toReversed().flatMap(change), ...around.fills]
 }
 
