@@ -327,6 +327,11 @@ test.each([
   ['years', { A1: 'Town', B1: 2026, C1: 2027, D1: 'Change', A2: 'Kiel', B2: 7, C2: 9, D2: 2 }, 'A1:D2', true],
   ['months', { A1: 'Town', B1: month, C1: month, A2: 'Kiel', B2: 7, C2: 9 }, 'A1:C2', true],
   ['days in a column', { A1: 'Kiel', B1: month, A2: 'Bonn', B2: month }, 'A1:B2', false],
+  ['months over costs', { B1: 'Jan', C1: 'Feb', A2: 'Rent', B2: 9, C2: 9, A3: 'Gas', B3: 7, C3: 3 }, 'A1:C3', true],
+  ['years over costs', { B1: 2026, C1: 2027, A2: 'Rent', B2: 9, C2: 9, A3: 'Gas', B3: 7, C3: 3 }, 'A1:C3', true],
+  ['notes without a name', { A1: 'Name', B1: 'Sum', A2: 'Mia', B2: 7, C2: 'late', A3: 'Ben', B3: 5 }, 'A1:C3', true],
+  ['some rows with gaps', { A1: 'Name', B1: 'Sum', A2: 'Mia', A3: 'Ben', B3: 5, A4: 'Ada', B4: 8 }, 'A2:B4', false],
+  ['names, some with nicknames', { A1: 'Mia', A2: 'Ben', B2: 'Benny', A3: 'Ada' }, 'A1:B3', false],
   ['names alone', { A1: 'Mia', A2: 'Ben', A3: 'Ada' }, 'A1:A3', false],
   ['names and addresses', { A1: 'Mia', B1: 'mia@example.org', A2: 'Ben', B2: 'ben@example.org' }, 'A1:B2', false],
 ])('whether a list has headings: %s', (_, cells, range, expected) => {

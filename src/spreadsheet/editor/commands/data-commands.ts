@@ -290,22 +290,29 @@ function fromHeadings(sheet: WorksheetState, { start, end }: CellRange, around: 
   while (row < last && columns.some((column) => valueAt(row, column) === '')) row++
   const areNames = columns.every((column) => isName(sheet, { row, column }, { ...start, row }))
   if (row === start.row || !areNames) return { start, end }
-  const isOverNumbers = columns.some((column) => {
-    const below = Array.from({ length: Math.min(end.row - row, ROWS_COMPARED) }, (_, at) =>
-      valueAt(row + 1 + at, column),
-    )
-    const filled = below.filter((value) => value !== '')
-    return filled.length > 1 && filled.every((value) => typeof value === 'number')
-  })
+  const isOverNumbers = columns.some((column) => hasNumbersBelow(sheet, row, column, end.row))
   return isOverNumbers ? { start: { ...start, row }, end } : { start, end }
 }
 
 const ROWS_COMPARED = 500
 
-const repeatsOf = (sheet: WorksheetState, { start, end }: CellRange) =>
-  Array.from({ length: end.column - start.column + 1 }, (_, offset) =>
-    repeatsBelow(sheet, start.column + offset, start.row, end.row),
+/** Whether nothing but numbers, several of them, stands below a cell. */
+function hasNumbersBelow(sheet: WorksheetState, row: number, column: number, last: number): boolean {
+  const below = Array.from(
+    { length: Math.min(last - row, ROWS_COMPARED) },
+    (_, at) => plainCellValue(cellAt(sheet.cells, row + 1 + at, column)) ?? '',
   )
+  const filled = below.filter((value) => value !== '')
+  return filled.length > 1 && filled.every((value) => typeof value === 'number')
+}
+
+const namedColumns = (sheet: WorksheetState, { start, end }: CellRange) =>
+  Array.from({ length: end.column - start.column + 1 }, (_, offset) => start.column + offset).filter((column) =>
+    isFilled(sheet, start.row, column),
+  )
+
+const repeatsOf = (sheet: WorksheetState, range: CellRange) =>
+  namedColumns(sheet, range).map((column) => repeatsBelow(sheet, column, range.start.row, range.end.row))
 
 /** Whether the first texts stand alone in their columns, over others that come again, as the towns of a list do. */
 function isOverRepeated(sheet: WorksheetState, range: CellRange): boolean {
@@ -329,41 +336,52 @@ function repeatsBelow(sheet: WorksheetState, column: number, first: number, last
 
 /** Whether a row of words begins a list of several columns. Below its first row such a list has no headings. */
 function beginsList(sheet: WorksheetState, { start, end }: CellRange): boolean {
-  if (start.column === end.column) return false
-  const above = { start: { ...start, row: start.row - 1 }, end: { ...end, row: start.row - 1 } }
-  const isTitle = sheet.merges.some((merge) => rangesIntersect(parseRangeAddress(merge), above))
+  if (start.column === end.column || isAmidRows(sheet, { start, end })) return false
   for (let { column } = start; column <= end.column; column++) {
-    if (start.row > 0 && !isTitle && isFilled(sheet, start.row - 1, column)) return false
     if (/[\d@]/.test(String(plainCellValue(cellAt(sheet.cells, start.row, column))))) return false
   }
   return repeatsOf(sheet, { start, end }).every((repeats) => repeats !== undefined)
 }
 
+/** Whether something other than a title stands right above. */
+function isAmidRows(sheet: WorksheetState, { start, end }: CellRange): boolean {
+  const above = { start: { ...start, row: start.row - 1 }, end: { ...end, row: start.row - 1 } }
+  if (start.row === 0 || sheet.merges.some((merge) => rangesIntersect(parseRangeAddress(merge), above))) return false
+  return namedColumns(sheet, above).length > 0
+}
+
 /**
  * Whether the first row names the columns: texts, and years or months among them, over something that isn't all text, or
- * over texts that come again, or the words that begin a list of texts.
+ * over texts that come again, or the words that begin a list of texts. Some columns may have no name, as the first one of
+ * a list of costs by month.
  */
 export function looksLikeHeader(sheet: WorksheetState, range: CellRange): boolean {
   const { start, end } = range
   if (end.row === start.row) return false
-  let differs = false
-  for (let column = start.column; column <= end.column; column++) {
-    if (!isName(sheet, { row: start.row, column }, start)) return false
+  const named = namedColumns(sheet, range)
+  if (!named.length || !named.every((column) => isName(sheet, { row: start.row, column }, start))) return false
+  const unnamed = end.column - start.column + 1 - named.length
+  // A row of data may have gaps, too.
+  if (unnamed > named.length || (unnamed > 0 && isAmidRows(sheet, range))) return false
+  let differs = unnamed > 0 && named.some((column) => hasNumbersBelow(sheet, start.row, column, end.row))
+  for (const column of unnamed > 0 ? [] : named) {
     const below = cellAt(sheet.cells, start.row + 1, column)
     differs ||= typeof plainCellValue(below) !== 'string'
     differs ||= cellAt(sheet.cells, start.row, column)?.style !== below?.style
   }
-  return differs || isOverRepeated(sheet, range) || beginsList(sheet, range)
+  if (differs || named.length < Math.min(2, end.column - start.column + 1)) return differs
+  return isOverRepeated(sheet, range) || beginsList(sheet, range)
 }
 
 /** Whether a cell may head a column of the list that begins at `start`: a text or, beside one, a year or a month over amounts. */
 function isName(sheet: WorksheetState, { row, column }: CellPosition, start: CellPosition): boolean {
-  const isText = (at: number) => {
-    const value = plainCellValue(cellAt(sheet.cells, row, at))
+  const isText = (at: number, line = row) => {
+    const value = plainCellValue(cellAt(sheet.cells, line, at))
     return typeof value === 'string' && value !== ''
   }
   if (isText(column)) return true
-  if (!isText(start.column) || !isFilled(sheet, row, column)) return false
+  const isCorner = !isFilled(sheet, row, start.column) && isText(start.column, row + 1)
+  if ((!isText(start.column) && !isCorner) || !isFilled(sheet, row, column)) return false
   const isDate = (at: number) => isDateFormat(cellAt(sheet.cells, at, column)?.style?.numberFormat)
   return isDate(row) ? !isDate(row + 1) : isYearHeading(sheet, { row, column }, 'row', start.row)
 }
