@@ -973,6 +973,26 @@ test('shapes of a diagram and the arrows between them keep the names that animat
   expect(box).toMatchObject({ fill: '#AA0000' })
 })
 
+test('texts of diagrams have the room in other programs that they have here, also turned ones in frames', () => {
+  const made = Deck.create()
+  made.run({ type: 'addSmartArt', slideId: '257', layout: 'default', width: 640, height: 400 })
+  const path = 'ppt/diagrams/drawing1.xml'
+  const place = '<a:off x="95250" y="0"/><a:ext cx="609600" cy="1219200"/>'
+  const inner =
+    '<dsp:txXfrm rot="-5400000"><a:off x="-133350" y="381000"/><a:ext cx="1066800" cy="457200"/></dsp:txXfrm>'
+  const shape =
+    `<dsp:sp modelId="{A}"><dsp:spPr><a:xfrm rot="5400000">${place}</a:xfrm><a:prstGeom prst="frame"/>` +
+    '<a:solidFill><a:schemeClr val="accent1"/></a:solidFill></dsp:spPr>' +
+    '<dsp:txBody><a:bodyPr lIns="57150" tIns="38100"/><a:p><a:r><a:t>Quay</a:t></a:r></a:p></dsp:txBody>'
+  const deck = made.rewritten({
+    [path]: (text) => text.replace(/<dsp:sp .*<\/dsp:sp>/s, `${shape}${inner}</dsp:sp>`),
+  })
+  deck.run({ type: 'restyleDeck', theme: { colors: { accent1: '#AA0000' } } })
+  const saved = new TextDecoder().decode(readZip(deck.kernel.save()).get(path)!.bytes())
+  expect(saved).toMatch(/<a:bodyPr [^>]*lIns="57150" tIns="38100"/)
+  expect(saved).toContain(inner)
+})
+
 test('letters of charts and diagrams follow the fonts of the theme', () => {
   const deck = Deck.create()
   const slideId = deck.model.slides[1]!.id

@@ -1,10 +1,12 @@
 import { isExtendedChart } from '@/graphics/charts'
+import { presetGeometry } from '@/graphics/shapes'
 import { declaredPrefixes, EMU_PER_PIXEL, officeNamespace, tag } from '@/ooxml'
 import { isEqual } from '@/schema'
 import type { PptxElement, PptxElementBase, PptxImageElement } from '@/presentation/model'
 import { ElementReader, type FoundGroup } from '../read/elements'
 import { inheritedShapes, placeholderOf, placeholderRole } from '../read/placeholders'
 import { shapeCascade } from '../read/shape'
+import { DEFAULT_PADDING } from '../text/body'
 import { shownStyle } from '../text/run-style'
 import { type EditableElement, fragment, newElement } from '../xml/editable'
 import { childNamed, childOf, descendant, type XmlElement } from '../xml/element'
@@ -220,10 +222,67 @@ function pictureShape({ src, relId, sourcePath, fillRect, ...element }: PptxImag
 
 type TextElement = Extract<PptxElement, { type: 'text' }>
 
-/** A shape of a diagram's drawing, and where in it its text stands. */
+/** A shape of a diagram's drawing, and the markup of where its text stands. */
 interface DrawnShape {
   readonly element: PptxElement
-  readonly text?: TextElement
+  readonly textPlace?: string
+}
+
+function textPlace(box: Pick<PptxElement, 'x' | 'y' | 'width' | 'height'>, turn: number): string {
+  const [x, y, cx, cy] = [box.x, box.y, box.width, box.height].map((pixels) => Math.round(pixels * EMU_PER_PIXEL))
+  const rot = turn ? Math.round(turn * 60_000) : undefined
+  return tag('dsp:txXfrm', { rot }, tag('a:off', { x, y }) + tag('a:ext', { cx, cy }))
+}
+
+/** Where a text stands, as seen from its shape before that is turned. */
+function placeInShape(shape: PptxElement, text: TextElement): string {
+  const angle = ((shape.rotation ?? 0) * Math.PI) / 180
+  const middleOf = ({ x, y, width, height }: PptxElement) => [x + width / 2, y + height / 2] as const
+  const [[x, y], [textX, textY]] = [middleOf(shape), middleOf(text)]
+  const [dx, dy] = [textX - x, textY - y]
+  const { width, height, rotation = 0 } = text
+  const left = x + dx * Math.cos(angle) + dy * Math.sin(angle) - width / 2
+  const top = y - dx * Math.sin(angle) + dy * Math.cos(angle) - height / 2
+  return textPlace({ x: left, y: top, width, height }, rotation - (shape.rotation ?? 0))
+}
+
+/** The room that the outline of a shape takes from its text, clockwise from the top, in pixels. */
+function outlineRoom({
+  width,
+  height,
+  shapeType = 'rect',
+  shapeAdjustments,
+  customGeometry,
+}: TextElement): readonly number[] {
+  const geometry = customGeometry ?? presetGeometry(shapeType, width, height, shapeAdjustments)
+  if (!geometry?.textRect) return [0, 0, 0, 0]
+  const { left, top, right, bottom } = geometry.textRect
+  const [across, down] = [width / (geometry.width || 1), height / (geometry.height || 1)]
+  return [top * down, width - right * across, height - bottom * down, left * across]
+}
+
+/**
+ * The padding of a diagram's text holds its outline's room, too. Other programs add that by themselves: they get the rest
+ * as padding, and the place that the outline leaves.
+ */
+function drawnShape(element: PptxElement): DrawnShape {
+  if (element.type !== 'text' || (element.textRotation ?? 0) % 90 !== 0) return { element }
+  const { textRotation: turn = 0, x, y, width, height } = element
+  const { top, right, bottom, left } = { ...DEFAULT_PADDING, ...element.padding }
+  const room = outlineRoom(element)
+  const quarters = (((turn / 90) % 4) + 4) % 4
+  const [above, after, below, before] = [top, right, bottom, left].map((side, index) =>
+    Math.max(0, Math.min(side, room[(index + quarters) % 4]!)),
+  ) as [number, number, number, number]
+  const aside = turn % 180 === 0 ? 0 : (width - height) / 2
+  const box = {
+    x: x + aside + before,
+    y: y - aside + above,
+    width: width - 2 * aside - before - after,
+    height: height + 2 * aside - above - below,
+  }
+  const padding = { top: top - above, right: right - after, bottom: bottom - below, left: left - before }
+  return { element: { ...element, textRotation: undefined, padding }, textPlace: textPlace(box, turn) }
 }
 
 /** A text and the shape behind it are one, so that they come and go together. */
@@ -235,25 +294,11 @@ function drawnShapes(elements: readonly PptxElement[]): readonly DrawnShape[] {
     const isPair = name !== undefined && elements.filter((one) => one.diagramShapeId === name).length === 2
     const turn = ((element.rotation ?? 0) - (behind?.rotation ?? 0)) % 90
     if (isPair && element.type === 'text' && behind?.type === 'shape' && behind.diagramShapeId === name && !turn) {
-      all.splice(-1, 1, { element: { ...element, ...behind, type: 'text' } as TextElement, text: element })
-    } else all.push({ element: element.type === 'image' ? pictureShape(element) : withoutConnector(element) })
+      const whole = { ...element, ...behind, type: 'text' } as TextElement
+      all.splice(-1, 1, { element: whole, textPlace: placeInShape(behind, element) })
+    } else all.push(drawnShape(element.type === 'image' ? pictureShape(element) : withoutConnector(element)))
   }
   return all
-}
-
-/** Where a text stands, as seen from its shape before that is turned. */
-function textPlace(shape: PptxElement, text: TextElement): string {
-  const angle = ((shape.rotation ?? 0) * Math.PI) / 180
-  const middleOf = ({ x, y, width, height }: PptxElement) => [x + width / 2, y + height / 2] as const
-  const [[x, y], [textX, textY]] = [middleOf(shape), middleOf(text)]
-  const [dx, dy] = [textX - x, textY - y]
-  const left = x + dx * Math.cos(angle) + dy * Math.sin(angle) - text.width / 2
-  const top = y - dx * Math.sin(angle) + dy * Math.cos(angle) - text.height / 2
-  const turn = (text.rotation ?? 0) - (shape.rotation ?? 0)
-  const emu = (pixels: number) => Math.round(pixels * EMU_PER_PIXEL)
-  const size = tag('a:ext', { cx: emu(text.width), cy: emu(text.height) })
-  const rot = turn ? Math.round(turn * 60_000) : undefined
-  return tag('dsp:txXfrm', { rot }, tag('a:off', { x: emu(left), y: emu(top) }) + size)
 }
 
 /** The drawing that shows a diagram to programs that don't lay it out themselves. */
@@ -268,7 +313,7 @@ function diagramDrawing(elements: readonly PptxElement[], path: string, part: Pa
   // A shape keeps its name, by which animations know it, as long as it alone shows its texts.
   const nameOf = ({ id, type, diagramShapeId: name }: PptxElement) =>
     name && isOnly(name, type === 'text' ? texts : all) ? name : modelId(id)
-  const shapes = drawn.flatMap(({ element, text }) => {
+  const shapes = drawn.flatMap(({ element, textPlace: place = '' }) => {
     const node = emptyShape(element)
     if (!node) return []
     writeElement(node, element, [], 'drawing', { shapeIdOf: () => undefined }, drawing)
@@ -276,7 +321,7 @@ function diagramDrawing(elements: readonly PptxElement[], path: string, part: Pa
       .write()
       .replaceAll(/(<\/?)p:/g, '$1dsp:')
       .replace('<dsp:nvPr/>', '')
-      .replace(/<\/dsp:sp>$/, (end) => (text ? textPlace(element, text) : '') + end)
+      .replace(/<\/dsp:sp>$/, (end) => place + end)
     return [markup.replace(/^<dsp:sp/, `<dsp:sp modelId="${nameOf(element)}"`)]
   })
   return (
