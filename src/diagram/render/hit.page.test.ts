@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { VsdxConnector, VsdxElement, VsdxShape } from '../model'
-import { vsdxElementAt, vsdxMemberWithText } from './hit'
+import { isVsdxTextCovered, vsdxElementAt, vsdxMemberWithText } from './hit'
 
 const box = (id: string, x: number, size: number, more: Partial<VsdxShape> = {}): VsdxShape => ({
   id,
@@ -70,4 +70,11 @@ test('letters win over a shape above them that is only near, not over one that c
   const name = group([box('name', 50, 100, { fill: 'none', stroke: 'none', text: 'Housing' })])
   const at = (person: VsdxElement) => vsdxElementAt([name, person], { x: 100, y: 100 }, 4)?.element.id
   expect([at(box('person', 102, 50)), at(box('person', 98, 50))]).toEqual(['group', 'person'])
+})
+
+test('words in the middle of a box stand beneath what covers it there, not beneath a frame or a box beside it', () => {
+  const isCovered = (above: VsdxShape) => isVsdxTextCovered(group([group([box('room', 0, 200), above])]), 'room')
+  expect(isCovered(box('desk', 50, 100))).toBe(true)
+  expect(isCovered(box('frame', 50, 100, { fill: 'none' }))).toBe(false)
+  expect(isCovered(box('corner', 0, 50))).toBe(false)
 })

@@ -183,6 +183,17 @@ function membersAt(
 const isOpaque = (element: VsdxElement): boolean =>
   element.kind === 'shape' && paints(element.fill) && (element.fillOpacity ?? 1) === 1
 
+/** Whether words in the middle of a member would stand beneath another one, where nobody sees them. */
+export function isVsdxTextCovered(group: VsdxElement, memberId: string): boolean {
+  const members = group.kind === 'image' ? [] : (group.children ?? [])
+  return members.some((member, place) => {
+    if (member.id !== memberId) return isVsdxTextCovered(member, memberId)
+    const middle = { x: member.x + member.width / 2, y: member.y + member.height / 2 }
+    const above = members.slice(place + 1).filter((one) => !one.hidden && isOpaque(one))
+    return above.some((one) => hitOf(one, middle, 0) === 'paint')
+  })
+}
+
 const OUTWARDS: readonly Point[] = [
   { x: 0, y: -1 },
   { x: 1, y: 0 },

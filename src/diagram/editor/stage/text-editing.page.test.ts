@@ -5,7 +5,7 @@ import { createKernel } from '@/kernels/vsdx'
 import { TestService } from '../../../core/collaboration/service.fixture'
 import { standStill, turns, type Typist, typeInAllOrders } from '../../../ui/document/typing-orders.fixture'
 import { DrawingCoauthoringSession } from '../../collaboration'
-import type { VsdxAction, VsdxPage } from '../../model'
+import type { VsdxAction, VsdxShape } from '../../model'
 import { VsdxKernelEditorSession } from '../../session'
 import type { DrawingBinding } from '../drawing-binding'
 import type { DiagramEditor } from '../editor-context'
@@ -17,19 +17,18 @@ const { cleanups, cleanUp } = standStill()
 const kernel = OfficeKernelInstance.from(createKernel)
 const blank = Uint8Array.from(kernel.request<{ bytes: number[] }>({ op: 'createBlank' }).bytes)
 const box = { x: 0, y: 0, width: 100, height: 50, zIndex: 0, text: 'Harbour' } as const
-const drawn: readonly VsdxPage[] = [
-  {
-    id: 0,
-    name: 'One',
-    width: 1000,
-    height: 800,
-    elements: [{ ...box, id: 'shape-1', sourceShapeId: 1, kind: 'shape', shapeType: 'rect' }],
-  },
-]
+const shape: VsdxShape = { ...box, id: 'shape-1', sourceShapeId: 1, kind: 'shape', shapeType: 'rect' }
 
-/** Somebody who types into the shape. */
-function join(service: TestService, name: string, isAtStart: boolean): Typist & { openAgain(): void } {
-  const { session } = VsdxKernelEditorSession.open(OfficeKernelInstance.from(createKernel), blank.slice(), drawn)
+/** Somebody who types into the shape, or into a member of it. */
+function join(
+  service: TestService,
+  name: string,
+  isAtStart: boolean,
+  { drawn = shape, memberId }: { readonly drawn?: VsdxShape; readonly memberId?: string } = {},
+): Typist & { openAgain(): void } {
+  const { session } = VsdxKernelEditorSession.open(OfficeKernelInstance.from(createKernel), blank.slice(), [
+    { id: 0, name: 'One', width: 1000, height: 800, elements: [drawn] },
+  ])
   const pages = shallowRef(session.peekPages())
   const stopListening = session.subscribe((snapshot) => (pages.value = snapshot.pages))
   const drawing = {
@@ -50,7 +49,7 @@ function join(service: TestService, name: string, isAtStart: boolean): Typist & 
   const texts = scope.run(() => useDrawingTexts(drawing, () => client))!
   const editor = {
     page: computed(() => pages.value[0]),
-    drawing: { revision: ref(0) },
+    drawing: { revision: ref(0), run: drawing.run },
     selection: { select() {}, elementIds: ref(['shape-1']) },
     presence: { texts },
     view: { autoSizePage: ref(false) },
@@ -67,7 +66,7 @@ function join(service: TestService, name: string, isAtStart: boolean): Typist & 
 
   const text = () => textAt(pages.value[0]!.elements[0]!)
   const open = () => {
-    editing.begin('shape-1')
+    editing.begin('shape-1', { memberId })
     const node = document.body.appendChild(document.createElement('div'))
     node.textContent = text()
     editing.field.value = node
@@ -104,4 +103,15 @@ test('letters stay that are typed after a further double click beside the open t
   typist.toggle!()
   await turns()
   expect(typist.text()).toBe('Harbour12')
+})
+
+test('a name typed onto a box that another one in its group covers is the group’s, and stands in front of both', async () => {
+  const member = { ...shape, text: '', fill: '#ffffff' }
+  const children = [2, 3].map((number) => ({ ...member, id: `shape-${number}`, sourceShapeId: number }))
+  const drawn = { ...shape, text: '', fill: 'none', stroke: 'none', children }
+  const typist = join(new TestService({ format: 'vsdx' }), 'Ada', false, { drawn, memberId: 'shape-2' })
+  typist.type('Hull')
+  typist.toggle!()
+  await turns()
+  expect(typist.text()).toBe('Hull')
 })

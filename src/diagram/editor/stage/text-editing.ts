@@ -3,6 +3,7 @@ import { caretAfter } from '@/text/differences'
 import { followSelection } from '@/ui/base'
 import { openTypedField, type TypedField } from '@/ui/document'
 import type { Matrix, VsdxElement, VsdxPage, VsdxTextFormat } from '../../model'
+import { isVsdxTextCovered } from '../../render'
 import { selectedLetters, typedMember } from '../commands/letters'
 import type { DiagramEditor } from '../editor-context'
 import { changesWithin, letterFormat, memberOf, textOf, withLetterFormat } from '../element-text'
@@ -154,14 +155,26 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
     if (!place.value) return
     const isEmpty = !field.value || typedText(field.value) === ''
     leave()
-    const [{ value: left }, { value: on }] = [element, page]
+    const [{ value: left }, { value: on }, { value: group }] = [element, page, whole]
     const { pageId, memberId } = place.value
     close()
+    if (memberId !== undefined) {
+      const before = begun && memberOf(begun, memberId)?.member
+      if (!group || !left || !before || left.kind === 'image' || before.kind === 'image') return
+      const isNew = textOf(left) && !textOf(before) && !textOf(group)
+      if (!isNew || !isVsdxTextCovered(group, memberId)) return
+      // The group's own words stand in front of all members.
+      const { text, textRuns } = before
+      const words = { text: left.text, textFormat: left.textFormat }
+      const changes = { ...changesWithin(group, memberId, { text, textRuns }), ...words }
+      editor.drawing.run([{ type: 'element.update', pageId, elementId: group.id, changes }], { continuesStep: true })
+      return
+    }
     // Nobody would find an empty box for text again.
     const isInvisible = left !== undefined && isTextBox(left)
-    if (memberId === undefined && isInvisible && isEmpty && !textOf(left) && !left.geometry) {
+    if (isInvisible && isEmpty && !textOf(left) && !left.geometry) {
       editor.run([{ type: 'elements.delete', pageId, elementIds: [left.id] }])
-    } else if (memberId === undefined && left?.kind === 'shape' && !left.rotation && !editor.isReadOnly.value) {
+    } else if (left?.kind === 'shape' && !left.rotation && !editor.isReadOnly.value) {
       if (left === begun) return
       const height = heightForText(left)
       if (height <= left.height) return
