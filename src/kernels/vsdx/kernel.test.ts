@@ -443,7 +443,7 @@ test('a line that turns off above the name of its device doesn’t run on the ed
   const line = { ...LINK, sourceShapeId: -9, connectorType: 'elbow', ...glue }
   for (const element of [router, server, rack, line]) drawing.apply({ type: 'element.add', pageId: 0, element })
   const { path } = lineOf(drawing.page) as VsdxConnector
-  expect(path).toBe('M 433 339 L 433 350 L 331.5 350 L 331.5 544 L 229.5 544 L 229.5 604')
+  expect(path).toBe('M 433 339 L 433 350 L 331.5 350 L 331.5 546 L 229.5 546 L 229.5 604')
 })
 
 test('a line to a member of a plan passes the people there and their names, and its label stands on none', () => {

@@ -560,7 +560,7 @@ function roundShapes(
   const hasRoom = (line: readonly Point[]) =>
     [line.slice(0, 2), line.slice(-2)].every((piece) => lengthOf(piece) > ON_BORDER)
   const shown = seen.filter((box) => !isHeld(box))
-  const wide = shown.map((box) => (isHeld(withBorder(box)) ? box : withBorder(box)))
+  const wide = shown.map((box) => (isHeld(withBorder(box, NEAR_BORDER)) ? box : withBorder(box, NEAR_BORDER)))
   for (const boxes of [wide, shown]) {
     const readable = past(found ?? usual, [...boxes, ...words])
     const isBetter = readable && hasRoom(readable) && !isStriking(readable)
@@ -573,11 +573,11 @@ const lengthOf = ([a, b]: readonly Point[]) => Math.abs(a!.x - b!.x) + Math.abs(
 
 /** On the border of a shape, or this near to it, a line looks like a part of its outline. */
 const ON_BORDER = 4
-const withBorder = ({ x, y, width, height }: Box): Box => ({
-  x: x - ON_BORDER,
-  y: y - ON_BORDER,
-  width: width + 2 * ON_BORDER,
-  height: height + 2 * ON_BORDER,
+const withBorder = ({ x, y, width, height }: Box, border = ON_BORDER): Box => ({
+  x: x - border,
+  y: y - border,
+  width: width + 2 * border,
+  height: height + 2 * border,
 })
 const endsRunThrough = (way: readonly Point[], box: Box): boolean =>
   runsThrough(way.slice(0, 2), box) || runsThrough(way.slice(-2), box)
