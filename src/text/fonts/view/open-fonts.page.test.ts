@@ -24,6 +24,13 @@ it('loads the characters of a document so that they can be measured', async () =
   expect(['H', 'n', 'O'].map((letter) => Math.round(widthOf('2048px Carlito', letter)))).toEqual([1276, 1076, 1356])
 })
 
+it('leaves letters that cannot be fetched to the page, not to a font of the device in their name', async () => {
+  const load = () => Promise.reject(new DOMException('A network error occurred.', 'NetworkError'))
+  const provider = createOpenFontResolver({ add() {}, load } as unknown as FontFaceSet)
+  const answer = await new OfficeFontResolver({ provider }).resolve({ ...request, family: 'Aptos', weight: 700 })
+  expect([answer.resolvedFamily, answer.source]).toEqual(['Carlito', undefined])
+})
+
 it('draws letters as wide as those of the font they stand in for', async () => {
   const registration = new BrowserFontRegistration()
   const widthsIn = async (family: string, characters: string, weight = 400) => {

@@ -82,7 +82,10 @@ async function installFurtherLetters(fontSet: FontFaceSet, Face: typeof FontFace
 
 function installFiles(fontSet: FontFaceSet, files: FontFiles, Face?: typeof FontFace): Promise<void> {
   let known = installed.get(fontSet)
-  if (!known) installed.set(fontSet, (known = new Map()))
+  if (!known) {
+    installed.set(fontSet, (known = new Map()))
+    if (fontSet === document.fonts) window.addEventListener('online', () => renewFailedFaces(fontSet))
+  }
   let done = known.get(files)
   if (!done) {
     done = files().then(({ openFontSlices }) => {
@@ -119,16 +122,43 @@ const OWN_EMOJI = ['Apple Color Emoji', 'Segoe UI Emoji', 'Noto Color Emoji']
   .map((name) => `local("${name}"), `)
   .join('')
 
-const faceOf = (
-  { family, weight, style, unicodeRange, url }: OpenFontSlice,
-  name = family,
-  Face: typeof FontFace = FontFace,
-): FontFace =>
-  new Face(name, `${family === 'Noto Color Emoji' ? OWN_EMOJI : ''}url(${JSON.stringify(url)})`, {
-    weight: String(weight),
-    style,
-    unicodeRange,
-  })
+function faceOf(slice: OpenFontSlice, name = slice.family, Face: typeof FontFace = FontFace): FontFace {
+  const { family, weight, style, unicodeRange, url } = slice
+  const source = `${family === 'Noto Color Emoji' ? OWN_EMOJI : ''}url(${JSON.stringify(url)})`
+  const face = new Face(name, source, { weight: String(weight), style, unicodeRange })
+  successors.set(face, () => faceOf(slice, name, Face))
+  return face
+}
+
+const successors = new WeakMap<FontFace, () => FontFace>()
+
+/** Browsers never ask again for a face that couldn't be fetched: once there is a connection, another takes its place. */
+function renewFailedFaces(fontSet: FontFaceSet): void {
+  for (const face of fontSet) {
+    const successor = face.status === 'error' && successors.get(face)
+    if (!successor) continue
+    fontSet.delete(face)
+    fontSet.add(successor())
+  }
+}
+
+/**
+ * Loads the bold and slanted Latin letters of the open fonts that the page draws with, one file after the other, so that
+ * they are there without a connection, too.
+ */
+export async function fetchStylesAhead(fontSet: FontFaceSet = document.fonts): Promise<void> {
+  const faces = [...fontSet].filter((face) => successors.has(face) && face.unicodeRange.startsWith('U+0-'))
+  const drawn = new Set(faces.filter(({ status }) => status === 'loaded').map(({ family }) => family))
+  for (const face of faces) {
+    if (face.status !== 'unloaded' || !/^[47]00$/.test(face.weight) || !drawn.has(face.family)) continue
+    if (!navigator.onLine) return
+    try {
+      await face.load()
+    } catch {
+      return
+    }
+  }
+}
 
 /** Merged fonts can have megabytes; the last ones serve the other texts of the same export. */
 const FONTS_KEPT = 8
@@ -167,7 +197,11 @@ export function createOpenFontResolver(fontSet: FontFaceSet = document.fonts): F
     const characters = request.characters || ' '
     if (!standIn && request.purpose !== 'export') {
       await installFiles(fontSet, files)
-      await fontSet.load(`${first.style} ${first.weight} 16px ${JSON.stringify(first.family)}`, characters)
+      // Without a connection the page draws the letters by what it has. A font of the device in the name of this family
+      // would take those of its other styles, too.
+      await fontSet
+        .load(`${first.style} ${first.weight} 16px ${JSON.stringify(first.family)}`, characters)
+        .catch(() => {})
       throwIfFontResolutionAborted(request)
       return { ...found, ...coverage }
     }
@@ -240,7 +274,8 @@ function slicesWith(slices: readonly OpenFontSlice[], characters: string): reado
 }
 
 async function loadSlice({ url }: OpenFontSlice): Promise<Uint8Array> {
-  const response = await fetch(url)
+  // What the page has drawn with is there without a connection, too, and its address changes with it.
+  const response = await fetch(url, { cache: 'force-cache' })
   if (!response.ok) throw new Error(`Unable to load a font: HTTP ${response.status}.`)
   return woffToSfnt(new Uint8Array(await response.arrayBuffer()))
 }
