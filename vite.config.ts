@@ -6,13 +6,14 @@ import { kernels } from './tools/kernels.ts'
 import { pdfData } from './tools/pdf-data.ts'
 import { releasedLayers } from './tools/released-layers.ts'
 import { root } from './tools/root.mjs'
+import { wholeOverlays } from './tools/whole-overlays.ts'
 
 export const alias = { '@': join(root, 'src') }
 
 export default defineConfig({
   base: './',
   resolve: { alias },
-  plugins: [vue(), kernels(), pdfData(), contentSecurity(), releasedLayers()],
+  plugins: [vue(), kernels(), pdfData(), contentSecurity(), releasedLayers(), wholeOverlays()],
   worker: {
     format: 'es',
     plugins: () => [vue(), kernels({ emit: false }), pdfData({ emit: false })],

@@ -107,6 +107,20 @@ test('a Word document becomes a PDF file with its fonts', async ({ openPage }) =
   expect(fonts.some((font) => /\/BaseFont \/\w+\+/.test(font) && font.includes('/ToUnicode'))).toBe(true)
 })
 
+test('whoever has a Word document open gets the rest of the editor without a connection', async ({ openPage }) => {
+  const fetched: string[] = []
+  const before = async (page: Page) => void page.on('requestfinished', (request) => fetched.push(request.url()))
+  const page = await openPage({ locale: 'en', before })
+  await openDocument(page, createPackage({ body: body('The quay was busy.') }))
+  for (const part of ['EquationTab', 'UiSmartArtThumbnail', 'render-pages']) {
+    await expect.poll(() => fetched.some((url) => url.includes(part))).toBe(true)
+  }
+  await page.context().setOffline(true)
+  await page.getByRole('tab', { name: 'Insert', exact: true }).click()
+  await page.getByRole('button', { name: 'Insert a SmartArt diagram' }).click()
+  await page.getByRole('option').first().waitFor()
+})
+
 test('text takes its footnote along into another document', async ({ openPage }) => {
   const page = await openPage({ locale: 'en' })
   const text = `<w:footnotes xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:footnote w:id="2">${body('So they say.')}</w:footnote></w:footnotes>`

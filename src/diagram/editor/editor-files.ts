@@ -1,4 +1,5 @@
 import type { FontResolver } from '@/text/fonts'
+import { fetchedAhead } from '@/ui/base'
 import { type DocumentFiles, useDocumentFiles } from '@/ui/document'
 import { exportVsdxPageImage, resolveVsdxPageImageExportPage } from '../render'
 import { exportVsdxSession } from '../session'
@@ -10,6 +11,8 @@ export type ExportFormat = (typeof EXPORT_FORMATS)[number]
 export type EditorFiles = DocumentFiles<ExportFormat>
 
 const ENDING = /\.(?:vsdx|vsdm|vstx|vstm|vssx|vssm)$/i
+
+const loadDrawingPdf = fetchedAhead(() => import('./output/drawing-pdf'))
 
 export interface EditorFilesOptions {
   readonly drawing: DrawingBinding
@@ -47,7 +50,7 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
       if (!session) throw new Error('VSDX editor has no open document')
       const abort = signal ? { signal } : {}
       if (format === 'pdf') {
-        const { exportDrawingAsPdf } = await import('./output/drawing-pdf')
+        const { exportDrawingAsPdf } = await loadDrawingPdf()
         const fontResolver = options.fontResolver()
         return exportDrawingAsPdf(session.peekPages(), {
           title: files.baseName(),

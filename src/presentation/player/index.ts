@@ -1,5 +1,7 @@
+import { fetchedAhead } from '@/ui/base'
+
 /** The show is a page of its own: it loads when somebody presents. */
-export const loadPresentationPlayer = () => import('./PresentationPlayer.vue')
+export const loadPresentationPlayer = fetchedAhead(() => import('./PresentationPlayer.vue'))
 
 export { offersPresenterView, type PresentationHost } from './audience'
 export { effectNameOf } from './effects'

@@ -1,10 +1,38 @@
-import { type Component, defineAsyncComponent, type FunctionalComponent, h, ref } from 'vue'
+import { type Component, defineAsyncComponent, type FunctionalComponent, h, onScopeDispose, ref } from 'vue'
 
 type Loaded<Part extends Component> = Part | { readonly default: Part }
 
 /** Devices don't notice every line that fails: how long to wait before trying it again, in milliseconds. */
 const FIRST_PAUSE = 3000
 const LONGEST_PAUSE = 60_000
+
+/** Each fetches the code of a part that may not be on the device yet. */
+const notFetched = new Set<() => Promise<unknown>>()
+
+/**
+ * Fetches what hasn't been drawn yet, one part after another while the page has nothing else to do, so that it is there
+ * without a connection, too. What fails is left to the next call, and to its drawing.
+ */
+export async function fetchPartsAhead(idle: () => Promise<unknown>): Promise<void> {
+  // Parts bring further ones, which come at the end.
+  for (const fetch of notFetched) {
+    await idle()
+    try {
+      await fetch()
+      notFetched.delete(fetch)
+    } catch {
+      // It stays in the list.
+    }
+  }
+}
+
+/** Gives `load` back, and lets what it loads be fetched ahead. */
+export function fetchedAhead<Load extends () => Promise<unknown>>(load: Load): Load {
+  notFetched.add(load)
+  // What a component loads goes with it.
+  onScopeDispose(() => notFetched.delete(load), true)
+  return load
+}
 
 /**
  * A component whose code is loaded when it is first drawn. What couldn't be fetched without a connection is fetched
@@ -15,6 +43,7 @@ export function lazyPart<Part extends Component>(
   load: () => Promise<Loaded<Part>>,
   fetchAgain: () => Promise<unknown> = load,
 ): Part {
+  fetchedAhead(fetchAgain)
   const attempt = ref(0)
   const Loading = defineAsyncComponent(async () => {
     try {

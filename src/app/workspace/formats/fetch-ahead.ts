@@ -1,5 +1,6 @@
 import { fetchSavedPackageCheck, type KernelAssetName, loadKernel, loadKernelBesideScript } from '@/core/kernels'
-import { loadIcons } from '@/ui/base'
+import { fetchStylesAhead } from '@/text/fonts/view'
+import { fetchPartsAhead, loadIcons } from '@/ui/base'
 import { loadDialogFrame } from '@/ui/controls'
 import { type LoaderKey, loaderKeyOf } from './format-loaders'
 import type { AppFormat } from './format-table'
@@ -53,6 +54,21 @@ export async function fetchEditorsAhead(workspace: Workspace): Promise<void> {
       loadDialogFrame(),
     ])
   }
+}
+
+/** In milliseconds. The document itself goes first. */
+const PAUSE = 2000
+
+/**
+ * Fetches what open editors have shown nothing of yet, as tabs of their ribbons, dialogs and bold letters, so that people can go on
+ * when the connection is gone. The phone apps have everything on the device.
+ */
+export async function fetchEditorPartsAhead({ platform }: Workspace): Promise<void> {
+  if (platform.session || platform.mobile || savesData()) return
+  await new Promise((resolve) => setTimeout(resolve, PAUSE))
+  await fetchPartsAhead(idle)
+  await idle()
+  await fetchStylesAhead()
 }
 
 function savesData(): boolean {

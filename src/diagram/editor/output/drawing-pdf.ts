@@ -1,5 +1,6 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import type { FontResolver } from '@/text/fonts'
+import { fetchedAhead } from '@/ui/base'
 import type { ExportOptions } from '@/ui/document'
 import { boxOf, type VsdxPage, withMembers } from '../../model'
 import { drawPages } from './drawn-pages'
@@ -8,6 +9,8 @@ export interface DrawingPdfOptions extends ExportOptions {
   readonly title: string
   readonly fontResolver?: FontResolver
 }
+
+const loadPagePdf = fetchedAhead(() => import('@/graphics/page-pdf/view'))
 
 const placeOf = (pageId: number) => `drawing-page-${pageId}`
 
@@ -33,7 +36,7 @@ export async function exportDrawingAsPdf(
   { fontResolver, ...options }: DrawingPdfOptions,
 ): Promise<Blob> {
   const [{ exportPages }, { createOfficeFontResolver }] = await Promise.all([
-    import('@/graphics/page-pdf/view'),
+    loadPagePdf(),
     import('@/text/fonts/view'),
   ])
   throwIfEditorTaskAborted(options.signal)

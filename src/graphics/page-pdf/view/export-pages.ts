@@ -1,8 +1,11 @@
+import { fetchedAhead } from '@/ui/base'
 import type { PagePlan, PlanPage } from '../plan'
 import type { PdfExportOptions, PdfExportResult } from '../write/render-pages'
 import { type CaptureOptions, capturePages, type PageSource } from './capture-pages'
 import { drawTextAsImage } from './draw-text'
 import { createPicturePacker, packPictures } from './packed-pictures'
+
+const loadWriter = fetchedAhead(() => import('../write/render-pages'))
 
 /** Reading a page takes about so much of the time that it costs in all. */
 const READING = 0.7
@@ -23,7 +26,7 @@ export async function exportPages(
   pages: readonly HTMLElement[] | PageSource,
   { onPage, finish, ...options }: PagesExportOptions,
 ): Promise<PdfExportResult> {
-  const { renderPagesToPdf } = await import('../write/render-pages')
+  const { renderPagesToPdf } = await loadWriter()
   let toldAt = -Infinity
   const tell = (from: number, share: number) => (done: number, all: number) => {
     // What shows it is drawn anew each time, which takes as long as a page.

@@ -1,6 +1,7 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import type { PdfExportResult } from '@/graphics/page-pdf'
 import type { FontResolver } from '@/text/fonts'
+import { fetchedAhead } from '@/ui/base'
 import type { ExportOptions } from '@/ui/document'
 import { type PptxDocument, slideTitle } from '../../model'
 import type { PartCache } from '../../render'
@@ -12,6 +13,7 @@ export interface SlidesPdfOptions extends ExportOptions {
 }
 
 const AT_ONCE = 4
+const loadPagePdf = fetchedAhead(() => import('@/graphics/page-pdf/view'))
 
 /** A page for each slide, with text that can be searched, and titles as bookmarks. */
 export async function exportSlidesAsPdf(
@@ -20,7 +22,7 @@ export async function exportSlidesAsPdf(
   { fontResolver, ...options }: SlidesPdfOptions,
 ): Promise<PdfExportResult> {
   const [{ exportPages }, { createOfficeFontResolver }] = await Promise.all([
-    import('@/graphics/page-pdf/view'),
+    loadPagePdf(),
     import('@/text/fonts/view'),
   ])
   throwIfEditorTaskAborted(options.signal)

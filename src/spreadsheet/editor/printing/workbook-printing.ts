@@ -1,6 +1,7 @@
 import { shallowRef, type ShallowRef } from 'vue'
 import type { PageSource, TextCopy } from '@/graphics/page-pdf/view'
 import type { FontResolver } from '@/text/fonts'
+import { fetchedAhead } from '@/ui/base'
 import type { ExportOptions } from '@/ui/document'
 import type { ChartRecord } from '../../session'
 import type { GridView } from '../grid/grid-view'
@@ -11,6 +12,7 @@ import type { DistinctCells } from './repeated-cells'
 /** More would keep the page busy for minutes. Paper needs all pages at once, a file a few at a time. */
 const MOST_PAGES = { paper: 400, file: 2000 }
 
+const loadPagePdf = fetchedAhead(() => import('@/graphics/page-pdf/view'))
 /** What draws the pages of a job. */
 export const loadPrintLayer = () => import('./PrintLayer.vue')
 
@@ -93,7 +95,7 @@ export function useWorkbookPrinting(
 
   async function writeFile(pages: PageSource, options: ExportOptions): Promise<Blob> {
     const [{ exportPages }, { createOfficeFontResolver }] = await Promise.all([
-      import('@/graphics/page-pdf/view'),
+      loadPagePdf(),
       import('@/text/fonts/view'),
     ])
     const fonts = { fontResolver: createOfficeFontResolver(fontResolver()) }

@@ -1,6 +1,7 @@
 import { shallowRef, type ShallowRef } from 'vue'
 import type { PagePlan, PdfBookmark, PdfExportOptions, PdfExportResult } from '@/graphics/page-pdf'
 import type { PageSource } from '@/graphics/page-pdf/view'
+import { fetchedAhead } from '@/ui/base'
 import type { ExportOptions } from '@/ui/document'
 import { WordPrintCanvas } from '@/word/canvas'
 import { collectBookmarkTargets, type WordComment, type WordDocument, WordEditorError } from '@/word/model'
@@ -18,6 +19,9 @@ export interface PageJob {
   use(pages: PageSource, comments?: PrintedComments): Promise<void>
   fail(reason: unknown): void
 }
+
+/** Makes files of them. */
+const loadPagePdf = fetchedAhead(() => import('@/graphics/page-pdf/view'))
 
 /** What draws the pages of a job, whole: without a connection, a part that is missing would never be ready. */
 export const loadPrintLayer = async () => (await Promise.all([import('./DocxPrintLayer.vue'), WordPrintCanvas()]))[0]
@@ -111,7 +115,7 @@ export function useDocxPrinting(
     comments: PrintedComments | undefined,
     options: PagePdfOptions,
   ): Promise<PdfExportResult> {
-    const { capturePages, exportPages } = await import('@/graphics/page-pdf/view')
+    const { capturePages, exportPages } = await loadPagePdf()
     const { signal } = options
     const { placeOf, readPage } = createBlockPlaces(comments)
     const drawn = comments ? await pages.draw(0, pages.count) : []
