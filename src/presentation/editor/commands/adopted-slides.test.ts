@@ -478,6 +478,18 @@ test('a title page gets the layout for title pages, also where that doesn’t sa
   expect(target.peekDocument().slides[1]!.layoutId).toBe(id)
 })
 
+test('a title page on which somebody has put a table gets no lines of title pages through it', () => {
+  const [source, target] = [session(), session()]
+  const { id: slideId, layoutId } = source.peekDocument().slides[0]!
+  applyEditorActions(source, [{ type: 'addTable', slideId, values: [['Ships', '12']] }])
+  const found = source.peekDocument()
+  const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', target, 1)
+  applyEditorActions(target, actions)
+  const { slides, layouts } = target.peekDocument()
+  expect(layouts!.find(({ id }) => id === layoutId)!.type).toBe('title')
+  expect(slides[1]!.layoutId).not.toBe(layoutId)
+})
+
 test('a title page that brings its own dark picture has a light title, wherever that stands here', () => {
   const [source, target] = [session(), session()]
   const { layoutId, id: slideId, elements } = source.peekDocument().slides[0]!

@@ -169,17 +169,23 @@ function selfContained(
 const isTitlePage = ({ type = 'cust', elements }: Pick<PptxLayout, 'type' | 'elements'>) =>
   type === 'title' || (type === 'cust' && elements.some(({ placeholder }) => placeholder?.type === 'ctrTitle'))
 
+/** Some people begin on a title page and put a table there: lines that others draw across theirs would run through it. */
+const hasData = ({ elements }: PptxSlide) => elements.some(({ type }) => /^(?:table|chart|diagram)$/.test(type))
+
 /**
  * The layout that does the same here as the slide's did, else the one that most slides have, if that has room for what the
  * slide says. It is of the master that the slide before has.
  */
 function layoutFor(
-  { layoutName, layoutType, elements }: PptxForeignSlide,
+  slide: PptxForeignSlide,
   { layouts: all = [], slides }: Pick<PptxDocument, 'layouts' | 'slides'>,
   before: PptxSlide | undefined,
 ): PptxLayout | undefined {
+  const { layoutName, layoutType, elements } = slide
   const master = all.find(({ id }) => id === before?.layoutId)?.masterId
-  const layouts = master === undefined ? all : all.filter(({ masterId }) => masterId === master)
+  const known = master === undefined ? all : all.filter(({ masterId }) => masterId === master)
+  const ordinary = hasData(slide) ? known.filter((layout) => !isTitlePage(layout)) : known
+  const layouts = ordinary.length > 0 ? ordinary : known
   const count = (layout: PptxLayout) => slides.filter(({ layoutId }) => layoutId === layout.id).length
   const usual = layouts.filter((layout) => !isTitlePage(layout)).toSorted((one, other) => count(other) - count(one))
   const same = usual.filter(({ type }) => type !== undefined && type === layoutType)
