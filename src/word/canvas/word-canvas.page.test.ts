@@ -1124,17 +1124,20 @@ test('what is typed after a double click beside a short line stays in that line'
   await expect.poll(texts).toEqual(['Ones', 'Two'])
 })
 
-test('a double click on the blank between two words means the word before it', async () => {
-  const { host, texts } = await mountCanvas(paragraphs('Old harbour'))
+test.each([
+  ['on the blank between two words means the word before it', 'Old harbour', 3, 1, 'New harbour'],
+  ['on the second half of a lone dash means the dash', '–', 0, 6, 'New'],
+])('a double click %s', async (_, text, offset, x, typed) => {
+  const { host, texts } = await mountCanvas(paragraphs(text))
   const line = host.querySelector('[data-word-block-id="p0"]')!
-  const letters = page.getByText('Old harbour').element().firstChild!
-  const blank = document.createRange()
-  blank.setStart(letters, 3)
-  blank.setEnd(letters, 4)
-  const [{ left, top, height }, box] = [blank.getBoundingClientRect(), line.getBoundingClientRect()]
-  await userEvent.dblClick(line, { position: { x: left + 1 - box.left, y: top + height / 2 - box.top } })
+  const letters = page.getByText(text).element().firstChild!
+  const pressed = document.createRange()
+  pressed.setStart(letters, offset)
+  pressed.setEnd(letters, offset + 1)
+  const [{ left, top, height }, box] = [pressed.getBoundingClientRect(), line.getBoundingClientRect()]
+  await userEvent.dblClick(line, { position: { x: left + x - box.left, y: top + height / 2 - box.top } })
   await userEvent.keyboard('New')
-  await expect.poll(texts).toEqual(['New harbour'])
+  await expect.poll(texts).toEqual([typed])
 })
 
 test('a click below the text of a column leads to its end, however long the others are', async () => {
