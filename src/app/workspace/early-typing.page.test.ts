@@ -24,6 +24,27 @@ test.each([
   page.remove()
 })
 
+test.each([
+  ['new document', keepEarlyTyping],
+  ['file', keepEarlyText],
+])('what is typed for a %s goes there, though the menu gives the keyboard back to another one', async (_, keep) => {
+  const page = document.body.appendChild(document.createElement('div'))
+  page.innerHTML = '<button>New</button><div data-document-id="old"><textarea>Old</textarea></div>'
+  page.querySelector('button')!.focus()
+  keep(() => true)
+  await userEvent.keyboard('T')
+  const old = page.querySelector('textarea')!
+  old.focus()
+  await userEvent.keyboard('ea')
+  const surface = page.appendChild(document.createElement('div'))
+  surface.dataset.documentId = 'new'
+  surface.dataset.format = 'docx'
+  const text = surface.appendChild(document.createElement('textarea'))
+  text.focus()
+  await vi.waitFor(() => expect([text.value, old.value]).toEqual(['Tea', 'Old']))
+  page.remove()
+})
+
 test('keys in a sheet that lies over a new document are for the sheet', async () => {
   const page = document.body.appendChild(document.createElement('div'))
   const giveUp = keepEarlyTyping(() => true)

@@ -21,6 +21,7 @@ const LONGEST = 60_000
  */
 export function keepEarlyTyping(isOpening: () => boolean): () => void {
   const openBefore = new Set(document.querySelectorAll(SURFACE))
+  const opened = () => [...document.querySelectorAll(SURFACE)].find((surface) => !openBefore.has(surface))
   const listening = new AbortController()
   let release: ReturnType<typeof holdKeys> | undefined = holdKeys(LONGEST)
   let giveBack: (() => void) | undefined
@@ -33,7 +34,8 @@ export function keepEarlyTyping(isOpening: () => boolean): () => void {
   const onFocus = ({ target }: FocusEvent) => {
     const surface = target instanceof Element && target.matches(TEXT_TARGET) && target.closest(SURFACE)
     if (!surface) return
-    if (openBefore.has(surface)) return pause()
+    // A menu that closes gives the keyboard back to the document behind it. Only who has left the new one means that.
+    if (openBefore.has(surface)) return opened()?.checkVisibility() === false ? pause() : undefined
     listening.abort()
     release?.()
     giveBack?.()
@@ -46,8 +48,8 @@ export function keepEarlyTyping(isOpening: () => boolean): () => void {
   }
   // Nobody else lets keys wait if they come as far as the document.
   const onKey = (event: KeyboardEvent) => {
-    const opened = [...document.querySelectorAll(SURFACE)].find((surface) => !openBefore.has(surface))
-    const isComing = opened ? opened.checkVisibility() && !opened.querySelector(FAILED) : isOpening()
+    const surface = opened()
+    const isComing = surface ? surface.checkVisibility() && !surface.querySelector(FAILED) : isOpening()
     if (!isComing || document.activeElement?.matches(TAKING)) return
     release = holdKeys(LONGEST)
     giveBack?.()
@@ -141,6 +143,13 @@ export function keepEarlyText(isOpening: () => boolean): () => void {
     }
     release()
   }
+  const onFocus = () => {
+    const { activeElement } = document
+    const surface = activeElement?.closest(SURFACE)
+    // What closes gives the keyboard back to the document behind it, where nobody means to write.
+    if (left && surface && openBefore.has(surface) && !opened()) left = activeElement
+    giveKept()
+  }
   const onPress = () => {
     left = null
     const surface = opened()
@@ -182,7 +191,7 @@ export function keepEarlyText(isOpening: () => boolean): () => void {
     if (pasted) kept.push(pasted)
   }
   const options = { capture: true, signal: listening.signal }
-  window.addEventListener('focusin', giveKept, options)
+  window.addEventListener('focusin', onFocus, options)
   window.addEventListener('pointerdown', onPress, options)
   window.addEventListener('keydown', onKeyUndecided, options)
   window.addEventListener('paste', onPaste, options)
