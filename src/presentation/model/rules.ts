@@ -16,6 +16,22 @@ export function fittingActions(slideId: string, { id, autoFit }: PptxTextElement
   return autoFit?.type === 'normal' ? [{ type: 'autoFitTextToBox', ...target }] : []
 }
 
+/** The same for texts that get other sizes. Boxes keep a height that is given to them. */
+export function fittingSizes(
+  slideId: string,
+  elements: readonly PptxElement[],
+  sizes: ReadonlyMap<string, { readonly width?: number; readonly height?: number }>,
+): readonly EditorAction[] {
+  return elements.flatMap((element) => {
+    if (element.type !== 'text' || element.paragraphs.every(({ runs }) => runs.length === 0)) return []
+    const { width = element.width, height = element.height } = sizes.get(element.id) ?? {}
+    const isHigher = height !== element.height
+    const isOther =
+      element.autoFit?.type === 'shape' ? !isHigher && width !== element.width : isHigher || width !== element.width
+    return isOther ? fittingActions(slideId, element) : []
+  })
+}
+
 /**
  * By how many percent lines stand closer when letters shrink to `fontScale` percent. Lines of a fixed height shrink with
  * their letters: smaller letters alone would gain no room.

@@ -70,7 +70,7 @@ function takesSameRoom(
 ): boolean {
   const was = findElement(before, slide.id, element.id)
   if (was?.type !== 'text' || was === element || !isEqual(was.autoFit, element.autoFit)) return false
-  if (was.width !== element.width || was.height !== element.height) return false
+  if (was.width !== element.width || onSlide(was, before).height !== onSlide(element, before).height) return false
   const then = measure(before, slide, was)?.shownHeight
   return then !== undefined && Math.abs(then - shownHeight) < 0.5
 }

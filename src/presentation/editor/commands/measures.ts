@@ -1,5 +1,5 @@
 import { commonLength, frameOf, outerBox, selectionBounds } from '@/graphics/shapes'
-import type { EditorAction, PptxElement } from '../../model'
+import { type EditorAction, fittingSizes, type PptxElement } from '../../model'
 import { groupOf } from '../deck-selection'
 
 /** Place, size and turn of what is selected, as numbers that can be typed. Lengths are in pixels. */
@@ -35,14 +35,18 @@ export function measureActions(
 ): EditorAction[] {
   const isSize = measure === 'width' || measure === 'height'
   const wanted = isSize ? Math.max(1, value) : value
-  return measured(elements).map(({ members, ...frame }): EditorAction => {
+  return measured(elements).flatMap(({ members, ...frame }): EditorAction | EditorAction[] => {
     const elementIds = members.map(({ id }) => id)
     const factor = wanted / Math.max(1, frame[measure])
     const keepsRatio = members.some(({ locks }) => locks?.noChangeAspect)
     const other = measure === 'width' ? 'height' : 'width'
     if (members.length === 1) {
       const box = { [measure]: wanted, ...(isSize && keepsRatio && { [other]: frame[other] * factor }) }
-      return { type: 'updateElementGeometry', slideId, elements: [{ elementId: elementIds[0]!, ...box }] }
+      const elementId = elementIds[0]!
+      return [
+        { type: 'updateElementGeometry', slideId, elements: [{ elementId, ...box }] },
+        ...fittingSizes(slideId, members, new Map([[elementId, box]])),
+      ]
     }
     const target = { slideId, elementIds }
     const by = wanted - frame[measure]

@@ -26,6 +26,8 @@ import {
 } from '@/ui/canvas'
 import {
   type EditorAction,
+  fittingActions,
+  fittingSizes,
   followingConnectors,
   isConnector,
   type PptxDiagramElement,
@@ -306,10 +308,23 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
           shift(undefined)
           deck.run([{ type: 'duplicateElements', ...target, offsetX: dx, offsetY: dy }])
           selection.select(selection.slide.value!.elements.filter(({ id }) => !before.has(id)).map(({ id }) => id))
-        } else deck.run([{ type: 'nudgeSelection', ...target, dx, dy }])
+        } else deck.run([{ type: 'nudgeSelection', ...target, dx, dy }, ...fitsAtEdge(moving, dy)])
       },
       click,
     })
+  }
+
+  /** Texts that shrink to what the slide shows of their boxes. */
+  function fitsAtEdge(moving: ReadonlySet<string>, dy: number): readonly EditorAction[] {
+    const isBeyond = (top: number, height: number) => top < 0 || top + height > size().height
+    return selection.slide.value!.elements.flatMap((one) =>
+      moving.has(one.id) &&
+      one.type === 'text' &&
+      one.autoFit?.type === 'normal' &&
+      (isBeyond(one.y, one.height) || isBeyond(one.y + dy, one.height))
+        ? fittingActions(slideId(), one)
+        : [],
+    )
   }
 
   function writeFrames() {
@@ -327,7 +342,8 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
       const rowHeights = rows?.map(({ height }) => Math.max(1, height))
       return rowHeights ? [{ type: 'updateTableLayout', slideId: slideId(), elementId, rowHeights }] : []
     })
-    deck.run([...layouts, { type: 'updateElementGeometry', slideId: slideId(), elements }])
+    const fits = fittingSizes(slideId(), selection.slide.value!.elements, changed)
+    deck.run([...layouts, { type: 'updateElementGeometry', slideId: slideId(), elements }, ...fits])
   }
 
   /** Text makes rows higher than their records say. */

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { Deck } from '@/kernels/pptx/kernel.fixture'
+import { openDeck } from '../editor.fixture'
+
+test('a text that shrinks to fit its box does so when this gets narrower, and grows with it again', async () => {
+  const deck = Deck.create()
+  const text = 'Lights at the stop by the old dairy, and a ticket that the machine at the station sells'
+  deck.run({ type: 'addTextBox', slideId: '256', text, x: 100, y: 100, width: 600, height: 140 })
+  const elementIds = [deck.element('text').id]
+  deck.run({ type: 'updateTextStyle', slideId: '256', elementIds, fontSize: 24 })
+  deck.run({ type: 'updateTextBoxFormat', slideId: '256', elementIds, autoFit: { type: 'normal' } })
+  const stage = await openDeck(deck)
+  await stage.getByText('Lights').last().click({ force: true })
+  const node = (selector: string) => stage.element().querySelector(selector)!.getBoundingClientRect()
+  const letters = () => parseFloat(getComputedStyle(stage.getByText('Lights').last().element()).fontSize)
+  async function pull(by: number) {
+    const [handle, frame] = [node('[data-editor-resize-handle="e"]'), stage.element().getBoundingClientRect()]
+    const from = { x: handle.x + handle.width / 2 - frame.x, y: handle.y + handle.height / 2 - frame.y }
+    const targetPosition = { x: from.x + by, y: from.y }
+    await userEvent.dragAndDrop(stage, stage, { sourcePosition: from, targetPosition })
+  }
+  const before = letters()
+  await pull(-200)
+  await expect.poll(letters).toBeLessThan(before)
+  await pull(200)
+  await expect.poll(letters).toBe(before)
+})
