@@ -332,7 +332,7 @@ function deleteControl(edit: DocumentEdit, id: string): void {
   if (control.inlineNodeId !== undefined) {
     const { node, paragraph, offset } = findNode(edit, control.inlineNodeId, 'Content control', 'inlineGroup')
     const length = inlineLength(node.children)
-    if (length > 0) edit.deleteInlines(paragraph.id, offset, offset + length)
+    if (length > 0) edit.deleteInlines(paragraph.id, offset, offset + length, id)
     if (!edit.isTracked) {
       const left = findLeft(edit, control.inlineNodeId)
       if (left) replaceNode(edit, left, [])

@@ -46,6 +46,7 @@ import {
 import type { MarkerNode } from '../read/inline'
 import {
   type ChangeAuthor,
+  type ControlGoes,
   deleteNodeTracked,
   deleteTracked,
   formatTracked,
@@ -509,15 +510,20 @@ export class DocumentEdit {
     this.select(blockId, from + text.length)
   }
 
-  /** Removes the content between two offsets of a paragraph, or marks it as deleted. */
-  deleteInlines(blockId: string, from: number, to: number): void {
+  /**
+   * Removes the content between two offsets of a paragraph, or marks it as deleted. Where that is all that a content control
+   * holds, the control stays to be filled anew, but for the one that is meant itself.
+   */
+  deleteInlines(blockId: string, from: number, to: number, controlId?: string): void {
     const paragraph = this.paragraph(blockId)
     const [start, end] = clampRange(paragraph, from, to)
     if (start === end) return
     this.changed = blockId
     this.shortened.add(blockId)
+    const goes: ControlGoes = (node, isOwnText) =>
+      (!isOwnText || node.contentControlId === controlId) && !this.staysEmpty(node)
     const children = this.isTracked
-      ? deleteTracked(paragraph.children, start, end, this.changeAuthor)
+      ? deleteTracked(paragraph.children, start, end, this.changeAuthor, goes)
       : removeRange(paragraph.children, start, end, (node) => this.staysEmpty(node))
     this.setContent(paragraph, children)
   }

@@ -4,6 +4,7 @@ import {
   childrenOf,
   fontsByScript,
   type FontSlots,
+  type GroupNode,
   type InlineNode,
   inlineNodeLength,
   isBoxSign,
@@ -204,7 +205,8 @@ function isMark(node: InlineNode): boolean {
   return node.type === 'inlineGroup' && node.contentControlId === undefined && node.children.length === 0
 }
 
-const isControl = (node: InlineNode) => node.type === 'inlineGroup' && node.contentControlId !== undefined
+export const isControl = (node: InlineNode): node is GroupNode =>
+  node.type === 'inlineGroup' && node.contentControlId !== undefined
 
 /**
  * Removes what lies in a range, containers that it empties too, but for those that are `kept`. A content control goes with

@@ -1,6 +1,7 @@
 import {
   childrenOf,
   type CommentAnchorNode,
+  type GroupNode,
   type InlineNode,
   inlineNodeLength,
   isDeletion,
@@ -9,7 +10,17 @@ import {
   type TextFormat,
   type WordRevision,
 } from '@/word/model'
-import { changeRange, formatOf, insertNodes, isSameFormat, removeRange, takesText, typeText } from '../edit/inline-edit'
+import {
+  changeRange,
+  formatOf,
+  insertNodes,
+  isControl,
+  isSameFormat,
+  removeRange,
+  takesText,
+  typeText,
+} from '../edit/inline-edit'
+import type { MarkerNode } from '../read/inline'
 
 type Nodes = readonly InlineNode[]
 type ChangeType = WordRevision['type']
@@ -107,11 +118,51 @@ function insertInto(nodes: Nodes, offset: number, inserted: Nodes): Nodes {
   return typed ?? insertNodes(nodes, offset, inserted)
 }
 
+/** Whether a content control goes with its text; `isOwnText` where nothing round it goes. */
+export type ControlGoes = (control: GroupNode, isOwnText: boolean) => boolean
+
 /** Marks what lies in a range as deleted. What the same person has inserted and nobody accepted yet just goes. */
-export function deleteTracked(nodes: Nodes, from: number, to: number, by: ChangeAuthor): InlineNode[] {
-  const withoutOwn = removeOwnInsertions(nodes, from, to, by)
+export function deleteTracked(
+  nodes: Nodes,
+  from: number,
+  to: number,
+  by: ChangeAuthor,
+  goes: ControlGoes = () => false,
+): InlineNode[] {
+  const withoutOwn = removeOwnInsertions(strikeControls(nodes, from, to, by, goes), from, to, by)
   const marked = changeRange(withoutOwn.nodes, from, withoutOwn.to, (node) => [revisionNode(by, 'delete', [node])])
   return joinDeletions(marked, by)
+}
+
+/** A mark that a content control comes or goes with its text. */
+export const isControlRange = ({ sourceType }: InlineNode): boolean => sourceType === 'controlRange'
+
+/** A change can't enclose a control: its beginning and its end are marked, each by a range round it. */
+function strikeControls(nodes: Nodes, from: number, to: number, by: ChangeAuthor, goes: ControlGoes): Nodes {
+  const range = (): [start: MarkerNode, end: MarkerNode] => {
+    const sourceId = by.nodeId()
+    const mark = { type: 'inlineGroup', children: [], sourceType: 'controlRange', sourceId } as const
+    return [
+      { ...mark, id: by.nodeId(), rangeElement: 'w:customXmlDelRangeStart', author: by.author, date: by.date },
+      { ...mark, id: by.nodeId(), rangeElement: 'w:customXmlDelRangeEnd' },
+    ]
+  }
+  let start = 0
+  return nodes.flatMap((node): Nodes => {
+    const [at, end] = [start, start + inlineNodeLength(node)]
+    start = end
+    const children = childrenOf(node)
+    if (!children || end === at || at >= to || end <= from || isOwn(node, by, 'insert')) return [node]
+    const inner = strikeControls(children, from - at, to - at, by, goes)
+    const isWhole = isControl(node) && from <= at && end <= to && !children.some(isControlRange)
+    if (!isWhole || !goes(node, from === at && end === to)) {
+      return [
+        inner.every((child, index) => child === children[index]) ? node : ({ ...node, children: inner } as InlineNode),
+      ]
+    }
+    const [[before, first], [last, after]] = [range(), range()]
+    return [before, { ...node, children: [first, ...inner, last] }, after]
+  })
 }
 
 /** Marks one node as deleted. What the same person has inserted just goes. */

@@ -45,7 +45,7 @@ import { richTextOf, richTextParagraph } from '../read/rich-text'
 import { markupOf, templateText } from '../read/section'
 import { headerBlock } from '../write/header-footer'
 import { richTextBlocks } from '../write/rich-text'
-import { withPreviousFormats } from './changes'
+import { isControlRange, withPreviousFormats } from './changes'
 import { type TablePart, withoutLooks, withPreviousSetup } from './properties'
 
 /** Whether a pending change is to be decided now. */
@@ -153,8 +153,6 @@ function decideMarkFormat(paragraph: ParagraphBlock, decision: Decision): Paragr
 
 const holds = (nodes: readonly InlineNode[], isWanted: (node: InlineNode) => boolean): boolean =>
   nodes.some((node) => isWanted(node) || holds(childrenOf(node) ?? [], isWanted))
-
-const isControlRange = ({ sourceType }: InlineNode) => sourceType === 'controlRange'
 
 /** A control that came or went with its text: the marks of that go with the last change, and so does an empty one. */
 function settleControls(nodes: readonly InlineNode[]): readonly InlineNode[] {

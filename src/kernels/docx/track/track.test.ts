@@ -677,6 +677,26 @@ test.each([
   expect(settled).toEqual(expected)
 })
 
+test.each<[name: string, make: Make, accepted: string]>([
+  ['with the words round it', (k) => ({ type: 'text.delete', range: range(k, 0, 1, 0, 6) }), 'af'],
+  ['by itself', (k) => ({ type: 'contentControl.delete', id: k.document.contentControls[0]!.id }), 'abef'],
+  ['only in its text', (k) => ({ type: 'text.delete', range: range(k, 0, 2, 0, 5) }), 'ab<w:sdt></w:sdt>ef'],
+])('a field that was deleted %s while changes are tracked', (_, make, accepted) => {
+  const field = `<w:sdt><w:sdtPr><w:text/></w:sdtPr><w:sdtContent>${plain('xyz')}</w:sdtContent></w:sdt>`
+  const tracked = openDocument(`<w:p>${plain('ab')}${field}${plain('ef')}</w:p>`)
+  run(tracked, make(tracked), { intents: [{ tracked: true }] })
+  const settled = (['revision.accept', 'revision.reject'] as const).map((type) => {
+    const kernel = new WordKernel()
+    kernel.open(tracked.save())
+    run(kernel, { type })
+    const [first = ''] = /<w:p\b.*?<\/w:p>/.exec(documentXml(kernel)) ?? []
+    return first.replaceAll(/<[^>]*>/g, (tag) => (/w:sdt>|customXml/.test(tag) ? tag : ''))
+  })
+  expect(settled).toEqual([accepted, 'ab<w:sdt>xyz</w:sdt>ef'])
+  run(tracked, { type: 'revision.accept' })
+  expect(tracked.document.contentControls).toHaveLength(accepted.includes('sdt') ? 1 : 0)
+})
+
 test('changes in text boxes are settled with the others, and go with their box', () => {
   const box = (content: string) =>
     `<w:p><w:r><w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="1" name="box"/><a:graphic><a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr txBox="1"/><wps:spPr/><wps:txbx><w:txbxContent>${content}</w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`
