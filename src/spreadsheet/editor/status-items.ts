@@ -1,5 +1,5 @@
 import type { TextIn } from '@/ui/base'
-import { computed, type ComputedRef } from 'vue'
+import { computed, onScopeDispose, watch, type ComputedRef } from 'vue'
 import { formatCellValue } from '@/text/numbers'
 import type { StatusBarItem } from '@/ui/shell'
 import { plainCellValue } from '../session'
@@ -8,12 +8,33 @@ import type { WorkbookBinding } from './workbook-binding'
 
 type Translate = (key: TextIn<'xlsx'>, parameters?: Readonly<Record<string, unknown>>) => string
 
+/** A refusal stands as long as a notice, at least, in milliseconds. */
+const READING = 6000
+
+/** Whoever goes on to other cells has done with what was refused, once there was time to read it. */
+function forgetRefusals({ message, sheet }: WorkbookBinding, selection: GridSelection): void {
+  let readAt = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const stay = () => {
+    clearTimeout(timer)
+    readAt = performance.now() + READING
+  }
+  const leave = () => {
+    clearTimeout(timer)
+    if (message.value) timer = setTimeout(() => (message.value = ''), readAt - performance.now())
+  }
+  watch(message, stay, { flush: 'sync' })
+  watch([() => sheet.value.id, () => selection.selection.value.range], leave)
+  onScopeDispose(() => clearTimeout(timer))
+}
+
 /** The status bar: what went wrong last, what is selected, and its figures. */
 export function useStatusItems(
   workbook: WorkbookBinding,
   selection: GridSelection,
   t: Translate,
 ): ComputedRef<readonly StatusBarItem[]> {
+  forgetRefusals(workbook, selection)
   /** Written as the active cell is, if that is one of the numbers. */
   const summary = computed((): StatusBarItem[] => {
     const { ranges, range } = selection.selection.value

@@ -311,6 +311,8 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     try {
       return applyOrThrow(actions, step)
     } catch (error) {
+      // The same may have to be said again.
+      message.value = ''
       message.value = describe(error)
       options.onError(asError(error))
       return undefined
