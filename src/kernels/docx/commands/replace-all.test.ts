@@ -9,6 +9,7 @@ const box = control('<w14:checkbox xmlns:w14="http://schemas.microsoft.com/offic
 const asking = (kind: string, text: string) =>
   control(`<w:showingPlcHdr/>${kind}`, words(text, '<w:color w:val="808080"/>'))
 const list = '<w:dropDownList><w:listItem w:displayText="Bus" w:value="1"/></w:dropDownList>'
+const chosen = control(list, words('Bus'))
 const line = (...content: string[]) => `<w:p>${content.join('')}</w:p>`
 
 const cases: [name: string, paragraph: string, query: string, replacement: string, expected: unknown[]][] = [
@@ -25,6 +26,13 @@ const cases: [name: string, paragraph: string, query: string, replacement: strin
   ['rewords a question', line(asking('<w:text/>', 'Your name')), 'name', 'town', ['Your town', 'Your town', true]],
   ['chooses', line(asking(list, 'Choose')), 'Choose', 'Bus', ['Bus', 'Bus', false]],
   ['asks a list otherwise', line(asking(list, 'Choose')), 'Choose', 'Take', ['Take', 'Take', true]],
+  [
+    'leaves a choice for which there is no other',
+    line(chosen, words(' or Bus')),
+    'bus',
+    'Tram',
+    ['Bus or Tram', 'Bus'],
+  ],
   [
     'fills in a text of several pieces',
     line(words('For '), control('<w:text/>', words('An'), words('n', '<w:b/>')), words('.')),

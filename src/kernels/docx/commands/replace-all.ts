@@ -13,6 +13,7 @@ import {
   tickedBy,
   isTypedIn,
   lettersIn,
+  listRefusing,
   OBJECT_CHARACTER,
   paragraphsOf,
   paragraphText,
@@ -140,7 +141,8 @@ function replaceAll(edit: DocumentEdit, { query, replacement, options, scope }: 
       }
       // A pattern's replacement may refer to what it has found.
       const text = options?.useRegExp ? withoutObjects(found.replace(single, replacement)) : replacement
-      places.push({ from: index, to: end, text })
+      const place = { from: index, to: end, text }
+      if (!listRefusing({ contentControls: edit.get('contentControls') }, paragraph, place)) places.push(place)
     }
     if (places.length === 0) continue
     const controls = controlsWithin({ contentControls: edit.get('contentControls') }, paragraph)

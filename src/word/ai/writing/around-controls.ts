@@ -6,6 +6,7 @@ import {
   controlsWithin,
   type DocxCommand,
   type HeldControl,
+  listRefusing,
   tickedBy,
   tracksChanges,
   type ParagraphBlock,
@@ -81,6 +82,13 @@ export function assertControlsStay(
       const text = options?.useRegExp ? found.replace(single, replacement) : replacement
       const changes = changesAroundControls(concerned, index, found, text)
       if (!changes) throw takenApart('text.replaceAll', paragraph, concerned)
+      const list = listRefusing(document, paragraph, { from: index, to: index + found.length, text })
+      if (list && !isFilled(list)) {
+        const offered = (list.choices ?? []).map((choice) => JSON.stringify(choice.text)).join(', ')
+        throw invalid(`text.replaceAll would change ${nameOf(list)}, which takes one of its choices: ${offered}.`, {
+          blockId: paragraph.id,
+        })
+      }
       for (const { control, old, next } of changes) {
         const isWhole = concerned.some((one) => one.control === control && one.end - one.start === old.length)
         if (!control?.choices || !control.importedShowingPlaceholder || !isWhole) continue

@@ -7,6 +7,7 @@ import {
   findMatches,
   type FindOptions,
   findParagraph,
+  listRefusing,
   lockedSpans,
   type TextRange,
   type WordDocument,
@@ -28,11 +29,18 @@ export interface DocxFind {
   replaceInBody(query: string, replacement: string): number
 }
 
+/** A choice stays where its list doesn't offer the other one. */
+function staysChosen(document: WordDocument, { blockId, start: from, end: to }: FindMatch, text: string): boolean {
+  const paragraph = findParagraph(document, blockId)
+  return paragraph !== undefined && listRefusing(document, paragraph, { from, to, text }) !== undefined
+}
+
 /** Lists are made of the text, and stay until they are updated. Locked text stays too. */
-const replaceable = (document: WordDocument, matches: readonly FindMatch[]) =>
-  matches.filter(({ blockId, start, end }) => {
+const replaceable = (document: WordDocument, matches: readonly FindMatch[], replacement: string) =>
+  matches.filter((match) => {
+    const { blockId, start, end } = match
     const paragraph = findParagraph(document, blockId)
-    if (!paragraph || paragraph.generatedList) return false
+    if (!paragraph || paragraph.generatedList || staysChosen(document, match, replacement)) return false
     return !lockedSpans(document.contentControls, paragraph).some((span) => start < span.end && end > span.start)
   })
 
@@ -127,7 +135,7 @@ export function useDocxFind(
     const isTracked = editor.trackingEnabled.value
     const { id: actorId, name: actorName } = editor.reviewUser.value
     const commands = texts.flatMap((text): readonly DocxCommand[] => {
-      const found = replaceable(text.document, chosen(text.document))
+      const found = replaceable(text.document, chosen(text.document), replacement)
       const inner = replaceBeside(anchoredTexts(text.document), chosen, replacement)
       places.push(...found.map(({ id }) => id), ...inner.places)
       const edits = [...found.toReversed().map((match) => replacingMatch(match, replacement)), ...inner.commands]
@@ -148,7 +156,7 @@ export function useDocxFind(
 
   function replaceAll(query: string, replacement: string, texts: readonly TextBeside[]) {
     const { document } = editor.snapshot.value
-    const { length } = replaceable(document, editor.controller.findMatches(query, {}).matches)
+    const { length } = replaceable(document, editor.controller.findMatches(query, {}).matches, replacement)
     const beside = replaceBeside(texts, (one) => findMatches(one, query).matches, replacement)
     const body = length > 0 ? [replacing(query, replacement, {})] : []
     return apply([...body, ...beside.commands], length + new Set(beside.places).size)
@@ -184,7 +192,10 @@ export function useDocxFind(
       activeId.value = id
     },
     replaceOne(match, replacement) {
-      if (!match.inside) return apply([replacingMatch(match, replacement)], 1)
+      if (!match.inside) {
+        const count = staysChosen(editor.snapshot.value.document, match, replacement) ? 0 : 1
+        return apply([replacingMatch(match, replacement)], count)
+      }
       const isMeant = ({ id }: FindMatch) => id === match.id
       const chosen = (one: WordDocument) => findMatches(one, match.text, { matchCase: true }).matches.filter(isMeant)
       const { commands, places } = replaceBeside(textsBeside(), chosen, replacement)

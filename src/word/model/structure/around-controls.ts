@@ -2,7 +2,7 @@ import type { ContentControl } from '../records/annotation'
 import type { ParagraphBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
 import { childrenOf, type InlineNode } from '../records/inline'
-import { inlineLength, inlineNodeLength } from '../text/text'
+import { inlineLength, inlineNodeLength, paragraphText } from '../text/text'
 
 /** A content control in the text of a paragraph, with the place of its content. */
 export interface HeldControl {
@@ -111,4 +111,27 @@ export function changesAroundControls(
       ]
     })
     .filter(({ old: before, next }) => next !== before)
+}
+
+/**
+ * The list that another text in a paragraph would give a choice that it doesn't offer. One that still asks may ask
+ * otherwise.
+ */
+export function listRefusing(
+  document: Pick<WordDocument, 'contentControls'>,
+  paragraph: ParagraphBlock,
+  { from, to, text }: { readonly from: number; readonly to: number; readonly text: string },
+): ContentControl | undefined {
+  const isList = ({ type, importedShowingPlaceholder: isAsking }: ContentControl) =>
+    type === 'dropDownList' && !isAsking
+  if (!document.contentControls.some(isList)) return undefined
+  const held = controlsWithin(document, paragraph).filter(({ start, end }) => start < to && end > from)
+  if (!held.some(({ control }) => isList(control))) return undefined
+  const before = paragraphText(paragraph)
+  return changesAroundControls(held, from, before.slice(from, to), text)?.find(({ control, start, old, next }) => {
+    const place = control && isList(control) && held.find((one) => one.control === control)
+    if (!place) return false
+    const value = before.slice(place.start, start) + next + before.slice(start + old.length, place.end)
+    return !control.choices?.some((choice) => choice.text === value)
+  })?.control
 }
