@@ -152,6 +152,29 @@ test('what is typed before it is decided on unsaved work waits for the answer, a
   page.remove()
 })
 
+test.each([
+  ['docx', 'Tea!'],
+  ['vsdx', '!'],
+])(
+  'what is pasted into the question about unsaved work (%s) is for the file only if that is a text',
+  async (format, text) => {
+    const page = document.body.appendChild(document.createElement('div'))
+    keepEarlyText(() => true)
+    page.innerHTML = `<div data-document-id="new" data-format="${format}"><i data-undecided></i><textarea></textarea></div>
+    <div data-ui-overlay="dialog"><div data-state="open"><button>Restore</button></div></div>`
+    const [field, restore] = [page.querySelector('textarea')!, page.querySelector('button')!]
+    restore.focus()
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', 'Tea')
+    restore.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    page.querySelector('i')!.remove()
+    field.focus()
+    await userEvent.keyboard('!')
+    await vi.waitFor(() => expect(field.value).toBe(text))
+    page.remove()
+  },
+)
+
 test('what is typed right after the answer comes behind what waited for it, however busy the page is', async () => {
   const page = document.body.appendChild(document.createElement('div'))
   keepEarlyText(() => true)

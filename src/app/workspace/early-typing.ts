@@ -84,9 +84,11 @@ const isSearch = (early: Early) =>
   early instanceof KeyboardEvent && (early.ctrlKey || early.metaKey) && /^[fh]$/i.test(early.key)
 const isBreak = (early: Early) => early instanceof KeyboardEvent && (early.key === 'Enter' || early.key === 'Tab')
 
+const isText = (format: string | undefined) => format === 'docx' || format === 'markdown' || format === 'text'
+
 /** What of the keys that were pressed while a file opened is meant for it, and changes nothing unseen. */
 function meantFor(format: string | undefined, keys: readonly Early[]): readonly Early[] {
-  if (format === 'docx' || format === 'markdown' || format === 'text') return keys
+  if (isText(format)) return keys
   const search = keys.findIndex(isSearch)
   if (search >= 0) return keys.slice(search)
   // Slides and drawings take letters only once something in them is chosen, but objects at any time.
@@ -159,8 +161,8 @@ export function keepEarlyText(isOpening: () => boolean): () => void {
   const onKeyUndecided = (event: KeyboardEvent) => {
     if (!isUndecided()) return
     const isTypedOn = event.timeStamp - lastKey < PAUSE
-    const isText = event.key.length === 1 && (event.key !== ' ' || kept.length > 0)
-    if (isTypedOn || isText || !document.activeElement?.closest(QUESTION)) keep(event)
+    const isLetter = event.key.length === 1 && (event.key !== ' ' || kept.length > 0)
+    if (isTypedOn || isLetter || !document.activeElement?.closest(QUESTION)) keep(event)
   }
   const onKey = (event: KeyboardEvent) => {
     const surface = opened()
@@ -185,7 +187,11 @@ export function keepEarlyText(isOpening: () => boolean): () => void {
   const onPaste = (event: ClipboardEvent) => {
     const surface = opened()
     const { activeElement } = document
-    const isTaken = activeElement !== left && activeElement?.matches(TAKING) && !activeElement.closest(QUESTION)
+    const format = surface?.dataset.format
+    // Nobody writes on past the question there, and an object would come unseen, maybe right over the one it was copied from.
+    const isForQuestion = !isText(format) && format !== 'xlsx'
+    const isTaken =
+      activeElement !== left && activeElement?.matches(TAKING) && (isForQuestion || !activeElement.closest(QUESTION))
     if (isTaken || surface?.checkVisibility() === false || !isComing(surface)) return
     const pasted = keepPasted(event)
     if (pasted) kept.push(pasted)
