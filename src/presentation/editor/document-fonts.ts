@@ -54,13 +54,21 @@ export function useDeckFonts(deck: DeckBinding, props: DocumentProps, onError: (
   })
 }
 
-/** Loads a font that all texts are about to get, so that they can be measured in it at once. */
-export async function bringDeckFont(deck: DeckBinding, host: FontResolver | undefined, family: string): Promise<void> {
+/**
+ * Loads the font that texts are about to get, so that they can be measured in it at once, or those that they have: the
+ * texts of the presentation, unless there are others.
+ */
+export async function bringDeckFont(
+  deck: DeckBinding,
+  host: FontResolver | undefined,
+  family: string | undefined,
+  elements: readonly PptxElement[] = (deck.document.value?.slides ?? []).flatMap((slide) => slide.elements),
+): Promise<void> {
   const resolver = deckFontResolver(deck, host)
   if (!resolver) return
   const fonts = new EditorFontSession({ format: 'pptx', resolver, registry: new BrowserFontRegistration() })
-  const uses = (deck.document.value?.slides ?? []).flatMap(({ elements }) => fontUses(elements))
-  await fonts.resolve(collectFontRequirements(uses.map(({ text, font }) => ({ text, font: { ...font, family } }))))
+  const uses = fontUses(elements).map(({ text, font }) => ({ text, font: { ...font, ...(family && { family }) } }))
+  await fonts.resolve(collectFontRequirements(uses))
   // The faces stay until the texts have them.
   fonts.dispose()
 }

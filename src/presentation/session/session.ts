@@ -22,9 +22,11 @@ import {
   type PptxPictureSource,
   type PptxPlan,
   type PptxResource,
+  type PptxSlide,
+  type PptxTextElement,
   type PptxTransaction,
 } from '../model'
-import { measureActions, type TextMeasurer } from './measuring'
+import { measureActions, type TextMeasurement, type TextMeasurer } from './measuring'
 import type { EditorSessionSnapshot } from './saved-session'
 
 export interface PptxSessionChange {
@@ -174,6 +176,11 @@ export class PptxKernelSession extends KernelSession<[change: PptxSessionChange]
   /** Without a measurer, texts don't fit themselves to their boxes. */
   setTextMeasurer(measurer: TextMeasurer | undefined): void {
     this.measurer = measurer
+  }
+
+  /** How much room a text would take on a slide, if there is a measurer. */
+  measureText(deck: PptxDocument, slide: PptxSlide, text: PptxTextElement): TextMeasurement | undefined {
+    return this.measurer?.(deck, slide, text)
   }
 
   /** What the actions would do, each seeing those before it. Nothing changes. */

@@ -321,6 +321,31 @@ test('a box that is as high as its text grows with the letters of another theme,
   expect(boxes().map(({ height }) => height)).toEqual([38.4, 30])
 })
 
+test('tables get smaller letters where the font here would break their lines, and only there', () => {
+  const [source, target] = [session(), session()]
+  target.setTextMeasurer((_deck, _slide, element) => measureText(element))
+  const wider = { ...target.peekDocument().theme!, minorFont: { latin: 'Verdana' } }
+  applyEditorActions(target, [{ type: 'restyleDeck', theme: wider }])
+  const slideId = source.peekDocument().slides[0]!.id
+  const table = { type: 'addTable', slideId, x: 0, y: 0, height: 40 } as const
+  applyEditorActions(source, [
+    { ...table, width: 195, values: [['Ship and crew']] },
+    { ...table, width: 300, values: [['Ship and crew']] },
+  ])
+  const found = source.peekDocument()
+  const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', target, 1)
+  applyEditorActions(target, actions)
+  const letters = target
+    .peekDocument()
+    .slides[1]!.elements.flatMap((element) =>
+      element.type === 'table' ? element.rows[0]!.cells[0]!.text[0]!.runs : [],
+    )
+  expect(letters).toMatchObject([
+    { fontFamily: 'Verdana', fontSize: 16 },
+    { fontFamily: 'Verdana', fontSize: 18 },
+  ])
+})
+
 test('words that stand out from their text do so in the look here, too', () => {
   const [source, target] = [session(), session()]
   const { slides, layouts } = source.peekDocument()

@@ -14,6 +14,7 @@ import {
 } from '../../model'
 import type { PptxKernelSession } from '../../session'
 import { fittingPlaces } from './fitted-places'
+import { withFittedTables } from './fitted-tables'
 import { fixedChart } from './fixed-chart'
 import { lookOnTheWay, withRelativeSizes, withSizesOf } from './own-look'
 
@@ -464,11 +465,15 @@ export function adoptingActions(
   const left = foreign.layouts?.map((layout) => ({ ...layout, id: foreignId(layout.id) }))
   // Without masters, slides would stand on the theme's ground.
   const made = { id: 'foreign', version: 1, ...foreign, masters: [], layouts: left, slides: placed } as PptxDocument
-  const changes: EditorAction[] = [
-    ...(isResized ? [{ type: 'updateSlideSize', width, height, ...(sizeType && { sizeType }) } as const] : []),
-    ...(usesTheme ? [{ type: 'restyleDeck', theme: deck.theme! } as const] : []),
-  ]
-  const { slides, layouts: own } = changes.length ? session.planActionsOnDocument(made, changes).document : made
+  const resizing: EditorAction = { type: 'updateSlideSize', width, height, ...(sizeType && { sizeType }) }
+  const sized = isResized ? session.planActionsOnDocument(made, [resizing]).document : made
+  const themed = usesTheme
+    ? session.planActionsOnDocument(sized, [{ type: 'restyleDeck', theme: deck.theme! }]).document
+    : sized
+  const slides = usesTheme
+    ? themed.slides.map((slide, at) => withFittedTables(slide, sized.slides[at]!, themed, session))
+    : themed.slides
+  const { layouts: own } = themed
   const highest = Math.max(255, ...deck.slides.map(({ id }) => (/^\d+$/.test(id) ? Number(id) : 0)))
   const slideIds = slides.map((_, at) => String(highest + 1 + at))
   const layouts = slides.map((slide) => layoutFor(slide, deck, deck.slides[index - 1]))

@@ -1,5 +1,5 @@
 import { type Ref, ref, watch } from 'vue'
-import type { PptxDocument } from '../../model'
+import type { PptxDocument, PptxElement } from '../../model'
 import { openPptxEditing, type PptxKernelSession } from '../../session'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
@@ -35,7 +35,8 @@ export function useContentImport(
   selection: DeckSelection,
   /** Embedded objects came as pictures. */
   onPictured: () => void,
-  bringFont: (family: string) => Promise<void>,
+  /** Loads a font for texts, or those that they have: for all of the presentation, unless there are others. */
+  bringFont: (family: string | undefined, elements?: readonly PptxElement[]) => Promise<void>,
 ): ContentImport {
   /** Nothing happens when this presentation was closed in the meantime, also when the file can't be read. */
   async function read(
@@ -71,12 +72,20 @@ export function useContentImport(
     async reuseSlides(file, look, { slideIndexes, index, signal } = {}) {
       let added: readonly string[] = []
       const chosenPlace = place()
-      const use = (other: PptxDocument, session: PptxKernelSession) => {
+      const use = async (other: PptxDocument, session: PptxKernelSession, isCurrent: () => boolean) => {
         const chosen = slideIndexes ? slideIndexes.flatMap((at) => other.slides[at] ?? []) : other.slides
         const { records, problem, pictured } = portableRecords(chosen, session)
         if (problem) throw problem
         const foreign = foreignSlides(other, records)
         if (!foreign.slides.length) return
+        const tables = foreign.slides.flatMap(({ elements }) => elements.filter(({ type }) => type === 'table'))
+        if (look === 'destination' && tables.length > 0) {
+          // They are measured as they were, and as they will be.
+          for (const family of [undefined, deck.document.value?.theme?.minorFont?.latin])
+            await bringFont(family, tables)
+          signal?.throwIfAborted()
+          if (!isCurrent()) return
+        }
         const at = index ?? selection.afterSlides.value
         const { actions, slideIds } = adoptingActions(foreign, look, deck.session.value!, at)
         // Who went on to something else meanwhile stays there.
