@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import {
+  contentControlText,
   type DocxCommand,
   type EquationNode,
   type InlineNode,
@@ -35,6 +36,23 @@ test('a picture comes in its own size, at most as wide as the line, and keeps it
   run(kernel, { type: 'paragraph.format', blockIds: [at.blockId], format: { leftIndentPt: 72 } })
   run(kernel, { type: 'picture.insert', at, assetId: 'wide' })
   expect(first<PictureNode>(kernel, 'inlinePicture').widthPx).toBe(picture.widthPx! - 96)
+})
+
+test.each([
+  ['in a line', (field: string) => `<w:p>${field}<w:r><w:t>.</w:t></w:r></w:p>`, ['Name\uFFFC.']],
+  [
+    'of its own line',
+    (field: string) => field.replace(/<w:r>.*<\/w:r>/, '<w:p>$&</w:p>') + body('.'),
+    ['Name', '\uFFFC', '.'],
+  ],
+])('a picture comes to stand beside a field for plain text %s', (_, place, expected) => {
+  const field = '<w:sdt><w:sdtPr><w:text/></w:sdtPr><w:sdtContent><w:r><w:t>Name</w:t></w:r></w:sdtContent></w:sdt>'
+  const kernel = openDocument(place(field))
+  kernel.registerMedia('dot', { bytes: new Uint8Array(1), mimeType: 'image/png', size: { width: 10, height: 20 } })
+  run(kernel, { type: 'picture.insert', at: { blockId: ids(kernel)[0]!, offset: 2 }, assetId: 'dot' })
+  const { document } = kernel
+  expect([texts(kernel), contentControlText(document, document.contentControls[0]!)]).toEqual([expected, 'Name'])
+  expect(document.contentControls[0]!.blockIds).toHaveLength(1)
 })
 
 test('equations are typed, edited, moved and named alike by everyone', () => {

@@ -7,6 +7,7 @@ import {
   type CommentAnchorNode,
   type ContentControl,
   ContentControlGuard,
+  controlsWithin,
   createParagraph,
   formatAtOffset,
   hasLockedContents,
@@ -19,12 +20,14 @@ import {
   type GroupNode,
   inlineLength,
   inlineNodeLength,
+  inlineText,
   isBesideText,
   isDeletion,
   isEmptyInlines,
   lockedSpans,
   mapNodes,
   type MarkRevision,
+  OBJECT_CHARACTER,
   orderSelection,
   type ParagraphBlock,
   paragraphText,
@@ -93,6 +96,9 @@ export interface EditSettings {
   /** The text of a part of the package. */
   readonly readPart?: (path: string) => string | undefined
 }
+
+/** Kinds of controls that other programs can't read with anything else than words in them. */
+const WORDS_ONLY: ReadonlySet<string | undefined> = new Set(['text', 'date', 'dropDownList', 'comboBox'])
 
 /** Kinds of controls that hold one value, and no further paragraphs or tables. */
 const VALUE_CONTROLS: ReadonlySet<string | undefined> = new Set([
@@ -292,8 +298,26 @@ export class DocumentEdit {
     this.revisionIds.set('insert', mark.id)
   }
 
-  /** Content put into a paragraph at an offset. */
-  insertInlines({ blockId, offset, breaks }: WordPosition, nodes: readonly InlineNode[]): void {
+  /** The place behind the field that takes words only and holds another place. A field of its own line has a new one below. */
+  private besideField(at: WordPosition): WordPosition {
+    const fields = this.units.contentControls.filter(
+      ({ type, blockIds }) => WORDS_ONLY.has(type) && blockIds?.includes(at.blockId),
+    )
+    if (fields.length === 0) return at
+    const paragraph = this.paragraph(at.blockId)
+    for (const { control, start, end } of controlsWithin({ contentControls: fields }, paragraph)) {
+      if (control.inlineNodeId !== undefined && start < at.offset && at.offset < end) return { ...at, offset: end }
+    }
+    const around = fields.find(({ inlineNodeId, rowIds }) => inlineNodeId === undefined && !rowIds)
+    if (!around) return at
+    const below = createParagraph(this.ids.paragraph())
+    this.insertBlocks(around.blockIds!.at(-1)!, 'after', [below], true)
+    return { blockId: below.id, offset: 0 }
+  }
+
+  /** Content put into a paragraph at an offset. Objects come to stand beside a field that takes words only. */
+  insertInlines(given: WordPosition, nodes: readonly InlineNode[]): void {
+    const { blockId, offset, breaks } = inlineText(nodes).includes(OBJECT_CHARACTER) ? this.besideField(given) : given
     const paragraph = this.editable({ blockId, offset })
     this.changed = blockId
     const isLineOfItsOwn = this.isTracked && inlineLength(nodes) > 0 && this.isStruckLine(paragraph)

@@ -153,6 +153,10 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
   /** What gives way to a paste, and where this goes. */
   function giveWay(range: TextRange, at: WordPosition): Replaced {
     if (isCollapsed(range)) return { commands: [], at }
+    // What isn't words comes to stand behind a field that takes only those, and leaves it as it is.
+    if (takesWordsOnly(props.document!, range)) {
+      return { commands: [], at: range.anchor.offset > range.focus.offset ? range.anchor : range.focus }
+    }
     return ports.isAll?.(range)
       ? { commands: [{ type: 'text.delete', range }], at }
       : textRemoval(props.document!, range)

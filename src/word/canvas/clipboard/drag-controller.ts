@@ -4,6 +4,7 @@ import {
   type ClipboardFragment,
   copyDraggedText,
   type DocxCommand,
+  holdsOnlyObjects,
   lettersOf,
   moveDraggedText,
   promptAt,
@@ -44,7 +45,8 @@ function intoField(
   fragment: ClipboardFragment,
 ): readonly DocxCommand[] {
   const at = caretAt(position)
-  if (!takesWordsOnly(document, at)) return commands
+  // Pictures come to stand beside it.
+  if (!takesWordsOnly(document, at) || holdsOnlyObjects(fragment)) return commands
   const text = fragment.blocks
     .map((block) => blockPlainText(block).replaceAll('\uFFFC', ''))
     .join(' ')
