@@ -1,7 +1,7 @@
 import { ref, type Ref, type ShallowRef, shallowRef } from 'vue'
 import type { DocumentSource, DownloadProgress, OpeningWatch } from '@/core/host'
 import { type OpenDocument, useOpenDocument } from '@/ui/document'
-import type { EditorAction, PptxDocument } from '../model'
+import { type EditorAction, fittingMoves, type PptxDocument } from '../model'
 import { createPartSource, PartCache } from '../render'
 import {
   applyEditorActions,
@@ -107,6 +107,24 @@ function readReplaced(session: PptxKernelSession, request: Parameters<PptxKernel
   return { info: { ...info, url: replaced.src, browserSupportedImage: true } }
 }
 
+const MOVES: ReadonlySet<EditorAction['type']> = new Set([
+  'nudgeSelection',
+  'updateElementGeometry',
+  'alignElements',
+  'distributeInGrid',
+  'stackElements',
+  'placeRelative',
+  'applySlideMargins',
+])
+
+/** With what has texts fit that these actions move over an edge of their slide or back. */
+function withFittedMoves(session: PptxKernelSession, actions: readonly EditorAction[]): readonly EditorAction[] {
+  const slideIds = new Set(actions.flatMap((one) => (MOVES.has(one.type) && 'slideId' in one && one.slideId) || []))
+  if (slideIds.size === 0) return actions
+  const before = session.peekDocument()
+  return [...actions, ...fittingMoves(before, session.planActionsOnDocument(before, actions).document, slideIds)]
+}
+
 export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
   const session = shallowRef<PptxKernelSession>()
   const document = shallowRef<PptxDocument>()
@@ -205,7 +223,7 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
       if (!actions.length) return undefined
       ownSteps++
       const facts = { continuesStep, ...(actorId && { actorId }), ...(mentions && { mentions }) }
-      return attempt((live) => applyEditorActions(live, actions, facts))
+      return attempt((live) => applyEditorActions(live, withFittedMoves(live, actions), facts))
     },
     undo() {
       ownSteps++

@@ -33,6 +33,38 @@ export function fittingSizes(
 }
 
 /**
+ * The same for texts on these slides that were only moved, over an edge of the slide or back: those that shrink do so to
+ * what it shows of their boxes.
+ */
+export function fittingMoves(
+  before: PptxDocument,
+  after: PptxDocument,
+  slideIds: ReadonlySet<string>,
+): readonly EditorAction[] {
+  return after.slides.flatMap(({ id: slideId, elements }) => {
+    if (!slideIds.has(slideId)) return []
+    const old = new Map(before.slides.find(({ id }) => id === slideId)?.elements.map((one) => [one.id, one]))
+    return elements.flatMap((text) => {
+      const was = old.get(text.id)
+      if (text === was || text.type !== 'text' || was?.type !== 'text' || text.autoFit?.type !== 'normal') return []
+      if (text.width !== was.width || text.height !== was.height) return []
+      const isSame = onSlide(text, after).height === onSlide(was, before).height
+      return isSame || text.paragraphs.every(({ runs }) => runs.length === 0) ? [] : fittingActions(slideId, text)
+    })
+  })
+}
+
+/** With the part of its box in which its lines can grow without leaving the slide. */
+export function onSlide(element: PptxTextElement, { slideSize }: Pick<PptxDocument, 'slideSize'>): PptxTextElement {
+  const { y, height, verticalAlign = 't' } = element
+  if (element.rotation || element.textDirection) return element
+  const [above, below] = [Math.max(0, -y), Math.max(0, y + height - slideSize.height)]
+  const cut = { t: below, b: above }[verticalAlign as string] ?? 2 * Math.max(above, below)
+  // Hardly any of the others is seen.
+  return cut > 0 && cut < height * 0.7 ? { ...element, height: height - cut } : element
+}
+
+/**
  * By how many percent lines stand closer when letters shrink to `fontScale` percent. Lines of a fixed height shrink with
  * their letters: smaller letters alone would gain no room.
  */

@@ -2,6 +2,7 @@ import { isEqual } from '@/schema'
 import {
   type EditorAction,
   isExcludedFromSearch,
+  onSlide,
   paragraphText,
   type PptxDocument,
   type PptxSlide,
@@ -73,16 +74,6 @@ function takesSameRoom(
   if (was.width !== element.width || onSlide(was, before).height !== onSlide(element, before).height) return false
   const then = measure(before, slide, was)?.shownHeight
   return then !== undefined && Math.abs(then - shownHeight) < 0.5
-}
-
-/** With the part of its box in which its lines can grow without leaving the slide. */
-function onSlide(element: PptxTextElement, { slideSize }: PptxDocument): PptxTextElement {
-  const { y, height, verticalAlign = 't' } = element
-  if (element.rotation || element.textDirection) return element
-  const [above, below] = [Math.max(0, -y), Math.max(0, y + height - slideSize.height)]
-  const cut = { t: below, b: above }[verticalAlign as string] ?? 2 * Math.max(above, below)
-  // Hardly any of the others is seen.
-  return cut > 0 && cut < height * 0.7 ? { ...element, height: height - cut } : element
 }
 
 function measureAction(

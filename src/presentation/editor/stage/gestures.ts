@@ -26,7 +26,6 @@ import {
 } from '@/ui/canvas'
 import {
   type EditorAction,
-  fittingActions,
   fittingSizes,
   followingConnectors,
   isConnector,
@@ -308,23 +307,10 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
           shift(undefined)
           deck.run([{ type: 'duplicateElements', ...target, offsetX: dx, offsetY: dy }])
           selection.select(selection.slide.value!.elements.filter(({ id }) => !before.has(id)).map(({ id }) => id))
-        } else deck.run([{ type: 'nudgeSelection', ...target, dx, dy }, ...fitsAtEdge(moving, dy)])
+        } else deck.run([{ type: 'nudgeSelection', ...target, dx, dy }])
       },
       click,
     })
-  }
-
-  /** Texts that shrink to what the slide shows of their boxes. */
-  function fitsAtEdge(moving: ReadonlySet<string>, dy: number): readonly EditorAction[] {
-    const isBeyond = (top: number, height: number) => top < 0 || top + height > size().height
-    return selection.slide.value!.elements.flatMap((one) =>
-      moving.has(one.id) &&
-      one.type === 'text' &&
-      one.autoFit?.type === 'normal' &&
-      (isBeyond(one.y, one.height) || isBeyond(one.y + dy, one.height))
-        ? fittingActions(slideId(), one)
-        : [],
-    )
   }
 
   function writeFrames() {

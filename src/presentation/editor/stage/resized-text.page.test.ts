@@ -26,3 +26,24 @@ test('a text that shrinks to fit its box does so when this gets narrower, and gr
   await pull(200)
   await expect.poll(letters).toBe(before)
 })
+
+test('a text that shrinks does so to what the slide shows of its box, however it gets over the edge', async () => {
+  const deck = Deck.create()
+  const text = Array.from({ length: 8 }, (_, index) => `Boat ${index + 1}`).join('\n')
+  const { height } = deck.model.slideSize
+  deck.run({ type: 'addTextBox', slideId: '256', text, x: 100, y: height - 241, width: 300, height: 240 })
+  const elementIds = [deck.element('text').id]
+  deck.run({ type: 'updateTextStyle', slideId: '256', elementIds, fontSize: 18 })
+  deck.run({ type: 'updateTextBoxFormat', slideId: '256', elementIds, autoFit: { type: 'normal' } })
+  const stage = await openDeck(deck)
+  await stage.getByText('Boat 1').last().click({ force: true })
+  await userEvent.keyboard('{Escape}')
+  const letters = () => parseFloat(getComputedStyle(stage.getByText('Boat 1').last().element()).fontSize)
+  const before = letters()
+  await userEvent.keyboard('{Shift>}{ArrowDown>8/}{/Shift}')
+  await expect.poll(letters).toBeLessThan(before)
+  await userEvent.keyboard('{Control>}{Alt>}m{/Alt}{/Control}')
+  await expect.poll(letters).toBe(before)
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(letters).toBeLessThan(before)
+})
