@@ -54,6 +54,7 @@ import {
   deleteTracked,
   formatTracked,
   insertTracked,
+  isControlRange,
   isRecent,
   replaceTracked,
   revisionNode,
@@ -455,7 +456,11 @@ export class DocumentEdit {
         const inner = start <= offset && offset <= end && !isDeletion(node) ? childrenOf(node) : undefined
         const found = inner && visit(inner, start)
         if (found) return found
-        const isOpen = node.type === 'inlineGroup' ? open.has(node.id) : isForm && isFormText(node)
+        // What is written behind a control that was struck with the text round it isn't its own.
+        const isOpen =
+          node.type === 'inlineGroup'
+            ? open.has(node.id) && !node.children.some(isControlRange)
+            : isForm && isFormText(node)
         if (isOpen && (edge === 'end' ? end : start) === offset) {
           return { container: node as GroupNode | FieldNode, place: offset - start }
         }

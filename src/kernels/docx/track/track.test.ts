@@ -677,14 +677,22 @@ test.each([
   expect(settled).toEqual(expected)
 })
 
-test.each<[name: string, make: Make, accepted: string]>([
+test.each<[name: string, make: (kernel: WordKernel) => DocxCommand | DocxCommand[], accepted: string]>([
   ['with the words round it', (k) => ({ type: 'text.delete', range: range(k, 0, 1, 0, 6) }), 'af'],
+  [
+    'with the words round it, for other words,',
+    (k) => [
+      { type: 'text.delete', range: range(k, 0, 1, 0, 6) },
+      { type: 'text.insert', at: at(k, 0, 1), text: 'new' },
+    ],
+    'anewf',
+  ],
   ['by itself', (k) => ({ type: 'contentControl.delete', id: k.document.contentControls[0]!.id }), 'abef'],
   ['only in its text', (k) => ({ type: 'text.delete', range: range(k, 0, 2, 0, 5) }), 'ab<w:sdt></w:sdt>ef'],
 ])('a field that was deleted %s while changes are tracked', (_, make, accepted) => {
   const field = `<w:sdt><w:sdtPr><w:text/></w:sdtPr><w:sdtContent>${plain('xyz')}</w:sdtContent></w:sdt>`
   const tracked = openDocument(`<w:p>${plain('ab')}${field}${plain('ef')}</w:p>`)
-  run(tracked, make(tracked), { intents: [{ tracked: true }] })
+  for (const command of [make(tracked)].flat()) run(tracked, command, { intents: [{ tracked: true }] })
   const settled = (['revision.accept', 'revision.reject'] as const).map((type) => {
     const kernel = new WordKernel()
     kernel.open(tracked.save())
