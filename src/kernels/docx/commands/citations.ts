@@ -19,7 +19,7 @@ import {
   validateCitationCluster,
   walkInlineNodes,
 } from '@/word/model'
-import { type DocumentEdit, typingFormat } from '../edit/document-edit'
+import type { DocumentEdit } from '../edit/document-edit'
 import { placeList, replaceEntries, styleNamed } from '../edit/generated-list'
 import { formatOf } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
@@ -193,7 +193,7 @@ export const citationCommands = {
       fieldType: 'ADDIN',
       instruction: citationInstruction(known),
       syntax: 'complex',
-      children: edit.textNodes(renderedText ?? '…', typingFormat(edit.paragraph(at.blockId), at.offset)),
+      children: edit.textNodes(renderedText ?? '…', edit.typingFormat(edit.paragraph(at.blockId), at.offset)),
     }
     edit.insertInlines(at, [field])
     if (renderedText !== undefined) return

@@ -364,7 +364,7 @@ function findLeft(edit: DocumentEdit, id: string) {
 
 function insertCheckBox(edit: DocumentEdit, command: DocxCommand<'checkBox.insert'>): void {
   const { at, kind, checked = false, title, tag } = command
-  const format = typingFormat(edit.paragraph(at.blockId), at.offset)
+  const format = edit.typingFormat(edit.paragraph(at.blockId), at.offset)
   const symbol = checked ? CHECKED : UNCHECKED
   const box = () => edit.textNodes(symbol.char, patchTextFormat(format, { fontFamily: symbol.font! }))
   if (kind === 'symbol') return edit.insertInlines(at, box())

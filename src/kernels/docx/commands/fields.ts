@@ -23,7 +23,7 @@ import {
   walkInlineNodes,
   type WordPosition,
 } from '@/word/model'
-import { type DocumentEdit, typingFormat } from '../edit/document-edit'
+import type { DocumentEdit } from '../edit/document-edit'
 import { styleNamed, unlinkList } from '../edit/generated-list'
 import { formatOf } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
@@ -165,7 +165,7 @@ function cachedResult(edit: DocumentEdit, field: string): string {
 }
 
 function insertField(edit: DocumentEdit, at: WordPosition, instruction: string, cached: string): FieldNode {
-  const field = newField(edit, instruction, cached, typingFormat(edit.paragraph(at.blockId), at.offset))
+  const field = newField(edit, instruction, cached, edit.typingFormat(edit.paragraph(at.blockId), at.offset))
   edit.insertInlines(at, [field])
   const caret = edit.selection!.focus
   updateFields(edit, (one) => one.id === field.id)

@@ -10,7 +10,7 @@ import {
   type WordPosition,
 } from '@/word/model'
 import { bringControls } from '../edit/brought-controls'
-import { type DocumentEdit, typingFormat } from '../edit/document-edit'
+import type { DocumentEdit } from '../edit/document-edit'
 import { styleNamed } from '../edit/generated-list'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
 import { richTextOf } from '../read/rich-text'
@@ -63,7 +63,7 @@ function addNote(
   bringControls(edit, content)
   const { customMark } = content
   const noteId = edit.ids.next('created')
-  const { format: _, ...typing } = { format: undefined, ...typingFormat(edit.paragraph(at.blockId), at.offset) }
+  const { format: _, ...typing } = { format: undefined, ...edit.typingFormat(edit.paragraph(at.blockId), at.offset) }
   const node = reference(kind, edit.ids.next('insert'), noteId, {
     format: { ...typing, superscript: true },
     ...(customMark !== undefined && { customMarkFollows: true }),

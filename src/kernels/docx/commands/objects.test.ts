@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import {
+  collectTextSpans,
   contentControlText,
   type DocxCommand,
   type EquationNode,
@@ -8,6 +9,7 @@ import {
   type ParagraphBlock,
   type PictureNode,
   walkInlineNodes,
+  type WordPosition,
 } from '@/word/model'
 import { body, ids, openDocument, run, texts } from '../document.fixture'
 import type { WordKernel } from '../word-kernel'
@@ -140,4 +142,18 @@ test.each([
     : [{ type: 'text.insert', at: { blockId: ids(kernel)[1]!, offset: 0 }, text: 'x' }]
   run(kernel, next)
   expect(kernel.document.contentControls[0]!.importedShowingPlaceholder).toBe(asks)
+})
+
+test.each<[string, (at: WordPosition) => DocxCommand[]]>([
+  ['words', (at) => [{ type: 'text.insert', at: { ...at, isBehindControl: true }, text: 'x' }]],
+  ['a check box', (at) => [{ type: 'checkBox.insert', at, kind: 'symbol' }]],
+  ['a new line', (at) => [{ type: 'paragraph.split', at }]],
+])('%s behind an open question do not look like it', (_, commands) => {
+  const question = '<w:r><w:rPr><w:b/><w:color w:val="808080"/></w:rPr><w:t>Name?</w:t></w:r>'
+  const prompt = `<w:sdt><w:sdtPr><w:showingPlcHdr/></w:sdtPr><w:sdtContent>${question}</w:sdtContent></w:sdt>`
+  const kernel = openDocument(body(`<w:p>${prompt}</w:p>`))
+  run(kernel, commands({ blockId: ids(kernel)[0]!, offset: 5 }))
+  const last = kernel.document.blocks.at(-1) as ParagraphBlock
+  const { bold, color } = last.__paragraphMarkFormat ?? collectTextSpans(last.children).at(-1)!.format
+  expect([bold, color]).toEqual([true, undefined])
 })

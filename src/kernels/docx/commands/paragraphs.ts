@@ -9,7 +9,7 @@ import {
   resolveStyle,
   type WordBlock,
 } from '@/word/model'
-import { type DocumentEdit, typingFormat } from '../edit/document-edit'
+import type { DocumentEdit } from '../edit/document-edit'
 import { patchFormat } from '../edit/inline-edit'
 import { assignParagraphIds } from '../edit/rekey'
 import { moveTracked } from '../track/moves'
@@ -25,7 +25,7 @@ function like(edit: DocumentEdit, neighbour: ParagraphBlock | undefined, named: 
   const { format, styleId, __paragraphMarkFormat } = neighbour
   const { pageBreakBefore: _, listType: __, listLevel: ___, ...kept } = format
   const isHeading = neighbour.outlineLevel !== undefined || /^heading|^title/i.test(styleId ?? '')
-  const textFormat = isHeading ? {} : typingFormat(neighbour, Infinity)
+  const textFormat = isHeading ? {} : edit.typingFormat(neighbour, Infinity)
   const paragraph: ParagraphBlock = {
     id,
     type: 'paragraph',

@@ -7,7 +7,7 @@ import {
   type TextRange,
   walkBlocks,
 } from '@/word/model'
-import { type DocumentEdit, typingFormat } from '../edit/document-edit'
+import type { DocumentEdit } from '../edit/document-edit'
 import { decideRevisions } from '../track/resolve'
 import type { CommandFamily } from './family'
 import { insertContent } from './insert-blocks'
@@ -43,7 +43,7 @@ export const reviewCommands = {
     edit.provenance = provenance ?? edit.provenance
     replaceWithin(edit, range, (at) => {
       if (typeof content === 'string') return insertLines(edit, at, content)
-      const { characterStyleId: _, ...base } = typingFormat(edit.paragraph(at.blockId), at.offset)
+      const { characterStyleId: _, ...base } = edit.typingFormat(edit.paragraph(at.blockId), at.offset)
       insertContent(edit, at, richBlocks(edit, content as readonly RichInsertParagraph[], base))
     })
   },

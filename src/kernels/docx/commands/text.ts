@@ -22,7 +22,7 @@ import {
   type WordBlock,
   type WordPosition,
 } from '@/word/model'
-import { type DocumentEdit, typingFormat } from '../edit/document-edit'
+import type { DocumentEdit } from '../edit/document-edit'
 import { formatOf, isSameFormat, patchTextFormat } from '../edit/inline-edit'
 import { removeSectionBreak } from '../edit/section-breaks'
 import { deleteRange, removeBreak, removeCarried } from './delete-range'
@@ -258,7 +258,7 @@ export const textCommands = {
 
   'text.insertRich'(edit, { at, paragraphs }) {
     const target = edit.paragraph(at.blockId)
-    const { characterStyleId: _, ...base } = typingFormat(target, at.offset)
+    const { characterStyleId: _, ...base } = edit.typingFormat(target, at.offset)
     const above = at.offset > 0 ? target : blockAbove(edit, target.id)
     const blocks = richBlocks(edit, paragraphs, base, above)
     keepLinkStyle(edit, blocks)

@@ -377,18 +377,18 @@ export class DocumentEdit {
         return this.selectBehind({ ...at, offset }, text.length)
       }
     }
-    const own = format ?? typingFormat(paragraph, offset)
-    const isLikePrompt = format === undefined && at.isBehindControl && this.isPromptEnding(paragraph, offset)
-    const looks = isLikePrompt ? patchTextFormat(own, { color: null, characterStyleId: null }) : own
-    this.insertInlines({ ...at, offset }, this.textNodes(text, looks))
+    this.insertInlines({ ...at, offset }, this.textNodes(text, format ?? this.typingFormat(paragraph, offset)))
   }
 
-  /** Whether a control ends there that still asks for its text. */
-  private isPromptEnding(paragraph: ParagraphBlock, offset: number): boolean {
-    const id = this.controlBeside(paragraph, offset, 'end')?.container.id
-    const asks = ({ inlineNodeId, importedShowingPlaceholder }: ContentControl) =>
-      inlineNodeId === id && importedShowingPlaceholder === true
-    return id !== undefined && this.units.contentControls.some(asks)
+  /** The format that text takes there. Behind a question that is still open it doesn't look like one. */
+  typingFormat(paragraph: ParagraphBlock, offset: number): TextFormat {
+    const format = typingFormat(paragraph, offset)
+    const place = Math.min(offset, inlineLength(paragraph.children))
+    const isBehindQuestion = controlsWithin(this.units, paragraph).some(
+      ({ control, start, end }) =>
+        control.importedShowingPlaceholder && control.inlineNodeId !== undefined && start < end && end === place,
+    )
+    return isBehindQuestion ? patchTextFormat(format, { color: null, characterStyleId: null }) : format
   }
 
   /** Content put where somebody writes: words go into the control that is open there, as typed ones do. */
@@ -882,7 +882,7 @@ export class DocumentEdit {
     if (nextId === undefined || nextId === style!.id || !this.units.styles.some((one) => one.id === nextId)) {
       // One writes on as before, however the paragraph began.
       const { __paragraphMarkFormat: mark, ...others } = withoutOutline(paragraph)
-      const written = typingFormat(paragraph, inlineLength(paragraph.children))
+      const written = this.typingFormat(paragraph, inlineLength(paragraph.children))
       return mark || Object.keys(written).length > 0 ? { ...others, __paragraphMarkFormat: written } : others
     }
     const {
