@@ -98,9 +98,12 @@ function languageOf(language: SourceLanguage): Extension {
     markdown({ base: markdownLanguage, codeLanguages: languages, completeHTMLTags: false }),
     directions,
     EditorView.inputHandler.of(closeFence),
-    indentUnit.compute(['doc', 'selection'], indentOfCode),
+    codeSteps.of(indentUnit.of('  ')),
+    EditorView.inputHandler.of(takeSteps),
     Prec.highest(
-      keymap.of([{ key: 'Enter', run: (view) => readToCaret(view) || leaveList(view) || leaveQuote(view) }]),
+      keymap.of([
+        { key: 'Enter', run: (view) => readToCaret(view) || takeSteps(view) || leaveList(view) || leaveQuote(view) },
+      ]),
     ),
   ]
 }
@@ -167,6 +170,15 @@ function fencedCodeAt(state: EditorState, place: number) {
 /** On a busy machine the text may not have been read as far as the caret, whose line gets its depth and marks from that. */
 function readToCaret(view: EditorView): false {
   forceParsing(view, view.state.doc.lineAt(view.state.selection.main.head).to, 100)
+  return false
+}
+
+/** The steps of the code that is written in. They can't follow the syntax by themselves, as some languages are read by them. */
+const codeSteps = new Compartment()
+
+function takeSteps(view: EditorView): false {
+  const steps = indentOfCode(view.state)
+  if (steps !== view.state.facet(indentUnit)) view.dispatch({ effects: codeSteps.reconfigure(indentUnit.of(steps)) })
   return false
 }
 

@@ -89,15 +89,18 @@ describe('typing', () => {
     expect(text()).toBe(expected)
   })
 
-  it('code goes on being indented as it is', async () => {
-    const { select, type, text } = open('```python\nif a:\n    b\n```')
+  it.each([
+    ['```python\nif a:\n    b|\n```', '```python\nif a:\n    b\n    if c:\n        d\n```'],
+    ['```sh\nif a\n    b|\n```', '```sh\nif a\n    b\n    if c:\n    d\n```'],
+  ])('code goes on being indented as it is: %j', async (source, expected) => {
+    const { select, type, text } = open(source.replace('|', ''))
     // On a busy machine, code is only read on when somebody goes into it.
     await vi.waitFor(() => {
-      select(21)
+      select(source.indexOf('|'))
       expect(document.querySelector('.qrn-kit-ui-markdown-code--keyword')).not.toBeNull()
     })
     await type('{Enter}if c:{Enter}d')
-    expect(text()).toBe('```python\nif a:\n    b\n    if c:\n        d\n```')
+    expect(text()).toBe(expected)
   })
 
   it.each([
