@@ -124,7 +124,7 @@ function sumsIn(
     session: shallowRef(session),
     apply: (actions: readonly any[]) => actions.forEach(({ address, cell }) => (written[address] = cell.formula)),
   }
-  const selection = { range: shallowRef(parseRangeAddress(range)), selection: shallowRef({ range }) }
+  const selection = { ranges: shallowRef(range.split(' ').map(parseRangeAddress)) }
   const isWritten = useDataCommands(workbook as never, selection as never).aggregate(name)
   expect(isWritten).toBe(Object.keys(written).length > 0)
   return written
@@ -242,6 +242,7 @@ test.each([
   ['B8', totals, { B8: '=SUM(B6:B7)' }],
   ['B7', { ...totals, B5: 5, B7: null }, { B7: '=SUM(B5:B6)' }],
   ['B9', { ...totals, B8: '=SUM(B6:B7)' }, { B9: '=SUM(B4,B8)' }],
+  ['B10 B4 B8', { ...totals, B4: null }, { B4: '=SUM(B2:B3)', B8: '=SUM(B6:B7)', B10: '=SUM(B4,B8)' }],
   ['B10', { ...totals, B8: '=SUM(B6:B7)', B9: '=SUM(B4,B8)' }, { B10: '=SUM(B9)' }],
   ['B5:B8', { ...totals, B5: 5, B8: '=SUM(B5:B7)' }, { B9: '=SUM(B8)' }],
   ['B2:B8', { ...totals, B5: 5 }, { B8: '=SUM(B5:B7)' }],

@@ -9,6 +9,7 @@ import {
   formatRangeAddress,
   isSpreadsheetErrorValue,
   parseRangeAddress,
+  patchSheetCells,
   plainCellValue,
   rangesIntersect,
   type SpreadsheetAction,
@@ -50,6 +51,8 @@ interface Summary {
   readonly first: number
   readonly last: number
 }
+type SumCell = Extract<SpreadsheetAction, { readonly type: 'cell.set' }>
+
 const SUMMARY = /^=(SUM|AVERAGE|COUNT|MAX|MIN|SUBTOTAL(?=\((\d+),))\((?:\d+,)?([^()!]+)\)$/i
 const AREA = /\$?[A-Z]+\$?[1-9]\d*(?::\$?[A-Z]+\$?[1-9]\d*)?/gi
 /** The functions of SUBTOTAL, which leaves out rows that a filter hides. */
@@ -398,7 +401,14 @@ function filteredRange(sheet: WorksheetState, selected: CellRange): CellRange {
 }
 
 export function useDataCommands(workbook: WorkbookBinding, selection: GridSelection): DataCommands {
-  const { sheet, snapshot } = workbook
+  const { snapshot } = workbook
+  /** The sheet with the sums of earlier areas while those of later ones are sought: a total counts no total's numbers again. */
+  let planned: WorksheetState | undefined
+  const sheet = {
+    get value() {
+      return planned ?? workbook.sheet.value
+    },
+  }
 
   /** What a cell adds to a sum along an axis: dates and years are headings of numbers, and numbers none of them. */
   function addendAt(position: CellPosition, axis: 'row' | 'column'): 'number' | 'heading' | undefined {
@@ -620,7 +630,7 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     return filteredOut().some((row) => row >= start.row && row <= end.row)
   }
 
-  const set = (position: CellPosition, name: string, addends: string): SpreadsheetAction => ({
+  const set = (position: CellPosition, name: string, addends: string): SumCell => ({
     type: 'cell.set',
     sheet: sheet.value.id,
     address: formatCellAddress(position),
@@ -631,6 +641,82 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     // As if it were typed: the sum of money looks like money.
     validateInput: true,
   })
+
+  /** The sums that a selected area asks for; none where it has no numbers. */
+  function sumsFor(name: string, area: CellRange): SumCell[] {
+    const { start, end } = area
+    if (!formatRangeAddress(area).includes(':')) {
+      // The numbers right above the cell, else those right before it.
+      const found = [0, MOST_BLANK]
+        .flatMap((blanks) => [addendsIn(name, [start], 'row', blanks), addendsIn(name, [start], 'column', blanks)])
+        .find(({ length }) => length)
+      return found ? [set(start, name, found[0]![1])] : []
+    }
+    const used = lastUsedCell(sheet.value)
+    const last = {
+      row: Math.max(start.row, Math.min(end.row, used.row + 1)),
+      column: Math.max(start.column, Math.min(end.column, used.column + 1)),
+    }
+    const span = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => from + index)
+    const columns = span(start.column, last.column)
+    const isEmptyRow = (row: number) => !columns.some((column) => isFilled(sheet.value, row, column))
+    const isEmptyColumn = (column: number) =>
+      !span(start.row, last.row).some((row) => isFilled(sheet.value, row, column))
+    if (span(start.row, last.row).every(isEmptyRow)) {
+      // An empty row below the numbers, or an empty column beside them.
+      const isColumn = start.column === last.column && start.row < last.row
+      const besides = isColumn ? span(start.row, last.row).map((row) => ({ row, column: start.column })) : []
+      const below = columns.map((column) => ({ row: start.row, column }))
+      const found = [0, MOST_BLANK]
+        .flatMap((blanks) => [
+          besides.length ? addendsIn(name, besides, 'column', blanks) : [],
+          addendsIn(name, below, 'row', blanks),
+          addendsIn(name, below, 'column', blanks),
+        ])
+        .find(({ length }) => length)
+      if (found) return found.map(([cell, addends]) => set(cell, name, addends))
+    }
+    const rest = restOfTotals(name, { start, end: last })
+    if (rest.length) return rest.map(([cell, addends]) => set(cell, name, addends))
+    // Empty cells at the end of the selection take the sums. That of one full row goes to the next one beside it.
+    const hasSumsBeside =
+      columns.length > 1 && !isEmptyRow(last.row) && (isEmptyColumn(last.column) || start.row === last.row)
+    if (hasSumsBeside) {
+      let beside = last.column
+      while (!isEmptyColumn(beside)) beside++
+      return span(start.row, last.row).map((row) => {
+        const summed = { row, column: Math.min(beside, last.column + 1) }
+        return set({ row, column: beside }, name, addendsOf(name, summed, 'column', start.column))
+      })
+    }
+    let bottom = last.row
+    while (bottom > start.row && isEmptyRow(bottom)) bottom--
+    // Else the next row that holds nothing yet there.
+    let row = bottom + 1
+    while (!isEmptyRow(row)) row++
+    const summed = columns.filter((column) =>
+      span(start.row, bottom).some((one) => addendAt({ row: one, column }, 'row')),
+    )
+    const firstIn = (column: number) => {
+      const kind = addendAt({ row: bottom, column }, 'row')
+      let top = start.row
+      // Headings may be dates or years.
+      while (kind && top < bottom && addendAt({ row: top, column }, 'row') !== kind) top++
+      return top
+    }
+    const below = (summed.length ? summed : columns).map((column) =>
+      set({ row, column }, name, addendsOf(name, { row: bottom + 1, column }, 'row', firstIn(column))),
+    )
+    // With an empty column beside them as well, the rows get theirs, and the totals too.
+    const { column } = last
+    const isBothWays = summed.length > 0 && row <= last.row && isEmptyColumn(column)
+    const besides = isBothWays
+      ? [...span(Math.min(...summed.map(firstIn)), bottom).filter((one) => !isEmptyRow(one)), row].map((one) =>
+          set({ row: one, column }, name, addendsOf(name, { row: one, column }, 'column', summed[0]!)),
+        )
+      : []
+    return [...below, ...besides]
+  }
 
   /** The next row up or down that a filter shows. */
   function shownRow(row: number, step: 1 | -1): number {
@@ -679,89 +765,24 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
 
   return {
     aggregate(name) {
-      const { start, end } = selection.range.value
-      if (!selection.selection.value.range.includes(':')) {
-        // The numbers right above the cell, else those right before it.
-        const found = [0, MOST_BLANK]
-          .flatMap((blanks) => [addendsIn(name, [start], 'row', blanks), addendsIn(name, [start], 'column', blanks)])
-          .find(({ length }) => length)
-        if (found) workbook.apply([set(start, name, found[0]![1])])
-        return found !== undefined
-      }
-      const used = lastUsedCell(sheet.value)
-      const last = {
-        row: Math.max(start.row, Math.min(end.row, used.row + 1)),
-        column: Math.max(start.column, Math.min(end.column, used.column + 1)),
-      }
-      const span = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => from + index)
-      const columns = span(start.column, last.column)
-      const isEmptyRow = (row: number) => !columns.some((column) => isFilled(sheet.value, row, column))
-      const isEmptyColumn = (column: number) =>
-        !span(start.row, last.row).some((row) => isFilled(sheet.value, row, column))
-      if (span(start.row, last.row).every(isEmptyRow)) {
-        // An empty row below the numbers, or an empty column beside them.
-        const isColumn = start.column === last.column && start.row < last.row
-        const besides = isColumn ? span(start.row, last.row).map((row) => ({ row, column: start.column })) : []
-        const below = columns.map((column) => ({ row: start.row, column }))
-        const found = [0, MOST_BLANK]
-          .flatMap((blanks) => [
-            besides.length ? addendsIn(name, besides, 'column', blanks) : [],
-            addendsIn(name, below, 'row', blanks),
-            addendsIn(name, below, 'column', blanks),
-          ])
-          .find(({ length }) => length)
-        if (found) {
-          workbook.apply(found.map(([cell, addends]) => set(cell, name, addends)))
-          return true
-        }
-      }
-      const rest = restOfTotals(name, { start, end: last })
-      if (rest.length) {
-        workbook.apply(rest.map(([cell, addends]) => set(cell, name, addends)))
-        return true
-      }
-      // Empty cells at the end of the selection take the sums. That of one full row goes to the next one beside it.
-      const hasSumsBeside =
-        columns.length > 1 && !isEmptyRow(last.row) && (isEmptyColumn(last.column) || start.row === last.row)
-      if (hasSumsBeside) {
-        let beside = last.column
-        while (!isEmptyColumn(beside)) beside++
-        workbook.apply(
-          span(start.row, last.row).map((row) => {
-            const summed = { row, column: Math.min(beside, last.column + 1) }
-            return set({ row, column: beside }, name, addendsOf(name, summed, 'column', start.column))
-          }),
-        )
-        return true
-      }
-      let bottom = last.row
-      while (bottom > start.row && isEmptyRow(bottom)) bottom--
-      // Else the next row that holds nothing yet there.
-      let row = bottom + 1
-      while (!isEmptyRow(row)) row++
-      const summed = columns.filter((column) =>
-        span(start.row, bottom).some((one) => addendAt({ row: one, column }, 'row')),
+      const areas = selection.ranges.value.toSorted(
+        ({ start: one }, { start: other }) => one.row - other.row || one.column - other.column,
       )
-      const firstIn = (column: number) => {
-        const kind = addendAt({ row: bottom, column }, 'row')
-        let top = start.row
-        // Headings may be dates or years.
-        while (kind && top < bottom && addendAt({ row: top, column }, 'row') !== kind) top++
-        return top
-      }
-      const below = (summed.length ? summed : columns).map((column) =>
-        set({ row, column }, name, addendsOf(name, { row: bottom + 1, column }, 'row', firstIn(column))),
-      )
-      // With an empty column beside them as well, the rows get theirs, and the totals too.
-      const { column } = last
-      const isBothWays = summed.length > 0 && row <= last.row && isEmptyColumn(column)
-      const besides = isBothWays
-        ? [...span(Math.min(...summed.map(firstIn)), bottom).filter((one) => !isEmptyRow(one)), row].map((one) =>
-            set({ row: one, column }, name, addendsOf(name, { row: one, column }, 'column', summed[0]!)),
+      const written: SpreadsheetAction[] = []
+      try {
+        for (const area of areas) {
+          const sums = sumsFor(name, area)
+          written.push(...sums)
+          const cells = Object.fromEntries(
+            sums.map(({ address, cell: { formula } }) => [address, { value: null, formula, cachedValue: 0 }]),
           )
-        : []
-      workbook.apply([...below, ...besides])
-      return true
+          planned = { ...sheet.value, cells: patchSheetCells(sheet.value.cells, cells) }
+        }
+      } finally {
+        planned = undefined
+      }
+      if (written.length) workbook.apply(written)
+      return written.length > 0
     },
     fill(direction) {
       const filled = selection.ranges.value.map((area) => {
