@@ -1,3 +1,4 @@
+import { toDataUrl } from '@/ooxml'
 import type { EpubBook } from './book'
 import { xhtmlNamespace } from './markup'
 import { isExternalReference, resolveBookPath } from './paths'
@@ -62,6 +63,13 @@ export class EpubResourceUrls {
     const url = URL.createObjectURL(new Blob([bytes], { type: this.book.mediaType(name) }))
     this.urls.set(name, url)
     return url
+  }
+
+  /** An address that also serves where this book isn't open, for one of those made here. */
+  portableUrl(url: string): string | undefined {
+    const name = [...this.urls].find(([, one]) => one === url)?.[0]
+    const bytes = name === undefined ? undefined : this.book.read(name)
+    return bytes && toDataUrl(bytes, this.book.mediaType(name!))
   }
 
   /** A style sheet with all that it imports. `open` holds the sheets around it: one that imports itself adds nothing. */

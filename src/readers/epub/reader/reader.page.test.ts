@@ -2,6 +2,7 @@ import { mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createZipEntry, writeZip } from '@/ooxml'
 import EpubReader from './EpubReader.vue'
+import { loadPreferences, savePreferences } from './preferences'
 
 const story = (id: string) => `<h1 id="${id}">${id}</h1>${'<p>Once upon a time there was a fox.</p>'.repeat(40)}`
 
@@ -41,6 +42,43 @@ test('the place in a book is kept when another opens right after a page was turn
 
   const kept = Object.keys(localStorage).find((key) => key.includes(':One|'))!
   expect(JSON.parse(localStorage.getItem(kept)!).position.fraction).toBeGreaterThan(0)
+  reader.unmount()
+  element.remove()
+})
+
+test('what is copied at night is as dark as the book, with its emphasis, lists and pictures', async () => {
+  const element = document.createElement('div')
+  element.style.cssText = 'position: fixed; inset: 0; display: flex'
+  document.body.append(element)
+  const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="20" height="10"/>'
+  const files = {
+    'b.opf': `<package><manifest><item id="a" href="a.xhtml" media-type="application/xhtml+xml"/>
+      <item id="p" href="p.svg" media-type="image/svg+xml"/></manifest><spine><itemref idref="a"/></spine></package>`,
+    'p.svg': picture,
+    'a.xhtml': `<html xmlns="http://www.w3.org/1999/xhtml"><head><style>.it { font-style: italic }</style></head><body>
+      <h2>Fox</h2><p>A <span class="it">red</span> fox.</p><p><img src="p.svg" alt="Fox"/></p><ol><li>one</li><li>two</li></ol>
+      </body></html>`,
+  }
+  const source = writeZip(
+    Object.entries(files).map(([name, text]) => createZipEntry(name, new TextEncoder().encode(text))),
+  )
+  savePreferences({ ...loadPreferences(), theme: 'dark' })
+  const reader = mount(EpubReader, { attachTo: element, props: { source, locale: 'en', form: 'desktop' } })
+  await vi.waitFor(() => expect(reader.emitted('loaded')).toHaveLength(1))
+  const page = element.querySelector('iframe')!.contentDocument!
+  const copy = () => {
+    const clipboardData = new DataTransfer()
+    page.body.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
+    return clipboardData.getData('text/html').replaceAll(/\s+/g, ' ').replaceAll('> <', '><').trim()
+  }
+  page.getSelection()!.selectAllChildren(page.body)
+  expect(copy()).toBe(
+    '<h2>Fox</h2><p>A <span style="font-style: italic">red</span> fox.</p>' +
+      `<p><img src="data:image/svg+xml;base64,${btoa(picture)}" alt="Fox" width="20" height="10"></p>` +
+      '<ol><li>one</li><li>two</li></ol>',
+  )
+  page.getSelection()!.selectAllChildren(page.querySelector('.it')!)
+  expect(copy()).toBe('<span style="font-style: italic">red</span>')
   reader.unmount()
   element.remove()
 })

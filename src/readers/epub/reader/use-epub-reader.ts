@@ -348,8 +348,9 @@ export function useEpubReader(options: ReaderOptions) {
       if (edited) changeHighlight(edited.id, { note: words.trim() || undefined })
     },
     async copy(words: string) {
+      const copied = renderer.value?.copiedSelection() ?? { plainText: words }
       closeMenus()
-      const isCopied = await writeSystemClipboard({ plainText: words })
+      const isCopied = await writeSystemClipboard(copied)
       say(text()(isCopied ? 'copied' : 'copyDenied'))
     },
     close() {

@@ -21,6 +21,7 @@ export interface FrameInputPort {
   key(event: KeyboardEvent): void
   wheel(event: WheelEvent): void
   selectionChanged(view: EpubChapterView): void
+  copy(event: ClipboardEvent): void
   /** Pictures or fonts have come after the chapter was laid out. */
   contentArrived(view: EpubChapterView): void
   /** The page follows the finger by so many pixels; without a number it goes back to its place. */
@@ -132,6 +133,7 @@ export function attachFrameInput(view: EpubChapterView, port: FrameInputPort): v
   listen('touchmove', touchMove, { passive: false })
   listen('touchend', touchEnd)
   listen('selectionchange', () => port.selectionChanged(view))
+  listen('copy', (event) => port.copy(event))
   listen('load', () => port.contentArrived(view), { capture: true })
   const fontsArrived = () => port.contentArrived(view)
   document.fonts.addEventListener('loadingdone', fontsArrived)

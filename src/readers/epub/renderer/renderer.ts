@@ -11,6 +11,7 @@ import {
   settleChapter,
   type EpubChapterView,
 } from './chapter-view'
+import { copiedText } from './copied-text'
 import { attachFrameInput, type Box, type FrameInputPort } from './frame-input'
 import { followLink } from './links'
 import { characterRect, decodePoint, decodeRange, encodePoint, type EpubPoint, type EpubRange } from './points'
@@ -124,6 +125,13 @@ export class EpubRenderer {
       selectionChanged: (view) => {
         clearTimeout(this.selectionTimer)
         this.selectionTimer = setTimeout(() => this.reportSelection(view), 280)
+      },
+      copy: (event) => {
+        const copied = this.copiedSelection()
+        if (!copied || !event.clipboardData) return
+        event.preventDefault()
+        event.clipboardData.setData('text/plain', copied.plainText)
+        event.clipboardData.setData('text/html', copied.html)
       },
       contentArrived: (view) => this.contentArrived(view),
       drag: (distance) => {
@@ -560,6 +568,16 @@ export class EpubRenderer {
 
   private drawAnnotations(): void {
     for (const view of this.current) drawAnnotations(view, this.annotations, this.searchHit)
+  }
+
+  /** What is selected, for the clipboard. */
+  copiedSelection(): { readonly plainText: string; readonly html: string } | undefined {
+    const selection = this.current
+      .map(({ document }) => document.getSelection())
+      .find((one) => one && one.rangeCount > 0 && !one.isCollapsed)
+    if (!selection) return undefined
+    const html = copiedText(selection.getRangeAt(0), (address) => this.resources.portableUrl(address))
+    return { plainText: selection.toString(), html }
   }
 
   clearSelection(): void {
