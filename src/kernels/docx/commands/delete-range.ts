@@ -1,4 +1,5 @@
 import {
+  breaksAtEnds,
   childrenOf,
   collectGeneratedLists,
   createParagraph,
@@ -10,11 +11,9 @@ import {
   paragraphsOf,
   type TextRange,
   type WordBlock,
-  type WordPosition,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { unlinkList } from '../edit/generated-list'
-import { pageBreaksOf } from '../edit/inline-edit'
 import { removeSectionBreak } from '../edit/section-breaks'
 
 /** Removes what a range covers, tables that it covers whole included. Its ends are joined where they can be. */
@@ -25,7 +24,11 @@ export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true):
   const first = spans[0]!
   const last = spans.at(-1)!
   const start = { blockId: first.paragraph.id, offset: first.from }
-  for (const { blockId, id } of breaksAtEnds(range, first, last)) removeBreak(edit, edit.paragraph(blockId), id)
+  const isForward = first.paragraph.id === range.anchor.blockId && first.from === range.anchor.offset
+  const ends = isForward ? { start: range.anchor, end: range.focus } : { start: range.focus, end: range.anchor }
+  for (const { blockId, id } of breaksAtEnds(ends, first.paragraph, last.paragraph)) {
+    removeBreak(edit, edit.paragraph(blockId), id)
+  }
   if (spans.length === 1) edit.deleteInlines(start.blockId, first.from, first.to)
   else {
     const list = edit.listOf(start.blockId)
@@ -76,25 +79,6 @@ export function removeCarried(edit: DocumentEdit, range: TextRange, ids: Readonl
 }
 
 type Span = ReturnType<DocumentEdit['spans']>[number]
-
-/**
- * The breaks of pages and columns that a range covers in its first and last paragraph. They have no length: a place beside
- * them says how many stand before it, or it is beside the text.
- */
-function breaksAtEnds({ anchor, focus }: TextRange, first: Span, last: Span) {
-  const isForward = first.paragraph.id === anchor.blockId && first.from === anchor.offset
-  const [start, end] = isForward ? [anchor, focus] : [focus, anchor]
-  return [...new Set([first.paragraph, last.paragraph])].flatMap(({ id: blockId, children }) => {
-    const all = pageBreaksOf(children)
-    const length = inlineLength(children)
-    const before = ({ offset, breaks }: WordPosition) =>
-      all.filter((one) => one.offset < offset).length +
-      (breaks ?? (offset < length ? all.filter((one) => one.offset === offset).length : 0))
-    const from = blockId === start.blockId ? before(start) : 0
-    const to = blockId === end.blockId ? before(end) : all.length
-    return all.slice(Math.min(from, to), Math.max(from, to)).map(({ id }) => ({ blockId, id }))
-  })
-}
 
 /** Takes a break out of the text, or marks it as deleted. */
 export function removeBreak(edit: DocumentEdit, paragraph: ParagraphBlock, id: string): void {

@@ -2,12 +2,12 @@ import {
   type InlineNode,
   inlineLength,
   isEmptyInlines,
+  pageBreaksOf,
   type ParagraphBlock,
   type WordBlock,
   type WordPosition,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
-import { pageBreaksOf } from '../edit/inline-edit'
 
 /**
  * Puts blocks into the text: the first paragraph joins the text before the place, the last one takes what stands behind

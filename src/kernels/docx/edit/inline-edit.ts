@@ -1,6 +1,5 @@
 import { isEqual } from '@/schema'
 import {
-  type BreakNode,
   childrenOf,
   fontsByScript,
   type FontSlots,
@@ -9,6 +8,7 @@ import {
   inlineNodeLength,
   isBoxSign,
   isDeletion,
+  isPageBreak,
   isPageNumberField,
   type Patch,
   type TextFormat,
@@ -109,19 +109,6 @@ const typedInto = (node: TextNode, offset: number, text: string): TextNode => ({
   ...node,
   text: node.text.slice(0, offset) + text + node.text.slice(offset),
 })
-
-const isPageBreak = (node: InlineNode): node is BreakNode => node.type === 'break' && node.breakType !== 'line'
-
-/** The breaks of pages and columns that stay in the text, in order. */
-export function pageBreaksOf(nodes: Nodes, from = 0): readonly { readonly id: string; readonly offset: number }[] {
-  let start = from
-  return nodes.flatMap((node) => {
-    const offset = start
-    start += inlineNodeLength(node)
-    if (isPageBreak(node)) return [{ id: node.id, offset }]
-    return isDeletion(node) ? [] : pageBreaksOf(childrenOf(node) ?? [], offset)
-  })
-}
 
 export interface Stretch {
   /** Indexes of the first node, and of the one after the last. */

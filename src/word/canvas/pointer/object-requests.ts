@@ -70,7 +70,8 @@ function moveInText(
   if (node.type === 'math') return [{ type: 'math.move', mathId: node.id, at }]
   const paragraph = findInlineNode(document, node.id)!.paragraph
   const offset = inlineOffsetOf(paragraph.children, node.id) ?? 0
-  const range = { anchor: { blockId, offset }, focus: { blockId, offset: offset + 1 } }
+  // The page may end right behind it.
+  const range = { anchor: { blockId, offset }, focus: { blockId, offset: offset + 1, breaks: 0 } }
   const target = positionAfterDeletion(document, range, at)
   const fragment = captureClipboardFragment(document, range)
   if (!target || !fragment) return []

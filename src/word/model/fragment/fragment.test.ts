@@ -4,7 +4,7 @@ import { createBlankDocument } from '../looks/default-styles'
 import type { WordDocument } from '../records/document'
 import type { TextFormat } from '../records/format'
 import type { InlineNode } from '../records/inline'
-import type { TextRange } from '../records/position'
+import type { TextRange, WordSelection } from '../records/position'
 import { blocksToHtml, blocksToMarkdown, inlinesToHtml } from '../render'
 import { blockPlainText, createParagraph } from '../text/text'
 import { positionAfterDeletion, tableDeleteCommand } from './edit-selection'
@@ -46,6 +46,20 @@ describe('copying', () => {
     ['chosen cells', range('t', 0, 't', 0), ['b', 'c'], ['', 'b\nc', '']],
   ])('takes %s', (_, selection, ids, expected) => {
     expect(copied(selection, ids)).toEqual(expected)
+  })
+
+  it.each<[string, Omit<WordSelection, 'anchor'>, number]>([
+    ['words before it', { focus: { blockId: 'ended', offset: 1, breaks: 0 } }, 0],
+    ['an object before it', { kind: 'object', objectIds: ['o'], focus: { blockId: 'ended', offset: 1 } }, 0],
+    ['words on both sides of it', { focus: { blockId: 'ended', offset: 2 } }, 1],
+    ['the break alone', { kind: 'object', objectIds: ['end'], focus: { blockId: 'ended', offset: 1 } }, 1],
+    ['paragraphs', { focus: { blockId: 'one', offset: 0 } }, 1],
+  ])('takes the end of a page along only where it is chosen: %s', (_, selection, expected) => {
+    const text = (id: string): InlineNode => ({ id, type: 'text', text: id, format: {} })
+    const children: readonly InlineNode[] = [text('o'), { id: 'end', type: 'break', breakType: 'page' }, text('p')]
+    const ended = documentOf({ ...createParagraph('ended'), children }, createParagraph('one', 'first'))
+    const taken = captureClipboardFragment(ended, { anchor: { blockId: 'ended', offset: 0 }, ...selection })
+    expect(JSON.stringify(taken).split('"break"').length - 1).toBe(expected)
   })
 
   it('gives nothing for a place that is gone', () => {

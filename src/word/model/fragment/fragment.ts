@@ -7,6 +7,7 @@ import type { WordSelection } from '../records/position'
 import { blocksToHtml } from '../render'
 import { orderSelection, type OrderedSelection, paragraphSelectionSpan } from '../text/selection'
 import { mapParagraphs } from '../text/map-nodes'
+import { breaksAtEnds, pageBreaksOf } from '../text/page-breaks'
 import { sliceParagraph } from '../text/split'
 import { tableCellGrid, type TableGridEntry } from '../structure'
 import { createParagraph, isAtTextEnd } from '../text/text'
@@ -42,7 +43,8 @@ export function captureClipboardFragment(
   const captured = selected && capturedBlocks(document, selected)
   if (!captured) return undefined
   const cut = cutParagraphs(selected)
-  const blocks = withoutNodes(withWholeLists(document, captured, cut), left)
+  const staying = new Set([...left, ...breaksBeside(selection, selected)])
+  const blocks = withoutNodes(withWholeLists(document, captured, cut), staying)
   const section = sectionBefore(document, blocks)
   const isWhole = blocks.length > 1 && cut.size === 0
   const { start, end } = selected
@@ -56,6 +58,15 @@ export function captureClipboardFragment(
     ...(section && { section }),
     ...records,
   }
+}
+
+/** Where a page ends right beside what is selected, that isn't part of it. */
+function breaksBeside({ kind, objectIds = [] }: WordSelection, selected: OrderedSelection): readonly string[] {
+  const [first, last] = [selected.paragraphs[selected.startIndex]!, selected.paragraphs[selected.endIndex]!]
+  const covered = kind === 'object' ? objectIds : breaksAtEnds(selected, first, last).map(({ id }) => id)
+  return [first, last]
+    .flatMap(({ children }) => pageBreaksOf(children).map(({ id }) => id))
+    .filter((id) => !covered.includes(id))
 }
 
 function withoutNodes(blocks: readonly WordBlock[], ids: ReadonlySet<string>): readonly WordBlock[] {
