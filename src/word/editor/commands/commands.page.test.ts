@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { body } from '@/kernels/docx/document.fixture'
 import { EditorCommandRegistry } from '@/ui/commands'
+import { inlinePlainText, type ParagraphBlock } from '@/word/model'
 import { openEditor } from '../editor.fixture'
 
 /** Hosts run these by name. */
@@ -10,14 +11,30 @@ const NAMES =
 
 test('hosts find the commands that they know, and keys say why they do nothing', async () => {
   const commandRegistry = new EditorCommandRegistry()
-  const editor = await openEditor(body('The harbour'), { commandRegistry })
+  const editor = await openEditor(body('The harbour', 'Ships'), { commandRegistry })
   const names = commandRegistry.list().map(({ id }) => id.slice('docx.'.length))
   expect(names).toEqual(expect.arrayContaining(NAMES.split(' ')))
 
   await page.getByText('The harbour').first().click()
-  await userEvent.keyboard('{Control>}k{/Control}')
+  await userEvent.keyboard('{Control>}ak{/Control}')
   await expect.element(page.getByText('Select words of one paragraph first.')).toBeVisible()
   await userEvent.keyboard('{Control>}e{/Control}')
   const alignment = () => editor.getDocument().blocks[0]
   await vi.waitFor(() => expect(alignment()).toMatchObject({ format: { alignment: 'center' } }))
+})
+
+test('Ctrl+K writes a link where nothing is selected, and links the word that the caret stands in', async () => {
+  const editor = await openEditor(body('Ships at '))
+  const links = () =>
+    (editor.getDocument().blocks[0] as ParagraphBlock).children.flatMap((node) =>
+      node.type === 'hyperlink' ? [[node.url, inlinePlainText(node.children)]] : [],
+    )
+  await page.getByText('Ships').first().click()
+  await userEvent.keyboard('{End}{Control>}k{/Control}example.org{Enter}')
+  await expect.poll(links).toEqual([['https://example.org', 'example.org']])
+  await userEvent.keyboard('.{Home}{ArrowRight}{Control>}k{/Control}ships.org{Enter}')
+  await expect.poll(links).toEqual([
+    ['https://ships.org', 'Ships'],
+    ['https://example.org', 'example.org'],
+  ])
 })

@@ -1,19 +1,32 @@
 import { computed, ref, type ComputedRef, type Ref } from 'vue'
-import { type BookmarkListing, collectBookmarkTargets, linkAt, type LinkHere } from '@/word/model'
+import {
+  type BookmarkListing,
+  collectBookmarkTargets,
+  findParagraph,
+  linkAt,
+  type LinkHere,
+  paragraphText,
+  type TextRange,
+} from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'
+import { wordAtOffset } from '../review/comments'
 
 /** Links, and the named places that they lead to. */
 export interface DocxBookmarks {
   readonly linkDialogOpen: Ref<boolean>
   readonly linkUrl: Ref<string>
+  /** What a link at the caret will say; its address if nothing else is typed. */
+  readonly linkText: Ref<string>
   /** The link with the caret, or around the selected text. */
   readonly linkHere: ComputedRef<LinkHere | undefined>
-  /** Some text of one paragraph is selected, or the caret stands in a link. */
+  /** Words of one paragraph are selected, or the caret stands between some. */
   readonly canInsertLink: ComputedRef<boolean>
+  /** Nothing is selected that could become a link. */
+  readonly linkNeedsText: ComputedRef<boolean>
   readonly linkUrlValid: ComputedRef<boolean>
   openLinkDialog(): void
-  /** Links the selected text, or leads the link there to another place. */
+  /** Links the selected text, writes a link at the caret, or leads the link there to another place. */
   addLink(): void
   followLink(): void
 
@@ -79,6 +92,7 @@ export function useDocxBookmarks(
   const selection = () => editor.snapshot.value.selection
   const linkDialogOpen = ref(false)
   const linkUrl = ref('')
+  const linkText = ref('')
   const bookmarkManagerOpen = ref(false)
   const linkHere = computed(() => {
     const { document, selection: selected } = target.snapshot.value
@@ -87,8 +101,19 @@ export function useDocxBookmarks(
   const canInsertLink = computed(() => {
     const { selection: selected } = target.snapshot.value
     if (!selected || selected.anchor.blockId !== selected.focus.blockId) return false
-    return !isCollapsed(selected) || linkHere.value !== undefined
+    return !isCollapsed(selected) || (selected.kind ?? 'text') === 'text' || linkHere.value !== undefined
   })
+  const linkNeedsText = computed(() => {
+    const { selection: selected } = target.snapshot.value
+    return !!selected && isCollapsed(selected) && linkHere.value === undefined
+  })
+  /** The word that the caret stands in, not just beside. */
+  function wordAround({ blockId, offset }: TextRange['focus']): TextRange | undefined {
+    const paragraph = findParagraph(target.snapshot.value.document, blockId)
+    const [start, end] = (paragraph && wordAtOffset(paragraphText(paragraph), offset)) ?? [offset, offset]
+    if (start >= offset || end <= offset) return undefined
+    return { anchor: { blockId, offset: start }, focus: { blockId, offset: end } }
+  }
   const linkUrlValid = computed(() => isLinkTarget(fullAddress(linkUrl.value)))
   const bookmarks = computed(() => (editor.loading.value ? [] : collectBookmarkTargets(editor.analyzedDocument.value)))
   const canAddBookmark = computed(() => {
@@ -115,11 +140,17 @@ export function useDocxBookmarks(
   return {
     linkDialogOpen,
     linkUrl,
+    linkText,
     linkHere,
     canInsertLink,
+    linkNeedsText,
     linkUrlValid,
     openLinkDialog() {
+      const { selection: selected } = target.snapshot.value
+      const word = selected && linkNeedsText.value ? wordAround(selected.focus) : undefined
+      if (word) target.applyChanges([{ type: 'selection.set', selection: word }])
       linkUrl.value = linkHere.value?.target ?? ''
+      linkText.value = ''
       linkDialogOpen.value = true
     },
     followLink() {
@@ -130,13 +161,16 @@ export function useDocxBookmarks(
       else window.open(url, '_blank', 'noopener,noreferrer')
     },
     addLink() {
-      const range = target.snapshot.value.selection
-      if (!range || !canInsertLink.value || !linkUrlValid.value) return
+      const { selection: selected } = target.snapshot.value
+      if (!selected || !canInsertLink.value || !linkUrlValid.value) return
       const url = fullAddress(linkUrl.value)
       const { linkId } = linkHere.value ?? {}
-      const { blockId } = range.focus
-      const end = { blockId, offset: Math.max(range.anchor.offset, range.focus.offset) }
+      const { anchor, focus } = selected
+      const text = linkNeedsText.value ? linkText.value.trim() || linkUrl.value.trim() : ''
+      const end = { blockId: focus.blockId, offset: Math.max(anchor.offset, focus.offset) + text.length }
+      const range = text ? { anchor, focus: end } : selected
       target.applyChanges([
+        ...(text ? [{ type: 'text.insert', at: anchor, text } as const] : []),
         linkId === undefined ? { type: 'link.add', range, url } : { type: 'link.edit', linkId, url },
         // What is typed next comes behind the words, not in their place.
         { type: 'selection.set', selection: { anchor: end, focus: end } },

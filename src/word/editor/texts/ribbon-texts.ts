@@ -34,6 +34,7 @@ export const docxRibbonTexts = /* @__PURE__ */ defineTexts({
   'docx.insert.linkAddress': ['Address', '地址'],
   'docx.insert.linkOpen': ['Open the link', '打开超链接'],
   'docx.insert.linkPlace': ['Place in this document', '文档中的位置'],
+  'docx.insert.linkText': ['Text', '文字'],
   'docx.insert.links': ['Links', '链接'],
   'docx.insert.objects': ['Tables and pictures', '表格和图片'],
   'docx.insert.pageBreak': ['Page break', '分页符'],
