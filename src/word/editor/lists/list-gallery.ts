@@ -29,24 +29,26 @@ export function groupListDefinitions(
   all: readonly NumberingDefinition[],
   kind: ListKind,
   recentIds: readonly string[],
+  activeId?: string,
 ): readonly ListGroup[] {
+  /** The list with the caret stands for those that look the same, else the first one. */
+  const differing = (definitions: readonly NumberingDefinition[]) => {
+    const shown = new Map<string, NumberingDefinition>()
+    for (const definition of definitions) {
+      const look = lookOf(definition)
+      if (!shown.has(look) || definition.id === activeId) shown.set(look, definition)
+    }
+    return [...shown.values()]
+  }
   const ofKind = all.filter((definition) => definition.kind === kind)
-  const recent = recentIds.flatMap((id) => ofKind.find((definition) => definition.id === id) ?? [])
-  const rest = ofKind.filter(({ id }) => !recentIds.includes(id))
+  const recent = differing(recentIds.flatMap((id) => ofKind.find((definition) => definition.id === id) ?? []))
   const recentLooks = new Set(recent.map(lookOf))
-  const seen = new Set(recentLooks)
+  const rest = ofKind.filter((definition) => !recentLooks.has(lookOf(definition)))
   const isOwn = ({ source }: NumberingDefinition) => source === 'document' || source === 'custom'
-  const own = rest.filter((definition) => {
-    const look = lookOf(definition)
-    if (!isOwn(definition) || seen.has(look)) return false
-    seen.add(look)
-    return true
-  })
-  const builtIn = rest.filter((definition) => !isOwn(definition) && !recentLooks.has(lookOf(definition)))
   const groups: readonly ListGroup[] = [
     { id: 'recent', definitions: recent },
-    { id: 'document', definitions: own },
-    { id: 'builtIn', definitions: builtIn },
+    { id: 'document', definitions: differing(rest.filter(isOwn)) },
+    { id: 'builtIn', definitions: differing(rest.filter((definition) => !isOwn(definition))) },
   ]
   return groups.filter(({ definitions }) => definitions.length)
 }

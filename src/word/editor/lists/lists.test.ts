@@ -7,6 +7,7 @@ import {
   numberingPresets,
   type ParagraphBlock,
 } from '@/word/model'
+import { groupListDefinitions } from './list-gallery'
 import { useDocxLists } from './lists'
 
 test.each([
@@ -46,4 +47,11 @@ test('a list button goes on with the list right above, whatever was used elsewhe
     applyChange: (command: DocxCommand) => changed.push(command),
   } as never).primaryListAction('multilevel')
   expect(changed).toMatchObject([{ action: 'apply', listId: '2', blockIds: ['next'] }])
+})
+
+test('lists that look the same have one card, that of the list with the caret', () => {
+  const [preset, other] = numberingPresets().filter(({ kind }) => kind === 'numbering')
+  const own = ['1', '2', '3'].map((id) => ({ ...preset!, id, source: 'document' as const }))
+  const groups = groupListDefinitions([...own, preset!, other!], 'numbering', ['1', '2'], '2')
+  expect(groups.map(({ definitions }) => definitions.map(({ id }) => id))).toEqual([['2'], [other!.id]])
 })
