@@ -6,7 +6,7 @@ export { type OfficeVbaProject } from './compound/vba-project'
 export { writeCompoundFile } from './compound/writer'
 export { decodeBase64, encodeBase64, parseDataUrl, toDataUrl } from './data-url'
 export { sha256Hex } from './digest'
-export { changeProperties, setPropertyTexts, writeCoreProperties } from './package/document-properties'
+export { changeProperties, lastSavedAt, setPropertyTexts, writeCoreProperties } from './package/document-properties'
 export { type DownloadOptions, downloadToBlob } from './package/download'
 export { assertOfficePackageIntegrity } from './package/integrity'
 export {

@@ -327,6 +327,7 @@ function looksWith(within: (minimum: number, maximum: number) => Field<number>) 
               ofGroup: flag,
               format: text,
               unit: text,
+              date: text,
               joined: list(recordOf<VsdxJoinedPart>()('', {}, { text, name: text })),
             },
           ),

@@ -102,14 +102,17 @@ export type VsdxTextAlignment = 'left' | 'center' | 'right'
 /** What a text says of its page; on a background, of the page that lies on it. */
 export type VsdxPageField = 'number' | 'name' | 'count'
 
-/** A value of shape data that a text shows. */
+/** A value of shape data that a text shows, or a date of the drawing. */
 export interface VsdxDataField {
+  /** For a date what gives it, "NOW()" or "DOCLASTSAVE()". */
   readonly name: string
   /** The data is that of a group around the shape. */
   readonly ofGroup?: boolean
   /** How the file formats the value, and its unit there. */
   readonly format?: string
   readonly unit?: string
+  /** The date that is shown, as "2026-05-31T18:30:00" where its reader was. */
+  readonly date?: string
   /** The text is all of these, one behind the other, and `name` the first value among them. */
   readonly joined?: readonly VsdxJoinedPart[]
 }

@@ -1,18 +1,25 @@
 import type { VsdxElement, VsdxPageField, VsdxTextRun } from './element'
 
 /** The element with other words in some stretches of its text, those of its members too. */
-export function withRunTexts<T extends VsdxElement>(
+export const withRunTexts = <T extends VsdxElement>(
   element: T,
   textOf: (run: VsdxTextRun, isMember: boolean) => string,
+): T =>
+  withRuns(element, (run, isMember) => {
+    const text = textOf(run, isMember)
+    return text === run.text ? run : { ...run, text }
+  })
+
+/** The same where more than the words may change; what `change` gives back as it was stays. */
+export function withRuns<T extends VsdxElement>(
+  element: T,
+  change: (run: VsdxTextRun, isMember: boolean) => VsdxTextRun,
   isMember = false,
 ): T {
   if (element.kind === 'image') return element
   const { textRuns, children } = element
-  const runs = textRuns?.map((run) => {
-    const text = textOf(run, isMember)
-    return text === run.text ? run : { ...run, text }
-  })
-  const members = children?.map((member) => withRunTexts(member, textOf, true))
+  const runs = textRuns?.map((run) => change(run, isMember))
+  const members = children?.map((member) => withRuns(member, change, true))
   const hasNewText = runs?.some((run, i) => run !== textRuns![i])
   const hasNewMembers = members?.some((member, i) => member !== children![i])
   if (!hasNewText && !hasNewMembers) return element

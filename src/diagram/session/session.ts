@@ -349,6 +349,7 @@ export class VsdxKernelEditorSession extends KernelSession<Heard, VsdxEditHook> 
       return base64 === undefined ? [] : [[id, base64] as const]
     })
     return {
+      modified: new Date().toISOString(),
       ...(pages && pages !== this.pages && { pages }),
       ...(fallbacks && { fallbacks }),
       ...(held.length && { assets: Object.fromEntries(held) }),

@@ -18,7 +18,10 @@ interface SaveRequest {
   readonly changes?: VsdxChanges
   readonly assets?: Record<string, string>
   readonly fallbacks?: Record<string, string>
+  /** When people save it, as an ISO date. */
+  readonly modified?: string
 }
+const dateOf = (modified: string | undefined) => (modified === undefined ? undefined : new Date(modified))
 
 export const createKernel = defineKernel((frame) => {
   const power = (frame.imports.office_host?.office_host_pow ?? Math.pow) as (base: number, exponent: number) => number
@@ -75,14 +78,14 @@ export const createKernel = defineKernel((frame) => {
       pages?: readonly VsdxPage[]
       changes?: VsdxChanges
     }) => opened().replacePages(given, baseline),
-    stageSave({ pages, changes, ...pictures }: SaveRequest) {
+    stageSave({ pages, changes, modified, ...pictures }: SaveRequest) {
       const target = opened()
-      saveMode = () => keep(target.save({ pages, changes }, pictures))
+      saveMode = () => keep(target.save({ pages, changes }, pictures, dateOf(modified)))
       return {}
     },
     /** Begins to write the drawing as it stands now. Edits may follow, which the file won't have. */
-    beginSave({ pages, changes, ...pictures }: SaveRequest) {
-      saving = opened().saving({ pages, changes }, pictures)
+    beginSave({ pages, changes, modified, ...pictures }: SaveRequest) {
+      saving = opened().saving({ pages, changes }, pictures, dateOf(modified))
       return {}
     },
     /** Goes on for so long. Once it is ready, the next save gives the file. */

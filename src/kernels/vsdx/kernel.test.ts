@@ -1619,6 +1619,32 @@ test('texts that join data of their shape follow it, as far as it is known how t
   expect(shown(unknown).text).toBe('srv-01, 7')
 })
 
+test('texts that show dates of the drawing follow them, but for formats and languages that are not known', () => {
+  const dated = (id: number, F: string, V: string, format: string, shown: string) => {
+    const value = tag('Cell', { N: 'Value', V, U: 'DATE', F }) + tag('Cell', { N: 'Format', V: format, U: 'STR' })
+    const field = tag('Section', { N: 'Field' }, tag('Row', { IX: 0 }, value))
+    return box(id, '', `${field}<Text>As of <fld IX="0">${shown}</fld></Text>`)
+  }
+  const old = '2016-04-12T19:06:55'
+  const drawing = open(
+    dated(1, 'DOCLASTSAVE()', old, '{{M/d/yyyy}}', '4/12/2016'),
+    dated(2, 'NOW()', old, '{{yyyy}}', '2016'),
+    dated(3, 'DOCLASTSAVE()', old, '{{dddd}}', 'mardi'),
+    box(4, '', RECTANGLE),
+  )
+  const texts = ({ page }: TestDrawing) => page.elements.slice(0, 3).map((one) => (one as VsdxShape).text)
+  const year = `As of ${new Date().getFullYear()}`
+  expect(texts(drawing).slice(1)).toEqual([year, 'As of mardi'])
+  for (const day of [12, 13]) {
+    drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-4', changes: { text: `Day ${day}` } })
+    drawing.request({ op: 'stageSave', modified: new Date(2031, 4, day, 12).toISOString() })
+    const saved = drawing.kernel.save()
+    expect(textOf(saved, 'docProps/core.xml')).toContain(`2031-05-${day}T`)
+    expect(textOf(saved, 'visio/pages/page1.xml')).toContain(`V="2031-05-${day}T12:00:00" U="DATE"`)
+    expect(texts(new TestDrawing(saved))).toEqual([`As of 5/${day}/2031`, year, 'As of mardi'])
+  }
+})
+
 test('a new fill of a group leaves members alone that are only texts', () => {
   const member = (id: number, content: string) => shape({ id, cells: BOX, content: content + tag('Text', {}, 'May') })
   const group = tag(

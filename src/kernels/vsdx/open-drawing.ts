@@ -11,12 +11,14 @@ import {
   type VsdxTransactionResult,
 } from '@/diagram/model'
 import { finish, KernelFailure, type Steps } from '@/kernels/frame'
+import { lastSavedAt } from '@/ooxml'
 import { applyActions } from './edit/apply'
 import { type Counters, countersOf } from './edit/draft'
 import { History, type Moment, type StepFacts } from './edit/history'
 import { withPagesNamed } from './edit/shown-fields'
 import { followedBuses } from './read/control-glue'
 import { withNumbersOf } from './read/copied-element'
+import { withDates } from './read/dates'
 import { DrawingFile } from './read/drawing'
 import { withFittedTexts, withNamesFitted } from './read/fitted-text'
 import { withGuardedColors } from './read/guarded-paint'
@@ -81,7 +83,9 @@ export class OpenDrawing {
     readonly bytes: Uint8Array,
     private readonly read: readonly ReadPage[],
   ) {
-    this.pages = withPagesNamed(this.read.map(({ page }) => page))
+    const saved = lastSavedAt(drawing.file)
+    const dates = { 'NOW()': new Date(), 'DOCLASTSAVE()': saved ? new Date(saved) : undefined }
+    this.pages = withDates(withPagesNamed(this.read.map(({ page }) => page)), dates)
     this.counters = countersOf(this.pages, Math.max(0, ...this.read.map(({ sheets }) => highestId(sheets))))
     this.themed = new ThemedPages(drawing, this.read)
     this.writer = new DrawingWriter(drawing, bytes, this.read, this.themed)
@@ -271,13 +275,13 @@ export class OpenDrawing {
     return isSame ? this.pages : next
   }
 
-  save(given: GivenPages = {}, pictures: PictureBytes = {}): SavedPackage {
-    return finish(this.saving(given, pictures))
+  save(given: GivenPages = {}, pictures: PictureBytes = {}, now?: Date): SavedPackage {
+    return finish(this.saving(given, pictures, now))
   }
 
   /** The drawing as it stands now, written step by step. It may change meanwhile. */
-  saving(given: GivenPages = {}, pictures: PictureBytes = {}): Saving {
-    return this.writer.saving(this.adoptable(given), pictures)
+  saving(given: GivenPages = {}, pictures: PictureBytes = {}, now?: Date): Saving {
+    return this.writer.saving(this.adoptable(given), pictures, now)
   }
 
   share(highestIds: HighestIds): SharedState {

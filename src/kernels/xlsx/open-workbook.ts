@@ -9,6 +9,7 @@ import type {
   WorkbookState,
 } from '@/spreadsheet/session/model'
 import { finish, KernelFailure, type Steps } from '@/kernels/frame'
+import { lastSavedAt } from '@/ooxml'
 import { ActionContext, type Actor, findSheet } from './actions/context'
 import { mendPivots } from './actions/pivots'
 import { settleTables } from './actions/settle-tables'
@@ -48,13 +49,6 @@ import { ConditionalVisuals } from './query/conditional-visual'
 import type { WorkbookView } from './query/workbook-view'
 import type { StyleRecords } from './records/style-records'
 import { type ReportedEffect, runActions, searchActions } from './transaction'
-
-/** As the file tells it; 0 when it doesn't. */
-function lastSavedAt({ file }: SourcePackage): number {
-  const path = file.relatedPart(null, 'core-properties') ?? file.relatedPart(null, 'coreProperties')
-  const [, text = ''] = /<dcterms:modified\b[^>]*>\s*([^<\s]*)/.exec((path && file.load(path)) ?? '') ?? []
-  return Date.parse(text) || 0
-}
 
 export interface KernelState {
   readonly revision: number
@@ -179,7 +173,7 @@ export class OpenWorkbook implements WorkbookView {
   static *openInSteps(bytes: Uint8Array, clock: Clock, options: ReadingOptions = {}): Steps<OpenWorkbook> {
     const read = yield* readWorkbookInSteps(bytes, options)
     // Before anybody has changed a shared workbook, its dates are those of the day when it was saved, for all alike.
-    const time = clock.localNow === 0 ? lastSavedAt(read.source) : 0
+    const time = clock.localNow === 0 ? lastSavedAt(read.source.file) : 0
     return yield* OpenWorkbook.adopt(read, time ? { ...clock, now: time, localNow: time } : clock, options.name)
   }
 

@@ -1,5 +1,6 @@
 import { type EditableElement, EditablePart, newEditableElement } from '../xml/editable'
 import { declaredPrefixes, officeNamespace } from '../xml/namespaces'
+import type { OpenXmlPackage } from './open-package'
 import type { PackageEditor } from './package-editor'
 import { RelationshipTypes } from './relationship-types'
 
@@ -65,6 +66,13 @@ export function setPropertyTexts(root: EditableElement, values: ReadonlyMap<stri
       root.insert(newEditableElement(name, type, [], value))
     }
   }
+}
+
+/** When the document was saved last, as its package tells it, in milliseconds since the epoch; 0 when it doesn't. */
+export function lastSavedAt(file: OpenXmlPackage): number {
+  const path = file.relatedPart(null, 'core-properties') ?? file.relatedPart(null, 'coreProperties')
+  const [, text = ''] = /<dcterms:modified\b[^>]*>\s*([^<\s]*)/.exec((path && file.load(path)) ?? '') ?? []
+  return Date.parse(text) || 0
 }
 
 /** Title, author, times and the like, by names such as "dc:title"; undefined takes one away. */

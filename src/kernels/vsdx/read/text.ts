@@ -10,6 +10,7 @@ import {
 import { cellColor } from '../sheet/palette'
 import type { TextMark } from '../sheet/sheet'
 import { isSet, numberOf, type ShapeCells } from '../sheet/shape-cells'
+import { isDateFormula } from './dates'
 import { fieldText } from './field-text'
 import { type Paints, themeOf } from './paint'
 import { withoutGaps } from './record'
@@ -70,6 +71,7 @@ export function shownFieldAt(shape: ShapeCells, row: string): ShownField | undef
   if (!formula) return undefined
   const [pageField] = Object.entries(PAGE_FIELDS).find(([, one]) => one === formula) ?? []
   if (pageField) return { pageField: pageField as VsdxPageField }
+  if (isDateFormula(formula)) return dateFieldAt(shape, row, formula)
   const parts = joinedParts(formula)
   const [first] = parts.flatMap(({ property }) => property ?? [])
   const owner = first && (first.sheet ? groupAround(shape, Number(first.sheet)) : shape)
@@ -90,6 +92,20 @@ export function shownFieldAt(shape: ShapeCells, row: string): ShownField | undef
   // Values that are joined in a way of their own, as lengths with their units, can't be joined anew.
   const isPlain = parts.map(valueOf).join('') === shape.rowText('Field', row, 'Value')
   return isPlain ? { dataField: withoutGaps({ ...field, joined }) } : undefined
+}
+
+/** Dates in formats or languages that aren't known here stay as they are. */
+function dateFieldAt(shape: ShapeCells, row: string, name: string): ShownField | undefined {
+  const date = shape.rowText('Field', row, 'Value') ?? ''
+  const [format, unit] = [shape.rowText('Field', row, 'Format'), shape.rowUnit('Field', row, 'Value')]
+  const isKnown = marksOf(shape).some(
+    (mark) =>
+      typeof mark !== 'string' &&
+      mark.kind === 'fld' &&
+      mark.row === row &&
+      mark.text === fieldText(date, format, unit),
+  )
+  return isKnown ? { dataField: withoutGaps({ name, format, unit, date }) } : undefined
 }
 
 interface JoinedPart {

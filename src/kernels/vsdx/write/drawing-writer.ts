@@ -1,5 +1,14 @@
 import { type VsdxPage, vsdxDeepEqual } from '@/diagram/model'
-import { changedEntries, type EditableElement, EditablePart, PackageEditor, readZip, tag } from '@/ooxml'
+import {
+  changedEntries,
+  type EditableElement,
+  EditablePart,
+  PackageEditor,
+  readZip,
+  tag,
+  writeCoreProperties,
+} from '@/ooxml'
+import { withDates } from '../read/dates'
 import type { DrawingFile } from '../read/drawing'
 import { type ReadPage, scaleOf } from '../read/page'
 import { readReplies, REPLIES_ROW } from '../read/comments'
@@ -54,11 +63,19 @@ export class DrawingWriter {
     this.byId = new Map(read.map((one) => [one.page.id, one]))
   }
 
-  /** Stops every now and then, for callers that have others to serve. The drawing may change meanwhile. */
-  *saving(pages: readonly VsdxPage[], pictures: PictureBytes): Generator<void, SavedPackage> {
-    const isUntouched = pages.length === this.read.length && pages.every((page, i) => page === this.read[i]!.page)
+  /**
+   * Stops every now and then, for callers that have others to serve. The drawing may change meanwhile. `now` is when
+   * people save it, so that its dates follow.
+   */
+  *saving(given: readonly VsdxPage[], pictures: PictureBytes, now?: Date): Generator<void, SavedPackage> {
+    const isUntouched = given.length === this.read.length && given.every((page, i) => page === this.read[i]!.page)
     if (isUntouched && this.drawing.kind === 'drawing') return { bytes: this.bytes.slice(), mutations: [] }
     const editor = new PackageEditor(this.drawing.file, undefined)
+    const pages = now ? withDates(given, { 'NOW()': now, 'DOCLASTSAVE()': now }) : given
+    if (now) {
+      const saved = new Map([['dcterms:modified', `${now.toISOString().slice(0, 19)}Z`]])
+      writeCoreProperties(editor, saved, { creates: false })
+    }
     yield* this.writePages(editor, pages, pictures)
     yield
     this.writeComments(editor, pages)

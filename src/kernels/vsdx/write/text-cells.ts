@@ -12,6 +12,7 @@ import { escapeXml10Text, newEditableElement, tag } from '@/ooxml'
 import { changesBetween } from '@/text/differences'
 import { isEastAsianFamily } from '@/text/fonts'
 import { beginsRightToLeft, RIGHT_TO_LEFT } from '@/text/scripts'
+import { isDateFormula } from '../read/dates'
 import { fieldText } from '../read/field-text'
 import { withoutGaps } from '../read/record'
 import { BULLETS, marksOf, PAGE_FIELDS, type ShownField, shownFieldAt } from '../read/text'
@@ -66,6 +67,11 @@ interface WordLook {
   readonly isRightToLeft?: boolean
 }
 type Stretch = WordLook & { readonly text: string; readonly field?: ShownField }
+
+/** Whether both show the same, whatever date that is now. */
+const isSameField = (a: ShownField | undefined, b: ShownField): boolean =>
+  a?.pageField === b.pageField &&
+  vsdxDeepEqual(a?.dataField && { ...a.dataField, date: undefined }, b.dataField && { ...b.dataField, date: undefined })
 
 const pick = ({ pageField, dataField }: VsdxTextRun): ShownField => ({ pageField, dataField })
 
@@ -128,6 +134,7 @@ export function writeText(editor: SheetEditor, content: VsdxTextContent): void {
 function formulaFor({ pageField, dataField }: ShownField, content: VsdxTextContent): string | undefined {
   if (pageField) return PAGE_FIELDS[pageField]
   if (!dataField || dataField.ofGroup) return undefined
+  if (dataField.date !== undefined) return isDateFormula(dataField.name) ? dataField.name : undefined
   const { shapeData = {} } = content as Partial<VsdxShape>
   const parts = (dataField.joined ?? [dataField]).map(({ name, text = '' }: VsdxJoinedPart) => {
     if (name !== undefined) return name in shapeData && isRowName(name) ? `Prop.${name}` : undefined
@@ -142,20 +149,23 @@ function formulaFor({ pageField, dataField }: ShownField, content: VsdxTextConte
 function fieldRow(row: number, text: string, formula: string, { pageField, dataField }: ShownField): string {
   const unit = dataField ? dataField.unit : pageField === 'name' ? 'STR' : undefined
   const { format = 'esc(0)' } = dataField ?? {}
-  const value = cellTag('Value', text, { formula, unit })
+  const value = cellTag('Value', dataField?.date ?? text, { formula, unit })
   return tag('Row', { IX: row }, value + cellTag('Format', format, { unit: 'STR' }))
 }
 
 /** Some programs show what a field's row has, not what stands in the text. */
 function setFieldValue(editor: SheetEditor, row: string, text: string, { dataField }: ShownField): void {
-  const { unit, format, joined } = dataField ?? {}
+  const { unit, format, joined, date } = dataField ?? {}
   const isValue =
-    unit === 'STR' || joined !== undefined || (Number.isFinite(Number(text)) && fieldText(text, format, unit) === text)
+    unit === 'STR' ||
+    joined !== undefined ||
+    date !== undefined ||
+    (Number.isFinite(Number(text)) && fieldText(text, format, unit) === text)
   if (dataField && !isValue) return
   const section = editor.ensureSection('Field')
   const known = section.all('Row').find(({ attributes }) => attributes.IX === row)
   const owner = known ?? section.insert(newEditableElement('Row', { IX: row }))
-  setCell(owner, 'Value', text, { formula: owner.child('Cell', 'N', 'Value')?.attributes.F ?? 'Inh' })
+  setCell(owner, 'Value', date ?? text, { formula: owner.child('Cell', 'N', 'Value')?.attributes.F ?? 'Inh' })
 }
 
 /** No text, also where the master has one. */
@@ -240,7 +250,7 @@ export function changeText(
     if (source.tp !== undefined && source.tp !== last.tp) markup += tag('tp', { IX: source.tp })
     last = { cp, pp, ...(source.tp !== undefined && { tp: source.tp }) }
     const look = looks[index]!
-    const fieldOfLook = look.field && fields.find(({ field }) => vsdxDeepEqual(field, look.field))
+    const fieldOfLook = look.field && fields.find(({ field }) => isSameField(field, look.field!))
     if (fieldOfLook) {
       markup += tag('fld', { IX: fieldOfLook.row }, escapeXml10Text(look.text))
       setFieldValue(editor, fieldOfLook.row, look.text, look.field!)
