@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { computed, effectScope, ref, shallowRef } from 'vue'
+import { computed, createApp, effectScope, h, nextTick, ref, shallowRef } from 'vue'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/vsdx'
 import { TestService } from '../../../core/collaboration/service.fixture'
@@ -10,7 +10,8 @@ import { VsdxKernelEditorSession } from '../../session'
 import type { DrawingBinding } from '../drawing-binding'
 import type { DiagramEditor } from '../editor-context'
 import { textAt, useDrawingTexts } from '../typed-texts'
-import { useTextEditing } from './text-editing'
+import { type TextEditing, useTextEditing } from './text-editing'
+import TextField from './TextField.vue'
 
 const { cleanups, cleanUp } = standStill()
 
@@ -114,4 +115,23 @@ test('a name typed onto a box that another one in its group covers is the groupâ
   typist.toggle!()
   await turns()
   expect(typist.text()).toBe('Hull')
+})
+
+test('a box that grows with its text does so as soon as a letter would begin a new line', async () => {
+  const element = ref<VsdxShape>({ ...shape, text: '' })
+  const flush = () => (element.value = { ...element.value, width: element.value.width + 60 })
+  const place = shallowRef({ pageId: 0, elementId: 'shape-1' })
+  const field = shallowRef<HTMLElement>()
+  const editing = { place, field, around: ref([1, 0, 0, 1, 0, 0]), flush, rest() {} } as unknown as TextEditing
+  const app = createApp(() => h(TextField, { editing, element: element.value }))
+  app.mount(document.body.appendChild(document.createElement('div')))
+  cleanups.push(() => app.unmount())
+  field.value!.focus()
+  document.execCommand('insertText', false, 'Core')
+  const line = field.value!.offsetHeight
+  for (const letter of ' router on the second floor') {
+    document.execCommand('insertText', false, letter)
+    await nextTick()
+    expect(field.value!.offsetHeight).toBe(line)
+  }
 })
