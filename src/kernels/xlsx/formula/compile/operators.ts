@@ -1,6 +1,6 @@
 import { CellError, type Scalar } from '../../store'
 import type { BinaryOperator } from '../syntax/expression'
-import { type Coercion, DIVISION_BY_ZERO, finite, Matrix, NOT_AVAILABLE, NUMBER_ERROR } from '../value'
+import { type Coercion, DIVISION_BY_ZERO, finite, isRounding, Matrix, NOT_AVAILABLE, NUMBER_ERROR } from '../value'
 
 type Operation = (one: Scalar, other: Scalar, coercion: Coercion) => Scalar
 
@@ -83,7 +83,5 @@ export function combine(
 }
 
 /** The difference of numbers that are nearly equal is nothing but rounding: a formula's last step leaves it out. */
-export function withoutRounding(result: number, one: Scalar, other: Scalar): number {
-  const size = Math.max(Math.abs(Number(one)), Math.abs(Number(other)))
-  return Math.abs(result) < size * 1e-15 ? 0 : result
-}
+export const withoutRounding = (result: number, one: Scalar, other: Scalar): number =>
+  isRounding(result, Number(one), Number(other)) ? 0 : result

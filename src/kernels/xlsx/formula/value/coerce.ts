@@ -132,10 +132,21 @@ export function expanded(text: string): string {
 const emptyLike = (value: Scalar): Scalar => (typeof value === 'string' ? '' : typeof value === 'boolean' ? false : 0)
 const rank = (value: Scalar) => (typeof value === 'number' ? 0 : typeof value === 'string' ? 1 : 2)
 
-/** Numbers that agree in the 15 digits that people see are equal. */
+const has15Digits = (value: number) => Number(value.toPrecision(15)) === value
+
+/**
+ * Whether two numbers that are this far apart differ only by what rounding left of their calculation, as two ways to the
+ * same total do. Numbers of 15 digits, such as people type, may be as close and still be different.
+ */
+export const isRounding = (difference: number, one: number, other: number): boolean =>
+  Math.abs(difference) <= 2 ** -48 * Math.max(Math.abs(one), Math.abs(other)) &&
+  !(has15Digits(one) && has15Digits(other))
+
+/** Numbers that agree in the 15 digits that people see, or but for rounding, are equal. */
 export function compareNumbers(one: number, other: number): number {
   if (one === other) return 0
   const difference = one - other
+  if (isRounding(difference, one, other)) return 0
   const isNear = Math.abs(difference) <= 1e-14 * Math.max(Math.abs(one), Math.abs(other))
   return isNear && one.toPrecision(15) === other.toPrecision(15) ? 0 : difference
 }
