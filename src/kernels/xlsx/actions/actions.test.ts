@@ -759,6 +759,17 @@ describe('a section with a heading over its first column only', () => {
     expect(found).toEqual(sums)
   })
 
+  test.each([
+    [1, '=SUM(B6:B8)'],
+    [2, '=SUM(B6:B9)'],
+    [3, '=SUM(B9:B10)'],
+  ])('%d lines between the total of a list and an empty row, and the next list', (count, expected) => {
+    const income = { A1: 'Month', B1: 'May', A2: 'Fees', B2: 4, A3: 'Gifts', B3: 5, A4: 'Income', B4: '=SUM(B2:B3)' }
+    const workbook = workbookOf({ ...income, A6: 'Rent', B6: 1, A7: 'Power', B7: 2, A8: 'Costs', B8: '=SUM(B6:B7)' })
+    change(workbook, insert(5, count))
+    expect(cellsOf(workbook)).toMatchObject({ B4: '=SUM(B2:B3)', [`B${8 + count}`]: expected })
+  })
+
   test('new first lines look like the others', () => {
     const workbook = workbookOf(section(1, 'Works', 1))
     change(workbook, insert(1))

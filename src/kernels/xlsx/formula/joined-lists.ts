@@ -21,11 +21,14 @@ interface Block extends Rows {
 const WIDEST_GAP = 2
 /** How many rows up the last of several sections is looked for. */
 const LONGEST_SECTION = 100
+/** More new rows than these may become a list of their own, with a total. */
+const MOST_SINGLE = 2
 
 /**
  * Rows that join a list with a sum: those that come between the list and its sum, and those that come between its first row
- * and what stands above it, be it headings of the columns, the heading of a section, or the sum of another list. Whoever
- * puts them there means to add something that counts, so all formulas that are about the whole list take them in.
+ * and what stands above it, be it headings of the columns, the heading of a section, or the sum of another list, which may
+ * be parted from it. Whoever puts them there means to add something that counts, so all formulas that are about the whole
+ * list take them in.
  */
 export class JoinedLists {
   private readonly block: Block | undefined
@@ -162,7 +165,16 @@ export class JoinedLists {
       return false
     }
     for (let one = column; one >= 0 && isPart(one); one--) if (cells.value(above, one) !== null) return true
-    return false
+    return this.followsSum(cells, block, above, column)
+  }
+
+  /** Whether a few rows come below the sum of another list, but for empty rows: their headings stand above both. */
+  private followsSum(cells: CellGrid, block: Block, above: number, column: number): boolean {
+    if (block.bottom - block.top >= MOST_SINGLE) return false
+    let row = above
+    while (row > 0 && row > above - WIDEST_GAP && cells.value(row, column) === null) row--
+    const isAbove = ({ bottom, left, right }: Area) => bottom < row && left <= column && right >= column
+    return cells.formula(row, column) > 0 && this.summed(cells, block, row, column).some((areas) => areas.some(isAbove))
   }
 
   /** A list that comes with its own sum stays one. */
