@@ -12,6 +12,7 @@ import { onlyTransfer } from '../../../tools/documents/transfer'
 import { isInheritedProjection, type PptxElement, type PptxSlide, paragraphText } from '../model'
 import { useArrangeCommands } from './commands/arrange-commands'
 import { useDeckClipboard } from './commands/clipboard'
+import type { ContentImport } from './commands/content-import'
 import { useInsertCommands } from './commands/insert-commands'
 import type { SlideCommands } from './commands/slide-commands'
 import { useDeckBinding } from './deck-binding'
@@ -61,7 +62,9 @@ async function open(bytes: Uint8Array<ArrayBuffer>, { name }: { readonly name: s
     const refuse = (problem: Error) => {
       throw problem
     }
-    const clipboard = useDeckClipboard(deck, selection, text, insert, arrange, {} as SlideCommands, nothing, refuse)
+    const slides = {} as SlideCommands
+    const imports = {} as ContentImport
+    const clipboard = useDeckClipboard(deck, selection, text, insert, arrange, slides, imports, nothing, refuse)
     return { deck, selection, typed, arrange, clipboard }
   })!
   const { deck, selection, typed, arrange, clipboard } = editor

@@ -557,6 +557,33 @@ test('a long title ends above what stands high on its slide', () => {
   expect(title!.height).toBeCloseTo(high - y, 0)
 })
 
+test('a title with room on and below a narrow band only doesn’t stand half on it', () => {
+  const source = session()
+  const { slides, layouts } = source.peekDocument()
+  const slideId = slides[0]!.id
+  const layoutId = layouts!.find(({ type }) => type === 'titleOnly')!.id
+  applyEditorActions(source, [
+    { type: 'updateSlideLayout', layoutId, placeholders: [{ phType: 'title', x: 40, y: 0, width: 800, height: 50 }] },
+    { type: 'applySlideLayout', slideId, layout: layoutId },
+    { type: 'rewriteSlideText', slideId, elementId: slides[0]!.elements[0]!.id, text: 'Ships' },
+    { type: 'addTable', slideId, values: [['Ships', '12']], x: 40, y: 56, width: 800, height: 400 },
+  ])
+  const points = 12_700
+  const band =
+    '<p:sp><p:nvSpPr><p:cNvPr id="90" name="Band"/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/>' +
+    `<a:ext cx="${720 * points}" cy="${24 * points}"/></a:xfrm><a:prstGeom prst="rect"/>` +
+    '<a:solidFill><a:srgbClr val="204060"/></a:solidFill></p:spPr></p:sp>'
+  const made = Deck.create().rewritten({
+    'ppt/slideMasters/slideMaster1.xml': (markup) => markup.replace('</p:spTree>', `${band}</p:spTree>`),
+  })
+  const target = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), made.kernel.save(), 'deck')
+  const found = source.peekDocument()
+  const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', target, 1)
+  applyEditorActions(target, actions)
+  const title = target.peekDocument().slides[1]!.elements.find(({ placeholder }) => placeholder)
+  expect(title).toMatchObject({ x: 40, y: 0, width: 800, height: 32 })
+})
+
 test('light words of a dark layout turn dark where those of the picture behind the layout here are', () => {
   const [source, target] = [session(), session()]
   const { layoutId, id: slideId } = source.peekDocument().slides[0]!

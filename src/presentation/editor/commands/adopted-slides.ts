@@ -1,6 +1,7 @@
 import {
   boxOfWords,
   type EditorAction,
+  isContentPlace,
   isElementHidden,
   isInheritedProjection,
   isPainted as isPaintedElement,
@@ -11,6 +12,7 @@ import {
   type PptxLayout,
   type PptxSlide,
   type PptxTextElement,
+  titlePageLayouts,
 } from '../../model'
 import type { PptxKernelSession } from '../../session'
 import { fittingPlaces } from './fitted-places'
@@ -23,6 +25,8 @@ type Box = Pick<PptxElement, 'x' | 'y' | 'width' | 'height'>
 /** Slides on their way into another presentation, with the places that their layouts have for them. */
 export interface ForeignSlides extends Pick<PptxDocument, 'slideSize' | 'theme' | 'layouts'> {
   readonly slides: readonly PptxForeignSlide[]
+  /** The ids of their layouts that are for title pages. */
+  readonly titlePages?: readonly string[]
 }
 
 /** Those of title pages stand elsewhere. */
@@ -38,6 +42,7 @@ export function foreignSlides(
   const used = layouts.filter(({ id }) => slides.some(({ layoutId }) => layoutId === id))
   return {
     slideSize,
+    titlePages: [...titlePageLayouts(layouts)],
     ...(theme && { theme }),
     layouts: used.map(({ id, elements }) => ({ id, elements: elements.filter(({ placeholder }) => placeholder) })),
     slides: slides.map((slide) => {
@@ -166,10 +171,6 @@ function selfContained(
   })
 }
 
-/** Not every layout of title pages says that it is one. */
-const isTitlePage = ({ type = 'cust', elements }: Pick<PptxLayout, 'type' | 'elements'>) =>
-  type === 'title' || (type === 'cust' && elements.some(({ placeholder }) => placeholder?.type === 'ctrTitle'))
-
 /** Some people begin on a title page and put a table there: lines that others draw across theirs would run through it. */
 const hasData = ({ elements }: PptxSlide) => elements.some(({ type }) => /^(?:table|chart|diagram)$/.test(type))
 
@@ -181,8 +182,11 @@ function layoutFor(
   slide: PptxForeignSlide,
   { layouts: all = [], slides }: Pick<PptxDocument, 'layouts' | 'slides'>,
   before: PptxSlide | undefined,
+  wasTitlePage: boolean,
 ): PptxLayout | undefined {
   const { layoutName, layoutType, elements } = slide
+  const titlePages = titlePageLayouts(all)
+  const isTitlePage = ({ id }: PptxLayout) => titlePages.has(id)
   const master = all.find(({ id }) => id === before?.layoutId)?.masterId
   const known = master === undefined ? all : all.filter(({ masterId }) => masterId === master)
   const ordinary = hasData(slide) ? known.filter((layout) => !isTitlePage(layout)) : known
@@ -190,13 +194,13 @@ function layoutFor(
   const count = (layout: PptxLayout) => slides.filter(({ layoutId }) => layoutId === layout.id).length
   const usual = layouts.filter((layout) => !isTitlePage(layout)).toSorted((one, other) => count(other) - count(one))
   const same = usual.filter(({ type }) => type !== undefined && type === layoutType)
-  const hasTexts = elements.some((element) => isContent(element) && holdsSomething(element))
+  const hasTexts = elements.some((element) => isContentPlace(element) && holdsSomething(element))
   const roomy = hasTexts
-    ? usual.find((layout) => layout.elements.some((one) => isContent(one) && !isPainted(one)))
+    ? usual.find((layout) => layout.elements.some((one) => isContentPlace(one) && !isPainted(one)))
     : undefined
   return (
     layouts.find(({ name, type }) => name === layoutName && type === layoutType) ??
-    (isTitlePage({ type: layoutType, elements }) ? layouts.find(isTitlePage) : undefined) ??
+    (wasTitlePage ? layouts.find(isTitlePage) : undefined) ??
     same[0] ??
     roomy ??
     usual[0] ??
@@ -205,9 +209,6 @@ function layoutFor(
 }
 
 const FOOTER = /^(?:dt|ftr|sldNum)$/
-/** Places for more than a title. */
-const isContent = ({ placeholder }: PptxElement) =>
-  placeholder !== undefined && !FOOTER.test(placeholder.type) && !/title$/i.test(placeholder.type)
 const isPainted = (element: PptxElement): boolean =>
   element.type === 'text' &&
   (Boolean(element.fillGradient ?? element.fillImage) || !/^(?:none|transparent)?$/.test(element.fill ?? ''))
@@ -217,14 +218,14 @@ const isPainted = (element: PptxElement): boolean =>
  * there are only painted places, such as a badge or a coloured strip for a few letters.
  */
 function withRoomForTexts(slide: PptxForeignSlide, layout: PptxLayout | undefined): PptxForeignSlide {
-  const places = layout?.elements.filter(isContent) ?? []
+  const places = layout?.elements.filter(isContentPlace) ?? []
   if (places.length === 0) return slide
   const hasBadges = places.every(isPainted)
   // One narrow place is how texts look here; charts and tables would only be squeezed.
   const isTooWide = ({ type, width }: PptxElement) =>
     (type !== 'text' || places.length > 1) && places.every((place) => place.width < width * 0.75)
   const elements = slide.elements.map((element): PptxElement => {
-    if (isInheritedProjection(element) || !isContent(element)) return element
+    if (isInheritedProjection(element) || !isContentPlace(element)) return element
     const { sourceTransform: _, ...placed } = element
     if (!hasBadges) return isTooWide(element) ? placed : element
     if (isPainted(element)) return element
@@ -278,7 +279,7 @@ function withStandIns(elements: readonly PptxElement[], places: readonly PptxEle
   const all = [...elements]
   for (const element of elements) {
     const { id, type, placeholder, x, y, width, height } = element
-    if (type === 'text' || !placeholder || !isContent(element) || !isMoved(element)) continue
+    if (type === 'text' || !placeholder || !isContentPlace(element) || !isMoved(element)) continue
     const place = placeOf(element, places)
     const across = place && (x + width / 2 - place.x) / place.width
     const down = place && (y + height / 2 - place.y) / place.height
@@ -286,7 +287,7 @@ function withStandIns(elements: readonly PptxElement[], places: readonly PptxEle
     const paragraphs = [{ runs: [{ text: '-' }] }]
     const standIn: PptxElement = { id: `${id}${STAND_IN}`, type: 'text', placeholder, x, y, width, height, paragraphs }
     // Places are given in the order of the elements, which may be another one than that of the columns.
-    const next = all.findIndex((one) => isContent(one) && (one.placeholder!.idx ?? 0) > (placeholder.idx ?? 0))
+    const next = all.findIndex((one) => isContentPlace(one) && (one.placeholder!.idx ?? 0) > (placeholder.idx ?? 0))
     all.splice(next === -1 ? all.length : next, 0, standIn)
   }
   return all
@@ -294,7 +295,7 @@ function withStandIns(elements: readonly PptxElement[], places: readonly PptxEle
 
 /** The layout with places enough to give each of so many texts its letters, if not a place of their own. */
 function withSparePlaces(layout: PptxLayout, count: number): PptxLayout {
-  const model = layout.elements.find((one) => isContent(one) && one.type === 'text' && !isPainted(one))
+  const model = layout.elements.find((one) => isContentPlace(one) && one.type === 'text' && !isPainted(one))
   if (!model) return layout
   const spare = Array.from({ length: count }, (_, index) => ({
     ...model,
@@ -366,7 +367,7 @@ function inLayouts(
     left.push({ id: layoutId, elements: [...places, ...more] })
     return { ...rest, layoutId, elements }
   })
-  const most = Math.max(0, ...prepared.map(({ elements }) => elements.filter(isContent).length))
+  const most = Math.max(0, ...prepared.map(({ elements }) => elements.filter(isContentPlace).length))
   const { id, version, slideSize, theme, masters } = deck
   const made: PptxDocument = {
     id,
@@ -396,11 +397,35 @@ function inLayouts(
 
 const isTitle = ({ placeholder }: PptxElement) => /^(?:title|ctrTitle)$/.test(placeholder?.type ?? '')
 
+/** What a layout paints on its slides, from back to front. */
+function paintedBy(layout: PptxLayout | undefined, masters: PptxDocument['masters'] = []): readonly PptxElement[] {
+  const master = layout?.showMasterShapes === false ? undefined : masters.find(({ id }) => id === layout?.masterId)
+  return [...(master?.elements ?? []), ...(layout?.elements ?? [])].filter(
+    (one) => !one.placeholder && !isElementHidden(one) && isPaintedElement(one),
+  )
+}
+
+/** The highest part of a box through which no edge of a band runs, so that words don't stand half on one. */
+function besideEdges({ x, y, width, height }: Box, painted: readonly PptxElement[]): Box {
+  const bands = painted.filter((one) => one.x <= x && one.x + one.width >= x + width)
+  const edges = bands.flatMap((band, at) => {
+    const isSeen = (edge: number) => !bands.slice(at + 1).some((one) => one.y < edge && one.y + one.height > edge)
+    return [band.y, band.y + band.height].filter((edge) => edge > y && edge < y + height && isSeen(edge))
+  })
+  const cuts = [y, ...edges, y + height].toSorted((one, other) => one - other)
+  const parts = cuts.slice(1).map((end, at) => ({ x, y: cuts[at]!, width, height: end - cuts[at]! }))
+  return parts.reduce((best, part) => (part.height > best.height ? part : best))
+}
+
 /**
  * Things stand higher on some slides than titles end here: these make room, where their words would reach under what was
  * below them. Without any room they stay where they were.
  */
-function withTitleAbove(slide: PptxForeignSlide, before: PptxForeignSlide): PptxForeignSlide {
+function withTitleAbove(
+  slide: PptxForeignSlide,
+  before: PptxForeignSlide,
+  painted: readonly PptxElement[],
+): PptxForeignSlide {
   const known = new Map(before.elements.map((element) => [element.id, element]))
   const elements = slide.elements.map((element): PptxElement => {
     const old = known.get(element.id)
@@ -416,9 +441,9 @@ function withTitleAbove(slide: PptxForeignSlide, before: PptxForeignSlide): Pptx
       .map((one) => one.y)
     const end = Math.min(y + height, ...tops)
     if (end >= words.y + words.height) return element
-    const place =
-      end - y > height / 3 ? { height: end - y } : { x: old.x, y: old.y, width: old.width, height: old.height }
-    return { ...title, ...place, autoFit: { type: 'normal' } }
+    if (end - y > height / 3) return { ...title, height: end - y, autoFit: { type: 'normal' } }
+    const padding = { ...element.padding, top: 0, bottom: 0 }
+    return { ...title, ...besideEdges(old, painted), padding, autoFit: { type: 'normal' } }
   })
   return { ...slide, elements }
 }
@@ -442,13 +467,17 @@ export function inPresentTheme(before: PptxDocument, session: PptxKernelSession)
   return session.planActionsOnDocument(before, [{ type: 'restyleDeck', theme }]).document.slides
 }
 
-/** The edits that bring foreign slides, and the ids that they get. */
+/** The edits that bring foreign slides, what these look like then but for what fits them to their places, and their ids. */
 export function adoptingActions(
   foreign: ForeignSlides,
   look: SlideLook,
   session: PptxKernelSession,
   index: number,
-): { readonly actions: readonly EditorAction[]; readonly slideIds: readonly string[] } {
+): {
+  readonly actions: readonly EditorAction[]
+  readonly slides: readonly PptxSlide[]
+  readonly slideIds: readonly string[]
+} {
   const deck = session.peekDocument()
   const { width, height, type: sizeType } = deck.slideSize
   const isResized = foreign.slideSize.width !== width || foreign.slideSize.height !== height
@@ -464,7 +493,8 @@ export function adoptingActions(
   )
   const left = foreign.layouts?.map((layout) => ({ ...layout, id: foreignId(layout.id) }))
   // Without masters, slides would stand on the theme's ground.
-  const made = { id: 'foreign', version: 1, ...foreign, masters: [], layouts: left, slides: placed } as PptxDocument
+  const { titlePages, ...rest } = foreign
+  const made = { id: 'foreign', version: 1, ...rest, masters: [], layouts: left, slides: placed } as PptxDocument
   const resizing: EditorAction = { type: 'updateSlideSize', width, height, ...(sizeType && { sizeType }) }
   const sized = isResized ? session.planActionsOnDocument(made, [resizing]).document : made
   const themed = usesTheme
@@ -476,12 +506,19 @@ export function adoptingActions(
   const { layouts: own } = themed
   const highest = Math.max(255, ...deck.slides.map(({ id }) => (/^\d+$/.test(id) ? Number(id) : 0)))
   const slideIds = slides.map((_, at) => String(highest + 1 + at))
-  const layouts = slides.map((slide) => layoutFor(slide, deck, deck.slides[index - 1]))
+  const isTitlePage = ({ layoutId = '' }: PptxSlide) => titlePages?.includes(layoutId) === true
+  const layouts = slides.map((slide) => layoutFor(slide, deck, deck.slides[index - 1], isTitlePage(slide)))
   if (look === 'source') {
     const adopted = slides.map((slide, at) => selfContained(slide, layouts[at], foreign.theme))
-    return { slideIds, actions: [{ type: 'pasteSlides', slides: adopted, index, newSlideIds: slideIds }] }
+    return {
+      slideIds,
+      slides: adopted,
+      actions: [{ type: 'pasteSlides', slides: adopted, index, newSlideIds: slideIds }],
+    }
   }
-  const adopted = inLayouts(slides, own, layouts, deck, session).map((slide, at) => withTitleAbove(slide, slides[at]!))
+  const adopted = inLayouts(slides, own, layouts, deck, session).map((slide, at) =>
+    withTitleAbove(slide, slides[at]!, paintedBy(layouts[at], deck.masters)),
+  )
   const pasting: EditorAction = {
     type: 'pasteSlides',
     slides: adopted,
@@ -495,5 +532,5 @@ export function adoptingActions(
   const before = slides.flatMap(({ id, elements }, at) =>
     elements.map((element) => [slideIds[at]! + element.id.slice(id.length), element] as const),
   )
-  return { slideIds, actions: [pasting, ...fittingPlaces(planned.slides, new Map(before))] }
+  return { slideIds, slides: planned.slides, actions: [pasting, ...fittingPlaces(planned.slides, new Map(before))] }
 }

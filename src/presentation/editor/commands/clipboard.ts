@@ -72,15 +72,9 @@ import {
 } from '../text/pasted-text'
 import { letterFormat } from '../text/text-formats'
 import type { TextEditing } from '../text/text-editing'
-import {
-  adoptedElements,
-  adoptingActions,
-  type ForeignSlides,
-  foreignSlides,
-  inPresentTheme,
-  type SlideLook,
-} from './adopted-slides'
+import { adoptedElements, type ForeignSlides, foreignSlides, inPresentTheme, type SlideLook } from './adopted-slides'
 import type { ArrangeCommands } from './arrange-commands'
+import type { ContentImport } from './content-import'
 import { elementHtml, paragraphsHtml, slideHtml, withoutFurniture } from './element-html'
 import { type InsertCommands, pictureSize } from './insert-commands'
 import { legibleTexts } from './legible-texts'
@@ -284,6 +278,7 @@ export function useDeckClipboard(
   insert: InsertCommands,
   arrange: ArrangeCommands,
   slides: SlideCommands,
+  imports: Pick<ContentImport, 'pasteSlides'>,
   notify: (notice: ClipboardNotice) => void,
   /** What was copied elsewhere can't come here. */
   onRefused: (problem: Error) => void,
@@ -485,15 +480,6 @@ export function useDeckClipboard(
     return true
   }
 
-  function adoptSlides(foreign: ForeignSlides, look: SlideLook): boolean {
-    const { value: session } = deck.session
-    if (!session) return false
-    const { actions, slideIds } = adoptingActions(foreign, look, session, selection.afterSlides.value)
-    if (!deck.run(actions)) return false
-    selection.selectSlides(slideIds)
-    return true
-  }
-
   /** A copy of slides or their elements: its page, with pictures of them, is for others. */
   function bringsElements({ custom, html }: ClipboardReadResult): boolean {
     const token = readClipboardHtmlToken(html)
@@ -502,7 +488,7 @@ export function useDeckClipboard(
   }
 
   /** What was copied here needs no copy of its pictures. */
-  function pasteOwn({ custom, html }: ClipboardReadResult, look: SlideLook): boolean | undefined {
+  function pasteOwn({ custom, html }: ClipboardReadResult, look: SlideLook): boolean | Promise<boolean> | undefined {
     const elements = custom[PPTX_ELEMENT_CLIPBOARD_MIME]
     const whole = custom[PPTX_SLIDE_CLIPBOARD_MIME]
     const parsed = parse(elements ?? whole)
@@ -532,7 +518,7 @@ export function useDeckClipboard(
       const way = bounds && wayOntoPage(bounds, slideSize, custom[OFFICE_DRAWING_MIME_TYPE])
       return pasteElements(isPlain ? legibleTexts(adopted, background ?? inheritedBackground) : adopted, {}, way)
     }
-    return parsed?.slides ? adoptSlides(parsed as ForeignSlides, look) : undefined
+    return parsed?.slides ? imports.pasteSlides(parsed as ForeignSlides, look) : undefined
   }
 
   /** A text box as high as the text needs. Text from elsewhere keeps its emphasis, links and lists. */

@@ -1,9 +1,10 @@
 import { type Ref, ref, watch } from 'vue'
+import { holdKeys } from '@/ui/base'
 import type { PptxDocument, PptxElement } from '../../model'
 import { openPptxEditing, type PptxKernelSession } from '../../session'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
-import { adoptingActions, foreignSlides, type SlideLook } from './adopted-slides'
+import { adoptingActions, type ForeignSlides, foreignSlides, type SlideLook } from './adopted-slides'
 import { withFittedPlaces } from './fitted-places'
 import { portableRecords } from './portable-records'
 
@@ -11,6 +12,8 @@ import { portableRecords } from './portable-records'
 export interface ContentImport {
   /** Slides of the file, behind the selected ones unless told otherwise. Answers the ids that they have here. */
   reuseSlides(file: DeckFile, look: SlideLook, options?: ReuseOptions): Promise<readonly string[]>
+  /** Slides that were copied there. What is typed meanwhile comes after them. */
+  pasteSlides(foreign: ForeignSlides, look: SlideLook): Promise<boolean>
   /** The look that people want for slides from other files. */
   readonly look: Ref<SlideLook>
   /** Its colours and fonts. Of several files at a time, the last one holds. */
@@ -59,6 +62,32 @@ export function useContentImport(
     }
   }
   const place = () => JSON.stringify([selection.slideIds.value, selection.record.value])
+  /** Answers the ids that the slides have here, or nothing if they didn't come. */
+  async function adopt(
+    foreign: ForeignSlides,
+    look: SlideLook,
+    {
+      index,
+      chosenPlace = place(),
+      isCurrent,
+    }: { readonly index?: number | undefined; readonly chosenPlace?: string; isCurrent(): boolean },
+  ): Promise<readonly string[] | undefined> {
+    const { value: session } = deck.session
+    if (!session) return undefined
+    const planned = () => adoptingActions(foreign, look, session, index ?? selection.afterSlides.value)
+    if (look === 'destination') {
+      // They are measured as they were, and as they will be.
+      const elements = [...foreign.slides, ...planned().slides].flatMap((slide) => slide.elements)
+      await bringFont(undefined, elements)
+      if (!isCurrent()) return undefined
+    }
+    const { actions, slideIds } = planned()
+    // Who went on to something else meanwhile stays there.
+    const isWaiting = place() === chosenPlace
+    if (!deck.run(actions)) return undefined
+    if (isWaiting) selection.selectSlides(slideIds)
+    return slideIds
+  }
   let themes = 0
   const isBusy = ref(false)
   const status = ref('')
@@ -78,22 +107,12 @@ export function useContentImport(
         if (problem) throw problem
         const foreign = foreignSlides(other, records)
         if (!foreign.slides.length) return
-        const tables = foreign.slides.flatMap(({ elements }) => elements.filter(({ type }) => type === 'table'))
-        if (look === 'destination' && tables.length > 0) {
-          // They are measured as they were, and as they will be.
-          for (const family of [undefined, deck.document.value?.theme?.minorFont?.latin])
-            await bringFont(family, tables)
+        const isWanted = () => {
           signal?.throwIfAborted()
-          if (!isCurrent()) return
+          return isCurrent()
         }
-        const at = index ?? selection.afterSlides.value
-        const { actions, slideIds } = adoptingActions(foreign, look, deck.session.value!, at)
-        // Who went on to something else meanwhile stays there.
-        const isWaiting = place() === chosenPlace
-        if (!deck.run(actions)) return
-        added = slideIds
-        if (pictured.length > 0) onPictured()
-        if (isWaiting) selection.selectSlides(slideIds)
+        added = (await adopt(foreign, look, { index, chosenPlace, isCurrent: isWanted })) ?? []
+        if (added.length > 0 && pictured.length > 0) onPictured()
       }
       isBusy.value = true
       try {
@@ -102,6 +121,16 @@ export function useContentImport(
         isBusy.value = false
       }
       return added
+    },
+    async pasteSlides(foreign, look) {
+      const { value: before } = deck.session
+      const release = holdKeys()
+      try {
+        const isCurrent = () => deck.session.value === before && deck.isEditable.value
+        return (await adopt(foreign, look, { isCurrent })) !== undefined
+      } finally {
+        release()
+      }
     },
     applyTheme(file) {
       const number = ++themes
