@@ -1191,6 +1191,13 @@ test('where two content controls touch, one writes in the one that is pressed, o
   await press(0, 'left')
   await userEvent.keyboard('{End}4')
   await expect.poll(said).toEqual(['Anna24', '31Beta'])
+  // What is selected to be written anew ends with the field.
+  await userEvent.tripleClick(fields()[0]!)
+  await userEvent.keyboard('Ida')
+  await expect.poll(said).toEqual(['Ida', '31Beta'])
+  await press(1, 'right')
+  await userEvent.keyboard(`{Shift>}${'{ArrowLeft}'.repeat(8)}{/Shift}Eve`)
+  await expect.poll(said).toEqual(['Ida', 'Eve'])
 })
 
 test('the end of a text is shown where it is a picture, too', async () => {

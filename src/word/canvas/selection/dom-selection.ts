@@ -2,6 +2,7 @@ import { nextTick } from 'vue'
 import { changesBetween, placeAfter } from '@/text/differences'
 import {
   findParagraph,
+  keptInField,
   paragraphText,
   type TextRange,
   type WordDocument,
@@ -221,7 +222,8 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
       }
       const drawnRange = selected(native)
       if (!drawnRange) return
-      const range = withWholeEquations(native, drawnRange)
+      const whole = withWholeEquations(native, drawnRange)
+      const range = props.document ? keptInField(props.document, whole) : whole
       given = pointsOf(native)
       const cells = cellSelection(range)
       if (cells) return isShown(cells) || emit('selectionChange', cells)

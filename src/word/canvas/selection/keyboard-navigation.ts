@@ -6,6 +6,7 @@ import {
   findTable,
   inlineLength,
   isFormOnly,
+  keptInField,
   type ParagraphBlock,
   paragraphText,
   paragraphsOf,
@@ -333,7 +334,8 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
         if (isOneTable && selectCells(from.table, from.cellId!, to.cellId!)) return true
       }
       const goal = goalColumn
-      select({ kind: 'text', ...(event.shiftKey ? { anchor: range.anchor, focus: target } : caretAt(target)) })
+      const extended = event.shiftKey && keptInField(props.document!, { anchor: range.anchor, focus: target })
+      select({ kind: 'text', ...(extended || caretAt(target)) })
       goalColumn = isVertical ? goal : undefined
       cameTo = target
       return true

@@ -195,6 +195,19 @@ export function fieldAround(document: WordDocument, selection: WordSelection): T
   return inlineControlRange(document, control) ?? rangeOfBlocks(document, control)
 }
 
+/** In a form, a selection that leaves the field in which it began ends with that: its labels can't be changed. */
+export function keptInField(document: WordDocument, range: TextRange): TextRange {
+  const { anchor, focus } = range
+  const field =
+    isFormOnly(document) && !fieldAround(document, range) ? fieldAround(document, { anchor, focus: anchor }) : undefined
+  if (!field) return range
+  const order = (id: string) => paragraphsOf(document).findIndex((one) => one.id === id)
+  const isForward =
+    anchor.blockId === focus.blockId ? anchor.offset < focus.offset : order(anchor.blockId) < order(focus.blockId)
+  const end = isForward ? field.focus : field.anchor
+  return end.blockId === anchor.blockId && end.offset === anchor.offset ? range : { anchor, focus: end }
+}
+
 /** Whether what is filled in there may have several lines. */
 export function takesLines(document: WordDocument, selection: WordSelection): boolean {
   const control = controlAt(document, selection)
