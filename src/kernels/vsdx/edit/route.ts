@@ -132,11 +132,15 @@ function facingSide(shape: VsdxElement, towards: Point, isTaken: IsTaken, named:
   const isBeside = isNamed || Math.abs(dx) * Math.abs(shape.height || 1) >= Math.abs(dy) * Math.abs(shape.width || 1)
   // Between shapes that are level, both ends turn to the same side.
   const [first, next] = isBeside ? [dx < 0 ? 3 : 1, dy < -LEEWAY ? 0 : 2] : [dy < 0 ? 0 : 2, dx < -LEEWAY ? 3 : 1]
-  const sides = [first, next, (next + 2) % 4].map((side) => outlineAt(shape, SIDES[side]!))
+  const placeAt = (side: number) => outlineAt(shape, SIDES[side]!)
   // To what lies straight ahead a line may branch off, as below a manager; the ways out of a decision stay apart.
   const isAhead = isBeside ? Math.abs(dy) * 2 < Math.abs(shape.height) : Math.abs(dx) * 2 < Math.abs(shape.width)
   const mayBranch = isAhead && shape.kind === 'shape' && !/decision|diamond/i.test(shape.shapeType)
-  return sides.find((side, place) => !isTaken(pointOn(shape, side), place === 0 && mayBranch)) ?? sides[0]!
+  const free = [first, next, (next + 2) % 4].find(
+    (side) => !isTaken(pointOn(shape, placeAt(side)), side === first && mayBranch),
+  )
+  // Better beside another line than through the name.
+  return placeAt(free === undefined || free === named ? first : free)
 }
 
 /** Whether another line is there; with `mayBranch` not one that leaves there, too, and turns off to another shape. */
