@@ -95,6 +95,17 @@ it('writes labels beside the boxes, not over them', () => {
   expect(label![1]).toBeLessThan(to![0]!)
 })
 
+it.each([
+  'A{x}-->|no|B\nA-->|yes, less than 2 cm|C\nA-->|deeper|D',
+  'A-->|a rather long label|D\nB-->|another long label|D\nC-->|yes|D',
+  'A{x}-->|in the very first case|B\nA-->|in all of the other cases|C',
+])('writes labels beside each other, not over them: %j', (source) => {
+  const { svg } = renderFlowchartSvg(`graph TD\n${source}`)!
+  const labels = [...svg.matchAll(/<rect x="([^"]+)"[^>]* width="([^"]+)"[^>]*fill="#ffffff"/g)]
+  const sides = labels.map(([, x, width]) => [Number(x), Number(x) + Number(width)]).toSorted(([a], [b]) => a! - b!)
+  expect(sides.slice(1).every(([start], index) => start! > sides[index]![1]!)).toBe(true)
+})
+
 describe('the layout', () => {
   it('ranks by the longest way and copes with cycles', () => {
     const ranks = (source: string) => Object.fromEntries(rankFlowchartNodes(parseFlowchart(`graph\n${source}`)!))

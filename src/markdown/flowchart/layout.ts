@@ -38,6 +38,17 @@ const gapInGroup = 32
 const gapBetweenGroups = 32 + 2 * groupPadding
 export const rankGap = 56
 
+export const labelSize = (text: string, fontSize: number) =>
+  text ? { width: textWidth(text, 0.92 * fontSize) + 10, height: 1.6 * fontSize } : { width: 0, height: 0 }
+
+/** The end at which an edge stands apart from the others with labels that leave the same node, or lead to the same one. */
+export function ownEnd(edge: FlowchartEdge, edges: readonly FlowchartEdge[]): 'from' | 'to' | undefined {
+  const others = edges.filter((other) => other !== edge && other.label)
+  if (!edge.label) return undefined
+  if (others.some(({ from }) => from === edge.from)) return 'to'
+  return others.some(({ to }) => to === edge.to) ? 'from' : undefined
+}
+
 export function layoutFlowchart(
   chart: Flowchart,
   { fontSizePx = 14, wrapAt = 36 }: FlowchartOptions = {},
@@ -56,6 +67,12 @@ export function layoutFlowchart(
   // Labels stand between the ranks, beside each other when these go to the right.
   const labels = vertical ? [] : chart.edges.map(({ label = '' }) => textWidth(label, fontSizePx) + 44)
   const gap = Math.max(rankGap, ...labels)
+  const rooms = new Map<string, number>()
+  for (const edge of vertical ? chart.edges : []) {
+    const end = ownEnd(edge, chart.edges)
+    if (!end) continue
+    rooms.set(edge[end], Math.max(rooms.get(edge[end]) ?? 0, labelSize(edge.label!, fontSizePx).width))
+  }
   const placed: { readonly node: (typeof sized)[number]; readonly main: number; cross: number }[] = []
   const crossEnds = new Map<number, number>()
   let main = margin
@@ -72,8 +89,13 @@ export function layoutFlowchart(
     for (const [index, node] of row.entries()) {
       const neighbour = row[index - 1]
       if (neighbour) cross += neighbour.group === node.group ? gapInGroup : gapBetweenGroups
-      placed.push({ node, main: main + (extent - mainSize(node)) / 2, cross })
-      cross += crossSize(node)
+      const room = Math.max(crossSize(node), rooms.get(node.id) ?? 0)
+      placed.push({
+        node,
+        main: main + (extent - mainSize(node)) / 2,
+        cross: cross + (room - crossSize(node)) / 2,
+      })
+      cross += room
     }
     crossEnds.set(rank, cross)
     main += extent + gap

@@ -1,8 +1,10 @@
 import { attributeText, escapeXml10Text } from '@/ooxml'
 import {
   groupTitleBand,
+  labelSize,
   layoutFlowchart,
   margin,
+  ownEnd,
   type Box,
   type FlowchartLayout,
   type FlowchartOptions,
@@ -101,6 +103,7 @@ function describe(nodes: readonly PlacedNode[]): string {
 interface DrawnEdge extends Route {
   readonly edge: FlowchartEdge
   readonly size: { readonly width: number; readonly height: number }
+  readonly isDirect: boolean
 }
 
 /**
@@ -116,7 +119,8 @@ function routeEdges(edges: readonly FlowchartEdge[], { nodes, groups, vertical, 
     if (!from || !to || from === to) continue
     const size = labelSize(edge.label ?? '', fontSizePx)
     const others = nodes.filter((node) => node !== from && node !== to)
-    let route = directRoute(from, to, vertical, edge, size)
+    const direct = directRoute(from, to, vertical, edge, size)
+    let route = direct
     const isTaken = drawn.some(({ edge: other }) => other.from === edge.to && other.to === edge.from)
     if (isTaken || leadsBack(from, to, vertical) || isBlocked(route, others)) {
       const beside = [...others, ...groups, ...lanes]
@@ -128,10 +132,34 @@ function routeEdges(edges: readonly FlowchartEdge[], { nodes, groups, vertical, 
         lanes.push(...lanesOf(around, size))
       }
     }
-    drawn.push({ ...route, edge, size })
+    drawn.push({ ...route, edge, size, isDirect: route === direct })
   }
-  return drawn
+  return withClearLabels(drawn)
 }
+
+const labelBox = ({ label: { x, y }, size: { width, height } }: DrawnEdge): Box => ({
+  x: x - width / 2,
+  y: y - height / 2,
+  width,
+  height,
+})
+
+/** Where the labels of edges that part or meet have no room beside each other, they stand at the bends farther apart. */
+function withClearLabels(drawn: readonly DrawnEdge[]): readonly DrawnEdge[] {
+  const labelled = drawn.filter(({ edge }) => edge.label)
+  const edges = labelled.map(({ edge }) => edge)
+  return drawn.map((one) => {
+    const end = one.isDirect && one.corners.length > 2 ? ownEnd(one.edge, edges) : undefined
+    if (!end) return one
+    const common = end === 'to' ? 'from' : 'to'
+    const [first, second, ...others] = labelled.filter(({ edge }) => edge[common] === one.edge[common])
+    const isClear = !others.length && !overlaps(labelBox(first!), labelBox(second!))
+    return isClear ? one : { ...one, label: one.corners[end === 'to' ? 2 : 1]! }
+  })
+}
+
+const overlaps = (a: Box, b: Box) =>
+  a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height
 
 /** What others keep clear of: the way without its ends, and its label. */
 const lanesOf = ({ corners, label }: Route, { width, height }: DrawnEdge['size']): Box[] => [
@@ -142,9 +170,6 @@ const lanesOf = ({ corners, label }: Route, { width, height }: DrawnEdge['size']
     return { x, y, width: Math.abs(end.x - start.x), height: Math.abs(end.y - start.y) }
   }),
 ]
-
-const labelSize = (text: string, fontSize: number) =>
-  text ? { width: textWidth(text, 0.92 * fontSize) + 10, height: 1.6 * fontSize } : { width: 0, height: 0 }
 
 function drawGroup({ x, y, width, height, title }: PlacedGroup, fontSize: number): string {
   const frame = `<rect x="${round(x)}" y="${round(y)}" width="${round(width)}" height="${round(height)}" rx="8" fill="${colors.group}" stroke="${colors.groupStroke}" stroke-width="1.2" stroke-dasharray="4 3"/>`
