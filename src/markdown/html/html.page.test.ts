@@ -46,8 +46,8 @@ it.each([
   ['<div>a<div>b</div>c</div><style>x{}</style><!--y-->', 'a\n\nb\n\nc'],
   ['a<br>b<br><p>c<br> </p>', 'a\\\nb\n\nc'],
   [
-    '<table><tr><th>a<th align=left>b<th>c<tr><td align=right>1<td style="text-align:center">2<td>3</table>',
-    '| a | b | c |\n| ---: | :---: | --- |\n| 1 | 2 | 3 |',
+    '<table><tr><th>a<th align=left>b<th>c<tr><td align=right>1<td style="text-align:center">2<td>3<td><p align=right>4</table>',
+    '| a | b | c |  |\n| ---: | :---: | --- | ---: |\n| 1 | 2 | 3 | 4 |',
   ],
   ['<span style="font-weight:700">a</span><span style="font-weight:700;color:red">b</span> c', '**ab** c'],
   ['<p>So <span data-vornhall-equation="\\frac{a}{b}">a/b</span></p>', 'So $\\frac{a}{b}$'],

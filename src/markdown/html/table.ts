@@ -56,7 +56,10 @@ function cellText(cell: Node, options: HtmlConversionOptions): string {
   return parts.join('')
 }
 
-const sideOf = (cell: HTMLElement): string => (cell.style?.textAlign || cell.getAttribute('align') || '').toLowerCase()
+const ownSide = (element: HTMLElement | null): string =>
+  (element?.style?.textAlign || element?.getAttribute('align') || '').toLowerCase()
+/** Word processors say it of the paragraphs in a cell. */
+const sideOf = (cell: HTMLElement): string => ownSide(cell) || ownSide(cell.querySelector('p'))
 
 const RULES: Readonly<Record<string, string>> = { center: ':---:', right: '---:' }
 
