@@ -22,7 +22,7 @@ import {
   type WordPosition,
 } from '@/word/model'
 import { writeMath } from '../model'
-import { moveItems } from './list-items'
+import { moveItems, outerLevelOf } from './list-items'
 import {
   cellFormat,
   codeFont,
@@ -32,6 +32,7 @@ import {
   isMarkdownStyle,
   itemFormat,
   itemLevels,
+  itemTextFormat,
   linkLook,
   looseItem,
   markdownStyleIds,
@@ -164,8 +165,10 @@ function sidesOf({ rows: [head, ...body] }: TableBlock): readonly ParagraphForma
 
 function plainParagraph(block: ParagraphBlock): ParagraphBlock {
   const { listType, listLevel = block.listLevel, rightToLeft } = block.format
+  const outerLevel = outerLevelOf(block)
   const format: ParagraphFormat = {
     ...(rightToLeft && { rightToLeft }),
+    ...(outerLevel !== undefined && itemTextFormat(outerLevel)),
     ...(isListType(listType) && {
       listType,
       listLevel: clampLevel(listLevel),

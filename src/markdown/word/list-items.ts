@@ -9,13 +9,21 @@ import {
   type WordDocument,
 } from '@/word/model'
 import { checkBoxes } from './inline-nodes'
+import { levelIndent } from './styles'
 
 export const isListItem = (block: WordBlock | undefined): block is ParagraphBlock =>
   block?.type === 'paragraph' && !!block.format.listType
 
-/** Paragraphs and code that belong to the item above. */
-export const isListText = (block: WordBlock | undefined): boolean =>
-  block?.type === 'paragraph' && block.sourceType === 'markdown:list-text'
+/** The level of the item above that a paragraph or code belongs to; nothing for other blocks. */
+export function outerLevelOf(block: WordBlock | undefined): number | undefined {
+  if (block?.type !== 'paragraph') return undefined
+  const { sourceType, format } = block
+  const isWithin = sourceType === 'markdown:code-block' && format.leftIndentPt !== undefined
+  if (sourceType !== 'markdown:list-text' && !isWithin) return undefined
+  return Math.max(0, Math.round((format.leftIndentPt ?? levelIndent) / levelIndent) - 1)
+}
+
+export const isListText = (block: WordBlock | undefined): boolean => outerLevelOf(block) !== undefined
 
 export const levelOf = ({ listLevel, format }: ParagraphBlock): number =>
   Math.max(0, listLevel ?? format.listLevel ?? 0)

@@ -44,7 +44,7 @@ import {
   isLooseItem,
   itemFormat,
   itemLevels,
-  levelIndent,
+  itemTextFormat,
   looseItem,
   markdownStyleIds,
   markdownWordStyles,
@@ -381,8 +381,11 @@ class Projection {
     const listLevel = this.lists.length - 1
     if (item.isStarted) {
       // A further paragraph of the same item has no mark of its own.
-      const format: ParagraphFormat = { leftIndentPt: levelIndent * (listLevel + 1) }
-      return this.paragraph(children, { ...style, format, sourceType: 'markdown:list-text' })
+      return this.paragraph(children, {
+        ...style,
+        format: itemTextFormat(listLevel),
+        sourceType: 'markdown:list-text',
+      })
     }
     const [first, ...others] = children
     const task = first?.type === 'text' ? /^\[([ xX])\](?=\s|$)/.exec(first.text) : null
@@ -417,9 +420,11 @@ class Projection {
       const drawing = renderFlowchartSvg(token.content)
       if (drawing) return this.diagram(onPaper(drawing), `${info}\n${token.content}`)
     }
+    const item = this.containers.at(-1)
     return this.paragraph(textLines(code, this.id), {
       styleId: markdownStyleIds.code,
       sourceType: 'markdown:code-block',
+      ...(item?.kind === 'item' && item.isStarted && { format: itemTextFormat(this.lists.length - 1) }),
       ...(info && { sourcePath: info }),
     })
   }

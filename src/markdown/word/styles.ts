@@ -55,6 +55,9 @@ export const looseItem = { spaceAfterPt: 8 } as const satisfies ParagraphFormat
 export const isLooseItem = (format: ParagraphFormat) => format.spaceAfterPt === looseItem.spaceAfterPt
 export const itemFormat = (level: number) =>
   ({ leftIndentPt: levelIndent * (level + 1), firstLineIndentPt: -hangingIndent }) as const satisfies ParagraphFormat
+/** Of what stands below an item's words and belongs to it. */
+export const itemTextFormat = (level: number) =>
+  ({ leftIndentPt: levelIndent * (level + 1) }) as const satisfies ParagraphFormat
 export const itemLevels = (levels: NumberingDefinition['levels']): NumberingDefinition['levels'] =>
   levels.map((level) => {
     const { leftIndentPt } = itemFormat(level.level)

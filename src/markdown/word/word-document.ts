@@ -15,6 +15,7 @@ import {
   type TextFormat,
   type TextRange,
   walkInlineNodes,
+  type WordBlock,
   type WordDocument,
   type WordPosition,
 } from '@/word/model'
@@ -563,26 +564,22 @@ export class MarkdownWordDocument {
     if (!selection) return
     const { blocks, numberingDefinitions } = projectMarkdownToWord(text, { pictureSizes }).document
     const own = Date.now().toString(36)
-    const renamed = JSON.parse(JSON.stringify(blocks).replaceAll('"id":"markdown-', `"id":"${own}-`)) as typeof blocks
-    const listed = renamed.map((block) => {
-      if (block.type !== 'paragraph' || !block.format.listType) return block
-      const { listId, listLevel: level = 0, ...rest } = block
-      const start = numberingDefinitions.find(({ id }) => id === listId)?.levels[level]?.start
-      const isBullet = block.format.listType === 'bullet'
-      const list = { kind: isBullet ? 'bullet' : 'numbering', level, format: isBullet ? 'bullet' : 'decimal', start }
-      return { ...rest, __pastedList: list }
-    })
+    const renamed = JSON.parse(JSON.stringify(blocks).replaceAll('"id":"markdown-', `"id":"${own}-`)) as WordBlock[]
     const { start, end } = orderSelection(this.document, selection)
     const next = findParagraph(this.document, end.blockId)
     const isBeforeWords = next && end.offset < inlineLength(next.children)
     const last = blocks.at(-1)
     const isHtml = last?.type === 'paragraph' && last.sourceType === 'markdown:html'
     // Whole paragraphs don't become the beginning of another one, and HTML isn't one.
-    if (isHtml || (isBeforeWords && blocks.length > 1)) listed.push(createParagraph(`${own}-end`))
+    if (isHtml || (isBeforeWords && blocks.length > 1)) renamed.push(createParagraph(`${own}-end`))
     const remove: DocxCommand = { type: 'text.delete', range: selection }
     this.write([
       ...(selection.isCollapsed ? [] : [remove]),
-      { type: 'fragment.insert', at: start, fragment: { version: 1, blocks: listed } },
+      {
+        type: 'fragment.insert',
+        at: start,
+        fragment: { version: 1, blocks: renamed, styles: [], numberingDefinitions },
+      },
     ])
   }
 

@@ -627,15 +627,25 @@ it.each(['- a\n\n- b', '- a\n- b\n  - c'])('a list that is copied looks and is w
 })
 
 const htmlTable = '<table>\n  <tr>\n    <td>a</td>\n  </tr>\n</table>'
-it.each(['4. a\n5. b', '- a\n4. b', '2. a\n\nb\n\n4. c', '- a\n- b\n  1. c', htmlTable, `a\n\n${htmlTable}`])(
-  'pasted text is written as it came: %j',
-  async (text) => {
-    const { document, source } = await openToType('')
-    document.insertMarkdown(text)
-    expect(source().trim()).toBe(text)
-    document.close()
-  },
-)
+const steps = '1. a\n   - b\n\n   c\n\n2. d\n\n   ```sh\n   e\n   ```\n\n3. f'
+it.each([
+  '4. a\n5. b',
+  '- a\n4. b',
+  '2. a\n\nb\n\n4. c',
+  '1. a\n\n> b\n\n2. c',
+  '- a\n- b\n  1. c',
+  steps,
+  htmlTable,
+  `a\n\n${htmlTable}`,
+])('pasted text is written and numbered as it came: %j', async (text) => {
+  const [pasted, opened] = [await openToType(''), await openToType(text)]
+  pasted.document.insertMarkdown(text)
+  expect(pasted.source().trim()).toBe(text)
+  const marks = (blocks: readonly WordBlock[]) =>
+    blocks.flatMap((block) => (block.type === 'paragraph' && block.numbering ? [block.numbering.marker] : []))
+  expect(marks(pasted.blocks())).toEqual(marks(opened.blocks()))
+  for (const { document } of [pasted, opened]) document.close()
+})
 
 it.each<[string, (at: WordPosition) => DocxCommand]>([
   ['text', (at) => ({ type: 'text.insert', at, text: 'x\n  y' })],
@@ -658,6 +668,15 @@ it.each<[string, (at: WordPosition) => DocxCommand]>([
   document.close()
 })
 
+it('Enter in indented code makes no other code of it', async () => {
+  const { document, type, source } = await openToType('>     a\n>     b\n')
+  const at = document.placeAt(7)!
+  document.write([{ type: 'paragraph.split', at }])
+  type('c')
+  expect(source()).toBe('>     a\n>     c\n>     b\n')
+  document.close()
+})
+
 it('a link with the caret leads elsewhere', async () => {
   const { document, blocks, source } = await openToType('see [the manual](a.md) and [b][c]\n\n[c]: d.md\n')
   for (const [offset, target] of Object.entries({ 6: 'a.md', 20: 'd.md' })) {
@@ -676,6 +695,9 @@ it.each([
   '- one  \n^two\nthree\n',
   '- one\ntwo^\n\n  three\n',
   '````` js\n[a]^\n`````\n\n[a]: <b<c>\n',
+  '> a\n>\n>     b^\n>\n>       c\n',
+  '>     a\n>     ^  b\n',
+  '> ~~~\n>   a longer line^\n> ~~~\n',
 ])('what is typed leaves the lines as they are: %j', async (marked) => {
   const { document, type, source } = await openToType(marked.replace('^', ''))
   const at = document.placeAt(marked.indexOf('^'))!

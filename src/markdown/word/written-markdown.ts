@@ -1,7 +1,7 @@
 import { mergeTexts } from '@/text/differences'
 import type { NumberingDefinition, ParagraphBlock, ParagraphFormat, WordBlock } from '@/word/model'
 import { lineBreakOf, smallestChange, type SourceRange } from '../model'
-import { isListItem, isListText, levelOf, listTypeOf } from './list-items'
+import { isListItem, isListText, levelOf, listTypeOf, outerLevelOf } from './list-items'
 import { type MarkdownWordProjection, projectMarkdownToWord } from './projection'
 import { isLooseItem, markdownStyleIds } from './styles'
 import { withColumnsOf } from './table-columns'
@@ -62,6 +62,18 @@ const placeOf = (block: WordBlock | undefined) =>
 
 /** On the lines after the first: blanks as wide as the marks of lists; those of quotes go on. */
 const continued = (prefix: string) => prefix.replaceAll(/[^>\s]/g, ' ')
+
+/** The marks of lists and quotes around code, without the indent that is its own. */
+const marksOf = (prefix: string) =>
+  new RegExp(`\\n${continued(prefix).replaceAll(/\s/g, '[ \\t]?').replaceAll('>', '(?: {0,3}>)?')}`, 'g')
+
+/** Code that was indented needs no fences, unless it begins or ends with a blank line. */
+function withIndentOf(content: string, says: string): string {
+  const [indent] = /^(?: {4}|\t)/.exec(content) ?? []
+  const lines = says.split('\n').slice(1, -1)
+  if (!indent || !/^`{3}/.test(says) || !lines[0]?.trim() || !lines.at(-1)!.trim()) return says
+  return lines.map((line) => line && indent + line).join('\n')
+}
 
 /** An item that just became one of another kind still has its old mark. */
 function markOf(prefix: string): ItemMark | undefined {
@@ -233,13 +245,17 @@ export class WrittenMarkdown {
     const isBlank = !says && !isListItem(block)
     if (isBlank && !gaps.some(heldIn)) return { block, gap: '', text: '', prefix: '' }
     const goesOn = previous && ((isListText(block) && !!previous.prefix) || (isQuote(block) && isQuote(previous.block)))
+    const outerLevel = outerLevelOf(block)
+    const item = outerLevel === undefined ? undefined : this.itemBefore(written, first, outerLevel)
     const prefix = isListItem(block)
       ? this.newItemPrefix(block, written, first, following)
-      : goesOn
-        ? continued(previous.prefix)
-        : isQuote(block)
-          ? '> '
-          : ''
+      : item
+        ? continued(item.indent + item.mark + item.room)
+        : goesOn
+          ? continued(previous.prefix)
+          : isQuote(block)
+            ? '> '
+            : ''
     return { block, gap: this.gapBetween(previous, block, gaps), prefix, text: this.withPrefix(says, prefix) }
   }
 
@@ -272,7 +288,7 @@ export class WrittenMarkdown {
       if (typedInto !== undefined) return { text: own + typedInto, prefix: own }
       this.spellings.set(block.id, spelling)
     }
-    const laidOut = block.type === 'table' ? withColumnsOf(content, says) : says
+    const laidOut = block.type === 'table' ? withColumnsOf(content, says) : withIndentOf(content, says)
     return { text: this.withPrefix(laidOut, own), prefix: own }
   }
 
@@ -282,8 +298,8 @@ export class WrittenMarkdown {
    */
   private typedInto({ content, said }: Spelling, says: string, prefix: string): string | undefined {
     if (content.length > LONGEST_READ_AGAIN) return undefined
-    const marks = prefix.includes('>') ? /\n[ \t>]*/g : /\n[ \t]*/g
     const isCode = /^(?:`{3}|~{3})/.test(said)
+    const marks = isCode ? marksOf(prefix) : prefix.includes('>') ? /\n[ \t>]*/g : /\n[ \t]*/g
     const isRight = (text: string) => {
       if (text.split('\n').length !== content.split('\n').length) return false
       const alone = prefix ? text.replaceAll(marks, '\n') : text
@@ -421,23 +437,12 @@ export class WrittenMarkdown {
     const below = above ? undefined : this.nextItem(following, level, block.listId)
     const sibling = above ?? (below && widthOf(below.indent) >= widthOf(inner) ? below : undefined)
     const outer = continued(sibling?.indent ?? inner)
-    if (sibling?.type !== type) return `${outer}${type === 'bullet' ? '-' : this.firstNumber(block, written, first)} `
+    if (sibling?.type !== type)
+      return `${outer}${type === 'bullet' ? '-' : `${this.firstNumberOf(block, written, first)}.`} `
     if (type === 'bullet') return outer + sibling.mark + sibling.room
     const next = this.nextNumber(written, first, level, this.nextItem(following, level))
     const mark = `${next ?? this.firstNumberOf(block, written, first)}${sibling.mark.slice(-1)}`
     return outer + mark + sibling.room
-  }
-
-  /** A list that goes on after something else begins with 1 again. */
-  private firstNumber(block: ParagraphBlock, written: readonly Entry[], first: number): string {
-    const before = [...this.entries.slice(0, first), ...written].map(({ block }) => block)
-    const previous = before.at(-1)
-    const { listId } = block
-    // Right below the words of an item, only a 1 begins a list in it.
-    const isInItem = previous && (isListItem(previous) ? levelOf(previous) < levelOf(block) : isListText(previous))
-    const isSame = (other: WordBlock) => isListItem(other) && other.listId === listId
-    const list = isInItem || before.some(isSame) ? undefined : this.lists.find(({ id }) => id === listId)
-    return `${list?.levels[0]?.start ?? 1}.`
   }
 
   /** What stood before some of the blocks. Blank lines around a list say nothing about those within. */
