@@ -131,6 +131,11 @@ export class PreviewSurface {
     )
   }
 
+  /** Draws all that a range covers. */
+  drawRange(range: Range): void {
+    for (const section of this.sections) if (section.render && range.intersectsNode(section.element)) section.render()
+  }
+
   /** Draws the section of a line, counted from 1, if it isn't drawn yet. */
   sectionAtLine(line: number): void {
     this.sections.findLast(({ place }) => place.line <= line)?.render?.()

@@ -1,6 +1,8 @@
+import { mount } from '@vue/test-utils'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { readMarkdownStructure } from '../model'
 import { createMarkdownRenderer } from '../render/renderer'
+import MarkdownPreview from './MarkdownPreview.vue'
 import { PreviewSurface } from './preview-surface'
 import { sanitizeHtml } from './sanitize'
 import { StructureReader } from './structure-reader'
@@ -133,4 +135,17 @@ describe('a rendered document', () => {
     expect([counts[0], counts.at(-1)]).toEqual([2000, 2001])
     reader.dispose()
   })
+})
+
+it('gives the whole of a long text when all is copied, with formulas that can be read as words', () => {
+  const source = `# Long\n\n${'A $\\sqrt{x^2}$ line.\n\n'.repeat(400)}| a | b |\n| - | - |\n| c | d |\n\n- end`
+  const props = { document: { source, structure: readMarkdownStructure(source) }, options: {} }
+  const preview = mount(MarkdownPreview, { attachTo: document.body, props })
+  window.getSelection()!.selectAllChildren(document.body)
+  const clipboardData = new DataTransfer()
+  preview.element.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
+  const lines = clipboardData.getData('text/plain').split('\n')
+  expect(lines).toEqual(['Long', ...Array.from({ length: 400 }, () => 'A √x² line.'), 'a\tb', 'c\td', 'end'])
+  expect(clipboardData.getData('text/html').match(/<(?:h1|p|li)>/g)).toHaveLength(402)
+  preview.unmount()
 })

@@ -58,6 +58,7 @@ export {
   type PastedList,
   writtenListOf,
 } from './clipboard/pasted-lists'
+export { copiedPage } from './clipboard/shown-page'
 export { textWithObjects } from './clipboard/text-objects'
 export { type CopiedLine, copyRunningText, runningText } from './clipboard/running-text'
 export { createClipboardRegistry } from './clipboard/registry'

@@ -65,8 +65,9 @@ export class EpubResourceUrls {
     return url
   }
 
-  /** An address that also serves where this book isn't open, for one of those made here. */
+  /** An address that also serves where this book isn't open. */
   portableUrl(url: string): string | undefined {
+    if (/^data:/i.test(url)) return url
     const name = [...this.urls].find(([, one]) => one === url)?.[0]
     const bytes = name === undefined ? undefined : this.book.read(name)
     return bytes && toDataUrl(bytes, this.book.mediaType(name!))

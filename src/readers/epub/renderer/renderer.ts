@@ -1,3 +1,4 @@
+import { copiedPage } from '@/ui/canvas'
 import type { EpubBook } from '../book/book'
 import { collectTextNodes } from '../book/chapter'
 import { EpubResourceUrls } from '../book/resources'
@@ -11,7 +12,6 @@ import {
   settleChapter,
   type EpubChapterView,
 } from './chapter-view'
-import { copiedText } from './copied-text'
 import { attachFrameInput, type Box, type FrameInputPort } from './frame-input'
 import { followLink } from './links'
 import { characterRect, decodePoint, decodeRange, encodePoint, type EpubPoint, type EpubRange } from './points'
@@ -571,13 +571,10 @@ export class EpubRenderer {
   }
 
   /** What is selected, for the clipboard. */
-  copiedSelection(): { readonly plainText: string; readonly html: string } | undefined {
-    const selection = this.current
-      .map(({ document }) => document.getSelection())
-      .find((one) => one && one.rangeCount > 0 && !one.isCollapsed)
-    if (!selection) return undefined
-    const html = copiedText(selection.getRangeAt(0), (address) => this.resources.portableUrl(address))
-    return { plainText: selection.toString(), html }
+  copiedSelection(): ReturnType<typeof copiedPage> {
+    const view = this.current.find(({ document }) => document.getSelection()?.isCollapsed === false)
+    const range = view?.document.getSelection()!.getRangeAt(0)
+    return range && copiedPage(view!.document.body, range, (address) => this.resources.portableUrl(address))
   }
 
   clearSelection(): void {

@@ -1,19 +1,24 @@
+import { writeOutEquations } from './pasted-equations'
+
 /*
- * What is copied out of a book looks as its publisher made it: the colours, fonts and sizes that somebody reads it in are
- * no part of it, and its pictures come along.
+ * What is copied out of a page that we show looks as its author made it: the colours, fonts and sizes that somebody reads
+ * it in are no part of it. Browsers would give these along, and forget the pictures.
  */
 
 /** Their items and cells mean nothing without them. */
 const WHOLE = 'ul, ol, dl, table'
 /** These are empty for a reason. */
-const EMPTY = 'img, br, hr, th, td'
+const EMPTY = 'img, input, br, hr, th, td, math'
+const UNSEEN = 'button, script, style, [aria-hidden="true"]'
 /** They are bold or slanted by themselves. */
 const BY_NAME = 'h1, h2, h3, h4, h5, h6, th, b, strong, i, em, cite, dfn, address'
-const ATTRIBUTES = ['colspan', 'rowspan', 'start', 'type', 'value', 'dir', 'lang', 'alt']
+const ATTRIBUTES = ['colspan', 'rowspan', 'start', 'type', 'checked', 'value', 'dir', 'lang', 'alt']
+const LINES =
+  'address, article, aside, blockquote, dd, div, dl, dt, figcaption, figure, footer, h1, h2, h3, h4, h5, h6, header, li, ol, p, pre, section, table, tr, ul'
 
 const isOpaque = (color: string) => color !== 'transparent' && !/(?:,|\/) ?0\)$/.test(color)
 
-/** The styles that the book gives an element, unless its place or name gives them, too. */
+/** The styles that an author gives an element, unless its place or name gives them, too. */
 function ownLook(element: Element, around: CSSStyleDeclaration): string {
   const style = element.ownerDocument.defaultView!.getComputedStyle(element)
   const look: Record<string, string> = {}
@@ -28,24 +33,65 @@ function ownLook(element: Element, around: CSSStyleDeclaration): string {
   if (/^(?:super|sub)$/.test(style.verticalAlign)) look['vertical-align'] = style.verticalAlign
   const isBlock = !style.display.startsWith('inline')
   if (isBlock && /^(?:center|right|end)$/.test(style.textAlign)) look['text-align'] = style.textAlign
+  for (const side of element.matches('td, th') ? ['top', 'right', 'bottom', 'left'] : []) {
+    const [width, kind, color] = ['width', 'style', 'color'].map((one) =>
+      style.getPropertyValue(`border-${side}-${one}`),
+    )
+    if (kind !== 'none' && width !== '0px') look[`border-${side}`] = `${width} ${kind} ${color}`
+  }
   return Object.entries(look)
     .map(([name, value]) => `${name}: ${value}`)
     .join('; ')
 }
 
-/** The chosen part of a chapter as HTML. `bytesOf` gives a picture's address with its bytes in it. */
-export function copiedText(range: Range, bytesOf: (address: string) => string | undefined): string {
+/** The words of a page, with a line for each of its paragraphs and rows. */
+function plainly(page: Element): string {
+  writeOutEquations(page)
+  let text = ''
+  const endLine = () => {
+    text = text.replace(/ +$/, '')
+    if (text && !text.endsWith('\n')) text += '\n'
+  }
+  const read = (parent: Node, isCode: boolean) => {
+    for (const node of parent.childNodes) {
+      if (node.nodeType === Node.TEXT_NODE) {
+        const words = isCode ? node.textContent! : node.textContent!.replaceAll(/[\t\n\r ]+/g, ' ')
+        text += isCode || !/(?:^|[\s])$/.test(text) ? words : words.trimStart()
+      } else if (node.nodeType === Node.ELEMENT_NODE) {
+        const element = node as Element
+        const isLine = element.matches(LINES)
+        if (isLine && !element.matches('td > :first-child, th > :first-child')) endLine()
+        if (element.localName === 'br') text += '\n'
+        read(element, isCode || element.localName === 'pre')
+        if (element.matches('td, th')) text = text.trimEnd() + (element.nextElementSibling ? '\t' : '')
+        else if (isLine) endLine()
+      }
+    }
+  }
+  read(page, false)
+  return text.trim()
+}
+
+/**
+ * The part of a shown page that a range chooses, for the clipboard; nothing where it chooses nothing there. `addressOf`
+ * gives a picture an address that others can follow, too.
+ */
+export function copiedPage(
+  shown: Element,
+  range: Range,
+  addressOf: (address: string) => string | undefined = (address) => address,
+): { readonly plainText: string; readonly html: string } | undefined {
   const { startContainer, endContainer, commonAncestorContainer } = range
-  const page = startContainer.ownerDocument!
+  const page = shown.ownerDocument
   const styleOf = (element: Element) => page.defaultView!.getComputedStyle(element)
 
-  function picture(shown: Element, address: string | null): Element | undefined {
-    const src = address && (/^data:/i.test(address) ? address : bytesOf(address))
+  function picture(element: Element, address: string | null): Element | undefined {
+    const src = address && addressOf(address)
     if (!src) return undefined
     const image = page.createElement('img')
-    const { width, height } = shown.getBoundingClientRect()
+    const { width, height } = element.getBoundingClientRect()
     image.setAttribute('src', src)
-    image.setAttribute('alt', shown.getAttribute('alt') ?? '')
+    image.setAttribute('alt', element.getAttribute('alt') ?? '')
     image.setAttribute('width', String(Math.round(width)))
     image.setAttribute('height', String(Math.round(height)))
     return image
@@ -61,7 +107,7 @@ export function copiedText(range: Range, bytesOf: (address: string) => string | 
     if (node.nodeType !== Node.ELEMENT_NODE) return undefined
     const element = node as Element
     const { localName } = element
-    if (styleOf(element).display === 'none') return undefined
+    if (element.matches(UNSEEN) || styleOf(element).display === 'none') return undefined
     if (localName === 'math') return element.cloneNode(true)
     if (localName === 'img') return picture(element, element.getAttribute('src'))
     if (localName === 'svg') return picture(element, element.querySelector('image')?.getAttribute('href') ?? null)
@@ -71,7 +117,7 @@ export function copiedText(range: Range, bytesOf: (address: string) => string | 
       if (value !== null) made.setAttribute(name, value)
     }
     const target = localName === 'a' ? element.getAttribute('href') : null
-    if (target && /^(?:https?|mailto):/i.test(target)) made.setAttribute('href', target)
+    if (target && /^(?:https?|mailto|tel):/i.test(target)) made.setAttribute('href', target)
     const look = ownLook(element, styleOf(element.parentElement ?? element))
     if (look) made.setAttribute('style', look)
     made.append(...copies(element))
@@ -82,9 +128,13 @@ export function copiedText(range: Range, bytesOf: (address: string) => string | 
   // Words keep the emphasis around them, but a few of them are no heading or item.
   let top = commonAncestorContainer as Element
   const isPart = () => styleOf(top).display.startsWith('inline') || top.matches('thead, tbody, tfoot, tr')
-  while (top.nodeType !== Node.ELEMENT_NODE || (top !== page.body && isPart())) top = top.parentElement!
+  while (top.nodeType !== Node.ELEMENT_NODE || (shown.contains(top) && top !== shown && isPart())) {
+    top = top.parentElement!
+  }
+  if (!shown.contains(top)) top = shown
   const isWhole = top.matches(WHOLE) || (top.matches('pre') && range.toString().includes('\n'))
   const copied = page.createElement('div')
   copied.append(...(isWhole ? [copy(top) ?? ''] : copies(top)))
-  return copied.innerHTML
+  const html = copied.innerHTML
+  return html ? { html, plainText: plainly(copied) } : undefined
 }
