@@ -33,6 +33,13 @@ test('a table of a spreadsheet keeps its colours, emphasis and merged cells', ()
   expect(red).toEqual({ text: [{ runs: [{ text: '5', color: '#FF0000', italic: true }] }] })
 })
 
+test('cells hold equations', () => {
+  const html = '<table><tr><td><b>So <math data-vornhall-equation="x^2"></math>.</b></td></tr></table>'
+  const page = new DOMParser().parseFromString(html, 'text/html')
+  const { runs } = cellsOfHtmlTable(page.querySelector('table')!)[0]![0]!.text![0]!
+  expect(runs).toMatchObject([{ text: 'So ', bold: true }, { math: { display: false } }, { text: '.', bold: true }])
+})
+
 test('words stay whole in narrow columns, with less room beside them and then with smaller letters', () => {
   const run = { text: '28', fontFamily: 'Aptos Narrow', fontSize: 12 }
   const cell = { text: [{ runs: [run] }] }

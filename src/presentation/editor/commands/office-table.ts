@@ -105,7 +105,7 @@ const given = <T extends object>(fields: T) =>
 
 /** Marked text as paragraphs. What it doesn't say comes from the table that it is put into. */
 function paragraphsOf(
-  { text, marks, listItems }: MarkedText,
+  { text, marks, listItems, equations = [] }: MarkedText,
   look: Look,
   align: PptxParagraph['align'],
 ): PptxParagraph[] {
@@ -114,13 +114,21 @@ function paragraphsOf(
     const [from, to] = [position, position + line.length]
     position = to + 1
     const inside = marks.filter(({ start, end }) => start < to && end > from)
-    const cuts = [from, ...inside.flatMap(({ start, end }) => [Math.max(from, start), Math.min(to, end)]), to]
+    const written = equations.filter(({ start }) => start >= from && start < to)
+    const cuts = [
+      from,
+      ...inside.flatMap(({ start, end }) => [Math.max(from, start), Math.min(to, end)]),
+      ...written.flatMap(({ start, run }) => [start, start + run.text.length]),
+      to,
+    ]
     const places = [...new Set(cuts)].toSorted((a, b) => a - b)
     const runs = places.slice(1).map((end, index): PptxRun => {
       const start = places[index]!
       const fields = inside.filter((mark) => mark.start <= start && mark.end >= end).map((mark) => mark.fields)
       return Object.assign(
-        { text: text.slice(start, end).replaceAll('\v', '\n'), ...given(look) },
+        {},
+        written.find((one) => one.start === start)?.run ?? { text: text.slice(start, end).replaceAll('\v', '\n') },
+        given(look),
         ...fields,
       ) as PptxRun
     })

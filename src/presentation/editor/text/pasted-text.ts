@@ -196,6 +196,7 @@ export function readPastedHtml(html: string, { isPlain: isUnpainted = false } = 
   const listItems: ListItem[] = []
   const alignments = new Map<number, Alignment>()
   const equations: { start: number; run: PptxRun }[] = []
+  const sizes = new Map<number, number | undefined>()
   const pictures: PastedPicture[] = []
   const endParagraph = () => {
     text = text.replace(/ +$/, '')
@@ -230,6 +231,7 @@ export function readPastedHtml(html: string, { isPlain: isUnpainted = false } = 
         if (equation) {
           const run = equationRun(equation, node.getAttribute('display') === 'block')
           equations.push({ start: text.length, run })
+          sizes.set(text.length, look.fontSize)
           text += run.text
           continue
         }
@@ -254,7 +256,7 @@ export function readPastedHtml(html: string, { isPlain: isUnpainted = false } = 
   for (const { start, run } of equations) {
     const [from, to] = [text.lastIndexOf('\n', start - 1), text.indexOf('\n', start)]
     const beside = marks.find((mark) => mark.start > from && (to < 0 || mark.start < to) && mark.fields.fontSize)
-    const { fontSize } = beside?.fields ?? {}
+    const fontSize = beside?.fields.fontSize ?? sizes.get(start)
     if (fontSize) marks.push({ start, end: start + run.text.length, fields: { fontSize } })
   }
   return {

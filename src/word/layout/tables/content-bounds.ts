@@ -5,10 +5,12 @@ import {
   type TableBlock,
   tableCellGrid,
   type TableCell,
+  type TextFormat,
   type WordBlock,
   type WordStyle,
 } from '@/word/model'
 import { firstLineStart } from '../lines/list-marker'
+import { equationSize } from '../measure/equation-size'
 import { currentFontEpoch } from '../measure/measurement-state'
 import { createRunMeasurer } from '../measure/run-measurer'
 import { pointsToPx } from '../rules/lengths'
@@ -72,7 +74,7 @@ function paragraphBounds(paragraph: ParagraphBlock, styles: readonly WordStyle[]
     measurer?.width(start, end) ?? (end - start) * pointsToPx(textFormat.fontSizePt ?? 10) * 0.5
   const { markerEndPx, textPx } = firstLineStart(paragraph, styles, format, textFormat)
   const lead = Math.max(0, textPx)
-  const objects = objectWidths(paragraph, text)
+  const objects = objectWidths(paragraph, text, textFormat)
   let [min, max, offset] = [0, 0, 0]
   for (const line of text.split('\n')) {
     const start = offset === 0 ? lead : 0
@@ -98,8 +100,12 @@ function paragraphBounds(paragraph: ParagraphBlock, styles: readonly WordStyle[]
   return { min: min + indents, max: max + indents, fallbackHanMinimum: keepsFallback }
 }
 
-/** Pictures and drawings that stand in the line can't be broken. */
-function objectWidths({ children }: ParagraphBlock, text: string): { at: number; width: number }[] {
+/** Pictures, drawings and equations that stand in the line can't be broken. */
+function objectWidths(
+  { children }: ParagraphBlock,
+  text: string,
+  textFormat: TextFormat,
+): { at: number; width: number }[] {
   if (!text.includes('\ufffc')) return []
   const found: { at: number; width: number }[] = []
   let at = -1
@@ -110,7 +116,8 @@ function objectWidths({ children }: ParagraphBlock, text: string): { at: number;
       else if (!['text', 'tab', 'break'].includes(node.type)) {
         at = text.indexOf('\ufffc', at + 1)
         const isInline = !('wrap' in node) || node.wrap === undefined || node.wrap === 'inline'
-        if (at >= 0 && isInline && 'widthPx' in node && node.widthPx) found.push({ at, width: node.widthPx })
+        const width = node.type === 'math' ? equationSize(node, textFormat).width : 'widthPx' in node && node.widthPx
+        if (at >= 0 && isInline && width) found.push({ at, width })
       }
     }
   }
