@@ -409,13 +409,17 @@ test('a new line leaves the name beneath a device free where it can leave from a
       element: { ...look, id: `n${number}`, sourceShapeId: -number, x, y, zIndex: 0 },
     }
   }
-  const startOf = (x: number) => {
+  const startOf = (x: number, hasAnother = false) => {
     const drawing = open()
     const element = { ...LINK, sourceShapeId: -9, connectorType: 'elbow', fromShapeId: -1, toShapeId: -2 }
-    drawing.apply(device(1, 0, 0), device(2, x, 200), { type: 'element.add', pageId: 0, element })
+    const another = { ...element, id: 'another', sourceShapeId: -8, toShapeId: -3 }
+    drawing.apply(device(1, 0, 0), device(2, x, 200), device(3, 200, 10))
+    if (hasAnother) drawing.apply({ type: 'element.add', pageId: 0, element: another })
+    drawing.apply({ type: 'element.add', pageId: 0, element })
     return lineOf(drawing.page)
   }
   expect(startOf(200)).toMatchObject({ x: 100, y: 25 })
+  expect(startOf(200, true)).toMatchObject({ x: 100, y: 25 })
   expect(startOf(0)).toMatchObject({ x: 50, y: 50 })
 })
 
@@ -1534,6 +1538,32 @@ test('a title as wide as its text in the file grows with it, held where the file
   expect(pageText(drawing)).toContain('F="GUARD(TEXTWIDTH(TheText,100))"')
   type('Our trials')
   expect(titleOf(drawing.page)).toMatchObject({ x, y, width: 96, height })
+})
+
+test('an ornament at the end of a title goes on standing there when the title is typed anew, in the file too', () => {
+  const size = 'Width=1|GUARD(TEXTWIDTH(TheText,100)) Height=0.25|GUARD(TEXTHEIGHT(TheText,100))'
+  const title = shape({ id: 2, cells: `PinX=1 PinY=1 ${size} LocPinX=0 LocPinY=0`, content: '<Text>Our trials</Text>' })
+  const place = 'PinX=2|GUARD(MAX(Width*1.25,Sheet.2!PinX+Sheet.2!Width)) PinY=1'
+  const ornament = shape({ id: 3, cells: `${place} Width=1 Height=1 LocPinX=0.5 LocPinY=0.5`, content: RECTANGLE })
+  const group = { ID: 1, Type: 'Group' }
+  const frame = cells('PinX=4 PinY=5 Width=8 Height=4 LocPinX=4 LocPinY=2')
+  const drawing = open(tag('Shape', group, `${frame}${tag('Shapes', {}, ornament + title)}`))
+  const members = ({ page }: TestDrawing) => (page.elements[0] as VsdxShape).children as readonly VsdxShape[]
+  const type = (text: string) => {
+    const [one, other] = members(drawing)
+    const changes = { children: [one, { ...other, text }] }
+    drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes })
+  }
+  const [before] = members(drawing)
+  type('Our trials and studies')
+  for (const one of [drawing, drawing.reopened()]) {
+    const [moved, longer] = members(one)
+    expect(longer!.width).toBeGreaterThan(190)
+    expect(moved!.x - before!.x).toBeCloseTo(longer!.width - 96, 1)
+  }
+  expect(pageText(drawing)).toContain('F="GUARD(MAX(Width*1.25,Sheet.2!PinX+Sheet.2!Width))"')
+  type('Our trials')
+  expect(members(drawing)[0]).toMatchObject({ x: before!.x })
 })
 
 test('texts on backgrounds say the number and name of the page that lies on them', () => {

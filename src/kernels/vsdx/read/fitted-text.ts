@@ -1,4 +1,11 @@
-import { roundLength, VSDX_TEXT_MARGINS, type VsdxElement, vsdxLooksEqual, type VsdxShape } from '@/diagram/model'
+import {
+  roundLength,
+  shiftElement,
+  VSDX_TEXT_MARGINS,
+  type VsdxElement,
+  vsdxLooksEqual,
+  type VsdxShape,
+} from '@/diagram/model'
 import type { ShapeCells } from '../sheet/shape-cells'
 import { type Frame, placeShape } from './frame'
 import type { ReadPage } from './page'
@@ -34,6 +41,26 @@ function sizedToText(cells: ShapeCells, read: VsdxShape, before: VsdxShape, afte
   }
 }
 
+/** The members with those moved that the file places at the ends of titles, whose widths have changed. */
+function besideTexts(
+  group: ShapeCells,
+  { scaleX }: Frame,
+  before: readonly VsdxElement[],
+  after: readonly VsdxElement[],
+): readonly VsdxElement[] {
+  if (after.every((one, i) => one.width === before[i]!.width)) return after
+  const { shapes } = group.context
+  const placesIn = (members: readonly VsdxElement[]) => {
+    const titles = members.filter(({ sourceShapeId: id }) => shapes.get(id)?.isSizedToText('Width'))
+    return group.placesByWidths(new Map(titles.map((one) => [one.sourceShapeId, one.width / Math.abs(scaleX)])))
+  }
+  const [was, is] = [placesIn(before), placesIn(after)]
+  return after.map((one) => {
+    const way = ((is.get(one.sourceShapeId) ?? 0) - (was.get(one.sourceShapeId) ?? 0)) * scaleX
+    return Math.abs(way) < 0.01 ? one : shiftElement(one, way, 0)
+  })
+}
+
 /** A shape and its members after texts in them changed, `read` being how they stand in the file. */
 function fitted(page: ReadPage, frame: Frame, read: VsdxElement, before: VsdxElement, after: VsdxElement): VsdxElement {
   const cells = page.cells.get(read.sourceShapeId)
@@ -47,7 +74,12 @@ function fitted(page: ReadPage, frame: Frame, read: VsdxElement, before: VsdxEle
       ({ sourceShapeId }, i) => own[i]?.sourceShapeId === sourceShapeId && old[i]!.sourceShapeId === sourceShapeId,
     )
     const children = isKnown
-      ? after.children.map((one, i) => fitted(page, inner, own[i]!, old[i]!, one))
+      ? besideTexts(
+          cells,
+          inner,
+          old,
+          after.children.map((one, i) => fitted(page, inner, own[i]!, old[i]!, one)),
+        )
       : after.children
     if (children.some((child, i) => child !== after.children![i])) next = { ...next, children }
   }

@@ -293,6 +293,39 @@ export class ShapeCells {
     return /^GUARD\(TEXT(?:WIDTH|HEIGHT)\(/.test(this.formulaAt('', '', side) ?? '')
   }
 
+  /** Whether the shape stands where the width of another one puts it, whatever people do, as ornaments of titles. */
+  get isPlacedByWidths(): boolean {
+    return /^GUARD\(.*\bWidth\b/.test(this.formulaAt('', '', 'PinX') ?? '') && this.parent !== undefined
+  }
+
+  /** Where such members stand along this group when some of them are so wide; inches, by the members' numbers. */
+  placesByWidths(widths: ReadonlyMap<number, number>): ReadonlyMap<number, number> {
+    const context = { ...this.context, shapes: new Map(this.context.shapes) }
+    const group = new ShapeCells(this.sheet, this.master, this.parent, context)
+    context.shapes.set(this.id, group)
+    const put = (id: number, name: string, value: number) => {
+      const { sheet, master } = context.shapes.get(id)!
+      const cells = new Map(sheet.cells).set(name, { value: String(value), formula: undefined })
+      context.shapes.set(id, new ShapeCells({ ...sheet, cells }, master, group, context))
+    }
+    for (const { id } of this.sheet.shapes)
+      put(id, 'Width', widths.get(id) ?? this.context.shapes.get(id)!.number('Width')!)
+    const places = new Map<number, number>()
+    const others = this.sheet.shapes.map(({ id }) => id).filter((id) => !widths.has(id))
+    for (const id of [...widths.keys(), ...others]) {
+      const member = this.context.shapes.get(id)!
+      if (!member.isPlacedByWidths) continue
+      const formula = member.formulaAt('', '', 'PinX')!
+      const isInherited = formulaOf(member.sheet.cells.get('PinX')) === undefined
+      const isProven = Math.abs((member.tryFormula(formula, isInherited) ?? Infinity) - member.number('PinX')!) < 1e-5
+      const place = isProven ? context.shapes.get(id)!.tryFormula(formula, isInherited) : undefined
+      if (place === undefined) continue
+      places.set(id, place)
+      put(id, 'PinX', place)
+    }
+    return places
+  }
+
   /** The same with another text, of this size; nothing where no formula fits the text's box to that. */
   withTextSize(text: TextSize): ShapeCells | undefined {
     const cells = new Map(this.sheet.cells)

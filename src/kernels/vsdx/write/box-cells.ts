@@ -73,7 +73,8 @@ export function writeBox(
     const isExpected = Math.abs((origin?.expected?.number(cell) ?? Infinity) - value) * scale < UNSEEN
     const own = editor.cell(cell)
     const isOfText = (cell === 'Width' || cell === 'Height') && cells?.isSizedToText(cell)
-    const keepsFormula = isExpected || origin?.keepsFormulas || isOfText || isBetweenEnds(cells, cell)
+    const isByWidths = cell === 'PinX' && cells?.isPlacedByWidths
+    const keepsFormula = isExpected || origin?.keepsFormulas || isOfText || isByWidths || isBetweenEnds(cells, cell)
     const formula = keepsFormula ? (own ? own.attributes.F : 'Inh') : undefined
     if (kept(cell, value) === undefined) editor.set(cell, value, formula ? { formula } : part(value, along))
   }
