@@ -204,6 +204,9 @@ export interface PptxChartElement extends PptxElementBase {
   readonly chartLoadError?: string
   /** The chart part of a chart that was made or changed here. */
   readonly chartXml?: string
+  /** What programs show that don't know the kind of chart. */
+  readonly posterSrc?: string
+  readonly posterRelId?: string
 }
 
 export interface PptxDiagramElement extends PptxElementBase {

@@ -4,15 +4,16 @@ import type { PptxElement, PptxTheme } from '@/presentation/model'
 import { themeColorDigits } from '@/presentation/model'
 import { defined, type XmlElement } from '../xml/element'
 import type { ElementContext } from './element-context'
+import { pictureInstead } from './picture'
 import { relationshipsOf, type Scope } from './scope'
 
-export function readChartElement(reference: XmlElement, { base, scope }: ElementContext): PptxElement {
+export function readChartElement(reference: XmlElement, { base, scope, fallback }: ElementContext): PptxElement {
   const relId = reference.attributes['r:id']
   const chartPath = scope.part.relationships.get(relId ?? '')?.partPath
   return {
     ...base,
     type: 'chart',
-    ...defined({ relId, chartPath }),
+    ...defined({ relId, chartPath, posterRelId: pictureInstead(fallback) }),
     ...(chartPath === undefined
       ? { chartLoadError: 'The chart is missing from the file.' }
       : loadChart(chartPath, scope)),

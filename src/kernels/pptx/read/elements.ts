@@ -1,12 +1,12 @@
 import type { PptxElement, PptxElementBase } from '@/presentation/model'
 import { type Box, type GroupFrame, outOfGroup, readBox, readGroupFrame } from '../drawing/box'
 import type { ReadFill } from '../drawing/fill'
-import { childNamed, childOf, chosenBranch, findIn, isOn, type XmlElement } from '../xml/element'
+import { childNamed, childOf, chosenBranch, isOn, type XmlElement } from '../xml/element'
 import type { ElementContext } from './element-context'
 import { readFacts, readPlaceholder, namesOf } from './facts'
 import { readGraphicFrame } from './graphic-frame'
 import { readShapeFill } from './look'
-import { readPictureElement } from './picture'
+import { pictureInstead, readPictureElement } from './picture'
 import { inheritedShapes, placeholderOf } from './placeholders'
 import type { Scope } from './scope'
 import { readConnector, readShape } from './shape'
@@ -182,7 +182,7 @@ function placed(box: Box | undefined, groups: readonly FoundGroup[]): Box {
 function readContentPart(node: XmlElement, { scope, base, fallback }: ElementContext): PptxElement {
   const relId = node.attributes['r:id']
   const relationship = scope.part.relationships.get(relId ?? '')
-  const icon = findIn(childNamed(fallback, 'pic'), 'p:blipFill', 'a:blip')?.attributes['r:embed']
+  const icon = pictureInstead(fallback)
   const iconPath = scope.part.relationships.get(icon ?? '')?.partPath
   const contentType = relationship?.partPath && scope.deck.file.contentType(relationship.partPath)
   return {

@@ -29,6 +29,10 @@ export function mediaTarget(
   })
 }
 
+/** The picture that older programs show for what they don't know. */
+export const pictureInstead = (fallback: XmlElement | undefined): string | undefined =>
+  findIn(childNamed(fallback, 'pic'), 'p:blipFill', 'a:blip')?.attributes['r:embed']
+
 export function readPictureElement(node: XmlElement, context: ElementContext): PptxElement {
   const { scope, base, inherited } = context
   const sources = [node, ...inherited]

@@ -23,13 +23,21 @@ export type FindModel = (element: PptxElement) => ShapeMarkup | undefined
 
 const SHAPES = /:(?:sp|cxnSp|pic|graphicFrame|grpSp|contentPart|AlternateContent)$/
 
-/** Charts of the newer kinds stand in a choice, which programs that don't know them leave out. */
-function forNewerPrograms(node: EditableElement): EditableElement {
+/** Charts of the newer kinds stand in a choice. Programs that don't know them show their picture, if they have one. */
+function forNewerPrograms(node: EditableElement, pictureId: string | undefined): EditableElement {
   const names = 'xmlns:cx1="http://schemas.microsoft.com/office/drawing/2015/9/8/chartex"'
   const choice = fragment(
     `<mc:AlternateContent><mc:Choice ${names} Requires="cx1"/><mc:Fallback/></mc:AlternateContent>`,
   )
   choice.child('mc:Choice')!.setChildren([node])
+  if (pictureId !== undefined) {
+    const picture = fragment(
+      '<p:pic><p:nvPicPr><p:cNvPr id="0" name=""/><p:cNvPicPr/><p:nvPr/></p:nvPicPr><p:blipFill>' +
+        `<a:blip r:embed="${pictureId}"/><a:stretch><a:fillRect/></a:stretch></p:blipFill>` +
+        '<p:spPr><a:xfrm/><a:prstGeom prst="rect"><a:avLst/></a:prstGeom></p:spPr></p:pic>',
+    )
+    choice.child('mc:Fallback')!.setChildren([picture])
+  }
   return choice
 }
 
@@ -196,7 +204,10 @@ export class TreeWriter implements ElementNames {
   private newShape(element: PptxElement): ShapeMarkup | undefined {
     const empty = () => {
       const node = emptyShape(element)
-      return node && { node, holder: descendant(node, 'cx:chart') ? forNewerPrograms(node) : node }
+      if (!node || !descendant(node, 'cx:chart')) return node && { node, holder: node }
+      const src = element.type === 'chart' ? element.posterSrc : undefined
+      const pictureId = src?.startsWith('data:') ? this.part.relateMedia({ src }) : undefined
+      return { node, holder: forNewerPrograms(node, pictureId) }
     }
     const shape = this.findModel(element) ?? empty()
     if (!shape) {

@@ -62,3 +62,17 @@ test('an embedded object comes as its picture', () => {
   expect(records).toMatchObject([{ type: 'image', src: PNG, width: picture.width }])
   expect(records[0]).not.toHaveProperty('progId')
 })
+
+test('a chart of the newer kinds brings the picture that programs show which don’t know it', () => {
+  const chartXml =
+    '<cx:chartSpace xmlns:cx="http://schemas.microsoft.com/office/drawing/2014/chartex"><cx:chartData/><cx:chart>' +
+    '<cx:plotArea><cx:plotAreaRegion><cx:series layoutId="waterfall"/></cx:plotAreaRegion></cx:plotArea></cx:chart></cx:chartSpace>'
+  const waterfall = { id: '1', type: 'chart', x: 10, y: 20, width: 400, height: 300, chartXml, posterSrc: PNG } as const
+  const [source, target] = [deckWith({ type: 'pasteElements', slideId, elements: [waterfall] }), deckWith()]
+  const { records } = portableRecords(source.peekDocument().slides[1]!.elements, source)
+  expect(records).toMatchObject([{ type: 'chart', posterSrc: PNG }])
+  applyEditorActions(target, [{ type: 'pasteElements', slideId, elements: records }])
+  const saved = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), target.saveBytes().bytes, 'saved')
+  const [found] = portableRecords(saved.peekDocument().slides[1]!.elements, saved).records
+  expect(found).toMatchObject({ type: 'chart', x: 10, posterSrc: PNG })
+})

@@ -207,18 +207,23 @@ class Carrier {
   }
 
   /** With its markup, unless that refers to more than the numbers, which are written anew. */
-  private carryChart({ chart, chartPath, chartXml }: PptxChartElement): Fields {
+  private carryChart(element: PptxChartElement): Fields {
+    const { chart, chartPath, chartXml, posterRelId: relId, posterSrc, sourcePath } = element
     const part = chartXml === undefined && chartPath ? this.session.readResource({ path: chartPath }) : undefined
     const markup = (chartXml ?? (part?.bytes && new TextDecoder().decode(Uint8Array.from(part.bytes))) ?? '').replace(
       /<(?:\w+:)?userShapes\b[^>]*\/>/,
       '',
     )
+    const poster = relId && sourcePath ? this.session.readResource({ sourcePath, relId }) : undefined
+    const { info, bytes } = poster ?? {}
     const [, ...others] = markup.match(/\sr:(?:id|embed|link)\s*=/g) ?? []
     return {
       chart: chart && withValues({ ...chart, externalData: undefined }),
       chartPath: undefined,
       relId: undefined,
       chartXml: markup && others.length === 0 ? markup : undefined,
+      posterRelId: undefined,
+      posterSrc: bytes ? this.add(Uint8Array.from(bytes), info?.contentType ?? '', info?.path ?? '') : posterSrc,
     }
   }
 }

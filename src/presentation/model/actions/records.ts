@@ -377,7 +377,16 @@ const ELEMENTS: { readonly [Type in PptxElement['type']]: Field<Extract<PptxElem
   chart: recordOf<PptxChartElement>()(
     '',
     { type: oneOf('chart'), ...frame },
-    { ...base, chart: chartRecord, chartPath: text, relId: text, chartLoadError: text, chartXml: text },
+    {
+      ...base,
+      chart: chartRecord,
+      chartPath: text,
+      relId: text,
+      chartLoadError: text,
+      chartXml: text,
+      posterSrc: text,
+      posterRelId: text,
+    },
   ),
   diagram: recordOf<PptxDiagramElement>()(
     '',
