@@ -168,8 +168,10 @@ export class Engine implements FormulaEngine {
         const found = columns[columnIndex(columns, column)]?.name
         return found?.toLowerCase() === column.toLowerCase() ? column : found
       }
-      const written = (takesSingles: boolean) =>
-        formulaForFile(typed, { links, table, takesSingles, isFunction, isTable, columnName })
+      const definedName = (name: string) => names.name(name, place.sheet)?.name
+      const sheetName = (name: string) => this.workbook.sheet(names.sheetKey(name) ?? -1)?.name
+      const how = { links, table, isFunction, isTable, columnName, definedName, sheetName }
+      const written = (takesSingles: boolean) => formulaForFile(typed, { ...how, takesSingles })
       if (isSingle) return { source: written(true), kind: 'plain' }
       // Where several values are asked for on the way, the formula keeps them, and "@" must be written.
       const arrays = written(false)

@@ -157,11 +157,14 @@ export interface FileText {
   readonly isTable?: (name: string) => boolean
   /** The name of a table's column as it is written there, blanks around it included, which nobody sees. */
   readonly columnName?: (table: string, typed: string) => string | undefined
+  /** A name, or that of a sheet, in the letters that it was given. */
+  readonly definedName?: (typed: string) => string | undefined
+  readonly sheetName?: (typed: string) => string | undefined
 }
 
 /** A typed formula, without "=", as files write it. */
 export function formulaForFile(text: string, how: FileText): string {
-  const { links, table, takesSingles, isFunction, isTable, columnName } = how
+  const { table, takesSingles, isFunction, isTable, columnName, definedName } = how
   const tokens = scanFormula(text)
   const parameters = parameterNames(tokens)
   const after = new Map<number, string>()
@@ -193,17 +196,17 @@ export function formulaForFile(text: string, how: FileText): string {
         return token.operator === '#' ? ')' : written
       case 'function': {
         const name = plainFunctionName(token.name)
-        return parameters.has(name) ? `_xlpm.${token.name}` : filePrefix(text, token, links) + fileFunctionName(name)
+        return parameters.has(name) ? `_xlpm.${token.name}` : filePrefix(text, token, how) + fileFunctionName(name)
       }
       case 'name': {
         const isParameter = !token.prefix && parameters.has(token.name.toUpperCase())
         if (isParameter) return `_xlpm.${token.name}`
         if (!token.prefix && isTable?.(token.name)) return `${token.name}[]`
         if (!token.prefix && isFunction?.(token.name)) return `_xleta.${token.name.toUpperCase()}`
-        return filePrefix(text, token, links) + token.name
+        return filePrefix(text, token, how) + ((!token.prefix && definedName?.(token.name)) || token.name)
       }
       case 'reference':
-        return filePrefix(text, token, links) + cornersText(token.first, token.last)
+        return filePrefix(text, token, how) + cornersText(token.first, token.last)
       case 'table': {
         const part = parseTablePart(token.table || (table ?? ''), token.inner, token.start)
         const column = (name: string | undefined) => name && (columnName?.(part.table, name) ?? name)
@@ -217,9 +220,14 @@ export function formulaForFile(text: string, how: FileText): string {
   return tokens.map((token, index) => (before.get(index) ?? '') + textOf(token) + (after.get(index) ?? '')).join('')
 }
 
-function filePrefix(text: string, token: Token, links: readonly ExternalLink[]): string {
+function filePrefix(text: string, token: Token, { links, sheetName }: FileText): string {
   const prefix = 'prefix' in token ? token.prefix : undefined
-  if (prefix?.book === undefined) return prefixText(text, token)
+  if (!prefix) return ''
+  if (prefix.book === undefined) {
+    const [sheet, lastSheet] = [prefix.sheet, prefix.lastSheet].map((name) => name && (sheetName?.(name) ?? name))
+    const isTyped = sheet === prefix.sheet && lastSheet === prefix.lastSheet
+    return isTyped ? prefixText(text, token) : sheetPrefixText(sheet!, lastSheet)
+  }
   const name = prefix.book.replace(/^.*[\\/]/, '').toLowerCase()
   const index = links.findIndex((link) => link.name.toLowerCase() === name)
   return index < 0 ? prefixText(text, token) : sheetPrefixText(prefix.sheet, prefix.lastSheet, String(index + 1))

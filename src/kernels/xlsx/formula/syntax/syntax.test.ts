@@ -97,9 +97,12 @@ describe('texts', () => {
     ["'[Old prices.xlsx]A'!B1", '[1]A!B1'],
     ['SORT(A1:A3)', '_xlfn._xlws.SORT(A1:A3)'],
     ['ROWS(Sales)', 'ROWS(Sales[])'],
+    ["rate*'may 27'!a1*'may 27:june'!a1", "Rate*'May 27'!A1*'May 27:June'!A1"],
   ])('%s is stored as %s and shown as typed', (typed, stored) => {
     const isTable = (name: string) => name === 'Sales'
-    const file = formulaForFile(typed, { links, table: 'Sales', takesSingles: false, isTable })
+    const given = (name: string) => ['Rate', 'May 27', 'June'].find((one) => one.toLowerCase() === name)
+    const names = { isTable, definedName: given, sheetName: given }
+    const file = formulaForFile(typed, { links, table: 'Sales', takesSingles: false, ...names })
     expect(file).toBe(stored)
     const shown = formulaForPeople(file, { separator: typed.includes('A1;') ? ';' : ',', links })
     expect(shown.toLowerCase()).toBe(typed.toLowerCase().replace('[@', 'sales[@'))
