@@ -169,3 +169,13 @@ test('a line below a header outlives another text', () => {
   run(kernel, { type: 'headerFooter.set', sectionId: kernel.document.sections[0]!.id, kind: 'header', text: 'New' })
   expect(new OpenXmlPackage(kernel.save()).load('word/header1.xml')).toMatch(/<w:bottom [^>]*w:color="FF0000"/)
 })
+
+test.each([
+  ['nextPage', false],
+  ['continuous', true],
+])('the empty line that a section ends with is seen where it has the page to itself: before %s', (type, isUnseen) => {
+  const page = '<w:p><w:r><w:t>One</w:t><w:br w:type="page"/></w:r></w:p>'
+  const section = `<w:sectPr><w:type w:val="${type}"/></w:sectPr>`
+  const kernel = openDocument({ body: `${page}<w:p><w:pPr><w:sectPr/></w:pPr></w:p><w:p/>`, section })
+  expect('sectionBreakCarrier' in kernel.document.blocks[1]!).toBe(isUnseen)
+})

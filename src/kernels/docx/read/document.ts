@@ -1,9 +1,11 @@
 import { finish, KernelFailure, type Steps } from '@/kernels/frame'
 import { OpenXmlPackage } from '@/ooxml'
 import {
+  beginsWithinPage,
   type CitationLibrary,
   createParagraph,
   customXmlPartKey,
+  endsWithPage,
   type SectionBreakBlock,
   type WordBlock,
   type WordDocument,
@@ -211,10 +213,18 @@ function* readBody(context: ReadContext, part: SourcePart, onProgress: OpenOptio
 const lacksParagraphIds = (element: XmlElement): boolean =>
   (element.name === 'w:p' && element.attributes['w14:paraId'] === undefined) || element.children.some(lacksParagraphIds)
 
-/** Gives each break the section that begins after it. */
+/** Gives each break the section that begins after it. What only holds a break is seen where it has a page to itself. */
 function nameSections(blocks: readonly WordBlock[], sections: readonly WordSection[]): WordBlock[] {
   let index = 0
-  return blocks.map((block) => (block.type === 'sectionBreak' ? { ...block, section: sections[++index]! } : block))
+  return blocks.map((block, at) => {
+    if (block.type === 'sectionBreak') return { ...block, section: sections[++index]! }
+    if (block.type !== 'paragraph' || !block.sectionBreakCarrier) return block
+    const before = blocks[at - 1]
+    const isAfterPage = before?.type === 'paragraph' && endsWithPage(before)
+    const isAlone = isAfterPage && !beginsWithinPage(sections[index + 1]!, sections[index]!)
+    const { sectionBreakCarrier: _, ...seen } = block
+    return isAlone ? seen : block
+  })
 }
 
 /** The texts of Custom XML items, under the keys by which they are found, and the cited works, which are one of them. */

@@ -2,6 +2,7 @@ import {
   childrenOf,
   collectCommentAnchors,
   type DocxCommand,
+  endsWithPage,
   findParagraph,
   formTextAt,
   headingLevelOf,
@@ -28,7 +29,7 @@ import {
 import type { CanvasPorts } from '../canvas-props'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from '../mapping/character-boundaries'
 import { caretAt, type DocumentRanges, isCollapsed } from '../selection/document-ranges'
-import { beforeBreaks, breakBeside, endsWithPage } from '../selection/page-breaks'
+import { beforeBreaks, breakBeside } from '../selection/page-breaks'
 import { textDeleteCommands } from '../selection/selection-edits'
 import { nextWordBoundary, previousWordBoundary } from '../selection/word-range'
 import { autoCorrection, smartQuote, typedListMarkers } from './auto-correct'

@@ -1,6 +1,7 @@
 import {
   type BreakNode,
   childrenOf,
+  endsWithPage,
   type InlineNode,
   inlineLength,
   inlineNodeLength,
@@ -48,10 +49,6 @@ export function besideBreak(paragraph: ParagraphBlock, at: WordPosition, side: -
 /** The place that one comes to from the letters before it. */
 export const beforeBreaks = (paragraph: ParagraphBlock, { blockId, offset }: WordPosition): WordPosition =>
   pageBreaksAt(paragraph, offset).length > 0 ? { blockId, offset, breaks: 0 } : { blockId, offset }
-
-/** Whether the paragraph's mark stands beside the page break that it ends with. A column's end has it in the next one. */
-export const endsWithPage = (paragraph: ParagraphBlock): boolean =>
-  pageBreaksAt(paragraph, inlineLength(paragraph.children)).at(-1)?.breakType === 'page'
 
 function placeAmong(paragraph: ParagraphBlock, { offset, breaks }: WordPosition, { length }: readonly BreakNode[]) {
   if (breaks !== undefined) return Math.min(breaks, length)

@@ -10,14 +10,20 @@ export const isPageBreak = (node: InlineNode): node is BreakNode => node.type ==
 export function pageBreaksOf(
   nodes: readonly InlineNode[],
   from = 0,
-): readonly { readonly id: string; readonly offset: number }[] {
+): readonly (Pick<BreakNode, 'id' | 'breakType'> & { readonly offset: number })[] {
   let start = from
   return nodes.flatMap((node) => {
     const offset = start
     start += inlineNodeLength(node)
-    if (isPageBreak(node)) return [{ id: node.id, offset }]
+    if (isPageBreak(node)) return [{ id: node.id, breakType: node.breakType, offset }]
     return isDeletion(node) ? [] : pageBreaksOf(childrenOf(node) ?? [], offset)
   })
+}
+
+/** Whether the paragraph's mark stands beside the page break that it ends with. A column's end has it in the next one. */
+export function endsWithPage({ children }: ParagraphBlock): boolean {
+  const last = pageBreaksOf(children).at(-1)
+  return last?.breakType === 'page' && last.offset === inlineLength(children)
 }
 
 /**
