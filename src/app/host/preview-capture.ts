@@ -123,7 +123,7 @@ async function renderElement(
   let pause = performance.now() + SLICE_MS
   /** Each part is copied with all its styles, which takes long. */
   const liveOn = async (copied: Node) => {
-    hideScrollbars(copied)
+    fitLetters(copied, isPaged)
     if (performance.now() < pause) return
     await yieldToPage(signal)
     pause = performance.now() + SLICE_MS
@@ -162,10 +162,14 @@ async function renderElement(
   })
 }
 
-/** Pictures are drawn in another font, whose letters may be wider than what held them. */
-function hideScrollbars(copied: Node): void {
-  if (!(copied instanceof HTMLElement) || !/auto|scroll/.test(copied.style.overflow)) return
-  copied.style.overflow = copied.tagName === 'TABLE' ? 'visible' : 'hidden'
+const textBlocks = 'h1, h2, h3, h4, h5, h6, p, li, ul, ol, blockquote, .qrn-kit-ui-markdown-preview__section'
+
+/** Pictures are drawn in another font, whose letters may be wider than what held them, and need another line. */
+function fitLetters(copied: Node, isPaged: boolean): void {
+  if (!(copied instanceof HTMLElement)) return
+  const { style } = copied
+  if (!isPaged && copied.matches(textBlocks)) for (const name of ['height', 'block-size']) style.removeProperty(name)
+  if (/auto|scroll/.test(style.overflow)) style.overflow = copied.tagName === 'TABLE' ? 'visible' : 'hidden'
 }
 
 /** Where elements are as they are by themselves. */
