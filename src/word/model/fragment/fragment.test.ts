@@ -179,6 +179,18 @@ describe('as text for others', () => {
       '<td colspan="1" rowspan="1" style="border-top:1pt solid #ff0000;padding:0pt 5.4pt 0pt 5.4pt">',
     )
   })
+
+  it('keeps the places of what stands in tables within tables', () => {
+    const inner = { ...table('ab'), columns: [{ width: '90pt' }, { width: '30pt' }] }
+    const outer = table('c')
+    const [row] = outer.rows
+    const cells = [{ ...row!.cells[0]!, blocks: [inner] }]
+    const page = { ...outer, columns: [{ width: '150pt' }], rows: [{ ...row!, height: '9pt', cells }] }
+    const lengths = blocksToHtml([page]).match(/(?<=[;"])(?:width|height):[^;"]+/g)
+    const of = (...widths: number[]) => widths.map((width) => `width:${width}pt`)
+    expect(lengths).toEqual([...of(150, 150), 'height:9pt', ...of(120, 90, 30)])
+    expect(blocksToHtml([inner])).not.toContain('width')
+  })
 })
 
 it.each<[text: string, dragged: string, to: number, expected: string]>([

@@ -12,7 +12,7 @@ import type { CellBorder, ParagraphBlock, ParagraphNumbering, TableBlock, WordBl
 import type { TextFormat } from '../records/format'
 import { childrenOf, isDeletion, type HyperlinkNode, type InlineNode } from '../records/inline'
 import type { WordTableStyle } from '../records/style'
-import { tableCellGrid, type TableGridEntry } from '../structure'
+import { pointsText, tableCellGrid, type TableGridEntry, twipsOf } from '../structure'
 import { drawingWords, inlinePlainText } from '../text/text'
 import { rowGridWidth } from '../text/walk'
 import { seenPicture } from './seen-picture'
@@ -196,8 +196,22 @@ function cellPadding({ cellPaddingPt: given }: TableBlock): string {
   return SIDES.map((side) => `${room?.[side] ?? (side === 'left' || side === 'right' ? 5.4 : 0)}pt`).join(' ')
 }
 
-function tableToHtml(table: TableBlock, tableStyles: readonly WordTableStyle[]): string {
+/** As it is given; pages of the web know all its units. */
+const lengthOf = (length: string | number | undefined): string | undefined => {
+  if (typeof length === 'number') return px(length)
+  return /^(?!0\D)[\d.]+(?:pt|px|in|cm|mm|%)$/.test(length ?? '') ? length : undefined
+}
+
+/** Tables within others are there for their places: without their widths all would stand close together. */
+function tableToHtml(table: TableBlock, tableStyles: readonly WordTableStyle[], isWithin: boolean): string {
+  const isPage =
+    isWithin || table.rows.some(({ cells }) => cells.some(({ blocks }) => blocks.some(({ type }) => type === 'table')))
   const style = resolveTableStyle(tableStyles, table.styleId)
+  const columns = table.columns?.map(({ width }) => twipsOf(width) ?? 0) ?? []
+  const widthOf = (from: number, to: number) => {
+    const width = columns.slice(from, to).reduce((sum, one) => sum + one, 0)
+    return width > 0 ? pointsText(width) : undefined
+  }
   const places = new Map(tableCellGrid(table).map((place) => [place.cell, place]))
   const rows = table.rows.map((row) => {
     // Pages of the web put the words in the middle, which is seen beside higher cells.
@@ -208,6 +222,12 @@ function tableToHtml(table: TableBlock, tableStyles: readonly WordTableStyle[]):
       const look = styleAttribute([
         ...(place ? cellLines(table, place, style) : []),
         ['padding', cellPadding(table)],
+        ...(isPage && place
+          ? ([
+              ['width', widthOf(place.columnStart, place.columnEnd + 1) ?? lengthOf(cell.width)],
+              ['height', lengthOf(row.height)],
+            ] as const)
+          : []),
         ...colorsOn(colorCss(shading)),
         ['vertical-align', cell.verticalAlign === 'center' ? 'middle' : (cell.verticalAlign ?? upright)],
         ['text-align', blocks[0]?.type === 'paragraph' ? blocks[0].format.alignment : undefined],
@@ -219,7 +239,11 @@ function tableToHtml(table: TableBlock, tableStyles: readonly WordTableStyle[]):
     })
     return `<tr>${cells.join('')}</tr>`
   })
-  return `<table style="border-collapse:collapse"><tbody>${rows.join('')}</tbody></table>`
+  const look = styleAttribute([
+    ['border-collapse', 'collapse'],
+    ['width', isPage ? (lengthOf(table.width) ?? widthOf(0, columns.length)) : undefined],
+  ])
+  return `<table${look}><tbody>${rows.join('')}</tbody></table>`
 }
 
 const NUMERALS: Readonly<Record<string, ListNumerals>> = {
@@ -287,5 +311,5 @@ function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[], s
       }),
     }
   }
-  return { html: tableToHtml(block, tableStyles) }
+  return { html: tableToHtml(block, tableStyles, space !== undefined) }
 }
