@@ -75,7 +75,7 @@ import type { TextEditing } from '../text/text-editing'
 import { adoptedElements, type ForeignSlides, foreignSlides, inPresentTheme, type SlideLook } from './adopted-slides'
 import type { ArrangeCommands } from './arrange-commands'
 import type { ContentImport } from './content-import'
-import { elementHtml, paragraphsHtml, slideHtml, withoutFurniture } from './element-html'
+import { elementHtml, inReadingOrder, paragraphsHtml, slideHtml, withoutFurniture } from './element-html'
 import { type InsertCommands, pictureSize } from './insert-commands'
 import { legibleTexts } from './legible-texts'
 import { drawnRowHeights, officeDrawingOf, pastedDrawing, seenPicture, STEP } from './office-drawing'
@@ -321,7 +321,9 @@ export function useDeckClipboard(
       const found = document.slides.filter(({ id }) => chosen.has(id))
       if (!found.length) return undefined
       copied = { token, session: new WeakRef(session), document: { ...document, slides: found } }
-      const plainText = found.map(({ elements }) => elements.map(textOf).filter(Boolean).join('\n')).join('\n\n')
+      const plainText = found
+        .map(({ elements }) => inReadingOrder(elements).map(textOf).filter(Boolean).join('\n'))
+        .join('\n\n')
       const { records, problem, pictured } = portableRecords(found, session)
       const payload = JSON.stringify({ token, ...foreignSlides(document, records), pictured, ...refusalOf(problem) })
       // One slide goes to other editors as its shapes, several as their words.
@@ -344,7 +346,7 @@ export function useDeckClipboard(
     const { animations = [], ...slide } = selection.slide.value!
     const part = { ...slide, elements, animations: animationsOf(elements, animations) }
     copied = { token, session: new WeakRef(session), document: { ...document, slides: [part] }, areElements: true }
-    const plainText = withoutFurniture(elements).map(textOf).filter(Boolean).join('\n')
+    const plainText = inReadingOrder(withoutFurniture(elements)).map(textOf).filter(Boolean).join('\n')
     const { value: table } = selection.table
     const { value: cells } = selection.cells
     if (table && cells) {
@@ -358,7 +360,7 @@ export function useDeckClipboard(
     }
     const { records: portable, problem, pictured } = portableRecords(elements, session)
     const leaving = withoutFurniture(portable)
-    const html = leaving.map(elementHtml).join('')
+    const html = inReadingOrder(leaving).map(elementHtml).join('')
     const { theme } = document
     const payload = JSON.stringify({ token, elements: portable, theme, pictured, ...refusalOf(problem) })
     const seen = leaving.filter((one) => !isEmptyPlace(one))

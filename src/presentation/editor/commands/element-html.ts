@@ -94,6 +94,20 @@ export function elementHtml(element: PptxElement): string {
   return `<table border="1" cellpadding="4" style="border-collapse:collapse"><tbody>${rows.join('')}</tbody></table>`
 }
 
+/** Whether one is read before the other, which stands below it; side by side, the deck's own order counts. */
+const isAbove = (one: PptxElement, other: PptxElement) =>
+  one.y + one.height <= other.y + other.height / 2 && one.x < other.x + other.width && other.x < one.x + one.width
+
+/** The parts of a slide as they are read. Their order in the deck says what covers what. */
+export function inReadingOrder(elements: readonly PptxElement[]): readonly PptxElement[] {
+  const read: PptxElement[] = []
+  for (const element of elements) {
+    const next = read.findIndex((other) => isAbove(element, other))
+    read.splice(next < 0 ? read.length : next, 0, element)
+  }
+  return read
+}
+
 const TITLES: ReadonlySet<string | undefined> = new Set(['title', 'ctrTitle'])
 /** What a slide shows of the deck. */
 const FURNITURE: ReadonlySet<string | undefined> = new Set(['dt', 'ftr', 'sldNum', 'hdr'])
@@ -119,7 +133,7 @@ const plainly = (paragraphs: readonly PptxParagraph[]): readonly PptxParagraph[]
 export function slideHtml(elements: readonly PptxElement[], wordsOf: (element: PptxElement) => string): string {
   const isTitle = ({ placeholder }: PptxElement) => TITLES.has(placeholder?.type)
   const titles = elements.filter(isTitle).map((title) => wordsOf(title).replaceAll(/\s+/g, ' ').trim())
-  const rest = elements
+  const rest = inReadingOrder(elements)
     .filter((element) => !isTitle(element) && !FURNITURE.has(element.placeholder?.type))
     .map((element) => {
       if (element.type === 'text') return paragraphsHtml(plainly(element.paragraphs))
