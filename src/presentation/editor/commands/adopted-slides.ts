@@ -441,9 +441,12 @@ function withTitleAbove(
       .map((one) => one.y)
     const end = Math.min(y + height, ...tops)
     if (end >= words.y + words.height) return element
-    if (end - y > height / 3) return { ...title, height: end - y, autoFit: { type: 'normal' } }
+    const place = besideEdges(old, painted)
+    const letter = (element.paragraphs[0]?.runs[0]?.fontSize ?? 18) / 0.75
+    // A title in much smaller letters isn't seen as one.
+    if (end - y > Math.min(letter, place.height)) return { ...title, height: end - y, autoFit: { type: 'normal' } }
     const padding = { ...element.padding, top: 0, bottom: 0 }
-    return { ...title, ...besideEdges(old, painted), padding, autoFit: { type: 'normal' } }
+    return { ...title, ...place, padding, autoFit: { type: 'normal' } }
   })
   return { ...slide, elements }
 }
