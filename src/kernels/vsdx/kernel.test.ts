@@ -1523,6 +1523,34 @@ test('names of devices from other drawings stay on one line when they are typed 
   }
 })
 
+test('a title in a group from another drawing or a stencil stays on one line, and goes on to the right', () => {
+  let drawing = open()
+  const look = { kind: 'shape', shapeType: 'rect', fill: 'none', stroke: 'none', height: 30, y: 50, zIndex: 0 }
+  const title = {
+    ...look,
+    id: 'title',
+    sourceShapeId: -2,
+    x: 60,
+    width: 52,
+    text: 'Title',
+    textFormat: { fontSizePt: 18 },
+  }
+  const group = { ...look, id: 'group', sourceShapeId: -1, x: 50, width: 600 }
+  const margins = { left: 0, right: 0, top: 0, bottom: 0 }
+  const children = [{ ...title, textMargins: margins }]
+  drawing.apply({ type: 'element.add', pageId: 0, element: { ...group, children } })
+  const shown = () => (drawing.page.elements[0] as VsdxShape).children![0] as VsdxShape
+  for (const text of ['Escalation', 'Escalation of complaints']) {
+    const changes = { children: [{ ...shown(), text }] }
+    drawing.apply({ type: 'element.update', pageId: 0, elementId: drawing.page.elements[0]!.id, changes })
+    const { x, width, textMargins } = shown()
+    const { left, right } = textMargins as Required<VsdxTextMargins>
+    expect(width - left - right).toBeGreaterThan(text.length * 11)
+    expect(x + left).toBeCloseTo(60)
+    drawing = drawing.reopened()
+  }
+})
+
 test('a title as wide as its text in the file grows with it, held where the file holds it', () => {
   const size = 'Width=1|GUARD(TEXTWIDTH(TheText,100)) Height=0.25|GUARD(TEXTHEIGHT(TheText,100))'
   const title = cells(`PinX=2 PinY=2 ${size} LocPinX=0 LocPinY=0.25`) + tag('Text', {}, 'Our trials')

@@ -6,6 +6,7 @@ import {
   vsdxLooksEqual,
   type VsdxShape,
 } from '@/diagram/model'
+import { isNoPaint } from '../sheet/palette'
 import type { ShapeCells } from '../sheet/shape-cells'
 import { type Frame, placeShape } from './frame'
 import type { ReadPage } from './page'
@@ -114,21 +115,40 @@ export function isFittedName(shape: VsdxShape): boolean {
   return Math.min(left, right, top, bottom) < 0 && isMadeFor(shareOf((shape.width - left - right) / 96, shape))
 }
 
-/** Shapes from other drawings come without the formulas that fit the boxes of their names: these grow here. */
-export function withNamesFitted(before: VsdxElement, after: VsdxElement): VsdxElement {
+/** Whether a member is nothing but one line of words in a box that was made for it, as titles are. */
+function isFittedTitle({ text, textMargins, textFormat, width, height, fill, stroke, ...shape }: VsdxShape): boolean {
+  if (!text || shape.textRotation || !isNoPaint(fill) || !isNoPaint(stroke)) return false
+  const { left, right, top, bottom } = { ...VSDX_TEXT_MARGINS, ...textMargins }
+  const line = ((textFormat?.fontSizePt ?? 12) * 4) / 3
+  const content = { text, textFormat, textRuns: shape.textRuns }
+  return height - top - bottom < 2 * line && isMadeFor(shareOf((width - left - right) / 96, content))
+}
+
+/** Whether a text that outgrows its shape does so to the right only, as titles do. */
+export function goesOn({ width, textMargins, textAlignment }: VsdxShape): boolean {
+  const { left, top, bottom } = { ...VSDX_TEXT_MARGINS, ...textMargins }
+  return textAlignment !== 'right' && Math.min(left, top, bottom) >= 0 && left < width
+}
+
+/**
+ * Shapes from other drawings, and those with members from stencils, come without the formulas that fit the boxes of
+ * their names and titles: these grow here.
+ */
+export function withNamesFitted(before: VsdxElement, after: VsdxElement, isMember = false): VsdxElement {
   if (before === after || before.kind !== 'shape' || after.kind !== 'shape') return after
   const old = new Map(before.children?.map((child) => [child.id, child]))
-  const children = after.children?.map((child) => withNamesFitted(old.get(child.id) ?? child, child))
+  const children = after.children?.map((child) => withNamesFitted(old.get(child.id) ?? child, child, true))
   const next = children?.some((child, i) => child !== after.children![i]) ? { ...after, children } : after
   const isSameBox = before.width === after.width && vsdxLooksEqual(before.textMargins, after.textMargins)
-  if (!isSameBox || isSameSize(before, after) || !isFittedName(before)) return next
+  const isFitted = isFittedName(before) || (isMember && isFittedTitle(before))
+  if (!isSameBox || isSameSize(before, after) || !isFitted) return next
   const { left, right, top, bottom } = { ...VSDX_TEXT_MARGINS, ...after.textMargins }
   const [wide, high] = [after.width - left - right, after.height - top - bottom]
   const wider = (wide * Math.max(1, shareOf(wide / 96, before))) / shareOf(wide / 96, after) - wide
   const higher = high * growthOf(before, after).height - high
   const isTurned = Boolean(after.textRotation)
   const { textAlignment = 'center', verticalAlignment = 'middle' } = after
-  const toLeft = isTurned ? 0.5 : { left: 0, center: 0.5, right: 1 }[textAlignment]
+  const toLeft = isTurned ? 0.5 : goesOn(after) ? 0 : { left: 0, center: 0.5, right: 1 }[textAlignment]
   const toTop = isTurned ? 0.5 : { top: 0, middle: 0.5, bottom: 1 }[verticalAlignment]
   const textMargins = {
     left: roundLength(left - wider * toLeft),

@@ -25,7 +25,7 @@ import {
   type VsdxShape,
   shiftElement,
 } from '@/diagram/model'
-import { cellsWithText, isFittedName } from '../read/fitted-text'
+import { cellsWithText, goesOn, isFittedName } from '../read/fitted-text'
 import { type Frame, type Placement, placeShape } from '../read/frame'
 import { lawfulColors } from '../read/guarded-paint'
 import type { Paints } from '../read/paint'
@@ -433,13 +433,17 @@ function writeBlock(
   }
   const isUpright = Math.round((shape.textRotation ?? 0) / 90) % 2 !== 0
   // Other programs fit it to the next name, too.
-  if (!placement && isFittedName(shape)) editor.set('TxtWidth', blockWidth, { formula: 'TEXTWIDTH(TheText)' })
+  const isFitted = !placement && isFittedName(shape)
+  if (isFitted) editor.set('TxtWidth', blockWidth, { formula: 'TEXTWIDTH(TheText)' })
   else set('TxtWidth', blockWidth, !isUpright)
   set('TxtHeight', blockHeight, isUpright)
   const [fromLeft, fromBottom] = [inside.left * scale + across / 2, inside.bottom * scale + along / 2]
   set('TxtPinX', isMirroredX ? width - fromLeft : fromLeft, true)
   set('TxtPinY', isMirroredY ? height - fromBottom : fromBottom, false)
-  editor.set('TxtLocPinX', blockWidth / 2, { formula: 'TxtWidth*0.5' })
+  if (isFitted && goesOn(shape)) {
+    editor.set('TxtPinX', inside.left * scale)
+    editor.set('TxtLocPinX', 0, { formula: 'TxtWidth*0' })
+  } else editor.set('TxtLocPinX', blockWidth / 2, { formula: 'TxtWidth*0.5' })
   editor.set('TxtLocPinY', blockHeight / 2, { formula: 'TxtHeight*0.5' })
   if (angle || editor.cell('TxtAngle')) editor.set('TxtAngle', angle)
 }
