@@ -154,23 +154,39 @@ function decideMarkFormat(paragraph: ParagraphBlock, decision: Decision): Paragr
 const holds = (nodes: readonly InlineNode[], isWanted: (node: InlineNode) => boolean): boolean =>
   nodes.some((node) => isWanted(node) || holds(childrenOf(node) ?? [], isWanted))
 
-/** A control that came or went with its text: the marks of that go with the last change, and so does an empty one. */
-function settleControls(nodes: readonly InlineNode[]): readonly InlineNode[] {
-  const isOpen = holds(nodes, ({ type }) => type === 'revision') || !holds(nodes, isControlRange)
-  if (isOpen) return nodes
+const isRevision = ({ type }: InlineNode): boolean => type === 'revision'
+
+/** The marks of the controls whose own text has no changes any more, but had some. */
+function settledMarks(nodes: readonly InlineNode[], before: readonly InlineNode[]): ReadonlySet<string | undefined> {
+  const marks = new Set<string | undefined>()
+  walkNodes(nodes, (node) => {
+    const children = childrenOf(node) ?? []
+    const own = children.filter(isControlRange)
+    const wasOpen = (one: InlineNode) => one.id === node.id && holds(childrenOf(one) ?? [], isRevision)
+    if (own.length === 0 || holds(children, isRevision) || !holds(before, wasOpen)) return
+    for (const { sourceId } of own) marks.add(sourceId)
+  })
+  return marks
+}
+
+/** A control that came or went with its text: the marks of that go with the last change of that, and so does an empty one. */
+function settleControls(nodes: readonly InlineNode[], before: readonly InlineNode[]): readonly InlineNode[] {
+  if (!holds(nodes, isControlRange)) return nodes
+  const settled = holds(nodes, isRevision) ? settledMarks(nodes, before) : undefined
+  const goes = (node: InlineNode) => isControlRange(node) && (settled?.has(node.sourceId) ?? true)
   const settle = (list: readonly InlineNode[]): readonly InlineNode[] =>
     list.flatMap((node) => {
       const inner = childrenOf(node)
-      if (isControlRange(node) || !inner?.some(isControlRange)) return isControlRange(node) ? [] : [node]
+      if (goes(node) || !inner?.some(goes)) return goes(node) ? [] : [node]
       const children = settle(inner)
       return children.length > 0 ? [{ ...node, children } as InlineNode] : []
     })
-  return settle(nodes)
+  return settled?.size === 0 ? nodes : settle(nodes)
 }
 
 function decideParagraph(paragraph: ParagraphBlock, decision: Decision): ParagraphBlock {
   const decided = decideInlines(paragraph.children, decision)
-  const children = decided === paragraph.children ? decided : settleControls(decided)
+  const children = decided === paragraph.children ? decided : settleControls(decided, paragraph.children)
   let next = decideMarkFormat(children === paragraph.children ? paragraph : { ...paragraph, children }, decision)
   const change = paragraph.propertyRevision
   if (!change || !decision.isMeant(change.id)) return next

@@ -701,7 +701,11 @@ test.each<[name: string, make: (kernel: WordKernel) => DocxCommand | DocxCommand
     return first.replaceAll(/<[^>]*>/g, (tag) => (/w:sdt>|customXml/.test(tag) ? tag : ''))
   })
   expect(settled).toEqual([accepted, 'ab<w:sdt>xyz</w:sdt>ef'])
-  run(tracked, { type: 'revision.accept' })
+  // Other changes in the paragraph may wait.
+  const revisionIds = tracked.document.revisions.map(({ id }) => id)
+  run(tracked, { type: 'text.insert', at: at(tracked, 0, 0), text: 'Q' }, { intents: [{ tracked: true }] })
+  run(tracked, { type: 'revision.accept', revisionIds })
+  expect(tracked.document.revisions).toHaveLength(1)
   expect(tracked.document.contentControls).toHaveLength(accepted.includes('sdt') ? 1 : 0)
 })
 
