@@ -72,9 +72,10 @@ export class XlsFilter {
     if (!conditions.length) return
     const isList = conditions.length === 1 && conditions[0]!.operator === 'equal'
     const [only] = conditions
-    const hasMarks = typeof only!.value === 'string' && /[*?]/.test(only!.value)
+    // A text with marks stands for others. One with digits is how a number or a date looks, which only conditions compare.
+    const isPattern = typeof only!.value === 'string' && /[*?\d]/.test(only!.value)
     this.columns[column] =
-      isList && !hasMarks
+      isList && !isPattern
         ? { values: [only!.value] }
         : { conditions, ...(conditions.length > 1 ? { conjunction: flags & 3 ? 'or' : 'and' } : {}) }
   }
