@@ -38,16 +38,17 @@ const entryStyle = (edit: DocumentEdit, level: number, isOfFigures = false): str
     : styleNamed(edit, `toc ${level}`, { paragraphFormat: { spaceAfterPt: 5, leftIndentPt: 11 * (level - 1) } })
 
 /** The hidden bookmark that entries lead to. `targets` are those of other paragraphs, which may hold pieces of it. */
-function targetOf(edit: DocumentEdit, { id }: ParagraphBlock, targets: Map<string, string>): string {
+function targetOf(edit: DocumentEdit, paragraph: ParagraphBlock, targets: Map<string, string>): string {
+  const { id } = paragraph
   const known = targets.get(id)
   if (known !== undefined) return known
-  const name = ownTarget(edit, id, new Set(targets.values()))
+  const name = ownTarget(edit, paragraph, new Set(targets.values()))
   targets.set(id, name)
   return name
 }
 
-function ownTarget(edit: DocumentEdit, id: string, taken: ReadonlySet<string>): string {
-  const paragraph = edit.paragraph(id)
+function ownTarget(edit: DocumentEdit, paragraph: ParagraphBlock, taken: ReadonlySet<string>): string {
+  const { id } = paragraph
   let name: string | undefined
   walkInlineNodes([paragraph], (node) => {
     if (node.type === 'bookmark' && node.name.startsWith('_Toc') && !taken.has(node.name)) name ??= node.name

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import {
   collectBookmarkTargets,
+  collectReferenceTargets,
   type DocxCommand,
   type FieldNode,
   type ParagraphBlock,
@@ -69,6 +70,40 @@ describe('fields', () => {
     const fieldId = fields(kernel).find(({ fieldType }) => fieldType === 'REF')!.id
     run(kernel, { type: 'reference.edit', fieldId, insertAs: 'pageNumber' })
     expect(texts(kernel)[0]).toBe('One1')
+  })
+
+  test('an object that text runs round has its caption right below it, found by numbers, references and lists', () => {
+    const before = openDocument(body('One', 'two', 'three'))
+    const place = { relativeTo: 'paragraph', offsetPx: 10 }
+    const drawing = {
+      wrap: 'square',
+      verticalPosition: place,
+      elements: [{ kind: 'shape', x: 0, y: 0, width: 200, height: 100 }],
+    }
+    run(before, { type: 'drawing.insert', id: 'd', at: at(before, 1, 0), drawing } as unknown as DocxCommand)
+    run(before, [caption(before, 2, 'Last'), { ...caption(before, 1, 'A garden'), target: 'd' } as DocxCommand])
+    const kernel = new WordKernel()
+    kernel.open(before.save())
+    const [, host] = kernel.document.blocks as ParagraphBlock[]
+    const box = host!.children.findLast((node) => node.type === 'inlineDrawing')
+    expect(box).toMatchObject({ wrap: 'square', widthPx: 200, verticalPosition: { ...place, offsetPx: 110 } })
+
+    const targets = collectReferenceTargets(kernel.document).filter(({ type }) => type === 'caption')
+    expect(targets.map(({ label }) => label)).toEqual(['Figure 1: A garden', 'Figure 2: Last'])
+    const { targetId } = targets[0]!
+    run(kernel, [
+      { type: 'reference.insert', at: at(kernel, 0, 3), targetType: 'caption', targetId, insertAs: 'captionText' },
+      caption(kernel, 0, 'First'),
+      { type: 'toc.insert', captionLabel: 'Figure' },
+    ])
+    expect(texts(kernel).slice(0, 4)).toEqual([
+      'Figure 1: First\t1',
+      'Figure 2: A garden\t1',
+      'Figure 3: Last\t1',
+      'OneA garden',
+    ])
+    const bookmarks = collectBookmarkTargets(kernel.document).filter(({ blockId }) => blockId === host!.id)
+    expect(bookmarks.map(({ label }) => label)).toContain('Figure 2: A garden')
   })
 
   test.each<[string, Readonly<Record<string, unknown>>, string, string]>([

@@ -5,6 +5,7 @@ import {
   captionParts,
   collectGeneratedLists,
   type DocxCommand,
+  type DrawingNode,
   type FieldNode,
   findInlineNode,
   findParagraph,
@@ -12,7 +13,9 @@ import {
   inlineLength,
   inlineNodeLength,
   inlinePlainText,
+  mapNodes,
   type ParagraphBlock,
+  paragraphText,
   parseSeqInstruction,
   type ReferenceOptions,
   REFERENCE_FIELD_TYPES,
@@ -21,8 +24,11 @@ import {
   type SequenceNumberFormat,
   type TextFormat,
   walkInlineNodes,
+  withBoxedCaptions,
+  type WordDrawingElement,
   type WordPosition,
 } from '@/word/model'
+import { changeBoxedCaption } from '../edit/boxed-captions'
 import type { DocumentEdit } from '../edit/document-edit'
 import { styleNamed, unlinkList } from '../edit/generated-list'
 import { formatOf } from '../edit/inline-edit'
@@ -72,15 +78,22 @@ export function updateFields(
   const results = new FieldResults(edit.document)
   const { selection } = edit
   const changed: FieldNode[] = []
-  walkInlineNodes(edit.blocks.blocks, (node, paragraph) => {
+  const boxed = new Map<string, string>()
+  walkInlineNodes(withBoxedCaptions(edit.blocks).blocks, (node, paragraph) => {
     if (node.type !== 'field' || node.locked || paragraph.generatedList || !isMeant(node)) return
     const page = pages?.get(node.id)
     const result = results.of(node) ?? (page === undefined ? undefined : { text: page })
     if (!result) return
     const next = withResult(edit, node, result.text, result.missing)
-    if (next.children !== node.children || Boolean(next.missing) !== Boolean(node.missing)) changed.push(next)
+    if (next.children === node.children && Boolean(next.missing) === Boolean(node.missing)) return
+    changed.push(next)
+    if (!edit.blocks.find(paragraph.id)) boxed.set(node.id, paragraph.id)
   })
-  for (const next of changed) replaceNode(edit, findNode(edit, next.id, 'Field', 'field'), [next])
+  for (const next of changed) {
+    const caption = boxed.get(next.id)
+    if (caption === undefined) replaceNode(edit, findNode(edit, next.id, 'Field', 'field'), [next])
+    else changeBoxedCaption(edit, caption, (text) => mapNodes(text, (node) => (node.id === next.id ? next : node)))
+  }
   edit.selection = selection
 }
 
@@ -180,7 +193,7 @@ function insertField(edit: DocumentEdit, at: WordPosition, instruction: string, 
 function targetBookmark(edit: DocumentEdit, { targetType, targetId, insertAs }: ReferenceOptions): string {
   if (targetType === 'bookmark') return targetId
   if (targetType === 'footnote' || targetType === 'endnote') return noteBookmark(edit, targetType, targetId)
-  const paragraph = findParagraph(edit.document, targetId)
+  const paragraph = findParagraph(withBoxedCaptions(edit.document), targetId)
   if (!paragraph) throw new KernelFailure('NotFound', `Paragraph ${targetId} not found.`)
   const parts = targetType === 'caption' ? captionParts(paragraph) : undefined
   const part =
@@ -301,11 +314,58 @@ function captionStyle(edit: DocumentEdit): string {
   return styleNamed(edit, 'Caption', { textFormat, paragraphFormat: { spaceAfterPt: 10 }, ...next })
 }
 
+/** About the height of a caption's line in CSS pixels, the width of its letters, and the room between it and its object. */
+const LINE = 18
+const LETTER = 5
+const GAP = 4
+
+/** A text box as wide as an object that text runs round, right below or above it. Nothing for objects that it can't follow. */
+function besideObject(edit: DocumentEdit, node: InlineNode, caption: ParagraphBlock, isAbove: boolean) {
+  if (node.type !== 'inlinePicture' && node.type !== 'inlineDrawing' && node.type !== 'inlineShape') return undefined
+  const { wrap = 'inline', widthPx = 0, heightPx = 0, verticalPosition = {}, distanceFromTextPx: distance } = node
+  const { relativeTo, align, offsetPx = 0 } = verticalPosition
+  if (wrap === 'inline' || !widthPx || !heightPx || (align !== undefined && align !== 'top')) return undefined
+  const text = paragraphText(caption)
+  const height = Math.ceil((text.length * LETTER) / widthPx) * LINE + GAP
+  const element: WordDrawingElement = {
+    id: edit.ids.next('element'),
+    kind: 'shape',
+    shapeType: 'rectangle',
+    x: 0,
+    y: 0,
+    width: widthPx,
+    height,
+    zIndex: 0,
+    fill: 'none',
+    stroke: 'none',
+    text,
+    textBlocks: [caption],
+    textMargins: { top: isAbove ? 0 : GAP, right: 0, bottom: isAbove ? GAP : 0, left: 0 },
+    verticalAlignment: 'top',
+    textFit: 'resize',
+  }
+  const box: DrawingNode = {
+    id: edit.ids.next('insert'),
+    type: 'inlineDrawing',
+    wrap: wrap === 'tight' || wrap === 'through' ? 'square' : wrap === 'behindText' ? 'inFrontText' : wrap,
+    ...(node.wrapText && { wrapText: node.wrapText }),
+    ...(distance && { distanceFromTextPx: distance }),
+    ...(node.alignment && { alignment: node.alignment }),
+    ...(node.horizontalPosition && { horizontalPosition: node.horizontalPosition }),
+    verticalPosition: { ...(relativeTo && { relativeTo }), offsetPx: offsetPx + (isAbove ? -height : heightPx) },
+    widthPx,
+    heightPx: height,
+    elements: [element],
+  }
+  return box
+}
+
 function insertCaption(edit: DocumentEdit, command: DocxCommand<'caption.insert'>): void {
   const { label, text = '', position = 'below', chapterLevel, separator = '-', excludeLabel } = command
   const { numberFormat, styleId = captionStyle(edit), textSeparator = 'space', bookmarkName } = command
   // A picture or drawing is captioned where its paragraph stands.
-  const target = findInlineNode(edit.document, command.target)?.paragraph.id ?? command.target
+  const object = findInlineNode(edit.document, command.target)
+  const target = object?.paragraph.id ?? command.target
   const block = edit.block(target)
   edit.checkBlocks([target])
   const id = edit.ids.paragraph(command.id)
@@ -329,16 +389,27 @@ function insertCaption(edit: DocumentEdit, command: DocxCommand<'caption.insert'
     children: [numbered, ...(text ? edit.textNodes((TEXT_SEPARATORS[textSeparator] ?? ' ') + text, {}) : [])],
   }
   const caption: ParagraphBlock = { id, type: 'paragraph', styleId, format: {}, children: [outer] }
+  const isOfSequence = (field: FieldNode) =>
+    parseSeqInstruction(field.instruction)?.identifier.toLowerCase() === label.toLowerCase()
+  // Numbers behind the new one move on.
+  const renumber = () => updateFields(edit, (field) => isOfSequence(field) || chapter.some(({ id }) => id === field.id))
+  const tight = { ...caption, format: { spaceAfterPt: 0 } }
+  const box = object && besideObject(edit, object.node, tight, position === 'above')
+  if (box) {
+    const { selection } = edit
+    const { offset } = findNode(edit, object.node.id, 'Object', object.node.type)
+    edit.insertInlines({ blockId: target, offset: offset + 1 }, [box])
+    renumber()
+    edit.selection = selection
+    return
+  }
   // A page never ends between the two.
   if (position === 'above') edit.insertBlocks(target, 'before', [{ ...caption, format: { keepWithNext: true } }])
   else edit.insertBlocks(target, 'after', [caption])
   if (position === 'below' && block.type === 'paragraph' && !block.format.keepWithNext) {
     changeProperties(edit, { ...edit.paragraph(target), format: { ...block.format, keepWithNext: true } })
   }
-  // Numbers behind the new one move on.
-  const isSame = (field: FieldNode) =>
-    parseSeqInstruction(field.instruction)?.identifier.toLowerCase() === label.toLowerCase()
-  updateFields(edit, (field) => isSame(field) || chapter.some((one) => one.id === field.id))
+  renumber()
   edit.select(id, inlineLength(edit.paragraph(id).children))
 }
 

@@ -11,14 +11,16 @@ import {
   type ParagraphBlock,
   paragraphsOf,
   parseFieldInstruction,
+  type RangeRole,
   REFERENCE_FIELD_TYPES,
   type TextRange,
   walkInlineNodes,
   type WordBlock,
 } from '@/word/model'
+import { changeBoxedCaption } from '../edit/boxed-captions'
 import type { DocumentEdit } from '../edit/document-edit'
 import { formatOf, patchTextFormat } from '../edit/inline-edit'
-import { findNode, replaceNode, unwrapNodes, wrapRange } from '../edit/inline-nodes'
+import { findNode, replaceNode, unwrapNodes, wrapNodes, wrapRange } from '../edit/inline-nodes'
 import { setSections } from '../edit/section-breaks'
 import type { CommandFamily } from './family'
 
@@ -116,13 +118,16 @@ function checkName(edit: DocumentEdit, name: string, except?: string): void {
 
 export function addBookmark(edit: DocumentEdit, range: TextRange, name: string): void {
   const { selection } = edit
-  wrapRange(edit, range, (children, rangeRole): BookmarkNode => ({
+  const marked = (children: readonly InlineNode[], rangeRole: RangeRole = 'single'): BookmarkNode => ({
     id: edit.ids.next('node'),
     type: 'bookmark',
     name,
     ...(rangeRole !== 'single' && { rangeRole }),
     children,
-  }))
+  })
+  const { anchor, focus } = range
+  if (edit.blocks.find(anchor.blockId)) wrapRange(edit, range, marked)
+  else changeBoxedCaption(edit, anchor.blockId, (text) => wrapNodes(text, anchor.offset, focus.offset, marked))
   edit.selection = selection
 }
 

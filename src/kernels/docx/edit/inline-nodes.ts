@@ -98,7 +98,8 @@ export function wrapRange(edit: DocumentEdit, range: TextRange, wrap: Wrap): voi
   }
 }
 
-function wrapNodes(nodes: Nodes, from: number, to: number, wrap: (children: Nodes) => InlineNode): InlineNode[] {
+/** The same in a list of nodes. */
+export function wrapNodes(nodes: Nodes, from: number, to: number, wrap: (children: Nodes) => InlineNode): InlineNode[] {
   if (from === to) return insertNodes(nodes, from, [wrap([])], staysOutOfFields)
   const out: InlineNode[] = []
   let stretch: InlineNode[] = []

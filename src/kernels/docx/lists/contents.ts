@@ -9,6 +9,7 @@ import {
   paragraphText,
   type TocInstruction,
   walkInlineNodes,
+  withBoxedCaptions,
   type WordDocument,
 } from '@/word/model'
 import { isListTitle } from '../read/generated-lists'
@@ -93,7 +94,8 @@ export function paragraphsInBookmark(document: WordDocument, name: string): Read
 }
 
 /** What a table of contents lists, in order. */
-export function collectContents(document: WordDocument, toc: TocInstruction): ContentsEntry[] {
+export function collectContents(given: WordDocument, toc: TocInstruction): ContentsEntry[] {
+  const document = withBoxedCaptions(given)
   const within = toc.bookmarkName === undefined ? undefined : paragraphsInBookmark(document, toc.bookmarkName)
   const styleLevels = new Map(toc.styleMap.map(({ style, level }) => [style.toLowerCase(), level]))
   const names = new Map(document.styles.map(({ id, name }) => [id, name]))

@@ -1,4 +1,5 @@
 import {
+  boxedCaptionsOf,
   childrenOf,
   formatListNumber,
   headingLevelOf,
@@ -45,7 +46,7 @@ export function nextCaptionNumber(
           count = 0
           if (level === chapterLevel) chapter = chapterNumberOf(block)
         }
-        count += countersIn(block.children, label)
+        for (const { children } of [block, ...boxedCaptionsOf(block)]) count += countersIn(children, label)
       } else if (block.type === 'table' && block.rows.some(({ cells }) => cells.some((cell) => visit(cell.blocks)))) {
         return true
       }

@@ -1,5 +1,5 @@
 import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
-import { type DocxCommand, parseSeqInstruction, walkInlineNodes } from '@/word/model'
+import { type DocxCommand, parseSeqInstruction, walkInlineNodes, withBoxedCaptions } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { nextCaptionNumber } from './caption-number'
 import {
@@ -68,13 +68,18 @@ export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
   }
   const captionLabels = computed(() => {
     const labels = new Set([...builtInLabels(), ...preferences.value.labels])
-    walkInlineNodes(editor.analyzedDocument.value.blocks, (node) => {
+    walkInlineNodes(withBoxedCaptions(editor.analyzedDocument.value).blocks, (node) => {
       const sequence = node.type === 'field' ? parseSeqInstruction(node.instruction) : undefined
       if (sequence) labels.add(sequence.identifier)
     })
     return [...labels].sort((a, b) => a.localeCompare(b))
   })
   const target = () => editor.selectedTable.value?.id ?? editor.snapshot.value.selection?.anchor.blockId
+  /** One that text runs round has its caption right beside it. */
+  const chosenObject = () => {
+    const { kind, objectIds } = editor.snapshot.value.selection ?? {}
+    return kind === 'object' && objectIds?.length === 1 ? objectIds[0] : undefined
+  }
   const numberingOf = (label: string) => preferences.value.numbering[label] ?? USUAL_NUMBERING
   /** The label of the last caption of a table, and of anything else. */
   const lastLabels: { table?: string; other?: string } = {}
@@ -106,7 +111,7 @@ export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
       captionDialogOpen.value = true
     },
     insertCaption() {
-      const id = target()
+      const id = chosenObject() ?? target()
       if (id === undefined) return
       const { label, text, position, excludeLabel } = captionDraft.value
       const { format, includeChapter, chapterLevel, separator } = numberingOf(label)

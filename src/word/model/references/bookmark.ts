@@ -6,6 +6,7 @@ import { childrenOf, type InlineNode } from '../records/inline'
 import { controlledNodes } from '../text/side-text'
 import { inlineNodeLength, inlineText, paragraphText } from '../text/text'
 import { paragraphsOf, walkBlocks, walkInlineNodes } from '../text/walk'
+import { boxedCaptionHost, withBoxedCaptions } from './boxed-captions'
 import { isOpenContainer, type OffsetRange } from './caption'
 
 /**
@@ -143,7 +144,7 @@ export interface BookmarkListing {
   readonly blockId: string
   /** The block's place in reading order. */
   readonly order: number
-  /** Held by markers only, which commands can't change. */
+  /** Held by markers only, or in a text box, where commands can't change it. */
   readonly readOnly: boolean
   readonly internal: boolean
   readonly dependencies: readonly BookmarkDependency[]
@@ -168,20 +169,23 @@ function noteBlocks(notes: readonly WordNote[], noteId: string, id: string): Par
 }
 
 export function collectBookmarkTargets(document: WordDocument): BookmarkListing[] {
-  const texts = bookmarkTexts(document)
-  const order = blockOrder(document.blocks)
+  const text = withBoxedCaptions(document)
+  const texts = bookmarkTexts(text)
+  const order = blockOrder(text.blocks)
+  const inBody = blockOrder(document.blocks)
   const listings = new Map<string, BookmarkListing & { readOnly: boolean; dependencies: BookmarkDependency[] }>()
-  walkDocumentBookmarks(document, (paragraph) => ({
+  walkDocumentBookmarks(text, (paragraph) => ({
     enter(name, isMarker) {
       const known = listings.get(name)
-      if (known && !isMarker) known.readOnly = false
+      const isBoxed = !inBody.has(paragraph.id)
+      if (known && !isMarker && !isBoxed) known.readOnly = false
       if (known || paragraph.generatedList) return
       listings.set(name, {
         name,
         label: collapseSpace(texts.get(name) ?? '') || collapseSpace(paragraphText(paragraph)) || name,
-        blockId: paragraph.id,
+        blockId: isBoxed ? boxedCaptionHost(document, paragraph.id)!.id : paragraph.id,
         order: order.get(paragraph.id)!,
-        readOnly: isMarker,
+        readOnly: isMarker || isBoxed,
         internal: name.startsWith('_'),
         dependencies: [],
       })

@@ -14,6 +14,7 @@ import { headingLevelOf } from '../structure'
 import { OBJECT_CHARACTER, paragraphText } from '../text/text'
 import { paragraphsOf } from '../text/walk'
 import { bookmarkTexts } from './bookmark'
+import { withBoxedCaptions } from './boxed-captions'
 import { countNotes } from './reference-target'
 import { TableFormulas } from './table-formulas'
 
@@ -50,9 +51,12 @@ export class FieldResults {
   private readonly headings: (Place & { readonly level: number })[] = []
   private readonly sequences = new Map<string, string>()
   private readonly texts: ReadonlyMap<string, string>
+  private readonly document: WordDocument
   private formulas: TableFormulas | undefined
 
-  constructor(private readonly document: WordDocument) {
+  constructor(given: WordDocument) {
+    const document = withBoxedCaptions(given)
+    this.document = document
     this.texts = bookmarkTexts(document)
     const numberOf = countNotes(document)
     const counters = new Map<string, { value: number; heading: number }>()

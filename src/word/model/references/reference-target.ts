@@ -7,6 +7,7 @@ import { outlineLevelOf, paragraphStyleId, resolveStyle } from '../looks/style-c
 import { OBJECT_CHARACTER, paragraphText } from '../text/text'
 import { findParagraph, paragraphsOf, walkInlineNodes } from '../text/walk'
 import { bookmarkOffsets, bookmarkTexts, collapseSpace, REFERENCE_FIELD_TYPES, walkDocumentBookmarks } from './bookmark'
+import { withBoxedCaptions } from './boxed-captions'
 import { captionParts } from './caption'
 
 type TargetType = ReferenceOptions['targetType']
@@ -45,9 +46,10 @@ export type NoteNumberOf = (kind: 'footnote' | 'endnote', noteId: string) => str
 
 /** Bookmarks, then headings, numbered paragraphs and captions, then notes, each in reading order. */
 export function collectReferenceTargets(
-  document: WordDocument,
-  noteNumberOf: NoteNumberOf = countNotes(document),
+  given: WordDocument,
+  noteNumberOf: NoteNumberOf = countNotes(given),
 ): ReferenceTarget[] {
+  const document = withBoxedCaptions(given)
   return [...bookmarkTargets(document), ...paragraphTargets(document), ...noteTargets(document, noteNumberOf)]
 }
 
@@ -160,10 +162,11 @@ function insertionForm(type: string, instruction: FieldInstruction): InsertionFo
 const CAPTION_FORMS = ['entireCaption', 'labelAndNumber', 'captionText'] as const
 
 export function resolveReferenceSource(
-  document: WordDocument,
+  given: WordDocument,
   field: FieldNode,
-  targets: readonly ReferenceTarget[] = collectReferenceTargets(document),
+  targets: readonly ReferenceTarget[] = collectReferenceTargets(given),
 ): ReferenceSource {
+  const document = withBoxedCaptions(given)
   const instruction = parseFieldInstruction(field.instruction)
   const fieldType = fieldTypeOf(field)
   const type = REFERENCE_FIELD_TYPES.includes(fieldType) ? fieldType : 'REF'

@@ -1,4 +1,5 @@
 import {
+  boxedCaptionsOf,
   childrenOf,
   type FieldNode,
   fieldNumberText,
@@ -27,7 +28,10 @@ function factsOf(block: WordBlock): BlockFacts {
   const known = facts.get(block)
   if (known) return known
   const found = { bookmarks: [] as string[], fields: [] as FieldNode[] }
-  if (block.type === 'paragraph') collect(block.children, found)
+  if (block.type === 'paragraph') {
+    collect(block.children, found)
+    walkInlineNodes(boxedCaptionsOf(block), (node) => node.type === 'bookmark' && found.bookmarks.push(node.name))
+  }
   if (block.type === 'table') {
     for (const inner of block.rows.flatMap(({ cells }) => cells).flatMap(({ blocks }) => blocks)) {
       const { bookmarks, fields } = factsOf(inner)
