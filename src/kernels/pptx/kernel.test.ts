@@ -1520,6 +1520,23 @@ test('letters and charts can be read on another ground, those in filled boxes st
   expect(looks()).toEqual(['#F9FAFB', '#F9FAFB', '#F3F7F0', '#F3F7F0'])
 })
 
+test('words at the dark end of a gradient are light, whatever its middle is', () => {
+  const deck = Deck.create()
+  const [slideId, id] = ['256', '256.40']
+  const stops = [
+    { position: 0, color: '#8064A2' },
+    { position: 100, color: '#FFFFFF' },
+  ]
+  const fill = { type: 'gradient', gradient: { type: 'linear', angle: 180, stops } } as const
+  deck.run(
+    { type: 'addTextBox', slideId, id, text: 'Bees', width: 200, height: 300, x: 20, y: 200 },
+    { type: 'updateElementFill', slideId, elementIds: [id], fill },
+    { type: 'restyleDeck', theme: { colors: { dk1: '4A3624', lt1: 'FAF3E7' } }, keepLegible: true },
+  )
+  const box = deck.saved().model.slides[0]!.elements.at(-1)
+  expect(box).toMatchObject({ paragraphs: [{ runs: [{ text: 'Bees', color: '#FAF3E7' }] }] })
+})
+
 test('letters in a colour of their own can be read in a theme with another ground', () => {
   const deck = Deck.create().saved()
   const target = { slideId: '256', elementId: deck.element('text').id }

@@ -83,9 +83,10 @@ function cellAt({ x, y, rows, colWidths }: PptxTableElement, [across, down]: rea
 /** What an element paints the place of some words with; nothing where the ground shows through. */
 function paintOf(element: PptxElement, words: PptxElement, tonesOf: TonesOf): Ground | undefined {
   if (element.type === 'text' || element.type === 'shape') {
-    return element.fillImage
-      ? colorsBelow(element.fillImage, element, boxOfWords(words), tonesOf)
-      : groundOfFill(element)
+    const { fillImage, fillGradient, fillPattern } = element
+    if (fillImage) return colorsBelow(fillImage, element, boxOfWords(words), tonesOf)
+    // Words at one end of a gradient may stand on another colour than those in its middle.
+    return fillGradient && !fillPattern ? colorsIn(fillGradient, element, boxOfWords(words)) : groundOfFill(element)
   }
   if (element.type === 'chart') return element.chart?.chartFill
   if (element.type === 'image') return colorsBelow(element, element, boxOfWords(words), tonesOf)
