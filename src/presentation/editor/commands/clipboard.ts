@@ -59,7 +59,7 @@ import type { PptxKernelSession } from '../../session'
 import type { DeckBinding } from '../deck-binding'
 import type { CellRange } from '../cell-range'
 import { type DeckSelection, groupOf } from '../deck-selection'
-import { withEquation } from '../text/equations'
+import { withEquation, writtenText } from '../text/equations'
 import {
   isReadable,
   listFields,
@@ -137,7 +137,7 @@ let copied: Copied | undefined
 /** How high the rows of a new table are. */
 const ROW_HEIGHT = 38
 const textOf = (element: PptxElement): string => {
-  if (element.type === 'text') return element.paragraphs.map(paragraphText).join('\n')
+  if (element.type === 'text') return element.paragraphs.map(({ runs }) => writtenText(runs)).join('\n')
   if (element.type === 'image') return element.description ?? element.title ?? ''
   if (element.type === 'chart' && element.chart)
     return chartRows(element.chart)
@@ -150,7 +150,7 @@ const textOf = (element: PptxElement): string => {
       cells
         .map(({ text }) =>
           text
-            .map(paragraphText)
+            .map(({ runs }) => writtenText(runs))
             .join(' ')
             .replaceAll(/[\t\n]/g, ' '),
         )

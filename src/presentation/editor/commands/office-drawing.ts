@@ -47,6 +47,7 @@ import {
 } from '../../model'
 import { autoNumberLabels, croppedBox, showsBullet } from '../../render'
 import { INSETS, measureText } from '../../session'
+import { writtenText } from '../text/equations'
 import { legibleTexts } from './legible-texts'
 
 /*
@@ -126,7 +127,7 @@ function textOf({
   const runs = paragraphs.flatMap((paragraph, index) => [
     { text: (index > 0 ? '\n' : '') + markers[index]!, format: markerFormat(paragraph) },
     ...paragraph.runs.map((run) =>
-      defined({ text: run.text, format: runFormat(run), hyperlink: portableLink(run.hyperlink) }),
+      defined({ text: writtenText([run]), format: runFormat(run), hyperlink: portableLink(run.hyperlink) }),
     ),
   ])
   const textRuns = runs.filter(({ text }) => text !== '')

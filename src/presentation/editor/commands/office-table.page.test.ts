@@ -33,11 +33,13 @@ test('a table of a spreadsheet keeps its colours, emphasis and merged cells', ()
   expect(red).toEqual({ text: [{ runs: [{ text: '5', color: '#FF0000', italic: true }] }] })
 })
 
-test('cells hold equations', () => {
+test('cells hold equations, and say them in words where others can’t', () => {
   const html = '<table><tr><td><b>So <math data-vornhall-equation="x^2"></math>.</b></td></tr></table>'
   const page = new DOMParser().parseFromString(html, 'text/html')
-  const { runs } = cellsOfHtmlTable(page.querySelector('table')!)[0]![0]!.text![0]!
+  const cells = cellsOfHtmlTable(page.querySelector('table')!)
+  const { runs } = cells[0]![0]!.text![0]!
   expect(runs).toMatchObject([{ text: 'So ', bold: true }, { math: { display: false } }, { text: '.', bold: true }])
+  expect(officeTableOf(cells as never).rows[0]![0]!.text).toBe('So x².')
 })
 
 test('words stay whole in narrow columns, with less room beside them and then with smaller letters', () => {

@@ -9,7 +9,8 @@ import {
 } from '@/graphics/payloads'
 import { widthEstimate } from '@/text/fonts'
 import { pageFont } from '@/ui/canvas'
-import { paragraphText, type PptxCellBorder, type PptxParagraph, type PptxRun, type PptxTableCell } from '../../model'
+import { type PptxCellBorder, type PptxParagraph, type PptxRun, type PptxTableCell } from '../../model'
+import { writtenText } from '../text/equations'
 import { markersOf } from './office-drawing'
 import {
   hexOf,
@@ -53,7 +54,7 @@ function officeCell(cell: PptxTableCell): OfficeTableCell {
   const paragraphs = text.map((paragraph, index) => {
     const { level = 0, autoNumber } = paragraph
     const mark = markers[index]!
-    return { text: mark + paragraphText(paragraph), mark, level, isNumbered: autoNumber !== undefined }
+    return { text: mark + writtenText(paragraph.runs), mark, level, isNumbered: autoNumber !== undefined }
   })
   return {
     text: paragraphs.map((paragraph) => paragraph.text).join('\n'),
@@ -66,7 +67,7 @@ function officeCell(cell: PptxTableCell): OfficeTableCell {
       ...(markers[index] ? [{ text: markers[index], format: runFormat(runs[0] ?? { text: '' }) }] : []),
       ...runs.map((run) => {
         const hyperlink = portableLink(run.hyperlink)
-        return { text: run.text, format: runFormat(run), ...(hyperlink && { hyperlink }) }
+        return { text: writtenText([run]), format: runFormat(run), ...(hyperlink && { hyperlink }) }
       }),
     ]),
     format: {

@@ -1,4 +1,4 @@
-import { mathAstTextFallback, type MathAst, normalizeMathAst } from '@/text/equations'
+import { mathAstTextFallback, type MathAst, mathWrittenLine, normalizeMathAst } from '@/text/equations'
 import type { PptxParagraph, PptxRun, PptxTextElement } from '../../model'
 import type { TextPoint, TextRange } from './text-dom'
 
@@ -7,6 +7,10 @@ export const equationRun = (typed: MathAst, display: boolean): PptxRun => {
   const plainText = mathAstTextFallback(tree)
   return { text: plainText, math: { plainText, tree, display } }
 }
+
+/** The text of runs for places that hold no equations. */
+export const writtenText = (runs: readonly PptxRun[]): string =>
+  runs.map(({ text, math }) => (math?.tree ? mathWrittenLine(math.tree) : text)).join('')
 
 /** The equation that the caret touches; without a caret, the first of the text. */
 export function equationAt(
