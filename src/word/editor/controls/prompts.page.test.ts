@@ -28,6 +28,15 @@ test.each([
   },
 )
 
+test('a selection that is drawn from the text beside a question into it takes both', async () => {
+  const editor = await openEditor(`<w:p><w:r><w:t>Name:</w:t></w:r>${control(prompt)}</w:p>`)
+  const [label, question] = [page.getByText('Name:').first(), page.getByText('Click to enter text.').first()]
+  const positions = { sourcePosition: { x: 1, y: 8 }, targetPosition: { x: 40, y: 8 } }
+  await userEvent.dragAndDrop(label, question, positions)
+  await userEvent.keyboard('x')
+  await expect.poll(() => paragraphText(editor.getDocument().blocks[0] as ParagraphBlock)).toBe('x')
+})
+
 test('letters choose in a list of a form, and are no text of their own', async () => {
   const items = ['Motor boat', 'Houseboat'].map((name) => `<w:listItem w:displayText="${name}" w:value="${name}"/>`)
   const list = `<w:sdt><w:sdtPr><w:showingPlcHdr/><w:dropDownList>${items.join('')}</w:dropDownList></w:sdtPr>`
