@@ -63,6 +63,19 @@ test('a text that is only read can’t be changed, but searched', async () => {
   expect(wrapper.find('.cm-search').exists()).toBe(true)
 })
 
+test('a match that was out of view comes with the lines below it', async () => {
+  const lines = Array.from({ length: 900 }, (_, index) => (index === 500 ? 'failed' : `line ${index}`))
+  const { click, wrapper } = await open(lines.join('\n'))
+  const root = wrapper.element as HTMLElement
+  root.style.height = '400px'
+  await click()
+  await userEvent.keyboard('{Control>}f{/Control}failed{Enter}')
+  const below = () => [...root.querySelectorAll('.cm-line')].find(({ textContent }) => textContent === 'line 504')
+  await expect
+    .poll(() => below()?.getBoundingClientRect().bottom)
+    .toBeLessThan(root.querySelector('.cm-scroller')!.getBoundingClientRect().bottom)
+})
+
 test('what exceeds the budget is refused and doesn’t show', async () => {
   const buffer = await createTextBuffer('abc', { maxBytes: 5 })
   const parent = document.body.appendChild(document.createElement('div'))

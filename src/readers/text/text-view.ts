@@ -7,6 +7,7 @@ import {
   EditorSelection,
   EditorState,
   type Extension,
+  type SelectionRange,
   type Transaction,
 } from '@codemirror/state'
 import {
@@ -299,9 +300,17 @@ const commonExtensions: Extension = [
   bracketMatching(),
   codeFolding(),
   foldByIndent,
-  search({ top: true }),
+  search({ top: true, scrollToMatch }),
   EditorState.allowMultipleSelections.of(true),
 ]
+
+/** A match that was out of view comes with the lines around it. */
+function scrollToMatch(match: SelectionRange, view: EditorView) {
+  const { top, bottom } = view.lineBlockAt(match.from)
+  const { scrollTop, clientHeight } = view.scrollDOM
+  const isInSight = top >= scrollTop && bottom <= scrollTop + clientHeight
+  return EditorView.scrollIntoView(match, { y: isInSight ? 'nearest' : 'center' })
+}
 
 function namedBy(fileName: string): Extension {
   const attributes = { 'aria-label': fileName, spellcheck: 'false', tabindex: '0' }
