@@ -137,7 +137,7 @@ export interface WordCanvasProps {
   textHighlights?: readonly TextHighlight[]
   locatorHighlights?: readonly LocatorTarget[]
   presence?: readonly PresenceEntry[]
-  editingNote?: { readonly kind: 'footnote' | 'endnote'; readonly id: string } | null
+  editingNote?: { readonly kind: 'footnote' | 'endnote'; readonly id: string; readonly pressed?: PressedText } | null
   /** Which characters without a shape are marked; none unless given. */
   nonPrinting?: Readonly<NonPrintingCharacters>
   /** The address of a picture's bytes. Another function once more pictures can be shown. */

@@ -11,11 +11,21 @@ export interface NoteBox {
   readonly width: number
   readonly height: number
   readonly widthPx: number
+  /** What its mark, and what parts it from the text, take of the first line, without zoom. */
+  readonly markPx: number
 }
 
 const EDITED = '[data-note-editing]'
 /** Smaller moves aren't seen. */
 const TOLERANCE = 0.5
+
+/** The width of the first two pieces of a note's text. */
+function markWidth(note: Element | undefined): number {
+  const boxes = [...(note?.querySelectorAll('[data-word-inline-offset-start]') ?? [])]
+    .slice(0, 2)
+    .map((piece) => piece.getBoundingClientRect())
+  return Math.max(0, Math.max(...boxes.map(({ right }) => right)) - Math.min(...boxes.map(({ left }) => left)))
+}
 
 /** Finds notes on the pages, and follows the one that is edited there. */
 export function useNotesOnPages(
@@ -35,19 +45,24 @@ export function useNotesOnPages(
     const [first, last] = [elements[0]?.getBoundingClientRect(), elements.at(-1)?.getBoundingClientRect()]
     const view = viewport()?.getBoundingClientRect()
     if (!first || !last || !view) return (noteBox.value = undefined)
+    const { editingNote, document } = props
+    const note = editingNote && document?.[`${editingNote.kind}s`].find(({ id }) => id === editingNote.id)
+    const zoom = Math.max(0.1, props.zoom ?? 1)
     const next: NoteBox = {
       left: first.left - view.left,
       top: first.top - view.top,
       width: first.width,
       height: Math.max(first.height, last.bottom - first.top),
-      widthPx: first.width / Math.max(0.1, props.zoom ?? 1),
+      widthPx: first.width / zoom,
+      markPx: note?.customMark === '' ? 0 : markWidth(elements[0]) / zoom,
     }
     const { value: before } = noteBox
     if (isNew) {
       isNew = false
-      elements[0]!.scrollIntoView({ block: 'nearest' })
+      // What was pressed is in view, and stays under the pointer: the press may be the first of two.
+      if (!editingNote?.pressed) elements[0]!.scrollIntoView({ block: 'nearest' })
     }
-    const keys = ['left', 'top', 'width', 'height'] as const
+    const keys = ['left', 'top', 'width', 'height', 'markPx'] as const
     if (before && keys.every((key) => Math.abs(before[key] - next[key]) <= TOLERANCE)) return
     noteBox.value = next
   }

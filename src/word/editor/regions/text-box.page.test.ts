@@ -88,11 +88,17 @@ test('letters go into the note that is pressed after a text box, and a pressed w
   const [before] = texts()
   await inside().click({ force: true })
   await expect.poll(() => document.activeElement?.textContent).toBe('Inside')
-  await page
-    .getByText('Said')
-    .first()
-    .click({ force: true, position: { x: 1, y: 6 } })
+  const said = page.getByText('Said').first()
+  said.element().scrollIntoView({ block: 'end' })
+  const place = said.element().getBoundingClientRect()
+  await said.click({ force: true, position: { x: 1, y: 6 } })
   await expect.poll(() => document.activeElement?.textContent).toBe('Said')
+  // The words stay under the pointer, so that a second press meets them.
+  const movedBy = () => {
+    const { left, top } = document.activeElement!.querySelector('p > span')!.getBoundingClientRect()
+    return Math.hypot(left - place.left, top - place.top)
+  }
+  await expect.poll(movedBy).toBeLessThan(1)
   await userEvent.keyboard('Ann ')
   await expect.poll(texts).toEqual([before, 'Ann Said', 'Inside'])
   await page
