@@ -1,5 +1,6 @@
 import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
 import {
+  boxedCaptionHost,
   collectReferenceTargets,
   type FieldNode,
   findInlineNode,
@@ -157,9 +158,10 @@ export function useDocxCrossReferences(editor: DocxEditorController): DocxCrossR
       const source = field && sourceOf(field).source
       if (source?.bookmarkName) void editor.revealNavigationBookmark(source.bookmarkName)
       else if (source) {
-        const place = { blockId: source.blockId, offset: 0 }
+        const blockId = boxedCaptionHost(editor.snapshot.value.document, source.blockId)?.id ?? source.blockId
+        const place = { blockId, offset: 0 }
         editor.setEditorSelection({ anchor: place, focus: place })
-        void editor.revealBlock(source.blockId)
+        void editor.revealBlock(blockId)
       } else editor.showClipboardStatus(tr('docx.references.missingTarget'), 'warning')
     },
   }
