@@ -45,6 +45,27 @@ test.each([
   page.remove()
 })
 
+test.each([
+  ['new document', keepEarlyTyping],
+  ['file', keepEarlyText],
+])('what is typed for a %s waits as long as its editor loads', async (_, keep) => {
+  const page = document.body.appendChild(document.createElement('div'))
+  const { setTimeout: wait } = window
+  const minutes = vi
+    .spyOn(window, 'setTimeout')
+    .mockImplementation(((work: () => void, delay = 0) => wait(work, delay === 60_000 ? 1 : delay)) as never)
+  keep(() => true)
+  await userEvent.keyboard('Tea')
+  page.innerHTML = `<div data-document-id="new" data-format="docx"><p class="qrn-kit-ui-loading-overlay"></p></div>`
+  await new Promise((resolve) => wait(resolve, 50))
+  const text = document.createElement('textarea')
+  page.querySelector('p')!.replaceWith(text)
+  text.focus()
+  await vi.waitFor(() => expect(text.value).toBe('Tea'))
+  minutes.mockRestore()
+  page.remove()
+})
+
 test('keys in a sheet that lies over a new document are for the sheet', async () => {
   const page = document.body.appendChild(document.createElement('div'))
   const giveUp = keepEarlyTyping(() => true)

@@ -9,8 +9,14 @@ const FAILED = '.qrn-kit-ui-document-open-error'
 const TAKING = `${TEXT_TARGET}, input, select, :is(dialog, [data-ui-overlay]) *`
 /** Has keys of its own, or opens something that has, once it is pressed. */
 const CONTROL = 'button:not([role="tab"]), input, select, a[href]'
-/** Over a slow line an editor takes its time. */
+/** Over a slow line an editor takes its time: what still loads after this, in milliseconds, is waited for once more. */
 const LONGEST = 60_000
+/** The longest that a browser's clock can count. */
+const WHILE_IT_LOADS = 2 ** 31 - 1
+
+const LOADING = '.qrn-kit-ui-loading-overlay, .vornix-text-stage:not(:has([role="textbox"], [role="alert"]))'
+
+const isLoading = (surface: Element) => !surface.childElementCount || surface.querySelector(LOADING) !== null
 
 /**
  * Whoever makes a new document writes at once, though its editor may still be on its way: keys wait until it has the
@@ -23,7 +29,7 @@ export function keepEarlyTyping(isOpening: () => boolean): () => void {
   const openBefore = new Set(document.querySelectorAll(SURFACE))
   const opened = () => [...document.querySelectorAll(SURFACE)].find((surface) => !openBefore.has(surface))
   const listening = new AbortController()
-  let release: ReturnType<typeof holdKeys> | undefined = holdKeys(LONGEST)
+  let release: ReturnType<typeof holdKeys> | undefined = holdKeys(WHILE_IT_LOADS)
   let giveBack: (() => void) | undefined
   function pause() {
     if (!release) return
@@ -51,7 +57,7 @@ export function keepEarlyTyping(isOpening: () => boolean): () => void {
     const surface = opened()
     const isComing = surface ? surface.checkVisibility() && !surface.querySelector(FAILED) : isOpening()
     if (!isComing || document.activeElement?.matches(TAKING)) return
-    release = holdKeys(LONGEST)
+    release = holdKeys(WHILE_IT_LOADS)
     giveBack?.()
     giveBack = undefined
     holdKey(event)
@@ -60,15 +66,20 @@ export function keepEarlyTyping(isOpening: () => boolean): () => void {
   window.addEventListener('focusin', onFocus, options)
   window.addEventListener('pointerdown', onPress, options)
   document.addEventListener('keydown', onKey, options)
-  setTimeout(() => listening.abort(), LONGEST)
+  const end = () => {
+    if (listening.signal.aborted) return
+    const surface = opened()
+    if (surface ? isLoading(surface) : isOpening()) return void setTimeout(end, LONGEST)
+    listening.abort()
+    release?.()
+  }
+  setTimeout(end, LONGEST)
   return () => {
     if (listening.signal.aborted) return
     listening.abort()
     release?.(false)
   }
 }
-
-const LOADING = '.qrn-kit-ui-loading-overlay, .vornix-text-stage:not(:has([role="textbox"], [role="alert"]))'
 
 /** Unsaved work may still take the file's place: its editor asks, or is about to. */
 const UNDECIDED = '[data-undecided]'
@@ -112,7 +123,7 @@ export function keepEarlyText(isOpening: () => boolean): () => void {
   const opened = () => [...document.querySelectorAll<HTMLElement>(SURFACE)].find((one) => !openBefore.has(one))
   const isUndecided = (surface = opened()) => !!surface?.checkVisibility() && surface.querySelector(UNDECIDED) !== null
   const isComing = (surface: HTMLElement | undefined) =>
-    surface ? !surface.childElementCount || surface.querySelector(`${LOADING}, ${UNDECIDED}`) !== null : isOpening()
+    surface ? isLoading(surface) || surface.querySelector(UNDECIDED) !== null : isOpening()
   /** Still has the keyboard though the person has gone on to the file, until something is pressed. */
   let left = document.activeElement
   const kept: Early[] = []
@@ -202,7 +213,11 @@ export function keepEarlyText(isOpening: () => boolean): () => void {
   window.addEventListener('keydown', onKeyUndecided, options)
   window.addEventListener('paste', onPaste, options)
   document.addEventListener('keydown', onKey, options)
-  const end = () => (isUndecided() ? void setTimeout(end, LONGEST) : listening.abort())
+  const end = () => {
+    if (listening.signal.aborted) return
+    if (isComing(opened())) setTimeout(end, LONGEST)
+    else listening.abort()
+  }
   setTimeout(end, LONGEST)
   return () => listening.abort()
 }
