@@ -84,6 +84,8 @@ export interface PasteChoice {
   readonly plainText: string
   /** The same with the formats of the place; nothing where it can't take them. */
   readonly matching?: (document: WordDocument, at: WordPosition) => DocxCommand
+  /** The document without it, whose formats count. */
+  readonly before: WordDocument
   readonly range: TextRange
   /** What gave way to it. */
   readonly replaced: Replaced
@@ -244,6 +246,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     choice.value = {
       plainText: text,
       ...(matching && { matching }),
+      before: props.document!,
       range: { anchor, focus },
       replaced,
       revision: (props.document?.revision ?? 0) + 1,
@@ -362,14 +365,14 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       const pasted = choice.value
       choice.value = undefined
       if (option === 'source' || !pasted || pasted.revision !== props.document?.revision) return
-      const { plainText, matching, replaced } = pasted
+      const { plainText, matching, before, replaced } = pasted
       const picture = option === 'picture' ? await renderTextAsPicture(plainText) : undefined
       const { commands: remove, at } = replaced
       write([{ type: 'history.undo' }])
       if (picture) {
         if (remove.length > 0) write(remove)
         emit('imagePaste', { files: [picture], at, density: TEXT_PICTURE_DENSITY })
-      } else if (option === 'match' && matching) write([...remove, matching(props.document, at)])
+      } else if (option === 'match' && matching) write([...remove, matching(before, at)])
       else write([...remove, { type: 'text.insert', at, text: plainText }])
     },
   }

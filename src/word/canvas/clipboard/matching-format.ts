@@ -37,9 +37,13 @@ function destinationAt(document: WordDocument, { blockId, offset }: WordPosition
   return { text, paragraph: format, ...(paragraph.styleId !== undefined && { styleId: paragraph.styleId }) }
 }
 
+/** By which one sees that words are a link. */
+const LINK_STYLE = 'Hyperlink'
+
 function matchingText(own: TextFormat, { text }: Destination): TextFormat {
   const kept = KEPT.filter((key) => own[key] !== undefined).map((key) => [key, own[key]])
-  return { ...text, ...Object.fromEntries(kept) }
+  const isLink = own.characterStyleId === LINK_STYLE
+  return { ...text, ...(isLink && { characterStyleId: LINK_STYLE }), ...Object.fromEntries(kept) }
 }
 
 /** Copied content that looks like the text at a place. */
@@ -49,18 +53,21 @@ export function matchingFragment(
   at: WordPosition,
 ): ClipboardFragment {
   const destination = destinationAt(document, at)
+  // The words of an item stand behind its marker, also in the lines below.
+  const { leftIndentPt: _left, firstLineIndentPt: _first, ...besideLists } = destination.paragraph
   const blocks = mapParagraphs(fragment.blocks, (paragraph) => {
-    const { listType, listLevel, leftIndentPt } = paragraph.format
+    const { listType, listLevel, leftIndentPt, firstLineIndentPt } = paragraph.format
     const { styleId: _, ...rest } = paragraph
     const list = listType && {
       listType,
       ...(listLevel !== undefined && { listLevel }),
       ...(leftIndentPt !== undefined && { leftIndentPt }),
+      ...(firstLineIndentPt !== undefined && { firstLineIndentPt }),
     }
     return {
       ...rest,
       ...(destination.styleId !== undefined && { styleId: destination.styleId }),
-      format: { ...destination.paragraph, ...list },
+      format: list ? { ...besideLists, ...list } : destination.paragraph,
       children: mapNodes(paragraph.children, (node) =>
         node.type === 'text' ? { ...node, format: matchingText(node.format, destination) } : node,
       ),
