@@ -4,6 +4,7 @@ import { parseTabSeparatedText, tabSeparatedField } from '@/graphics/payloads'
 import { stepFormatDecimals } from '@/text/numbers'
 import { fillTarget, lastRowBeside } from '../grid/fill-handle'
 import {
+  cellAt,
   cellStyleAt,
   createDefaultWorkbookState,
   formatRangeAddress,
@@ -129,6 +130,21 @@ function sumsIn(
   expect(isWritten).toBe(Object.keys(written).length > 0)
   return written
 }
+
+test('sums in the totals row of a table are its own', () => {
+  const session = sessionOf({ A1: 'Item', B1: 'Sold', C1: 'Costs', A2: 'a', B2: 1, C2: 4, A3: 'b', B3: 2, C3: 5 })
+  session.apply({ actions: [{ type: 'table.create', sheet: 'sheet-1', range: 'A1:C3', options: { totalsRow: true } }] })
+  const sheet = () => session.getSnapshot().workbook.worksheets[0]!
+  const workbook = {
+    sheet: shallowRef(sheet()),
+    snapshot: shallowRef(session.getSnapshot()),
+    session: shallowRef(session),
+    apply: (actions: readonly SpreadsheetAction[]) => session.apply({ actions }),
+  }
+  const selection = { ranges: shallowRef([parseRangeAddress('B4')]) }
+  useDataCommands(workbook as never, selection as never).aggregate('AVERAGE')
+  expect(cellAt(sheet().cells, 3, 1)).toMatchObject({ formula: '=SUBTOTAL(101,Table1[Sold])' })
+})
 
 const month = { value: 46_023, style: { numberFormat: 'mmm yyyy' } }
 const ledger = { A1: 'Item', B1: month, C1: month, A2: 'a', B2: 1200, C2: 5, A3: 'b', B3: 80, C3: 7 }

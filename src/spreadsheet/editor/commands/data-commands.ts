@@ -13,6 +13,8 @@ import {
   plainCellValue,
   rangesIntersect,
   type SpreadsheetAction,
+  TOTALS_FUNCTIONS,
+  type TotalsFunction,
   type WorksheetState,
 } from '../../session'
 import { isInRange, lastUsedCell, withColumnsBeside, type GridSelection } from '../grid/grid-selection'
@@ -642,6 +644,24 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     validateInput: true,
   })
 
+  /** What the totals row of a table says of a whole column is the table's own total: it follows filters and new rows. */
+  function ofTable(name: string, sum: SumCell): SpreadsheetAction {
+    const { start: cell } = parseRangeAddress(sum.address)
+    const table = sheet.value.tables.find(({ range, totalsRow }) => {
+      const area = parseRangeAddress(range)
+      return totalsRow && area.end.row === cell.row && isInRange(area, cell)
+    })
+    const [, , , summed = ''] = SUMMARY.exec(sum.cell.formula ?? '') ?? []
+    const known = Object.keys(TOTALS_FUNCTIONS) as TotalsFunction[]
+    const total = known.find((one) => TOTALS_FUNCTIONS[one] === 100 + SUBTOTALS[name]!)
+    if (!table || !total || !/^[A-Z]+\d+:[A-Z]+\d+$/.test(summed)) return sum
+    const { start, end } = parseRangeAddress(summed)
+    const isWhole = !addendAt({ ...start, row: start.row - 1 }, 'row')
+    if (start.column !== cell.column || end.column !== cell.column || !isWhole) return sum
+    const column = cell.column - parseRangeAddress(table.range).start.column
+    return { type: 'table.update', table: table.id, patch: { total: { column, function: total } } }
+  }
+
   /** The sums that a selected area asks for; none where it has no numbers. */
   function sumsFor(name: string, area: CellRange): SumCell[] {
     const { start, end } = area
@@ -772,7 +792,7 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
       try {
         for (const area of areas) {
           const sums = sumsFor(name, area)
-          written.push(...sums)
+          written.push(...sums.map((sum) => ofTable(name, sum)))
           const cells = Object.fromEntries(
             sums.map(({ address, cell: { formula } }) => [address, { value: null, formula, cachedValue: 0 }]),
           )
