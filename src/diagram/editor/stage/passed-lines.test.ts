@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { VsdxElement } from '../../model'
+import type { VsdxConnector, VsdxElement } from '../../model'
 import { passedLines } from './passed-lines'
 
 const SIDES = [
@@ -78,4 +78,13 @@ test.each([
   const others = actions.flatMap((one) => (one.type === 'element.update' && one.elementId !== 'line-2' ? [one] : []))
   expect(Object.fromEntries(others.map(({ elementId, changes }) => [elementId, changes]))).toMatchObject(expected)
   expect(others).toHaveLength(Object.keys(expected).length)
+})
+
+test('a line that turns to the other side leaves its step beside one that found its way there by itself', () => {
+  const line = lineBetween(SIDES[3]!, SIDES[1]!)
+  const { fromConnectionPosition: _, ...free } = lineBetween(SIDES[1]!, SIDES[3]!) as VsdxConnector
+  const other = { ...free, id: 'free', toShapeId: 3, x: 300, y: 130, width: 300, height: 0 } as VsdxElement
+  const elements = [box(1, 200, 100), box(2, 0, 100), box(3, 600, 100), line, other]
+  const actions = passedLines({ id: 0, elements }, (id) => (id === 'box-2' ? { x: 400, y: 80 } : undefined))
+  expect(actions).toMatchObject([{ elementId: 'line', changes: { fromConnectionPosition: SIDES[2] } }])
 })

@@ -1,6 +1,6 @@
 import type { JoiningLine } from '@/ui/canvas'
 import type { Point, VsdxAction, VsdxConnector, VsdxElement, VsdxPage } from '../../model'
-import { boxOf, gluedShape, shiftElement } from '../../model'
+import { boxOf, gluedShape, positionOn, shiftElement } from '../../model'
 import { nearestConnectionSite, nearestSide } from '../commands/glue'
 import { glueChanges } from './connector-ends'
 
@@ -40,13 +40,13 @@ function sidesBetween(
 /** An end of a line at its `0` beginning or `1` arrowhead. */
 type End = 0 | 1
 
-/** A line that is fixed to sides of two shapes, which stand where they will be. */
+/** A line between two shapes, which stand where they will be. */
 interface Join {
   readonly line: VsdxConnector
   readonly shapes: readonly [VsdxElement, VsdxElement]
   readonly before: readonly [number, number]
   readonly sides: [number, number]
-  /** Ends beside the middle of a side were put there by hand. */
+  /** Whether an end is fixed there. Ends beside the middle of a side were put there by hand, others find a side by themselves. */
   readonly isInMiddle: readonly [boolean, boolean]
 }
 
@@ -97,20 +97,25 @@ export function passedLines(
 ): VsdxAction[] {
   const joinOf = (line: VsdxConnector): Join[] => {
     const { connectorType, fromConnectionPosition, toConnectionPosition, routePoints, routeMode } = line
-    if (!fromConnectionPosition || !toConnectionPosition) return []
     const [from, to] = [line.fromShapeId, line.toShapeId].map((number) => gluedShape(elements, number))
     if (!from || !to || from.rotation || to.rotation) return []
+    const ways = [from, to].map(({ id }) => wayOf(id) ?? { x: 0, y: 0 })
+    const isTogether = ways[0]!.x === ways[1]!.x && ways[0]!.y === ways[1]!.y
+    const isFixed = fromConnectionPosition && toConnectionPosition
+    // Its free ends look for other sides as soon as its shapes are moved.
+    if (!isFixed && !isTogether) return []
+    const positions = [
+      fromConnectionPosition ?? positionOn(from, line),
+      toConnectionPosition ?? positionOn(to, { x: line.x + line.width, y: line.y + line.height }),
+    ] as const
     const isByHand = connectorType !== 'elbow' || (routePoints && routeMode !== 'auto') || wayOf(line.id)
-    const positions = [fromConnectionPosition, toConnectionPosition] as const
-    const middles = isByHand ? [] : positions.map(sideOf)
+    const middles = isByHand || !isFixed ? [] : positions.map(sideOf)
     const isInMiddle = [middles[0] !== undefined, middles[1] !== undefined] as const
     const before = [middles[0] ?? nearestSide(positions[0]), middles[1] ?? nearestSide(positions[1])] as const
-    const ways = [from, to].map(({ id }) => wayOf(id) ?? { x: 0, y: 0 })
     const shapes = [shiftElement(from, ways[0]!.x, ways[0]!.y), shiftElement(to, ways[1]!.x, ways[1]!.y)] as const
     const isFacing = (one: VsdxElement, other: VsdxElement) =>
       gapsBetween(one, other)[before[0]]! > 0 && gapsBetween(other, one)[before[1]]! > 0
     const isBeside = before[0] === before[1] && Math.max(...gapsBetween(from, to)) < ROOM
-    const isTogether = ways[0]!.x === ways[1]!.x && ways[0]!.y === ways[1]!.y
     const hasPassed = !isTogether && (isFacing(from, to) || isBeside) && !isFacing(...shapes)
     const sides = hasPassed ? sidesBetween(...shapes, before) : before
     const isKept = sides.every((side, end) => side === before[end] || isInMiddle[end])
