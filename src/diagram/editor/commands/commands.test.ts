@@ -389,6 +389,10 @@ test('lines hold on to the outline of a shape that becomes another one', () => {
   const [flat, high] = run.mock.lastCall![0]
   expect(flat.changes).toMatchObject({ y: 73, height: 108 })
   expect(high.changes).not.toHaveProperty('height')
+  selection.elements.value = [shape(0, 300, 144, 108, { text: 'Deliver it', shapeType: 'flowChartDecision' })]
+  editor.page.value = pageOf([...selection.elements.value, shape(300, 327, 144, 54, { text: 'Tell the customer' })])
+  changeShape(editor, 'rect', 'Rectangle')
+  expect(run.mock.lastCall![0][0].changes).toMatchObject({ y: 327, height: 54 })
 })
 
 test('lines and letters can be seen on white paper and on shapes in every look that is offered', () => {

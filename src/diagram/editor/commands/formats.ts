@@ -164,16 +164,32 @@ export function patchTextMargin(editor: DiagramEditor, side: keyof VsdxTextMargi
   )
 }
 
+const DECISION = 'flowChartDecision'
 /** As high as the decisions that are offered, for their width. */
 const DECISION_HEIGHT = 0.75
 
-/** Decisions have half the room for words that boxes have: a flat box gets higher as it becomes one. */
-function roomForWords(shape: VsdxShape, shapeType: string): VsdxElementChanges | undefined {
-  const { y, width, height, text } = shape
-  const isFlat = height < width * DECISION_HEIGHT
-  if (!isFlat || !text || shapeType !== 'flowChartDecision' || shape.shapeType === shapeType) return undefined
-  const next = Math.min(width * DECISION_HEIGHT, 2 * height)
-  return { y: y - (next - height) / 2, height: next }
+/**
+ * Decisions have half the room for words that boxes have: a flat box gets higher as it becomes one. What was one gets as
+ * high as the nearest step that is as wide.
+ */
+function roomForWords(
+  shape: VsdxShape,
+  shapeType: string,
+  elements: readonly VsdxElement[],
+): VsdxElementChanges | undefined {
+  const { x, y, width, height, text } = shape
+  const isDecision = shape.shapeType === DECISION
+  if (!text || isDecision === (shapeType === DECISION)) return undefined
+  const heightened = (next: number) => ({ y: y - (next - height) / 2, height: next })
+  if (!isDecision) {
+    return height < width * DECISION_HEIGHT ? heightened(Math.min(width * DECISION_HEIGHT, 2 * height)) : undefined
+  }
+  const wayTo = (step: VsdxElement) => Math.hypot(step.x - x, step.y - y)
+  const [step] = elements
+    .filter((one) => one.kind === 'shape' && one.text && one.shapeType !== DECISION && one.id !== shape.id)
+    .filter((one) => Math.abs(one.width - width) < 1 && !one.rotation)
+    .toSorted((one, other) => wayTo(one) - wayTo(other))
+  return step && step.height < height && step.height * 2 >= height - 1 ? heightened(step.height) : undefined
 }
 
 /** Drawn from its new type from now on, no more from a master's outline, on which lines hold on to it as well. */
@@ -197,7 +213,7 @@ export function changeShape(editor: DiagramEditor, shapeType: string, name: stri
   const changesOf = (shape: VsdxElement): VsdxElementChanges | undefined =>
     shape.kind === 'shape'
       ? {
-          ...roomForWords(shape, shapeType),
+          ...roomForWords(shape, shapeType, editor.page.value?.elements ?? []),
           shapeType,
           name,
           connectionPoints: (shape.connectionPoints?.length ? shape.connectionPoints : SIDE_MIDDLES).map(placed),
