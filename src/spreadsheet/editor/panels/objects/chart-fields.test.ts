@@ -60,6 +60,20 @@ test('years beside or over amounts name them', () => {
 })
 
 test.each([
+  [[1, 2, 3, 4], true],
+  [[1, 2, 4, 3], false],
+  [[1, 2, 3], false],
+])('%o below a heading name the amounts beside them: %s', (months, expected) => {
+  const rows = months.flatMap((month, index) => [
+    [`A${index + 2}`, month],
+    [`B${index + 2}`, 900],
+  ])
+  const sheet = sessionOf({ A1: 'Month', B1: 'Net', ...Object.fromEntries(rows) }).getSnapshot().workbook.worksheets[0]!
+  const source = parseRangeAddress(`A1:B${months.length + 1}`)
+  expect(guessChartHeaders(sheet, [source]).firstColumnAsCategories).toBe(expected)
+})
+
+test.each([
   ['A1:M4', 'rows'],
   ['A1:D13', 'columns'],
   ['A1:C3', 'columns'],

@@ -185,6 +185,8 @@ export const standsByValue = (kind: string | undefined): boolean =>
 
 /** Cells at the start of a long column that say what is in it. */
 const MOST_LOOKED_AT = 100
+/** Fewer numbers that count up may be amounts. */
+const LEAST_COUNTED = 4
 
 /** Where the filled cells of a range begin: a whole sheet may be selected. */
 function filledStart({ cells }: Pick<WorksheetState, 'cells'>, { start, end }: CellRange) {
@@ -225,8 +227,8 @@ export function chartSources(sheet: WorksheetState, ranges: readonly CellRange[]
 }
 
 /**
- * Texts, dates and years over or beside numbers are taken for names. Empty cells say nothing. Points with two values have the first of them
- * in the first column.
+ * Texts, dates and years over or beside numbers are taken for names, and so are numbers beside them that count up. Empty
+ * cells say nothing. Points with two values have the first of them in the first column.
  */
 export function guessChartHeaders(sheet: Pick<WorksheetState, 'cells'>, sources: ChartSources, kind?: string) {
   const [first, ...rest] = sources
@@ -255,8 +257,18 @@ export function guessChartHeaders(sheet: Pick<WorksheetState, 'cells'>, sources:
       (kind === 'date' || kind === 'time') && next.some((place) => kindOf({ ...named, [other]: place }) !== kind)
     return isMonth || typeof valueAt(named) === 'string' || isYearHeading(sheet, named, other, start[other])
   }
+  const firstRowAsHeaders = placesOf('row').length > 1 && isNamed('column')
+  // Below a heading, 1, 2, 3 and so on are months, weeks or places.
+  const isCounted = () => {
+    const counted = placesOf('row')
+      .slice(1)
+      .map((row) => valueAt({ ...start, row }))
+    const from = Number(counted[0])
+    return counted.length >= LEAST_COUNTED && from <= 1 && counted.every((value, index) => value === from + index)
+  }
   return {
-    firstRowAsHeaders: placesOf('row').length > 1 && isNamed('column'),
-    firstColumnAsCategories: placesOf('column').length > 1 && (standsByValue(kind) || isNamed('row')),
+    firstRowAsHeaders,
+    firstColumnAsCategories:
+      placesOf('column').length > 1 && (standsByValue(kind) || isNamed('row') || (firstRowAsHeaders && isCounted())),
   }
 }
