@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import {
   createBlankDocument,
   type InlineNode,
@@ -637,5 +637,22 @@ describe('after a change', () => {
     ).rejects.toMatchObject({
       name: 'AbortError',
     })
+  })
+
+  test('what was typed is there at once, however long it took', () => {
+    const paginator = new WordPaginator()
+    const document = documentOf(paragraphs)
+    paginator.paginate(document)
+    let time = 0
+    const clock = vi.spyOn(performance, 'now').mockImplementation(() => (time += 8))
+    const shown: (readonly LayoutPage[])[] = []
+    const blocks = replaced(paragraphs, 5, 1, lines('typed', 2))
+    void paginator.paginateAsync(
+      { ...document, blocks },
+      {},
+      { immediate: true, onProgress: (pages) => shown.push(pages) },
+    )
+    clock.mockRestore()
+    expect(shown[0]?.flatMap((page) => page.blocks).map((block) => block.id)).toContain('typed')
   })
 })

@@ -35,6 +35,8 @@ interface Run {
 
 /** Milliseconds that layout may take before the page gets to do other things. */
 const SLICE = 12
+/** The same until a change can be seen: an input method may write beside it right afterwards, and holds the pages then. */
+const CHANGED_PAGES = 100
 
 /**
  * Turns one open document into pages, again and again as it changes. It tells by identity what changed: layout goes on from
@@ -74,9 +76,16 @@ export class WordPaginator {
     throwIfAborted(signal)
     if (!immediate) await pause(signal)
     const job = this.begin(document, options)
+    const pageCount = () => job.assembler?.pages.length ?? 0
+    // The paragraph that changed may go on on the next page.
+    const wanted = pageCount() + 2
+    const latest = immediate ? performance.now() + CHANGED_PAGES : 0
     for (let slice = firstSlice; ; slice = SLICE) {
       const deadline = performance.now() + slice
-      const isDone = job.advance(() => performance.now() >= deadline)
+      const isDone = job.advance(() => {
+        const now = performance.now()
+        return now >= deadline && (now >= latest || pageCount() >= wanted)
+      })
       // The first pages take long to show, so layout and that are two tasks.
       if (slice > SLICE) await pause(signal)
       if (isDone) break
