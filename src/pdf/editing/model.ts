@@ -12,6 +12,8 @@ const valuesOf = (fields: readonly PdfFormField[]): ReadonlyMap<string, PdfField
 
 export type PdfEditingModel = ReturnType<typeof createPdfEditingModel>
 
+let modelCount = 0
+
 /** The form and the comments of one open document: what is there, and what has been typed since. */
 export function createPdfEditingModel(document: PdfViewerDocument) {
   const fields = shallowRef<readonly PdfFormField[]>([])
@@ -71,6 +73,8 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
   const isSaved = ({ name, value }: PdfFormField) => isEqual(values.value.get(name), saved.value?.get(name) ?? value)
 
   return {
+    /** Tells its fields in the page from those of other open documents, which may have the same names. */
+    id: `pdf-form-${++modelCount}`,
     fields,
     annotations,
     values,

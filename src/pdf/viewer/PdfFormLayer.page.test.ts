@@ -68,3 +68,30 @@ test('text whose size the file leaves open grows with the page and fits its fiel
   sheet.remove()
   await pdf.destroy()
 })
+
+test('what is chosen in one document stays beside another copy of the form', async () => {
+  const file = await PDFDocument.create()
+  const page = file.addPage([200, 100])
+  const work = file.getForm().createRadioGroup('work')
+  for (const [index, option] of ['employed', 'student'].entries()) {
+    work.addOptionToPage(option, page, { x: 20 + index * 40, y: 20, width: 12, height: 12 })
+  }
+  work.select('student')
+  const bytes = await file.save()
+  const copies = await Promise.all(
+    [0, 1].map(async () => {
+      const pdf = await openPdfDocument(bytes.slice())
+      const model = createPdfEditingModel(pdf)
+      await model.ready()
+      return { pdf, layer: mount(PdfFormLayer, { attachTo: document.body, props: { model, pageNumber: 1, scale: 1 } }) }
+    }),
+  )
+  const chosen = () => copies.map(({ layer }) => layer.findAll('input').findIndex((one) => one.element.checked))
+  expect(chosen()).toEqual([1, 1])
+  await copies[1]!.layer.get('input').setValue()
+  expect(chosen()).toEqual([1, 0])
+  for (const { pdf, layer } of copies) {
+    layer.unmount()
+    await pdf.destroy()
+  }
+})
