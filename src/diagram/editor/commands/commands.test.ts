@@ -369,12 +369,8 @@ test('lines hold on to the outline of a shape that becomes another one', () => {
   const line = { ...shape(50, 60, 0, 90), kind: 'connector', connectorType: 'elbow', ...held } as VsdxElement
   const run = vi.fn()
   const selection = { elements: ref([paper]) }
-  const editor = {
-    page: ref(pageOf([paper, line])),
-    isReadOnly: ref(false),
-    selection,
-    run,
-  } as unknown as DiagramEditor
+  const page = ref(pageOf([paper, line]))
+  const editor = { page, isReadOnly: ref(false), selection, run } as unknown as DiagramEditor
   changeShape(editor, 'flowChartDocument', 'Document')
   const [changed, moved] = run.mock.lastCall![0]
   const [top, , bottom] = changed.changes.connectionPoints
@@ -390,7 +386,7 @@ test('lines hold on to the outline of a shape that becomes another one', () => {
   expect(flat.changes).toMatchObject({ y: 73, height: 108 })
   expect(high.changes).not.toHaveProperty('height')
   selection.elements.value = [shape(0, 300, 144, 108, { text: 'Deliver it', shapeType: 'flowChartDecision' })]
-  editor.page.value = pageOf([...selection.elements.value, shape(300, 327, 144, 54, { text: 'Tell the customer' })])
+  page.value = pageOf([...selection.elements.value, shape(300, 327, 144, 54, { text: 'Tell the customer' })])
   changeShape(editor, 'rect', 'Rectangle')
   expect(run.mock.lastCall![0][0].changes).toMatchObject({ y: 327, height: 54 })
 })
