@@ -131,7 +131,7 @@ it.each([
   ...['notes.md', '../notes.md', 'v1.2/notes.md', 'http://a.b/c', '#part', 'a.community'].map((same) => [same, same]),
 ])('%s leads to %s', (typed, expected) => expect(fullAddress(typed!)).toBe(expected))
 
-describe('pasting several lines', () => {
+describe('pasting', () => {
   it.each([
     ['one two', 4, 'one \n\na\nb\n\ntwo'],
     ['one', 0, 'a\nb\n\none'],
@@ -146,8 +146,13 @@ describe('pasting several lines', () => {
     expect(after('one\n\n', pasteCommand('one\n\n', { start: 5, end: 5 }, pasted))).toBe(`one\n\n${pasted}\n\n`)
   })
 
-  it('needs no room for one line', () => {
-    expect(after('ab', pasteCommand('ab', { start: 1, end: 1 }, 'x'))).toBe('axb')
+  it.each([
+    ['ab', 1, 'x', 'axb'],
+    ['a\n', 2, 'x', 'a\nx'],
+    ['> a\n', 4, '$x$', '> a\n\n$x$'],
+    ['a\n', 2, '$$x$$', 'a\n\n$$x$$\n\n'],
+  ])('gives room in %j at %i to %j only where it stands for itself', (text, at, pasted, expected) => {
+    expect(after(text, pasteCommand(text, { start: at, end: at }, pasted))).toBe(expected)
   })
 })
 

@@ -217,10 +217,18 @@ export function writeBetween(text: SourceText, { start, end }: SourceRange, mark
   const lines = splitLines(markdown)
   const lineBreak = lineBreakOf(text.slice(0, maxSample))
   const written = lines.join(lineBreak)
-  if (lines.length === 1 && !blockStart.test(markdown)) return written
+  if (lines.length === 1 && !blockStart.test(markdown) && !standsAlone(text, { start, end }, markdown)) return written
   const trailing = lines.length - 1 - lines.findLastIndex((line) => line !== '')
   const after = blankLineAfter(text, end, lineBreak).slice(trailing * lineBreak.length)
   return blankLineBefore(text, start, lineBreak) + written + after
+}
+
+/** Whether one line in the place of a blank one is a formula, or would go on with the quote above. */
+function standsAlone(text: SourceText, { start, end }: SourceRange, markdown: string): boolean {
+  const line = previousLine(text, start)
+  if (!line?.isBlank || !/^[ \t]*(?:[\r\n]|$)/.test(text.slice(end, end + maxSample))) return false
+  const above = previousLine(text, line.start - 1)
+  return markdown.startsWith('$$') || (!!above && /^ {0,3}>/.test(text.slice(above.start, line.start)))
 }
 
 /** The line breaks that are missing for a blank line before an offset. */
