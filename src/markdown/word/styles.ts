@@ -76,12 +76,13 @@ export const isMarkdownStyle = (styleId: string | null | undefined): boolean =>
 
 export function markdownWordStyles(): WordStyle[] {
   const { normal, quote, code, frontMatter } = markdownStyleIds
-  const base = { type: 'paragraph', quickStyle: true, basedOn: normal, nextStyleId: normal } as const
+  const base = { type: 'paragraph', isPlain: true, quickStyle: true, basedOn: normal, nextStyleId: normal } as const
   const mono = { fontFamily: codeFont, fontSizePt: 10 }
   return [
     {
       id: normal,
       name: 'Normal',
+      isPlain: true,
       type: 'paragraph',
       builtIn: true,
       quickStyle: true,

@@ -773,6 +773,31 @@ test('a table of a web page can look like the text around it', async () => {
   expect(letters()).not.toMatchObject([{ format: { fontFamily: 'Georgia' } }])
 })
 
+test('what was pasted first can look like the text that was there before it', async () => {
+  const { caret, controller, host, texts } = await mountCanvas(paragraphs(''))
+  await caret('p0', 0)
+  const clipboardData = new DataTransfer()
+  clipboardData.setData(
+    'text/html',
+    '<h1 style="text-align:center">A</h1><ul><li><a href="https://a.example">b</a></li></ul>',
+  )
+  clipboardData.setData('text/plain', 'A\nb')
+  host.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.poll(texts).toEqual(['A', 'b'])
+  const looks = () =>
+    paragraphsOf(controller.getDocument()).map(({ styleId, format }) => [styleId, format.alignment, format.listType])
+  expect(looks()).toEqual([
+    ['Heading1', 'center', undefined],
+    [undefined, undefined, 'bullet'],
+  ])
+  await userEvent.click(page.getByRole('button', { name: 'Paste options' }))
+  await userEvent.click(page.getByText('Match the text around it'))
+  await expect.poll(looks).toEqual([
+    [undefined, undefined, undefined],
+    [undefined, undefined, 'bullet'],
+  ])
+})
+
 test('pictures dropped on the text come into it where somebody takes them', async () => {
   const taken: unknown[] = []
   for (const onImagePaste of [undefined, (paste: unknown) => taken.push(paste)]) {

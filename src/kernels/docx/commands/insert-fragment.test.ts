@@ -10,6 +10,8 @@ import {
   looksOfBlocks,
   paragraphsOf,
   parseClipboardFragment,
+  resolveParagraphFormats,
+  resolveRunTextFormat,
   serializeClipboardFragment,
   type TableBlock,
   type TableCell,
@@ -310,4 +312,41 @@ test.each<[name: string, content: string, length: number, said: string, records:
     expect(shown(other)).toEqual([`${said}other`, records])
     other.save()
   }
+})
+
+test('text of another document looks as it does there, and words in the middle of a text like it', () => {
+  const titled = (look: string) => {
+    const style = (id: string, name: string, properties: string) =>
+      `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${name}"/>${properties}</w:style>`
+    return openDocument({
+      body: `<w:p><w:pPr><w:pStyle w:val="Heading1"/></w:pPr>${text('Title')}</w:p>${body('words', '')}`,
+      styles: style('Normal', 'Normal', '') + style('Heading1', 'heading 1', look),
+    })
+  }
+  const there = titled('<w:pPr><w:spacing w:before="400"/></w:pPr><w:rPr><w:sz w:val="48"/></w:rPr>')
+  const here = titled('<w:pPr><w:jc w:val="center"/></w:pPr><w:rPr><w:b/><w:color w:val="FF0000"/></w:rPr>')
+  const copied = captureClipboardFragment(there.document, rangeIn(there, 0, 0, 5))!
+  const fragment = { ...copied, ...looksOfBlocks(there.document, copied.blocks) }
+  const looks = ({ document }: WordKernel, index: number) => {
+    const paragraph = paragraphsOf(document)[index]!
+    const { paragraphFormat, textFormat } = resolveParagraphFormats(document.styles, paragraph)
+    const { alignment = 'left', spaceBeforePt = 0 } = paragraphFormat
+    const letters = paragraph.children.flatMap((node) => {
+      if (node.type !== 'text' || !node.text) return []
+      const {
+        fontSizePt,
+        bold = false,
+        color = 'auto',
+      } = resolveRunTextFormat(document.styles, node.format, textFormat)
+      return [[fontSizePt, bold, color]]
+    })
+    return [paragraph.styleId, alignment, spaceBeforePt, ...letters]
+  }
+  paste(here, fragment, 2, 0)
+  expect(looks(here, 2)).toEqual(looks(there, 0))
+  expect(looks(here, 2)).toEqual(['Heading1', 'left', 20, [24, false, 'auto']])
+  here.save()
+  const before = looks(here, 1)
+  paste(here, fragment, 1, 2)
+  expect([texts(here)[1], looks(here, 1)]).toEqual(['woTitlerds', [...before, before.at(-1), before.at(-1)]])
 })

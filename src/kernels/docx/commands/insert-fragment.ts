@@ -2,6 +2,7 @@ import {
   childrenOf,
   type ContentControl,
   type DocxCommand,
+  inlineLength,
   type InlineNode,
   isEmptyInlines,
   mapInlineNodes,
@@ -14,6 +15,7 @@ import {
   TableDraft,
   twipsOf,
   type WordBlock,
+  type WordPosition,
   type WordSection,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
@@ -49,7 +51,9 @@ export function insertFragment(edit: DocumentEdit, { at, fragment }: DocxCommand
   const { part } = fragment
   // Pages are set up in the body only, and no tracked change can say so.
   const keepsSections = !part && !edit.isTracked && edit.blocks.isTopLevel(at.blockId)
-  const content = new ImportedContent(edit, source, { pasted: isOwn ? 'here' : 'elsewhere', keepsSections }).blocks
+  const pasted = isOwn ? 'here' : 'elsewhere'
+  const joining = joiningBlocks(edit, at, fragment.blocks)
+  const content = new ImportedContent(edit, source, { pasted, keepsSections, joining }).blocks
   const controls = edit.get('contentControls').filter((control) => !known.has(control))
   const drawn = mapInlineNodes(content, (node) =>
     node.type === 'inlineDrawing' ? withDiagramDrawing(edit, withChartData(node, edit.document)) : node,
@@ -72,6 +76,16 @@ export function insertFragment(edit: DocumentEdit, { at, fragment }: DocxCommand
     isOwn ? fragment.section : undefined,
   )
   for (const id of listsIn(blocks)) closeList(edit, id)
+}
+
+/** The blocks whose words will stand in one paragraph with text that is there. */
+function joiningBlocks(edit: DocumentEdit, at: WordPosition, blocks: readonly WordBlock[]): ReadonlySet<string> {
+  const length = inlineLength(edit.paragraph(at.blockId).children)
+  const joined = [
+    ...(at.offset > 0 || (length > 0 && blocks.length === 1) ? blocks.slice(0, 1) : []),
+    ...(at.offset < length ? blocks.slice(-1) : []),
+  ]
+  return new Set(joined.map(({ id }) => id))
 }
 
 /** Whether only its columns say how wide a table is, as those of sheets and slides. */

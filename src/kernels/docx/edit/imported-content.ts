@@ -10,6 +10,7 @@ import {
   type NumberingDefinition,
   type ParagraphBlock,
   paragraphsOf,
+  projectDocumentTableStyles,
   type SectionBreakBlock,
   type SourceKeys,
   stableStringify,
@@ -24,6 +25,7 @@ import {
 } from '@/word/model'
 import type { DocumentEdit } from './document-edit'
 import { waitingName } from './moved-bookmarks'
+import { withSourceLook } from './source-look'
 
 /** Where a node stood in its own package says nothing in this one. */
 function withoutSource<Node extends object>(node: Node): Node {
@@ -89,10 +91,12 @@ export interface ImportRules {
   /** Section breaks stand only at the top level of a body. */
   readonly keepsSections?: boolean
   /**
-   * A pasted piece, which takes this document's look where both have a style of one name, and loses what its source has no
+   * A pasted piece, which takes this document's styles where both have one of a name, and loses what its source has no
    * record of. "here" comes from this document: what went out of it comes back under its old name.
    */
   readonly pasted?: 'here' | 'elsewhere'
+  /** Those of its blocks whose words join a text that stands here, and look like it. Others look as in their document. */
+  readonly joining?: ReadonlySet<string>
 }
 
 /**
@@ -404,7 +408,25 @@ export class ImportedContent {
     return { ...setup, id, ...(this.isOwn && header && { header }), ...(this.isOwn && footer && { footer }) }
   }
 
-  private paragraph(block: ParagraphBlock): ParagraphBlock {
+  /** What the styles of tables say to the paragraphs in them. */
+  private inTables: ReadonlyMap<string, ParagraphBlock> | undefined
+
+  private asInSource(block: ParagraphBlock): ParagraphBlock {
+    const { source, rules, edit } = this
+    if (rules.pasted !== 'elsewhere' || rules.joining?.has(block.id)) return block
+    this.inTables ??= new Map(paragraphsOf(projectDocumentTableStyles(source)).map((one) => [one.id, one]))
+    const nameOf = (id: string) => this.style(id)
+    // What it is called here may have to be brought here first.
+    nameOf(block.styleId ?? 'Normal')
+    return withSourceLook(
+      block,
+      { there: source.styles, here: edit.get('styles'), nameOf },
+      this.inTables.get(block.id),
+    )
+  }
+
+  private paragraph(original: ParagraphBlock): ParagraphBlock {
+    const block = this.asInSource(original)
     const { styleId = 'Normal', listId, generatedList, numbering: _, ...marked } = block
     const { markRevision, markFormatRevision, propertyRevision, sourceParaId: __, ...rest } = marked
     const id = this.newId(block.id, this.edit.ids.paragraph())

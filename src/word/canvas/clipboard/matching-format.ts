@@ -73,7 +73,8 @@ export function matchingFragment(
       ),
     }
   })
-  return { ...fragment, blocks }
+  // Without the styles of its own document it can't look as it did there.
+  return { ...fragment, blocks, ...(fragment.styles && { styles: [] }) }
 }
 
 /** Text of other programs that looks like the text at a place. */

@@ -1,7 +1,7 @@
 import {
+  bordersInForce,
   type ParagraphBlock,
   type ParagraphBorder,
-  paragraphStyleId,
   presetParagraphBorders,
   resolveParagraphFormats,
   type WordBlock,
@@ -16,27 +16,12 @@ export function effectiveParagraphBorders(
   styles: readonly WordStyle[],
   preset?: string,
 ): readonly ParagraphBorder[] | undefined {
-  const borders = ownOrInherited(paragraph, styles)
+  const borders = bordersInForce(paragraph, styles)
   if (!borders || preset === undefined) return borders
   const sides = borders.filter(isVisibleBorder).map(({ side }) => side)
   const isExactly = (...wanted: string[]) =>
     sides.length === wanted.length && wanted.every((side) => sides.includes(side as never))
   return isExactly(...(presetParagraphBorders(preset) ?? []).map(({ side }) => side)) ? borders : undefined
-}
-
-function ownOrInherited(paragraph: ParagraphBlock, styles: readonly WordStyle[]) {
-  if (paragraph.__paragraphBorders) return paragraph.__paragraphBorders
-  if (paragraph.format.borderPreset) return presetParagraphBorders(paragraph.format.borderPreset)
-  const visited = new Set<string>()
-  let id: string | undefined = paragraphStyleId(paragraph, styles)
-  while (id !== undefined && !visited.has(id)) {
-    visited.add(id)
-    const style = styles.find((one) => one.id === id)
-    if (style?.__paragraphBorders) return style.__paragraphBorders
-    if (style?.paragraphFormat?.borderPreset) return presetParagraphBorders(style.paragraphFormat.borderPreset)
-    id = style?.basedOn
-  }
-  return undefined
 }
 
 export const borderLineStyle = (kind: string): string => {

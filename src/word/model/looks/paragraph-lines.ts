@@ -1,5 +1,7 @@
 import type { ParagraphBlock } from '../records/block'
 import type { ParagraphBorder } from '../records/format'
+import type { WordStyle } from '../records/style'
+import { paragraphStyleId } from './style-cascade'
 
 const PRESETS: Readonly<Record<string, readonly ParagraphBorder['side'][]>> = {
   box: ['top', 'right', 'bottom', 'left'],
@@ -20,3 +22,22 @@ export const lineAcross = {
   format: { borderPreset: 'bottom' },
   __paragraphBorders: ['bottom', 'between'].flatMap((preset) => presetParagraphBorders(preset)!),
 } as const satisfies Partial<ParagraphBlock>
+
+/** A paragraph's own borders, else those of the nearest style that has any. */
+export function bordersInForce(
+  paragraph: ParagraphBlock,
+  styles: readonly WordStyle[],
+): readonly ParagraphBorder[] | undefined {
+  if (paragraph.__paragraphBorders) return paragraph.__paragraphBorders
+  if (paragraph.format.borderPreset) return presetParagraphBorders(paragraph.format.borderPreset)
+  const visited = new Set<string>()
+  let id: string | undefined = paragraphStyleId(paragraph, styles)
+  while (id !== undefined && !visited.has(id)) {
+    visited.add(id)
+    const style = styles.find((one) => one.id === id)
+    if (style?.__paragraphBorders) return style.__paragraphBorders
+    if (style?.paragraphFormat?.borderPreset) return presetParagraphBorders(style.paragraphFormat.borderPreset)
+    id = style?.basedOn
+  }
+  return undefined
+}

@@ -16,6 +16,8 @@ export interface WordStyle {
   readonly outlineLevel?: number
   readonly listId?: string
   readonly listLevel?: number
+  /** Says what a text is and not how it looks, as in Markdown: elsewhere the style of its name decides on that. */
+  readonly isPlain?: boolean
   /** Format keys that stem from the document's defaults and yield to table styles. */
   readonly __docxTableDefaultKeys?: readonly string[]
   readonly __docxDocumentDefaultFontSizePt?: number

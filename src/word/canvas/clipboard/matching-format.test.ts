@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { createBlankDocument, createParagraph } from '@/word/model'
+import { matchingFragment } from './matching-format'
+
+test('text that matches an indented place keeps the shape of its lists, its links and its emphasis', () => {
+  const place = { ...createParagraph('place'), styleId: 'Body', format: { leftIndentPt: 90, alignment: 'right' } }
+  const document = { ...createBlankDocument('Report'), blocks: [place] }
+  const item = {
+    ...createParagraph('item'),
+    styleId: 'Foreign',
+    format: { listType: 'bullet', listLevel: 1, leftIndentPt: 54, firstLineIndentPt: -18, alignment: 'center' },
+    children: [
+      { id: 'a', type: 'text', text: 'web', format: { characterStyleId: 'Hyperlink', fontSizePt: 20 } },
+      { id: 'b', type: 'text', text: 'loud', format: { bold: true, characterStyleId: 'Shout' } },
+    ],
+  } as const
+  const fragment = { version: 1, blocks: [item, createParagraph('last')], styles: [] } as const
+  const { blocks } = matchingFragment(fragment, document, { blockId: 'place', offset: 0 })
+  const { listType, listLevel, leftIndentPt, firstLineIndentPt } = item.format
+  expect(blocks).toMatchObject([
+    {
+      styleId: 'Body',
+      format: { listType, listLevel, leftIndentPt, firstLineIndentPt, alignment: 'right' },
+      children: [{ format: { characterStyleId: 'Hyperlink' } }, { format: { bold: true } }],
+    },
+    { styleId: 'Body', format: place.format },
+  ])
+  expect(JSON.stringify(blocks)).not.toMatch(/Shout|fontSizePt/)
+})
