@@ -502,6 +502,33 @@ test('tracked typing that went together can be undone', async () => {
 })
 
 test.each([false, true])(
+  'letters that are typed in bold travel together as others do, tracked: %s',
+  async (enabled) => {
+    const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+    const source = openDocument(body('One')).save()
+    const [ann, bob] = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
+    const { controller } = ann!
+    controller.execute({ type: 'tracking.set', enabled })
+    await service.settle(ann!)
+    const before = service.revision
+    const [{ id: blockId }] = paragraphsOf(controller.getDocument()) as [ParagraphBlock]
+    for (const [index, text] of [...' in a thousand'].entries()) {
+      const range = { anchor: { blockId, offset: 3 + index }, focus: { blockId, offset: 4 + index } }
+      controller.transact([
+        { type: 'text.insert', at: range.anchor, text },
+        { type: 'text.format', range, format: { bold: true } },
+      ])
+    }
+    await service.settle(ann!)
+    expect(service.revision - before).toBeLessThan(3)
+    expect(contentOf(bob!.controller.getDocument())).toEqual(contentOf(controller.getDocument()))
+    controller.undo()
+    await service.settle(ann!)
+    expect(paragraphsOf(bob!.controller.getDocument()).map(paragraphText)).toEqual(['One'])
+  },
+)
+
+test.each([false, true])(
   'steps are made at once and go together with what others write, without a line: %s',
   async (isAway) => {
     const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })

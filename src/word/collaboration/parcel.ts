@@ -1,4 +1,5 @@
 import { type LocalChange, scopesOverlap, type Submission } from '@/core/collaboration'
+import type { DocxCommand } from '@/word/model'
 import type { RemoteTransaction } from '@/word/session'
 
 /** What goes to the service as one transaction. */
@@ -22,7 +23,21 @@ const MINUTE = 60_000
 
 const TYPING: ReadonlySet<string> = new Set(['text.insert', 'text.delete', 'paragraph.split', 'selection.set'])
 
-const isTyping = ({ transaction }: Change) => transaction.intents.every(({ command }) => TYPING.has(command.type))
+/** Whether a command gives the letters that the one before it has written the look in which they were typed. */
+function isLookOf(command: DocxCommand, before: DocxCommand | undefined): boolean {
+  if (command.type !== 'text.format' || before?.type !== 'text.insert') return false
+  const { at, text } = before
+  const { anchor, focus } = command.range
+  return (
+    anchor.blockId === at.blockId &&
+    focus.blockId === at.blockId &&
+    anchor.offset === at.offset &&
+    focus.offset === at.offset + text.length
+  )
+}
+
+const isTyping = ({ transaction: { intents } }: Change) =>
+  intents.every(({ command }, index) => TYPING.has(command.type) || isLookOf(command, intents[index - 1]?.command))
 
 /** Whether both would make the same tracked changes under one name and time. */
 function hasLikeStamps(a: RemoteTransaction, b: RemoteTransaction): boolean {
@@ -37,7 +52,9 @@ function hasLikeStamps(a: RemoteTransaction, b: RemoteTransaction): boolean {
 }
 
 const insertOf = ({ transaction: { intents } }: Change) => {
-  const [command, ...others] = intents.map((intent) => intent.command).filter(({ type }) => type !== 'selection.set')
+  const [command, ...others] = intents
+    .map((intent) => intent.command)
+    .filter((one, index) => one.type !== 'selection.set' && !isLookOf(one, intents[index - 1]?.command))
   return command?.type === 'text.insert' && others.length === 0 ? command : undefined
 }
 
