@@ -1,7 +1,7 @@
 import { onBeforeUnmount, onMounted } from 'vue'
 
-/** What a host's dialog with an editor in it has of the editor. */
-const OURS = '[data-editor-shell], [data-ui-overlay-root]'
+/** Where the page around, or a host's dialog with an editor in it, has something of the editor. */
+export const OURS = '[data-editor-shell], [data-ui-overlay-root]'
 
 function keepDialog(event: KeyboardEvent) {
   if (event.key !== 'Escape' || !(event.target instanceof Element)) return

@@ -104,6 +104,13 @@ describe('the shell', () => {
     shell.vm.focusFind()
     await userEvent.keyboard('tea{Tab}green')
     expect([find.query.value, find.replacement.value]).toEqual(['tea', 'green'])
+    // These confirm and give up what an input method offers.
+    for (const key of ['Enter', 'Escape']) {
+      const event = new KeyboardEvent('keydown', { key, isComposing: true, bubbles: true })
+      document.activeElement!.dispatchEvent(event)
+    }
+    expect(find.replaceCurrent).not.toHaveBeenCalled()
+    expect(find.query.value).toBe('tea')
   })
 
   test('the words beside a box limit the search, and one types on', async () => {
