@@ -28,8 +28,9 @@ test.each([
   ['goes right beneath the first', [1, 3], { x: -180, y: 65 }, [1, 1]],
   ['goes to the other side', [1, 3], { x: -400, y: 0 }, [3, 1]],
   ['was led elsewhere', [0, 0], { x: -180, y: 150 }, undefined],
-])('a line to a box that %s', (_, [start, end], way, expected) => {
-  const elements = [box(1, 200, 100), box(2, 400, 100), lineBetween(SIDES[start!]!, SIDES[end!]!)]
+  ['comes level again with the first, whose foot it had left', [2, 3], { x: 0, y: -50 }, [1, 3], 150],
+])('a line to a box that %s', (_, [start, end], way, expected, top = 100) => {
+  const elements = [box(1, 200, 100), box(2, 400, top), lineBetween(SIDES[start!]!, SIDES[end!]!)]
   const [action] = passedLines({ id: 0, elements }, (id) => (id === 'box-2' ? way : undefined))
   expect(action).toEqual(
     expected && {

@@ -1,6 +1,6 @@
 import type { JoiningLine } from '@/ui/canvas'
 import type { Point, VsdxAction, VsdxConnector, VsdxElement, VsdxPage } from '../../model'
-import { boxOf, gluedShape, positionOn, shiftElement } from '../../model'
+import { boxOf, gluedShape, pointOn, positionOn, shiftElement } from '../../model'
 import { nearestConnectionSite, nearestSide } from '../commands/glue'
 import { glueChanges } from './connector-ends'
 
@@ -35,6 +35,18 @@ function sidesBetween(
   if (turned[0] !== undefined && turned[1] !== undefined) return [turned[0], turned[1]]
   const widest = gaps.indexOf(Math.max(...gaps))
   return gaps[widest]! < ROOM ? [start, start] : [widest, (widest + 2) % 4]
+}
+
+/** Whether a line goes on ahead from both of its ends, straight or round one corner. */
+function leadsAhead(
+  shapes: readonly [VsdxElement, VsdxElement],
+  positions: readonly [Point, Point],
+  sides: readonly [number, number],
+): boolean {
+  const [start, end] = [pointOn(shapes[0], positions[0]), pointOn(shapes[1], positions[1])]
+  const [dx, dy] = [end.x - start.x, end.y - start.y]
+  const ahead = [-dy, dx, dy, -dx]
+  return ahead[sides[0]]! > 0 && ahead[sides[1]]! < 0
 }
 
 /** An end of a line at its `0` beginning or `1` arrowhead. */
@@ -116,7 +128,10 @@ export function passedLines(
     const isFacing = (one: VsdxElement, other: VsdxElement) =>
       gapsBetween(one, other)[before[0]]! > 0 && gapsBetween(other, one)[before[1]]! > 0
     const isBeside = before[0] === before[1] && Math.max(...gapsBetween(from, to)) < ROOM
-    const hasPassed = !isTogether && (isFacing(from, to) || isBeside) && !isFacing(...shapes)
+    const isAhead = (pair: readonly [VsdxElement, VsdxElement]) => leadsAhead(pair, positions, before)
+    const hasPassed =
+      !isTogether &&
+      (((isFacing(from, to) || isBeside) && !isFacing(...shapes)) || (isAhead([from, to]) && !isAhead(shapes)))
     const sides = hasPassed ? sidesBetween(...shapes, before) : before
     const isKept = sides.every((side, end) => side === before[end] || isInMiddle[end])
     return [{ line, shapes, before, sides: isKept ? [...sides] : [...before], isInMiddle }]
