@@ -95,7 +95,7 @@ function revisionSection(editor: DocxEditorController, target: Element | undefin
     id: `review.${decision}`,
     text: `docx.revisions.${decision}`,
     icon: decision === 'accept' ? 'check' : 'close',
-    can: [isWritable, isUnlocked, ...(decision === 'reject' ? [leavesTable] : [])],
+    can: [takesText, isUnlocked, ...(decision === 'reject' ? [leavesTable] : [])],
     run: ({ decideRevisions }) => decideRevisions(decision, revisionIds),
   }))
 }

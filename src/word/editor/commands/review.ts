@@ -2,7 +2,7 @@ import type { TextIn } from '@/ui/base'
 import { isProtected } from '../info/document-info'
 import type { Decision } from '../review/revisions'
 import type { ChangesToSettle } from '../review/tracking'
-import { isLoaded, isWritable, type WordCondition, wordCommands, type WordFacts } from './conditions'
+import { isLoaded, isWritable, takesText, type WordCondition, wordCommands, type WordFacts } from './conditions'
 import { panel } from './view'
 
 const canSwitchTracking: WordCondition = ({ trackingFixedReason }) => trackingFixedReason.value ?? true
@@ -120,7 +120,7 @@ const hasChanges: WordCondition = ({ shownPendingRevisions }) =>
   shownPendingRevisions.value.length > 0 || 'docx.cannot.noChanges'
 /** People may be asked to suggest only. */
 const mayDecide: readonly WordCondition[] = [
-  isWritable,
+  takesText,
   ({ trackingLocked }) => !trackingLocked.value || 'docx.collab.status.trackingLocked',
   ({ mayDecideRevisions }) => mayDecideRevisions.value || 'docx.trackChanges.suggestOnlyHint',
   ({ pendingRevisions }) => pendingRevisions.value.length > 0 || 'docx.cannot.noChanges',

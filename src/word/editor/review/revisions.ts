@@ -84,6 +84,7 @@ export function useDocxRevisions(
     | 'snapshot'
     | 'canvasDocumentKey'
     | 'readonlySurface'
+    | 'isTextProtected'
     | 'setEditorSelection'
     | 'laidOutDocument'
     | 'revealRange'
@@ -163,7 +164,7 @@ export function useDocxRevisions(
 
   const permissions = useDocxReviewPermissions(editor)
   const { mayDecideRevisions } = permissions
-  const decisionsBarred = () => editor.readonlySurface.value || editor.trackingLocked.value || !mayDecideRevisions.value
+  const decisionsBarred = () => editor.isTextProtected.value || editor.trackingLocked.value || !mayDecideRevisions.value
 
   /** Where people see it: for a change in a header or footer that's the first page that has it. */
   function shownPlace({ id }: WordRevision): (RevisionPlace & { readonly pageId?: string }) | undefined {
