@@ -105,12 +105,18 @@ test('headings, links, changes and commented words are told apart without sight'
   ])
 })
 
-test('the line through deleted letters follows their size and font, not the paragraph’s', () => {
-  const old = [{ id: 't', type: 'text' as const, text: 'old', format: { fontSizePt: 36, fontFamily: 'Verdana' } }]
-  const children: InlineNode[] = [{ id: '1', type: 'revision', revisionId: 'r', changeType: 'delete', children: old }]
+test.each(['deleted', 'struck'])('the line through %s letters lies where each font has it', (kind) => {
+  const format = { fontSizePt: 36, fontSlots: { ascii: 'Verdana', eastAsia: 'MS Mincho' } }
+  const old = { id: 't', type: 'text' as const, text: 'old旧', format: { ...format, strikethrough: kind === 'struck' } }
+  const deletion = { id: '1', type: 'revision', revisionId: 'r', changeType: 'delete', children: [old] } as const
+  const children: InlineNode[] = [kind === 'struck' ? old : deletion]
   const { element } = mountBlocks([{ ...paragraph('a', ''), children }], { revisionsView: 'all' })
-  const { textDecorationLine, fontSize, fontFamily } = getComputedStyle(element.querySelector('[role="deletion"]')!)
-  expect([textDecorationLine, fontSize, fontFamily.split(',')[0]]).toEqual(['line-through', '48px', 'Verdana'])
+  const looks = [...element.querySelectorAll('p *')].map((one) => getComputedStyle(one))
+  const lined = looks.filter(({ textDecorationLine }) => textDecorationLine === 'line-through')
+  expect(lined.map(({ fontSize, fontFamily }) => [fontSize, fontFamily.split(',')[0]])).toEqual([
+    ['48px', 'Verdana'],
+    ['48px', '"MS Mincho"'],
+  ])
 })
 
 test.each([

@@ -34,7 +34,7 @@ import WordInlineObject from '../objects/WordInlineObject.vue'
 import { isMarkedView, revisionKind, revisionVisibility } from '../review/review-display'
 import { revisionMarkStyle } from '../review/mark-style'
 import { decorationStyle, familyStyle, inlineRunStyle } from '../runs/run-style'
-import { drawText, runFormat, TEXT_CLASS } from '../runs/text-run'
+import { drawText, runFormat, struckThrough, TEXT_CLASS } from '../runs/text-run'
 import type { InlineContext } from './inline-context'
 import type { ParagraphLines } from './line-heights'
 
@@ -182,7 +182,7 @@ export const emptyLineHeight = ({ height, emptyHeight }: ParagraphLines): string
 function drawNoteReference(
   node: FootnoteReferenceNode | EndnoteReferenceNode,
   place: object,
-  { rendering, styles, showsHidden, textFormat }: InlineContext,
+  { rendering, styles, showsHidden, textFormat, struck }: InlineContext,
 ): VNode {
   const id = node.type === 'footnoteReference' ? node.footnoteId : node.endnoteId
   // The character after the reference is its mark then.
@@ -197,7 +197,7 @@ function drawNoteReference(
     contenteditable: 'false',
     style: styles && cssText(inlineRunStyle(format, showsHidden, textFormat)),
   }
-  return h('span', props, label)
+  return h('span', props, struckThrough(label, struck))
 }
 
 function drawField(node: FieldNode, offset: number, context: InlineContext): VNode | undefined {
@@ -230,7 +230,7 @@ function drawField(node: FieldNode, offset: number, context: InlineContext): VNo
   const first = children.find(({ props: run }) => run?.class === TEXT_CLASS)
   const style: unknown = first?.props?.style
   return h('span', { ...props, ...result }, [
-    h('span', { key: 'text', class: TEXT_CLASS, style: style as string }, text),
+    h('span', { key: 'text', class: TEXT_CLASS, style: style as string }, struckThrough(text, context.struck)),
   ])
 }
 
@@ -262,7 +262,16 @@ function drawRevision(node: RevisionNode, offset: number, context: InlineContext
   const nodes = previous && node.previousChildren?.length ? node.previousChildren : node.children
   const isDeleted = node.changeType === 'delete'
   const sign = isDeleted && mark ? DELETION_SIGNS[mark] : undefined
-  const children = sign ? [] : drawInlines(nodes, offset, isDeleted ? { ...context, length: 0 } : context)
+  const look = isMarked && mark && color ? revisionMarkStyle(mark, color) : {}
+  const isStruck = look['text-decoration'] === 'line-through'
+  const { color: letters, ...line } = look
+  const children = sign
+    ? []
+    : drawInlines(nodes, offset, {
+        ...context,
+        ...(isDeleted && { length: 0 }),
+        ...(isStruck && { struck: cssText(line) }),
+      })
   if (!isMarked) return rendering.marksChangedLines ? h('span', anchor, children) : children
   const props = {
     key: node.id,
@@ -272,12 +281,12 @@ function drawRevision(node: RevisionNode, offset: number, context: InlineContext
     'data-revision-kind': kind,
     role: REVISION_ROLES[node.changeType],
     'data-revision-sign': sign,
-    style: mark && color ? cssText({ ...revisionMarkStyle(mark, color), ...lettersOfAll(nodes, context) }) : undefined,
+    style: cssText(isStruck ? { color: letters } : { ...look, ...(look.color && lettersOfAll(nodes, context)) }),
   }
   return h('span', props, children)
 }
 
-/** Size and font of letters that differ from the paragraph's, all alike: the line through them lies where theirs would. */
+/** Size and font of letters that differ from the paragraph's, all alike: the line under them is as theirs would be. */
 function lettersOfAll(nodes: readonly InlineNode[], context: InlineContext): Declarations {
   const formats: TextFormat[] = []
   walkNodes(nodes, (node) => {

@@ -32,4 +32,6 @@ export interface InlineContext {
   readonly floating?: VNode[]
   /** Inside deleted text, which has no places of its own. */
   readonly length?: 0
+  /** The line through deleted text, as a style. Letters draw it themselves: it lies where their own font has it. */
+  readonly struck?: string
 }

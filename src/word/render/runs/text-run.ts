@@ -15,7 +15,7 @@ import { wordAttributes as marks } from '../marks'
 import type { InlineContext } from '../paragraph/inline-context'
 import { formattingMarkSpans } from '../paragraph/formatting-marks'
 import { characterScaleSpans } from './character-scale'
-import { inlineRunStyle, scriptOffsetStyle } from './run-style'
+import { decorationStyle, inlineRunStyle, scriptOffsetStyle } from './run-style'
 
 export const TEXT_CLASS = 'qrn-kit-docx-word-inline qrn-kit-docx-word-inline--text'
 
@@ -84,9 +84,16 @@ export function drawText(node: TextNode, offset: number, context: InlineContext)
     const stack = expandFontFamilyStack(family)
     const style = `${css}font-family:${stack};${boxCss(format, source, symbol.sourceFamily, stack, context)}`
     const attributes = { [marks.expandedSymbol]: '' }
-    return h('span', { ...place(key, offset + start, source.length), ...attributes, style }, symbol.text)
+    const props = { ...place(key, offset + start, source.length), ...attributes, style }
+    return h('span', props, struckThrough(symbol.text, context.struck))
   })
 }
+
+type Drawn = string | (string | VNode)[]
+
+/** Letters with a line through them that is drawn in their own font. */
+export const struckThrough = (letters: Drawn, struck: string | undefined): Drawn =>
+  struck ? [h('span', { style: struck }, letters)] : letters
 
 const place = (key: string, offset: number, length: number) => ({
   key,
@@ -118,7 +125,7 @@ function drawPiece(
   css: string,
   context: InlineContext,
 ): VNode {
-  const { textFormat, length = text.length } = context
+  const { textFormat, length = text.length, struck } = context
   const slots = resolveFontSlots(format, textFormat)
   const { settings, fontLineMetrics } = context.rendering
   const pieces = withFontLineMetrics(fontLineMetrics, () =>
@@ -151,18 +158,26 @@ function drawPiece(
     const [piece] = pieces
     const family = piece?.family ?? slots.ascii
     const style = `${whole}${pieceCss(text, family, piece?.script)}${gapAfter(text.length)}`
-    return h('span', { ...props, style: style || undefined }, draw(text, 0, family, piece?.script))
+    return h(
+      'span',
+      { ...props, style: style || undefined },
+      struckThrough(draw(text, 0, family, piece?.script), struck),
+    )
   }
+  const { strikethrough, doubleStrikethrough } = format
+  const line = cssText(decorationStyle({ strikethrough, doubleStrikethrough }))
   const children = pieces.map(({ text: part, family, script, start, end }) => {
     const style = `${pieceCss(part, family, script)}${gapAfter(end)}`
+    const letters = draw(part, start, family, script)
     return h(
       'span',
       { key: start, 'data-word-font-slot-run': '', style: style || undefined },
-      draw(part, start, family, script),
+      struckThrough(letters, struck ?? line),
     )
   })
-  // The pieces have their own room in the line.
-  return h('span', { ...props, style: `${whole}line-height:0;` }, children)
+  // The pieces have their own room in the line, and the line through them.
+  const outside = whole.replace(/(?<=text-decoration:)(underline)? ?line-through/, (_, under) => under ?? 'none')
+  return h('span', { ...props, style: `${outside}line-height:0;` }, children)
 }
 
 const OPENING_MARK = /[「『（〔［｛〈《【]/
