@@ -22,10 +22,11 @@ test('dates are not added up', () => {
   expect([valueFields, rowFields]).toEqual([[{ sourceColumn: 'Cost', aggregation: 'sum' }], ['Item']])
 })
 
-test('products are added up, not the prices that they are made of', () => {
-  const cells = cellsOf(['Item', 'Pieces', 'Price', 'Amount'], ['a', 2, 5, 10], ['b', 3, 6, 18])
-  const product = { value: 10, formula: '=B2*C2' }
-  const { valueFields } = suggestPivotTable({ ...cells, D2: product }, 'A1:D3')
+test('products are added up, not the prices that they are made of, nor quotients', () => {
+  const cells = cellsOf(['Item', 'Pieces', 'Price', 'Amount', 'Per kilo'], ['a', 2, 5, 10, 2.5], ['b', 3, 6, 18, 4.5])
+  const product = { cachedValue: 10, formula: '=B2*C2' }
+  const quotient = { cachedValue: 2.5, formula: '=D2/4' }
+  const { valueFields } = suggestPivotTable({ ...cells, D2: product, E2: quotient }, 'A1:E3')
   expect(valueFields).toEqual([{ sourceColumn: 'Amount', aggregation: 'sum' }])
 })
 

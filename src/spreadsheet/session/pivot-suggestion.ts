@@ -40,7 +40,7 @@ interface ColumnProfile {
   readonly isDate: boolean
   /** Whether its values name single things or groups, as numbers of orders, postcodes and years do. */
   readonly isCode: boolean
-  /** Whether its first number is the result of a formula, as quantity times price. */
+  /** Whether its first number is the result of a formula, as quantity times price, and no quotient such as a share. */
   readonly isCalculated: boolean
 }
 
@@ -98,7 +98,7 @@ export function suggestPivotTable(cells: SheetCells, rangeAddress: string): Pivo
       numericCount: numbers.length,
       uniqueCount,
       isDate: isDateFormat(style?.numberFormat),
-      isCalculated: formula !== undefined,
+      isCalculated: formula !== undefined && !formula.includes('/'),
       isCode: numbers.length
         ? !isMoneyFormat(style?.numberFormat) && (isGroup || areCodes(numbers))
         : uniqueCount > 0.9 * filled.length && filled.every((value) => /\d/.test(String(value))),

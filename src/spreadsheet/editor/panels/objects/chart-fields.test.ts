@@ -63,6 +63,9 @@ test.each([
   [[1, 2, 3, 4], true],
   [[1, 2, 4, 3], false],
   [[1, 2, 3], false],
+  [[1977, 1978, 1979, 1980, 'Total'], true],
+  [[2020, 2015, 2010, 2005], true],
+  [[20, 15, 10, 5], false],
 ])('%o below a heading name the amounts beside them: %s', (months, expected) => {
   const rows = months.flatMap((month, index) => [
     [`A${index + 2}`, month],

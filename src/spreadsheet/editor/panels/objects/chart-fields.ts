@@ -258,13 +258,18 @@ export function guessChartHeaders(sheet: Pick<WorksheetState, 'cells'>, sources:
     return isMonth || typeof valueAt(named) === 'string' || isYearHeading(sheet, named, other, start[other])
   }
   const firstRowAsHeaders = placesOf('row').length > 1 && isNamed('column')
-  // Below a heading, 1, 2, 3 and so on are months, weeks or places.
+  // Below a heading, 1, 2, 3 and so on are months, weeks or places, and 1980, 1985, 1990 are years.
   const isCounted = () => {
-    const counted = placesOf('row')
-      .slice(1)
-      .map((row) => valueAt({ ...start, row }))
-    const from = Number(counted[0])
-    return counted.length >= LEAST_COUNTED && from <= 1 && counted.every((value, index) => value === from + index)
+    const counted = placesOf('row').flatMap((row) => {
+      const value = valueAt({ ...start, row })
+      return typeof value === 'number' ? [value] : []
+    })
+    const [first = 0, second = 0] = counted
+    const step = Math.abs(second - first)
+    const areYears = counted.every((value) => value >= 1800 && value <= 2100)
+    const isStep = step === 1 || (areYears && step > 0 && step <= 10)
+    const isEven = counted.every((value, index) => value === first + index * (second - first))
+    return counted.length >= LEAST_COUNTED && isStep && isEven
   }
   return {
     firstRowAsHeaders,
