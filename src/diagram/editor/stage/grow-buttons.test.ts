@@ -12,6 +12,9 @@ test('buttons that add a shape hide neither the next one nor the label of a line
     Object.fromEntries(growButtons(only, [only, ...others], 1).map(({ direction, x, y }) => [direction, [x, y]]))
   expect(placesWith()).toEqual({ up: [250, 152], right: [330, 230], down: [250, 290], left: [170, 230] })
   const label = { ...shape(300, 230, 80, 0), kind: 'connector', path: 'M 300 230 L 380 230', text: 'delivered' }
+  // A line without a label gets it in its middle.
+  const bare = { ...label, text: undefined, width: 56, path: 'M 300 230 L 356 230' } as unknown as VsdxElement
+  expect(placesWith(bare)).toMatchObject({ right: [330, 254] })
   const places = placesWith(shape(200, 293), shape(200, 270, 400, 200), label as unknown as VsdxElement)
   expect(places).toMatchObject({ left: [170, 230], right: [330, 254] })
   expect(places).not.toHaveProperty('down')

@@ -1,5 +1,5 @@
 import { type Box, outerBox } from '@/graphics/shapes'
-import { isFloor, isInside, isTouching, type Point, seenFrame, type VsdxElement } from '../../model'
+import { connectorMiddle, isFloor, isInside, isTouching, type Point, seenFrame, type VsdxElement } from '../../model'
 import { vsdxPaintBounds, vsdxTextBounds } from '../../render'
 import type { GrowDirection } from '../commands/glue'
 
@@ -15,6 +15,8 @@ const AWAY = 30
 const ABOVE = 48
 const NEAR = 20
 const ASIDE = 24
+/** How exactly people hit the middle of a line. */
+const CLOSE = 4
 
 const SIDES: readonly (readonly [GrowDirection, x: number, y: number])[] = [
   ['up', 0, -1],
@@ -24,7 +26,7 @@ const SIDES: readonly (readonly [GrowDirection, x: number, y: number])[] = [
 ]
 
 /**
- * What people want to press, beside the shape itself: other shapes, and the labels of lines. What lies under the shape, as
+ * What people want to press, beside the shape itself: other shapes, the labels of lines, and where these will be. What lies under the shape, as
  * a frame or the title of the whole page, leaves room between its members and around its letters.
  */
 function pressedAround(shape: VsdxElement, elements: readonly VsdxElement[], zoom: number): Box[] {
@@ -41,7 +43,11 @@ function pressedAround(shape: VsdxElement, elements: readonly VsdxElement[], zoo
     const bounds = vsdxPaintBounds(one)
     if (!bounds || !isTouching(area, bounds)) return []
     const letters = () => vsdxTextBounds(one)?.content ?? []
-    if (one.kind === 'connector') return [letters()].flat()
+    if (one.kind === 'connector') {
+      if (one.text) return [letters()].flat()
+      const [{ x, y }, around] = [connectorMiddle(one), CLOSE / zoom]
+      return [{ x: x - around, y: y - around, width: 2 * around, height: 2 * around }]
+    }
     const box = outerBox(seenFrame(one))
     const members = one.kind === 'shape' && isTouching(own, box) ? (one.children ?? []) : []
     return members.length || isInside(own, box) ? [letters(), members.flatMap(pressed)].flat() : [box]
