@@ -7,13 +7,18 @@ import { type FontResolver, woffToSfnt } from '@/text/fonts'
 import type { PageItem } from '../plan'
 import { renderPagesToPdf } from './render-pages'
 
-const carlito = createRequire(import.meta.url).resolve('@fontsource/carlito/files/carlito-latin-400-normal.woff')
-const source = woffToSfnt(readFileSync(carlito))
+const fileOf = (name: string) => createRequire(import.meta.url).resolve(`@fontsource/${name}-400-normal.woff`)
+const sources = new Map(
+  Object.entries({
+    Carlito: 'carlito/files/carlito-latin',
+    'Noto Sans Arabic': 'noto-sans-arabic/files/noto-sans-arabic-arabic',
+  }).map(([family, name]) => [family, woffToSfnt(readFileSync(fileOf(name)))]),
+)
 const fontResolver: FontResolver = {
-  resolve: async ({ family }) => ({
-    requestedFamily: family,
-    ...(family === 'Carlito' ? { source, embeddingAllowed: true } : { missing: true }),
-  }),
+  resolve: async ({ family }) => {
+    const source = sources.get(family)
+    return { requestedFamily: family, ...(source ? { source, embeddingAllowed: true } : { missing: true }) }
+  },
 }
 
 const text = (value: string, more = {}): PageItem => ({
@@ -49,6 +54,13 @@ it('says what drawn letters stand for, and draws boxes to tick', async () => {
   expect(drawn).toMatch(/\/ActualText <FEFF2011>/)
   expect(drawn).toMatch(/ re\nS\n/)
   expect(diagnostics).toEqual([])
+})
+
+it('says once what an Arabic letter with a vowel stands for', async () => {
+  const { blob } = await renderPagesToPdf(planOf(text('مجانًا', { fontFamily: 'Noto Sans Arabic' })), { fontResolver })
+  const words = (await drawnIn(blob)).match(/BT[^]*?ET/)![0]
+  expect(words.match(/(?<=ActualText <FEFF)\w+/g)).toEqual(['0627', '0646064B', '0627', '062C', '0645'])
+  expect(words.replaceAll(/BDC[^]*?EMC/g, '')).not.toContain('Tj')
 })
 
 it('rather fails than replaces letters in files for archives', async () => {

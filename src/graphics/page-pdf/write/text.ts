@@ -264,7 +264,10 @@ function placedGlyphs(
     const drawn = [matrixAt(pen + x * fontSize, y * fontSize), showText(glyph)]
     pen += advance * fontSize + (advance ? letterSpacing : 0)
     const letter = letters?.[index]
-    return letter === undefined ? drawn : [...standingFor(letter, shared), ...drawn, endOfMark()]
+    if (letter === undefined) return drawn
+    const isFirst = !places[index - 1] || places[index - 1]!.letters > 0
+    const isLast = places[index]!.letters > 0
+    return [...(isFirst ? standingFor(letter, shared) : []), ...drawn, ...(isLast ? [endOfMark()] : [])]
   })
 }
 
@@ -273,8 +276,8 @@ const AT_THE_ENDS = /^\u200d|\u200d$/g
 const graphemes = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
 
 /**
- * The letter that each glyph of a text from right to left belongs to. Letters share their shapes there and differ by dots,
- * so that readers couldn't tell them. Nothing for glyphs of several letters, which say so themselves.
+ * The letter that each glyph of a text from right to left belongs to, with its marks. Letters share their shapes there and
+ * differ by dots, so that readers couldn't tell them. Nothing for glyphs of several letters, which say so themselves.
  */
 function lettersOf(text: string, places: readonly GlyphPlace[]): readonly (string | undefined)[] | undefined {
   const all = Array.from(graphemes.segment(text.replace(AT_THE_ENDS, '')), ({ segment }) => segment)
@@ -282,6 +285,7 @@ function lettersOf(text: string, places: readonly GlyphPlace[]): readonly (strin
   let next = 0
   for (let index = places.length - 1; index >= 0; index--) {
     const { letters } = places[index]!
+    if (letters === 0) found[index] = found[index + 1]
     if (letters === 1) found[index] = all[next]
     next += letters
   }
