@@ -462,7 +462,7 @@ export function useDeckClipboard(
     const width = box.width ?? Math.min(room * 0.9, Math.max(total, room * 0.4))
     const elementId = insert.newElementId(before)
     const colWidths = widths.map((one) => (one * width) / total)
-    const whole = areGiven ? withWholeWords(cells, colWidths) : cells
+    const whole = areGiven || width < total ? withWholeWords(cells, colWidths) : cells
     return [
       { type: 'addTable', slideId, id: elementId, cells: whole, ...box, width, height } satisfies EditorAction,
       {

@@ -315,5 +315,9 @@ export function cellsOfHtmlTable(table: HTMLTableElement): CarriedCells {
     }
   }
   const width = Math.max(0, ...grid.map(({ length }) => length))
-  return width > 0 ? grid.map((row) => Array.from({ length: width }, (_, at) => row[at] ?? {})) : []
+  // The stripes of the slide's style would stand between those of the page.
+  const hasStripes = grid.slice(1).some((row) => row.some(({ fill }) => fill))
+  return width > 0
+    ? grid.map((row) => Array.from({ length: width }, (_, at) => ({ ...(hasStripes && { fill: 'none' }), ...row[at] })))
+    : []
 }

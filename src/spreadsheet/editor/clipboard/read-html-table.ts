@@ -1,7 +1,7 @@
 import { presetColor } from '@/graphics/colour'
 import { EQUATION_ATTRIBUTE } from '@/text/equations'
 import { normalizeHexColor } from '@/ui/base'
-import { markOfItem, writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
+import { darkenLettersOnGrounds, markOfItem, writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
 import type { CellBorders, CellFont, CellInput, CellStyle } from '../../session'
 import { cellBorder, type CopiedCells, LINK_COLOR, present } from './office-table'
 import type { CopiedMerge } from './spreadsheet-payload'
@@ -94,6 +94,7 @@ function parsePage(html: string): Document | undefined {
   const page = new DOMParser().parseFromString(html, 'text/html')
   writeOutEquations(page)
   writeOutPage(page)
+  darkenLettersOnGrounds(page, isParagraph)
   writeOutLines(page)
   writeOutMarks(page)
   for (const element of page.querySelectorAll(UNWANTED)) element.remove()
@@ -216,6 +217,10 @@ function isBelowWords({ nodeName, previousSibling: before }: Node): boolean {
     /^[UO]L$/.test(nodeName) && before !== null && !BLOCKS.test(before.nodeName) && before.textContent!.trim() !== ''
   )
 }
+
+/** Whether an element comes into a cell of its own, with its ground. */
+const isParagraph = (element: Element) =>
+  PARAGRAPHS.test(element.nodeName) && ![...element.querySelectorAll('*')].some((one) => PARAGRAPHS.test(one.nodeName))
 
 /** What a cell says, with its line breaks. */
 function textOf(node: Node): string {

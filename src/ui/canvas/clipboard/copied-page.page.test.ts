@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { writeOutPage } from './copied-page'
+import { darkenLettersOnGrounds, writeOutPage } from './copied-page'
 
 test.each<[what: string, html: string, written: string]>([
   [
@@ -22,6 +22,11 @@ test.each<[what: string, html: string, written: string]>([
     'rows that have a colour',
     '<table><tbody><tr bgcolor="#ffeedd"><th>a</th><td style="background-color:#001122">b</td></tr></tbody></table>',
     '<table><tbody><tr bgcolor="#ffeedd" style="background-color: rgb(255, 238, 221);"><th style="background-color: rgb(255, 238, 221); text-align: center;">a</th><td style="background-color:#001122">b</td></tr></tbody></table>',
+  ],
+  [
+    'tables that look like the text around, and their captions',
+    '<div style="font-size:16px;text-align:center"><table style="color:red"><caption style="font-weight:600">a</caption><tbody><tr><td>b</td></tr></tbody></table></div>',
+    '<div style="font-size:16px;text-align:center"><p style="color: rgb(255, 0, 0); font-weight: 600;">a</p><table style="color: rgb(255, 0, 0);"><tbody><tr><td style="color: rgb(255, 0, 0); font-size: 16px;">b</td></tr></tbody></table></div>',
   ],
   [
     'captions of pictures',
@@ -49,4 +54,17 @@ test.each<[what: string, html: string, written: string]>([
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   writeOutPage(body)
   expect(body.innerHTML).toBe(written)
+})
+
+test('light letters keep their colour where their ground comes along', () => {
+  const [light, dark] = ['color: rgb(255, 255, 255);', 'background-color: rgb(0, 99, 99);']
+  const { body } = new DOMParser().parseFromString(
+    `<p style="${dark} ${light}">kept</p><a style="${dark} ${light}">a</a><i style="${dark}"><b style="${light}">b</b><b style="color: red;">c</b></i>` +
+      `<table><tbody><tr><td style="${dark} ${light}">d</td><td style="${light}"><a style="${dark} ${light}">e</a></td></tr></tbody></table>`,
+    'text/html',
+  )
+  darkenLettersOnGrounds(body, (part) => part.matches('p'))
+  const colors = [...body.querySelectorAll<HTMLElement>('[style]')].map(({ style }) => style.color)
+  const white = 'rgb(255, 255, 255)'
+  expect(colors).toEqual([white, '', '', '', 'red', white, white, ''])
 })

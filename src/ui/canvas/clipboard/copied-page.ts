@@ -3,15 +3,18 @@
  * documents don't have.
  */
 
-/** What cells of a table have from the table, its body and its row. Grounds of whole tables are mostly the page's. */
-const INHERITED = ['font-family', 'font-size', 'font-style', 'font-weight', 'color', 'text-align']
+/** What cells have from the page around their table. */
+const FROM_PAGE = ['font-family', 'font-size', 'font-style', 'font-weight', 'color']
+/** What they have from the table, its body and its row. Grounds of whole tables are mostly the page's. */
+const FROM_TABLE = [...FROM_PAGE, 'text-align']
 
 function giveLooksToCells(table: HTMLTableElement): void {
   for (const cell of table.querySelectorAll<HTMLElement>('td, th')) {
     if (cell.closest('table') !== table) continue
-    for (let outer = cell.parentElement; outer; outer = outer === table ? null : outer.parentElement) {
-      if (outer !== table && !cell.style.backgroundColor) cell.style.backgroundColor = outer.style.backgroundColor
-      for (const name of INHERITED) {
+    for (let outer = cell.parentElement; outer; outer = outer.parentElement) {
+      const isInside = table.contains(outer)
+      if (isInside && outer !== table) cell.style.backgroundColor ||= outer.style.backgroundColor
+      for (const name of isInside ? FROM_TABLE : FROM_PAGE) {
         const value = outer.style.getPropertyValue(name)
         const isOwn = cell.localName === 'th' && (name === 'font-weight' || value === 'start')
         if (value && !isOwn && !cell.style.getPropertyValue(name)) cell.style.setProperty(name, value)
@@ -145,7 +148,7 @@ export function writeOutCaptions(page: ParentNode): void {
     const { caption } = table
     if (!caption) continue
     const paragraph = table.ownerDocument.createElement('p')
-    paragraph.style.cssText = table.style.cssText
+    paragraph.style.cssText = `${table.style.cssText};${caption.style.cssText}`
     paragraph.append(...caption.childNodes)
     caption.remove()
     if (paragraph.textContent.trim()) table.before(paragraph)
@@ -188,6 +191,31 @@ export function writeOutPage(page: ParentNode): void {
     box.replaceWith(box.matches('[checked]') ? '☑ ' : '☐ ')
   }
   for (const image of page.querySelectorAll('img')) linkPicture(image)
+}
+
+/** From 0 for black to 1 for white; 0 for what isn't written as `rgb(…)`. */
+function lightness(color: string): number {
+  const [r = 0, g = 0, b = 0] = /^rgba?\(/.test(color) ? (color.match(/[\d.]+/g) ?? []).map(Number) : []
+  return 0.2126 * (r / 255) ** 2.2 + 0.7152 * (g / 255) ** 2.2 + 0.0722 * (b / 255) ** 2.2
+}
+const LIGHT_LETTERS = 0.6
+
+/**
+ * For documents that have no grounds of words: light letters, which were there to be read on one, get the colour of others.
+ * `isKept` tells which grounds the document takes; those of cells it has anyway.
+ */
+export function darkenLettersOnGrounds(page: ParentNode, isKept: (part: HTMLElement) => boolean = () => false): void {
+  const isGround = ({ style }: HTMLElement) =>
+    style.backgroundColor !== '' && !/^transparent$|, 0\)$/.test(style.backgroundColor)
+  const grounds = new Set([...page.querySelectorAll<HTMLElement>('[style*="background"]')].filter(isGround))
+  const lost = new Set([...grounds].filter((part) => !part.matches('td, th') && !isKept(part)))
+  if (lost.size === 0) return
+  for (const part of page.querySelectorAll<HTMLElement>('[style*="color"]')) {
+    if (lightness(part.style.color) < LIGHT_LETTERS) continue
+    let ground: HTMLElement | null = part
+    while (ground && !grounds.has(ground)) ground = ground.parentElement
+    if (ground && lost.has(ground)) part.style.color = ''
+  }
 }
 
 /** Line breaks and indents of code, for texts that take other white space together. */
