@@ -57,6 +57,8 @@ test('cards keep clear of what else stands in the margin', () => {
   const tops = (...cards: MarginCard[]) =>
     layoutMarginStack(cards, { viewportHeight: 900, obstacles }).map(({ top }) => top)
   expect(tops(card('a', 130), card('b', 140))).toEqual([62, 208])
+  const small = card('a', 208, { expandedHeight: 20 })
+  expect(tops(small, card('b', 260, { expandedHeight: 50 }))).toEqual([204, 232])
   expect(tops(card('a', 50), card('b', 120), card('c', 130))).toEqual([50, 208, 338])
   // Below the last of them it would be out of sight.
   const low = [{ top: 800, bottom: 860 }]

@@ -50,9 +50,9 @@ export function layoutMarginStack(
         at < taken.bottom && taken.top < at + height
       let top = wanted
       for (const taken of inOrder) if (isIn(top)(taken)) top = taken.bottom + gap
-      // The gap above may be nearer.
+      // The room above may be nearer, if only just high enough.
       const above = (inOrder.find(isIn(wanted))?.top ?? 0) - gap - height
-      if (above >= cursor && wanted - above < top - wanted && !inOrder.some(isIn(above))) top = above
+      if (above >= cursor - gap / 2 && wanted - above < top - wanted && !inOrder.some(isIn(above))) top = above
       cursor = top + height + gap
       return { id: card.id, top, height, collapsed: isCollapsed }
     })
