@@ -305,6 +305,13 @@ test.each([
   expect([cells.A2.style, cells.A3.style]).toMatchObject([{ numberFormat }, { numberFormat }])
 })
 
+test('long numbers show all their digits, and those with zeros before them stay texts', () => {
+  const text = 'EAN,Account\n5012345678900,5012345678900\n50123457,0012345678905'
+  const { cells } = ask('openDelimited', { workbook: createDefaultWorkbookState('Text'), text }).model.worksheets[0]
+  expect(cells.A2).toMatchObject({ value: 5_012_345_678_900, style: { numberFormat: '0' } })
+  expect([cells.A3.style?.numberFormat, cells.B2.value]).toEqual([undefined, '5012345678900'])
+})
+
 test('protected cells are refused where protection counts', () => {
   ask('apply', {
     actions: [

@@ -28,6 +28,8 @@ const SECONDS_WIDTH = 20
 const POWER = /^\d+e\d+$/i
 /** Letters and digits in one word. */
 const CODE = /^(?=.*\d)(?=.*[a-z])[\da-z]+$/i
+/** From here on, a number without a format is written as a power of ten. */
+const LEAST_POWER = 1e11
 const GROUPED = ['#,##0', '#,##0.00'] as const
 
 /** Writes the text's records into a new workbook's first sheet, straight into its cells: there may be millions. */
@@ -56,6 +58,8 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
   const codes = new Set<number>()
   /** By column and row, fields such as "12E3": a number, but not where others are codes as well. */
   const powers = new Map<number, Map<number, string>>()
+  /** Columns of numbers such as those of articles and accounts, which show all their digits. */
+  const withLongNumbers = new Set<number>()
   /** Formats of columns in which groups of digits are parted: all plain numbers of theirs look alike. */
   const groupings = new Map<number, string>()
   const withShortDates = new Set<number>()
@@ -77,6 +81,7 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
       }
       // Blanks around a number only fill its column.
       const bare = field.trim()
+      if (inferTypes && /^\d{12,}$/.test(bare)) withLongNumbers.add(column)
       const read = inferTypes ? (isoDate(bare) ?? (written && regionalValue(bare, written))) : undefined
       if (read) {
         sheet.cells.setValue(row, column, read.value)
@@ -141,6 +146,14 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
       // The format keeps the zeros when somebody edits the cell.
       sheet.cells.setValue(at, column, String(value))
       sheet.cells.setStyle(at, column, styleOf('@'))
+    }
+    yield
+  }
+  for (const column of withLongNumbers) {
+    for (let at = 0; at < row; at++) {
+      const value = sheet.cells.value(at, column)
+      if (typeof value !== 'number' || value < LEAST_POWER || !Number.isInteger(value)) continue
+      if (!sheet.cells.style(at, column)) sheet.cells.setStyle(at, column, styleOf('0'))
     }
     yield
   }
