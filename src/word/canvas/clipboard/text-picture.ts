@@ -25,12 +25,29 @@ export function pictureLines(text: string, widthOf: (text: string) => number): s
   return [...lines, line]
 }
 
+const COLUMN_GAP = 20
+
+/** Where cells begin that tabs divide, below one another. */
+export function columnStarts(text: string, widthOf: (text: string) => number): number[] {
+  const starts = [0]
+  const rows = text.split('\n').map((line) => line.split('\t'))
+  for (let column = 0; rows.some(({ length }) => length > column + 1); column++) {
+    const widths = rows.map((cells) => (cells.length > column + 1 ? widthOf(cells[column]!) : 0))
+    starts.push(starts[column]! + Math.max(...widths) + COLUMN_GAP)
+  }
+  return starts
+}
+
 export async function renderTextAsPicture(text: string): Promise<File> {
   const canvas = document.createElement('canvas')
   const context = canvas.getContext('2d')
   if (!context) throw new Error('Canvas is unavailable')
   context.font = FONT
-  const widthOf = (line: string) => context.measureText(line).width
+  const starts = columnStarts(text.replace(/\r\n?/g, '\n'), (cell) => context.measureText(cell).width)
+  const widthOf = (line: string) => {
+    const cells = line.split('\t')
+    return starts[cells.length - 1]! + context.measureText(cells.at(-1)!).width
+  }
   const lines = pictureLines(text, widthOf)
   const width = Math.min(WIDEST, Math.max(NARROWEST, ...lines.map(widthOf)))
   canvas.width = Math.ceil(TEXT_PICTURE_DENSITY * (width + 2 * MARGIN))
@@ -41,7 +58,11 @@ export async function renderTextAsPicture(text: string): Promise<File> {
   context.fillStyle = '#242424'
   context.font = FONT
   context.textBaseline = 'top'
-  for (const [index, line] of lines.entries()) context.fillText(line, MARGIN, MARGIN + LINE * index)
+  for (const [index, line] of lines.entries()) {
+    for (const [column, cell] of line.split('\t').entries()) {
+      context.fillText(cell, MARGIN + starts[column]!, MARGIN + LINE * index)
+    }
+  }
   const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
   if (!blob) throw new Error('Unable to encode pasted text as a picture')
   return new File([blob], 'clipboard.png', { type: 'image/png' })
