@@ -42,7 +42,7 @@ export { offerChartPicture, withPicturedCharts } from './clipboard/chart-picture
 export { withLostFormats } from './clipboard/written-copy'
 export {
   colorOfWords,
-  darkenLettersOnGrounds,
+  darkenLetters,
   pageFont,
   writeOutCaptions,
   writeOutColors,

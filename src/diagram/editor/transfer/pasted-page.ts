@@ -2,7 +2,7 @@ import { OFFICE_TABLE_VERSION, type OfficeTableCell, type OfficeTablePayload } f
 import { selectionBounds } from '@/graphics/shapes'
 import { toDataUrl } from '@/ooxml'
 import { normalizeHexColor } from '@/ui/base'
-import { colorOfWords, convertMetafileImages, darkenLettersOnGrounds, takePicturesOut, writeOutPage } from '@/ui/canvas'
+import { colorOfWords, convertMetafileImages, darkenLetters, takePicturesOut, writeOutPage } from '@/ui/canvas'
 import type { VsdxElement, VsdxImage, VsdxShape } from '../../model'
 import { heightForText, TEXT_BOX } from '../new-elements'
 import { emphasizedText } from './pasted-text'
@@ -58,7 +58,7 @@ export function tablesOfHtml(html: string): CopiedTables {
   if (!/<table\b/i.test(html)) return { tables: [], around: html }
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   writeOutPage(body)
-  darkenLettersOnGrounds(body)
+  darkenLetters(body, () => false)
   takePicturesOut(body)
   const found = [...body.querySelectorAll('table')].filter((table) => !table.parentElement?.closest('table'))
   const tables = found.map(tableOf).filter(({ rows }) => rows.some(({ length }) => length > 0))

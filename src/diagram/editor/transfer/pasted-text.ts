@@ -1,6 +1,6 @@
 import { normalizeHexColor } from '@/ui/base'
 import { EQUATION_ATTRIBUTE } from '@/text/equations'
-import { darkenLettersOnGrounds, markOfItem, writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
+import { darkenLetters, markOfItem, writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
 import type { VsdxTextRun } from '../../model'
 
 type Format = NonNullable<VsdxTextRun['format']>
@@ -46,7 +46,7 @@ export function emphasizedText(html: string, isPart = false): readonly VsdxTextR
   const hasEquations = body.querySelector(`math, [${EQUATION_ATTRIBUTE}]`) !== null
   writeOutEquations(body)
   writeOutPage(body)
-  darkenLettersOnGrounds(body)
+  darkenLetters(body, () => false)
   writeOutLines(body)
   for (const element of body.querySelectorAll(UNWANTED)) element.remove()
   if (!isPart && !hasEquations && !body.querySelector(EMPHASIS)) return undefined

@@ -41,6 +41,7 @@ import {
   withLostFormats,
   withPicturedCharts,
   withSeenPictures,
+  darkenLetters,
   writeOutPage,
 } from '@/ui/canvas'
 import {
@@ -264,11 +265,12 @@ const officeTable = (table: PptxTableElement) =>
 function htmlTables(html: string): { readonly tables: readonly CarriedCells[]; readonly around: MarkedText } {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   writeOutPage(body)
+  if (readClipboardHtmlToken(html) === undefined) darkenLetters(body)
   takePicturesOut(body)
   const found = [...body.querySelectorAll('table')].filter((table) => !table.parentElement?.closest('table'))
   const tables = found.map(cellsOfHtmlTable)
   for (const table of found) table.remove()
-  return { tables: tables.filter(({ length }) => length > 0), around: readPastedHtml(body.innerHTML) }
+  return { tables: tables.filter(({ length }) => length > 0), around: readPastedHtml(body.innerHTML, { isPart: true }) }
 }
 
 export function useDeckClipboard(

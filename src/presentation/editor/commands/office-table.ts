@@ -301,7 +301,11 @@ export function cellsOfHtmlTable(table: HTMLTableElement): CarriedCells {
       ]
       const vertical = verticalOf(declared('vertical-align') ?? cell.vAlign)
       cells[column] = {
-        text: paragraphsOf(readPastedHtml(cell.innerHTML), look, alignOf(declared('text-align') ?? cell.align)),
+        text: paragraphsOf(
+          readPastedHtml(cell.innerHTML, { isPart: true }),
+          look,
+          alignOf(declared('text-align') ?? cell.align),
+        ),
         ...(rowSpan > 1 && { rowSpan }),
         ...(colSpan > 1 && { colSpan }),
         ...(fill && { fill }),

@@ -1,4 +1,5 @@
-import { equationOf, listOf, pageFont, writeOutPage } from '@/ui/canvas'
+import { readClipboardHtmlToken } from '@/graphics/payloads'
+import { darkenLetters, equationOf, listOf, pageFont, writeOutPage } from '@/ui/canvas'
 import type { PptxParagraph, PptxRun } from '../../model'
 import { equationRun } from './equations'
 import type { TextPoint } from './text-dom'
@@ -184,12 +185,14 @@ function unwrapLoneHeading(body: HTMLElement): void {
 
 /**
  * Text from another place. It keeps emphasis, links and lists; `isPlain` leaves the rest to where it is put, otherwise it
- * brings fonts, sizes, colours and alignment too.
+ * brings fonts, sizes, colours and alignment too. `isPart` of a page, it says nothing of the ground that it stands on.
  */
-export function readPastedHtml(html: string, { isPlain: isUnpainted = false } = {}): MarkedText {
+export function readPastedHtml(html: string, { isPlain: isUnpainted = false, isPart = false } = {}): MarkedText {
   if (!isReadable(html)) return { text: '', marks: [] }
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   writeOutPage(body)
+  // Slides have dark grounds of their own, from which letters may come.
+  if (!isPart && readClipboardHtmlToken(html) === undefined) darkenLetters(body)
   if (isUnpainted) unwrapLoneHeading(body)
   let text = ''
   const marks: TextMark[] = []

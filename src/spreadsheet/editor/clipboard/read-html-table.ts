@@ -1,7 +1,7 @@
 import { presetColor } from '@/graphics/colour'
 import { EQUATION_ATTRIBUTE } from '@/text/equations'
 import { normalizeHexColor } from '@/ui/base'
-import { darkenLettersOnGrounds, markOfItem, writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
+import { darkenLetters, markOfItem, writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
 import type { CellBorders, CellFont, CellInput, CellStyle } from '../../session'
 import { cellBorder, type CopiedCells, LINK_COLOR, present } from './office-table'
 import type { CopiedMerge } from './spreadsheet-payload'
@@ -94,7 +94,7 @@ function parsePage(html: string): Document | undefined {
   const page = new DOMParser().parseFromString(html, 'text/html')
   writeOutEquations(page)
   writeOutPage(page)
-  darkenLettersOnGrounds(page, isParagraph)
+  darkenLetters(page, isParagraph)
   writeOutLines(page)
   writeOutMarks(page)
   for (const element of page.querySelectorAll(UNWANTED)) element.remove()

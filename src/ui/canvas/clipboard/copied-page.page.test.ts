@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { darkenLettersOnGrounds, writeOutPage } from './copied-page'
+import { darkenLetters, writeOutPage } from './copied-page'
 
 test.each<[what: string, html: string, written: string]>([
   [
@@ -57,14 +57,16 @@ test.each<[what: string, html: string, written: string]>([
 })
 
 test('light letters keep their colour where their ground comes along', () => {
-  const [light, dark] = ['color: rgb(255, 255, 255);', 'background-color: rgb(0, 99, 99);']
-  const { body } = new DOMParser().parseFromString(
-    `<p style="${dark} ${light}">kept</p><a style="${dark} ${light}">a</a><i style="${dark}"><b style="${light}">b</b><b style="color: red;">c</b></i>` +
-      `<table><tbody><tr><td style="${dark} ${light}">d</td><td style="${light}"><a style="${dark} ${light}">e</a></td></tr></tbody></table>`,
-    'text/html',
-  )
-  darkenLettersOnGrounds(body, (part) => part.matches('p'))
-  const colors = [...body.querySelectorAll<HTMLElement>('[style]')].map(({ style }) => style.color)
-  const white = 'rgb(255, 255, 255)'
-  expect(colors).toEqual([white, '', '', '', 'red', white, white, ''])
+  const [light, dark] = ['color: rgb(250, 250, 250);', 'background-color: rgb(0, 99, 99);']
+  const html =
+    `<div style="${light}">page<p style="${dark}">a</p><b style="color: red;">b</b><a style="${dark} ${light}">c</a></div>` +
+    `<table style="${dark}"><tbody><tr><td style="${dark} ${light}">d</td><td style="${light}">e</td></tr></tbody></table>`
+  const colors = (isKept?: (part: HTMLElement) => boolean) => {
+    const { body } = new DOMParser().parseFromString(html, 'text/html')
+    darkenLetters(body, isKept)
+    return [...body.querySelectorAll<HTMLElement>('[style]')].map(({ style }) => style.color)
+  }
+  const kept = 'rgb(250, 250, 250)'
+  expect(colors()).toEqual(['', kept, 'red', kept, '', kept, ''])
+  expect(colors((part) => part.matches('p'))).toEqual(['', kept, 'red', '', '', kept, ''])
 })

@@ -201,20 +201,32 @@ function lightness(color: string): number {
 const LIGHT_LETTERS = 0.6
 
 /**
- * For documents that have no grounds of words: light letters, which were there to be read on one, get the colour of others.
- * `isKept` tells which grounds the document takes; those of cells it has anyway.
+ * Light letters were there to be read on a dark ground. Where that stays behind, as the ground of a whole page does, they get
+ * the colour of others. `isKept` tells which grounds of words the document takes; those of cells it has anyway.
  */
-export function darkenLettersOnGrounds(page: ParentNode, isKept: (part: HTMLElement) => boolean = () => false): void {
-  const isGround = ({ style }: HTMLElement) =>
-    style.backgroundColor !== '' && !/^transparent$|, 0\)$/.test(style.backgroundColor)
-  const grounds = new Set([...page.querySelectorAll<HTMLElement>('[style*="background"]')].filter(isGround))
-  const lost = new Set([...grounds].filter((part) => !part.matches('td, th') && !isKept(part)))
-  if (lost.size === 0) return
-  for (const part of page.querySelectorAll<HTMLElement>('[style*="color"]')) {
-    if (lightness(part.style.color) < LIGHT_LETTERS) continue
+export function darkenLetters(page: ParentNode, isKept: (part: HTMLElement) => boolean = () => true): void {
+  const light = [...page.querySelectorAll<HTMLElement>('[style*="color"]')].filter(
+    ({ style }) => lightness(style.color) > LIGHT_LETTERS,
+  )
+  if (light.length === 0) return
+  const grounds = [...page.querySelectorAll<HTMLElement>('[style*="background"]')].filter(
+    ({ style }) => style.backgroundColor && !/^transparent$|, 0\)$/.test(style.backgroundColor),
+  )
+  const found = new Set(grounds)
+  const kept = new Set(
+    grounds.filter(
+      (part) => part.matches('td, th') || (!part.matches('table, thead, tbody, tfoot, tr') && isKept(part)),
+    ),
+  )
+  // From within, so that what stands on a ground of its own takes the nearest colour along.
+  for (const part of light.toReversed()) {
     let ground: HTMLElement | null = part
-    while (ground && !grounds.has(ground)) ground = ground.parentElement
-    if (ground && lost.has(ground)) part.style.color = ''
+    while (ground && !found.has(ground)) ground = ground.parentElement
+    if (ground && kept.has(ground)) continue
+    for (const inner of part.querySelectorAll<HTMLElement>('[style*="background"]')) {
+      if (kept.has(inner)) inner.style.color ||= part.style.color
+    }
+    part.style.color = ''
   }
 }
 

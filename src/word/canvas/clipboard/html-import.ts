@@ -3,6 +3,7 @@ import { cssLengthPt, parseCssColorHex } from './css-values'
 import type { MathAst } from '@/text/equations'
 import {
   createWrittenLists,
+  darkenLetters,
   equationOf,
   isWrittenMarker,
   listOf,
@@ -49,6 +50,7 @@ export function parseClipboardHtml(html: string): HTMLElement | undefined {
   const { body } = page
   for (const element of body.querySelectorAll(ACTIVE)) element.remove()
   writeOutPage(body)
+  darkenLetters(body)
   return body
 }
 
