@@ -173,15 +173,17 @@ test('a preview leaves the slide as it was', async () => {
 })
 
 test('letters come one after the other, and the text is whole again afterwards', async () => {
+  const text = box('a', 'Two words')
   const letters: PptxSlide = {
     id: 's',
-    elements: [box('a', 'Two words')],
+    elements: [{ ...text, paragraphs: [{ ...text.paragraphs![0]!, marginLeft: 30, indent: -30 }] }],
     animations: [
       { id: '1', type: 'animEffect', effect: 'fly(bottom)', transition: 'in', targetElementId: 'a', nodeType: 'clickEffect', durationMs: 40, iteration: { by: 'letter', intervalMs: 20 } }, // prettier-ignore
     ],
   }
   const { deck, rendered } = draw(letters)
   const before = rendered.node.innerHTML
+  const end = rendered.node.querySelector('p span')!.getBoundingClientRect().right
   const stage = new SlideStage(rendered, letters, deck.slideSize)
   expect(stage.timeline.clicks[0]![0]!.endMs).toBe(7 * 20 + 40)
   stage.showAfter(0)
@@ -189,6 +191,7 @@ test('letters come one after the other, and the text is whole again afterwards',
   stage.showAfter(1)
   const pieces = [...rendered.node.querySelectorAll('p span span span')]
   expect(pieces.map(({ textContent }) => textContent).join('')).toBe('Twowords')
+  expect(Math.abs(pieces.at(-1)!.getBoundingClientRect().right - end)).toBeLessThan(3)
   await expect.poll(() => rendered.node.innerHTML.replaceAll(' style=""', '')).toBe(before.replaceAll(' style=""', ''))
   expect(seen(rendered.node)).toEqual(['Two words'])
 })

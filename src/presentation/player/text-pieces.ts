@@ -49,9 +49,12 @@ export interface TextPieces {
   join(): void
 }
 
+/** A box of its own would take over the indent of the paragraph's first line. */
+const BOX = 'display: inline-block; white-space: pre; text-indent: 0'
+
 const box = (text: string) => {
   const piece = document.createElement('span')
-  piece.style.cssText = 'display: inline-block; white-space: pre; text-decoration: inherit'
+  piece.style.cssText = `${BOX}; text-decoration: inherit`
   piece.textContent = text
   return piece
 }
@@ -80,7 +83,7 @@ export function splitText(paragraphs: readonly HTMLElement[], { by, isBackwards 
       const whole = document.createElement('span')
       // Words without blanks may break between any two of their pieces.
       if (by === 'letter' && !/[\u3040-\u30ff\u3400-\u9fff]/.test(word)) {
-        whole.style.cssText = 'display: inline-block; white-space: pre'
+        whole.style.cssText = BOX
       }
       whole.append(...units)
       return whole
