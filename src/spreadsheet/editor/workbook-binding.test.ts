@@ -2,6 +2,7 @@ import { effectScope, type EffectScope } from 'vue'
 import { afterEach, expect, test } from 'vitest'
 import { cellRecords, type Cells, newKernel } from '../session/session.fixture'
 import { createDefaultWorkbookState, type SpreadsheetAction, XlsxKernelSession } from '../session'
+import { usePictureCommands } from './commands/picture-commands'
 import { bindWorkbook } from './workbook-binding.fixture'
 
 let scope: EffectScope | undefined
@@ -45,4 +46,17 @@ test.each<[name: string, make: () => Promise<readonly SpreadsheetAction[]>, mess
   const { revision } = workbook.snapshot.value
   expect(await workbook.attemptInSteps(make)).toEqual(message)
   expect(workbook.snapshot.value.revision).toBe(revision)
+})
+
+test('a picture takes the place of another one, whatever is written while it is read', async () => {
+  const workbook = await open({})
+  const data = 'data:image/png;base64,b2xk'
+  workbook.apply([{ type: 'drawing.image.add', sheet: 'sheet-1', data, options: {} }])
+  const shown = () => workbook.sheet.value.drawings[0]!
+  const commanded = { ...workbook, isTyping: () => true, applyBesideTyping: workbook.apply }
+  const pictures = usePictureCommands(commanded, undefined as never, undefined as never)
+  const replaced = pictures.replace(shown(), new File(['new'], 'tea.png', { type: 'image/png' }))
+  workbook.apply([put('A1', 'Tea')])
+  await replaced
+  expect(shown().data).toBe(`data:image/png;base64,${btoa('new')}`)
 })

@@ -74,10 +74,20 @@ export function usePictureCommands(
   async function replaceAll(
     files: readonly { readonly sheet: string; readonly drawing: string; readonly file: File }[],
   ) {
-    const isCurrent = workbook.captureOperation()
-    const pictures = await Promise.all(files.map(async ({ file }) => dataUrlOf(await uprightPicture(file), file.name)))
-    if (isCurrent())
-      workbook.apply(files.map(({ sheet, drawing }, index) => update(sheet, drawing, { data: pictures[index]! })))
+    const { value: session } = workbook.session
+    const pictures = await readingPictures(
+      Promise.all(files.map(async ({ file }) => dataUrlOf(await uprightPicture(file), file.name))),
+    )
+    if (workbook.session.value !== session || !workbook.isEditable.value) return
+    const { worksheets } = workbook.snapshot.value.workbook
+    const isThere = (sheet: string, drawing: string) =>
+      worksheets.find(({ id }) => id === sheet)?.drawings.some(({ id }) => id === drawing)
+    // Large photos take a while, in which people go on writing.
+    workbook.applyBesideTyping(
+      files.flatMap(({ sheet, drawing }, index) =>
+        isThere(sheet, drawing) ? [update(sheet, drawing, { data: pictures[index]! })] : [],
+      ),
+    )
   }
 
   return {

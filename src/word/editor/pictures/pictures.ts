@@ -183,7 +183,7 @@ export function useDocxPictures(
           const { id } = source as { readonly id?: string }
           const node = id === undefined ? undefined : findInlineNode(editor.snapshot.value.document, id)?.node
           if (node?.type !== 'inlinePicture') continue
-          const asset = await editor.controller.registerMediaAsset(file, nameOf(file))
+          const asset = await readingPictures(editor.controller.registerMediaAsset(file, nameOf(file)))
           if (!isCurrent()) return
           commands.push({ type: 'picture.replaceMedia', pictureId: node.id, assetId: asset.id })
         }
@@ -201,7 +201,7 @@ export function useDocxPictures(
       const count = elements.filter(({ kind }) => kind === 'image').length
       try {
         for (const [index, file] of files.entries()) {
-          const asset = await editor.controller.registerMediaAsset(file, nameOf(file))
+          const asset = await readingPictures(editor.controller.registerMediaAsset(file, nameOf(file)))
           const { width, height } = await sizeInDrawing(file)
           if (!isCurrent()) return
           const offset = 18 * (count + index)
@@ -241,7 +241,7 @@ export function useDocxPictures(
       if (!picture) return
       const isCurrent = editor.captureDocumentOperation()
       try {
-        const asset = await editor.controller.registerMediaAsset(file, nameOf(file))
+        const asset = await readingPictures(editor.controller.registerMediaAsset(file, nameOf(file)))
         if (!isCurrent()) return
         const altText = keepsAltText ? (picture.altText ?? '') : ''
         const target = { pictureId: picture.id, assetId: asset.id }
