@@ -737,8 +737,10 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
       const isMember = groupOf(element) !== undefined && selection.elementIds.value.length > 1
       if (isMember) {
         if (wasSelected) selection.select([element.id], { single: true })
-      } else if (wasSelected && !wasAlone) selection.select([element.id])
-      else if (wasAlone && element.type === 'diagram') chooseNode(element, last)
+        return
+      }
+      if (wasSelected && !wasAlone) selection.select([element.id])
+      if (wasAlone && element.type === 'diagram') chooseNode(element, last)
       else if (hit.cell || (element.type === 'text' && (isWriting || editedId === element.id || takesSecondClick))) {
         typeInto(element, last, hit.cell)
       }

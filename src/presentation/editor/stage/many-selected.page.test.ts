@@ -24,3 +24,15 @@ test('many selected objects share one frame, and keep their drawing while they m
   expect(drawn()).toEqual(before)
   expect(frames()[0]!.getBoundingClientRect().left).toBeGreaterThan(left)
 })
+
+test('a click into the words of one of several selected texts puts the caret there', async () => {
+  const deck = Deck.create()
+  deck.run({ type: 'addTextBox', slideId: '256', text: 'Bats', x: 100, y: 300, width: 300, height: 60 })
+  const stage = await openDeck(deck)
+  await stage.click({ position: { x: 4, y: 4 } })
+  await userEvent.keyboard('{Control>}a{/Control}')
+  await expect.poll(() => document.querySelectorAll('.qrn-kit-ui-selection-overlay').length).toBeGreaterThan(1)
+  await stage.getByText('Bats').last().click({ force: true })
+  await userEvent.keyboard('{End}!')
+  await expect.poll(() => stage.element().textContent).toContain('Bats!')
+})
