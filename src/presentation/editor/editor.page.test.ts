@@ -879,6 +879,20 @@ test('a plain line that Tab made a point is plain again after Shift+Tab', async 
   await expect.poll(line).toEqual([undefined, undefined, undefined, undefined])
 })
 
+test('the caret is never before a bullet: from the first word it goes to the line above, and Shift+End chooses the words', async () => {
+  const deck = Deck.create()
+  const target = { slideId: '256', elementIds: ['256.9'] }
+  const place = { x: 600, y: 400, width: 300, height: 60 }
+  deck.run({ type: 'addTextBox', slideId: '256', id: '256.9', text: 'Ferry\nIslands', ...place })
+  deck.run({ type: 'updateParagraphStyle', ...target, bullet: true })
+  const { wrapper } = await open({ source: deck.kernel.save() })
+  await page.getByRole('application').getByText('Islands').last().click()
+  await userEvent.keyboard('{Home}{Shift>}{End}{/Shift}Boats{Home}{ArrowLeft}!{ArrowRight}{ArrowRight}-')
+  const box = () => wrapper.vm.getDocument()!.slides[0]!.elements.at(-1)!
+  const lines = (one: PptxElement) => (one.type === 'text' ? one.paragraphs.map(paragraphText) : [])
+  await expect.poll(() => lines(box())).toEqual(['Ferry!', 'B-oats'])
+})
+
 test('a text box breaks its lines while one types in it', async () => {
   const deck = Deck.create()
   const box = { x: 600, y: 400, width: 120, height: 32 }

@@ -153,6 +153,27 @@ export function selectedRange(host: Element): TextRange | undefined {
   return isBefore(focus, anchor) ? { from: focus, to: anchor } : { from: anchor, to: focus }
 }
 
+/** Browsers may leave the caret before a line's bullet, from where Shift and End choose nothing: puts it before the words. */
+export function passBullet(host: Element): void {
+  const { anchorNode, anchorOffset = 0, isCollapsed: isCaret } = host.ownerDocument.getSelection() ?? {}
+  const next = anchorNode?.childNodes[anchorOffset]
+  if (!isCaret || !(next instanceof Element && isBullet(next))) return
+  const range = selectedRange(host)
+  if (range) selectInPage(host, range)
+}
+
+/** Before an arrow key: from the first word back, browsers would stop at the bullet instead of leaving the line. */
+export function leaveBullet(host: Element, key: string): void {
+  const selection = host.ownerDocument.getSelection()
+  const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = selection ?? {}
+  const point = focusNode && textPointAt(host, focusNode, focusOffset)
+  const paragraph = point && point.offset === 0 ? paragraphNodes(host)[point.paragraph] : undefined
+  const bullet = paragraph && Array.from(paragraph.children).find(isBullet)
+  if (!bullet || key !== (getComputedStyle(paragraph).direction === 'rtl' ? 'ArrowRight' : 'ArrowLeft')) return
+  const before = [paragraph, placeIn(bullet)] as const
+  selection!.setBaseAndExtent(...(selection!.isCollapsed ? before : ([anchorNode!, anchorOffset] as const)), ...before)
+}
+
 /** Paragraphs as the one text that edits take: a vertical tab breaks a line, a line feed ends a paragraph. */
 export const wholeText = (paragraphs: readonly string[]): string =>
   paragraphs.map((text) => text.replaceAll('\n', '\v')).join('\n')

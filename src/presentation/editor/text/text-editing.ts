@@ -24,7 +24,9 @@ import type { DeckSelection } from '../deck-selection'
 import {
   changedStretch,
   isCollapsed,
+  leaveBullet,
   markWholePieces,
+  passBullet,
   rangeInPage,
   readParagraphs,
   replaceInPage,
@@ -464,6 +466,7 @@ export function useTextEditing(
     })
     // Browsers would go before the first bullet.
     on('keydown', (event) => {
+      if (!isComposing) leaveBullet(target, event.key)
       if (event.key !== 'Home' || !(event.ctrlKey || event.metaKey) || event.altKey) return
       const start = { paragraph: 0, offset: 0 }
       const now = event.shiftKey ? selectedRange(target)?.to : undefined
@@ -485,6 +488,7 @@ export function useTextEditing(
   }
 
   function noteSelection() {
+    if (host && !isComposing) passBullet(host)
     const now = host && document.activeElement === host ? selectedRange(host) : undefined
     if (!now || JSON.stringify(now) === JSON.stringify(range.value)) return
     if (!isWriting && isCollapsed(now) && Object.keys(nextStyle.value).length) {
