@@ -33,6 +33,7 @@ import type { DocumentEdit } from '../edit/document-edit'
 import { styleNamed, unlinkList } from '../edit/generated-list'
 import { formatOf } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
+import { hash } from '../read/context'
 import { changeProperties } from '../track/properties'
 import type { CommandFamily } from './family'
 import { addBookmark } from './links'
@@ -208,16 +209,15 @@ function bookmarkOn(edit: DocumentEdit, paragraph: ParagraphBlock, start: number
     ([name, range]) => name.startsWith('_Ref') && range.start === start && range.end === end,
   )
   if (known) return known[0]
-  const name = hiddenName(edit, '_Ref')
   const blockId = paragraph.id
+  const name = hiddenName(edit, '_Ref', `${blockId} ${start}`)
   addBookmark(edit, { anchor: { blockId, offset: start }, focus: { blockId, offset: end } }, name)
   return name
 }
 
-/** A name with nine digits, from the sequence of new ids. */
-export function hiddenName(edit: DocumentEdit, prefix: string): string {
-  const number = /\d+$/.exec(edit.ids.next('data'))![0]
-  return prefix + (100_000_000 + (Number(number) % 900_000_000)).toString()
+/** A name with nine digits. New ids are counted anew in every copy and whenever it is opened, so the place counts, too. */
+function hiddenName(edit: DocumentEdit, prefix: string, place: string): string {
+  return prefix + (100_000_000 + (hash(`${edit.ids.next('data')} ${place}`) % 900_000_000)).toString()
 }
 
 function noteBookmark(edit: DocumentEdit, kind: 'footnote' | 'endnote', noteId: string): string {
@@ -374,7 +374,7 @@ function insertCaption(edit: DocumentEdit, command: DocxCommand<'caption.insert'
   const numbered: InlineNode = {
     id: `${id}-label-number-bookmark`,
     type: 'bookmark',
-    name: hiddenName(edit, '_Ref'),
+    name: hiddenName(edit, '_Ref', `${target} ${text}`),
     children: [
       ...(excludeLabel ? [] : edit.textNodes(`${label} `, {})),
       ...chapter,
@@ -385,7 +385,7 @@ function insertCaption(edit: DocumentEdit, command: DocxCommand<'caption.insert'
   const outer: InlineNode = {
     id: edit.ids.next('node'),
     type: 'bookmark',
-    name: bookmarkName ?? hiddenName(edit, '_Ref'),
+    name: bookmarkName ?? hiddenName(edit, '_Ref', `${target} ${text}`),
     children: [numbered, ...(text ? edit.textNodes((TEXT_SEPARATORS[textSeparator] ?? ' ') + text, {}) : [])],
   }
   const caption: ParagraphBlock = { id, type: 'paragraph', styleId, format: {}, children: [outer] }

@@ -124,7 +124,7 @@ export class ParagraphIds {
 
 const write = (value: number) => value.toString(16).toUpperCase().padStart(8, '0')
 
-function hash(text: string): number {
+export function hash(text: string): number {
   let value = 0x811c9dc5
   for (let i = 0; i < text.length; i++) value = Math.imul(value ^ text.charCodeAt(i), 0x01000193)
   return value >>> 0
