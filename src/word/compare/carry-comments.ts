@@ -1,4 +1,5 @@
 import {
+  type BookmarkNode,
   childrenOf,
   type CommentAnchorNode,
   type CommentReply,
@@ -8,7 +9,9 @@ import {
   mapParagraphs,
   type ParagraphBlock,
   paragraphsOf,
+  parseFieldInstruction,
   walkBlocks,
+  walkInlineNodes,
   type WordComment,
   type WordDocument,
 } from '@/word/model'
@@ -46,8 +49,17 @@ function tokensOf(nodes: readonly InlineNode[]): readonly Token[] {
   return tokens
 }
 
-/** The words that comments stand at, paragraph by paragraph. */
-function commentedWords({ blocks }: WordDocument): ReadonlyMap<string, readonly Stretch[]> {
+/** What an anchor names: comments and bookmarks stand round words. */
+const anchoredName = {
+  commentAnchor: (node: InlineNode) => (node.type === 'commentAnchor' ? node.commentId : undefined),
+  bookmark: (node: InlineNode) => (node.type === 'bookmark' ? node.name : undefined),
+}
+
+/** The words that comments or bookmarks stand at, paragraph by paragraph. */
+function anchoredWords(
+  { blocks }: WordDocument,
+  type: keyof typeof anchoredName,
+): ReadonlyMap<string, readonly Stretch[]> {
   const found = new Map<string, Stretch[]>()
   walkBlocks(blocks, (paragraph) => {
     if (paragraph.type !== 'paragraph') return
@@ -55,12 +67,13 @@ function commentedWords({ blocks }: WordDocument): ReadonlyMap<string, readonly 
       let from = start
       for (const node of nodes) {
         const to = from + lengthOf(node)
-        if (node.type === 'commentAnchor') {
-          const all = found.get(node.commentId) ?? []
+        const name = anchoredName[type](node)
+        if (name !== undefined) {
+          const all = found.get(name) ?? []
           const last = all.at(-1)
           if (last?.paragraph === paragraph) all[all.length - 1] = { ...last, to }
           else all.push({ paragraph, from, to })
-          found.set(node.commentId, all)
+          found.set(name, all)
         }
         visit(partsOf(node) ?? [], from)
         from = to
@@ -155,11 +168,9 @@ export function withComments(
   places: ReadonlyMap<string, string>,
 ): WordDocument {
   const sameAs = findSameComment(result.comments)
-  const words = commentedWords(original)
-  const paragraphs = [...paragraphsOf(result)]
-  const numbers = new Map(paragraphs.map(({ id }, index) => [id, index]))
+  const words = anchoredWords(original, 'commentAnchor')
+  const text = new AnchoredText(result, places)
   const taken = new Set(result.comments.map(({ id }) => id))
-  const changed = new Map<string, ParagraphBlock>()
   const answered = new Map<string, WordComment>()
   const comments: WordComment[] = []
   let number = 0
@@ -172,23 +183,13 @@ export function withComments(
     let id = ''
     do id = `word-compare-comment-${++number}`
     while (taken.has(id))
-    const found = (words.get(comment.id) ?? []).flatMap((stretch) => {
-      const place = numbers.get(places.get(stretch.paragraph.id) ?? '')
-      return place === undefined ? [] : [foundAgain(stretch, place, paragraphs)]
-    })
-    const place = found[0]?.paragraph ?? paragraphs[0]
+    const found = text.find(words.get(comment.id))
+    const place = found[0]?.paragraph ?? text.paragraphs[0]
     if (!place) break
     // One word may have become another; of several paragraphs, one may be gone.
     const shown = found.filter(({ from, to, isKnown }) => from < to && (isKnown || found.length === 1))
     const anchored = shown.length > 0 ? shown : [{ paragraph: place, from: 0, to: 0 }]
-    const anchors = new CommentAnchors(id)
-    const change = ({ id: blockId }: ParagraphBlock, next: (nodes: readonly InlineNode[]) => readonly InlineNode[]) => {
-      const index = numbers.get(blockId)!
-      paragraphs[index] = { ...paragraphs[index]!, children: next(paragraphs[index]!.children) }
-      changed.set(blockId, paragraphs[index])
-    }
-    for (const { paragraph, from, to } of anchored) change(paragraph, (nodes) => anchors.put(nodes, from, to))
-    for (const { paragraph } of anchored) change(paragraph, (nodes) => anchors.withRoles(nodes))
+    text.put(new Anchors(id, { type: 'commentAnchor', commentId: id }), anchored)
     const { sourceId: _, headerFooter: __, range: ___, ...rest } = comment
     comments.push({
       ...rest,
@@ -203,15 +204,78 @@ export function withComments(
   }
   const own = result.comments.map((comment) => answered.get(comment.id) ?? comment)
   if (comments.length === 0 && own.every((comment, at) => comment === result.comments[at])) return result
-  const withAnchors = (paragraph: ParagraphBlock) => changed.get(paragraph.id) ?? paragraph
-  return { ...result, blocks: mapParagraphs(result.blocks, withAnchors), comments: [...own, ...comments] }
+  return { ...result, blocks: text.blocks, comments: [...own, ...comments] }
 }
 
-/** Puts anchors of one comment round stretches of text, in their order. */
-class CommentAnchors {
-  private count = 0
+/** Adds the bookmarks that only the original has and to which references of the result lead. */
+export function withReferredBookmarks(
+  original: WordDocument,
+  result: WordDocument,
+  places: ReadonlyMap<string, string>,
+): WordDocument {
+  const known = new Set<string>()
+  const wanted = new Set<string>()
+  walkInlineNodes(result.blocks, (node) => {
+    if (node.type === 'bookmark') known.add(node.name)
+    const target =
+      node.type === 'hyperlink' ? node.anchor : node.type === 'field' && parseFieldInstruction(node.instruction).target
+    if (target) wanted.add(target)
+  })
+  const missing = [...wanted].filter((name) => !known.has(name))
+  if (missing.length === 0) return result
+  const words = anchoredWords(original, 'bookmark')
+  const text = new AnchoredText(result, places)
+  for (const name of missing) {
+    text.put(new Anchors(`word-compare-${name}`, { type: 'bookmark', name }), text.find(words.get(name)))
+  }
+  return { ...result, blocks: text.blocks }
+}
 
-  constructor(private readonly commentId: string) {}
+/** A document into which anchors of the original come. */
+class AnchoredText {
+  readonly paragraphs: ParagraphBlock[]
+  private readonly numbers: ReadonlyMap<string, number>
+  private readonly changed = new Map<string, ParagraphBlock>()
+
+  constructor(
+    private readonly document: WordDocument,
+    private readonly places: ReadonlyMap<string, string>,
+  ) {
+    this.paragraphs = [...paragraphsOf(document)]
+    this.numbers = new Map(this.paragraphs.map(({ id }, index) => [id, index]))
+  }
+
+  get blocks() {
+    return mapParagraphs(this.document.blocks, (paragraph) => this.changed.get(paragraph.id) ?? paragraph)
+  }
+
+  find(words: readonly Stretch[] = []) {
+    return words.flatMap((stretch) => {
+      const place = this.numbers.get(this.places.get(stretch.paragraph.id) ?? '')
+      return place === undefined ? [] : [foundAgain(stretch, place, this.paragraphs)]
+    })
+  }
+
+  put(anchors: Anchors, stretches: readonly Stretch[]): void {
+    for (const { paragraph, from, to } of stretches) this.change(paragraph, (nodes) => anchors.put(nodes, from, to))
+    for (const { paragraph } of stretches) this.change(paragraph, (nodes) => anchors.withRoles(nodes))
+  }
+
+  private change({ id }: ParagraphBlock, next: (nodes: readonly InlineNode[]) => readonly InlineNode[]): void {
+    const index = this.numbers.get(id)!
+    const paragraph = this.paragraphs[index]!
+    this.changed.set(id, (this.paragraphs[index] = { ...paragraph, children: next(paragraph.children) }))
+  }
+}
+
+/** Puts anchors of one comment or bookmark round stretches of text, in their order. */
+class Anchors {
+  private readonly ids: string[] = []
+
+  constructor(
+    private readonly name: string,
+    private readonly what: Pick<CommentAnchorNode, 'type' | 'commentId'> | Pick<BookmarkNode, 'type' | 'name'>,
+  ) {}
 
   put(nodes: readonly InlineNode[], from: number, to: number): readonly InlineNode[] {
     if (from === to) return insertInlineAt(nodes, from, this.anchor([]))
@@ -232,9 +296,9 @@ class CommentAnchors {
       } else if (node.type === 'text') {
         const part = (name: string, text: string) => (text ? [{ ...node, id: `${node.id}${name}`, text }] : [])
         out.push(...part('', node.text.slice(0, a)))
-        inside.push(...part(a > 0 ? `-${this.commentId}` : '', node.text.slice(a, b)))
+        inside.push(...part(a > 0 ? `-${this.name}` : '', node.text.slice(a, b)))
         if (b < node.text.length) flush()
-        out.push(...part(`-after-${this.commentId}`, node.text.slice(b)))
+        out.push(...part(`-after-${this.name}`, node.text.slice(b)))
       } else inside.push(node)
       start = end
     }
@@ -248,25 +312,18 @@ class CommentAnchors {
       const children = childrenOf(node)
       if (!children) return node
       const own = { ...node, children: this.withRoles(children) } as InlineNode
-      if (node.type !== 'commentAnchor' || node.commentId !== this.commentId) return own
-      const isFirst = node.id === this.idOf(0)
-      const isLast = node.id === this.idOf(this.count - 1)
+      const at = this.ids.indexOf(node.id)
+      if (at < 0) return own
+      const [isFirst, isLast] = [at === 0, at === this.ids.length - 1]
       const rangeRole = isFirst && isLast ? 'single' : isFirst ? 'start' : isLast ? 'end' : 'middle'
       return { ...own, rangeRole } as InlineNode
     })
   }
 
-  private anchor(children: readonly InlineNode[]): CommentAnchorNode {
-    return {
-      id: this.idOf(this.count++),
-      type: 'commentAnchor',
-      commentId: this.commentId,
-      rangeRole: 'single',
-      children,
-    }
-  }
-
-  private idOf(index: number): string {
-    return `${this.commentId}-anchor${index > 0 ? `-${index}` : ''}`
+  private anchor(children: readonly InlineNode[]): CommentAnchorNode | BookmarkNode {
+    const { length } = this.ids
+    const id = `${this.name}-anchor${length > 0 ? `-${length}` : ''}`
+    this.ids.push(id)
+    return { ...this.what, id, rangeRole: 'single', children }
   }
 }

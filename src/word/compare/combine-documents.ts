@@ -19,7 +19,7 @@ import { type CommonChanges, findCommonChanges } from './common-changes'
 import { alignItems } from './align-items'
 import { beginComparison } from './begin-comparison'
 import { type BlockComparison, BlockRedline } from './block-redline'
-import { withComments } from './carry-comments'
+import { withComments, withReferredBookmarks } from './carry-comments'
 import { withColumnsOfBoth } from './combine-columns'
 import { combineParagraphs } from './combine-paragraphs'
 import { withOwnClauses } from './own-clauses'
@@ -68,9 +68,9 @@ export function combineDocuments(
     }
     document = { ...document, footnotes: combined('footnote'), endnotes: combined('endnote') }
   }
-  if (scope.comments) {
-    document = withComments(original, document, new Map([...originals.copies, ...combination.redline.places]))
-  }
+  const places = new Map([...originals.copies, ...combination.redline.places])
+  if (scope.comments) document = withComments(original, document, places)
+  document = withReferredBookmarks(original, document, places)
   const { records } = marks
   return { document: { ...document, revisions: [...revised.revisions, ...records] }, added: records.length }
 }

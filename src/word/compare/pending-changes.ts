@@ -1,5 +1,6 @@
 import {
   childrenOf,
+  type HyperlinkNode,
   type InlineNode,
   inlineNodeLength,
   type ParagraphBlock,
@@ -63,15 +64,17 @@ export function readPendingChanges(paragraphs: readonly ParagraphBlock[]): Pendi
   const additions: Addition[] = []
   const stretches: ChangedStretch[] = []
   let at = 0
-  const visit = (nodes: readonly InlineNode[]) => {
+  /** With the link that came with the new text in it. */
+  const visit = (nodes: readonly InlineNode[], link?: HyperlinkNode) => {
     for (const node of nodes) {
       const length = lengthBefore(node)
       const children = childrenOf(node)
       if (node.type !== 'revision') {
-        if (children && node.type !== 'field') visit(children)
+        if (children && node.type !== 'field') visit(children, node.type === 'hyperlink' && length === 0 ? node : link)
         else at += length
-      } else if (node.changeType === 'insert') additions.push({ at, node })
-      else if (node.changeType === 'delete') {
+      } else if (node.changeType === 'insert') {
+        additions.push({ at, node: link ? { ...node, children: [{ ...link, children: node.children }] } : node })
+      } else if (node.changeType === 'delete') {
         if (length > 0) stretches.push({ from: at, to: at + length, change: node.revisionId, by: node })
         at += length
       } else {

@@ -11,6 +11,7 @@ import {
 } from '@/word/model'
 import { beginComparison } from './begin-comparison'
 import type { BlockComparison } from './block-redline'
+import { withReferredBookmarks } from './carry-comments'
 import { refuseMarks } from './change-marks'
 import { diffDocuments, type DocumentDiff, tableLook } from './document-diff'
 import { redlineInlines } from './inline-redline'
@@ -343,7 +344,7 @@ export function applyMergeResolution(
   const last = local.blocks.at(-1)
   const around = withSurroundings(comparison, local, merge.surroundings, choices)
   const merged = { ...around, blocks: blocks.length > 0 || !last ? blocks : [last] }
-  return mergeComments(base, local, remote, merged, places)
+  return withReferredBookmarks(remote, mergeComments(base, local, remote, merged, places), places)
 }
 
 /** What stands in the open document where a piece comes. */

@@ -15,6 +15,9 @@ function contentsOf({ blocks, footnotes, sections }: WordDocument) {
           )
         : [],
     ),
+    links: blocks.flatMap((block) =>
+      block.type === 'paragraph' ? block.children.flatMap((node) => (node.type === 'hyperlink' ? [node.url] : [])) : [],
+    ),
     header: sections[0]?.header?.content?.map(({ runs }) =>
       runs.map((run) => ('text' in run ? run.text : '?')).join(''),
     ),
@@ -178,6 +181,8 @@ test('tracked changes of two copies come together, each by its author', async ()
     { type: 'paragraph.delete', blockIds: ['p3'] },
     { type: 'paragraph.split', at: at('p4', 4) },
     { type: 'footnote.add', at: at('p1', 5), text: 'Noted' },
+    insert('p1', 0, 'Map '),
+    { type: 'link.add', range: { anchor: at('p1', 0), focus: at('p1', 3) }, url: 'https://map.example/' },
   )
   const copy = await controller.preview()
   while (controller.getSnapshot().history.canUndo) controller.undo()
@@ -194,10 +199,35 @@ test('tracked changes of two copies come together, each by its author', async ()
   }
   expect(results['revision.reject']).toEqual(opened)
   expect(results['revision.accept']).toMatchObject({
-    texts: ['Title\u{FFFC}', 'The very rather first clause is short.', '', 'end'],
+    texts: ['Map Title\u{FFFC}', 'The very rather first clause is short.', '', 'end'],
     notes: ['Noted'],
+    links: ['https://map.example/'],
   })
   expect(await controller.combineWith(copy)).toBeUndefined()
+})
+
+test('references that two people made lead where each of them meant, in combined and merged documents, too', async () => {
+  const base = await (await openTexts(['See: ', 'The well', 'The map'])).preview()
+  const referTo = async (clause: number) => {
+    const controller = createWordEditorController()
+    const { blocks } = (await controller.loadView(base)).document
+    const target = { targetType: 'numberedItem', targetId: blocks[clause]!.id, insertAs: 'text' } as const
+    controller.execute({ type: 'tracking.set', enabled: true })
+    controller.execute({ type: 'reference.insert', at: at(blocks[0]!.id, 5), ...target })
+    return controller
+  }
+  const [ann, bo] = [await referTo(1), await referTo(2)]
+  const annsCopy = await ann.preview()
+  await bo.combineWith(annsCopy)
+  const cid = createWordEditorController()
+  await cid.loadView(base)
+  const { apply } = await cid.prepareMerge(annsCopy, base)
+  apply(new Map())
+  const [combined, merged] = [bo, cid].map((controller) => {
+    controller.execute({ type: 'reference.updateAll' })
+    return blockText(controller.getDocument().blocks[0]!)
+  })
+  expect([combined, merged]).toEqual(['See: The wellThe map', 'See: The well'])
 })
 
 test('columns that one person put into a table, and another took out, come together with all else', async () => {
