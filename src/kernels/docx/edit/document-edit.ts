@@ -1,9 +1,11 @@
 import { KernelFailure } from '@/kernels/frame'
+import { firstLetter, RIGHT_TO_LEFT } from '@/text/scripts'
 import {
   changesOfMark,
   childrenOf,
   clampRange,
   collectTextSpans,
+  complexTextFormat,
   type CommentAnchorNode,
   type ContentControl,
   ContentControlGuard,
@@ -32,6 +34,7 @@ import {
   pageBreaksOf,
   type ParagraphBlock,
   paragraphText,
+  resolveParagraphFormats,
   type RevisionProvenance,
   splitInlines,
   splitsCharacter,
@@ -350,10 +353,11 @@ export class DocumentEdit {
    * Text without line breaks put into a paragraph, with the format in force there unless one is given. `commentId` names a
    * comment whose words it goes on with.
    */
-  insertText(at: WordPosition, text: string, format?: TextFormat, commentId?: string): void {
+  insertText(at: WordPosition, text: string, given?: TextFormat, commentId?: string): void {
     if (text === '') return this.select(at.blockId, at.offset)
     const paragraph = this.editable(at)
     const offset = Math.min(at.offset, inlineLength(paragraph.children))
+    const format = given ?? this.turnedFormat(paragraph, offset, text)
     const open = stretchBetweenBreaks(paragraph.children, at)
       ? undefined
       : (this.controlOpenAt(paragraph, { ...at, offset }) ??
@@ -378,6 +382,18 @@ export class DocumentEdit {
       }
     }
     this.insertInlines({ ...at, offset }, this.textNodes(text, format ?? this.typingFormat(paragraph, offset)))
+  }
+
+  /** That of letters that run the other way than those before them, where their style has looks of its own for each way. */
+  private turnedFormat(paragraph: ParagraphBlock, offset: number, text: string): TextFormat | undefined {
+    const letter = firstLetter(text)
+    if (letter === undefined) return undefined
+    const before = typingFormat(paragraph, offset)
+    const rightToLeft = RIGHT_TO_LEFT.test(letter)
+    if (rightToLeft === (before.rightToLeft === true)) return undefined
+    const { textFormat } = resolveParagraphFormats(this.units.styles, paragraph)
+    if (Object.keys(complexTextFormat({ rightToLeft: true }, textFormat)).length === 0) return undefined
+    return patchTextFormat(this.typingFormat(paragraph, offset), { rightToLeft: rightToLeft || null })
   }
 
   /** The format that text takes there. Behind a question that is still open it doesn't look like one. */

@@ -194,6 +194,22 @@ test('text from right to left has the size that its style keeps for it, until so
   expect(size(saved(kernel).document)).toEqual([20, 20])
 })
 
+test('letters typed beside others that run the other way have their own size at once', () => {
+  const styles =
+    '<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/>' +
+    '<w:rPr><w:sz w:val="22"/><w:szCs w:val="30"/></w:rPr></w:style>'
+  const kernel = openDocument({ body: body('Quay'), styles })
+  const [blockId = ''] = ids(kernel)
+  for (const [index, text] of Array.from(' رصيف Q7').entries()) {
+    run(kernel, { type: 'text.insert', at: { blockId, offset: 4 + index }, text })
+  }
+  for (const { blocks } of [kernel.document, saved(kernel).document]) {
+    const spans = collectTextSpans((blocks[0] as ParagraphBlock).children)
+    const turned = spans.filter(({ format }) => format.rightToLeft).map(({ text }) => text.trim())
+    expect(turned).toEqual(['رصيف'])
+  }
+})
+
 test('so has its weight', () => {
   const style = (id: string, format: string) =>
     `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${id}"/>${format}</w:style>`
