@@ -5,7 +5,8 @@ import type { Span } from './print-pages'
 /** Letters of which no two change places or join. */
 const PLAIN = /^[\x20-\x7e\u00a0-\u024f\u2010-\u2026\u20ac]*$/
 /** What draws more than a line of text in a box that is as high as its row. */
-const SPECIAL = /overflow:visible|white-space|text-decoration|text-shadow|text-align:justify|url\(|z-index|visibility/
+const SPECIAL =
+  /overflow:visible|white-space|text-decoration|text-shadow|text-align:justify|direction|url\(|z-index|visibility/
 
 const isSimple = ({ text, className, box, value, runs, fill, icon, rowSpan, columnSpan }: CellView) =>
   className === 'qrn-kit-xlsx-cell' &&

@@ -1,5 +1,5 @@
 import { formatSpreadsheetValue, type FormattedValue } from '@/text/numbers'
-import type { ScriptTag } from '@/text/scripts'
+import { beginsRightToLeft, type ScriptTag } from '@/text/scripts'
 import {
   cellAt,
   type TextRun,
@@ -469,7 +469,8 @@ export class CellPresentation {
   }
 
   /** The text's own element reaches into the neighbours, and hides the grid lines on its way. */
-  private spanStyle({ column, horizontal }: DraftCell, { left, right }: TextSpan, filled: ReadonlySet<number>): string {
+  private spanStyle(draft: DraftCell, { left, right }: TextSpan, filled: ReadonlySet<number>): string {
+    const { column } = draft
     const { columns, sheet } = this.frame
     const origin = startOf(columns, column) - left
     const lines: string[] = []
@@ -483,9 +484,8 @@ export class CellPresentation {
       const x = startOf(columns, line + 1) - origin
       lines.push(`linear-gradient(var(--qrn-kit-xlsx-cell-bg) 0 0) ${x}px 0/1px 100% no-repeat`)
     }
-    const justify = horizontal === 'right' ? 'flex-end' : horizontal === 'center' ? 'center' : 'flex-start'
     return (
-      `position:absolute;display:flex;align-items:inherit;justify-content:${justify};` +
+      `position:absolute;display:flex;align-items:inherit;justify-content:${sideOf(draft)};` +
       `inset:1px ${-right}px 1px ${-left}px;padding:inherit;padding-block:0;overflow:hidden;text-decoration:inherit;` +
       (lines.length ? `background:${lines.join()};` : '')
     )
@@ -541,17 +541,28 @@ export function alignmentOf(style: CellStyle | undefined, value: unknown): TextA
 
 const CROSS: Readonly<Record<string, string>> = { top: 'flex-start', center: 'center', bottom: 'flex-end' }
 
+/** Unless somebody has set it, its first letter says how a text is read. */
+const isRightToLeft = ({ style, text }: DraftCell): boolean =>
+  style?.readingOrder ? style.readingOrder === 'rightToLeft' : beginsRightToLeft(text) === true
+
+/** Text from right to left keeps to the same side of its cell. */
+function sideOf(draft: DraftCell): string {
+  if (draft.horizontal === 'center') return 'center'
+  return (draft.horizontal === 'right') === isRightToLeft(draft) ? 'flex-start' : 'flex-end'
+}
+
 /** The rows of a new workbook are higher than their text, which looks better in the middle. */
-function alignmentCss({ style, horizontal, spacing }: DraftCell, isPlainRow: boolean): string {
+function alignmentCss(draft: DraftCell, isPlainRow: boolean): string {
+  const { style, horizontal, spacing } = draft
   const vertical = style?.verticalAlignment ?? (isPlainRow ? 'center' : 'bottom')
-  const main = horizontal === 'right' ? 'flex-end' : horizontal === 'center' ? 'center' : 'flex-start'
   const text = horizontal === 'fill' ? 'left' : horizontal === 'distributed' ? 'justify' : horizontal
   const isCentered = horizontal === 'center'
   const far = spacing === undefined ? TEXT_INSET : isCentered ? 2 : 1
   const indent = (isCentered ? far : TEXT_INSET) + (style?.indent ?? 0) * INDENT
   const [before, after] = horizontal === 'right' ? [far, indent] : [indent, horizontal === 'distributed' ? indent : far]
   return (
-    `align-items:${CROSS[vertical] ?? 'center'};justify-content:${main};text-align:${text};` +
+    `align-items:${CROSS[vertical] ?? 'center'};justify-content:${sideOf(draft)};text-align:${text};` +
+    (isRightToLeft(draft) ? 'direction:rtl;' : '') +
     `padding:1px ${after}px 1px ${before + 1}px;`
   )
 }

@@ -285,6 +285,21 @@ test('a text runs on over hidden columns, unless they hold something', () => {
   expect([reach({}), reach({ B1: 1 })]).toEqual(['336', undefined])
 })
 
+test('the first letter of a text says how it is read, and it keeps to its side', () => {
+  const sides = (...cells: CellRecord[]) =>
+    cells.map((cell) => {
+      const { box } = present({ A1: cell }).row(0).cells[0]!
+      return [box.includes('direction:rtl'), /justify-content:([\w-]+)/.exec(box)![1]]
+    })
+  const style = { horizontalAlignment: 'right' } as const
+  expect(sides({ value: 'سعر (£)' }, { value: 'سعر', style }, { value: 'Tea שי' }, { value: 7 })).toEqual([
+    [true, 'flex-end'],
+    [true, 'flex-start'],
+    [false, 'flex-start'],
+    [false, 'flex-end'],
+  ])
+})
+
 test('merged cells are drawn once, over all of their columns', () => {
   const { row } = present({ A1: 'wide' }, { merges: ['A1:C2'] })
   expect(row(0).cells).toMatchObject([{ address: 'A1', columnSpan: 3, rowSpan: 2 }])
