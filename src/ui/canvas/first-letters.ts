@@ -4,6 +4,7 @@ import { onScopeDispose, type Ref, ref, watch } from 'vue'
 interface TextTarget extends EventTarget {
   readonly text: string
   updateText(from: number, to: number, text: string): void
+  updateSelection(from: number, to: number): void
   updateControlBounds(box: DOMRect): void
   updateSelectionBounds(box: DOMRect): void
 }
@@ -34,6 +35,8 @@ export function useFirstLetters({ stage, canType, place, type }: Ports): Readonl
   function finish() {
     const { text } = target
     target.updateText(0, text.length, '')
+    // It would stay behind the text that has gone, and the next word be put together wrongly.
+    target.updateSelection(0, 0)
     unfinished.value = ''
     // A press of the space bar shall not take the place of a whole text.
     if (text.trim() === '') return
