@@ -233,8 +233,8 @@ export class PreviewSurface {
         section.render = undefined
         this.observer.unobserve(element)
         element.replaceChildren(sanitizeHtml(render()))
-        // Their marks stand where their text begins. Each paragraph goes by its own first letter.
-        for (const block of element.querySelectorAll<HTMLElement>(':scope > :is(ul, ol, blockquote, dl)')) {
+        // Their marks and first columns stand where their text begins. Each paragraph goes by its own first letter.
+        for (const block of element.querySelectorAll<HTMLElement>(':scope > :is(ul, ol, blockquote, dl, table)')) {
           block.dir ||= 'auto'
         }
         if (this.tasksEnabled) this.enableTasks(element)

@@ -1,6 +1,7 @@
 import type { Token } from 'markdown-it'
 import { beginsRightToLeft } from '@/text/scripts'
 import {
+  blockText,
   builtInNumberingDefinition,
   createBlankDocument,
   type InlineNode,
@@ -484,6 +485,8 @@ class Projection {
         cells.push({ id: this.id('table-cell'), blocks, columnSpan: 1, rowSpan: 1, style: {}, ...style })
       }
     }
+    // Its first column stands where its text begins.
+    const words = rows.flatMap((row) => row.cells.flatMap(({ blocks }) => blocks.map(blockText))).join(' ')
     return {
       id: this.id('table'),
       type: 'table',
@@ -492,6 +495,7 @@ class Projection {
       sourceType: 'markdown:table',
       sourcePath: alignments.join(','),
       ...tableLook,
+      ...(beginsRightToLeft(words) && { style: { direction: 'rtl' } }),
       width: '100%',
       styleOptions: { headerRow: true },
     }

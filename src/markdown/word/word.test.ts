@@ -863,3 +863,10 @@ it.each([
   expect(source).toBe(marked.replace('^', ''))
   document.close()
 })
+
+it('begins tables on the side where their words begin', () => {
+  const sides = ['يوم', 'Day'].map(
+    (day) => (project(`| ${day} | £ |\n| --- | --- |\n| 1 | 2 |`).blocks[0] as TableBlock).style,
+  )
+  expect(sides.map((style) => style?.direction)).toEqual(['rtl', undefined])
+})
