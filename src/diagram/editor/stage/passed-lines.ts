@@ -132,7 +132,16 @@ export function passedLines(
     const hasPassed =
       !isTogether &&
       (((isFacing(from, to) || isBeside) && !isFacing(...shapes)) || (isAhead([from, to]) && !isAhead(shapes)))
-    const sides = hasPassed ? sidesBetween(...shapes, before) : before
+    /** The other shape has passed one end only, as where a line had left its step on the far side. */
+    const turnedAlone = (end: End) => {
+      const other: End = end ? 0 : 1
+      const [side, pair] = [before[end], [from, to] as const]
+      const after = gapsBetween(shapes[end], shapes[other])
+      const isPassed = gapsBetween(pair[end], pair[other])[side]! > 0 && after[side]! <= 0
+      return isPassed && after[(side + 2) % 4]! >= ROOM ? (side + 2) % 4 : side
+    }
+    const alone = isTogether ? before : ([turnedAlone(0), turnedAlone(1)] as const)
+    const sides = hasPassed ? sidesBetween(...shapes, before) : alone
     const isKept = sides.every((side, end) => side === before[end] || isInMiddle[end])
     return [{ line, shapes, before, sides: isKept ? [...sides] : [...before], isInMiddle }]
   }
