@@ -84,7 +84,7 @@ test('a new label leaves the bend of its line free', () => {
   expect([x, y > 195 && y < 209]).toEqual([50, true])
 })
 
-test('a label doesn’t hide the whole step that its short line gets', () => {
+test('a label doesn’t hide the whole step that its short line gets, and comes back when that is straight again', () => {
   const drawing = open()
   drawing.apply(shape(1, [0, 0]), shape(2, [185, 0]), line(3, [1, 1], [2, 3]), write(3, 'yes'))
   expect(movedLabels(drawing.page)).toEqual([])
@@ -92,6 +92,8 @@ test('a label doesn’t hide the whole step that its short line gets', () => {
   expect(find(drawing.page, 3).path).toBe('M 100 25 L 142.5 25 L 142.5 45 L 185 45')
   const [{ x, y }] = movedLabels(drawing.page) as [{ x: number; y: number }]
   expect(Math.hypot(x - 142.5, y - 35)).toBeGreaterThan(5)
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'n2', changes: { height: 50 } })
+  expect(movedLabels(drawing.page)).toEqual([])
 })
 
 test('a label finds the narrow gap between a line that crosses its own and the arrow', () => {

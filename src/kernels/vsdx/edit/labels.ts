@@ -1,6 +1,7 @@
 import type { Box } from '@/graphics/shapes'
 import {
   boxOf,
+  connectorMiddle,
   heldMembers,
   isFloor,
   isInside,
@@ -183,26 +184,8 @@ function withLabelBeside(line: VsdxConnector, before: VsdxConnector): VsdxConnec
   return line
 }
 
-/**
- * The line with its label in the nearest place along it where it stands better, if a change brought something into its
- * way. `before` is how the line and its page were, `changed` what isn't as it was.
- */
-export function withFreeLabel(
-  given: VsdxConnector,
-  elements: readonly VsdxElement[],
-  before: { readonly line: VsdxConnector; readonly elements: readonly VsdxElement[] },
-  changed: readonly VsdxElement[],
-): VsdxConnector {
-  if (!isLabelled(given) || !traceOf(given).corners.length) return given
-  const line = withLabelBeside(given, before.line)
-  const place = placeOf(line)
-  if (line === before.line && !troubleAt(line, place, changed)) return line
-  const trouble = troubleAt(line, place, elements)
-  if (!trouble) return line
-  // In the middle of a line that goes elsewhere it moves in any case.
-  const isKept = isLabelled(before.line) && (line.textBox !== undefined || line.path === before.line.path)
-  const known = isKept ? troubleAt(before.line, placeOf(before.line), before.elements) : 0
-  if (known >= trouble) return line
+/** The nearest place along the line, or else beside it, where its label stands better than here with this trouble. */
+function betterPlace(line: VsdxConnector, place: Point, trouble: number, elements: readonly VsdxElement[]): Point {
   const { corners } = traceOf(line)
   const { width, height } = labelBox(line, place)
   const { x, y, ...way } = around(wayOf(corners))
@@ -225,6 +208,49 @@ export function withFreeLabel(
     const there = troubleAt(line, next, near)
     if (there < least) [best, least] = [next, there]
   }
+  return best
+}
+
+/** A label that found its place by itself looks for one from the middle again where its line gets another form. */
+function fromMiddle(
+  line: VsdxConnector,
+  before: { readonly line: VsdxConnector; readonly elements: readonly VsdxElement[] },
+): VsdxConnector {
+  const { width, height, textBox, text } = before.line
+  const isAlike = Math.abs(line.width - width) < 0.01 && Math.abs(line.height - height) < 0.01
+  if (isAlike || !textBox || !line.textBox || line.text !== text || !isLabelled(before.line)) return line
+  const middle = connectorMiddle(before.line)
+  const known = { ...before.line, textBox: { ...textBox, ...middle } }
+  const trouble = troubleAt(known, middle, before.elements)
+  const found = trouble ? betterPlace(known, middle, trouble, before.elements) : middle
+  if (Math.abs(found.x - textBox.x) > 1 || Math.abs(found.y - textBox.y) > 1) return line
+  const { x: _x, y: _y, ...format } = line.textBox
+  if (Object.keys(format).length) return { ...line, textBox: { ...format, ...connectorMiddle(line) } }
+  const { textBox: _, ...bare } = line
+  return bare
+}
+
+/**
+ * The line with its label in the nearest place along it where it stands better, if a change brought something into its
+ * way. `before` is how the line and its page were, `changed` what isn't as it was.
+ */
+export function withFreeLabel(
+  given: VsdxConnector,
+  elements: readonly VsdxElement[],
+  before: { readonly line: VsdxConnector; readonly elements: readonly VsdxElement[] },
+  changed: readonly VsdxElement[],
+): VsdxConnector {
+  if (!isLabelled(given) || !traceOf(given).corners.length) return given
+  const line = withLabelBeside(fromMiddle(given, before), before.line)
+  const place = placeOf(line)
+  if (line === before.line && !troubleAt(line, place, changed)) return line
+  const trouble = troubleAt(line, place, elements)
+  if (!trouble) return line
+  // In the middle of a line that goes elsewhere it moves in any case.
+  const isKept = isLabelled(before.line) && (line.textBox !== undefined || line.path === before.line.path)
+  const known = isKept ? troubleAt(before.line, placeOf(before.line), before.elements) : 0
+  if (known >= trouble) return line
+  const best = betterPlace(line, place, trouble, elements)
   if (best === place) return line
   return { ...line, textBox: { ...line.textBox, x: roundLength(best.x), y: roundLength(best.y) } }
 }
