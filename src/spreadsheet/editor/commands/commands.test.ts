@@ -368,6 +368,25 @@ test.each([
   expect([formatRangeAddress(range), hasHeader]).toEqual([expected, expected === 'A3:C6'])
 })
 
+test('a title right above headings is no part of the list, also where a column has no name', () => {
+  const headings = { A1: 'Seeds of the year', A2: 'Name', B2: 'Kind', C2: 'Bags' }
+  const rows = {
+    A3: 'Kale',
+    B3: 'leaf',
+    C3: 4,
+    D3: 0.4,
+    A4: 'Leek',
+    B4: 'root',
+    C4: 6,
+    D4: 0.6,
+    A5: 'Dill',
+    B5: 'herb',
+  }
+  const [seeds] = sessionOf({ ...headings, ...rows }).getSnapshot().workbook.worksheets
+  const { range, hasHeader } = findList(seeds!, parseRangeAddress('C4'))
+  expect([formatRangeAddress(range), hasHeader]).toEqual(['A2:D5', true])
+})
+
 test('a title above months is no part of the list', () => {
   const headings = { A1: 'Plan', A2: 'Part', B2: 'Days', C2: month, D2: month }
   const rows = { A3: 'Roof', B3: 4, C3: 1, A4: 'Door', B4: 3, D4: 1, A5: 'Wall', B5: 5 }

@@ -285,18 +285,30 @@ const MOST_ABOVE_HEADINGS = 4
 
 /**
  * The list around a row without what stands right above its headings, such as a title and a sum: rows with gaps over one
- * full of names, of which some stand over numbers alone.
+ * full of names, of which some stand over numbers alone. Below a title, some columns may have no name.
  */
 function fromHeadings(sheet: WorksheetState, { start, end }: CellRange, around: number): CellRange {
   const columns = Array.from({ length: end.column - start.column + 1 }, (_, offset) => start.column + offset)
-  const valueAt = (row: number, column: number) => plainCellValue(cellAt(sheet.cells, row, column)) ?? ''
   const last = Math.min(start.row + MOST_ABOVE_HEADINGS, around, end.row - 2)
-  let { row } = start
-  while (row < last && columns.some((column) => valueAt(row, column) === '')) row++
-  const areNames = columns.every((column) => isName(sheet, { row, column }, { ...start, row }))
-  if (row === start.row || !areNames) return { start, end }
-  const isOverNumbers = columns.some((column) => hasNumbersBelow(sheet, row, column, end.row))
-  return isOverNumbers ? { start: { ...start, row }, end } : { start, end }
+  const rows = Array.from({ length: Math.max(0, last - start.row + 1) }, (_, offset) => start.row + offset)
+  const namedIn = (row: number) => columns.filter((column) => isFilled(sheet, row, column))
+  const areHeadings = (row: number) => {
+    const named = namedIn(row)
+    const areNames = named.every((column) => isName(sheet, { row, column }, { ...start, row }))
+    return areNames && named.some((column) => hasNumbersBelow(sheet, row, column, end.row))
+  }
+  const full = rows.find((row) => namedIn(row).length === columns.length)
+  const first = rows.find((row) => !isTitle(sheet, { start: { ...start, row }, end }))
+  const row = [full, first].find((one) => one !== undefined && areHeadings(one)) ?? start.row
+  return { start: { ...start, row }, end }
+}
+
+/** Whether the first row of a range is blank or has one text alone, while most columns go on below. */
+function isTitle(sheet: WorksheetState, range: CellRange): boolean {
+  const [column, ...others] = namedColumns(sheet, range)
+  if (column === undefined) return true
+  const text = plainCellValue(cellAt(sheet.cells, range.start.row, column))
+  return others.length === 0 && typeof text === 'string' && range.end.column - range.start.column > 1
 }
 
 const ROWS_COMPARED = 500
@@ -348,7 +360,10 @@ function beginsList(sheet: WorksheetState, { start, end }: CellRange): boolean {
   return repeatsOf(sheet, { start, end }).every((repeats) => repeats !== undefined)
 }
 
-/** Whether something other than a title stands right above. */
+const isBelowTitle = (sheet: WorksheetState, { start, end }: CellRange) =>
+  start.row > 0 && isTitle(sheet, { start: { ...start, row: start.row - 1 }, end })
+
+/** Whether something other than a merged title stands right above. */
 function isAmidRows(sheet: WorksheetState, { start, end }: CellRange): boolean {
   const above = { start: { ...start, row: start.row - 1 }, end: { ...end, row: start.row - 1 } }
   if (start.row === 0 || sheet.merges.some((merge) => rangesIntersect(parseRangeAddress(merge), above))) return false
@@ -367,7 +382,7 @@ export function looksLikeHeader(sheet: WorksheetState, range: CellRange): boolea
   if (!named.length || !named.every((column) => isName(sheet, { row: start.row, column }, start))) return false
   const unnamed = end.column - start.column + 1 - named.length
   // A row of data may have gaps, too.
-  if (unnamed > named.length || (unnamed > 0 && isAmidRows(sheet, range))) return false
+  if (unnamed > named.length || (unnamed > 0 && isAmidRows(sheet, range) && !isBelowTitle(sheet, range))) return false
   let differs = unnamed > 0 && named.some((column) => hasNumbersBelow(sheet, start.row, column, end.row))
   for (const column of unnamed > 0 ? [] : named) {
     const below = cellAt(sheet.cells, start.row + 1, column)
