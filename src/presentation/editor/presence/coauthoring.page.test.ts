@@ -151,6 +151,27 @@ test('no letter is lost when two people type in one text, however late the answe
   expect(ann.texts()).toEqual(bob.texts())
 })
 
+test('a box grows with all that two people have written in it at the same time', async () => {
+  const service = new TestService({ format: 'pptx' })
+  const { ann, bob } = await share(service, undefined, [{ type: 'addTextBox', slideId: '256', text: 'Boats' }])
+  const height = ({ editor }: typeof ann) => editor.vm.getDocument()!.slides[0]!.elements.at(-1)!.height
+  const before = height(ann)
+  service.disconnect('Bob')
+  for (const [{ stage }, keys] of [
+    [bob, '{End}{Enter}Oars{Enter}Sails'],
+    [ann, '{Home}Old{Enter}New{Enter}'],
+  ] as const) {
+    await stage.getByText('Boats').click()
+    await userEvent.keyboard(`${keys}{Escape}`)
+  }
+  service.reconnect('Bob')
+  await expect
+    .poll(() => [ann, bob].map(({ texts }) => texts().slice(-5).join()))
+    .toEqual(Array.from({ length: 2 }, () => 'Old,New,Boats,Oars,Sails'))
+  await expect.poll(() => height(ann)).toBeGreaterThan(3 * before)
+  expect(height(bob)).toBe(height(ann))
+})
+
 test('what is typed into a cell stays there while somebody else inserts rows and columns', async () => {
   const service = new TestService({ format: 'pptx' })
   const values = [

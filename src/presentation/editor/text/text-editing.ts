@@ -11,14 +11,7 @@ import {
 import { unspacedWordAt } from '@/text/scripts'
 import { followSelection, textPlaceAt } from '@/ui/base'
 import type { LiveText } from '@/ui/document'
-import {
-  type EditorAction,
-  fittingActions,
-  paragraphText,
-  type PptxParagraph,
-  type PptxRun,
-  type PptxRunStyle,
-} from '../../model'
+import { type EditorAction, paragraphText, type PptxParagraph, type PptxRun, type PptxRunStyle } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import {
@@ -177,8 +170,7 @@ export function useTextEditing(
 
   function write(given: readonly string[], caret?: TextRange, pasted: readonly EditorAction[] = []): boolean {
     const { value: at } = place
-    const target = element()
-    if (!at || !live || !target) return false
+    if (!at || !live || !element()) return false
     const mine = wholeText(given)
     const now = typed.current(at)
     if (now === undefined) return false
@@ -202,7 +194,6 @@ export function useTextEditing(
       more.push(styleAction(at, [{ paragraphIndex, startOffset, endOffset }], nextStyle.value))
     }
     more.push(...pasted)
-    if (target.type === 'text') more.push(...fittingActions(at.slideId, target))
     // What is typed over a link's end stays in the link, letter by letter.
     if (!isLinked(nextStyle.value)) nextStyle.value = {}
     isWriting = true

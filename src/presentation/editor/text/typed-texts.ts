@@ -2,6 +2,7 @@ import { type TypedTexts, useTypedTexts as useTextsOf } from '@/ui/document'
 import {
   type CellPlace,
   type EditorAction,
+  fittingActions,
   paragraphText,
   type PptxDocument,
   type PptxElement,
@@ -87,7 +88,9 @@ export const useDeckTexts = (deck: DeckBinding, onGone?: (typed: { readonly to: 
     ownSteps: deck.ownSteps,
     textAt: (place) => textAt(deck.document.value, place),
     put(place, text, { more = [], continuesStep = false, caret } = {}) {
-      const done = deck.run([textAction(place, text, caret), ...more], { continuesStep })
+      const element = 'elementId' in place ? elementAt(deck.document.value, place) : undefined
+      const fits = element?.type === 'text' ? fittingActions(place.slideId, element) : []
+      const done = deck.run([textAction(place, text, caret), ...more, ...fits], { continuesStep })
       return done?.transaction.id ?? (deck.message.value === '' ? '' : undefined)
     },
   })
