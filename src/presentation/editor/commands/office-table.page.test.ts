@@ -33,6 +33,19 @@ test('a table of a spreadsheet keeps its colours, emphasis and merged cells', ()
   expect(red).toEqual({ text: [{ runs: [{ text: '5', color: '#FF0000', italic: true }] }] })
 })
 
+test('stripes of a page stand on the slide’s own ground, and its first row has letters that fit the slide’s style', () => {
+  const row = (text: string, fill = '') => `<tr><td style="color:#333333;background:${fill}">${text}</td></tr>`
+  const page = new DOMParser().parseFromString(
+    `<table>${row('a') + row('b', '#eeeeee') + row('c')}</table>`,
+    'text/html',
+  )
+  expect(cellsOfHtmlTable(page.querySelector('table')!).flat()).toEqual([
+    { text: [{ runs: [{ text: 'a' }] }] },
+    { text: [{ runs: [{ text: 'b', color: '#333333' }] }], fill: '#EEEEEE' },
+    { text: [{ runs: [{ text: 'c', color: '#333333' }] }], fill: 'none' },
+  ])
+})
+
 test('cells hold equations, and say them in words where others can’t', () => {
   const html = '<table><tr><td><b>So <math data-vornhall-equation="x^2"></math>.</b></td></tr></table>'
   const page = new DOMParser().parseFromString(html, 'text/html')

@@ -279,7 +279,8 @@ export function cellsOfHtmlTable(table: HTMLTableElement): CarriedCells {
           italic: declared('font-style') === 'italic',
           underline: line.includes('underline'),
           strike: line.includes('line-through'),
-          color: hexOf(declared('color') ?? ''),
+          // The first row has a ground of its own in the slide's style, and letters for it.
+          color: fill || rowIndex > 0 ? hexOf(declared('color') ?? '') : undefined,
           fontFamily: pageFont(declared('font-family', true) ?? ''),
           fontSize: pointsOf(declared('font-size') ?? ''),
         },
@@ -321,7 +322,8 @@ export function cellsOfHtmlTable(table: HTMLTableElement): CarriedCells {
   const width = Math.max(0, ...grid.map(({ length }) => length))
   // The stripes of the slide's style would stand between those of the page.
   const hasStripes = grid.slice(1).some((row) => row.some(({ fill }) => fill))
+  const open = (row: number) => (hasStripes && row > 0 ? { fill: 'none' } : {})
   return width > 0
-    ? grid.map((row) => Array.from({ length: width }, (_, at) => ({ ...(hasStripes && { fill: 'none' }), ...row[at] })))
+    ? grid.map((cells, row) => Array.from({ length: width }, (_, at) => ({ ...open(row), ...cells[at] })))
     : []
 }
