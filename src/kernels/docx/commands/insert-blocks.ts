@@ -117,9 +117,11 @@ function append(edit: DocumentEdit, blockId: string, nodes: readonly InlineNode[
 
 /** What a paragraph is like, apart from its place and what has been read with it. */
 export function adoptProperties(edit: DocumentEdit, target: ParagraphBlock, from: ParagraphBlock): void {
-  const { format, styleId, listId, listLevel, outlineLevel, lineHeightRule } = from
+  const { format, styleId, listId, listLevel, outlineLevel, lineHeightRule, __paragraphBorders } = from
+  // Markers of lists look like the end of their paragraph.
+  const mark = edit.isTracked ? undefined : from.__paragraphMarkFormat
   const { listId: _, listLevel: __, outlineLevel: ___, lineHeightRule: ____, numbering: _____, ...kept } = target
-  const own = [styleId, listId, outlineLevel, lineHeightRule]
+  const own = [styleId, listId, outlineLevel, lineHeightRule, __paragraphBorders, mark]
   if (Object.keys(format).length === 0 && own.every((one) => one === undefined)) return
   edit.replace({
     ...kept,
@@ -129,5 +131,7 @@ export function adoptProperties(edit: DocumentEdit, target: ParagraphBlock, from
     ...(listLevel !== undefined && { listLevel }),
     ...(outlineLevel !== undefined && { outlineLevel }),
     ...(lineHeightRule && { lineHeightRule }),
+    ...(__paragraphBorders && { __paragraphBorders }),
+    ...(mark && { __paragraphMarkFormat: mark }),
   })
 }

@@ -345,6 +345,7 @@ test('text of another document looks as it does there, and words in the middle o
   paste(here, fragment, 2, 0)
   expect(looks(here, 2)).toEqual(looks(there, 0))
   expect(looks(here, 2)).toEqual(['Heading1', 'left', 20, [24, false, 'auto']])
+  expect(paragraphsOf(here.document)[2]!.__paragraphMarkFormat).toMatchObject({ fontSizePt: 24 })
   here.save()
   const before = looks(here, 1)
   paste(here, fragment, 1, 2)
