@@ -590,6 +590,18 @@ test('rows that are inserted right below a list have the rules of the list', () 
   expect(found!.conditionalFormatting.map(({ ranges }) => ranges)).toEqual([['A2:A6', 'B2:B3']])
 })
 
+test('a rule stays whole when cells within it are filled, and loses those that are filled from outside', () => {
+  const workbook = workbookOf({ A1: 'Count', A2: 1, A3: 2, A4: 3, A5: 2, A6: 5 })
+  const rule = { type: 'expression', formula: '=$A2>2', style: { fill: '#FF0000' } } as const
+  const fill = (sourceRange: string, targetRange: string) =>
+    ({ type: 'range.fill', sheet, sourceRange, targetRange, options: { mode: 'copy' } }) as const
+  const ranges = () => workbook.introduce().model.worksheets[0]!.conditionalFormatting.map((one) => one.ranges)
+  change(workbook, { type: 'conditionalFormatting.add', sheet, ranges: ['A2:B6'], rule }, fill('A3', 'A3:A5'))
+  expect(ranges()).toEqual([['A2:B6']])
+  change(workbook, fill('A1:B1', 'A1:B2'))
+  expect(ranges()).toEqual([['A3:B6']])
+})
+
 test('the copy of a filtered list has the rules of the rows that are shown', () => {
   const workbook = workbookOf({ A1: 'Count', A2: 1, A3: 2, A4: 3, A5: 2, A6: 5 })
   const rule = { type: 'expression', formula: '=$A4>2', style: { fill: '#FF0000' } } as const

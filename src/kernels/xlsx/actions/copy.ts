@@ -356,6 +356,15 @@ export function copyRules(
       }
       return ranges.length ? [{ rule, areas: ranges }] : []
     })
+    // A rule that holds all of both stays in one piece.
+    const hasSame = rules.every((rule) => {
+      const areas = rule.ranges.flatMap((range) => parseArea(range) ?? [])
+      const copy = copies.find((one) => one.rule === rule)
+      return copy
+        ? joined(copy.areas).join() === areaName(target) && areas.some((area) => encloses(area, target))
+        : areas.every((area) => !intersection(area, target))
+    })
+    if (from.key === to.key && hasSame) continue
     cutRanges(context, to, [target], list)
     if (!copies.length) continue
     const present = context.workbook.sheet(to.key)!.settings[list] as readonly (DataValidation | ConditionalFormat)[]
