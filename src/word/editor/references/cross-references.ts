@@ -58,6 +58,9 @@ export const INSERT_AS: Readonly<Record<string, readonly InsertAs[]>> = {
 export const canIncludePosition = (insertAs: InsertAs): boolean =>
   insertAs === 'pageNumber' || insertAs.startsWith('noteNumber') || PLACES.includes(insertAs)
 
+/** Programs make up names for what references lead to. */
+const isHidden = ({ bookmarkName }: ReferenceTarget) => bookmarkName?.startsWith('_') ?? false
+
 const kindOf = (type: string) => type.split(':')[0]!
 const typeOf = (target: ReferenceTarget) =>
   target.type === 'caption' ? `caption:${target.captionLabel ?? ''}` : target.type
@@ -101,8 +104,8 @@ export function useDocxCrossReferences(editor: DocxEditorController): DocxCrossR
       return targets.value.filter(
         (target) =>
           typeOf(target) === type &&
-          // Names that programs make up; an edited reference may have one all the same.
-          (!target.bookmarkName?.startsWith('_') || target.id === targetId) &&
+          // An edited reference may lead to one all the same.
+          (!isHidden(target) || target.id === targetId) &&
           (!query || `${target.label} ${target.bookmarkName ?? ''}`.toLocaleLowerCase().includes(query)),
       )
     }),
@@ -118,7 +121,8 @@ export function useDocxCrossReferences(editor: DocxEditorController): DocxCrossR
         set({ type, targetId: source?.id ?? '', insertAs, includePosition, hyperlink, preserveFormatting, search: '' })
       } else {
         const { type } = crossReferenceDraft.value
-        const first = targets.value.find((target) => typeOf(target) === type) ?? targets.value[0]
+        const offered = targets.value.filter((target) => !isHidden(target))
+        const first = offered.find((target) => typeOf(target) === type) ?? offered[0]
         const next = first ? typeOf(first) : type
         set({
           targetId: '',

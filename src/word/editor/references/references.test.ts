@@ -1,10 +1,13 @@
 import { expect, test } from 'vitest'
-import { linkAt, type ParagraphBlock, type WordBlock, type WordDocument } from '@/word/model'
+import { ref } from 'vue'
+import { createBlankDocument, linkAt, type ParagraphBlock, type WordBlock, type WordDocument } from '@/word/model'
+import type { DocxEditorController } from '../editor-context'
 import { occurrenceEnds } from './authorities'
 import { isLinkTarget } from './bookmarks'
 import { nextCaptionNumber } from './caption-number'
 import { USUAL_NUMBERING } from './caption-preferences'
 import { splitCaptionText } from './captions'
+import { useDocxCrossReferences } from './cross-references'
 
 const paragraph = (id: string, text: string, more: object = {}, ...counters: string[]) =>
   ({
@@ -87,4 +90,21 @@ test.each([
 
 test('a short citation inside of the long one is not marked twice', () => {
   expect(occurrenceEnds('A v. B, 5 (1990). A v. B.', ['A v. B, 5 (1990)', 'A v. B'])).toEqual([16, 24])
+})
+
+test('a new reference begins with what one can refer to, not with the hidden names that earlier ones have made', () => {
+  const clause = paragraph('p', 'The rent', { numbering: { marker: '2.2' } })
+  const marked = { id: 'm', type: 'bookmark', name: '_Ref100000001', children: clause.children } as const
+  const blocks = [{ ...clause, children: [marked] }]
+  const place = { blockId: 'p', offset: 0 }
+  const opened = { ...createBlankDocument(''), blocks }
+  const { openCrossReferenceDialog, crossReferenceDraft } = useDocxCrossReferences({
+    tr: String,
+    props: {},
+    readonlySurface: ref(false),
+    analyzedDocument: ref(opened),
+    snapshot: ref({ document: opened, selection: { anchor: place, focus: place } }),
+  } as unknown as DocxEditorController)
+  openCrossReferenceDialog()
+  expect(crossReferenceDraft.value.type).toBe('numberedItem')
 })
