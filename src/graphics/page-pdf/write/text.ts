@@ -264,10 +264,7 @@ function placedGlyphs(
     const drawn = [matrixAt(pen + x * fontSize, y * fontSize), showText(glyph)]
     pen += advance * fontSize + (advance ? letterSpacing : 0)
     const letter = letters?.[index]
-    if (letter === undefined) return drawn
-    const isFirst = !places[index - 1] || places[index - 1]!.letters > 0
-    const isLast = places[index]!.letters > 0
-    return [...(isFirst ? standingFor(letter, shared) : []), ...drawn, ...(isLast ? [endOfMark()] : [])]
+    return letter === undefined ? drawn : [...standingFor(letter, shared), ...drawn, endOfMark()]
   })
 }
 
@@ -276,8 +273,8 @@ const AT_THE_ENDS = /^\u200d|\u200d$/g
 const graphemes = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
 
 /**
- * The letter that each glyph of a text from right to left belongs to, with its marks. Letters share their shapes there and
- * differ by dots, so that readers couldn't tell them. Nothing for glyphs of several letters, which say so themselves.
+ * The letter that each glyph of a text from right to left belongs to. Letters share their shapes there and differ by dots,
+ * so that readers couldn't tell them. Nothing for glyphs of several letters and for vowel signs, which say so themselves.
  */
 function lettersOf(text: string, places: readonly GlyphPlace[]): readonly (string | undefined)[] | undefined {
   const all = Array.from(graphemes.segment(text.replace(AT_THE_ENDS, '')), ({ segment }) => segment)
@@ -285,8 +282,7 @@ function lettersOf(text: string, places: readonly GlyphPlace[]): readonly (strin
   let next = 0
   for (let index = places.length - 1; index >= 0; index--) {
     const { letters } = places[index]!
-    if (letters === 0) found[index] = found[index + 1]
-    if (letters === 1) found[index] = all[next]
+    if (letters === 1) found[index] = all[next]?.replaceAll(/\p{M}/gu, '')
     next += letters
   }
   return next === all.length ? found : undefined
