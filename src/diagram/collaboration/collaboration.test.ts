@@ -230,6 +230,26 @@ test('letters of a shape are typed and formatted by several people at once', asy
   }
 })
 
+test('two people comment on one shape, and fill in its data, at the same time', async () => {
+  const service = new TestService({ format: 'vsdx' })
+  const [ann, bob] = [join(service, 'ann', {}), join(service, 'bob', {})]
+  const at = { pageId: 0, elementId: 'shape-2' }
+  const results = [ann, bob].flatMap(({ name, client }) => {
+    const field = { name, label: name, type: 'string', value: 'yes' } as const
+    return [
+      client.edit([{ type: 'comment.add', ...at, comment: { ...comment, id: 'comment-2', text: name } }]).done,
+      client.edit([{ type: 'shape-data.set', ...at, field }]).done,
+    ]
+  })
+  await service.settle(ann, bob)
+  expect((await Promise.all(results)).map(({ status }) => status)).toEqual(Array(4).fill('acknowledged'))
+  for (const { session } of [ann, bob]) {
+    const { comments, shapeData } = contentOf(session)[0]!.elements[1] as VsdxShape
+    expect(comments!.map(({ text }) => text)).toEqual(['Why?', 'ann', 'bob'])
+    expect(Object.keys(shapeData!)).toEqual(['ann', 'bob'])
+  }
+})
+
 test('people change different members of one group at once', async () => {
   const service = new TestService({ format: 'vsdx', random: () => 0 })
   const people = ['ann', 'bob', 'cid'].map((name) => join(service, name, {}))

@@ -1,6 +1,6 @@
 import { normalizeScopes, scopeId } from '@/core/collaboration'
 import { isEqual } from '@/schema'
-import type { VsdxAction, VsdxElement, VsdxPage } from '../model'
+import type { VsdxAction, VsdxElement, VsdxPage, VsdxShape } from '../model'
 import { memberPairs } from './moved-members'
 
 /** Order, number and names of the pages. */
@@ -53,13 +53,29 @@ const isGlued = (element: VsdxElement) =>
 
 type Place = readonly (readonly [name: string, key?: string | number])[]
 
+/** What a field holds, by names, if these are things that people add and change each for itself. */
+function partsOf(field: string, owner: object): ReadonlyMap<string, unknown> | undefined {
+  const { comments = [], shapeData = {} } = owner as Pick<VsdxShape, 'comments' | 'shapeData'>
+  if (field === 'comments') return new Map(comments.map((comment) => [comment.id, comment]))
+  return field === 'shapeData' ? new Map(Object.entries(shapeData)) : undefined
+}
+
+function fieldDetails(before: object, after: object, field: string, place: Place): readonly string[] {
+  const [old, next] = [partsOf(field, before), partsOf(field, after)]
+  const own: Place = [...place, ['field', field]]
+  if (!old || !next) return [scopeId(...own)]
+  return [...new Set([...old.keys(), ...next.keys()])]
+    .filter((name) => !isEqual(old.get(name), next.get(name)))
+    .map((name) => scopeId(...own, ['part', name]))
+}
+
 /** The fields of an element that differ, and of a group those of its members. */
 function elementDetails(before: VsdxElement, after: VsdxElement, place: Place): readonly string[] {
   // Places in the order shift with everything that is added.
   return fieldsThatDiffer(before, after, ['zIndex']).flatMap((field) => {
     const own: Place = [...place, ['field', field]]
     const pairs = field === 'children' ? memberPairs(before, after) : undefined
-    if (!pairs) return scopeId(...own)
+    if (!pairs) return fieldDetails(before, after, field, place)
     return pairs.flatMap(([old, next]) =>
       isEqual(old, next) ? [] : elementDetails(old!, next!, [...own, ['member', next!.id]]),
     )
@@ -101,7 +117,7 @@ export function changedDetails(
       ])
     })
     return [
-      ...own.map((field) => scopeId(['page', id], ['field', field])),
+      ...own.flatMap((field) => fieldDetails(change.before!, change.after!, field, [['page', id]])),
       ...details,
       ...[...known.keys()].map((gone) => scopeId(['page', id], ['element', gone])),
     ]
