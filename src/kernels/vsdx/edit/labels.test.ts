@@ -75,6 +75,24 @@ test.each([
   expect([x, y < 82 || y > 148]).toEqual([250, true])
 })
 
+test('a label comes back when its line no longer runs round a shape', () => {
+  const drawing = open()
+  drawing.apply(
+    shape(1, [0, 0]),
+    shape(2, [0, 400]),
+    shape(3, [0, 600]),
+    line(4, [1, BOTTOM], [2, 0]),
+    write(4, 'later'),
+  )
+  // The lines from both sides would strike through the label beside the shape.
+  drawing.apply(shape(5, [-300, 200]), shape(6, [300, 200]), line(7, [5, 1], [3, 3]), line(8, [6, 3], [3, 1]))
+  const move = (dy: number) => drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['n3'], dx: 0, dy })
+  move(-400)
+  expect(movedLabels(drawing.page)).toHaveLength(1)
+  move(400)
+  expect(movedLabels(drawing.page)).toEqual([])
+})
+
 test('a new label leaves the bend of its line free', () => {
   const drawing = open()
   drawing.apply(shape(1, [0, 0]), shape(2, [200, 200]), line(3, [1, BOTTOM], [2, 3]))

@@ -216,13 +216,17 @@ function fromMiddle(
   line: VsdxConnector,
   before: { readonly line: VsdxConnector; readonly elements: readonly VsdxElement[] },
 ): VsdxConnector {
-  const { width, height, textBox, text } = before.line
-  const isAlike = Math.abs(line.width - width) < 0.01 && Math.abs(line.height - height) < 0.01
+  const { textBox, text } = before.line
+  const [known, corners] = [traceOf(before.line).corners, traceOf(line).corners]
+  const isTravelled = ({ x, y }: Point, i: number) =>
+    Math.abs(x - known[i]!.x - line.x + before.line.x) < 0.01 &&
+    Math.abs(y - known[i]!.y - line.y + before.line.y) < 0.01
+  const isAlike = corners.length === known.length && corners.every(isTravelled)
   if (isAlike || !textBox || !line.textBox || line.text !== text || !isLabelled(before.line)) return line
   const middle = connectorMiddle(before.line)
-  const known = { ...before.line, textBox: { ...textBox, ...middle } }
-  const trouble = troubleAt(known, middle, before.elements)
-  const found = trouble ? betterPlace(known, middle, trouble, before.elements) : middle
+  const old = { ...before.line, textBox: { ...textBox, ...middle } }
+  const trouble = troubleAt(old, middle, before.elements)
+  const found = trouble ? betterPlace(old, middle, trouble, before.elements) : middle
   if (Math.abs(found.x - textBox.x) > 1 || Math.abs(found.y - textBox.y) > 1) return line
   const { x: _x, y: _y, ...format } = line.textBox
   if (Object.keys(format).length) return { ...line, textBox: { ...format, ...connectorMiddle(line) } }
