@@ -234,9 +234,8 @@ export class PreviewSurface {
         this.observer.unobserve(element)
         element.replaceChildren(sanitizeHtml(render()))
         // Their marks and first columns stand where their text begins. Each paragraph goes by its own first letter.
-        for (const block of element.querySelectorAll<HTMLElement>(':scope > :is(ul, ol, blockquote, dl, table)')) {
-          block.dir ||= 'auto'
-        }
+        const turning = ':scope > :is(ul, ol, blockquote, dl, table:not([data-markdown-frontmatter]))'
+        for (const block of element.querySelectorAll<HTMLElement>(turning)) block.dir ||= 'auto'
         if (this.tasksEnabled) this.enableTasks(element)
         element.style.minHeight = ''
         // What scrolls by itself must be within reach of the keyboard.
