@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
 import { TestService } from '../../core/collaboration/service.fixture'
-import { cellAt, createDefaultWorkbookState, type SpreadsheetAction, XlsxKernelSession } from '../session'
+import {
+  cellAt,
+  createDefaultWorkbookState,
+  type SpreadsheetAction,
+  type WorksheetState,
+  XlsxKernelSession,
+} from '../session'
 import { newKernel, sessionOf } from '../session/session.fixture'
 import { WorkbookCoauthoringSession, type WorkbookCoauthoringOptions } from './index'
 
@@ -291,6 +297,21 @@ test.each([...MEETING.map((row) => [...row, false] as const), ...MEETING.map((ro
     }
   },
 )
+
+test('two people comment on one cell at the same time, and a third one deletes its row', async () => {
+  const service = new TestService({ format: 'xlsx' })
+  const people = ['ann', 'bob', 'cid'].map((name) => join(service, name, {}))
+  const [ann, bob, cid] = people as [(typeof people)[0], (typeof people)[0], (typeof people)[0]]
+  for (const { name, client } of [ann, bob]) {
+    void client.edit([{ type: 'comment.add', sheet, address: 'A2', text: name, author: { id: name, name } }])
+  }
+  void cid.client.edit([rows('delete', 1)])
+  await service.settle(...people)
+  for (const { session } of people) {
+    const [{ threadedComments = [] }] = session.getSnapshot().workbook.worksheets as [WorksheetState]
+    expect(threadedComments.map(({ address, text }) => `${address} ${text}`)).toEqual(['A2 ann', 'A2 bob'])
+  }
+})
 
 test('rules look at the same cells as before when somebody inserts a row meanwhile', async () => {
   const service = new TestService({ format: 'xlsx' })

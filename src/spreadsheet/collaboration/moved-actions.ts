@@ -124,8 +124,8 @@ function neededOrder(action: SpreadsheetAction): readonly string[] {
 function neededBy(action: SpreadsheetAction): readonly string[] {
   const { type, sheet, index = 0, count = 1 } = action as unknown as StretchAction
   if (BESIDE_CELLS.test(type)) return besideCells(action)
-  // Whatever stands there is sorted.
-  if (type === 'range.sort') return []
+  // Whatever stands there is sorted, and comments follow on those of others.
+  if (type === 'range.sort' || type === 'comment.add') return []
   if (LOOKS.test(type)) return neededOrder(action).filter((scope) => parseScopeId(scope).length > 2)
   if (NOTES.has(type)) return cellsFor('notes', action)
   if (LEAVES_CELLS.test(type) || type === 'range.insertCells') return [scopeId(['sheet', sheet], ['rows'])]
