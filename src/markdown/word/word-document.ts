@@ -1,4 +1,4 @@
-import { changesBetween, placeAfter } from '@/text/differences'
+import { changesBetween, placeAfter, shortestEditScript } from '@/text/differences'
 import { beginsRightToLeft, firstLetter } from '@/text/scripts'
 import {
   createParagraph,
@@ -21,7 +21,7 @@ import {
 } from '@/word/model'
 import { createWordEditorController, type WordEditorController, type WordEditorSnapshot } from '@/word/session'
 import { htmlToMarkdown } from '../html/markdown'
-import { type BlockKind, countLineBreaks, lineOffset, smallestChange, type TextMark } from '../model'
+import { type BlockKind, countLineBreaks, lineOffset, splitLines, type TextMark } from '../model'
 import type { ResourceResolver } from '../render/references'
 import { filterCanvasCommands, isClosed, isLines } from './command-filter'
 import { checkBoxes, type PictureSize } from './inline-nodes'
@@ -71,9 +71,9 @@ export interface PageCaret {
   readonly source: string
   /** Where its block begins there. */
   readonly start: number
-  /** Of the paragraph in the block. */
+  /** What the block's paragraphs say, and which of them it is in. */
+  readonly paragraphs: readonly string[]
   readonly index: number
-  readonly words: string
   readonly offset: number
 }
 
@@ -146,6 +146,21 @@ const partsItems = (command: DocxCommand): boolean =>
   command.type === 'paragraph.delete' ||
   (command.type === 'paragraph.format' && command.format.listType !== undefined) ||
   (command.type === 'text.delete' && command.range.anchor.blockId !== command.range.focus.blockId)
+
+/** Which item of a list one is after others came and went. One that was written anew keeps its place among those. */
+function indexAfter(index: number, before: readonly string[], after: readonly string[]): number {
+  let [old, now] = [0, 0]
+  let anew = { old, now }
+  for (const { kind } of shortestEditScript(before, after, 200)) {
+    if (kind === 'equal') {
+      if (old > index) break
+      if (old === index) return now
+      anew = { old: ++old, now: ++now }
+    } else if (kind === 'delete') old++
+    else now++
+  }
+  return Math.max(0, Math.min(anew.now + index - anew.old, now - 1))
+}
 
 /** An empty line below a block, with the caret in it. */
 const lineBelow = (after: string): DocxCommand => ({ type: 'paragraph.insert', after, inheritTypography: false })
@@ -680,28 +695,21 @@ export class MarkdownWordDocument {
     if (!focus || start === undefined) return undefined
     const paragraphs = paragraphsOf({ blocks: [block!] })
     const index = paragraphs.findIndex(({ id }) => id === focus.blockId)
-    const paragraph = paragraphs[index]
-    return (
-      paragraph && { source: this.written.text, start, index, words: paragraphText(paragraph), offset: focus.offset }
-    )
+    if (index < 0) return undefined
+    return { source: this.written.text, start, paragraphs: paragraphs.map(paragraphText), index, offset: focus.offset }
   }
 
   /** The same place in this text, which was made of that one. */
-  placeOf({ source, start, index, words, offset }: PageCaret): WordPosition | undefined {
+  placeOf({ source, start, paragraphs, index, offset }: PageCaret): WordPosition | undefined {
     const { text } = this.written
-    const change = smallestChange(source, text)
-    const isWithin = change.start <= start && start < change.end
-    // A word that is replaced everywhere leaves the lines where they were.
-    const hasSameLines = isWithin && countLineBreaks(source) === countLineBreaks(text)
-    const begin = hasSameLines
-      ? lineOffset(text, 1 + countLineBreaks(source, start))
-      : placeAfter(start + 1, [{ ...change, text: change.insert }]) - 1
+    const line = indexAfter(countLineBreaks(source, start), splitLines(source), splitLines(text))
     // Behind the first letter: what came before the block isn't part of it.
-    const piece = this.pieceAt(begin + 1)
+    const piece = this.pieceAt(lineOffset(text, 1 + line) + 1)
     const block = piece && findTopLevelBlock(this.document, piece.id)
-    const paragraph = block && paragraphsOf({ blocks: [block] })[index]
+    const now = block ? paragraphsOf({ blocks: [block] }) : []
+    const paragraph = now[indexAfter(index, paragraphs, now.map(paragraphText))]
     if (!paragraph) return undefined
-    const place = placeAfter(offset, changesBetween(words, paragraphText(paragraph)))
+    const place = placeAfter(offset, changesBetween(paragraphs[index]!, paragraphText(paragraph)))
     return { blockId: paragraph.id, offset: Math.min(place, inlineLength(paragraph.children)) }
   }
 

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import {
   blocksToHtml,
   type DocxCommand,
-  findParagraph,
+  paragraphsOf,
   inlineLength,
   numberingPresets,
   type ParagraphBlock,
@@ -817,18 +817,28 @@ it.each([
   document.close()
 })
 
-it('finds the caret again after a word was replaced in many places', async () => {
-  const source = '# Tea\n\n- green tea\n- black tea\n\nMore tea\n'
-  const open = (text: string) =>
-    MarkdownWordDocument.open(text, { documentName: '', readonly: false, onView() {}, onEdit() {} })
-  const [before, after] = [await open(source), await open(source.replaceAll(/tea/gi, 'coffee'))]
-  const place = before.placeAt(source.indexOf('black'))!
+it.each([
+  ['a word was replaced in many places', '# Tea\n\n- a tea\n- ^b tea\n\nMore tea\n', /tea/gi, 'coffee', 'b coffee'],
+  ['a row came above', '| Tea | Price |\n| - | - |\n| a | 3 |\n| b | 3^ |\n', '| a |', '| c | 3 |\n| a |', 'b 3'],
+  ['an item came above', '- a\n    - ^b\n    - d\n', '- a', '- a\n    - c', 'c b'],
+  ['lines came above and below', '# Tea\n\na\n\n^b\n\na\n', /^a/gm, 'a\n\nc', 'b'],
+] as const)('finds the caret again after %s', async (_, marked, old, text, words) => {
+  const offset = marked.indexOf('^')
+  const source = marked.replace('^', '')
+  const open = (content: string) =>
+    MarkdownWordDocument.open(content, { documentName: '', readonly: false, onView() {}, onEdit() {} })
+  const [before, after] = [await open(source), await open(source.replace(old, text))]
+  const place = before.placeAt(offset)!
   before.write([{ type: 'selection.set', selection: { anchor: place, focus: place } }])
   const found = after.placeOf(before.caret!)!
-  expect([paragraphText(findParagraph(after.controller.getDocument(), found.blockId)!), found.offset]).toEqual([
-    'black coffee',
-    0,
-  ])
+  const paragraphs = paragraphsOf(after.controller.getDocument())
+  const index = paragraphs.findIndex(({ id }) => id === found.blockId)
+  const shown = paragraphs
+    .slice(0, index + 1)
+    .map(paragraphText)
+    .join(' ')
+  expect(shown.endsWith(words)).toBe(true)
+  expect(found.offset).toBe(place.offset)
   before.close()
   after.close()
 })
