@@ -12,6 +12,7 @@ import {
   parseClipboardFragment,
   resolveParagraphFormats,
   resolveRunTextFormat,
+  resolveTableStyle,
   serializeClipboardFragment,
   type TableBlock,
   type TableCell,
@@ -350,4 +351,38 @@ test('text of another document looks as it does there, and words in the middle o
   const before = looks(here, 1)
   paste(here, fragment, 1, 2)
   expect([texts(here)[1], looks(here, 1)]).toEqual(['woTitlerds', [...before, before.at(-1), before.at(-1)]])
+})
+
+test('a table of another document keeps the look of its style, and matches this document where that is wanted', () => {
+  const styled = (fill: string) =>
+    openDocument({
+      body: `<w:tbl><w:tblPr><w:tblStyle w:val="Plan"/></w:tblPr><w:tr><w:tc>${body('cell')}</w:tc></w:tr></w:tbl>${body('end', '')}`,
+      styles:
+        `<w:style w:type="table" w:styleId="Base"><w:name w:val="Base"/><w:tcPr><w:shd w:val="clear" w:fill="${fill}"/></w:tcPr></w:style>` +
+        '<w:style w:type="table" w:styleId="Plan"><w:name w:val="Plan"/><w:basedOn w:val="Base"/></w:style>',
+    })
+  const fills = ({ document }: WordKernel) =>
+    document.blocks.flatMap((block) =>
+      block.type === 'table'
+        ? [resolveTableStyle(document.tableStyles, block.styleId)?.cellCss?.['background-color']]
+        : [],
+    )
+  const [there, here] = [styled('00FF00'), styled('FF0000')]
+  const [table] = there.document.blocks
+  const place = { blockId: table!.id, offset: 0 }
+  const selection = { kind: 'table', anchor: place, focus: place, objectIds: [table!.id] } as const
+  const copied = captureClipboardFragment(there.document, selection)!
+  const fragment = { ...copied, ...looksOfBlocks(there.document, copied.blocks) }
+  const [[green], [red]] = [fills(there), fills(here)]
+  paste(here, fragment, 2, 0)
+  expect(fills(here)).toEqual([red, green])
+  const { tableStyles } = here.document
+  paste(here, fragment, ids(here).length - 1, 0)
+  paste(here, { ...fragment, styles: [] }, ids(here).length - 1, 0)
+  expect(fills(here)).toEqual([red, green, green, red])
+  expect(here.document.tableStyles).toEqual(tableStyles)
+  const again = new WordKernel()
+  again.open(here.save())
+  paste(again, fragment, ids(again).length - 1, 0)
+  expect(fills(again)).toEqual([red, green, green, red, green])
 })

@@ -53,7 +53,10 @@ export function insertFragment(edit: DocumentEdit, { at, fragment }: DocxCommand
   const keepsSections = !part && !edit.isTracked && edit.blocks.isTopLevel(at.blockId)
   const pasted = isOwn ? 'here' : 'elsewhere'
   const joining = joiningBlocks(edit, at, fragment.blocks)
-  const content = new ImportedContent(edit, source, { pasted, keepsSections, joining }).blocks
+  // Cells that come into a table look like it, and text without styles like this document.
+  const isInTable = part !== undefined && part !== 'table' && edit.cellAround(at.blockId) !== undefined
+  const keepsTableStyles = isOwn || isInTable || source.styles.length === 0
+  const content = new ImportedContent(edit, source, { pasted, keepsSections, keepsTableStyles, joining }).blocks
   const controls = edit.get('contentControls').filter((control) => !known.has(control))
   const drawn = mapInlineNodes(content, (node) =>
     node.type === 'inlineDrawing' ? withDiagramDrawing(edit, withChartData(node, edit.document)) : node,

@@ -11,6 +11,7 @@ import {
   type ParagraphBlock,
   paragraphsOf,
   projectDocumentTableStyles,
+  resolveTableStyle,
   type SectionBreakBlock,
   type SourceKeys,
   stableStringify,
@@ -22,6 +23,7 @@ import {
   type WordNote,
   type WordSection,
   type WordStyle,
+  type WordTableStyle,
 } from '@/word/model'
 import type { DocumentEdit } from './document-edit'
 import { waitingName } from './moved-bookmarks'
@@ -46,6 +48,13 @@ function withoutSource<Node extends object>(node: Node): Node {
 function sayTheSame(a: WordStyle, b: WordStyle): boolean {
   const left = { listId: undefined, listLevel: undefined, quickStyle: undefined, builtIn: undefined }
   return stableStringify({ ...a, ...left }) === stableStringify({ ...b, ...left })
+}
+
+/** What tables look like by a style, with all that it inherits. */
+function lookOfTables(styles: readonly WordTableStyle[], id: string): string {
+  const names = { id: undefined, name: undefined, basedOn: undefined, isDefault: undefined }
+  const places = { builtIn: undefined, quickStyle: undefined }
+  return stableStringify({ ...resolveTableStyle(styles, id), ...names, ...places })
 }
 
 /** A note's text for its copy: changes in it are decided, and nothing that stands for one place is in it twice. */
@@ -90,6 +99,8 @@ export type ImportSource = Pick<
 export interface ImportRules {
   /** Section breaks stand only at the top level of a body. */
   readonly keepsSections?: boolean
+  /** Tables take this document's styles where both have one of a name. */
+  readonly keepsTableStyles?: boolean
   /**
    * A pasted piece, which takes this document's styles where both have one of a name, and loses what its source has no
    * record of. "here" comes from this document: what went out of it comes back under its old name.
@@ -252,16 +263,19 @@ export class ImportedContent {
     const { edit, source } = this
     const style = source.tableStyles.find((one) => one.id === id)
     const all = edit.get('tableStyles')
-    const known = all.find((one) => one.id === id)
-    if (!style || (known && this.rules.pasted)) return id
-    if (known && stableStringify(known) === stableStringify(style)) return id
+    const isKnown = (name: string) => all.some((one) => one.id === name)
+    if (!style || (this.rules.keepsTableStyles && isKnown(id))) return id
+    const look = lookOfTables(source.tableStyles, id)
     let free = id
-    for (let more = 1; all.some((one) => one.id === free); more++)
+    for (let more = 1; isKnown(free); more++) {
+      // An earlier piece of that document may have brought it.
+      if (lookOfTables(all, free) === look) return free
       free = `${id}-imported${more === 1 ? '' : `-${more}`}`
+    }
     const { basedOn, isDefault: _, ...rest } = style
-    const name = free === id ? style.name : `${style.name} (Imported)`
+    const renamed = free !== id && { name: `${style.name} (Imported)`, builtIn: false }
     const base = basedOn === undefined || basedOn === id ? {} : { basedOn: this.tableStyles.of(basedOn) }
-    edit.set('tableStyles', [...edit.get('tableStyles'), { ...rest, ...base, id: free, name }])
+    edit.set('tableStyles', [...edit.get('tableStyles'), { ...rest, ...base, ...renamed, id: free }])
     edit.affected.add(`table-style:${free}`)
     return free
   }
