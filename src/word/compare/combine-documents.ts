@@ -70,7 +70,7 @@ export function combineDocuments(
   }
   const places = new Map([...originals.copies, ...combination.redline.places])
   if (scope.comments) document = withComments(original, document, places)
-  document = withReferredBookmarks(original, document, places)
+  document = withReferredBookmarks(original, originals.controls.addTo(document), places)
   const { records } = marks
   return { document: { ...document, revisions: [...revised.revisions, ...records] }, added: records.length }
 }

@@ -241,9 +241,9 @@ function combinedChanges(
       if (hasThere.has(placedIdentityOf(addition, at))) continue
       if ('paragraph' in addition) additions.push({ at, ends: addition.paragraph })
       else {
-        const { node } = addition
+        const { node, around } = addition
         // What was written and deleted again while changes were tracked is gone for good.
-        const children = adopt(node.children)
+        const children = adopt(around ? [{ ...around, children: node.children }] : node.children)
         const nodes = children.length > 0 ? [marks.node(markOf(node.revisionId, 'insert', node), children)] : []
         if (nodes.length > 0) additions.push({ at, nodes })
       }

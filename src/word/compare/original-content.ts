@@ -14,6 +14,7 @@ import {
   type WordDrawingElement,
 } from '@/word/model'
 import type { ChangeMarks } from './change-marks'
+import { CopiedControls } from './copied-controls'
 
 /** Where a node stood in the original's package says nothing in the revised one. */
 function withoutSource<Node extends object>(node: Node): Node {
@@ -44,6 +45,7 @@ export class OriginalContent {
   document: WordDocument
   /** The copies of its paragraphs, by their old ids. */
   readonly copies = new Map<string, string>()
+  readonly controls: CopiedControls
   private lists?: Map<string, string>
   private readonly notes = new Map<string, string>()
 
@@ -53,6 +55,7 @@ export class OriginalContent {
     private readonly marks: ChangeMarks,
   ) {
     this.document = revised
+    this.controls = new CopiedControls(original, revised)
   }
 
   block(block: WordBlock): WordBlock {
@@ -94,9 +97,14 @@ export class OriginalContent {
     return nodes.flatMap((node): InlineNode[] => {
       const children = childrenOf(node)
       if (isDeletion(node)) return []
-      if (children && node.type !== 'hyperlink' && node.type !== 'field') return this.inlines(children)
+      const contentControlId = node.type === 'inlineGroup' ? this.controls.nameFor(node) : undefined
+      const isKept = node.type === 'hyperlink' || node.type === 'field' || contentControlId !== undefined
+      if (children && !isKept) return this.inlines(children)
       const own = { ...withoutSource(node), id: this.marks.freeId(node.id) }
       if (own.type === 'hyperlink' || own.type === 'field') return [{ ...own, children: this.inlines(own.children) }]
+      if (own.type === 'inlineGroup') {
+        return [{ ...own, contentControlId: contentControlId!, children: this.inlines(own.children) }]
+      }
       if (own.type === 'text') this.addMissing('styles', own.format.characterStyleId)
       if (own.type === 'footnoteReference') return [{ ...own, footnoteId: this.note('footnotes', own.footnoteId) }]
       if (own.type === 'endnoteReference') return [{ ...own, endnoteId: this.note('endnotes', own.endnoteId) }]

@@ -1,5 +1,6 @@
 import {
   childrenOf,
+  type GroupNode,
   type HyperlinkNode,
   type InlineNode,
   inlineNodeLength,
@@ -16,9 +17,9 @@ export interface PendingChanges {
   readonly stretches: readonly ChangedStretch[]
 }
 
-/** New content, or the end of a new paragraph. */
+/** New content, with the link or form field `around` it that came with it, or the end of a new paragraph. */
 export type Addition = { readonly at: number } & (
-  | { readonly node: RevisionNode }
+  | { readonly node: RevisionNode; readonly around?: HyperlinkNode | GroupNode }
   | { readonly paragraph: ParagraphBlock }
 )
 
@@ -64,16 +65,17 @@ export function readPendingChanges(paragraphs: readonly ParagraphBlock[]): Pendi
   const additions: Addition[] = []
   const stretches: ChangedStretch[] = []
   let at = 0
-  /** With the link that came with the new text in it. */
-  const visit = (nodes: readonly InlineNode[], link?: HyperlinkNode) => {
+  const visit = (nodes: readonly InlineNode[], around?: HyperlinkNode | GroupNode) => {
     for (const node of nodes) {
       const length = lengthBefore(node)
       const children = childrenOf(node)
       if (node.type !== 'revision') {
-        if (children && node.type !== 'field') visit(children, node.type === 'hyperlink' && length === 0 ? node : link)
+        const isHolder =
+          node.type === 'hyperlink' || (node.type === 'inlineGroup' && node.contentControlId !== undefined)
+        if (children && node.type !== 'field') visit(children, isHolder && length === 0 ? node : around)
         else at += length
       } else if (node.changeType === 'insert') {
-        additions.push({ at, node: link ? { ...node, children: [{ ...link, children: node.children }] } : node })
+        additions.push({ at, node, ...(around && { around }) })
       } else if (node.changeType === 'delete') {
         if (length > 0) stretches.push({ from: at, to: at + length, change: node.revisionId, by: node })
         at += length

@@ -36,7 +36,7 @@ export function buildRedlineDocument(
   const redline = new BlockRedline(comparison)
   const blocks = redline.run(original.blocks, revised.blocks)
 
-  let document = redline.neighbours.fill({ ...originals.document, blocks })
+  let document = originals.controls.addTo(redline.neighbours.fill({ ...originals.document, blocks }))
   const first = blocks.find((block) => block.type === 'paragraph')?.id
   if (scope.headersFooters) {
     const sections = redlineSections(comparison, original.sections, revised.sections, first)

@@ -343,7 +343,7 @@ export function applyMergeResolution(
   const blocks = settleList(merge, local.blocks)
   const last = local.blocks.at(-1)
   const around = withSurroundings(comparison, local, merge.surroundings, choices)
-  const merged = { ...around, blocks: blocks.length > 0 || !last ? blocks : [last] }
+  const merged = theirs.controls.addTo({ ...around, blocks: blocks.length > 0 || !last ? blocks : [last] })
   return withReferredBookmarks(remote, mergeComments(base, local, remote, merged, places), places)
 }
 
@@ -365,6 +365,8 @@ function overwrite(comparison: BlockComparison, other: ParagraphBlock, mine: Par
     ...(look.listId !== undefined && { listId: look.listId }),
     ...(look.listLevel !== undefined && { listLevel: look.listLevel }),
     ...(look.numbering && { numbering: look.numbering }),
-    children: refuseMarks(marked, new Set(comparison.marks.records.map(({ id }) => id))),
+    children: comparison.originals.controls.refill(
+      refuseMarks(marked, new Set(comparison.marks.records.map(({ id }) => id))),
+    ),
   }
 }

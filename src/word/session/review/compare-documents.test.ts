@@ -230,6 +230,53 @@ test('references that two people made lead where each of them meant, in combined
   expect([combined, merged]).toEqual(['See: The wellThe map', 'See: The well'])
 })
 
+test('a form field that only the other copy has can be filled in once both are combined or merged', async () => {
+  const controller = await openTexts(['Terms', 'The end'])
+  const base = await controller.preview()
+  const box = (blockId: string, offset: number): DocxCommand => ({
+    type: 'checkBox.insert',
+    at: at(blockId, offset),
+    kind: 'contentControl',
+  })
+  /** What the other person adds: a box in a clause, and a new clause with one. */
+  const write = async (enabled: boolean) => {
+    controller.execute({ type: 'tracking.set', enabled })
+    controller.execute({ type: 'paragraph.split', at: at('p1', 5) })
+    const { id } = controller.getDocument().blocks[1]!
+    controller.transact([insert(id, 0, 'Agreed '), box(id, 7), box('p1', 5)])
+    const copy = await controller.preview()
+    while (controller.getSnapshot().history.canUndo) controller.undo()
+    return copy
+  }
+  const tickAll = async (file: Blob) => {
+    const reader = createWordEditorController()
+    await reader.loadView(file)
+    reader.execute({ type: 'revision.accept' })
+    for (const { id } of reader.getDocument().contentControls) {
+      reader.execute({ type: 'checkBox.update', target: { kind: 'contentControl', id }, checked: true })
+    }
+    return { texts: reader.getDocument().blocks.map(blockText), file: await reader.preview() }
+  }
+  const ticked = ['Terms☒', 'Agreed ☒', 'The end']
+  await controller.combineWith(await write(true))
+  expect((await tickAll(await controller.preview())).texts).toEqual(ticked)
+  controller.undo()
+
+  const untouched = await write(false)
+  const merge = async (copy: Blob, older: Blob) => {
+    const { apply } = await controller.prepareMerge(copy, older)
+    apply(new Map())
+    return tickAll(await controller.preview())
+  }
+  const { texts, file } = await merge(untouched, base)
+  expect(texts).toEqual(ticked)
+  // Ticked in the other copy, a box is still the same one.
+  await merge(file, untouched)
+  const { blocks, contentControls } = controller.getDocument()
+  expect(blocks.map(blockText)).toEqual(ticked)
+  expect(contentControls.map(({ checkBox }) => checkBox?.checked)).toEqual([true, true])
+})
+
 test('columns that one person put into a table, and another took out, come together with all else', async () => {
   const controller = await openTexts(['Prices', 'The end'])
   const values = ['Tuba 40 old', 'Horn 25 new'].map((row) => row.split(' '))
