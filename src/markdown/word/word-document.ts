@@ -67,7 +67,7 @@ export interface WordDocumentOptions {
 export type EditStep = 'new' | 'continued' | 'undo' | 'redo'
 
 /** A place on the page, by the letters around it. */
-export interface PageCaret {
+interface PageCaret {
   readonly source: string
   /** Where its block begins there. */
   readonly start: number
@@ -75,6 +75,12 @@ export interface PageCaret {
   readonly paragraphs: readonly string[]
   readonly index: number
   readonly offset: number
+}
+
+/** What is selected on the page; the caret alone has both ends in one place. */
+export interface PageSelection {
+  readonly anchor: PageCaret
+  readonly focus: PageCaret
 }
 
 export type WordParagraphStyle = 'normal' | 'quote' | 'code' | `heading-${number}`
@@ -687,20 +693,30 @@ export class MarkdownWordDocument {
     return offset
   }
 
-  /** Where the caret is, to be found again when the text was changed elsewhere. */
-  get caret(): PageCaret | undefined {
-    const focus = this.isClosed ? undefined : this.controller.getSelection()?.focus
-    const block = focus && findTopLevelBlock(this.document, focus.blockId)
-    const start = block && this.written.offsetOf(block.id)
-    if (!focus || start === undefined) return undefined
-    const paragraphs = paragraphsOf({ blocks: [block!] })
-    const index = paragraphs.findIndex(({ id }) => id === focus.blockId)
-    if (index < 0) return undefined
-    return { source: this.written.text, start, paragraphs: paragraphs.map(paragraphText), index, offset: focus.offset }
+  /** What is selected, to be found again when the text was changed elsewhere. */
+  get selection(): PageSelection | undefined {
+    const selection = this.isClosed ? undefined : this.controller.getSelection()
+    const focus = selection ? this.caretAt(selection.focus) : undefined
+    return focus && { anchor: this.caretAt(selection!.anchor) ?? focus, focus }
   }
 
-  /** The same place in this text, which was made of that one. */
-  placeOf({ source, start, paragraphs, index, offset }: PageCaret): WordPosition | undefined {
+  /** The same letters in this text, which was made of that one. */
+  rangeOf({ anchor, focus }: PageSelection): TextRange | undefined {
+    const place = this.placeOf(focus)
+    return place && { anchor: this.placeOf(anchor) ?? place, focus: place }
+  }
+
+  private caretAt({ blockId, offset }: WordPosition): PageCaret | undefined {
+    const block = findTopLevelBlock(this.document, blockId)
+    const start = block && this.written.offsetOf(block.id)
+    if (start === undefined) return undefined
+    const paragraphs = paragraphsOf({ blocks: [block!] })
+    const index = paragraphs.findIndex(({ id }) => id === blockId)
+    if (index < 0) return undefined
+    return { source: this.written.text, start, paragraphs: paragraphs.map(paragraphText), index, offset }
+  }
+
+  private placeOf({ source, start, paragraphs, index, offset }: PageCaret): WordPosition | undefined {
     const { text } = this.written
     const line = indexAfter(countLineBreaks(source, start), splitLines(source), splitLines(text))
     // Behind the first letter: what came before the block isn't part of it.

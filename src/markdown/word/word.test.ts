@@ -818,27 +818,27 @@ it.each([
 })
 
 it.each([
-  ['a word was replaced in many places', '# Tea\n\n- a tea\n- ^b tea\n\nMore tea\n', /tea/gi, 'coffee', 'b coffee'],
+  ['a word was replaced in many places', '# Tea\n\n- a tea\n- b^ tea\n\nMore tea\n', /tea/gi, 'coffee', 'b coffee'],
   ['a row came above', '| Tea | Price |\n| - | - |\n| a | 3 |\n| b | 3^ |\n', '| a |', '| c | 3 |\n| a |', 'b 3'],
-  ['an item came above', '- a\n    - ^b\n    - d\n', '- a', '- a\n    - c', 'c b'],
-  ['lines came above and below', '# Tea\n\na\n\n^b\n\na\n', /^a/gm, 'a\n\nc', 'b'],
-] as const)('finds the caret again after %s', async (_, marked, old, text, words) => {
+  ['an item came above', '- a\n    - b^\n    - d\n', '- a', '- a\n    - c', 'c b'],
+  ['lines came above and below', '# Tea\n\na\n\nb^\n\na\n', /^a/gm, 'a\n\nc', 'b'],
+] as const)('finds what is selected again after %s', async (_, marked, old, text, words) => {
   const offset = marked.indexOf('^')
   const source = marked.replace('^', '')
   const open = (content: string) =>
     MarkdownWordDocument.open(content, { documentName: '', readonly: false, onView() {}, onEdit() {} })
   const [before, after] = [await open(source), await open(source.replace(old, text))]
   const place = before.placeAt(offset)!
-  before.write([{ type: 'selection.set', selection: { anchor: place, focus: place } }])
-  const found = after.placeOf(before.caret!)!
+  before.write([{ type: 'selection.set', selection: { anchor: { ...place, offset: 0 }, focus: place } }])
+  const { anchor, focus } = after.rangeOf(before.selection!)!
   const paragraphs = paragraphsOf(after.controller.getDocument())
-  const index = paragraphs.findIndex(({ id }) => id === found.blockId)
+  const index = paragraphs.findIndex(({ id }) => id === focus.blockId)
   const shown = paragraphs
     .slice(0, index + 1)
     .map(paragraphText)
     .join(' ')
   expect(shown.endsWith(words)).toBe(true)
-  expect(found.offset).toBe(place.offset)
+  expect([anchor, focus]).toEqual([0, 1].map((letter) => ({ blockId: focus.blockId, offset: letter })))
   before.close()
   after.close()
 })
