@@ -6,7 +6,7 @@ import { WordKernel } from './docx/word-kernel'
 import { Deck } from './pptx/kernel.fixture'
 import { createKernel as createDrawingKernel } from './vsdx'
 import { OpenWorkbook } from './xlsx/open-workbook'
-import { change, CLOCK, workbookOf } from './xlsx/workbook.fixture'
+import { change, CLOCK, valuesOf, workbookOf } from './xlsx/workbook.fixture'
 
 interface Format {
   readonly file: () => Uint8Array
@@ -107,6 +107,20 @@ test.each(Object.entries(FORMATS))('a %s file with a wrong bit in a part opens',
     }
   }
   expect(failures, extension).toEqual([])
+})
+
+test('the cells of a sheet that has lost its end tags are there', async () => {
+  const entries = [...readZip(FORMATS.xlsx!.file()).values()]
+  const file = writeZip(
+    entries.map((entry) => {
+      if (!entry.name.endsWith('sheet1.xml')) return entry
+      const sheet = new TextDecoder().decode(entry.bytes())
+      return createZipEntry(entry.name, new TextEncoder().encode(sheet.replaceAll('</', '<sh')))
+    }),
+  )
+  const { opened, mendedParts } = await openWithMending(file, (bytes) => OpenWorkbook.open(bytes, CLOCK))
+  expect(mendedParts).toContain('xl/worksheets/sheet1.xml')
+  expect(valuesOf(opened)).toMatchObject({ A1: 'Text', B1: 2 })
 })
 
 /** Without these there is no document. */

@@ -48,6 +48,13 @@ function withWholeEntries(list: string, name: string): string {
 
 const isSheet = (name: string): boolean => /^\/?xl\/worksheets\/[^/]+$/i.test(name)
 
+/** Cells are read by their tags alone, which must not stand within others. */
+const SHEET_DEPTHS: ReadonlyMap<string, number> = new Map([
+  ['sheetData', 1],
+  ['row', 2],
+  ['c', 3],
+])
+
 const PLACES: Readonly<Record<string, RegExp>> = {
   row: /^(\d{1,7})$/,
   c: /^(?:[A-Z]{1,2}|[A-W][A-Z]{2}|X[A-E][A-Z]|XF[A-D])(\d{1,7})$/,
@@ -126,7 +133,8 @@ export function mendPart(entry: ZipEntry): string | undefined {
   const bytes = readableBytes(entry)
   const text = new TextDecoder(detectXmlEncoding(bytes).encoding).decode(bytes)
   // Data that went astray ends in pieces of other texts.
-  let mended = mendXml(text, { untilBroken: bytes.length !== entry.size })?.replace(
+  const depths = isSheet(entry.name) ? SHEET_DEPTHS : undefined
+  let mended = mendXml(text, { untilBroken: bytes.length !== entry.size, depths })?.replace(
     /^(<\?xml[^>]*?\sencoding=)(?:"[^"]*"|'[^']*')/,
     '$1"UTF-8"',
   )

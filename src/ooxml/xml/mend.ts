@@ -9,19 +9,27 @@ const ATTRIBUTE = /\s([^\s<>/="']+)\s*=\s*("[^"<]*"|'[^'<]*')/g
 const FORBIDDEN = /[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]/g
 const LOOSE_AMPERSAND = /&(?!(?:amp|lt|gt|quot|apos|#\d+|#x[\da-f]+);)/gi
 
+interface MendXmlOptions {
+  readonly untilBroken?: boolean
+  readonly depths?: ReadonlyMap<string, number> | undefined
+}
+
 /**
  * Makes a damaged document well-formed with as much of it as can be read: tags that are broken lose what is broken of
  * them, elements that nothing closes end with those around them. Nothing when there isn't even a root.
  *
- * With `untilBroken` all that follows the first broken tag is left out: it only looks like a document.
+ * With `untilBroken` all that follows the first broken tag is left out: it only looks like a document. Elements named in
+ * `depths` have that many around them: whatever else is still open ends before them.
  */
-export function mendXml(source: string, { untilBroken = false } = {}): string | undefined {
+export function mendXml(source: string, { untilBroken = false, depths }: MendXmlOptions = {}): string | undefined {
   const open: string[] = []
   let hasRoot = false
   let out = ''
   let at = 0
   const start = (name: string, attributes: string, isEmpty: boolean) => {
     hasRoot = true
+    const depth = depths?.get(name) ?? Infinity
+    while (open.length > depth) out += `</${open.pop()}>`
     if (!isEmpty) open.push(name)
     out += `<${name}${attributes}${isEmpty ? '/' : ''}>`
   }
