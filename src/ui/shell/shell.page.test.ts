@@ -86,6 +86,18 @@ describe('the shell', () => {
     expect(() => shell.vm.focusFind()).not.toThrow()
   })
 
+  test('the find panel ends where the editor does, beside which other panels stand', async () => {
+    const shell = mount(UiEditorShell, {
+      props: { find: createFind(), titlebarHidden: true },
+      attrs: { style: 'width: 800px; height: 600px' },
+      attachTo: document.body,
+    })
+    await shell.vm.focusFind()
+    const endOf = (element: Element) => element.getBoundingClientRect().right
+    const panel = shell.get('.qrn-kit-ui-search-box__panel').element
+    await expect.poll(() => endOf(panel)).toBeLessThan(endOf(shell.element))
+  })
+
   test('finds by keyboard alone', async () => {
     const find = createFind()
     const shell = mount(UiEditorShell, {
