@@ -119,7 +119,7 @@ function append(edit: DocumentEdit, blockId: string, nodes: readonly InlineNode[
 export function adoptProperties(edit: DocumentEdit, target: ParagraphBlock, from: ParagraphBlock): void {
   const { format, styleId, listId, listLevel, outlineLevel, lineHeightRule, __paragraphBorders } = from
   // Markers of lists look like the end of their paragraph.
-  const mark = edit.isTracked ? undefined : from.__paragraphMarkFormat
+  const mark = edit.isTracked || listId === undefined ? undefined : from.__paragraphMarkFormat
   const { listId: _, listLevel: __, outlineLevel: ___, lineHeightRule: ____, numbering: _____, ...kept } = target
   const own = [styleId, listId, outlineLevel, lineHeightRule, __paragraphBorders, mark]
   if (Object.keys(format).length === 0 && own.every((one) => one === undefined)) return

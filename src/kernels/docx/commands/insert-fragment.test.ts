@@ -320,7 +320,7 @@ test('text of another document looks as it does there, and words in the middle o
     const style = (id: string, name: string, properties: string) =>
       `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${name}"/>${properties}</w:style>`
     return openDocument({
-      body: `<w:p><w:pPr><w:pStyle w:val="Heading1"/></w:pPr>${text('Title')}</w:p>${body('words', '')}`,
+      body: `<w:p><w:pPr><w:pStyle w:val="Heading1"/><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr>${text('Title')}</w:p>${body('words', '')}`,
       styles: style('Normal', 'Normal', '') + style('Heading1', 'heading 1', look),
     })
   }
