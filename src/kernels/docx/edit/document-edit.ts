@@ -386,7 +386,7 @@ export class DocumentEdit {
 
   /** That of letters that run the other way than those before them, where their style has looks of its own for each way. */
   private turnedFormat(paragraph: ParagraphBlock, offset: number, text: string): TextFormat | undefined {
-    const letter = firstLetter(text)
+    const letter = firstLetter(text) ?? RIGHT_TO_LEFT.exec(text)?.[0]
     if (letter === undefined) return undefined
     const before = typingFormat(paragraph, offset)
     const rightToLeft = RIGHT_TO_LEFT.test(letter)

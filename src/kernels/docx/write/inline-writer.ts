@@ -1,6 +1,6 @@
 import { attributeText, escapeXml10Text } from '@/ooxml'
 import { exportMathAstOmml } from '@/text/equations'
-import { directedStretches, RIGHT_TO_LEFT } from '@/text/scripts'
+import { directedStretches, firstLetter, RIGHT_TO_LEFT } from '@/text/scripts'
 import {
   collectTextSpans,
   type CommentAnchorNode,
@@ -47,7 +47,22 @@ const isCopiedObject = (node: InlineNode, before: InlineNode): boolean =>
 const NO_FORMAT: TextFormat = {}
 
 /** The pieces of a text that run one way each; nothing where it runs one way as it stands. */
-type Directions = (node: TextNode) => readonly TextNode[] | undefined
+type Directions = (node: TextNode, source: InlineNode | undefined) => readonly TextNode[] | undefined
+
+/**
+ * Where the text of a node begins and ends that was put into Latin words since they were read. The marks beside these have
+ * the size of Latin letters, and keep it.
+ */
+function putIntoLatin({ text }: TextNode, source: InlineNode | undefined): readonly [start: number, end: number] {
+  const before = source?.type === 'text' ? source.text : ''
+  if (firstLetter(before) === undefined || RIGHT_TO_LEFT.test(before)) return [0, text.length]
+  const most = Math.min(before.length, text.length)
+  let start = 0
+  while (start < most && before[start] === text[start]) start++
+  let kept = 0
+  while (kept < most - start && before.at(-1 - kept) === text.at(-1 - kept)) kept++
+  return [start, text.length - kept]
+}
 
 /**
  * Pages order a paragraph's letters by themselves. In files, runs say where spaces and marks go along from right to left;
@@ -58,17 +73,24 @@ function directionsOf(nodes: readonly InlineNode[], isRightToLeft: () => boolean
   if (!RIGHT_TO_LEFT.test(text)) return undefined
   const stretches = directedStretches(text, isRightToLeft())
   const starts = new Map(collectTextSpans(nodes, 0, [], true).map(({ id, start }) => [id, start]))
-  return (node) => {
+  return (node, source) => {
     const start = starts.get(node.id)
     if (start === undefined || node.text === '' || node.format.rightToLeft !== undefined) return undefined
     let from = 0
     const pieces: TextNode[] = []
+    const add = (to: number, format: TextFormat) => {
+      if (to > from) pieces.push({ ...node, text: node.text.slice(from, to), format })
+      from = Math.max(from, to)
+    }
+    const [putStart, putEnd] = putIntoLatin(node, source)
+    const turned = { ...node.format, rightToLeft: true }
     for (const { end, isRightToLeft: turns } of stretches) {
       const to = Math.min(end - start, node.text.length)
-      if (to <= from) continue
-      const format = turns ? { ...node.format, rightToLeft: true } : node.format
-      pieces.push({ ...node, text: node.text.slice(from, to), format })
-      from = to
+      if (turns) {
+        add(Math.min(to, putStart), node.format)
+        add(Math.min(to, putEnd), turned)
+      }
+      add(to, node.format)
     }
     return pieces
   }
@@ -146,7 +168,7 @@ export class InlineWriter {
     if (isSame && source.run) return this.content(source.xml, formatOf(node) ?? source.run.format, source, around)
     switch (node.type) {
       case 'text':
-        for (const one of this.directions?.(node) ?? [node]) {
+        for (const one of this.directions?.(node, source?.node) ?? [node]) {
           this.content(this.text(one, isDeleted), one.format, source, around)
         }
         return

@@ -210,6 +210,21 @@ test('letters typed beside others that run the other way have their own size at 
   }
 })
 
+test('marks round Latin words that were read keep their way and size beside what is typed there', () => {
+  const runs = [
+    '<w:rPr><w:rtl/></w:rPr><w:t>المنظمة </w:t>',
+    '<w:t>(ICAO)</w:t>',
+    '<w:rPr><w:rtl/></w:rPr><w:t> في</w:t>',
+  ]
+  const kernel = openDocument(
+    body(`<w:p><w:pPr><w:bidi/></w:pPr>${runs.map((one) => `<w:r>${one}</w:r>`).join('')}</w:p>`),
+  )
+  const [blockId = ''] = ids(kernel)
+  run(kernel, { type: 'text.insert', at: { blockId, offset: 14 }, text: '، وهي' })
+  const spans = collectTextSpans((saved(kernel).document.blocks[0] as ParagraphBlock).children)
+  expect(spans.filter(({ format }) => !format.rightToLeft).map(({ text }) => text)).toEqual(['(ICAO)'])
+})
+
 test('so has its weight', () => {
   const style = (id: string, format: string) =>
     `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${id}"/>${format}</w:style>`
