@@ -33,3 +33,25 @@ test('on a phone, fields come into view with what stands before them', async () 
   viewer.unmount()
   host.remove()
 })
+
+test('the small pages show what is typed into the form, where it stands', async () => {
+  await page.viewport(1200, 800)
+  const file = await PDFDocument.create()
+  const sheet = file.addPage([600, 800])
+  file.getForm().createTextField('name').addToPage(sheet, { x: 100, y: 600, width: 300, height: 100 })
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '800px'
+  const viewer = mount(PdfViewer, { attachTo: host, props: { source: await file.save(), editable: true } })
+  const field = '.qrn-kit-pdf-viewer__page-frame input'
+  await vi.waitFor(() => expect(viewer.find(field).exists()).toBe(true), 60_000)
+  expect(viewer.find('.vornix-page-rail input').exists()).toBe(false)
+
+  await viewer.get(field).setValue('Ada')
+  const shown = viewer.get<HTMLInputElement>('.vornix-page-rail input').element
+  expect(shown.value).toBe('Ada')
+  const small = viewer.get('.vornix-page-rail__preview').element.getBoundingClientRect()
+  const { left, top, width } = shown.getBoundingClientRect()
+  expect([left - small.left, top - small.top, width].map(Math.round)).toEqual([20, 20, 60])
+  viewer.unmount()
+  host.remove()
+})
