@@ -63,8 +63,11 @@ test('a label makes way for a line that is drawn across its own, and stays when 
   ])
 })
 
+const OUTLINES = { width: 100, height: 50, paths: [{ d: 'M 0 0 H 100 V 50 H 0 Z', fill: '#336699' }] }
+
 test.each([
   ['dropped', [shape(5, [265, 90])]],
+  ['a drawn device and dropped', [shape(5, [265, 90], { fill: 'none', stroke: 'none', geometry: OUTLINES })]],
   ['moved', [shape(5, [265, 400]), { type: 'elements.move', pageId: 0, elementIds: ['n5'], dx: 0, dy: -310 }]],
 ])('a label makes way for a shape that is %s onto it', (_, actions) => {
   const drawing = open()

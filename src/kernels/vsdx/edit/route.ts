@@ -454,13 +454,17 @@ function newRoute(
   return { ...rest, ...(bends && { routePoints: bends }), path }
 }
 
+/** Drawn devices and people have the colours in their outlines, and no fill of their own. */
+const isFilled = ({ fill, geometry }: VsdxShape): boolean =>
+  !isNoPaint(fill) || Boolean(geometry?.paths.some((path) => !isNoPaint(path.fill ?? 'none')))
+
 /** Shapes with something to see; lines run on lanes, across dividers and under labels that stand alone. */
 export const isObstacle = (element: VsdxElement): boolean =>
   !element.hidden &&
   element.kind !== 'connector' &&
   !isFloor(element) &&
   !isDivider(element) &&
-  (element.kind === 'image' || isBareGroup(element) || !isNoPaint(element.fill))
+  (element.kind === 'image' || isBareGroup(element) || isFilled(element))
 
 interface Boxes {
   readonly obstacles: readonly Box[]
