@@ -83,10 +83,15 @@ export function paintText(
   const flow = createNode(context.document, 'div', 'text', {
     ...(isUnwrapped && {
       'white-space': 'pre',
+      // A line that is wider than the box hangs over it on the sides that its alignment leaves free.
+      'inline-size': 'fit-content',
       'align-self': { ctr: 'center', r: 'flex-end' }[alignment as string] ?? 'flex-start',
       'min-inline-size': anchorCenter ? undefined : '100%',
     }),
-    ...(anchorCenter && { 'align-self': 'center', 'inline-size': 'max-content', 'max-inline-size': '100%' }),
+    ...(anchorCenter && {
+      'align-self': 'center',
+      ...(!isUnwrapped && { 'inline-size': 'max-content', 'max-inline-size': '100%' }),
+    }),
     ...(columns > 1 && {
       'column-count': columns,
       'column-gap': px(columnGap),
