@@ -60,6 +60,7 @@ export class OriginalContent {
 
   block(block: WordBlock): WordBlock {
     const id = this.marks.freeId(block.id)
+    this.controls.noteCopy(block.id, id)
     if (block.type === 'paragraph') return this.paragraph(block, id)
     if (block.type !== 'table') return { ...withoutSource(block), id }
     this.addMissing('tableStyles', block.styleId)
@@ -68,9 +69,11 @@ export class OriginalContent {
   }
 
   row(row: TableRow): TableRow {
+    const id = this.marks.freeId(row.id)
+    this.controls.noteCopy(row.id, id)
     return {
       ...withoutSource(row),
-      id: this.marks.freeId(row.id),
+      id,
       cells: row.cells.map((cell) => this.cell(cell)),
     }
   }

@@ -277,6 +277,40 @@ test('a form field that only the other copy has can be filled in once both are c
   expect(contentControls.map(({ checkBox }) => checkBox?.checked)).toEqual([true, true])
 })
 
+test('so can a field round whole paragraphs of a new clause, with the one in it', async () => {
+  const controller = await openTexts(['Terms', 'The end'])
+  const base = await controller.preview()
+  const copy = async (enabled: boolean) => {
+    controller.execute({ type: 'tracking.set', enabled })
+    controller.execute({ type: 'text.insert', at: at('p1', 5), text: '\nInsurer\nFull' })
+    const [, first, second] = controller.getDocument().blocks.map(({ id }) => id) as [string, string, string]
+    controller.transact([
+      { type: 'contentControl.insert', blockIds: [first, second], title: 'Cover' },
+      { type: 'contentControl.insert', blockIds: [second], title: 'Kind' },
+    ])
+    const file = await controller.preview()
+    while (controller.getSnapshot().history.canUndo) controller.undo()
+    return file
+  }
+  const fields = async () => {
+    const reader = createWordEditorController()
+    await reader.loadView(await controller.preview())
+    const { contentControls, blocks } = reader.getDocument()
+    const textsOf = (ids: readonly string[] = []) => ids.map((id) => blockText(blocks.find((one) => one.id === id)!))
+    return contentControls.map(({ title, rootBlockIds }) => [title, ...textsOf(rootBlockIds)])
+  }
+  const both = [
+    ['Cover', 'Insurer', 'Full'],
+    ['Kind', 'Full'],
+  ]
+  await controller.combineWith(await copy(true))
+  expect(await fields()).toEqual(both)
+  controller.undo()
+  const { apply } = await controller.prepareMerge(await copy(false), base)
+  apply(new Map())
+  expect(await fields()).toEqual(both)
+})
+
 test('columns that one person put into a table, and another took out, come together with all else', async () => {
   const controller = await openTexts(['Prices', 'The end'])
   const values = ['Tuba 40 old', 'Horn 25 new'].map((row) => row.split(' '))
