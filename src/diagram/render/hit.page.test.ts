@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { VsdxConnector, VsdxElement, VsdxShape } from '../model'
-import { isVsdxTextCovered, vsdxElementAt, vsdxMemberWithText } from './hit'
+import { hiddenVsdxWords, vsdxElementAt, vsdxMemberWithText } from './hit'
 
 const box = (id: string, x: number, size: number, more: Partial<VsdxShape> = {}): VsdxShape => ({
   id,
@@ -72,9 +72,11 @@ test('letters win over a shape above them that is only near, not over one that c
   expect([at(box('person', 102, 50)), at(box('person', 98, 50))]).toEqual(['group', 'person'])
 })
 
-test('words in the middle of a box stand beneath what covers it there, not beneath a frame or a box beside it', () => {
-  const isCovered = (above: VsdxShape) => isVsdxTextCovered(group([group([box('room', 0, 200), above])]), 'room')
-  expect(isCovered(box('desk', 50, 100))).toBe(true)
-  expect(isCovered(box('frame', 50, 100, { fill: 'none' }))).toBe(false)
-  expect(isCovered(box('corner', 0, 50))).toBe(false)
+test('words in the middle of a box stand beneath what covers them there, not beneath a frame or a box beside them', () => {
+  const room = box('room', 0, 200, { text: 'Hull' })
+  const hidden = (above: VsdxShape) => hiddenVsdxWords([group([group([room, above])])], 'room')
+  expect(hidden(box('desk', 50, 100))).toBe(1)
+  expect(hidden(group([box('desk', 50, 100)]))).toBe(1)
+  expect(hidden(box('frame', 50, 100, { fill: 'none' }))).toBe(0)
+  expect(hidden(box('corner', 0, 50))).toBe(0)
 })

@@ -183,15 +183,34 @@ function membersAt(
 const isOpaque = (element: VsdxElement): boolean =>
   element.kind === 'shape' && paints(element.fill) && (element.fillOpacity ?? 1) === 1
 
-/** Whether words in the middle of a member would stand beneath another one, where nobody sees them. */
-export function isVsdxTextCovered(group: VsdxElement, memberId: string): boolean {
-  const members = group.kind === 'image' ? [] : (group.children ?? [])
-  return members.some((member, place) => {
-    if (member.id !== memberId) return isVsdxTextCovered(member, memberId)
-    const middle = { x: member.x + member.width / 2, y: member.y + member.height / 2 }
-    const above = members.slice(place + 1).filter((one) => !one.hidden && isOpaque(one))
-    return above.some((one) => hitOf(one, middle, 0) === 'paint')
+function hides(element: VsdxElement, point: Point): boolean {
+  if (element.hidden) return false
+  if (element.kind === 'image' || isOpaque(element)) return hitOf(element, point, 0) === 'paint'
+  const own = turnedBack(element, point)
+  return Boolean(element.children?.some((child) => hides(child, own)))
+}
+
+/** In shares of the lines of a text, where it is looked whether they can be read. */
+const LOOKS = [0.1, 0.3, 0.5, 0.7, 0.9].flatMap((across) => [0.2, 0.5, 0.8].map((down) => [across, down] as const))
+
+/** The share of an element's words, or of those of a member, that stand beneath what lies on it. */
+export function hiddenVsdxWords(elements: readonly VsdxElement[], id: string): number {
+  const place = elements.findIndex((element) => element.id === id)
+  if (place < 0) {
+    return Math.max(0, ...elements.map((one) => (one.kind === 'image' ? 0 : hiddenVsdxWords(one.children ?? [], id))))
+  }
+  const element = elements[place]!
+  const text = vsdxTextBounds(element)
+  if (!text || element.kind !== 'shape') return 0
+  const { content, turn } = text
+  const middle = { x: element.x + element.width / 2, y: element.y + element.height / 2 }
+  const points = LOOKS.map(([across, down]) => {
+    const point = { x: content.x + content.width * across, y: content.y + content.height * down }
+    const turned = turn ? moved(rotationAbout(turn.degrees, turn.x, turn.y), point) : point
+    return moved(rotationAbout(element.rotation ?? 0, middle.x, middle.y), turned)
   })
+  const above = elements.slice(place + 1)
+  return points.filter((point) => above.some((one) => hides(one, point))).length / points.length
 }
 
 const OUTWARDS: readonly Point[] = [

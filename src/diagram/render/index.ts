@@ -9,6 +9,6 @@ export {
   vsdxPageImageExportSize,
 } from './page-image'
 export { type TextBounds, vsdxTextBounds } from './text-bounds'
-export { isVsdxTextCovered, vsdxElementAt, type VsdxHit, vsdxMemberWithText, vsdxOutlinePoint } from './hit'
+export { hiddenVsdxWords, vsdxElementAt, type VsdxHit, vsdxMemberWithText, vsdxOutlinePoint } from './hit'
 export { PagePainter, type PaintPlace } from './page-painter'
 export { vsdxPaintBounds } from './paint-bounds'

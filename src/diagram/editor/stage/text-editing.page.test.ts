@@ -26,7 +26,7 @@ function join(
   name: string,
   isAtStart: boolean,
   { drawn = shape, memberId }: { readonly drawn?: VsdxShape; readonly memberId?: string } = {},
-): Typist & { openAgain(): void } {
+): Typist & { openAgain(): void; shown(): VsdxShape } {
   const { session } = VsdxKernelEditorSession.open(OfficeKernelInstance.from(createKernel), blank.slice(), [
     { id: 0, name: 'One', width: 1000, height: 800, elements: [drawn] },
   ])
@@ -65,7 +65,8 @@ function join(
     scope.stop()
   })
 
-  const text = () => textAt(pages.value[0]!.elements[0]!)
+  const shown = () => pages.value[0]!.elements[0] as VsdxShape
+  const text = () => textAt(shown())
   const open = () => {
     editing.begin('shape-1', { memberId })
     const node = document.body.appendChild(document.createElement('div'))
@@ -83,6 +84,7 @@ function join(
     isBusy: () => texts.isWaiting.value || client.pending > 0,
     toggle: () => (editing.place.value ? close() : open()),
     draw: () => editing.flush(),
+    shown,
     openAgain: () => void editing.begin('shape-1'),
     type(letter) {
       if (!editing.place.value) open()
@@ -106,15 +108,22 @@ test('letters stay that are typed after a further double click beside the open t
   expect(typist.text()).toBe('Harbour12')
 })
 
-test('a name typed onto a box that another one in its group covers is the group’s, and stands in front of both', async () => {
+test.for([
+  ['at its top, where there is room', { height: 100 }, { x: 20, y: 40, width: 60 }, ['', 'Hull', 'top']],
+  ['in front of both as the group’s, where there is none', {}, {}, ['Hull', '', undefined]],
+] as const)('a name typed onto a box that another one covers stands %s', async ([, below, above, expected]) => {
   const member = { ...shape, text: '', fill: '#ffffff' }
-  const children = [2, 3].map((number) => ({ ...member, id: `shape-${number}`, sourceShapeId: number }))
+  const children = [
+    { ...member, ...below, id: 'shape-2', sourceShapeId: 2 },
+    { ...member, ...above, id: 'shape-3', sourceShapeId: 3 },
+  ]
   const drawn = { ...shape, text: '', fill: 'none', stroke: 'none', children }
   const typist = join(new TestService({ format: 'vsdx' }), 'Ada', false, { drawn, memberId: 'shape-2' })
   typist.type('Hull')
   typist.toggle!()
   await turns()
-  expect(typist.text()).toBe('Hull')
+  const [{ text = '', verticalAlignment }] = typist.shown().children as [VsdxShape]
+  expect([typist.text(), text, verticalAlignment]).toEqual(expected)
 })
 
 test('a box that grows with its text does so as soon as a letter would begin a new line', async () => {

@@ -2,8 +2,8 @@ import { computed, type ComputedRef, nextTick, onScopeDispose, type ShallowRef, 
 import { caretAfter } from '@/text/differences'
 import { followSelection } from '@/ui/base'
 import { openTypedField, type TypedField } from '@/ui/document'
-import type { Matrix, VsdxElement, VsdxPage, VsdxTextFormat } from '../../model'
-import { isVsdxTextCovered } from '../../render'
+import type { Matrix, VsdxElement, VsdxElementChanges, VsdxPage, VsdxTextFormat } from '../../model'
+import { hiddenVsdxWords } from '../../render'
 import { selectedLetters, typedMember } from '../commands/letters'
 import type { DiagramEditor } from '../editor-context'
 import { changesWithin, letterFormat, memberOf, textOf, withLetterFormat } from '../element-text'
@@ -151,25 +151,34 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
         : undefined
   })
 
+  /** The name of a box on which others stand is read at its top. */
+  function raiseHiddenWords({ id: pageId, elements }: VsdxPage, whole: VsdxElement, id: string) {
+    const shape = memberOf(whole, id)?.member
+    if (shape?.kind !== 'shape' || hiddenVsdxWords(elements, id) < 0.3) return
+    const isMember = id !== whole.id
+    const write = (changes: VsdxElementChanges) =>
+      editor.drawing.run([{ type: 'element.update', pageId, elementId: whole.id, changes }], { continuesStep: true })
+    const raised = changesWithin(whole, isMember ? id : undefined, { verticalAlignment: 'top' })
+    const tried = elements.map((one) => (one === whole ? ({ ...one, ...raised } as VsdxElement) : one))
+    if (hiddenVsdxWords(tried, id) === 0) write(raised)
+    else if (isMember && !textOf(whole)) {
+      // The group's own words stand in front of all members.
+      const { text, textFormat } = shape
+      write({ ...changesWithin(whole, id, { text: undefined, textRuns: undefined }), text, textFormat })
+    }
+  }
+
   function end() {
     if (!place.value) return
     const isEmpty = !field.value || typedText(field.value) === ''
     leave()
     const [{ value: left }, { value: on }, { value: group }] = [element, page, whole]
-    const { pageId, memberId } = place.value
+    const { pageId, elementId, memberId, slotId } = place.value
     close()
-    if (memberId !== undefined) {
-      const before = begun && memberOf(begun, memberId)?.member
-      if (!group || !left || !before || left.kind === 'image' || before.kind === 'image') return
-      const isNew = textOf(left) && !textOf(before) && !textOf(group)
-      if (!isNew || !isVsdxTextCovered(group, memberId)) return
-      // The group's own words stand in front of all members.
-      const { text, textRuns } = before
-      const words = { text: left.text, textFormat: left.textFormat }
-      const changes = { ...changesWithin(group, memberId, { text, textRuns }), ...words }
-      editor.drawing.run([{ type: 'element.update', pageId, elementId: group.id, changes }], { continuesStep: true })
-      return
-    }
+    const before = begun && memberOf(begun, memberId)?.member
+    const isNew = left && before && slotId === undefined && textOf(left) && !textOf(before)
+    if (isNew && group && on) raiseHiddenWords(on, group, memberId ?? elementId)
+    if (memberId !== undefined) return
     // Nobody would find an empty box for text again.
     const isInvisible = left !== undefined && isTextBox(left)
     if (isInvisible && isEmpty && !textOf(left) && !left.geometry) {
