@@ -899,9 +899,9 @@ test('a text box breaks its lines while one types in it', async () => {
   deck.run({ type: 'addTextBox', slideId: '256', text: 'Ferry', ...box })
   await open({ source: deck.kernel.save() })
   await page.getByRole('application').getByText('Ferry').last().click()
-  await userEvent.keyboard('{End} to the islands')
+  await userEvent.keyboard('{End} to Northumberlandshire')
   const typed = document.querySelector<HTMLElement>('[data-editor-editing]')!
-  expect(typed.textContent).toBe('Ferry to the islands')
+  expect(typed.textContent).toBe('Ferry to Northumberlandshire')
   expect(typed.scrollWidth).toBeLessThanOrEqual(box.width)
 })
 

@@ -352,9 +352,10 @@ export function useTextEditing(
     if (isNew) linesBreak = true
     if (host?.style.whiteSpace !== 'pre' || (target?.type === 'text' && target.wrap === 'none')) return
     const { offsetHeight } = host
-    host.style.whiteSpace = ''
+    const { whiteSpace, inlineSize } = host.style
+    Object.assign(host.style, { whiteSpace: '', inlineSize: '' })
     if (isNew) linesBreak = host.offsetHeight <= offsetHeight
-    if (!linesBreak) host.style.whiteSpace = 'pre'
+    if (!linesBreak) Object.assign(host.style, { whiteSpace, inlineSize })
   }
 
   function draw(isNew: boolean) {

@@ -84,7 +84,7 @@ export function paintText(
     ...(isUnwrapped && {
       'white-space': 'pre',
       // A line that is wider than the box hangs over it on the sides that its alignment leaves free.
-      'inline-size': 'fit-content',
+      'inline-size': 'max-content',
       'align-self': { ctr: 'center', r: 'flex-end' }[alignment as string] ?? 'flex-start',
       'min-inline-size': anchorCenter ? undefined : '100%',
     }),
