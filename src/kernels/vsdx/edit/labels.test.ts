@@ -125,6 +125,18 @@ test('a label finds the narrow gap between a line that crosses its own and the a
   expect(x - 41 / 2).toBeGreaterThan(123.4)
 })
 
+test('a label hides no corner of a shape where another line and a lane’s border run through the gap', () => {
+  const drawing = open()
+  const lane = { shapeType: 'crossFunctionalSwimlaneVertical' }
+  drawing.apply(shape(7, [-22, -300, 144, 600], lane), shape(8, [122, -300, 144, 600], lane))
+  drawing.apply(shape(1, [0, 0]), shape(2, [144, 0]), shape(4, [84, 200]), shape(5, [84, -200]))
+  drawing.apply(line(6, [4, 0], [5, BOTTOM]), line(3, [2, 3], [1, 1]))
+  drawing.apply(write(3, 'yes'))
+  const label = find(drawing.page, 3)
+  const { x, y, width, height } = labelBox(label, placeOf(label))
+  expect([x + width < 134, y > 50 || y + height < 0, Math.abs(placeOf(label).y - 25) < 50]).toEqual([true, true, true])
+})
+
 test.each([
   ['accepted', 80, 'on'],
   ['inspected', 69, 'above'],

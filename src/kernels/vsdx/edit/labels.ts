@@ -19,6 +19,8 @@ import { seenBox } from './seen-part'
 
 /** In pixels, how near to one another the places are that are tried along a line. */
 const STEP = 8
+/** Farther from its line nobody would know whose label it is. */
+const FARTHEST = 40
 /** How far arrows and bends reach. */
 const [ARROW, BEND] = [8, 5]
 
@@ -29,6 +31,8 @@ const [ARROW, BEND] = [8, 5]
 const HIDDEN = 3
 const STRUCK = 2
 const BENT = 1
+/** What two shapes add at most that a label just touches between them. */
+const TOUCHED = 0.01
 
 function arrowsOf({ startArrow, endArrow }: VsdxConnector, corners: readonly Point[]): Box[] {
   const isDrawn = (arrow: typeof endArrow) => arrow !== undefined && arrow !== 'none'
@@ -138,15 +142,15 @@ function placesAlong(corners: readonly Point[], from: Point, apart: number): Poi
   return places.toSorted((a, b) => distance(a) - distance(b))
 }
 
-/** Above and below level pieces of the line, and beside upright ones, as near as its arrows let the label. */
-function placesBeside(line: VsdxConnector, corners: readonly Point[], from: Point): Point[] {
+/** Above and below level pieces of the line, and beside upright ones, with so much room between. */
+function placesBeside(line: VsdxConnector, corners: readonly Point[], from: Point, room: number): Point[] {
   return corners.slice(1).flatMap((end, i) => {
     const piece = [corners[i]!, end]
     const isLevel = Math.abs(piece[0]!.y - end.y) < 0.01
     if (!isLevel && Math.abs(piece[0]!.x - end.x) >= 0.01) return []
     return placesAlong(piece, from, STEP).flatMap((on) => {
       const { width, height } = labelBox(line, on)
-      const [dx, dy] = isLevel ? [0, -height / 2 - ARROW] : [width / 2 + ARROW, 0]
+      const [dx, dy] = isLevel ? [0, -height / 2 - room] : [width / 2 + room, 0]
       return [
         { x: on.x + dx, y: on.y + dy },
         { x: on.x - dx, y: on.y - dy },
@@ -203,11 +207,17 @@ function betterPlace(line: VsdxConnector, place: Point, trouble: number, element
     const [free] = placesAlong(corners, place, STEP / 4).filter((next) => !troubleAt(line, next, near))
     if (free) [best, least] = [free, 0]
   }
-  // A word that is longer than its line would hide the arrow.
-  for (const next of least >= HIDDEN ? placesBeside(line, corners, place) : []) {
-    const there = troubleAt(line, next, near)
-    if (there < least) [best, least] = [next, there]
+  const lookBeside = (room: number) => {
+    for (const next of placesBeside(line, corners, place, room)) {
+      const there = troubleAt(line, next, near)
+      if (there < least) [best, least] = [next, there]
+    }
   }
+  // A word that is longer than its line would hide the arrow.
+  if (least >= HIDDEN) lookBeside(ARROW)
+  // Where it would still hide the corner of a shape, it goes past that.
+  if (least > HIDDEN + TOUCHED)
+    for (let room = ARROW + STEP; least >= HIDDEN && room <= FARTHEST; room += STEP) lookBeside(room)
   return best
 }
 
