@@ -38,7 +38,7 @@ class Arrangement {
     private readonly numbers: readonly number[],
     private readonly pageKeys: readonly string[] | undefined,
   ) {
-    this.destinations = new Destinations(this.file)
+    this.destinations = new Destinations(this.file, this.pages)
     this.root = this.file.add(new PdfDict())
   }
 
@@ -91,7 +91,7 @@ class Arrangement {
       if (!isDict(annotation)) return []
       const target = isName(annotation.raw('Subtype'), 'Link') ? this.destinations.target(annotation) : undefined
       if (target && (target.page === undefined || !this.kept.has(target.page))) return []
-      const taken = annotation.copy({ P: ref, StructParent: undefined })
+      const taken = annotation.copy({ ...this.destinations.steadyEntries(annotation), P: ref, StructParent: undefined })
       if (entry instanceof PdfRef && !isCopy) {
         file.set(entry, taken)
         own.set(entry.number, entry)
@@ -166,7 +166,7 @@ class Arrangement {
     })
     return named
       .toSorted(([a], [b]) => (a < b ? -1 : 1))
-      .flatMap(([name, value]) => [new PdfString(latin1Bytes(name)), value])
+      .flatMap(([name, value]) => [new PdfString(latin1Bytes(name)), this.destinations.steady(value)])
   }
 
   /** The outline without entries that lead nowhere, unless they hold others. */
@@ -188,6 +188,7 @@ class Arrangement {
         if (isAlive || below.refs.length) {
           const isOpen = (file.number(item.raw('Count')) ?? 0) > 0
           const own = item.copy({
+            ...this.destinations.steadyEntries(item),
             Parent: parent,
             SE: undefined,
             Next: undefined,

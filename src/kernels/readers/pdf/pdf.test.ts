@@ -67,6 +67,24 @@ describe('pages', () => {
     expect(links).toEqual([own, own])
   })
 
+  it('are still found by links and bookmarks that count them', () => {
+    const bytes = pdfOf([
+      '<</Type/Catalog/Pages 2 0 R/Outlines 6 0 R>>',
+      '<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 200 100]>>',
+      '<</Type/Page/Parent 2 0 R/Annots[5 0 R]>>',
+      '<</Type/Page/Parent 2 0 R>>',
+      '<</Type/Annot/Subtype/Link/Rect[10 10 20 20]/A<</S/GoTo/D[1/Fit]>>>>',
+      '<</Type/Outlines/First 7 0 R/Last 7 0 R>>',
+      '<</Title(Plan)/Parent 6 0 R/Dest[1/Fit]>>',
+    ])
+    const file = new PdfFile(run(bytes, { type: 'move', pages: [2], before: 1 }))
+    const [link] = file.list(readPages(file)[1]!.dict.raw('Annots'))
+    const bookmark = file.dict(file.dict(file.catalog.raw('Outlines'))?.raw('First') ?? null)
+    for (const place of [file.dict(file.dict(link!)?.raw('A') ?? null)?.raw('D'), bookmark?.raw('Dest')]) {
+      expect(file.list(place ?? null)[0]).toEqual(readPages(file)[0]!.ref)
+    }
+  })
+
   it('that are deleted leave nothing behind, and one must stay', () => {
     expect(latin1(run(samplePdf(), { type: 'delete', pages: [1] }))).not.toContain('Ada Secret')
     expect(() => run(samplePdf(), { type: 'delete', pages: [1, 2] })).toThrow('A PDF must keep at least one page.')
