@@ -187,6 +187,24 @@ describe('forms', () => {
     expect(second! - third!).toBeCloseTo(expected, 1)
   })
 
+  it('shows what was chosen further down in a long list', () => {
+    const months = ['May', 'June', 'July', 'August', 'September', 'October', 'November', 'December']
+    const bytes = pdfOf([
+      '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>',
+      '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
+      '<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>',
+      `<</Type/Annot/Subtype/Widget/FT/Ch/T(month)/DA(/Helv 10 Tf 0 g)/Rect[10 10 180 50]/Opt[${months.map((month) => `(${month})`).join('')}]>>`,
+    ])
+    const { ask, save } = openPdf(bytes)
+    ask('edit', { edits: { fields: [{ name: 'month', value: 'October' }] }, now })
+    const { file, pages } = new PdfSource(save(), '')
+    const widget = file.dict(file.list(pages[0]!.dict.raw('Annots'))[0])!
+    const look = file.get(file.dict(widget.raw('AP'))!.raw('N')) as PdfStream
+    expect(latin1(look.data)).toContain(Buffer.from('October').toString('hex'))
+    expect(latin1(look.data)).toContain(' re f\n')
+    expect(widget.raw('TI')).toBe(5)
+  })
+
   it('writes nothing when no font shows a character', () => {
     const { ask } = openPdf(samplePdf())
     const edits = { fields: [{ name: 'city', value: '東京' }] }

@@ -3,7 +3,7 @@ import { appearanceStream, colorParts, number, numbers, type Rotation } from '..
 import { assertShown } from '../text/font'
 import type { EditFonts } from '../text/fonts'
 import { drawnCharacters, startsFromRight } from '../text/joining'
-import { lineWidth, wrapText } from '../text/lines'
+import { lineHeight, lineStep, lineWidth, wrapText } from '../text/lines'
 
 export const defaultColors = {
   Text: '#FFD54F',
@@ -115,20 +115,23 @@ function freeText(
   const font = fonts.choose('annotation', contents)
   const padding = 2
   const inner = Math.max(1, frame.width - padding * 2)
-  const step = font.ascent - font.descent
-  const heightOf = (lines: number) => firstLine - font.descent + (lines - 1) * step
-  const fits = (size: number) =>
-    heightOf(wrapText(font, contents, size, inner).length) * size <= frame.height - padding * 2
+  const firstHeight = firstLine - font.descent
+  const fits = (size: number) => {
+    const { length } = wrapText(font, contents, size, inner)
+    return firstHeight * size + (length - 1) * lineHeight(font, size) <= frame.height - padding * 2
+  }
   let size = largestText
   while (size > smallestText && !fits(size)) size -= 0.5
+  const lines = wrapText(font, contents, size, inner)
+  const step = lineStep(font, size, (frame.height - padding * 2 - firstHeight * size) / (lines.length - 1))
   let y = frame.height - padding - firstLine * size
   let text = ''
-  for (const line of wrapText(font, contents, size, inner)) {
+  for (const line of lines) {
     const signs = drawnCharacters(line, font.has)
     assertShown(font, signs)
     const x = padding + (startsFromRight(line) ? inner - lineWidth(font, signs, size) : 0)
     if (signs.length) text += `1 0 0 1 ${numbers(x, y)} Tm ${font.show(signs, size)}`
-    y -= step * size
+    y -= step
   }
   return appearanceStream({
     ...frame,

@@ -129,8 +129,9 @@ export function editFields(source: PdfSource, edits: readonly FieldEdit[], fonts
       }
       for (const node of field.nodes) change(node, changes)
       for (const widget of field.widgets) {
-        const { look, font } = drawTextWidget(file, field, widget, value, fonts)
+        const { look, font, first } = drawTextWidget(file, field, widget, value, fonts)
         show(widget.node, file.add(look))
+        if (first) change(widget.node, { TI: first })
         const appearance = font && appearanceIn(file, widget.node, font)
         if (appearance) change(widget.node, { DA: appearance })
       }

@@ -10,10 +10,10 @@ import {
   textOf,
 } from '@/kernels/pdf-core'
 import { appearanceStream, number, numbers, type Rotation } from '../drawing'
-import { assertShown, type TextFont } from '../text/font'
+import { assertShown } from '../text/font'
 import type { EditFonts } from '../text/fonts'
 import { drawnCharacters, startsFromRight } from '../text/joining'
-import { lineWidth, wrapText } from '../text/lines'
+import { lineHeight, lineStep, lineWidth, wrapText } from '../text/lines'
 import { readDefaultAppearance } from './default-appearance'
 import { type FieldNode, inherited } from './field-node'
 import { fieldOptions, fieldRotation, type FieldWidget, FLAG, type FormField } from './fields'
@@ -24,8 +24,6 @@ const FONT = 'F1'
 
 const smallestText = 4
 const largestText = 12
-/** How far apart lines stand where there is room, by the size of their letters: as while they are typed. */
-const usualLine = 1.15
 
 interface Frame {
   readonly width: number
@@ -68,16 +66,14 @@ function frameOf(file: PdfFile, { dict }: FieldNode): Frame {
   return { width, height, rotation, border, content: content && `q\n${content}Q\n` }
 }
 
-const lineHeight = (font: Pick<TextFont, 'ascent' | 'descent'>) => font.ascent - font.descent
-
-/** Draws the value of a text field or of a list, and says in which font it begins. */
+/** Draws the value of a text field or of a list, and says in which font it begins and which option is on top. */
 export function drawTextWidget(
   file: PdfFile,
   field: FormField,
   { node }: FieldWidget,
   value: string | readonly string[],
   fonts: EditFonts,
-): { readonly look: PdfStream; readonly font: PdfValue } {
+): { readonly look: PdfStream; readonly font: PdfValue; readonly first: number } {
   const frame = frameOf(file, node)
   const look = readDefaultAppearance(file, node)
   const isListBox = field.type === 'choice' && !(field.flags & FLAG.combo)
@@ -102,30 +98,40 @@ export function drawTextWidget(
     return signs.length ? `1 0 0 1 ${numbers(left, y)} Tm ${font.show(signs, size)}` : ''
   }
 
+  /** What is chosen can be read on paper, too. */
+  const firstShown = (stated: number, count: number) => {
+    const isChosen = ({ value: option }: (typeof options)[number]) => values.includes(option)
+    const chosen = options.findIndex(isChosen)
+    const isSeen = chosen < 0 || options.slice(stated, stated + count).some(isChosen)
+    return isSeen ? stated : Math.max(0, Math.min(chosen, options.length - count))
+  }
+
   let size = look.size
   let text = ''
+  let first = 0
   const longest = inherited(file, field.nodes[0]!, 'MaxLen')
   if (isListBox) {
     size ||= largestText
-    const step = lineHeight(font) * size
-    const first = Number(inherited(file, node, 'TI')) || 0
+    const room = inner.height / options.length
+    const step = lineStep(font, size, room < lineHeight(font, size) ? Infinity : room)
+    const base = (step - lineHeight(font, size)) / 2 + font.ascent * size
+    first = firstShown(Number(inherited(file, node, 'TI')) || 0, Math.floor(inner.height / step + 0.01))
     let top = frame.height - padding
     for (const option of options.slice(first)) {
       if (top < padding) break
       if (values.includes(option.value)) {
         background += `0.6 0.757 0.855 rg ${numbers(frame.border, top - step, frame.width - frame.border * 2, step)} re f\n`
       }
-      text += draw(option.label, size, padding, top - font.ascent * size, inner.width)
+      text += draw(option.label, size, padding, top - base, inner.width)
       top -= step
     }
   } else if (field.flags & FLAG.multiline && field.type === 'text') {
     const fits = (trial: number) =>
-      wrapText(font, shown, trial, inner.width).length * lineHeight(font) * trial <= inner.height
+      wrapText(font, shown, trial, inner.width).length * lineHeight(font, trial) <= inner.height
     if (!size) for (size = largestText; size > smallestText && !fits(size);) size -= 0.5
     const lines = wrapText(font, shown, size, inner.width)
-    const tight = lineHeight(font) * size
-    const step = Math.max(tight, Math.min(usualLine * size, inner.height / lines.length))
-    let y = frame.height - padding - (step - tight) / 2 - font.ascent * size
+    const step = lineStep(font, size, inner.height / lines.length)
+    let y = frame.height - padding - (step - lineHeight(font, size)) / 2 - font.ascent * size
     for (const line of lines) {
       text += draw(line, size, padding, y, inner.width)
       y -= step
@@ -136,9 +142,12 @@ export function drawTextWidget(
     if (!size) {
       const width = lineWidth(font, drawnCharacters(line, font.has), 1)
       const widest = isComb || !width ? largestText : inner.width / width
-      size = Math.max(smallestText, Math.min(largestText, widest, (frame.height - frame.border * 2) / lineHeight(font)))
+      size = Math.max(
+        smallestText,
+        Math.min(largestText, widest, (frame.height - frame.border * 2) / lineHeight(font, 1)),
+      )
     }
-    const y = (frame.height - lineHeight(font) * size) / 2 - font.descent * size
+    const y = (frame.height - lineHeight(font, size)) / 2 - font.descent * size
     if (isComb) {
       const cell = frame.width / longest
       for (const [index, character] of [...line].slice(0, longest).entries()) {
@@ -158,7 +167,7 @@ export function drawTextWidget(
     content: `${frame.content}/Tx BMC\nq\n${clip}${background}${letters}Q\nEMC\n`,
     resources: letters ? { Font: font.resources() } : {},
   })
-  return { look: drawn, font: used }
+  return { look: drawn, font: used, first }
 }
 
 /** The mark of a check box or radio button that brings none of its own. */

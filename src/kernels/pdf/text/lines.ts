@@ -36,3 +36,14 @@ export function wrapText(font: Measured, text: string, size: number, width: numb
   }
   return lines
 }
+
+/** How far apart lines stand where there is room, by the size of their letters: as while they are typed. */
+const usualLine = 1.15
+
+/** From the top of letters to the bottom of those that reach below their line. */
+export const lineHeight = ({ ascent, descent }: Pick<TextFont, 'ascent' | 'descent'>, size: number): number =>
+  (ascent - descent) * size
+
+/** From one line to the next where each has this much room. */
+export const lineStep = (font: Pick<TextFont, 'ascent' | 'descent'>, size: number, room: number): number =>
+  Math.max(lineHeight(font, size), Math.min(usualLine * size, room))
