@@ -5,7 +5,13 @@ import { boxOfEdges, type PdfBox } from './box'
 import { isDamagedPdf } from './damage'
 import { type PdfLetterWidths, readLetterWidths } from './letter-widths'
 import { NamedFonts } from './named-fonts'
-import { pageOfDestination, readOutline, type PdfOutlineEntry } from './outline'
+import {
+  destinationOfEntry,
+  type PdfDestinationPlace,
+  type PdfOutlineEntry,
+  placeOfDestination,
+  readOutline,
+} from './outline'
 import { withNewEnd } from './lost-end'
 import { loadPdfRenderer, pdfDataAddresses, preparePdfWorker, takePdfWorker } from './renderer'
 import { groupPdfTextBlocks, type PdfTextBlock, withoutOverprint } from './text-blocks'
@@ -236,8 +242,12 @@ export class PdfViewerDocument {
     return (this.outline ??= readOutline(this.proxy))
   }
 
-  pageOf(destination: unknown): Promise<number | undefined> {
-    return pageOfDestination(this.proxy, destination)
+  placeOf(destination: unknown): Promise<PdfDestinationPlace | undefined> {
+    return placeOfDestination(this.proxy, destination)
+  }
+
+  async placeOfEntry(id: string): Promise<PdfDestinationPlace | undefined> {
+    return this.placeOf(await destinationOfEntry(this.proxy, id))
   }
 
   async getPermissions(): Promise<Readonly<Record<'copy' | 'extractText' | 'print', boolean>>> {

@@ -121,8 +121,10 @@ export function usePageView(
     if (!viewport.value || !element) return
     activePage.value = target
     chosen = { page: target, until: performance.now() + chosenPageTime }
-    const top = element.offsetTop + offset * element.offsetHeight
     const { clientWidth, clientHeight, scrollLeft } = viewport.value
+    // A page that is seen whole stays so.
+    const isWhole = part === 'top' && element.offsetHeight <= clientHeight
+    const top = element.offsetTop + (isWhole ? 0 : offset * element.offsetHeight)
     const { offsetLeft, offsetWidth } = element
     // What is read beside the pages stays in view, too.
     const isAside =
