@@ -19,6 +19,7 @@ import { connectorFromGesture } from './connectors'
 import { parseVsdxCsv } from './csv'
 import { changeShape, patchSelection, patchTextFormat, selectedLength } from './formats'
 import { nearestConnectionSite, nearestSide } from './glue'
+import { uncoveringPlace } from './free-place'
 import { inRoomOf } from './layout-room'
 import { typedMember } from './letters'
 import { lineEndMaskImage, parseLineEnd } from './line-ends'
@@ -65,6 +66,20 @@ test('a quickly added shape makes way for the members of a title that lies under
   const source = shape(100, 100)
   const title = shape(0, 0, 1000, 800, { children: [shape(0, 0, 1000, 800), shape(280, 100)] })
   expect(quickAddPosition(source, pageOf([title, source]), 'right')).toEqual({ x: 280, y: 200 })
+})
+
+test.each([
+  ['where they were', [400, 400, 100, 60], { x: 100, y: 100 }],
+  ['above what stands there', [150, 120, 100, 60], { x: 100, y: 40 }],
+  ['where they were on a frame', [20, 20, 900, 700], { x: 100, y: 100 }],
+] as const)('steps from another page stand %s', (_name, [x, y, width, height], place) => {
+  const steps = [shape(100, 100), shape(240, 100)]
+  const { x: left, y: top } = uncoveringPlace(
+    steps,
+    { x: 100, y: 100, width: 240, height: 60 },
+    pageOf([shape(x, y, width, height)]),
+  )
+  expect({ x: left, y: top }).toEqual(place)
 })
 
 test('a quickly added shape stays on the swimlane of its source', () => {
@@ -162,9 +177,11 @@ test('a quickly added shape is connected from side to side, by connection points
   expect(connector.toConnectionSite).toBe(3)
 
   const look = { stroke: '#111111', strokeWidth: 2, textFormat: { fontSizePt: 8 } }
-  const known = { ...connector, ...look, text: 'yes' }
-  const next = quickAddNode({ page: pageOf([source, known]), source, direction: 'down', text: '', ...identities })
-  expect(next.connector).toMatchObject(look)
+  for (const text of ['yes', undefined]) {
+    const known = { ...connector, ...look, text }
+    const next = quickAddNode({ page: pageOf([source, known]), source, direction: 'down', text: '', ...identities })
+    expect(next.connector).toMatchObject(look)
+  }
 })
 
 const PAINT = { fill: '#00aa00', stroke: '#123456' }

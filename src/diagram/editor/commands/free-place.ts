@@ -13,11 +13,11 @@ const MARGIN = 20
 const MOST_TRIES = 60
 
 /**
- * What takes room around an element. Of a group that lies under it, as the title of a whole page, these are the members,
- * but for those that lie under it, too.
+ * What takes room around an element, or around a place for one. Of a group that lies under it, as the title of a whole
+ * page, these are the members, but for those that lie under it, too.
  */
-export function obstaclesAround(element: VsdxElement, elements: readonly VsdxElement[]): VsdxElement[] {
-  const own = boxOf(element)
+export function obstaclesAround(element: VsdxElement | Box, elements: readonly VsdxElement[]): VsdxElement[] {
+  const own = 'kind' in element ? boxOf(element) : element
   const taking = (one: VsdxElement, isMember: boolean): readonly VsdxElement[] => {
     if (one === element || one.kind !== 'shape' || one.hidden || isFloor(one)) return []
     const box = boxOf(one)
@@ -49,4 +49,20 @@ export function freePlaceNear({ x, y, width, height }: Box, { page, obstacles, f
   const places = along(page.width, width).flatMap((left) => rows.map((top) => ({ x: left, y: top })))
   const bottom = Math.max(page.height, ...[...obstacles, ...floors].map((one) => one.y + one.height))
   return places.toSorted((a, b) => distance(a) - distance(b)).find(isFree) ?? { x, y: bottom + MARGIN }
+}
+
+/** In shares of what it lies on: smaller things stand there on purpose, as logos and badges do. */
+const LARGEST_BADGE = 0.25
+
+/** The place for elements that come from elsewhere with these bounds: as it is, or near it if they would hide others. */
+export function uncoveringPlace(elements: readonly VsdxElement[], bounds: Box, page: VsdxPage): Point {
+  const boxes = elements.filter(({ kind }) => kind !== 'connector').map(boxOf)
+  const isGround = (area: Box) =>
+    boxes.every((box) => isInside(box, area) && box.width * box.height < LARGEST_BADGE * area.width * area.height)
+  const obstacles = obstaclesAround(bounds, page.elements)
+    .map(boxOf)
+    .filter((one) => !isGround(one))
+  if (!obstacles.some((one) => boxes.some((box) => isTouching(box, one)))) return bounds
+  const floors = page.elements.filter((one) => isFloor(one) && !one.hidden).map(boxOf)
+  return freePlaceNear(bounds, { page, obstacles, floors })
 }

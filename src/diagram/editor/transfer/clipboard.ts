@@ -52,6 +52,7 @@ import {
   withListMembers,
 } from '../../model'
 import { prepareVsdxCopiedElements, withPortablePictures } from '../../session'
+import { uncoveringPlace } from '../commands/free-place'
 import type { DiagramEditor } from '../editor-context'
 import { laneRemovalActions, rowRemovalActions } from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'
@@ -200,8 +201,9 @@ export function useDrawingClipboard(
   notify: (notice: ClipboardNotice) => void,
   resumeText: () => boolean = () => false,
 ): DrawingClipboard {
-  /** What was copied here last. */
+  /** What was copied here last, and from which page. */
   let own: string | undefined
+  let ownPage: number | undefined
 
   function content(): ClipboardContent | undefined {
     const { value: page } = editor.page
@@ -209,6 +211,7 @@ export function useDrawingClipboard(
     const elements = withPortablePictures(withContents(page.elements, editor.selection.elements.value))
     const payload = JSON.stringify(elements)
     own = payload
+    ownPage = page.id
     const pictures = elements.filter((element): element is VsdxImage => element.kind === 'image' && element.src !== '')
     const images =
       pictures.length === elements.length
@@ -304,13 +307,26 @@ export function useDrawingClipboard(
     return done.createdIds
   }
 
-  function placeOwn(elements: readonly VsdxElement[], at: PastePlace | undefined, copied?: string): readonly string[] {
+  function placeOwn(
+    elements: readonly VsdxElement[],
+    payload: string,
+    at: PastePlace | undefined,
+    copied?: string,
+  ): readonly string[] {
+    const { value: page } = editor.page
     const step = freeStep(elements)
     const bounds = step === 0 && selectionBounds(elements)
-    if (at || !bounds) return place(elements, at, step)
-    const { x, y, isTooLarge = false } = wayOntoPage(bounds, editor.page.value!, copied)
-    const corner = { x: bounds.x + x, y: bounds.y + y, isCorner: true }
-    return place(elements, corner, step, isTooLarge && editor.view.autoSizePage.value)
+    if (at || !bounds || !page) return place(elements, at, step)
+    const { x, y, isTooLarge = false } = wayOntoPage(bounds, page, copied)
+    const there = { ...bounds, x: bounds.x + x, y: bounds.y + y }
+    const canGrow = editor.view.autoSizePage.value
+    // Where they were cut out they stood as somebody wanted them.
+    const isBack = payload === own && page.id === ownPage
+    const moved = elements.map((one) => ({ ...one, x: one.x + x, y: one.y + y }))
+    const free = isBack || isTooLarge ? there : uncoveringPlace(moved, there, page)
+    const isBeyond = free.y + bounds.height > page.height && free.y > there.y
+    const corner = isBeyond && !canGrow ? there : free
+    return place(elements, { x: corner.x, y: corner.y, isCorner: true }, step, (isTooLarge || isBeyond) && canGrow)
   }
 
   async function paste(given: ClipboardReadResult, at?: PastePlace): Promise<readonly string[]> {
@@ -321,7 +337,7 @@ export function useDrawingClipboard(
     if (!isCurrent()) return []
     const payload = found.custom[VSDX_ELEMENTS_MIME_TYPE]
     const elements = ownElements(payload)
-    if (elements) return placeOwn(elements, at, found.custom[OFFICE_DRAWING_MIME_TYPE])
+    if (elements) return placeOwn(elements, payload!, at, found.custom[OFFICE_DRAWING_MIME_TYPE])
     const linked = parseOfficeImagesPayload(found.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
     const objects = textWithObjects(found)
     const copied = tablesOfHtml(objects?.text.html ?? found.html)
@@ -379,7 +395,7 @@ export function useDrawingClipboard(
         }
         // The copy is still here when the system's clipboard can't be read.
         const elements = found.readStatus === 'success' ? undefined : ownElements(own)
-        if (elements && editor.page.value) placeOwn(elements, at)
+        if (elements && editor.page.value) placeOwn(elements, own!, at)
         else notify(found.readStatus === 'success' ? 'empty' : found.readStatus)
         return
       }
