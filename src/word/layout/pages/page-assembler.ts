@@ -48,7 +48,7 @@ import { pointsToPx } from '../rules/lengths'
 import { pairSpacingSuppression } from '../rules/spacing'
 import { compatibilityModeOr12, layoutSettings } from '../settings'
 import { blockBox, contentHeight } from '../tables/row-heights'
-import { headerRowCount, splitTable } from '../tables/split-table'
+import { headerRowCount, leadingRowsKept, splitTable } from '../tables/split-table'
 import { floatingTable, shiftedTable } from '../tables/floating-table'
 import { resolveTableGeometry } from '../tables/geometry'
 import { tableExtraHeight, tableRowHeights } from '../tables/row-heights'
@@ -573,6 +573,7 @@ export class PageAssembler {
       return this.put(placed(piece), top + height, 0)
     }
     const room = this.columnHeight() - flow.notes.height - top
+    if (!isForced && this.keptRowsHeight(piece, width) > room + FIT_TOLERANCE) return this.moveOn(piece)
     const split = piece.type === 'table' ? splitTable(piece, room, width, context, isForced) : undefined
     if (!split) return isForced ? this.put(piece, top + height, 0) : this.moveOn(piece)
     const headHeight = blockBox(split.head, width, context).height
@@ -658,6 +659,16 @@ export class PageAssembler {
     return true
   }
 
+  /** The height of the rows at a table's start that stand together on a page, if one has room for them. */
+  private keptRowsHeight(table: LayoutPiece, width: number): number {
+    const { context } = this.input
+    const count = table.type === 'table' && !table.__layoutContinuation ? leadingRowsKept(table, context) : 0
+    if (table.type !== 'table' || count === 0) return 0
+    const rows = tableRowHeights(table, resolveTableGeometry(table, width, context.styles), context)
+    const height = rows.slice(0, count).reduce((sum, row) => sum + row, tableExtraHeight(table))
+    return height <= this.mostHeight() ? height : 0
+  }
+
   /** What must stand together at the start of a block that has so much room, all of it, and its spaces. */
   private leastHeight(
     block: WordBlock,
@@ -680,6 +691,8 @@ export class PageAssembler {
       return { least: one!, whole: all!, before: 0, after: 0 }
     }
     if (block.type !== 'table' || height === 0) return withLeast(height)
+    const kept = this.keptRowsHeight(block, width)
+    if (kept > 0) return withLeast(kept)
     const rows = tableRowHeights(block, resolveTableGeometry(block, width, context.styles), context)
     const first = rows.slice(0, headerRowCount(block) + 1).reduce((sum, row) => sum + row, tableExtraHeight(block))
     if (first <= room || height <= room) return withLeast(Math.min(first, height))

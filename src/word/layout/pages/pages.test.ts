@@ -347,6 +347,19 @@ describe('tables', () => {
     ])
   })
 
+  test('go to the next page with all rows that keep with the next, and so do their captions', () => {
+    const kept = (count: number) => {
+      const table = rows('t', Array(count).fill(1))
+      const keep = (block: WordBlock) => ({ ...block, format: { spaceAfterPt: 0, keepWithNext: true } }) as WordBlock
+      const cellsOf = ({ cells }: TableBlock['rows'][number]) =>
+        cells.map((cell) => ({ ...cell, blocks: cell.blocks.map(keep) }))
+      return { ...table, rows: table.rows.map((row) => ({ ...row, cells: cellsOf(row) })) }
+    }
+    const caption = lines('c', 1, { keepWithNext: true })
+    expect(layOut(lines('a', 6), caption, kept(4))).toEqual(['a1 a2 a3 a4 a5 a6', 'c1 t0-1 t1-1 t2-1 t3-1'])
+    expect(layOut(lines('a', 7), kept(12))[0]).toBe('a1 a2 a3 a4 a5 a6 a7 t0-1 t1-1 t2-1')
+  })
+
   test('repeat their header rows', () => {
     const table = rows('t', [2, 5, 5])
     const headed = { ...table, rows: table.rows.map((row, index) => ({ ...row, isHeader: index === 0 })) }

@@ -100,6 +100,14 @@ export function rowKeepsWithNext({ cells }: TableRow, { styles }: FlowContext): 
   return first?.type === 'paragraph' && !!resolveParagraphFormats(styles, first).paragraphFormat.keepWithNext
 }
 
+/** How many rows at the start of a table keep with the next, with the headers above and the row below them. */
+export function leadingRowsKept(table: TableBlock, context: FlowContext): number {
+  const first = headerRowCount(table)
+  const end = table.rows.findIndex((row, index) => index >= first && !rowKeepsWithNext(row, context))
+  if (end === first) return 0
+  return end < 0 ? table.rows.length : end + 1
+}
+
 /** Cuts before a row or, with some height left, inside it. */
 function splitAt(split: Split, rowIndex: number, left: number, isForced: boolean): TableSplit | undefined {
   return hasRowSpans(split.table)
