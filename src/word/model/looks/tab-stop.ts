@@ -43,3 +43,25 @@ export function mergeTabStops(inherited: readonly TabStop[] = [], own: readonly 
   }
   return [...stops.values()].sort((a, b) => a.positionPt - b.positionPt)
 }
+
+/**
+ * Own tab stops with which a new tab leads to `target`. Stops in its way go, save those that the `before` tabs in front
+ * of it and the tabs behind it use.
+ */
+export function tabStopsTo(
+  target: TabStop,
+  { inherited = [], own = [] }: { inherited?: readonly TabStop[] | undefined; own?: readonly TabStop[] | undefined },
+  before: number,
+  hasTabsBehind: boolean,
+): TabStop[] {
+  const stops = mergeTabStops(inherited, own).filter(({ alignment }) => alignment !== 'bar')
+  const isThere = stops.some(({ positionPt }) => Math.abs(positionPt - target.positionPt) <= 0.5)
+  const inTheWay = hasTabsBehind
+    ? []
+    : stops.filter(({ positionPt }) => positionPt < target.positionPt - 0.5).slice(before)
+  const cleared = inTheWay
+    .filter((stop) => inherited.some((one) => twentieths(one) === twentieths(stop)))
+    .map(({ positionPt }): TabStop => ({ positionPt, alignment: 'clear' }))
+  const kept = own.filter((one) => !inTheWay.some((stop) => twentieths(one) === twentieths(stop)))
+  return [...kept, ...cleared, ...(isThere ? [] : [target])].sort((a, b) => a.positionPt - b.positionPt)
+}
