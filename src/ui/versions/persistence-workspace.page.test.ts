@@ -18,7 +18,13 @@ function windows(versionAdapter?: VersionAdapter) {
     async open(source = 'a file', load = async () => {}) {
       const file = new Blob([source])
       const state = { text: 'as saved', dirty: false, isShared: false, revision: 0 }
-      const editor = { ...state, errors: [] as Error[], copies: [] as Blob[], wasAsked: false }
+      const editor = {
+        ...state,
+        errors: [] as Error[],
+        copies: [] as Blob[],
+        wasAsked: false,
+        refusal: undefined as Error | undefined,
+      }
       const artifact = {
         format: 'xlsx',
         documentId,
@@ -31,6 +37,7 @@ function windows(versionAdapter?: VersionAdapter) {
         exportSnapshot: () => new Blob([editor.text]),
         async openSnapshot(blob: Blob) {
           editor.wasAsked = workspace.isAsking.value
+          if (editor.refusal) throw editor.refusal
           editor.text = await blob.text()
           editor.dirty = true
         },
@@ -87,6 +94,10 @@ test('kept work is offered until it is restored and saved, or discarded', async 
 
   const second = await open()
   expect(await second.offered()).toBe('half a sentence')
+  second.editor.refusal = Object.assign(new Error('No connection'), { code: 'KernelFetchError' })
+  await expect(second.workspace.restoreRecovery()).rejects.toThrow()
+  expect(second.workspace.recoveryError.value).toContain('A part of the editor could not be loaded')
+  second.editor.refusal = undefined
   await second.workspace.restoreRecovery()
   expect([second.editor.text, await second.offered()]).toEqual(['half a sentence', undefined])
   await second.type('a sentence')

@@ -330,7 +330,9 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
       baseVersionId = record.baseVersionId
       options.onRecoveryRestored?.(record)
     } catch (error) {
-      recoveryError.value = failureText(i18n.value, error, 'recovery')
+      // The codes of the store speak of keeping work; what failed here is opening it.
+      const { cause } = error as Error
+      recoveryError.value = failureText(i18n.value, cause ?? error, 'recovery')
       throw error
     } finally {
       isBusy.value = false
