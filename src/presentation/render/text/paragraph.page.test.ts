@@ -40,3 +40,14 @@ test('a web address that is longer than its line begins beside its bullet', () =
   expect(address!.width).toBeGreaterThan(100)
   node.remove()
 })
+
+test('a line may end between a closing bracket and a plus', () => {
+  const node = document.body.appendChild(document.createElement('div'))
+  node.style.width = '150px'
+  renderParagraphs({ document } as SlideContext, node, [
+    { runs: [{ text: 'Bevel(Circle)+Shadow(Outer)', fontSize: 12 }] },
+  ])
+  const lines = new Set(Array.from(node.querySelector('p > span')!.getClientRects(), ({ top }) => top))
+  expect([lines.size, node.textContent]).toEqual([2, 'Bevel(Circle)+Shadow(Outer)'])
+  node.remove()
+})

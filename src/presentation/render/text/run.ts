@@ -42,6 +42,15 @@ function fillWithEquation(node: HTMLElement, { math }: PptxRun): void {
 const symbolFamilyOf = ({ symbolFontFamily, fontFamily }: PptxRun, text: string): string | undefined =>
   symbolFontFamily && /^[\s\uF020-\uF0FF]+$/.test(text) ? symbolFontFamily : fontFamily
 
+/** Lines also end between a word's closing bracket and a sign, where not every browser lets them. */
+const BREAKS = /(?<=\p{L}\))(?=[+$£€¥])/u
+
+function fillWithText(node: HTMLElement, text: string): void {
+  const [first = '', ...others] = text.split(BREAKS)
+  node.textContent = first
+  for (const part of others) node.append(node.ownerDocument.createElement('wbr'), part)
+}
+
 /** One run as a span, a line break or a link. Its text is the model's text, so that positions agree. */
 export function renderRun(context: SlideContext, run: PptxRun, setting: TextSetting): HTMLElement {
   const { document } = context
@@ -57,7 +66,7 @@ export function renderRun(context: SlideContext, run: PptxRun, setting: TextSett
   const text = resolveFieldText(run, context)
   const symbols = run.math || run.fieldType ? undefined : resolveSymbolFontText(text, symbolFamilyOf(run, text))
   if (run.math) fillWithEquation(span, run)
-  else span.textContent = symbols?.text ?? text
+  else fillWithText(span, symbols?.text ?? text)
   if (run.text === '\t') setFacts(span, { tab: true })
 
   const { baseline = 0, italic, color, highlight, characterSpacing, capitalization, kerning } = run
