@@ -64,6 +64,9 @@ const multiply = ([a, b, c, d, e, f]: readonly number[], [g, h, i, j, k, l]: rea
     b! * k! + d! * l! + f!,
   ] as const
 
+/** Between the words of a line, as a share of the page's width. */
+const widestSpace = 0.015
+
 const hasWords = /[\p{L}\p{N}]/u
 const isIdeograph = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u
 
@@ -117,6 +120,21 @@ export function baselineAt(
     .filter(({ bbox, baseline }) => baseline.dx > 0.99 && place.y >= bbox.y && place.y <= bbox.y + bbox.height)
   const [nearest] = beside.toSorted((one, other) => distance(one) - distance(other))
   return nearest && nearest.baseline.y / height
+}
+
+/** Where the words begin that stand before a place on its line, such as what a field asks for. */
+export function wordsBefore(
+  { blocks }: { readonly blocks: readonly PdfTextBlock[] },
+  { x, y, height }: PdfBox,
+): number | undefined {
+  const before = blocks
+    .flatMap(({ spans }) => spans)
+    .filter(({ text, bbox }) => text.trim() && bbox.x < x && bbox.y < y + height && bbox.y + bbox.height > y)
+    .toSorted((one, other) => other.bbox.x - one.bbox.x)
+  let start = before[0]?.bbox.x
+  // Words of another field stand further away.
+  for (const { bbox } of before) if (bbox.x + bbox.width > start! - widestSpace) start = Math.min(start!, bbox.x)
+  return start
 }
 
 /** Lines and pieces of lines in the order of the file. */

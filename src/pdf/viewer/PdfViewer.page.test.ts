@@ -8,25 +8,30 @@ test('on a phone, fields come into view with what stands before them', async () 
   await page.viewport(390, 800)
   const file = await PDFDocument.create()
   const sheet = file.addPage([595, 842])
-  for (const [index, name] of ['name', 'address'].entries()) {
+  const fields = [
+    { name: 'name', x: 190, left: 195 },
+    { name: 'address', x: 190, left: 195 },
+    { name: 'town', x: 240, left: 252 },
+  ]
+  for (const [index, { name, x }] of fields.entries()) {
     sheet.drawText(name, { x: 60, y: 705 - index * 40, size: 10 })
     file
       .getForm()
       .createTextField(name)
-      .addToPage(sheet, { x: 190, y: 700 - index * 40, width: 330, height: 20 })
+      .addToPage(sheet, { x, y: 700 - index * 40, width: 330, height: 20 })
   }
   const host = document.body.appendChild(document.createElement('div'))
   host.style.height = '800px'
   const props = { source: await file.save(), editable: true, ribbonMode: 'mobile' } as const
   const viewer = mount(PdfViewer, { attachTo: host, props })
   await vi.waitFor(() => expect(viewer.vm.ready()).toBe(true), 60_000)
-  await vi.waitFor(() => expect(viewer.findAll('[data-pdf-form-control]')).toHaveLength(2), 60_000)
+  await vi.waitFor(() => expect(viewer.findAll('[data-pdf-form-control]')).toHaveLength(3), 60_000)
 
   await viewer.vm.fillForm()
-  for (const name of ['name', 'address']) {
+  for (const { name, left } of fields) {
     const field = viewer.get(`[aria-label="${name}"]`).element
     expect(document.activeElement).toBe(field)
-    await expect.poll(() => Math.abs(field.getBoundingClientRect().left - 195)).toBeLessThan(10)
+    await expect.poll(() => Math.abs(field.getBoundingClientRect().left - left)).toBeLessThan(10)
     await userEvent.keyboard('Somebody with a name that is longer than half a line')
     await userEvent.keyboard('{Tab}')
   }
@@ -52,6 +57,26 @@ test('the small pages show what is typed into the form, where it stands', async 
   const small = viewer.get('.vornix-page-rail__preview').element.getBoundingClientRect()
   const { left, top, width } = shown.getBoundingClientRect()
   expect([left - small.left, top - small.top, width].map(Math.round)).toEqual([20, 20, 60])
+  viewer.unmount()
+  host.remove()
+})
+
+test('after a click on a check box one goes on with the next field', async () => {
+  const file = await PDFDocument.create()
+  const [sheet, form] = [file.addPage([600, 800]), file.getForm()]
+  form.createTextField('name').addToPage(sheet, { x: 100, y: 700, width: 300, height: 20 })
+  form.createCheckBox('member').addToPage(sheet, { x: 100, y: 660, width: 20, height: 20 })
+  form.createTextField('since').addToPage(sheet, { x: 100, y: 620, width: 300, height: 20 })
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '800px'
+  const viewer = mount(PdfViewer, { attachTo: host, props: { source: await file.save(), editable: true } })
+  const field = (name: string) =>
+    viewer.find<HTMLInputElement>(`.qrn-kit-pdf-viewer__page-frame [aria-label="${name}"]`)
+  await vi.waitFor(() => expect(field('since').exists()).toBe(true), 60_000)
+  await userEvent.click(field('member').element)
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  await userEvent.keyboard('{Tab}2019')
+  await expect.poll(() => [field('name').element.value, field('since').element.value]).toEqual(['', '2019'])
   viewer.unmount()
   host.remove()
 })
