@@ -481,18 +481,32 @@ test('a line to a member of a plan passes the people there and their names, and 
   expect(textBox!.x).toBeGreaterThan(named.x + named.width + 20)
 })
 
-test('labels have the colour of the lane on which they stand, unless they were given another one', () => {
+test.each([
+  ['lane', 'crossFunctionalSwimlane'],
+  ['box with other shapes', 'rect'],
+])('labels have the colour of the %s on which they stand, unless they were given another one', (_, shapeType) => {
   const drawing = open()
   const place = { x: 0, y: 0, width: 600, height: 100, zIndex: 0 }
-  const look = { kind: 'shape', shapeType: 'crossFunctionalSwimlane', fill: '#F2F2F2' }
+  const look = { kind: 'shape', shapeType, fill: '#F2F2F2' }
   const lane = { ...place, ...look, id: 'lane', sourceShapeId: -1 }
+  const step = {
+    ...lane,
+    id: 'step',
+    sourceShapeId: -2,
+    shapeType: 'rect',
+    x: 20,
+    y: 20,
+    width: 50,
+    height: 50,
+    zIndex: 1,
+  }
   const way = { x: 100, y: 50, width: 200, height: 0 }
   const line = { ...LINK, ...way, id: 'link', sourceShapeId: -9, connectorType: 'elbow', text: 'yes' }
   const groundAfter = (elementId: string, changes: object) => {
     drawing.apply({ type: 'element.update', pageId: 0, elementId, changes })
     return (lineOf(drawing.page) as VsdxConnector).textBackground
   }
-  for (const element of [lane, line]) drawing.apply({ type: 'element.add', pageId: 0, element })
+  for (const element of [lane, step, line]) drawing.apply({ type: 'element.add', pageId: 0, element })
   expect(groundAfter('link', { text: 'no' })).toBe('#F2F2F2')
   expect(groundAfter('lane', { fill: '#D5E3F0' })).toBe('#D5E3F0')
   expect(groundAfter('lane', { fill: 'none' })).toBe('#ffffff')

@@ -112,14 +112,19 @@ const holdsOne =
   (one: VsdxElement): boolean =>
     one.kind === 'connector' && [one.fromShapeId, one.toShapeId].includes(sourceShapeId)
 
-/** Labels look like those of other lines, else they have the shape's font: its colour may be for letters on its paint. */
+/**
+ * Labels look like those of other lines, or as these would. Else they have the shape's font: its colour may be for letters
+ * on its paint.
+ */
 function labelLookFrom(
   elements: readonly VsdxElement[],
   source: VsdxElement,
   isHeld: (one: VsdxElement) => boolean,
 ): Pick<VsdxConnector, 'textFormat'> {
-  const labelled = elements.filter((one) => one.kind === 'connector' && one.text)
-  const model = labelled.findLast(isHeld) ?? labelled.at(-1) ?? source
+  const lines = elements.filter((one) => one.kind === 'connector')
+  const labelled = lines.filter(({ text }) => text)
+  const other = labelled.findLast(isHeld) ?? labelled.at(-1)
+  const model = other ?? lines.findLast(({ textFormat }) => textFormat?.fontSizePt !== undefined) ?? source
   if (model.kind === 'image') return {}
   const { fontFamily, fontSizePt, color } = { ...model.textRuns?.[0]?.format, ...model.textFormat }
   const textFormat = {

@@ -1,4 +1,4 @@
-import { isFloor, isInside, type Point, type VsdxConnector, type VsdxElement } from '@/diagram/model'
+import { boxOf, isFloor, isInside, type VsdxConnector, type VsdxElement, type VsdxShape } from '@/diagram/model'
 import { isNoPaint } from '../sheet/palette'
 import { isLabelled, placeOf, spanned } from './label-box'
 
@@ -7,15 +7,25 @@ export const PAPER = '#ffffff'
 
 const isSame = (a: string | undefined, b: string | undefined) => a?.toLowerCase() === b?.toLowerCase()
 
-const isPainted = (element: VsdxElement): boolean =>
-  isFloor(element) && !element.hidden && element.kind === 'shape' && !isNoPaint(element.fill)
+const isPainted = (element: VsdxElement): element is VsdxShape =>
+  !element.hidden && element.kind === 'shape' && !isNoPaint(element.fill)
 
-/** The colour of what a place lies on: a lane, a frame or the page. Nothing for one that shines through. */
-function groundAt(floors: readonly VsdxElement[], { x, y }: Point): string | undefined {
-  const place = spanned({ x, y }, { x, y })
-  const [floor] = floors.filter((one) => isInside(place, one)).toSorted((a, b) => b.zIndex - a.zIndex)
-  if (floor?.kind !== 'shape') return PAPER
-  return (floor.fillOpacity ?? 1) < 1 ? undefined : floor.fill
+/** Lanes, frames, and boxes on which other shapes stand. */
+const isGround = (shape: VsdxShape, elements: readonly VsdxElement[]): boolean =>
+  isFloor(shape) ||
+  elements.some((one) => one.kind !== 'connector' && one.zIndex > shape.zIndex && isInside(boxOf(one), boxOf(shape)))
+
+/** The colour of what the line's label lies on: a lane, a box or the page. Nothing for one that shines through. */
+function groundOf(
+  line: VsdxConnector,
+  painted: readonly VsdxShape[],
+  elements: readonly VsdxElement[],
+): string | undefined {
+  const place = placeOf(line)
+  const below = painted.filter((one) => one.zIndex < line.zIndex && isInside(spanned(place, place), one))
+  const ground = below.toSorted((a, b) => b.zIndex - a.zIndex).find((one) => isGround(one, elements))
+  if (!ground) return PAPER
+  return (ground.fillOpacity ?? 1) < 1 ? undefined : ground.fill
 }
 
 /** Lines stop at their labels, which have the colour of what they stand on: those that had it get it again. */
@@ -24,19 +34,19 @@ export function labelsOnGround(
   before: readonly VsdxElement[],
   known: ReadonlyMap<string, VsdxElement>,
 ): readonly VsdxConnector[] {
-  const [floors, old] = [elements.filter(isPainted), before.filter(isPainted)]
-  if (!floors.length && !old.length) return []
-  const isRepainted = floors.length !== old.length || floors.some((floor) => known.get(floor.id) !== floor)
+  const [painted, old] = [elements.filter(isPainted), before.filter(isPainted)]
+  if (!painted.length && !old.length) return []
+  const isRepainted = painted.length !== old.length || painted.some((shape) => known.get(shape.id) !== shape)
   return elements.flatMap((line) => {
     const was = known.get(line.id)
     if (!isLabelled(line) || isNoPaint(line.textBackground ?? 'none') || (was === line && !isRepainted)) return []
     const { textBackground } = line
     const isPlain =
       was && isLabelled(was)
-        ? isSame(textBackground, was.textBackground) && isSame(textBackground, groundAt(old, placeOf(was)))
+        ? isSame(textBackground, was.textBackground) && isSame(textBackground, groundOf(was, old, before))
         : isSame(textBackground, PAPER) ||
-          floors.some((floor) => floor.kind === 'shape' && isSame(textBackground, floor.fill))
-    const ground = isPlain ? groundAt(floors, placeOf(line)) : undefined
+          painted.some((shape) => isSame(textBackground, shape.fill) && isGround(shape, elements))
+    const ground = isPlain ? groundOf(line, painted, elements) : undefined
     return ground === undefined || isSame(ground, textBackground) ? [] : [{ ...line, textBackground: ground }]
   })
 }
