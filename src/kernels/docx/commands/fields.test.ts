@@ -77,6 +77,7 @@ describe('fields', () => {
     const place = { relativeTo: 'paragraph', offsetPx: 10 }
     const drawing = {
       wrap: 'square',
+      horizontalPosition: { relativeTo: 'column', align: 'right' },
       verticalPosition: place,
       elements: [{ kind: 'shape', x: 0, y: 0, width: 200, height: 100 }],
     }
@@ -87,6 +88,7 @@ describe('fields', () => {
     const [, host] = kernel.document.blocks as ParagraphBlock[]
     const box = host!.children.findLast((node) => node.type === 'inlineDrawing')
     expect(box).toMatchObject({ wrap: 'square', widthPx: 200, verticalPosition: { ...place, offsetPx: 110 } })
+    expect(box).toMatchObject({ horizontalPosition: { relativeTo: 'margin', align: 'right' } })
 
     const targets = collectReferenceTargets(kernel.document).filter(({ type }) => type === 'caption')
     expect(targets.map(({ label }) => label)).toEqual(['Figure 1: A garden', 'Figure 2: Last'])

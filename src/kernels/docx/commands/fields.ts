@@ -14,6 +14,7 @@ import {
   inlineNodeLength,
   inlinePlainText,
   mapNodes,
+  type ObjectPosition,
   type ParagraphBlock,
   paragraphText,
   parseSeqInstruction,
@@ -33,6 +34,7 @@ import type { DocumentEdit } from '../edit/document-edit'
 import { styleNamed, unlinkList } from '../edit/generated-list'
 import { formatOf } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
+import { sectionAt } from '../edit/text-width'
 import { hash } from '../read/context'
 import { changeProperties } from '../track/properties'
 import type { CommandFamily } from './family'
@@ -319,12 +321,23 @@ const LINE = 18
 const LETTER = 5
 const GAP = 4
 
+/**
+ * Where the caption of an aligned object stands. Other programs put what is aligned to the same side of a column next to
+ * each other, so that it goes by the margins, where they are the column's edges.
+ */
+function placeBeside(edit: DocumentEdit, place: ObjectPosition | undefined, target: string) {
+  const isColumn = (place?.relativeTo ?? 'column') === 'column' && edit.blocks.isTopLevel(target)
+  const isMargin = place?.align !== undefined && isColumn && (sectionAt(edit, target)?.columnCount ?? 1) === 1
+  return isMargin ? { ...place, relativeTo: 'margin' } : place
+}
+
 /** A text box as wide as an object that text runs round, right below or above it. Nothing for objects that it can't follow. */
-function besideObject(edit: DocumentEdit, node: InlineNode, caption: ParagraphBlock, isAbove: boolean) {
+function besideObject(edit: DocumentEdit, node: InlineNode, target: string, caption: ParagraphBlock, isAbove: boolean) {
   if (node.type !== 'inlinePicture' && node.type !== 'inlineDrawing' && node.type !== 'inlineShape') return undefined
   const { wrap = 'inline', widthPx = 0, heightPx = 0, verticalPosition = {}, distanceFromTextPx: distance } = node
   const { relativeTo, align, offsetPx = 0 } = verticalPosition
   if (wrap === 'inline' || !widthPx || !heightPx || (align !== undefined && align !== 'top')) return undefined
+  const horizontalPosition = placeBeside(edit, node.horizontalPosition, target)
   const text = paragraphText(caption)
   const height = Math.ceil((text.length * LETTER) / widthPx) * LINE + GAP
   const element: WordDrawingElement = {
@@ -351,7 +364,7 @@ function besideObject(edit: DocumentEdit, node: InlineNode, caption: ParagraphBl
     ...(node.wrapText && { wrapText: node.wrapText }),
     ...(distance && { distanceFromTextPx: distance }),
     ...(node.alignment && { alignment: node.alignment }),
-    ...(node.horizontalPosition && { horizontalPosition: node.horizontalPosition }),
+    ...(horizontalPosition && { horizontalPosition }),
     verticalPosition: { ...(relativeTo && { relativeTo }), offsetPx: offsetPx + (isAbove ? -height : heightPx) },
     widthPx,
     heightPx: height,
@@ -394,7 +407,7 @@ function insertCaption(edit: DocumentEdit, command: DocxCommand<'caption.insert'
   // Numbers behind the new one move on.
   const renumber = () => updateFields(edit, (field) => isOfSequence(field) || chapter.some(({ id }) => id === field.id))
   const tight = { ...caption, format: { spaceAfterPt: 0 } }
-  const box = object && besideObject(edit, object.node, tight, position === 'above')
+  const box = object && besideObject(edit, object.node, target, tight, position === 'above')
   if (box) {
     const { selection } = edit
     const { offset } = findNode(edit, object.node.id, 'Object', object.node.type)
