@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
@@ -28,6 +28,8 @@ test('a build ships the kernels beside its scripts, which accept exactly those f
       },
     })
     const kernel = await readFile(join(folder, 'assets/echo-kernel.js'))
+    // The next release is put in the same place while the page is open.
+    await writeFile(join(folder, 'assets/echo-kernel.js'), 'export {}')
     const entry = join(folder, 'assets/entry.js')
     expect(await readFile(entry, 'utf8')).toContain(createHash('sha256').update(kernel).digest('hex'))
     const { loadSoundAndChangedKernel } = await import(/* @vite-ignore */ pathToFileURL(entry).href)

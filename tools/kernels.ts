@@ -58,8 +58,9 @@ async function bundle(entry: string, minify: boolean) {
 }
 
 /**
- * Ships the document kernels: a build emits each as `assets/NAME.js`; development and tests bundle a
- * kernel when it is first asked for. `virtual:kernels` gives the digests that loaders insist on.
+ * Ships the document kernels: a build emits each as `assets/NAME-DIGEST.js`, so that pages that are open find theirs
+ * after an update, and as `assets/NAME.js` for hosts that look for it by its name. Development and tests bundle a kernel
+ * when it is first asked for. `virtual:kernels` gives the digests that loaders insist on.
  * Workers get the same digests, but only the page's build emits the files. `entries`
  * gives the entry file of each kernel by name.
  */
@@ -114,7 +115,9 @@ export function kernels({
     async generateBundle() {
       if (!emit) return
       for (const name of Object.keys(entries)) {
-        this.emitFile({ type: 'asset', fileName: `assets/${name}.js`, source: (await kernelFile(name)).code })
+        const { code, digest } = await kernelFile(name)
+        for (const file of [name, releasedName(name, digest)])
+          this.emitFile({ type: 'asset', fileName: `assets/${file}.js`, source: code })
       }
     },
 
@@ -161,10 +164,15 @@ async function fixedDigests(
   entries: Readonly<Record<string, string>>,
   kernelFile: (name: string) => Promise<KernelFile>,
 ) {
-  const digests: Record<string, string> = {}
-  for (const name of Object.keys(entries)) digests[name] = (await kernelFile(name)).digest
-  return `const digests = ${JSON.stringify(digests)}
+  const files: Record<string, { digest: string; file: string }> = {}
+  for (const name of Object.keys(entries)) {
+    const { digest } = await kernelFile(name)
+    files[name] = { digest, file: `${releasedName(name, digest)}.js` }
+  }
+  return `const files = ${JSON.stringify(files)}
 const here = import.meta.url
 export const pinnedKernel = async (name) =>
-  digests[name] && { digest: digests[name], url: new URL(name + '.js', here).href }`
+  files[name] && { digest: files[name].digest, url: new URL(files[name].file, here).href }`
 }
+
+const releasedName = (name: string, digest: string) => `${name}-${digest.slice(0, 8)}`

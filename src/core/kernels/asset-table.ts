@@ -1,6 +1,6 @@
 /**
  * The document kernels: each is bundled from its entry below `src/kernels/` and ships as
- * `assets/NAME.js`, where packaged web views look for it.
+ * `assets/NAME.js`, where hosts look for it, and under a name of its release, by which the page loads it.
  */
 export const kernelAssets = {
   'compact-kernel': 'docx/index.ts',

@@ -29,7 +29,7 @@ export async function fetchVerifiedAsset(url: string, digest: string): Promise<U
     : url
   const bytes = await fetchBytes(address)
   if ((await sha256Hex(bytes)) === digest) return bytes
-  // The address stays the same from release to release: a cache may still hold the last one.
+  // A host's address may stay the same from release to release: a cache may still hold the last one.
   return verifySha256(await fetchBytes(address, { cache: 'reload' }), digest)
 }
 
