@@ -111,6 +111,18 @@ test('kept work is offered until it is restored and saved, or discarded', async 
   expect(await (await open()).offered()).toBeUndefined()
 })
 
+test('nothing is offered of work that was undone', async () => {
+  const { open, store } = windows()
+  const first = await open()
+  await first.type('a detour')
+  first.editor.dirty = false
+  first.workspace.documentChanged()
+  await expect.poll(() => store.get(`book-${last}.xlsx`, 'xlsx')).toBeUndefined()
+  await first.type('another way')
+  await first.crash()
+  expect(await (await open()).offered()).toBe('another way')
+})
+
 test('what is done after older work was discarded is offered, too', async () => {
   const { open } = windows()
   const first = await open()

@@ -301,7 +301,11 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   }
 
   function documentChanged(age?: number) {
-    if (isWanted()) recovery.schedule(age)
+    if (!isWanted()) return
+    const { capturing, lastCapturedAt } = recovery.getState()
+    if (artifact.dirty) recovery.schedule(age)
+    // What was kept has been taken back since. A failure has been reported.
+    else if (own && (capturing || lastCapturedAt)) recovery.discard().catch(() => {})
   }
   recovery.subscribe(({ capturing, error, lastCapturedAt }) => {
     if (!capturing && !error && lastCapturedAt) toldFailure = undefined
