@@ -123,6 +123,27 @@ test('the cells of a sheet that has lost its end tags are there', async () => {
   expect(valuesOf(opened)).toMatchObject({ A1: 'Text', B1: 2 })
 })
 
+test.each([
+  ['a value runs on into the next cell', 'r="B1" s="1"', 'r="B1" s="1'],
+  ['a cell has no beginning', '<c r="B1"', 'c r="B1"'],
+  ['a row has no end', '</row>', ''],
+  ['a formula has no end', '</f>', 'f>'],
+])('a sheet makes no sense where %s', (_, sound, broken) => {
+  const sheetWith = (spoil: (sheet: string) => string) => {
+    const entries = [...readZip(workbookOf({ A1: 'Text', B1: 2, C1: '=B1*2', A2: 3 }).save()).values()]
+    return writeZip(
+      entries.map((entry) => {
+        if (!entry.name.endsWith('sheet1.xml')) return entry
+        const sheet = new TextDecoder().decode(entry.bytes()).replace('r="B1"', 'r="B1" s="1"')
+        return createZipEntry(entry.name, new TextEncoder().encode(spoil(sheet)))
+      }),
+    )
+  }
+  const doubts = (file: Uint8Array) => OpenWorkbook.open(file, CLOCK).introduce().doubtfulParts
+  expect(doubts(sheetWith((sheet) => sheet))).toEqual([])
+  expect(doubts(sheetWith((sheet) => sheet.replace(sound, broken)))).toEqual(['xl/worksheets/sheet1.xml'])
+})
+
 /** Without these there is no document. */
 const NEEDED =
   /^\[Content_Types\]|^(?:word\/document|ppt\/presentation|xl\/workbook|visio\/(?:document|pages\/pages))\.xml$|visio\/_rels/

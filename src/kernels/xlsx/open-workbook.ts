@@ -237,8 +237,12 @@ export class OpenWorkbook implements WorkbookView {
   }
 
   /** The whole workbook: the answer to opening. */
-  introduce(): { readonly model: WorkbookState; readonly state: KernelState } {
-    return { model: this.record(), state: this.state }
+  introduce(): {
+    readonly model: WorkbookState
+    readonly state: KernelState
+    readonly doubtfulParts: readonly string[]
+  } {
+    return { model: this.record(), state: this.state, doubtfulParts: this.family.source.doubtfulParts }
   }
 
   record(): WorkbookState {

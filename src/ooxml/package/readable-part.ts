@@ -72,13 +72,19 @@ function withValidPlaces(sheet: string): string {
   )
 }
 
+/** A value that has lost its end runs on into the next tag, which may pass for a part of it. */
+const WHOLE_TAG = /^<[^\s<>/="']+(?:\s+[^\s<>/="']+\s*=\s*(?:"[^"<]*"|'[^'<]*'))*\s*\/?>$/
+
 /** Whether a part can be unpacked, is well-formed and begins as it should. */
 export function isSoundPart(entry: ZipEntry): boolean {
   try {
     const xml = new XmlScanner(entry.pieces())
     let hasRoot = false
+    const holdsCells = isSheet(entry.name)
     while (xml.next()) {
-      if (hasRoot || xml.kind !== 'start') continue
+      if (xml.kind !== 'start') continue
+      if (holdsCells && !WHOLE_TAG.test(xml.source)) return false
+      if (hasRoot) continue
       hasRoot = true
       if (!isFree(entry.name) && withKnownNamespaces(xml.source) !== xml.source) return false
     }

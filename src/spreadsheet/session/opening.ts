@@ -73,8 +73,10 @@ export async function openWorkbookSession(
     if (collaborationState) {
       return XlsxKernelSession.open(await openAbortableKernel(options), packed, { ...reading, collaborationState })
     }
-    const { opened, mendedParts } = await openWithMending(packed, async (readable) =>
-      XlsxKernelSession.openInSteps(await openAbortableKernel(options), readable, reading, signal),
+    const { opened, mendedParts } = await openWithMending(
+      packed,
+      async (readable) => XlsxKernelSession.openInSteps(await openAbortableKernel(options), readable, reading, signal),
+      { lacksContent: ({ doubtfulParts }) => doubtfulParts.length > 0, close: (session) => session.dispose() },
     )
     opened.mendedParts = mendedParts
     return opened

@@ -132,6 +132,7 @@ interface RunningBatch {
 interface OpenedWorkbook {
   readonly model: WorkbookState
   readonly state: KernelState
+  readonly doubtfulParts: readonly string[]
 }
 
 const clock = (now = Date.now()) => {
@@ -155,6 +156,8 @@ const LONGEST_SEARCH = 10_000
 export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], CollaborationHook> {
   private mirror: WorkbookState
   private state: KernelState
+  /** Parts of the file that may hold more than could be read. */
+  readonly doubtfulParts: readonly string[]
   /** Added to the kernel's revision, which begins anew with another workbook. */
   private revisionOffset = 0
   private readonly trail = new StateTrail()
@@ -173,6 +176,7 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
     super(kernel)
     this.mirror = this.asRead(opened.model)
     this.state = opened.state
+    this.doubtfulParts = opened.doubtfulParts
   }
 
   /**

@@ -48,6 +48,8 @@ export interface SheetDataOptions {
 export interface SheetData {
   readonly arrays: ReadonlyMap<number, ArrayArea>
   readonly count: number
+  /** Some tags made no sense: cells may be missing or stand elsewhere. */
+  readonly isDoubtful: boolean
 }
 
 interface FilledColumn {
@@ -75,6 +77,8 @@ class SheetDataReader {
   private row = -1
   private column = -1
   private count = 0
+  private isDoubtful = false
+  private isInRow = false
   private blockIndex = -1
   private pages: (CellPage | undefined)[] = []
   private readonly arrays = new Map<number, ArrayArea>()
@@ -103,26 +107,31 @@ class SheetDataReader {
       else throw damaged('the sheet ends within its cells')
     }
     this.markArrays()
-    return { arrays: this.arrays, count: this.count }
+    return { arrays: this.arrays, count: this.count, isDoubtful: this.isDoubtful }
   }
 
   /** Reads the next row tag or whole cell. Gives the position after it, `PARTIAL` or `DONE`. */
   private readTag(b: Uint8Array, from: number, end: number): number {
     let i = from
-    while (i < end && b[i] !== LESS) i++
+    while (i < end && b[i] !== LESS) if (b[i++]! > 32) this.isDoubtful = true
     const name = i + 1 + this.prefix
     if (name + 2 >= end) return PARTIAL
     if (b[name] === 99 && isNameEnd(b[name + 1]!)) return this.readCell(b, name + 1, end)
     if (b[name] === 114 && b[name + 1] === 111) {
       const close = b.indexOf(GREATER, name)
       if (close < 0 || close >= end) return PARTIAL
+      if (this.isInRow || !isNameEnd(b[name + 3]!) || !isInTag(b, i + 1, close)) this.isDoubtful = true
+      this.isInRow = b[close - 1] !== SLASH
       this.readRow(b, name + 3, close)
       return close + 1
     }
     if (b[i + 1] === 33 || b[i + 1] === 63) return skipMarkup(b, i, end)
     const close = b.indexOf(GREATER, i)
     if (close < 0 || close >= end) return PARTIAL
-    if (b[i + 1] === SLASH && decodeUtf8(b, i + 2 + this.prefix, close).trim() === 'sheetData') {
+    const ended = b[i + 1] === SLASH ? decodeUtf8(b, i + 2 + this.prefix, close).trim() : ''
+    if (ended === 'row' && this.isInRow) this.isInRow = false
+    else if (ended !== 'sheetData' || this.isInRow) this.isDoubtful = true
+    if (ended === 'sheetData') {
       this.window.position = close + 1
       return DONE
     }
@@ -173,9 +182,11 @@ class SheetDataReader {
     let rest = ''
     // Attributes
     for (;;) {
+      const last = i
       while (i < end && b[i]! <= 32) i++
       if (i >= end) return PARTIAL
       if (b[i] === GREATER || b[i] === SLASH) break
+      if (i === last) this.isDoubtful = true
       const start = i
       while (i < end && b[i] !== EQUALS) i++
       const nameEnd = i
@@ -184,6 +195,8 @@ class SheetDataReader {
       const value = ++i
       while (i < end && b[i] !== quote) i++
       if (i >= end) return PARTIAL
+      const isSure = nameEnd - start === 1 && value === nameEnd + 2 && i - value <= LONGEST_SURE_VALUE
+      if (!isSure && !isInTag(b, start, i + 1)) this.isDoubtful = true
       const name = nameEnd - start === 1 ? b[start] : 0
       if (name === 114) {
         let letters = 0
@@ -206,6 +219,7 @@ class SheetDataReader {
     const isEmpty = b[i] === SLASH
     i += isEmpty ? 2 : 1
     if (i > end) return PARTIAL
+    if (b[i - 1] !== GREATER) this.isDoubtful = true
 
     // Content
     let valueStart = -1
@@ -213,10 +227,11 @@ class SheetDataReader {
     let inline = ''
     let formula: FormulaElement | undefined
     while (!isEmpty) {
-      while (i < end && b[i] !== LESS) i++
+      while (i < end && b[i] !== LESS) if (b[i++]! > 32) this.isDoubtful = true
       const name = i + 1 + this.prefix
       if (name + 2 >= end) return PARTIAL
       if (b[i + 1] === SLASH) {
+        if (b[name + 1] !== 99 || !isNameEnd(b[name + 2]!)) this.isDoubtful = true
         i = b.indexOf(GREATER, i) + 1
         if (i === 0 || i > end) return PARTIAL
         break
@@ -228,10 +243,12 @@ class SheetDataReader {
         valueEnd = i
         i = b.indexOf(GREATER, i) + 1
         if (i === 0 || i > end) return PARTIAL
+        if (b[valueEnd + 1] !== SLASH || i - valueEnd !== this.prefix + 4) this.isDoubtful = true
         continue
       }
       const stop = endOfElement(b, i, end)
       if (stop < 0) return PARTIAL
+      if (!isPartOfCell(b, i, name, stop)) this.isDoubtful = true
       if (b[name] === 102 && isNameEnd(b[name + 1]!)) formula = readFormulaElement(b, name + 1, stop)
       else if (b[name] === 118 && isNameEnd(b[name + 1]!)) {
         const tagEnd = b.indexOf(GREATER, name)
@@ -421,6 +438,37 @@ const PARTIAL = -1
 const DONE = -2
 
 const isNameEnd = (byte: number) => byte === GREATER || byte === SLASH || byte <= 32
+
+/** A value that has run over the end of its tag is longer: `/><c r=`. */
+const LONGEST_SURE_VALUE = 6
+
+/** Whether a stretch lies within one tag: all values in it begin after a sign of equality and end before a space. */
+function isInTag(b: Uint8Array, from: number, to: number): boolean {
+  let quote = 0
+  for (let i = from; i < to; i++) {
+    const byte = b[i]!
+    if (byte === LESS) return false
+    if (quote) {
+      if (byte !== quote) continue
+      quote = 0
+      if (i + 1 < to && b[i + 1]! > 32 && b[i + 1] !== SLASH) return false
+    } else if (byte === QUOTE || byte === 39) {
+      if (b[i - 1] !== EQUALS && b[i - 1]! > 32) return false
+      quote = byte
+    }
+  }
+  return quote === 0
+}
+
+/** Whether an element within a cell is one that cells have, and ends as it should. */
+function isPartOfCell(b: Uint8Array, from: number, name: number, stop: number): boolean {
+  if (b[name] === 102 && isNameEnd(b[name + 1]!)) {
+    if (b[name + 1] !== GREATER && !isInTag(b, name, b.indexOf(GREATER, name))) return false
+    const last = b.lastIndexOf(LESS, stop - 1)
+    return last === from || (b[last + 1] === SLASH && b.indexOf(LESS, from + 1) === last)
+  }
+  return (b[name] === 105 && b[name + 1] === 115) || (b[name] === 118 && isNameEnd(b[name + 1]!))
+}
 
 /** The position after a comment or instruction. */
 function skipMarkup(b: Uint8Array, from: number, end: number): number {

@@ -34,6 +34,8 @@ export interface SheetReading {
   readonly text: string
   readonly prefix: string
   readonly count: number
+  /** Whether some of its tags made no sense. */
+  readonly isDoubtful: boolean
   readonly filter: FileFilter | undefined
   readonly hyperlinks: ReadonlyMap<CellHyperlink, string>
 }
@@ -64,11 +66,11 @@ function* readSheet(
 ): Steps<SheetReading> {
   const entry = requirePart(file, path)
   const window = new ByteWindow(asUtf8(entry.pieces()))
-  const { head, prefix, isEmpty, tail } = readHead(window)
+  const { head, prefix, isEmpty, isDoubtful = false, tail } = readHead(window)
   const tag = prefix && `${prefix}:`
   const digit = digitWidthOf(workbook.styles.get(0).font)
   const data = isEmpty
-    ? { arrays: new Map(), count: 0 }
+    ? { arrays: new Map(), count: 0, isDoubtful: false }
     : yield* readSheetData(window, prefix, {
         ...options,
         workbook,
@@ -93,13 +95,20 @@ function* readSheet(
   if (data.count <= MEASURED_CELLS && keepsUsualHeight(text)) forgetNeededHeights(workbook, sheet)
   const filter = readAutoFilter(childOf(root, 'autoFilter'), options.patches)
   const hyperlinks = readHyperlinks(root, text, file.loadRelationships(path), sheet)
-  return { root, text, prefix, count: data.count, filter, hyperlinks }
+  return { root, text, prefix, count: data.count, isDoubtful: isDoubtful || data.isDoubtful, filter, hyperlinks }
 }
 
 const SHEET_DATA = new TextEncoder().encode('sheetData')
 
 /** Reads up to the first row. */
-function readHead(window: ByteWindow): { head: string; prefix: string; isEmpty: boolean; tail?: string } {
+function readHead(window: ByteWindow): {
+  head: string
+  prefix: string
+  isEmpty: boolean
+  /** Whether the tag has run over its end, and over the first row. */
+  isDoubtful?: boolean
+  tail?: string
+} {
   for (;;) {
     const { bytes, position, end } = window
     for (
@@ -116,7 +125,8 @@ function readHead(window: ByteWindow): { head: string; prefix: string; isEmpty: 
       if (!/^[\w.-]*$/.test(prefix)) continue
       const head = decoder.decode(bytes.subarray(position, start))
       window.position = close + 1
-      return { head, prefix, isEmpty: bytes[close - 1] === 47 }
+      const isDoubtful = !/^(?:\s[^<]*)?\/?$/.test(decoder.decode(bytes.subarray(at + SHEET_DATA.length, close)))
+      return { head, prefix, isEmpty: bytes[close - 1] === 47, isDoubtful }
     }
     if (window.more()) continue
     // A sheet without rows may leave the element out.

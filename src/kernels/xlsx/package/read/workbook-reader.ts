@@ -50,6 +50,8 @@ export interface SourcePackage {
   /** All that the file has given to sheets. */
   readonly sheetNumbers: readonly number[]
   readonly sources: ReadonlyMap<number, SheetSource>
+  /** Sheets that may hold more than could be read: some of their tags make no sense. */
+  readonly doubtfulParts: readonly string[]
   readonly tables: ReadonlyMap<SheetTable, string>
   /** Parts of charts by id. */
   readonly charts: ReadonlyMap<string, string>
@@ -143,6 +145,7 @@ export function* readWorkbookInSteps(
   )
   const tables = new Map<SheetTable, string>()
   const sources = new Map<number, SheetSource>()
+  const doubtfulParts: string[] = []
   const charts = new Map<string, string>()
   const sheets: Sheet[] = []
   const selections = new Map<number, SourcePackage['selection']>()
@@ -153,6 +156,7 @@ export function* readWorkbookInSteps(
     const options = { palette, patches: styles?.patches ?? [], dynamicArrays, budget, anchorAttributes }
     const reading = yield* readSheetPart(file, sheetPath, workbook, sheet, options)
     budget -= reading.count
+    if (reading.isDoubtful) doubtfulParts.push(sheetPath)
     const threadedComments = readComments(file, path, sheetPath, sheet)
     const filters = readTables(file, sheetPath, sheet, styles, tables)
     const drawingPart = file.relatedPart(sheetPath, 'drawing')
@@ -257,6 +261,7 @@ export function* readWorkbookInSteps(
     sheets: fileSheets,
     sheetNumbers,
     sources,
+    doubtfulParts,
     tables,
     charts,
     pivots,
