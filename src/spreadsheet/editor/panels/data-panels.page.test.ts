@@ -1,7 +1,7 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import type { WorkbookState } from '../../session'
+import type { SpreadsheetAction, WorkbookState } from '../../session'
 import { sessionOf } from '../../session/session.fixture'
 import XlsxEditor from '../XlsxEditor.vue'
 
@@ -179,6 +179,26 @@ test('sums at the end of a filtered list stay there when its menu sorts it', asy
   await page.getByRole('dialog').getByRole('button', { name: 'Sort descending' }).click()
   const sales = () => ['C2', 'C3', 'C4'].map((address) => session.view.getCellValue('sheet-1', address))
   await expect.poll(sales).toEqual([30, 12, 42])
+})
+
+test('the menu of a filter stays with its list and what was chosen there while others change rows', async () => {
+  const session = await open('B2')
+  const filter = { type: 'filter.apply', sheet: 'sheet-1', range: 'A1:C3', column: 0, criteria: {}, hasHeader: true }
+  session.apply({ actions: [filter as SpreadsheetAction] })
+  await page.getByRole('button', { name: 'Filter Kind' }).click()
+  await dialog().getByRole('checkbox', { name: 'Tea' }).click()
+  session.apply({
+    actions: [
+      { type: 'row.insert', sheet: 'sheet-1', index: 2, count: 1 },
+      { type: 'cell.set', sheet: 'sheet-1', address: 'B3', cell: { value: 'Beer' } },
+      { type: 'row.insert', sheet: 'sheet-1', index: 0, count: 1 },
+      { type: 'cell.set', sheet: 'sheet-1', address: 'B6', cell: { value: 'no part of it' } },
+    ],
+  })
+  session.apply({ actions: [{ type: 'cell.set', sheet: 'sheet-1', address: 'B5', cell: { value: 'Wine' } }] })
+  await inDialog('Apply').click()
+  await expect.poll(() => session.view.getFilteredOutRows('sheet-1')).toEqual([2])
+  await expect.poll(() => dialog().query()).toBe(null)
 })
 
 test('a host hears of a comment that the workbook has taken', async () => {

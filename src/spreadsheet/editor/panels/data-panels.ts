@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef, watch, type ComputedRef, type Ref, type ShallowRef } from 'vue'
-import { filtersOf, parseRangeAddress } from '../../session'
+import { filtersOf, parseRangeAddress, type WorksheetState } from '../../session'
 import { filterAreas } from '../commands/data-commands'
-import type { GridSelection } from '../grid/grid-selection'
+import { type GridSelection, isInRange } from '../grid/grid-selection'
 import type { WorkbookBinding } from '../workbook-binding'
 import type { FilterArea } from './filter-state'
 
@@ -60,11 +60,26 @@ export interface PanelSubject {
 }
 
 export interface FilterPopover {
-  /** Counted from the first column of the filtered range. */
-  readonly column: number
-  readonly area: FilterArea
+  /** The header cell of the column. The popover stays with it while others change the sheet. */
+  readonly header: string
   /** The header's button. */
   readonly anchor: HTMLElement
+}
+
+export interface FilterColumn {
+  readonly area: FilterArea
+  /** Counted from the first column of the area. */
+  readonly column: number
+}
+
+/** What the button in a header cell filters, unless there is none. */
+export function filterUnder(sheet: WorksheetState, header: string): FilterColumn | undefined {
+  const { start: cell } = parseRangeAddress(header)
+  for (const area of filterAreas(sheet)) {
+    const { start, end } = parseRangeAddress(area.range)
+    if (isInRange({ start, end: { ...end, row: start.row } }, cell)) return { area, column: cell.column - start.column }
+  }
+  return undefined
 }
 
 export interface DataPanels {
@@ -79,17 +94,29 @@ export interface DataPanels {
   openColumnFilter(): boolean
 }
 
-export function useDataPanels({ session, sheet, isEditable }: WorkbookBinding, selection: GridSelection): DataPanels {
+export function useDataPanels(
+  { session, sheet, isEditable, onCellsMoved }: WorkbookBinding,
+  selection: GridSelection,
+): DataPanels {
   const dataPanel = ref<DataPanelId>()
   const subject = shallowRef<PanelSubject>({})
   const filterPopover = shallowRef<FilterPopover>()
   // What a panel shows belongs to its sheet.
   watch(
-    () => [sheet.value.id, ...filtersOf(sheet.value).map(({ range }) => range)].join(' '),
+    () => sheet.value.id,
     () => {
       filterPopover.value = undefined
       if (dataPanel.value === 'filter') dataPanel.value = undefined
     },
+  )
+  onCellsMoved((follow) => {
+    const { value: opened } = filterPopover
+    const place = opened && follow({ sheetId: sheet.value.id, range: opened.header })
+    if (place?.range !== opened?.header) filterPopover.value = place && opened && { ...opened, header: place.range }
+  })
+  watch(
+    () => filterPopover.value !== undefined && !filterUnder(sheet.value, filterPopover.value.header),
+    (isGone) => isGone && (filterPopover.value = undefined),
   )
 
   return {

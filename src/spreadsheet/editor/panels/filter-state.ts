@@ -17,6 +17,7 @@ import { withoutTotals } from '../commands/data-commands'
 import { parseCellInput } from '../formula/cell-input'
 import { withColumnsBeside } from '../grid/grid-selection'
 import type { WorkbookBinding } from '../workbook-binding'
+import { useFollowedCells } from './followed-cells'
 import { collectFilterOptions, type ColumnValue, dateText, type FilterOption, optionKey } from './filter-options'
 
 export type FilterMode = 'values' | 'color' | 'custom' | 'top'
@@ -113,6 +114,9 @@ export function useFilterState(
     const area = { start: { row: top, column: at }, end: { row: end.row, column: at } }
     return { header: start.row, column: at, count: end.row - top + 1, range: formatRangeAddress(area) }
   })
+  /** The column's first cell, by which it is known when others have moved it. */
+  const first = ref('')
+  useFollowedCells(workbook, first)
 
   const rows = computed(() => {
     if (!data.value) return { count: 0, shown: 0 }
@@ -139,11 +143,13 @@ export function useFilterState(
   const colorTarget = ref<ColorTarget>('fill')
   const color = ref<string>()
 
+  /** The cells that the options are from. */
+  let read: unknown
   /** The page answers while the values of a long column are read, and while they are put in order. */
   async function loadOptions() {
-    options.value = []
     const found = data.value
     if (!found) return
+    const { cells } = sheet.value
     const isLong = found.count > MANY_CELLS
     const { value: from } = session
     if (isLong) await yieldToPage()
@@ -153,10 +159,13 @@ export function useFilterState(
     if (isLong) await yieldToPage()
     const collected = collectFilterOptions(values, found.count, dateSystem.value)
     if (isLong) await yieldToPage()
-    if (found === data.value) options.value = collected
+    if (found !== data.value) return
+    options.value = collected
+    read = cells
   }
 
   function load() {
+    options.value = []
     void loadOptions()
     search.value = ''
     keepsOthers.value = false
@@ -177,7 +186,18 @@ export function useFilterState(
     const value = stored.color?.value
     color.value = value === 'none' && colorTarget.value === 'font' ? '#000000' : value
   }
-  watch([() => filter.value?.range, () => filter.value?.hasHeader, column], load, { immediate: true })
+  watch(
+    () => data.value && { ...data.value, hasHeader: filter.value?.hasHeader !== false },
+    (now, before) => {
+      const start = now && { row: now.header, column: now.column }
+      const address = start ? formatRangeAddress({ start, end: start }) : ''
+      const isSame = address === first.value && now?.hasHeader === before?.hasHeader
+      first.value = address
+      if (!isSame || !before) load()
+      else if (now?.range !== before.range) void loadOptions()
+    },
+    { immediate: true },
+  )
 
   const colors = computed((): readonly ColorCount[] => {
     if (mode.value !== 'color' || !data.value) return []
@@ -315,6 +335,8 @@ export function useFilterState(
     },
     labelOf,
     async apply() {
+      // Rows that others have written meanwhile count as those that stood there.
+      if (read !== sheet.value.cells) await loadOptions()
       const wanted = chosenCriteria()
       if (!wanted) return clear()
       const { range, hasHeader = true } = filter.value!
