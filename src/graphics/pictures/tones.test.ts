@@ -20,6 +20,14 @@ test.each([
     'an interlaced drawing',
     'iVBORw0KGgoAAAANSUhEUgAAAEAAAAAgCAIAAAFa+NlFAAAAeUlEQVRYw+2V0QmAMAwFUyfoCI7iKI7qKI7il1KQgJGmD8rdlyDxvJbSUtfNbs5jf54Xc4i/KKMdLa3v05fC6m4DMzTMMODug4e3P93+KD0ZAYIXnAMECBAgQGD24z6IEr0/oqSvUDYEqCFADQFqCFBDgBoC1BCg5gLGERGCz8bJqwAAAABJRU5ErkJggg==',
   ],
+  [
+    'a GIF',
+    'R0lGODlhQAAgAPAAABAgQPDgoCH5BAAAAAAALAAAAABAACAAAAJkhI+pi+EPo5yQ2Zuo3hF7y4XaR2biWZUqygbq2p5vGcvzV4s3nnO71/P9LsHNkFikHEHJyZLRdD4VUcmUWk1dD1ntFtB9fLlh1xhcPqPD6rJ57G6nz3H6HH7/1vFse5/fJRdWAAA7',
+  ],
+  [
+    'an interlaced GIF',
+    'R0lGODlhQAAgAPAAABAgQPDgoCH5BAAAAAAALAAAAABAACAAQAJkhI+pi+EPo5yQ2Zuo3hF7y4XaR2biWZUqygbq2p5vGcvzV4s3nnO71/P9LsHNkFikHEHJyZLRdD4VUcmUWk1dD1ntFtB9fLlh1xhcPqPD6rJ57G6nz3H6HH7/1vFse5/fJRdWAAA7',
+  ],
 ])('%s is known from afar', (_, content) => {
   const { columns, rows, fields } = pictureTones(decodeBase64(content))!
   const colorAt = (column: number) => [...fields.subarray(4 * ((rows - 1) * columns + column)).subarray(0, 4)]

@@ -123,6 +123,96 @@ function unfilter(rows: Uint8Array, start: number, stride: number, step: number,
   }
 }
 
+/** What a GIF's packed pixels are, as places in its palette. */
+function gifPixels(packed: Uint8Array, codeSize: number, count: number): Uint8Array {
+  const pixels = new Uint8Array(count)
+  const [clear, end] = [1 << codeSize, (1 << codeSize) + 1]
+  // Each code stands for a stretch of what came before.
+  const [starts, lengths] = [new Uint32Array(4096), new Uint32Array(4096)]
+  let [next, size, before, done, held, bits] = [end + 1, codeSize + 1, -1, 0, 0, 0]
+  for (let at = 0; done < count;) {
+    while (bits < size) {
+      if (at >= packed.length) return pixels
+      held |= packed[at++]! << bits
+      bits += 8
+    }
+    const code = held & ((1 << size) - 1)
+    held >>>= size
+    bits -= size
+    if (code === end) break
+    if (code === clear) {
+      ;[next, size, before] = [end + 1, codeSize + 1, -1]
+      continue
+    }
+    const start = done
+    if (before >= 0 && next < 4096) {
+      // The stretch before, and the first pixel of this one.
+      lengths[next] = start - before + 1
+      starts[next++] = before
+      if (next === 1 << size && size < 12) size++
+    }
+    if (code < clear) pixels[done++] = code
+    else {
+      const from = starts[code]!
+      for (let index = 0; index < lengths[code]! && done < count; index++) pixels[done++] = pixels[from + index]!
+    }
+    before = start
+  }
+  return pixels
+}
+
+/** The first picture of those that move. */
+function gifTones(bytes: Uint8Array): PictureTones | undefined {
+  const view = viewOf(bytes)
+  const paletteAt = (at: number, flags: number) => bytes.subarray(at, flags & 128 ? at + (6 << (flags & 7)) : at)
+  let palette = paletteAt(13, bytes[10]!)
+  let clear = -1
+  for (let at = 13 + palette.length; at < bytes.length;) {
+    const isPicture = bytes[at] === 0x2c
+    if (!isPicture && bytes[at] !== 0x21) return undefined
+    const [width, height, flags] = [view.getUint16(at + 5, true), view.getUint16(at + 7, true), bytes[at + 9]!]
+    if (isPicture) {
+      if (!width || !height || width * height > MOST_PIXELS) return undefined
+      const own = paletteAt(at + 10, flags)
+      if (own.length) palette = own
+      at += 11 + own.length
+    } else {
+      if (bytes[at + 1] === 0xf9 && bytes[at + 3]! & 1) clear = bytes[at + 6]!
+      at += 2
+    }
+    const codeSize = bytes[at - 1]!
+    const parts: number[] = []
+    for (; bytes[at]; at += bytes[at]! + 1) if (isPicture) parts.push(at)
+    at++
+    if (!isPicture) continue
+    const packed = new Uint8Array(parts.reduce((size, part) => size + bytes[part]!, 0))
+    parts.reduce(
+      (to, part) => (packed.set(bytes.subarray(part + 1, part + 1 + bytes[part]!), to), to + bytes[part]!),
+      0,
+    )
+    const pixels = gifPixels(packed, codeSize, width * height)
+    const fields = new Fields(width, height)
+    // Every eighth row comes first, then those between.
+    const starts = flags & 64 ? [0, 4, 2, 1] : [0]
+    const rows = starts.flatMap((start, index) => {
+      const apart = flags & 64 ? [8, 8, 4, 2][index]! : 1
+      return Array.from({ length: Math.ceil((height - start) / apart) }, (_, row) => start + row * apart)
+    })
+    rows.forEach((y, row) => {
+      for (let x = 0; x < width; x++) {
+        const index = pixels[row * width + x]!
+        const [field, alpha] = [fields.at(x, y), index === clear ? 0 : 255]
+        for (let part = 0; part < 3; part++) fields.add(field + part, palette[index * 3 + part]!, alpha)
+        fields.add(field + 3, alpha)
+      }
+    })
+    return fields.tones(
+      (field) => [0, 1, 2, 3].map((part) => fields.mean(field + part)) as [number, number, number, number],
+    )
+  }
+  return undefined
+}
+
 interface JpegPart {
   readonly id: number
   readonly across: number
@@ -296,7 +386,9 @@ function jpegTones(bytes: Uint8Array): PictureTones | undefined {
 export function pictureTones(bytes: Uint8Array): PictureTones | undefined {
   const type = pictureTypeOf(bytes)
   try {
-    return type === 'image/png' ? pngTones(bytes) : type === 'image/jpeg' ? jpegTones(bytes) : undefined
+    if (type === 'image/png') return pngTones(bytes)
+    if (type === 'image/jpeg') return jpegTones(bytes)
+    return type === 'image/gif' ? gifTones(bytes) : undefined
   } catch {
     return undefined
   }

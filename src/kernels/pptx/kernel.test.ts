@@ -1105,6 +1105,27 @@ test('charts, and diagrams that another program drew, can be read on dark slides
   }
 })
 
+test.each([
+  ['FFC000', '#000000'],
+  ['70AD47', '#FFFFFF'],
+])('on shapes of a diagram that turn #%s, white letters that another program drew are %s', (accent1, letters) => {
+  const made = Deck.create()
+  made.run({ type: 'addSmartArt', slideId: '257', layout: 'default', width: 640, height: 400 })
+  const colors = { '2F6DB5': 'accent1', FFFFFF: 'lt1' }
+  const deck = made.rewritten({
+    'ppt/diagrams/drawing1.xml': (markup) =>
+      Object.entries(colors).reduce(
+        (text, [old, next]) => text.replaceAll(`<a:srgbClr val="${old}"/>`, `<a:schemeClr val="${next}"/>`),
+        markup,
+      ),
+  })
+  deck.run({ type: 'restyleDeck', theme: { colors: { accent1 } } })
+  for (const one of [deck, deck.saved()]) {
+    const text = one.element('diagram', 1).diagramDrawingElements!.find(({ type }) => type === 'text')
+    expect((text as PptxTextElement).paragraphs[0]!.runs[0]!.color).toBe(letters)
+  }
+})
+
 test('texts of a diagram beside its shapes and on its panels can be read on light and on dark slides', () => {
   const looks = {
     light: { colors: { dk1: '0F3D56', lt1: 'EAF4F8', bg1: 'EAF4F8' } },

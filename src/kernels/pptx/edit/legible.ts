@@ -80,33 +80,6 @@ export function groundOfFill({ fill, fillGradient, fillPattern }: Filled): strin
   return fill && lightness(fill) !== undefined ? fill : undefined
 }
 
-export function groundLightness(filled: Filled): number | undefined {
-  const ground = groundOfFill(filled)
-  return ground === undefined ? undefined : lightness(ground)
-}
-
-/** The style in a colour that can be read on its ground. Colours that aren't the theme's stay. */
-export function legibleStyle<Style extends PptxRunStyle>(style: Style, ground: number, theme: PptxTheme): Style {
-  const { color, themeRefs } = style
-  const letters = color && themeRefs?.color ? lightness(color) : undefined
-  if (letters === undefined || Math.abs(letters - ground) >= 0.25) return style
-  const [dark, light] = ['theme:dk1', 'theme:lt1'].map((one) => withFields(style, { color: one }, theme))
-  const distance = ({ color: one = '' }: PptxRunStyle) => Math.abs((lightness(one) ?? ground) - ground)
-  return distance(dark!) > distance(light!) ? dark! : light!
-}
-
-/** Paragraphs whose letters can be read on their ground. */
-export const legibleParagraphs = (
-  paragraphs: readonly PptxParagraph[],
-  ground: number,
-  theme: PptxTheme,
-): readonly PptxParagraph[] =>
-  paragraphs.map((paragraph) => ({
-    ...paragraph,
-    runs: paragraph.runs.map((run) => legibleStyle(run, ground, theme)),
-    ...(paragraph.endRunStyle && { endRunStyle: legibleStyle(paragraph.endRunStyle, ground, theme) }),
-  }))
-
 /** What letters stand on: one colour, or those that go over into one another. */
 export type Ground = string | readonly string[]
 
@@ -144,6 +117,25 @@ export function isLostOn(style: PptxRunStyle, ground: Ground, least = 0): boolea
   if (apart < 0.25 || apart === 1) return apart < 1
   return contrast(style, ground) < Math.max(2, Math.min(CLEAR, least))
 }
+
+/** The style in a colour that can be read on its ground. Colours that aren't the theme's stay. */
+export function legibleStyle<Style extends PptxRunStyle>(style: Style, ground: string, theme: PptxTheme): Style {
+  if (!style.color || !style.themeRefs?.color || !isLostOn(style, ground)) return style
+  const [dark, light] = ['theme:dk1', 'theme:lt1'].map((one) => withFields(style, { color: one }, theme))
+  return contrast(dark!, ground) > contrast(light!, ground) ? dark! : light!
+}
+
+/** Paragraphs whose letters can be read on their ground. */
+export const legibleParagraphs = (
+  paragraphs: readonly PptxParagraph[],
+  ground: string,
+  theme: PptxTheme,
+): readonly PptxParagraph[] =>
+  paragraphs.map((paragraph) => ({
+    ...paragraph,
+    runs: paragraph.runs.map((run) => legibleStyle(run, ground, theme)),
+    ...(paragraph.endRunStyle && { endRunStyle: legibleStyle(paragraph.endRunStyle, ground, theme) }),
+  }))
 
 /**
  * The usual style for letters that stand on a ground, if that is known. Where its colour would be lost, they are as other

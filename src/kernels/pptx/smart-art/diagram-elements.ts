@@ -16,6 +16,7 @@ import type {
   PptxTextElement,
 } from '@/presentation/model'
 import { cssGradient } from '../drawing/fill'
+import { lightness } from '../edit/legible'
 import { channelsOf } from '../theme/color'
 import { groundUnder } from './kept-shapes'
 
@@ -86,7 +87,7 @@ function withDarkLettersOnPanels(
   const color = { color: dark }
   return shapes.map((shape, index) => {
     if (shape.type !== 'text' || shape.fill || shape.defaultRunStyle?.color !== letters) return shape
-    if ((groundUnder(shapes, index, page) ?? 0) < 0.7) return shape
+    if ((lightness(groundUnder(shapes, index, page) ?? 'none') ?? 0) < 0.7) return shape
     const paragraphs = shape.paragraphs.map((one) => ({ ...one, runs: one.runs.map((run) => ({ ...run, ...color })) }))
     return { ...shape, defaultRunStyle: { ...shape.defaultRunStyle, ...color }, paragraphs }
   })

@@ -16,7 +16,7 @@ import {
   type PptxTheme,
   themeColorDigits,
 } from '@/presentation/model'
-import { groundLightness, legibleParagraphs, legibleStyle } from '../edit/legible'
+import { groundOfFill, legibleParagraphs, legibleStyle } from '../edit/legible'
 import { retheme } from '../edit/themed'
 
 const textOf = ({ runs }: PptxParagraph) => runs.map(({ text }) => text).join('')
@@ -273,7 +273,7 @@ function withLetters(shape: PptxTextElement, from: string, to: string): PptxText
 }
 
 const groundOf = (shape: PptxElement) =>
-  shape.type === 'text' || shape.type === 'shape' ? groundLightness(shape) : undefined
+  shape.type === 'text' || shape.type === 'shape' ? groundOfFill(shape) : undefined
 
 const isOver = ({ x, y, width, height }: PptxElement, under: PptxElement) =>
   under.x <= x + width / 2 &&
@@ -281,12 +281,12 @@ const isOver = ({ x, y, width, height }: PptxElement, under: PptxElement) =>
   under.x + under.width >= x + width / 2 &&
   under.y + under.height >= y + height / 2
 
-/** How light the ground under a shape's letters is; nothing on pictures. Letters on no shape stand on the page. */
-export function groundUnder(shapes: readonly PptxElement[], index: number, page: string): number | undefined {
+/** The colour under a shape's letters; nothing on pictures. Letters on no shape stand on the page. */
+export function groundUnder(shapes: readonly PptxElement[], index: number, page: string): string | undefined {
   const isGround = (one: PptxElement, at: number) =>
     (groundOf(one) !== undefined || one.type === 'image') && isOver(shapes[index]!, one) && at <= index
   const under = shapes.findLast(isGround)
-  return under ? groundOf(under) : groundLightness({ fill: page })
+  return under ? groundOf(under) : page
 }
 
 /**
