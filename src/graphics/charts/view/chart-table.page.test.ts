@@ -18,3 +18,21 @@ test('the numbers of a chart are typed row by row with Tab, past the buttons tha
   })
   view.unmount()
 })
+
+test('who types into a cell goes on there when others add a row above it, and both have what they wrote', async () => {
+  const chart = { title: 'Loans', kind: 'column', categories: ['Q1', 'Q2'], series: [{ name: 'Lent', values: [1, 2] }] }
+  const view = mount(UiChartTable, { attachTo: document.body, props: { chart } })
+  await page.getByRole('textbox', { name: 'Title' }).fill('Loans, in hundreds')
+  await page.getByRole('textbox', { name: 'Lent Q2' }).click()
+  await userEvent.keyboard('{End}4')
+  const series = [{ name: 'Lent', values: [9, 1, 2] }]
+  await view.setProps({ chart: { ...chart, kind: 'line', categories: ['Q0', 'Q1', 'Q2'], series } })
+  await userEvent.keyboard('7')
+  expect(view.emitted<[typeof chart]>('change')?.at(-1)?.[0]).toMatchObject({
+    title: 'Loans, in hundreds',
+    kind: 'line',
+    categories: ['Q0', 'Q1', 'Q2'],
+    series: [{ name: 'Lent', values: [9, 1, 247] }],
+  })
+  view.unmount()
+})

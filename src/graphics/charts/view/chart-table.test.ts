@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { withPastedCells } from './chart-table'
+import { mergedCells, withPastedCells } from './chart-table'
 
 const TABLE = [
   ['', 'Actual', 'Plan'],
@@ -18,4 +18,28 @@ test.each([
   ['names alone', 'Jan\nFeb', 1, 0, '|Actual|Plan\nJan|1|2\nFeb|3|4'],
 ])('%s can be pasted', (_, pasted, row, column, result) =>
   expect(withPastedCells(TABLE, table(pasted), row, column)).toEqual(table(result)),
+)
+
+test.each([
+  [
+    'a new row, and a value',
+    '|Actual|Plan\nQ1|1|2\nQ2|3|5',
+    '|Actual|Plan\nQ1|1|2\nQ2|3|4\nQ3|6|7',
+    '|Actual|Plan\nQ1|1|2\nQ2|3|5\nQ3|6|7',
+  ],
+  [
+    'a row on each side',
+    '|Actual|Plan\nQ1|1|2\nQ2|3|4\nQ3|8|9',
+    '|Actual|Plan\nQ0|5|5\nQ1|1|2\nQ2|3|4',
+    '|Actual|Plan\nQ0|5|5\nQ1|1|2\nQ2|3|4\nQ3|8|9',
+  ],
+  [
+    'a new name, and a removed column',
+    '|Actual|Plan\nQ1|1|2\nSpring|3|4',
+    '|Plan\nQ1|2\nQ2|9',
+    '|Plan\nQ1|2\nSpring|9',
+  ],
+  ['the same value', '|Actual|Plan\nQ1|1|2\nQ2|7|4', '|Actual|Plan\nQ1|1|2\nQ2|8|4', '|Actual|Plan\nQ1|1|2\nQ2|7|4'],
+])('two people may change %s at once', (_, mine, theirs, result) =>
+  expect(mergedCells(TABLE, table(mine), table(theirs)).cells).toEqual(table(result)),
 )

@@ -1,3 +1,4 @@
+import { shortestEditScript } from '@/text/differences'
 import { chartKind } from '../kinds'
 import type { RenderSeries } from '../model'
 import { plainNumber } from '../typed-number'
@@ -86,4 +87,79 @@ export function withPastedCells(table: ChartCells, pasted: ChartCells, row: numb
       return y > 0 && x > 0 ? plainNumber(text) : text.trim()
     }),
   )
+}
+
+/** A row or column by its place in each of three tables, as far as it stands there. */
+interface Line {
+  readonly before?: number
+  readonly mine?: number
+  readonly theirs?: number
+}
+
+/** Where the lines with these names stand afterwards. One in the place of another is that one with a new name. */
+function placesAfter(names: readonly string[], after: readonly string[]): readonly (number | undefined)[] {
+  const places: (number | undefined)[] = names.map(() => undefined)
+  const [gone, added]: [number[], number[]] = [[], []]
+  let [from, to] = [0, 0]
+  const pair = () => {
+    for (const [index, place] of gone.splice(0).entries()) places[place] = added[index]
+    added.length = 0
+  }
+  for (const { kind } of shortestEditScript(names, after)) {
+    if (kind === 'delete') gone.push(from++)
+    else if (kind === 'insert') added.push(to++)
+    else {
+      pair()
+      places[from++] = to++
+    }
+  }
+  pair()
+  return places
+}
+
+function mergedLines(names: readonly string[], mine: readonly string[], theirs: readonly string[]): Line[] {
+  const [inMine, inTheirs] = [placesAfter(names, mine), placesAfter(names, theirs)]
+  const lines = theirs.flatMap((_, place): Line[] => {
+    const before = inTheirs.indexOf(place)
+    if (before === -1) return [{ theirs: place }]
+    return inMine[before] === undefined ? [] : [{ before, mine: inMine[before], theirs: place }]
+  })
+  for (const place of mine.keys()) {
+    if (inMine.includes(place)) continue
+    const last = lines.findIndex((line) => line.mine === place - 1)
+    lines.splice(last === -1 ? lines.length : last + 1, 0, { mine: place })
+  }
+  return lines
+}
+
+export interface MergedCells {
+  readonly cells: ChartCells
+  /** Where a cell of mine stands now, unless others have removed it. */
+  placeOf(row: number, column: number): { readonly row: number; readonly column: number } | undefined
+}
+
+/** What two people have made of one table: where both changed a cell, it says what `mine` does. */
+export function mergedCells(before: ChartCells, mine: ChartCells, theirs: ChartCells): MergedCells {
+  const tables = [before, mine, theirs] as const
+  const namesOfRows = tables.map((table) => table.map(([name = '']) => name)) as [string[], string[], string[]]
+  const namesOfColumns = tables.map(([names = []]) => names) as [string[], string[], string[]]
+  const cell = (table: ChartCells, row: number | undefined, column: number | undefined) =>
+    row === undefined || column === undefined ? undefined : table[row]?.[column]
+  const [rows, columns] = [mergedLines(...namesOfRows), mergedLines(...namesOfColumns)]
+  return {
+    cells: rows.map((row) =>
+      columns.map((column) => {
+        const own = cell(mine, row.mine, column.mine)
+        const other = cell(theirs, row.theirs, column.theirs)
+        return (own === cell(before, row.before, column.before) ? other : (own ?? other)) ?? ''
+      }),
+    ),
+    placeOf(row, column) {
+      const place = {
+        row: rows.findIndex((one) => one.mine === row),
+        column: columns.findIndex((one) => one.mine === column),
+      }
+      return place.row === -1 || place.column === -1 ? undefined : place
+    },
+  }
 }
