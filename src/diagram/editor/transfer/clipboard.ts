@@ -43,6 +43,7 @@ import {
   isOccupied,
   membersOfList,
   type Point,
+  shiftElement,
   type VsdxAction,
   type VsdxElement,
   type VsdxImage,
@@ -157,6 +158,13 @@ const EDGE = 20
 
 type PageSize = Pick<VsdxPage, 'width' | 'height'>
 
+/** Where things stood as somebody wanted them. */
+interface Home {
+  readonly pageId: number
+  /** From there to where they stand now. */
+  readonly way: Point
+}
+
 /** Slides are wider than most pages: what comes from them is made as small as the page asks, with its letters. */
 function fittedOn({ width, height }: PageSize, elements: readonly VsdxElement[]): readonly VsdxElement[] {
   const bounds = selectionBounds(elements)
@@ -201,9 +209,11 @@ export function useDrawingClipboard(
   notify: (notice: ClipboardNotice) => void,
   resumeText: () => boolean = () => false,
 ): DrawingClipboard {
-  /** What was copied here last, and from which page. */
+  /** What was copied here last, and where that is at home. */
   let own: string | undefined
-  let ownPage: number | undefined
+  let home: Home | undefined
+  /** What made way for others when it was pasted, by its ids, as long as it stands there. */
+  const strays = new Map<string, Home & { readonly at: Point }>()
 
   function content(): ClipboardContent | undefined {
     const { value: page } = editor.page
@@ -211,7 +221,9 @@ export function useDrawingClipboard(
     const elements = withPortablePictures(withContents(page.elements, editor.selection.elements.value))
     const payload = JSON.stringify(elements)
     own = payload
-    ownPage = page.id
+    const [first] = elements
+    const stray = strays.get(first!.id)
+    home = stray?.at.x === first!.x && stray.at.y === first!.y ? stray : { pageId: page.id, way: { x: 0, y: 0 } }
     const pictures = elements.filter((element): element is VsdxImage => element.kind === 'image' && element.src !== '')
     const images =
       pictures.length === elements.length
@@ -308,25 +320,33 @@ export function useDrawingClipboard(
   }
 
   function placeOwn(
-    elements: readonly VsdxElement[],
+    copied: readonly VsdxElement[],
     payload: string,
     at: PastePlace | undefined,
-    copied?: string,
+    drawing?: string,
   ): readonly string[] {
     const { value: page } = editor.page
+    // Another copy of what is here stands beside it.
+    const isHere = page?.elements.some(({ id }) => id === copied[0]!.id)
+    const from = payload === own && !isHere ? home : undefined
+    const elements = from ? copied.map((one) => shiftElement(one, -from.way.x, -from.way.y)) : copied
     const step = freeStep(elements)
     const bounds = step === 0 && selectionBounds(elements)
     if (at || !bounds || !page) return place(elements, at, step)
-    const { x, y, isTooLarge = false } = wayOntoPage(bounds, page, copied)
+    const { x, y, isTooLarge = false } = wayOntoPage(bounds, page, drawing)
     const there = { ...bounds, x: bounds.x + x, y: bounds.y + y }
     const canGrow = editor.view.autoSizePage.value
-    // Where they were cut out they stood as somebody wanted them.
-    const isBack = payload === own && page.id === ownPage
-    const moved = elements.map((one) => ({ ...one, x: one.x + x, y: one.y + y }))
+    const isBack = page.id === from?.pageId
+    const moved = elements.map((one) => shiftElement(one, x, y))
     const free = isBack || isTooLarge ? there : uncoveringPlace(moved, there, page)
     const isBeyond = free.y + bounds.height > page.height && free.y > there.y
     const corner = isBeyond && !canGrow ? there : free
-    return place(elements, { x: corner.x, y: corner.y, isCorner: true }, step, (isTooLarge || isBeyond) && canGrow)
+    const ids = place(elements, { x: corner.x, y: corner.y, isCorner: true }, step, (isTooLarge || isBeyond) && canGrow)
+    const way = { x: corner.x - bounds.x, y: corner.y - bounds.y }
+    const created = new Set(way.x || way.y ? ids : [])
+    for (const one of editor.page.value?.elements ?? [])
+      if (from && created.has(one.id)) strays.set(one.id, { pageId: from.pageId, way, at: { x: one.x, y: one.y } })
+    return ids
   }
 
   async function paste(given: ClipboardReadResult, at?: PastePlace): Promise<readonly string[]> {
