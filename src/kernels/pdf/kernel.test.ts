@@ -2,7 +2,16 @@ import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { describe, expect, it } from 'vitest'
-import { latin1, type NormalizedRect, pageContent, type PdfDict, PdfFile, PdfStream, textOf } from '@/kernels/pdf-core'
+import {
+  latin1,
+  type NormalizedRect,
+  pageContent,
+  type PdfDict,
+  PdfFile,
+  PdfRef,
+  PdfStream,
+  textOf,
+} from '@/kernels/pdf-core'
 import { openPdf, pdfOf, samplePdf } from './document.fixture'
 import { PdfSource } from './source'
 
@@ -231,6 +240,24 @@ describe('comments', () => {
       ['Why?', undefined],
     ])
     expect(() => edit({ operation: 'remove', id: root.id })).toThrow(`Unknown annotation: ${root.id}.`)
+  })
+
+  it('keep their date and formats when they are settled, not when they are written anew', () => {
+    const bytes = pdfOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
+      '<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>',
+      '<</Type/Annot/Subtype/Text/Rect[10 10 30 30]/Contents(Why?)/RC(<b>Why?</b>)/M(D:20150301)>>',
+    ])
+    const { ask, save } = openPdf(bytes)
+    const [{ id, date }] = ask('editingSnapshot').annotations
+    const update = (edit: object) => {
+      ask('edit', { edits: { annotations: [{ operation: 'update', id, ...edit }] }, now })
+      const [comment] = openPdf(save()).ask('editingSnapshot').annotations
+      return [comment.done, comment.date === date, new PdfFile(save()).dict(new PdfRef(4))!.has('RC')]
+    }
+    expect(update({ contents: 'Why?', done: true })).toEqual([true, true, true])
+    expect(update({ contents: 'Why not?', done: true })).toEqual([true, false, false])
   })
 
   it('mark only the lines of the text', () => {

@@ -164,8 +164,10 @@ class AnnotationEditor {
     if ((file.number(dict.raw('F')) ?? 0) & LOCKED) throw invalid(index, 'id', 'This annotation is locked.')
     const type = file.name(dict.raw('Subtype')) ?? ''
     const { contents, author, color, rect, done } = operation
-    const changes: Record<string, PdfValue> = { M: dateString(this.now) }
-    if (contents !== undefined) {
+    const changes: Record<string, PdfValue> = {}
+    // Whoever settles a thread gives its text again, which keeps its date and what other programs know of it.
+    const plain = (text: string) => text.replaceAll(/\r\n?/g, '\n').trim()
+    if (contents !== undefined && plain(contents) !== plain(textOf(file.get(dict.raw('Contents'))))) {
       changes['Contents'] = textString(contents)
       changes['RC'] = null
     }
@@ -176,7 +178,7 @@ class AnnotationEditor {
       if (!box) throw invalid(index, 'rect', 'The rectangle lies outside of the page.')
       Object.assign(changes, this.moved(dict, box))
     }
-    file.set(ref, dict.copy(changes))
+    if (Object.keys(changes).length) file.set(ref, dict.copy({ ...changes, M: dateString(this.now) }))
     const isRedrawn = color !== undefined || rect !== undefined || (type === 'FreeText' && contents !== undefined)
     if (isRedrawn && isDrawnKind(type)) {
       const parts = file
