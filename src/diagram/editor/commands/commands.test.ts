@@ -82,6 +82,11 @@ test.each([
   expect({ x: left, y: top }).toEqual(place)
 })
 
+test('a border from another page comes around what is there', () => {
+  const border = shape(20, 20, 900, 700, { fill: 'none' })
+  expect(uncoveringPlace([border], border, pageOf([shape(100, 100, 100, 60)]))).toEqual(border)
+})
+
 test('a quickly added shape stays on the swimlane of its source', () => {
   const source = shape(100, 100)
   const lanes = [20, 220, 420].map((y) => shape(20, y, 900, 200, { shapeType: 'crossFunctionalSwimlane' }))

@@ -1,5 +1,14 @@
 import type { Box } from '@/graphics/shapes'
-import { boxOf, isFloor, isInside, isTouching, type Point, type VsdxElement, type VsdxPage } from '../../model'
+import {
+  boxOf,
+  isBareGroup,
+  isFloor,
+  isInside,
+  isTouching,
+  type Point,
+  type VsdxElement,
+  type VsdxPage,
+} from '../../model'
 
 export interface Crowd {
   readonly page: Pick<VsdxPage, 'width' | 'height'>
@@ -54,15 +63,26 @@ export function freePlaceNear({ x, y, width, height }: Box, { page, obstacles, f
 /** In shares of what it lies on: smaller things stand there on purpose, as logos and badges do. */
 const LARGEST_BADGE = 0.25
 
+const standsOn = (box: Box, area: Box): boolean =>
+  isInside(box, area) && box.width * box.height < LARGEST_BADGE * area.width * area.height
+
+/** Groups without a fill are seen by their members only. */
+const seenParts = (element: VsdxElement): readonly VsdxElement[] => {
+  if (element.kind === 'connector' || element.hidden) return []
+  return element.kind === 'shape' && isBareGroup(element) ? element.children!.flatMap(seenParts) : [element]
+}
+
 /** The place for elements that come from elsewhere with these bounds: as it is, or near it if they would hide others. */
 export function uncoveringPlace(elements: readonly VsdxElement[], bounds: Box, page: VsdxPage): Point {
-  const boxes = elements.filter(({ kind }) => kind !== 'connector').map(boxOf)
-  const isGround = (area: Box) =>
-    boxes.every((box) => isInside(box, area) && box.width * box.height < LARGEST_BADGE * area.width * area.height)
+  const shapes = elements.filter(({ kind }) => kind !== 'connector')
   const obstacles = obstaclesAround(bounds, page.elements)
     .map(boxOf)
-    .filter((one) => !isGround(one))
-  if (!obstacles.some((one) => boxes.some((box) => isTouching(box, one)))) return bounds
+    .filter((one) => !shapes.every((shape) => standsOn(boxOf(shape), one)))
+  // A border comes around what is there.
+  const isAround = (shape: VsdxElement, one: Box) =>
+    shape.kind === 'shape' && shape.fill === 'none' && standsOn(one, boxOf(shape))
+  const hides = (shape: VsdxElement) => (one: Box) => isTouching(boxOf(shape), one) && !isAround(shape, one)
+  if (!shapes.flatMap(seenParts).some((shape) => obstacles.some(hides(shape)))) return bounds
   const floors = page.elements.filter((one) => isFloor(one) && !one.hidden).map(boxOf)
   return freePlaceNear(bounds, { page, obstacles, floors })
 }
