@@ -353,13 +353,16 @@ test('text of another document looks as it does there, and words in the middle o
   expect([texts(here)[1], looks(here, 1)]).toEqual(['woTitlerds', [...before, before.at(-1), before.at(-1)]])
 })
 
-test('a table of another document keeps the look of its style, and matches this document where that is wanted', () => {
+test.each([
+  ['of its style', '<w:tblStyle w:val="Plan"/>', ''],
+  ['that all tables have there', '', ' w:default="1"'],
+])('a table of another document keeps the look %s, and matches this one where that is wanted', (_, named, usual) => {
   const styled = (fill: string) =>
     openDocument({
-      body: `<w:tbl><w:tblPr><w:tblStyle w:val="Plan"/></w:tblPr><w:tr><w:tc>${body('cell')}</w:tc></w:tr></w:tbl>${body('end', '')}`,
+      body: `<w:tbl><w:tblPr>${named}</w:tblPr><w:tr><w:tc>${body('cell')}</w:tc></w:tr></w:tbl>${body('end', '')}`,
       styles:
         `<w:style w:type="table" w:styleId="Base"><w:name w:val="Base"/><w:tcPr><w:shd w:val="clear" w:fill="${fill}"/></w:tcPr></w:style>` +
-        '<w:style w:type="table" w:styleId="Plan"><w:name w:val="Plan"/><w:basedOn w:val="Base"/></w:style>',
+        `<w:style w:type="table"${usual} w:styleId="Plan"><w:name w:val="Plan"/><w:basedOn w:val="Base"/></w:style>`,
     })
   const fills = ({ document }: WordKernel) =>
     document.blocks.flatMap((block) =>

@@ -51,7 +51,7 @@ function sayTheSame(a: WordStyle, b: WordStyle): boolean {
 }
 
 /** What tables look like by a style, with all that it inherits. */
-function lookOfTables(styles: readonly WordTableStyle[], id: string): string {
+function lookOfTables(styles: readonly WordTableStyle[], id?: string): string {
   const names = { id: undefined, name: undefined, basedOn: undefined, isDefault: undefined }
   const places = { builtIn: undefined, quickStyle: undefined }
   return stableStringify({ ...resolveTableStyle(styles, id), ...names, ...places })
@@ -280,6 +280,15 @@ export class ImportedContent {
     return free
   }
 
+  /** That of the source's tables without a style, where it looks otherwise than this document's. */
+  private usualTableStyle(): string | undefined {
+    const { edit, source, rules } = this
+    const usual = source.tableStyles.findLast(({ isDefault }) => isDefault)
+    if (!usual || rules.keepsTableStyles) return undefined
+    const isSame = lookOfTables(source.tableStyles, usual.id) === lookOfTables(edit.get('tableStyles'))
+    return isSame ? undefined : usual.id
+  }
+
   private readonly abstractIds = new Map<string, string>()
 
   private takeList(id: string): string {
@@ -475,10 +484,11 @@ export class ImportedContent {
     const { edit } = this
     const { propertyRevision, styleId, ...table } = block
     const id = this.newId(block.id, edit.ids.block('insert'))
+    const style = styleId ?? this.usualTableStyle()
     return {
       ...table,
       id,
-      ...(styleId !== undefined && { styleId: this.tableStyles.of(styleId) }),
+      ...(style !== undefined && { styleId: this.tableStyles.of(style) }),
       ...(propertyRevision &&
         this.keepsChange(propertyRevision.id) && { propertyRevision: this.revised(propertyRevision) }),
       rows: block.rows.map(({ revision, propertyRevision: change, ...row }) => ({

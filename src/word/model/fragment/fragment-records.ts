@@ -130,12 +130,13 @@ export function looksOfBlocks(
 ): Required<Pick<FragmentRecords, 'styles' | 'tableStyles' | 'numberingDefinitions'>> {
   const styleIds = new Set<string | undefined>(['Normal'])
   const tableStyleIds = new Set<string | undefined>()
+  const usualTable = document.tableStyles.findLast(({ isDefault }) => isDefault)?.id
   const listIds = new Set<string | undefined>()
   visitNodes(blocks, (node) => {
     if ('format' in node) styleIds.add(node.format?.characterStyleId)
   })
   const add = (block: WordBlock) => {
-    if (block.type === 'table') tableStyleIds.add(block.styleId)
+    if (block.type === 'table') tableStyleIds.add(block.styleId ?? usualTable)
     if (block.type !== 'paragraph') return
     styleIds.add(block.styleId)
     listIds.add(block.listId)
