@@ -83,6 +83,16 @@ test('names of one’s own do wherever an element’s id does', async () => {
   expect([second!.x, connector]).toMatchObject([305, { toShapeId: second!.sourceShapeId }])
 })
 
+test('lines of an application end at what one sees of a figure, not at the box around it', async () => {
+  const seen = shape(5, { x: 225, width: 50, fill: '#cccccc' })
+  const figure = shape(1, { fill: 'none', stroke: 'none', children: [seen], connectionPoints: [{ x: 0.5, y: 0.5 }] })
+  const connect = (toElementId: string) =>
+    ({ type: 'connector.connect', pageId: 0, fromElementId: 'shape-1', toElementId }) as never
+  const { session } = await call({}, [figure, shape(2), shape(3)], connect('shape-2'), connect('shape-3'))
+  const lines = session.peekPages()[0]!.elements.filter(({ kind }) => kind === 'connector')
+  expect(lines.map(({ x }) => x)).toEqual([275, 275])
+})
+
 test('a line that goes on to a third shape doesn’t begin where the first one ends', async () => {
   const insert = (clientId: string, x: number, y: number) => ({ type: 'shape.insert', ...at, x, y, clientId }) as never
   const connect = (fromElementId: string, toElementId: string) =>

@@ -1,4 +1,4 @@
-import type { Point, VsdxActionOf, VsdxElement } from '../../model'
+import { heldShape, type Point, positionOn, type VsdxActionOf, type VsdxElement } from '../../model'
 import { vsdxAiError } from './error'
 
 /** One end of a line, as callers give it. */
@@ -63,6 +63,14 @@ const pointAt = ({ x, y, width, height }: VsdxElement, position: Point): Point =
   y: y + height * position.y,
 })
 
+/** People and devices are smaller than their box: a line ends at what one sees of them. */
+function placeSeen(element: VsdxElement, position: Point): Point {
+  if (element.kind !== 'shape' || element.rotation) return position
+  const seen = heldShape({ ...element, connectionPoints: undefined })
+  const place = positionOn(element, pointAt(seen, position))
+  return Math.hypot(place.x - position.x, place.y - position.y) < 0.02 ? position : place
+}
+
 /** Where a request means to hold on to an element. */
 export function resolveGlueSite(
   element: VsdxElement,
@@ -72,12 +80,13 @@ export function resolveGlueSite(
   const named = SIDES.findIndex((side) => side === request?.side)
   const side = named < 0 ? SIDES.indexOf(defaultSide) : named
   const offset = request?.offset ?? 0.5
-  const position = [
+  const places = [
     { x: offset, y: 0 },
     { x: 1, y: offset },
     { x: offset, y: 1 },
     { x: 0, y: offset },
-  ][side]!
+  ]
+  const position = placeSeen(element, places[side]!)
   const index = request?.connectionPointId
   return { point: pointAt(element, position), position, side, ...(typeof index === 'number' && { pointIndex: index }) }
 }
