@@ -4,6 +4,7 @@ import {
   type DocxCommand,
   findInlineNode,
   findParagraph,
+  findTable,
   type InlineNode,
   inlineOffsetOf,
   mapInlineNodes,
@@ -14,10 +15,11 @@ import {
   positionAfterDeletion,
   takeOutCommands,
   tracksChanges,
+  twipsOf,
   type WordDocument,
   type WordPosition,
 } from '@/word/model'
-import { drawingAsShown, isSkipped, textFitAfter } from '@/word/layout'
+import { columnsWithWords, drawingAsShown, isSkipped, textFitAfter } from '@/word/layout'
 import type { ObjectMoveRequest, ObjectResizeRequest, WordRequests } from '@/word/render'
 import { scaledBox, wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
@@ -42,6 +44,32 @@ export function drawingResizeCommands(document: WordDocument, request: ObjectRes
       return { type: 'drawing.element.update', drawingId, elementId, changes }
     }),
   ]
+}
+
+/** Of a column, in points. */
+const LEAST_WIDTH = 10
+
+/** A column's new width, for which the next gives way. Columns that the page shows wider, for their words, are as wide. */
+function columnResizeCommands(
+  document: WordDocument,
+  tableId: string,
+  columnIndex: number,
+  widthPt: number,
+): DocxCommand[] {
+  const resize = (width: number, index: number): DocxCommand => ({
+    type: 'table.column.resize',
+    tableId,
+    columnIndex: index,
+    widthPt: width,
+  })
+  const table = findTable(document, tableId)
+  const widths = table?.columns?.map(({ width }) => (twipsOf(width) ?? 0) / 20) ?? []
+  const rest = (widths[columnIndex] ?? 0) + (widths[columnIndex + 1] ?? 0) - widthPt
+  // The table grows where the next column has no more to give.
+  if (!table || rest < LEAST_WIDTH || widths.includes(0)) return [resize(widthPt, columnIndex)]
+  const shown = columnsWithWords(table, widths.with(columnIndex, widthPt).with(columnIndex + 1, rest), document.styles)
+  if (shown[columnIndex + 1]! - rest < 0.5) return [resize(widthPt, columnIndex)]
+  return shown.slice(0, -1).map(resize)
 }
 
 function formatCommand(
@@ -331,9 +359,10 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
       if (!isReadonly() || request.kind === 'table') emit('tableRangeSelect', request)
     },
     'word-table-resize'({ tableId, ...request }) {
-      if (isReadonly()) return
-      const { kind, ...size } = request
-      write([{ type: kind === 'column' ? 'table.column.resize' : 'table.row.resize', tableId, ...size } as DocxCommand])
+      if (isReadonly() || !props.document) return
+      if (request.kind === 'column')
+        write(columnResizeCommands(props.document, tableId, request.columnIndex, request.widthPt))
+      else write([{ type: 'table.row.resize', tableId, rowId: request.rowId, heightPt: request.heightPt }])
     },
     'word-table-insert'({ tableId, ...request }) {
       if (isReadonly()) return

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { blockPlainText } from '@/word/model'
+import { blockPlainText, type TableBlock } from '@/word/model'
 import { openEditor } from '../editor.fixture'
 
 /** A cell without margins, whose text ends at its edge, by a letter that is wide in every font. */
@@ -35,4 +35,29 @@ test.each([
   await userEvent.click(line, { position: { x, y: line.offsetHeight / 2 } })
   await userEvent.keyboard('Now: ')
   await expect.poll(() => blockPlainText(editor.getDocument().blocks[0]!)).toBe(expected)
+})
+
+test('columns are saved as wide as they are shown when one is dragged over the words of the next', async () => {
+  const cell = (text: string) =>
+    `<w:tc><w:tcPr><w:tcW w:w="1800" w:type="dxa"/></w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`
+  const cells = ['Covers', 'Refrigerators', 'Lamps', 'Windows'].map(cell).join('')
+  const editor = await openEditor(
+    `<w:tbl><w:tblPr><w:tblW w:w="7200" w:type="dxa"/></w:tblPr><w:tblGrid>${'<w:gridCol w:w="1800"/>'.repeat(4)}</w:tblGrid><w:tr>${cells}</w:tr></w:tbl><w:p/>`,
+  )
+  const shown = () =>
+    [...document.querySelectorAll<HTMLElement>('.qrn-kit-docx-word-page td')].map((td) => td.offsetWidth)
+  await expect.poll(() => shown().length).toBe(4)
+  await userEvent.hover(document.querySelector('.qrn-kit-docx-word-page td')!)
+  const edge = () => document.querySelector<HTMLElement>('.qrn-kit-docx-word-table-controls__column-edge')!
+  await expect.poll(edge).not.toBeNull()
+  const [before] = shown()
+  const at = edge().getBoundingClientRect()
+  const point = { clientX: at.x + 1, clientY: at.y + 5, button: 0, pointerId: 1, bubbles: true }
+  edge().dispatchEvent(new PointerEvent('pointerdown', point))
+  for (const type of ['pointermove', 'pointerup'])
+    window.dispatchEvent(new PointerEvent(type, { ...point, clientX: point.clientX + 90 }))
+  await expect.poll(() => shown()[0]).toBeGreaterThan(before! + 20)
+  const saved = () =>
+    (editor.getDocument().blocks[0] as TableBlock).columns!.map(({ width }) => parseFloat(String(width)) / 0.75)
+  for (const [index, width] of saved().entries()) expect(Math.abs(width - shown()[index]!)).toBeLessThan(3)
 })

@@ -3,7 +3,7 @@ import { sourceOf } from '../blocks/paragraph-piece'
 import { currentFontEpoch } from '../measure/measurement-state'
 import { currentFontScale } from '../measure/run-measurer'
 import type { LayoutPiece } from '../piece'
-import { isPercentage, lengthPx } from '../rules/lengths'
+import { isPercentage, lengthPx, pointsToPx } from '../rules/lengths'
 import { isHiddenTextShown } from '../rules/line-metrics'
 import { layoutSettings } from '../settings'
 import { isRowSeen, resolveTableBorders } from './borders'
@@ -55,6 +55,18 @@ export function resolveTableGeometry(
   const geometry = resolve(table, available, styles)
   known.set(table, { key, geometry })
   return geometry
+}
+
+/** How wide columns stand that are to have these widths: none is narrower than its longest word. All in points. */
+export function columnsWithWords(
+  table: TableBlock,
+  widths: readonly number[],
+  styles: readonly WordStyle[],
+): readonly number[] {
+  const columns = widths.map((width) => ({ width: `${width}pt` }))
+  const rows = table.rows.map((row) => ({ ...row, cells: row.cells.map((cell) => ({ ...cell, width: undefined })) }))
+  const { columnWidths } = resolveTableGeometry({ ...table, columns, rows }, pointsToPx(sum(widths)), styles)
+  return columnWidths.map((width) => Math.round(width * 15) / 20)
 }
 
 function resolve(table: TableBlock, available: number, styles: readonly WordStyle[]): TableGeometry {
