@@ -538,6 +538,25 @@ test('a caret that is seen before a change is seen behind it, wherever the text 
   expect(place()).toBe('out of sight')
 })
 
+test('whoever goes elsewhere right after the window got another size is not brought back', async () => {
+  const texts = Array.from({ length: 150 }, (_, index) => `Paragraph ${index}`)
+  const { caret, host } = await mountCanvas(paragraphs(...texts))
+  const root = host.closest<HTMLElement>('.qrn-kit-docx-word-canvas')!
+  const frames = async (count: number) => {
+    for (let left = count; left > 0; left--) await new Promise(requestAnimationFrame)
+  }
+  await caret('p100', 3)
+  host.blur()
+  scroll(root, 2000)
+  await frames(5)
+  root.style.width = '900px'
+  await frames(5)
+  host.focus({ preventScroll: true })
+  await userEvent.keyboard('{Control>}{Home}{/Control}')
+  await frames(30)
+  await expect.poll(() => root.scrollTop).toBeLessThan(200)
+})
+
 test.each(['written', 'read'])(
   'the line that is %s stays where it is while others write above it, or that is hidden',
   async (way) => {
@@ -863,6 +882,21 @@ test('a focused review folds what is far from its changes', async () => {
   await expect.poll(shown).toEqual(['four'])
   const folds = [...host.querySelectorAll('.qrn-kit-docx-review-focus__fold')]
   expect(folds.map(({ textContent }) => textContent?.trim())).toEqual(['3 paragraphs', '1 paragraph'])
+})
+
+test('a double click on words of a footer selects none of the text', async () => {
+  const blocks = paragraphs('one two')
+  const [section] = createBlankDocument('').sections
+  const footer = { content: [{ runs: [{ type: 'text', text: 'Foot', format: {} }] }] }
+  const document = { ...createBlankDocument(''), blocks, sections: [{ ...section, footer }] }
+  const { host, caret, controller } = await mountCanvas(blocks, { document })
+  const words = () => host.querySelector('[data-word-header-footer=footer] .qrn-kit-docx-word-inline--text')
+  await expect.poll(() => words()?.textContent).toBe('Foot')
+  await caret('p0', 5)
+  await expect.poll(() => getSelection()?.anchorNode?.textContent).toBe('one two')
+  words()!.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 }))
+  await nextTick()
+  expect(controller.getSelection()).toMatchObject({ anchor: { offset: 5 }, focus: { offset: 5 } })
 })
 
 test('a click chooses a header or footer, until something is done in the text', async () => {

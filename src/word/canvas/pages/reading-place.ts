@@ -66,7 +66,7 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
   let held: HeldText | undefined
   let holding = 0
   onScopeDispose(() => {
-    cancelAnimationFrame(frame)
+    endSettling()
     cancelAnimationFrame(noting)
     cancelAnimationFrame(holding)
   })
@@ -101,14 +101,26 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
 
   const isCaretIn = (height: number) => isCaretSeen(root()!, host()!, props.selection!.focus, height)
 
+  let settling: AbortController | undefined
+  function endSettling() {
+    cancelAnimationFrame(frame)
+    frame = 0
+    settling?.abort()
+  }
+  /** Whoever scrolls meanwhile isn't brought back. */
   function settle(once: () => void) {
+    endSettling()
+    settling = new AbortController()
+    const { signal } = settling
+    for (const name of ['wheel', 'touchmove', 'pointerdown'])
+      root()?.addEventListener(name, endSettling, { passive: true, signal })
     let left = SETTLING_FRAMES
     const step = () => {
       once()
+      if (signal.aborted) return
       if (--left > 0) frame = requestAnimationFrame(step)
-      else frame = 0
+      else endSettling()
     }
-    cancelAnimationFrame(frame)
     step()
   }
 
@@ -203,7 +215,10 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
       const hasCaret = props.mode === 'edit' && props.selection != null
       if (hasCaret && (isTurned ? isWriting() && props.selection !== lostCaret : isCaretIn(before.height))) {
         settle(() => props.selection && scrollCaretIntoView(element, host()!, props.selection))
-      } else if (isTurned && place) settle(() => returnTo(place!))
+      } else if (isTurned && place) {
+        const [{ selection }, reading] = [props, place]
+        settle(() => (props.selection === selection ? returnTo(reading) : endSettling()))
+      }
     },
   }
 }
