@@ -184,7 +184,7 @@ describe('Xournal', () => {
     )
   const ink = (attributes: string, content = '0 0 5 5 9 1') => `<stroke ${attributes}>${content}</stroke>`
 
-  test('a file that was cut off gives its pages and strokes up to there, and says so', () => {
+  test('a file that was cut off or has a wrong bit gives its pages and strokes up to there, and says so', () => {
     const layer = Array.from({ length: 400 }, (_, at) =>
       ink('tool="pen" color="black" width="1"', `${at} 0 5 ${(at * 97) % 801}`),
     )
@@ -200,6 +200,12 @@ describe('Xournal', () => {
       })
     }
     expect(readNotebookArchive(packed).isDamaged).toBe(false)
+    for (let at = 0.3; at < 0.95; at += 0.1) {
+      const wrong = packed.slice()
+      wrong[Math.floor(packed.length * at)]! ^= 4
+      const { document, isDamaged } = readNotebookArchive(wrong)
+      expect([isDamaged, document.pages[0]!.layers[0]!.elements.length > 400 * at * 0.8]).toEqual([true, true])
+    }
   })
   test('strokes, texts and widths come and go', () => {
     const bytes = xournal(

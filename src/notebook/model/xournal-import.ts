@@ -1,5 +1,5 @@
 import { Gunzip } from 'fflate'
-import { joinChunks, mendXml, readXmlElement, type XmlElement, xmlChild, xmlChildren, XmlScanner } from '@/ooxml'
+import { crc32, joinChunks, mendXml, readXmlElement, type XmlElement, xmlChild, xmlChildren, XmlScanner } from '@/ooxml'
 import { NotebookFailure } from './failure'
 import {
   createNotebookPage,
@@ -13,6 +13,7 @@ import {
 } from './records'
 import { validateNotebook } from './validate'
 
+const SMALL_SLICE = 64
 const SLICE = 16384
 
 /** Stops the import at something that a notebook can't hold. */
@@ -23,10 +24,23 @@ const damaged = (message: string, options?: ErrorOptions) =>
 
 /**
  * Other bytes than gzip's come back as they are. Stops as soon as more comes out than a notebook may hold. Of damaged
- * ones `onDamage` is told, and what could be unpacked before the damage comes back.
+ * ones `onDamage` is told, and what could be unpacked comes back: behind a wrong bit, part of it is nonsense.
  */
 export function expandGzip(bytes: Uint8Array, onDamage?: () => void): Uint8Array {
   if (bytes[0] !== 0x1f || bytes[1] !== 0x8b) return bytes
+  let { content, failure } = unpack(bytes, SLICE)
+  // What a slice gives is lost with it.
+  if (failure && onDamage) ({ content } = unpack(bytes, SMALL_SLICE))
+  if (failure && !(onDamage && content.length)) throw damaged('The notebook can’t be unpacked.', { cause: failure })
+  if (failure || checksumOf(bytes) !== crc32(content)) onDamage?.()
+  return content
+}
+
+/** The file ends with the checksum and the length of what it holds. */
+const checksumOf = ({ buffer, byteOffset, length }: Uint8Array) =>
+  length < 8 ? undefined : new DataView(buffer, byteOffset + length - 8).getUint32(0, true)
+
+function unpack(bytes: Uint8Array, slice: number): { content: Uint8Array; failure?: unknown } {
   const chunks: Uint8Array[] = []
   let size = 0
   const gunzip = new Gunzip((chunk) => {
@@ -36,15 +50,14 @@ export function expandGzip(bytes: Uint8Array, onDamage?: () => void): Uint8Array
     chunks.push(chunk)
   })
   try {
-    for (let start = 0; start < bytes.length; start += SLICE) {
-      gunzip.push(bytes.subarray(start, start + SLICE), start + SLICE >= bytes.length)
+    for (let start = 0; start < bytes.length; start += slice) {
+      gunzip.push(bytes.subarray(start, start + slice), start + slice >= bytes.length)
     }
-  } catch (cause) {
-    if (cause instanceof NotebookFailure) throw cause
-    if (!onDamage || size === 0) throw damaged('The notebook can’t be unpacked.', { cause })
-    onDamage()
+  } catch (failure) {
+    if (failure instanceof NotebookFailure) throw failure
+    return { content: joinChunks(chunks), failure }
   }
-  return joinChunks(chunks)
+  return { content: joinChunks(chunks) }
 }
 
 const papers: Readonly<Record<string, Paper>> = {
@@ -135,7 +148,21 @@ function readStroke(element: XmlElement): StrokeElement {
   }
 }
 
-function readPage(page: XmlElement, countPoints: (points: number) => void): NotebookPage {
+function readElement(element: XmlElement, countPoints: (points: number) => void): NotebookElement {
+  if (element.name === 'text') return readText(element)
+  if (element.name === 'stroke' && ['pen', 'highlighter'].includes(element.attributes.tool ?? '')) {
+    const stroke = readStroke(element)
+    countPoints(stroke.points.length)
+    return stroke
+  }
+  const message = `Unsupported Xournal content: ${element.name}. Import stopped to preserve your original file.`
+  throw unsupported(element.name, message)
+}
+
+/** Gives a list with what could be read. In damaged files it may be empty; in others, failures pass through. */
+type Attempt = <T>(read: () => T) => T[]
+
+function readPage(page: XmlElement, countPoints: (points: number) => void, attempt: Attempt): NotebookPage {
   const background = xmlChild(page, 'background')
   if (background?.attributes.type !== 'solid') {
     throw new NotebookFailure(
@@ -150,16 +177,7 @@ function readPage(page: XmlElement, countPoints: (points: number) => void): Note
     id: newNotebookId(),
     name: layer.attributes.name ?? `Layer ${index + 1}`,
     visible: true,
-    elements: layer.children.map((element) => {
-      if (element.name === 'text') return readText(element)
-      if (element.name === 'stroke' && ['pen', 'highlighter'].includes(element.attributes.tool ?? '')) {
-        const stroke = readStroke(element)
-        countPoints(stroke.points.length)
-        return stroke
-      }
-      const message = `Unsupported Xournal content: ${element.name}. Import stopped to preserve your original file.`
-      throw unsupported(element.name, message)
-    }),
+    elements: layer.children.flatMap((element) => attempt(() => readElement(element, countPoints))),
   }))
   if (page.children.some(({ name }) => name !== 'background' && name !== 'layer')) {
     throw unsupported('page content', 'Unsupported Xournal page content.')
@@ -202,15 +220,17 @@ function readRoot(text: string, onDamage?: () => void): XmlElement {
 }
 
 /**
- * Stops at the first thing that a notebook can't hold, so that nothing is lost in silence. Of a file that was cut off,
- * `onDamage` is told, and what is left of it comes back.
+ * Stops at the first thing that a notebook can't hold, so that nothing is lost in silence. Of a damaged file, `onDamage` is
+ * told, and what can be read of it comes back.
  */
 export function importXournal(bytes: Uint8Array, title = 'Imported notebook', onDamage?: () => void): NotebookDocument {
-  const text = new TextDecoder().decode(expandGzip(bytes, onDamage))
+  let isDamaged = false
+  const noteDamage = onDamage && (() => ((isDamaged = true), onDamage()))
+  const text = new TextDecoder().decode(expandGzip(bytes, noteDamage))
   if (text.length > NOTEBOOK_LIMITS.bytes || /<!(?:DOCTYPE|ENTITY)/i.test(text)) {
     throw damaged('Unsupported notebook XML.')
   }
-  const root = readRoot(text, onDamage)
+  const root = readRoot(text, noteDamage)
   if (root.name !== 'xournal') throw damaged('Expected a Xournal notebook.')
   const pages = xmlChildren(root, 'page')
   if (pages.length < 1 || pages.length > NOTEBOOK_LIMITS.pages) throw damaged('Invalid notebook page count.')
@@ -219,10 +239,26 @@ export function importXournal(bytes: Uint8Array, title = 'Imported notebook', on
     points += more
     if (points > NOTEBOOK_LIMITS.points) throw damaged('Too many notebook ink points.')
   }
-  return validateNotebook({
-    format: 'vornhall-notebook',
-    version: 1,
-    title,
-    pages: pages.map((page) => readPage(page, countPoints)),
-  })
+  const notebookOf = (content: readonly NotebookPage[]) =>
+    validateNotebook({ format: 'vornhall-notebook', version: 1, title, pages: content })
+  const attempt: Attempt = (read) => {
+    try {
+      return [read()]
+    } catch (error) {
+      if (isDamaged) return []
+      throw error
+    }
+  }
+  const read = pages.flatMap((page) => attempt(() => readPage(page, countPoints, attempt)))
+  if (!isDamaged) return notebookOf(read)
+  return notebookOf(
+    read.flatMap((page) => {
+      const holding = (layers: NotebookPage['layers']) => attempt(() => notebookOf([{ ...page, layers }]).pages[0]!)
+      const layers = page.layers.map((layer) => ({
+        ...layer,
+        elements: layer.elements.filter((element) => holding([{ ...layer, elements: [element] }]).length > 0),
+      }))
+      return holding(layers)
+    }),
+  )
 }
