@@ -41,8 +41,11 @@ function locateDirectory(source: ZipSource): Directory {
   while (end >= 0 && (tail.getUint32(end, true) !== END || end + 22 + tail.getUint16(end + 20, true) > tail.byteLength))
     end--
   if (end < 0) {
-    const isCutOff = source.length >= 4 && viewOf(source.subarray(0, 4)).getUint32(0, true) === LOCAL_HEADER
-    if (isCutOff) throw new ZipError('damaged', 'The archive is incomplete: its list of entries is missing')
+    const start = source.length >= 4 ? viewOf(source.subarray(0, 4)).getUint32(0, true) : undefined
+    if (start === LOCAL_HEADER)
+      throw new ZipError('damaged', 'The archive is incomplete: its list of entries is missing')
+    // What a power cut or an unfinished copy leaves.
+    if (start === 0) throw new ZipError('damaged', 'The file begins with zeros')
     throw new ZipError('foreign', 'This is no ZIP archive')
   }
   let count = tail.getUint16(end + 10, true)

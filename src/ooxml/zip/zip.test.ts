@@ -116,6 +116,7 @@ describe('limits', () => {
       'damaged: Entries of the archive overlap',
     ],
     ['other files', () => refusalOf(() => readZip(encode('%PDF'))), 'foreign: This is no ZIP archive'],
+    ['nothing but zeros', () => refusalOf(() => readZip(new Uint8Array(5000))), 'damaged: The file begins with zeros'],
     [
       'half an archive',
       () => refusalOf(() => readZip(archive.subarray(0, 1000))),
