@@ -187,6 +187,7 @@ test('the menu of a filter stays with its list and what was chosen there while o
   session.apply({ actions: [filter as SpreadsheetAction] })
   await page.getByRole('button', { name: 'Filter Kind' }).click()
   await dialog().getByRole('checkbox', { name: 'Tea' }).click()
+  const { activeElement: focused } = document
   session.apply({
     actions: [
       { type: 'row.insert', sheet: 'sheet-1', index: 2, count: 1 },
@@ -196,6 +197,8 @@ test('the menu of a filter stays with its list and what was chosen there while o
     ],
   })
   session.apply({ actions: [{ type: 'cell.set', sheet: 'sheet-1', address: 'B5', cell: { value: 'Wine' } }] })
+  await new Promise(requestAnimationFrame)
+  expect(document.activeElement).toBe(focused)
   await inDialog('Apply').click()
   await expect.poll(() => session.view.getFilteredOutRows('sheet-1')).toEqual([2])
   await expect.poll(() => dialog().query()).toBe(null)
