@@ -82,6 +82,13 @@ test.each([
   expect({ x: left, y: top }).toEqual(place)
 })
 
+test('steps from another page stand beside the lines there, but on one of them rather than below a full page', () => {
+  const path = 'M 130 0 L 130 800'
+  const line = { ...shape(130, 0, 0, 800), kind: 'connector', connectorType: 'elbow', path } as VsdxElement
+  const placed = (width: number) => uncoveringPlace([shape(100, 100)], shape(100, 100), pageOf([line], width)).x
+  expect([placed(1000), placed(200)]).toEqual([160, 100])
+})
+
 test('a border from another page comes around what is there', () => {
   const border = shape(20, 20, 900, 700, { fill: 'none' })
   expect(uncoveringPlace([border], border, pageOf([shape(100, 100, 100, 60)]))).toEqual(border)

@@ -1,4 +1,4 @@
-import type { Box } from '@/graphics/shapes'
+import { type Box, parsePathData, selectionBounds } from '@/graphics/shapes'
 import {
   boxOf,
   isBareGroup,
@@ -60,6 +60,16 @@ export function freePlaceNear({ x, y, width, height }: Box, { page, obstacles, f
   return places.toSorted((a, b) => distance(a) - distance(b)).find(isFree) ?? { x, y: bottom + MARGIN }
 }
 
+/** The level and upright pieces of a line. */
+function linePieces(element: VsdxElement): Box[] {
+  if (element.kind !== 'connector' || element.hidden) return []
+  const corners = parsePathData(element.path).flatMap(({ points }) =>
+    points.length ? [{ x: points.at(-2)!, y: points.at(-1)!, width: 0, height: 0 }] : [],
+  )
+  const pieces = corners.slice(1).map((end, i) => selectionBounds([corners[i]!, end])!)
+  return pieces.filter(({ width, height }) => Math.min(width, height) < 1)
+}
+
 /** In shares of what it lies on: smaller things stand there on purpose, as logos and badges do. */
 const LARGEST_BADGE = 0.25
 
@@ -82,7 +92,12 @@ export function uncoveringPlace(elements: readonly VsdxElement[], bounds: Box, p
   const isAround = (shape: VsdxElement, one: Box) =>
     shape.kind === 'shape' && shape.fill === 'none' && standsOn(one, boxOf(shape))
   const hides = (shape: VsdxElement) => (one: Box) => isTouching(boxOf(shape), one) && !isAround(shape, one)
-  if (!shapes.flatMap(seenParts).some((shape) => obstacles.some(hides(shape)))) return bounds
+  const lines = page.elements.flatMap(linePieces)
+  const isHiding = (others: readonly Box[]) => shapes.flatMap(seenParts).some((shape) => others.some(hides(shape)))
+  if (!isHiding(obstacles) && !isHiding(lines)) return bounds
   const floors = page.elements.filter((one) => isFloor(one) && !one.hidden).map(boxOf)
-  return freePlaceNear(bounds, { page, obstacles, floors })
+  const clear = freePlaceNear(bounds, { page, obstacles: [...obstacles, ...lines], floors })
+  if (clear.y + bounds.height <= page.height) return clear
+  // On a full page they rather lie on a line than below it.
+  return isHiding(obstacles) ? freePlaceNear(bounds, { page, obstacles, floors }) : bounds
 }
