@@ -11,8 +11,8 @@ test.each([
   ['stops of a narrower page', { own: [centre, right] }, 0, false, [edge]],
   ['stops of the style', { inherited: [centre, right] }, 0, false, [edge]],
   ['a stop that the tab before uses', { own: [centre], inherited: [right] }, 1, false, [centre, edge]],
-  ['stops that the tabs behind use', { own: [centre] }, 0, true, [centre, edge]],
-])('a tab to the edge passes what is in its way: %s', (_, stops, before, hasTabsBehind, expected) => {
-  const own = tabStopsTo(edge, stops, before, hasTabsBehind)
+  ['none if all are needed', { own: [centre] }, 0, true, [centre, edge]],
+])('a tab to the edge passes what is in its way: %s', (_, stops, before, keepsAll, expected) => {
+  const own = tabStopsTo(edge, stops, before, keepsAll)
   expect(mergeTabStops('inherited' in stops ? stops.inherited : [], own)).toEqual(expected)
 })

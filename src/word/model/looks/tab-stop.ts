@@ -46,19 +46,17 @@ export function mergeTabStops(inherited: readonly TabStop[] = [], own: readonly 
 
 /**
  * Own tab stops with which a new tab leads to `target`. Stops in its way go, save those that the `before` tabs in front
- * of it and the tabs behind it use.
+ * of it use, unless all are needed otherwise.
  */
 export function tabStopsTo(
   target: TabStop,
   { inherited = [], own = [] }: { inherited?: readonly TabStop[] | undefined; own?: readonly TabStop[] | undefined },
   before: number,
-  hasTabsBehind: boolean,
+  keepsAll: boolean,
 ): TabStop[] {
   const stops = mergeTabStops(inherited, own).filter(({ alignment }) => alignment !== 'bar')
   const isThere = stops.some(({ positionPt }) => Math.abs(positionPt - target.positionPt) <= 0.5)
-  const inTheWay = hasTabsBehind
-    ? []
-    : stops.filter(({ positionPt }) => positionPt < target.positionPt - 0.5).slice(before)
+  const inTheWay = keepsAll ? [] : stops.filter(({ positionPt }) => positionPt < target.positionPt - 0.5).slice(before)
   const cleared = inTheWay
     .filter((stop) => inherited.some((one) => twentieths(one) === twentieths(stop)))
     .map(({ positionPt }): TabStop => ({ positionPt, alignment: 'clear' }))
