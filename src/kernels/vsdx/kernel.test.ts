@@ -1522,6 +1522,17 @@ test('names beneath devices keep to their side when they are typed anew, in grou
   expect((left + 300 - right) / 2).toBeCloseTo(96)
 })
 
+test('the box that another program has measured for a name has room for one with more capitals', () => {
+  const label =
+    'TxtPinX=1 TxtPinY=0 TxtWidth=1.337|TEXTWIDTH(TheText) TxtLocPinX=0.67|TxtWidth*0.5 LeftMargin=0 RightMargin=0'
+  const drawing = open(box(1, label, RECTANGLE + tag('Text', {}, 'Site Administrators')))
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { text: 'IT department' } })
+  const { width, textMargins } = drawing.page.elements[0] as VsdxShape
+  const { left, right } = textMargins as Required<VsdxTextMargins>
+  // As wide as in Calibri.
+  expect(width - left - right).toBeGreaterThan(93.3)
+})
+
 test('names of devices from other drawings stay on one line when they are typed anew, also after saving', () => {
   const label = 'TxtPinX=1 TxtPinY=-0.2 TxtWidth=0.6 TxtHeight=0.2 LeftMargin=0 RightMargin=0'
   const [device] = open(box(1, label, RECTANGLE + tag('Text', {}, 'Cabinet'))).page.elements

@@ -1,37 +1,28 @@
 import { vsdxDeepEqual, type VsdxTextContent } from '@/diagram/model'
+import { widthEstimate } from '@/text/fonts'
 import type { ShapeCells } from '../sheet/shape-cells'
 import type { TextSize } from '../sheet/formula'
 
-/** In parts of the letter size, as usual fonts have it, the first that fits. */
-const WIDTHS: readonly (readonly [RegExp, number])[] = [
-  [/[\u2e80-\ud7af\uf900-\ufaff\uff00-\uff60]/, 1],
-  [/[\s.,:;'|!()[\]ijlftI/-]/, 0.33],
-  [/[mwMW@%]/, 0.88],
-  [/[A-Z]/, 0.7],
-]
-const OTHERS = 0.56
 /** Rather too wide than too narrow: a line would break elsewhere otherwise. */
 const RESERVE = 1.06
 const LINE_HEIGHT = 1.2
 
 /** Estimated without fonts, in the unit of the letters' size. */
-export const widthOf = (text: string, size: number): number =>
-  Array.from(text).reduce(
-    (sum, sign) => sum + size * RESERVE * (WIDTHS.find(([signs]) => signs.test(sign))?.[1] ?? OTHERS),
-    0,
-  )
+export const widthOf = (text: string, size: number, fontFamily?: string): number =>
+  size * RESERVE * widthEstimate(text, fontFamily)
 
 /** Lines as they were typed, each of words with their widths, and the size of its largest letters; inches. */
 function linesOf({ text = '', textRuns, textFormat }: VsdxTextContent) {
   const lines: { words: number[]; size: number }[] = [{ words: [], size: 0 }]
   for (const run of textRuns?.length ? textRuns : [{ text, format: textFormat }]) {
-    const size = ((run.format ?? textFormat)?.fontSizePt ?? 12) / 72
+    const { fontSizePt = 12, fontFamily } = run.format ?? textFormat ?? {}
+    const size = fontSizePt / 72
     for (const [index, part] of run.text.split('\n').entries()) {
       if (index) lines.push({ words: [], size })
       const line = lines.at(-1)!
       if (part || !line.size) line.size = Math.max(line.size, size)
       // A word of several formats counts as several.
-      line.words.push(...(part.match(/\S+\s*|\s+/g) ?? []).map((word) => widthOf(word, size)))
+      line.words.push(...(part.match(/\S+\s*|\s+/g) ?? []).map((word) => widthOf(word, size, fontFamily)))
     }
   }
   // A break at the very end begins no line.

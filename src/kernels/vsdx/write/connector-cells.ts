@@ -148,7 +148,8 @@ export function writeLabelWidth(
   const scale = Math.abs(frame.scaleX)
   const letter = ((textFormat?.fontSizePt ?? 12) * 4) / 3
   const lines = text.split('\n')
-  const widest = (parts: readonly string[]) => Math.max(...parts.map((part) => widthOf(part, letter) + LABEL_MARGINS))
+  const widest = (parts: readonly string[]) =>
+    Math.max(...parts.map((part) => widthOf(part, letter, textFormat?.fontFamily) + LABEL_MARGINS))
   const room = Math.max(widestLabel(connector), widest(text.split(/\s+/)))
   const known = cells?.sheet.cells.get('TxtWidth')?.formula
   const wasLimited = isLimitedWidth(known)
