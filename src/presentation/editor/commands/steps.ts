@@ -17,7 +17,8 @@ export function useSteps(deck: DeckBinding, selection: DeckSelection, text: Pick
     const done = change()
     if (!done) return
     const brought = ids().filter((id) => !before.has(id))
-    const touched = new Set(done.transaction.operations.flatMap((one) => ('slideId' in one ? [one.slideId] : [])))
+    const { operations } = done.transaction
+    const touched = new Set(operations.flatMap((one) => ('slideId' in one ? [one.slideId] : [])))
     // New slides came behind the one where people were.
     const left = new Set(ids())
     const isGone = isUndo && slideBefore && !left.has(slideBefore.id)
@@ -32,7 +33,7 @@ export function useSteps(deck: DeckBinding, selection: DeckSelection, text: Pick
       selection.selectSlide(next.primarySlideId)
     // What came back or changed is selected, so that people see it.
     const shownIds = new Set(selection.slide.value?.elements.map(({ id }) => id))
-    const changed = done.transaction.operations.flatMap((operation) => {
+    const changed = operations.flatMap((operation) => {
       if (!('slideId' in operation) || operation.slideId !== selection.slide.value?.id) return []
       const id =
         'element' in operation ? operation.element.id : 'elementId' in operation ? operation.elementId : undefined
@@ -40,7 +41,9 @@ export function useSteps(deck: DeckBinding, selection: DeckSelection, text: Pick
     })
     // Lines that had followed a moved box aren't chosen with it.
     const isSeen = selectedBefore.some((id) => changed.includes(id))
-    if (changed.length && !isSeen && !text.place.value) selection.select(changed)
+    // A new look or size of all slides changes everything on them.
+    const isOfDeck = touched.size > 1 || operations.some(({ type }) => type === 'updatePresentation')
+    if (changed.length && !isSeen && !isOfDeck && !text.place.value) selection.select(changed)
     // A row that Tab added has gone with the caret: it was in the last cell before.
     const { value: table } = selection.table
     if (!typedIn?.cell || typedIn.elementId !== table?.id || table.rows[typedIn.cell.row]) return
