@@ -153,6 +153,14 @@ it('gives typed text the format of the letter before', () => {
   const linked = link(text('li', { characterStyleId: 'Hyperlink' }))
   expect(formatAtOffset(paragraph('r', text('a', { bold: true }), linked), 3)).toEqual({ bold: true })
   expect(formatAtOffset(paragraph('s', linked), 2)).toEqual({})
+  // Blanks to fill in are often underlined tabs.
+  const blank = { id: 'blank', type: 'tab', format: { underline: 'single' } } as const
+  const form = paragraph('t', text('To ', { bold: true }), blank, { ...blank, id: 'more' }, text(' on'))
+  expect([3, 4, 6].map((offset) => formatAtOffset(form, offset))).toEqual([
+    { bold: true },
+    { bold: true, underline: 'single' },
+    {},
+  ])
   const runs = formatRuns([text('a', { bold: true, color: 'f00' }), text('b', { color: 'f00', bold: true }), text('c')])
   expect(runs.map(({ start, end }) => [start, end])).toEqual([
     [0, 2],

@@ -185,6 +185,27 @@ test.each<[name: string, tracked: boolean, from: number, to: number, text: strin
   expect(shown.join('¶')).toBe(expected)
 })
 
+test.each<[place: string, from: number, to: number, underline: string | undefined]>([
+  ['in its middle', 6, 6, 'single'],
+  ['at its end', 7, 7, 'single'],
+  ['over it', 5, 7, 'single'],
+  ['before it', 5, 5, undefined],
+])('what is typed into a blank of underlined tabs stands on its line: %s', (_place, from, to, underline) => {
+  const blank = '<w:r><w:rPr><w:u w:val="single"/></w:rPr><w:tab/><w:tab/></w:r>'
+  const piece = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
+  for (const tracked of [false, true]) {
+    const kernel = openDocument(body(`<w:p>${piece('Call ')}${blank}${piece(' now')}</w:p>`))
+    const place = range(kernel, 0, from, 0, to)
+    const typing: DocxCommand[] = [{ type: 'text.insert', at: place.anchor, text: '1' }]
+    if (from < to) typing.unshift({ type: 'text.delete', range: place })
+    run(kernel, typing, { intents: typing.map(() => ({ tracked })) })
+    run(kernel, { type: 'text.insert', at: at(kernel, 0, from + 1), text: '2' }, { intents: [{ tracked }] })
+    const typed = collectTextSpans(paragraphsOf(kernel.document)[0]!.children).filter(({ text }) => /[12]/.test(text))
+    expect(typed.map(({ format }) => format.underline)).toEqual(typed.map(() => underline))
+    expect(typed.map(({ text }) => text).join('')).toContain('12')
+  }
+})
+
 test('deletion takes tables that lie in the range whole, and what is typed then comes to their place', () => {
   const table = (...rows: string[]) =>
     `<w:tbl>${rows.map((text) => `<w:tr><w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc></w:tr>`).join('')}</w:tbl>`

@@ -93,13 +93,15 @@ function deleteText(edit: DocumentEdit, range: TextRange, joins: boolean): void 
   const [first, ...others] = edit.spans(range)
   const { paragraph: before, from, to } = first!
   const letter = collectTextSpans(before.children).find(({ start, end }) => start < to && from < end)
+  const isBlank = !letter && paragraphText(before)[from] === '\t'
   deleteRange(edit, range, joins)
   deletions.delete(edit)
   const after = edit.blocks.find(before.id)
-  if (!letter || after?.type !== 'paragraph' || isSymbol(letter)) return
-  const isOneRun = others.length === 0 && to <= letter.end
+  const end = isBlank ? from + 1 : letter?.end
+  if (end === undefined || after?.type !== 'paragraph' || (letter && isSymbol(letter))) return
+  const isOneRun = !isBlank && others.length === 0 && to <= end
   // Without its link, text doesn't look like one.
-  const format = formatAtOffset(before, letter.end)
+  const format = formatAtOffset(before, end)
   deletions.set(edit, { before, after, from, to: isOneRun ? to : undefined, format })
 }
 

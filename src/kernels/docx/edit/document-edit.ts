@@ -898,7 +898,8 @@ export class DocumentEdit {
     if (nextId === undefined || nextId === style!.id || !this.units.styles.some((one) => one.id === nextId)) {
       // One writes on as before, however the paragraph began.
       const { __paragraphMarkFormat: mark, ...others } = withoutOutline(paragraph)
-      const written = this.typingFormat(paragraph, inlineLength(paragraph.children))
+      // The line of a blank at the end isn't that of the text.
+      const written = this.typingFormat(paragraph, paragraphText(paragraph).replace(/\t+$/, '').length)
       return mark || Object.keys(written).length > 0 ? { ...others, __paragraphMarkFormat: written } : others
     }
     const {

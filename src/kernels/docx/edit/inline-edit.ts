@@ -84,7 +84,7 @@ export function cutText(node: TextNode, offset: number): [left: TextNode, right:
 
 /**
  * Puts text into the text node at an offset: the one before it, else the one after. Nothing when there is none at the same
- * level, at the edge of a link for example.
+ * level, at the edge of a link for example, or when it would leave the line of the tab before it.
  */
 export function typeText(nodes: Nodes, offset: number, text: string): InlineNode[] | undefined {
   let start = 0
@@ -102,7 +102,11 @@ export function typeText(nodes: Nodes, offset: number, text: string): InlineNode
     if (start > offset) break
     start = end
   }
-  return after === undefined ? undefined : nodes.with(after, typedInto(nodes[after] as TextNode, 0, text))
+  if (after === undefined) return undefined
+  const [tab, next] = [nodes[after - 1], nodes[after] as TextNode]
+  // The line of a blank to fill in ends with its last tab.
+  if (tab?.type === 'tab' && tab.format?.underline !== next.format.underline) return undefined
+  return nodes.with(after, typedInto(next, 0, text))
 }
 
 const typedInto = (node: TextNode, offset: number, text: string): TextNode => ({

@@ -1,7 +1,7 @@
 import type { ParagraphBlock } from '../records/block'
 import { isBoxSign } from '../looks/box-sign'
 import type { TextFormat } from '../records/format'
-import { childrenOf, isDeletion, type InlineNode } from '../records/inline'
+import { childrenOf, isDeletion, type InlineNode, type TabNode } from '../records/inline'
 import { stableStringify } from '../stable-json'
 import { inlineLength, inlineNodeLength } from './text'
 
@@ -64,13 +64,38 @@ function startOfLinkBefore(nodes: readonly InlineNode[], offset: number, from = 
   return undefined
 }
 
+/** The tab that ends at an offset. */
+function tabBefore(nodes: readonly InlineNode[], offset: number, from = 0): TabNode | undefined {
+  let start = from
+  for (const node of nodes) {
+    const end = start + inlineNodeLength(node)
+    if (start < offset && offset <= end) {
+      return node.type === 'tab'
+        ? node
+        : isDeletion(node)
+          ? undefined
+          : tabBefore(childrenOf(node) ?? [], offset, start)
+    }
+    start = end
+  }
+  return undefined
+}
+
+/** Text on the line of a tab, as blanks of forms have it, stands on that line, too. */
+function onLineOf(tab: TabNode | undefined, format: TextFormat): TextFormat {
+  if (!tab || tab.format?.underline === format.underline) return format
+  const { underline: _, underlineColor: __, ...rest } = format
+  const { underline, underlineColor } = tab.format ?? {}
+  return { ...rest, ...(underline && { underline }), ...(underline && underlineColor && { underlineColor }) }
+}
+
 /**
  * The format that text typed at an offset takes: that of the letter before it, else of the one after. What is written behind
  * a link doesn't look like one.
  */
 export function formatAtOffset(paragraph: ParagraphBlock, offset: number): TextFormat {
   const start = startOfLinkBefore(paragraph.children, offset)
-  if (start === undefined) return formatBeside(paragraph, offset)
+  if (start === undefined) return onLineOf(tabBefore(paragraph.children, offset), formatBeside(paragraph, offset))
   if (start > 0) return formatAtOffset(paragraph, start)
   const { characterStyleId, underline, color, ...format } = formatBeside(paragraph, offset)
   // Links that name no style have their look themselves.
@@ -84,7 +109,8 @@ function formatBeside(paragraph: ParagraphBlock, offset: number): TextFormat {
   const span =
     spans.find((one) => one.start < offset && offset <= one.end) ??
     spans.find((one) => one.start <= offset && offset < one.end) ??
-    spans.at(-1)
+    spans.findLast((one) => one.end <= offset) ??
+    spans[0]
   // An empty paragraph keeps its look in its mark.
   if (!span) return paragraph.__paragraphMarkFormat ?? {}
   if (!isBoxSign(span)) return span.format
