@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import { body, openDocument } from '../../kernels/docx/document.fixture'
-import { paragraphsOf } from '@/word/model'
+import { paragraphsOf, paraIdOfBlockId } from '@/word/model'
 import { createWordEditorController, type LeaseRollback, type RemoteTransaction } from '@/word/session'
 import { type DocxJoinOptions, joinDocxSession } from './index'
 
 const source = openDocument(body('The harbour', 'The ships')).save()
 
 /** An editor whose transactions the test carries. */
-async function join(participantId: string) {
+async function join(participantId: string, paraIds: DocxJoinOptions['paraIds'] = {}) {
   const controller = createWordEditorController()
   await controller.loadView(source.slice())
   const sent: RemoteTransaction[] = []
@@ -23,7 +23,7 @@ async function join(participantId: string) {
     onTransactionReady: ({ transaction }) => sent.push(transaction),
     onRollback: (rollback) => rollbacks.push(rollback),
   }
-  const options = { siteId: `${participantId}-site`, participantId, leases }
+  const options = { siteId: `${participantId}-site`, participantId, paraIds, leases }
   const binding = joinDocxSession(controller, options, (list) => people.push(...list))
   const write = (paragraph: number, text: string) => {
     const { id } = paragraphsOf(controller.getDocument())[paragraph]!
@@ -68,4 +68,12 @@ test('who leaves gives the leases back, and nothing more can be done', async () 
   expect([ann, bob].map(({ controller }) => controller.getPlainText().includes('In The'))).toEqual([true, false])
   expect(() => ann.binding.endHistory()).toThrow('The co-authoring session has ended.')
   expect(ann.binding.canEdit('none')).toBe(false)
+})
+
+test('new paragraphs never take an identifier that one of the document has', async () => {
+  const [first, second] = paragraphsOf((await join('ann')).controller.getDocument())
+  const segments = [{ start: parseInt(paraIdOfBlockId(second!.id)!, 16), count: 9 }]
+  const { controller } = await join('bob', { segments })
+  controller.execute({ type: 'paragraph.split', at: { blockId: first!.id, offset: 3 } })
+  expect(new Set(paragraphsOf(controller.getDocument()).map(({ id }) => id)).size).toBe(3)
 })

@@ -78,6 +78,13 @@ export class WordCollaboration {
   /** Where new paragraphs get the ids from that nobody else gives. */
   setParaIdSource(source: ParaIdSource | undefined): void {
     this.state.paraIdSource = source
+    this.reserveParaIds()
+  }
+
+  /** A service that grants identifiers doesn't know which of them the document has. */
+  private reserveParaIds(): void {
+    const { document, paraIdSource } = this.state
+    paraIdSource?.reserve(paragraphsOf(document).flatMap(({ id }) => paraIdOfBlockId(id) ?? []))
   }
 
   /** Where shared media are found, while the session has a place for them. */
@@ -405,6 +412,6 @@ export class WordCollaboration {
       hasOtherChanges: state.hasOtherChanges || applied > 0,
       isHistoryScoped: true,
     } satisfies Partial<EditingState>)
-    state.paraIdSource?.reserve(paragraphsOf(document).flatMap(({ id }) => paraIdOfBlockId(id) ?? []))
+    this.reserveParaIds()
   }
 }
