@@ -42,7 +42,6 @@ export function useViewportTracking(
   const visible = shallowRef<VisiblePages>({ first: 0, last: 0 })
   let frame = 0
   let later = 0
-  let reported = ''
   /** The page at the reading line. */
   let read = 0
   onScopeDispose(() => {
@@ -59,11 +58,7 @@ export function useViewportTracking(
     return undefined
   }
   function reportPage() {
-    const current = caretPage() ?? read
-    const state = `${current}/${pageCount()}`
-    if (state === reported) return
-    reported = state
-    emit('pageChange', current + 1, pageCount())
+    emit('pageChange', (caretPage() ?? read) + 1, pageCount())
   }
 
   function reportBlock(page: Element, line: number) {
