@@ -417,6 +417,13 @@ function filteredRange(sheet: WorksheetState, selected: CellRange): CellRange {
   return isChosen && !isBelowHeadings ? findDataRegion(sheet, selected) : list
 }
 
+/** The same areas in another row or column. */
+const inLine = (areas: string, line: Partial<CellPosition>): string =>
+  areas.replace(AREA, (one) => {
+    const { start, end } = parseRangeAddress(one)
+    return formatRangeAddress({ start: { ...start, ...line }, end: { ...end, ...line } })
+  })
+
 export function useDataCommands(workbook: WorkbookBinding, selection: GridSelection): DataCommands {
   const { snapshot } = workbook
   /** The sheet with the sums of earlier areas while those of later ones are sought: a total counts no total's numbers again. */
@@ -508,12 +515,7 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
       if (start[axis] !== cell[axis] || end[axis] !== cell[axis]) continue
       const summary = summaryAt(start, axis, isHeading, seen)
       if (!summary) continue
-      const own = { [across]: cell[across] }
-      const addends = summary.addends.replace(AREA, (one) => {
-        const area = parseRangeAddress(one)
-        return formatRangeAddress({ start: { ...area.start, ...own }, end: { ...area.end, ...own } })
-      })
-      return { ...summary, addends }
+      return { ...summary, addends: inLine(summary.addends, { [across]: cell[across] }) }
     }
     return undefined
   }
@@ -677,10 +679,23 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     return { type: 'table.update', table: table.id, patch: { total: { column, function: total } } }
   }
 
+  /** What a further row of a list adds up whose rows have their own sums. A row of totals is none of them. */
+  function addendsAsAbove({ row, column }: CellPosition): string | undefined {
+    const above = { row: row - 1, column }
+    const isSummary = row > 0 && SUMMARY.test(cellAt(sheet.value.cells, above.row, column)?.formula ?? '')
+    const summary = isSummary ? summaryAt(above, 'column') : undefined
+    if (!summary) return undefined
+    const cells = Array.from({ length: column - summary.first }, (_, index) => ({ row, column: summary.first + index }))
+    const isFurther = cells.some((cell) => addendAt(cell, 'column')) && !cells.some((cell) => summaryAt(cell, 'row'))
+    return isFurther ? inLine(summary.addends, { row }) : undefined
+  }
+
   /** The sums that a selected area asks for; none where it has no numbers. */
   function sumsFor(name: string, area: CellRange): SumCell[] {
     const { start, end } = area
     if (!formatRangeAddress(area).includes(':')) {
+      const asAbove = addendsAsAbove(start)
+      if (asAbove) return [set(start, name, asAbove)]
       // The numbers right above the cell, else those right before it.
       const found = [0, MOST_BLANK]
         .flatMap((blanks) => [addendsIn(name, [start], 'row', blanks), addendsIn(name, [start], 'column', blanks)])
