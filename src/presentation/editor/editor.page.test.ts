@@ -693,8 +693,11 @@ test('a double click on a merged cell means the word there, also where columns m
   await expect.poll(() => document.getSelection()!.toString()).toBe('At')
   // No spaces tell its words.
   const { left, width, bottom } = page.getByText('合规管理流程').last().element().getBoundingClientRect()
-  await page.elementLocator(document.body).dblClick({ position: { x: left + width * 0.62, y: bottom + 1 } })
-  await expect.poll(() => document.getSelection()!.toString()).toBe('管理')
+  for (const y of [bottom + 1, bottom - 6]) {
+    await page.elementLocator(document.body).dblClick({ position: { x: left + width * 0.62, y } })
+    await expect.poll(() => document.getSelection()!.toString()).toBe('管理')
+    await userEvent.keyboard('{ArrowRight}')
+  }
   // Before its line one types in front of it.
   const crew = page.getByText('Crew').last().element()
   const cell = crew.closest('td')!.getBoundingClientRect()

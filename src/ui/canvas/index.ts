@@ -7,6 +7,7 @@ export { isAlongLine, prepareMoveSnapping, resizeGuides, snapMoveTo, snapResize 
 export type { JoiningLine, SnapGuides, SnapReferences } from './drawing/snapping'
 export { useFirstLetters } from './first-letters'
 export { followPointer, screenDistance } from './pointer-gesture'
+export { isOnLetters } from './pressed-letter'
 export { zoomAnchor } from './zoom-anchor'
 export { reconcileUiSlideSelectionHistory } from './slide-selection'
 export type { SlideSelection } from './slide-selection'

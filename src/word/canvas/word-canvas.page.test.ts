@@ -1186,6 +1186,8 @@ test('what is typed after a double click beside a short line stays in that line'
 test.each([
   ['on the blank between two words means the word before it', 'Old harbour', 3, 1, 'New harbour'],
   ['on the second half of a lone dash means the dash', '–', 0, 6, 'New'],
+  ['on the second half of a last letter means its word, not the full stop', 'Old farm.', 7, 10, 'Old New.'],
+  ['on the second half of a last letter means its word, not the next one', '合规管理流程', 3, 12, '合规New流程'],
 ])('a double click %s', async (_, text, offset, x, typed) => {
   const { host, texts } = await mountCanvas(paragraphs(text))
   const line = host.querySelector('[data-word-block-id="p0"]')!

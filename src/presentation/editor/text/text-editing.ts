@@ -10,6 +10,7 @@ import {
 } from '@/text/differences'
 import { unspacedWordAt } from '@/text/scripts'
 import { followSelection, textPlaceAt } from '@/ui/base'
+import { isOnLetters } from '@/ui/canvas'
 import type { LiveText } from '@/ui/document'
 import { type EditorAction, paragraphText, type PptxParagraph, type PptxRun, type PptxRunStyle } from '../../model'
 import type { DeckBinding } from '../deck-binding'
@@ -727,12 +728,12 @@ export function useTextEditing(
       }
       // Between two words browsers select the blank: the word before it is meant.
       const isBlank = now.to.paragraph === paragraph && !line.slice(offset, now.to.offset).trim()
-      if (!isBlank) return
+      const before = { from: { paragraph, offset: offset - 1 }, to: now.from }
+      const isBefore = near !== undefined && offset > 0 && isOnLetters(rangeInPage(host, before), near)
+      if (!isBlank && !isBefore) return
       const start = offset - /[\p{L}\p{M}\p{N}_'’-]*$/u.exec(line.slice(0, offset))![0].length
       const end = offset + /^[\p{L}\p{M}\p{N}_'’-]*/u.exec(line.slice(offset))![0].length
-      // The caret stands behind a letter whose far half was pressed.
-      const { left } = document.getSelection()!.getRangeAt(0).getBoundingClientRect()
-      const letter = pressed && pressed.clientX < left ? offset - 1 : offset
+      const letter = isBefore ? offset - 1 : offset
       const word = unspacedWordAt(line.slice(start, end), Math.max(0, Math.min(letter, end - 1) - start))
       const [from, to] = [start + word.start, start + word.end]
       selectInPage(host, { from: { paragraph, offset: from }, to: { paragraph, offset: to } })
