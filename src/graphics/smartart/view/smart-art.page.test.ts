@@ -55,6 +55,23 @@ test('letters go into the new shape, also behind one that has others below it, a
   dialog.unmount()
 })
 
+test('the bin takes away a shape and, clicked again, what stood below it, not the words before', async () => {
+  const { dialog, outline } = edit('orgChart1', [
+    { id: 'a', text: 'Drain' },
+    { id: 'b', text: 'Fill' },
+    { id: 'c', text: 'Slowly', parentId: 'b' },
+    { id: 'd', text: 'Open' },
+  ])
+  await page.getByRole('textbox', { name: 'Text of shape 2' }).click()
+  const bin = page.getByRole('button', { name: 'Delete' })
+  await bin.click()
+  await expect.poll(outline).toEqual(['0 Drain', '0 Slowly', '0 Open'])
+  await expect.element(page.getByRole('textbox', { name: 'Text of shape 2' })).toHaveFocus()
+  await bin.click()
+  await expect.poll(outline).toEqual(['0 Drain', '0 Open'])
+  dialog.unmount()
+})
+
 test("colours are the document's own, and a step back takes them away", async () => {
   const steps: unknown[] = []
   const smartArt = createDrawingmlSmartArt('test', { layout: 'default', items: [{ id: 'a', text: 'Plan' }] })
