@@ -17,13 +17,16 @@ import {
   pastObjects,
   placeBehindControl,
   promptAt,
+  selectionFormat,
   takesLines,
   takesWordsOnly,
   textRemoval,
+  type TextFormat,
   type TextRemoval,
   type ParagraphBlock,
   type TextRange,
   type WordPosition,
+  withTypingChange,
   writingOffset,
 } from '@/word/model'
 import type { CanvasPorts } from '../canvas-props'
@@ -144,6 +147,12 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
       ? { commands: [{ type: 'text.delete', range }], at }
       : textRemoval(props.document, range)
   }
+  /** What was chosen for the next text. It may wait since bold text far above: what a place lacks isn't switched off. */
+  function chosenFormat(at: WordPosition): TextFormat {
+    const { document, typingFormat } = props
+    if (!document || !typingFormat || Object.keys(typingFormat).length === 0) return {}
+    return withTypingChange(typingFormat, {}, selectionFormat(document, { anchor: at, focus: at }))
+  }
   /** `caret`: where one goes on, unless it is the usual place. */
   function remove(anchor: WordPosition, focus: WordPosition, caret?: WordPosition) {
     const deletion = textDeletion({ anchor, focus })
@@ -253,8 +262,8 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
       else if (text !== '') {
         commands.push({ type: 'text.insert', at, text, ...(commentId !== undefined && { commentId }) })
       }
-      const format = props.typingFormat
-      if (text !== '' && format && Object.keys(format).length > 0) {
+      const format = text === '' ? {} : chosenFormat(at)
+      if (Object.keys(format).length > 0) {
         const end = after(at, text.length)
         commands.push(
           { type: 'text.format', range: { anchor: at, focus: end }, format },

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { body } from '@/kernels/docx/document.fixture'
-import type { ParagraphBlock, TextNode } from '@/word/model'
+import type { ParagraphBlock, TableBlock, TextNode } from '@/word/model'
 import { openEditor } from '../editor.fixture'
 
 test('bold that was switched on and off again before typing leaves the style that is chosen then as it is', async () => {
@@ -17,5 +17,21 @@ test('bold that was switched on and off again before typing leaves the style tha
   await userEvent.keyboard('Loud')
   const text = () => (editor.getDocument().blocks[1] as ParagraphBlock).children[0] as TextNode | undefined
   await expect.poll(() => text()?.text).toBe('Loud')
+  expect(text()!.format?.bold).toBeUndefined()
+})
+
+test('bold that was switched off behind a heading is not switched off in a table made below', async () => {
+  const editor = await openEditor({ body: body('Above') })
+  await page.getByText('Above').click()
+  await userEvent.keyboard('{End}{Enter}{Control>}b{/Control}Loud{Control>}b{/Control}{Enter}Quiet{Enter}')
+  await expect.poll(() => editor.getDocument().blocks.length).toBe(4)
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  await page.getByRole('button', { name: 'Table' }).click()
+  await userEvent.keyboard('{Enter}Part')
+  const text = () => {
+    const table = editor.getDocument().blocks.find(({ type }) => type === 'table') as TableBlock | undefined
+    return (table?.rows[0]!.cells[0]!.blocks[0] as ParagraphBlock | undefined)?.children[0] as TextNode | undefined
+  }
+  await expect.poll(() => text()?.text).toBe('Part')
   expect(text()!.format?.bold).toBeUndefined()
 })
