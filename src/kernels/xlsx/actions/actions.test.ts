@@ -1807,6 +1807,28 @@ test.each([
   expect(workbook.introduce().model.worksheets[0]!.cells.B1!.style?.numberFormat).toBe(numberFormat)
 })
 
+test.each([
+  ['=A2', '#,##0.00'],
+  ['=A3', 'General'],
+  ['=A4', 'yyyy-mm-dd'],
+  ['=A2/A3', '0.0%'],
+])('corrected to %s, a formula no longer gives the percentage of the cell that it read first', (formula, expected) => {
+  const withFormat = (value: number, numberFormat: string) => ({ value, style: { numberFormat } })
+  const workbook = workbookOf({
+    A1: withFormat(0.2, '0.0%'),
+    A2: withFormat(18_400, '#,##0.00'),
+    A3: 7,
+    A4: withFormat(46_000, 'yyyy-mm-dd'),
+    C1: withFormat(1, '0'),
+  })
+  for (const address of ['B1', 'C1']) {
+    for (const typed of ['=A1', formula])
+      change(workbook, { type: 'cell.set', sheet, address, cell: { formula: typed }, validateInput: true })
+  }
+  const { B1, C1 } = workbook.introduce().model.worksheets[0]!.cells
+  expect([B1, C1].map((cell) => cell!.style?.numberFormat ?? 'General')).toEqual([expected, '0'])
+})
+
 test('what is read through a table or a name looks like it', () => {
   const workbook = workbookOf({ A1: 'Day', A2: { value: 46_000, style: { numberFormat: 'yyyy-mm-dd' } } })
   change(workbook, { type: 'table.create', sheet, range: 'A1:A2', options: { name: 'Days' } })

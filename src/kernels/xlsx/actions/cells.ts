@@ -28,9 +28,10 @@ export const cellHandlers: ActionHandlers = {
     const { row, column } = cellOf(address)
     const inputWarning = validateInput ? checkInput(context, sheet, row, column, cell) : undefined
     const before = sheet.cells.value(row, column)
+    const given = givenFormat(context, sheet, row, column)
     inheritStyle(context, sheet, row, column)
     writeCell(context, sheet, row, column, cell)
-    if (validateInput || isUnformatted(cell)) showResult(context, sheet, row, column)
+    if (validateInput || isUnformatted(cell)) showResult(context, sheet, row, column, given)
     if (validateInput) {
       growTable(context, sheet, row, column)
       showDecimals(context, sheet, row, column, before)
@@ -117,13 +118,36 @@ export const cellHandlers: ActionHandlers = {
 /** Whether a cell is given a formula, and no word on how its numbers look. */
 const isUnformatted = ({ formula, style }: CellInput) => Boolean(formula) && style?.numberFormat === undefined
 
-/** A typed formula that gives a date, money or a percentage shows it, unless the cell has a number format of its own. */
-function showResult(context: ActionContext, sheet: Sheet, row: number, column: number): void {
+/** The number format that a cell has only because its formula gave it. */
+function givenFormat(context: ActionContext, sheet: Sheet, row: number, column: number): string | undefined {
+  const formula = sheet.cells.formula(row, column)
+  const own = formula > 0 ? ownNumberFormat(context, sheet, row, column) : undefined
+  return own && context.engine.resultFormat(formula, { sheet: sheet.key, row, column }) === own ? own : undefined
+}
+
+/** How the cell looks that a formula only repeats; nothing for other formulas. */
+function repeatedFormat(context: ActionContext, sheet: Sheet, row: number, column: number): string | undefined {
+  const { engine, workbook } = context
+  const place = { sheet: sheet.key, row, column }
+  const [area, ...more] = engine.references(engine.source(sheet.cells.formula(row, column), row, column), place) ?? []
+  const from = area && workbook.sheet(area.sheet)
+  if (!from || more.length || area.top !== area.bottom || area.left !== area.right) return undefined
+  return ownNumberFormat(context, from, area.top, area.left) ?? 'General'
+}
+
+/**
+ * A typed formula that gives a date, money or a percentage shows it, unless the cell has a number format of its own. What
+ * the formula before gave, `given`, is none.
+ */
+function showResult(context: ActionContext, sheet: Sheet, row: number, column: number, given?: string): void {
   const formula = sheet.cells.formula(row, column)
   if (formula <= 0) return
-  if (ownNumberFormat(context, sheet, row, column)) return
-  const numberFormat = context.engine.resultFormat(formula, { sheet: sheet.key, row, column })
-  if (numberFormat) writeStyle(context, sheet, row, column, { numberFormat })
+  const own = ownNumberFormat(context, sheet, row, column)
+  if (own && own !== given) return
+  const numberFormat =
+    context.engine.resultFormat(formula, { sheet: sheet.key, row, column }) ??
+    (own && repeatedFormat(context, sheet, row, column))
+  if (numberFormat && numberFormat !== own) writeStyle(context, sheet, row, column, { numberFormat })
 }
 
 /** Rows above a new number in which others of its list are looked for. */
