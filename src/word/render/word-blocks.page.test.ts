@@ -229,9 +229,11 @@ test.each([
   [15, 'paragraph', [48, 15]],
   [100, 'page', [124, 100]],
   [100, 'paragraph', [124, 100]],
+  [100, 'paragraph', [124, 100], 12],
 ])('beside what reaches %i px into the column, an item and the text below it stand right: on the %s', (...facts) => {
-  const [reach, relativeTo, places] = facts
-  const position = { horizontalPosition: { offsetPx: reach - 200 }, verticalPosition: { relativeTo, offsetPx: 0 } }
+  const [reach, relativeTo, places, lowered = 0] = facts
+  const verticalPosition = { relativeTo, offsetPx: lowered }
+  const position = { horizontalPosition: { offsetPx: reach - 200 }, verticalPosition }
   const size = { widthPx: 200, heightPx: 300 }
   const picture = { id: 'picture', type: 'inlinePicture', src: '', wrap: 'square', ...size, ...position } as const
   const numbering = { id: '1', level: 0, format: 'decimal', marker: '1.', suffix: 'tab' as const }

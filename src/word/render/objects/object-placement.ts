@@ -24,6 +24,8 @@ export interface ObjectColumn {
   readonly spaceAbovePx: number
   /** Its text stands at both sides of objects. */
   readonly hasBothSides?: boolean
+  /** Of the first line, where a list's marker begins it. */
+  readonly markedLinePx?: number
 }
 
 const LEFT = `var(${wordProperties.contentLeft}, 96px)`
@@ -59,6 +61,13 @@ function stackingOf({ wrap, __docxStackHeight: height = MOST_STACKED }: PlacedOb
 }
 
 /**
+ * Lines above a lowered object keep their width. Where a marker begins the line that it is lowered in, the browser would
+ * lead that line through the object: without an outline it takes the whole line.
+ */
+const outlineBelow = (free: number, { markedLinePx = 0 }: ObjectColumn): string | undefined =>
+  free > 0 && free >= markedLinePx ? `inset(${px(free)} 0 0 0)` : undefined
+
+/**
  * Where an object stands that isn't one of a line's letters. Objects without room of their own are placed on the page;
  * others float in their paragraph, with the text beside them.
  */
@@ -89,7 +98,7 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
       'margin-right': px(column.widthPx - start - width),
       'margin-top': px(below),
       'margin-bottom': px(bottom),
-      'shape-outside': free > 0 ? `inset(${px(free)} 0 0 0)` : undefined,
+      'shape-outside': outlineBelow(free, column),
     }
   }
   if (isBetweenLines(node)) {
@@ -118,7 +127,7 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
   return {
     ...stacked,
     float: isLeft || isFull ? 'left' : 'right',
-    'shape-outside': free > 0 ? `inset(${px(free)} 0 0 0)` : undefined,
+    'shape-outside': outlineBelow(free, column),
     'margin-top': px(below),
     'margin-bottom': px(bottom + turnedReach(node).y),
     'margin-left': px(isLeft || isFull ? start - column.indentPx : left + reach.left),
