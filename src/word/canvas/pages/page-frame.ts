@@ -88,7 +88,8 @@ export function pageContentStyle(page: LayoutPage, view: PageView): Style | unde
     padding: `${top} ${right} ${bottom} ${left}`,
     // Pictures may be larger than the paper.
     overflow: 'clip',
-    writingMode: page.geometry.isVertical ? 'vertical-rl' : undefined,
+    // Its lines begin at the right margin, however few they are.
+    ...(page.geometry.isVertical && { writingMode: 'vertical-rl', width: px(page.geometry.pageWidth) }),
     ...pagePlaceProperties(page),
   }
 }
