@@ -1201,6 +1201,26 @@ test.each([
   await expect.poll(texts).toEqual([typed])
 })
 
+test('a double click on a blank to fill in chooses it, not the word before', async () => {
+  const format = { underline: 'single' }
+  const [paragraph] = paragraphs('Signed ')
+  const blanks = [
+    { id: 'one', type: 'tab', format },
+    { id: 'two', type: 'tab', format },
+    { id: 'on', type: 'text', text: ' on ', format: {} },
+    { id: 'spaces', type: 'text', text: ' '.repeat(20), format },
+  ] as const
+  const { host, texts } = await mountCanvas([{ ...paragraph!, children: [...paragraph!.children, ...blanks] }])
+  const fill = async (offset: number, text: string) => {
+    await userEvent.dblClick(host.querySelector(`[data-word-inline-offset-start="${offset}"]`)!)
+    await userEvent.keyboard(text)
+  }
+  await fill(13, '4 May')
+  await expect.poll(texts).toEqual(['Signed \t\t on 4 May'])
+  await fill(8, 'Ann')
+  await expect.poll(texts).toEqual(['Signed Ann on 4 May'])
+})
+
 test('a click below the text of a column leads to its end, however long the others are', async () => {
   const { controller, host, texts } = await mountCanvas(paragraphs('One', 'Two', 'Three', 'Four'))
   const { id: sectionId } = controller.getDocument().sections[0]!

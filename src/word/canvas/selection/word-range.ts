@@ -1,6 +1,6 @@
 import { unspacedWordAt } from '@/text/scripts'
 import { noteReferencesOf } from '@/word/layout'
-import { inlineOffsetOf, type ParagraphBlock } from '@/word/model'
+import { formatAtOffset, inlineOffsetOf, type ParagraphBlock, paragraphText } from '@/word/model'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from '../mapping/character-boundaries'
 
 type Kind = 'word' | 'space' | 'punctuation'
@@ -30,6 +30,24 @@ export function wordRangeAt(text: string, offset: number): { readonly start: num
   if (kind !== 'word') return { start, end }
   const word = unspacedWordAt(text.slice(start, end), from - start)
   return { start: start + word.start, end: start + word.end }
+}
+
+/** The blank to fill in that a character belongs to: underlined tabs or spaces, more than the one between two words. */
+export function blankAround(
+  paragraph: ParagraphBlock,
+  character: number,
+): { readonly start: number; readonly end: number } | undefined {
+  const text = paragraphText(paragraph)
+  const isBlank = (at: number) => {
+    if (at < 0 || !/\s/.test(text[at] ?? '')) return false
+    const { underline = 'none' } = formatAtOffset(paragraph, at + 1)
+    return underline !== 'none'
+  }
+  if (!isBlank(character)) return undefined
+  let [start, end] = [character, character + 1]
+  while (isBlank(start - 1)) start--
+  while (isBlank(end)) end++
+  return end - start > 1 || text[start] === '\t' ? { start, end } : undefined
 }
 
 /** A pressed word without the marks of notes: the browser takes their numbers for its letters. */
