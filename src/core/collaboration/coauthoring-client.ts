@@ -62,6 +62,8 @@ export interface CoauthoredDocument<Intent, Result> extends ReplayableDocument<R
   readonly format: string
   /** The spaces of which the document takes ids. */
   readonly idSpaces: readonly string[]
+  /** The numbers of a space that the document has. */
+  idsInUse?(space: string): readonly number[]
   /** Fixes everything that could turn out differently elsewhere, ids of new things first. */
   prepare(intents: readonly Intent[], takeId: (space: string) => number): readonly Intent[]
   readonly media?: SharedMedia<Intent>
@@ -219,6 +221,7 @@ export class CoauthoringClient<Intent extends object, Result> {
     this.replayProtocol = granted === ASSET_PROTOCOL ? ASSET_PROTOCOL : 1
     this.cursor = createBaseVersionCursor(adapter, { seedFromAdapter: document.knowsItsVersion === true })
     this.ids = new IdPool(adapter, {
+      inUse: (space) => document.idsInUse?.(space) ?? [],
       ...(options.idLowWatermark !== undefined && { lowWatermark: options.idLowWatermark }),
     })
     const { renewMarginMs, leaseIdleMs } = options

@@ -27,7 +27,7 @@ import type { TransactionOptions, VsdxKernelEditorSession, VsdxProbe } from '../
 import { movedMembers } from './moved-members'
 import { joinedActions, letterChange, movedTexts } from './moved-texts'
 import { areSamePages, diffVsdxPages, type HistoryEntry, historyEntryOf, withLinesJoinedSince } from './page-diff'
-import { GivenNumbers, type IdSpace, type Renamed, SharedNames, type TakeId } from './shared-names'
+import { GivenNumbers, type IdSpace, idsInUse, type Renamed, SharedNames, type TakeId } from './shared-names'
 import { changedDetails, computeVsdxWriteScopes, hasGrown, PAGE_ORDER_SCOPE } from './write-scopes'
 
 export type DrawingTransaction = ReplayTransaction<VsdxAction>
@@ -147,6 +147,7 @@ function sharedDrawing(
     namesScopes: true,
     knowsItsVersion: true,
     idSpaces: ID_SPACES,
+    idsInUse: (space) => idsInUse(session.peekPages(), space as IdSpace),
     prepare(actions, take: TakeId) {
       if (settled.has(actions)) return actions
       const names = new SharedNames(take, given, session.peekPages())

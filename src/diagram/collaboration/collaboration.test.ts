@@ -105,6 +105,18 @@ function randomActions(session: VsdxKernelEditorSession, roll: (below: number) =
   return [choices[roll(choices.length)]!]
 }
 
+test('a drawing that was shared before takes new things, though another service counts from the same number', async () => {
+  let { session } = open()
+  for (const day of [1, 2]) {
+    const client = new DrawingCoauthoringSession(session, new TestService({ format: 'vsdx' }).join('ann'))
+    const element = shape(day * 10, { sourceShapeId: session.nextSourceShapeId() })
+    const page = { id: session.nextPageId(), name: `Day ${day}`, width: 9, height: 9, elements: [] }
+    const made = [client.edit([{ type: 'element.add', pageId: 0, element }]), client.edit([{ type: 'page.add', page }])]
+    expect(await Promise.all(made.map(({ done }) => done))).toMatchObject(Array(2).fill({ status: 'acknowledged' }))
+    ;({ session } = VsdxKernelEditorSession.open(OfficeKernelInstance.from(createKernel), session.saveBytes()))
+  }
+})
+
 test.each([['no list'], [[null]], [[{ type: 'element.add' }]]])(
   'a change that can’t be read, %j, is left out, and all goes on',
   async (intents) => {

@@ -20,6 +20,21 @@ export interface Renamed {
 
 const membersOf = (element: VsdxElement) => (element.kind === 'shape' ? element.children : undefined)
 
+/** The numbers that a drawing has of a space. */
+export function idsInUse(pages: readonly VsdxPage[], space: IdSpace): readonly number[] {
+  if (space === 'pageId') return pages.map(({ id }) => id)
+  const withMembers = (element: VsdxElement): readonly VsdxElement[] => [
+    element,
+    ...(membersOf(element) ?? []).flatMap(withMembers),
+  ]
+  const elements = pages.flatMap((page) => page.elements.flatMap(withMembers))
+  const ids =
+    space === 'commentId'
+      ? elements.flatMap(({ comments = [] }) => comments.map(({ id }) => id))
+      : elements.flatMap(({ id, groupId = '' }) => [id, groupId])
+  return ids.map((id) => Number(/\d+$/.exec(id)?.[0]))
+}
+
 /** The numbers that this participant has given to new things, until they are in the drawing. */
 export class GivenNumbers {
   private readonly open = new Set<string>()

@@ -109,6 +109,22 @@ test('edits made at the same moment are joined, unless they set the same', async
   expect(contentOf(ann.session.peekDocument())).toEqual(contentOf(bob.session.peekDocument()))
 })
 
+test('a deck that was shared before takes new things, though another service counts from the same number', async () => {
+  let source = bytes()
+  for (const note of ['Monday', 'Tuesday']) {
+    const { session, run } = join(new TestService({ format: 'pptx' }), source, 'ann')
+    const made = [
+      run(textBox(note)),
+      run({ type: 'addSlideComment', slideId: '256', text: note, authorName: 'Ann' }),
+      run({ type: 'duplicateSlide', slideId: '256' }),
+    ]
+    expect(await Promise.all(made.map(({ done }) => done))).toMatchObject(Array(3).fill({ status: 'acknowledged' }))
+    source = session.saveBytes().bytes
+  }
+  const [first] = openDeck(source).peekDocument().slides
+  expect(new Set(first!.comments!.map(({ id }) => id)).size).toBe(2)
+})
+
 test.each([['no list'], [[null]], [[{ type: 'addTextBox' }]]])(
   'a change that can’t be read, %j, is left out, and all goes on',
   async (intents) => {

@@ -42,6 +42,19 @@ const ownElements = (slide: PptxSlide) => slide.elements.filter((element) => !is
 
 const groupsOf = (slide: PptxSlide) => new Set(slide.elements.flatMap((element) => element.tags?.editorGroupId ?? []))
 
+/** The numbers that a deck has of a space. */
+export function idsInUse({ slides, commentAuthors = {} }: PptxDocument, space: IdSpace): readonly number[] {
+  const ids: Record<IdSpace, () => readonly string[]> = {
+    slideId: () => slides.map(({ id }) => id),
+    shapeId: () => slides.flatMap((slide) => [...slide.elements.map(({ id }) => id), ...groupsOf(slide)]),
+    commentId: () => [
+      ...Object.keys(commentAuthors),
+      ...slides.flatMap(({ comments = [] }) => comments.map(({ id }) => id)),
+    ],
+  }
+  return ids[space]().map((id) => Number(/\d+$/.exec(id)?.[0]))
+}
+
 /** What an action makes, beside the slides that it inserts with everything on them. */
 interface Created {
   readonly slideIds: readonly string[]

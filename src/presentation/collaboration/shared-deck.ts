@@ -18,6 +18,7 @@ import {
   type ChooseCommentAuthor,
   type GivenNames,
   type IdSpace,
+  idsInUse,
   prepareActions,
   type TakeId,
 } from './created-ids'
@@ -70,6 +71,7 @@ export function sharedDeck(session: PptxKernelSession, commentAuthor: ChooseComm
     format: 'pptx',
     negotiation: { supported: [1, 2], failure: (message) => new OfficeKernelError('NotSupported', message) },
     idSpaces: ['slideId', 'shapeId', 'commentId'] satisfies IdSpace[],
+    idsInUse: (space) => idsInUse(session.peekDocument(), space as IdSpace),
     prepare,
     plan(transaction): PlannedChange<PptxSessionChange> {
       checkIntents(transaction)
