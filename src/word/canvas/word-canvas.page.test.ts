@@ -1221,6 +1221,14 @@ test('a double click on a blank to fill in chooses it, not the word before', asy
   await expect.poll(texts).toEqual(['Signed Ann on 4 May'])
 })
 
+test('vertical text begins at the right margin, however little there is of it', async () => {
+  const blank = createBlankDocument('')
+  const sections = [{ ...blank.sections[0]!, textDirection: 'vertical-rl' as const }]
+  const { host } = await mountCanvas(paragraphs('窯'), {}, { ...blank, sections })
+  const rightOf = (selector: string) => host.querySelector(selector)!.getBoundingClientRect().right
+  await expect.poll(() => rightOf('.qrn-kit-docx-word-page') - rightOf('[data-word-block-id]')).toBeCloseTo(96, 0)
+})
+
 test('a click below the text of a column leads to its end, however long the others are', async () => {
   const { controller, host, texts } = await mountCanvas(paragraphs('One', 'Two', 'Three', 'Four'))
   const { id: sectionId } = controller.getDocument().sections[0]!
