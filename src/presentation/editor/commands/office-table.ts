@@ -167,43 +167,51 @@ const lookOf = (format: OfficeTableCellFormat): Look => {
   return { bold, italic, underline, strike, color, fontFamily, fontSize }
 }
 
+/** The stripes of the slide's style would stand between those that the table brings along. */
+function withoutOtherStripes(cells: CarriedCells): CarriedCells {
+  const hasStripes = cells.slice(1).some((row) => row.some(({ fill }) => fill))
+  return hasStripes ? cells.map((row, at) => (at > 0 ? row.map((cell) => ({ fill: 'none', ...cell })) : row)) : cells
+}
+
 /** Spreadsheets put numbers on the right without saying so. */
 const isNumber = (text: string) => /^[-+(]?\p{Sc}?\s?\d[\d.,\s'’]*(?:%|\p{Sc})?\)?$/u.test(text.trim())
 
 export const cellsOfOfficeTable = ({ rows, source }: OfficeTablePayload): CarriedCells =>
-  rows.map((row) =>
-    row.map((cell): CarriedCell => {
-      const { text, rowSpan = 1, columnSpan = 1, format = {}, valueType } = cell
-      const { fill, borders = {} } = format
-      const isRight = source === 'xlsx' && valueType !== 'string' && !format.horizontalAlign && isNumber(text)
-      const align = isRight ? 'r' : alignOf(format.horizontalAlign)
-      const vertical = verticalOf(format.verticalAlign)
-      let whole = ''
-      const marks: TextMark[] = []
-      const listItems: ListItem[] = []
-      for (const [paragraphIndex, { runs, item }] of cellLines(cell).entries()) {
-        if (paragraphIndex > 0) whole += '\n'
-        if (item) listItems.push({ paragraphIndex, level: item.level ?? 0, isNumbered: item.isNumbered === true })
-        for (const run of runs) {
-          const start = whole.length
-          whole += run.text
-          marks.push({
-            start,
-            end: whole.length,
-            fields: given({ ...lookOf(run.format ?? {}), hyperlink: run.hyperlink }),
-          })
+  withoutOtherStripes(
+    rows.map((row) =>
+      row.map((cell): CarriedCell => {
+        const { text, rowSpan = 1, columnSpan = 1, format = {}, valueType } = cell
+        const { fill, borders = {} } = format
+        const isRight = source === 'xlsx' && valueType !== 'string' && !format.horizontalAlign && isNumber(text)
+        const align = isRight ? 'r' : alignOf(format.horizontalAlign)
+        const vertical = verticalOf(format.verticalAlign)
+        let whole = ''
+        const marks: TextMark[] = []
+        const listItems: ListItem[] = []
+        for (const [paragraphIndex, { runs, item }] of cellLines(cell).entries()) {
+          if (paragraphIndex > 0) whole += '\n'
+          if (item) listItems.push({ paragraphIndex, level: item.level ?? 0, isNumbered: item.isNumbered === true })
+          for (const run of runs) {
+            const start = whole.length
+            whole += run.text
+            marks.push({
+              start,
+              end: whole.length,
+              fields: given({ ...lookOf(run.format ?? {}), hyperlink: run.hyperlink }),
+            })
+          }
         }
-      }
-      const look = legible(lookOf(format), fill)
-      return {
-        text: paragraphsOf({ text: whole, marks, listItems }, look, align),
-        ...(rowSpan > 1 && { rowSpan }),
-        ...(columnSpan > 1 && { colSpan: columnSpan }),
-        ...(fill && { fill }),
-        ...(vertical && { verticalAlign: vertical }),
-        ...edges(borders, borderOf),
-      }
-    }),
+        const look = legible(lookOf(format), fill)
+        return {
+          text: paragraphsOf({ text: whole, marks, listItems }, look, align),
+          ...(rowSpan > 1 && { rowSpan }),
+          ...(columnSpan > 1 && { colSpan: columnSpan }),
+          ...(fill && { fill }),
+          ...(vertical && { verticalAlign: vertical }),
+          ...edges(borders, borderOf),
+        }
+      }),
+    ),
   )
 
 /** What cells keep free on each side, in pixels: usually, and at least. */
@@ -320,10 +328,7 @@ export function cellsOfHtmlTable(table: HTMLTableElement): CarriedCells {
     }
   }
   const width = Math.max(0, ...grid.map(({ length }) => length))
-  // The stripes of the slide's style would stand between those of the page.
-  const hasStripes = grid.slice(1).some((row) => row.some(({ fill }) => fill))
-  const open = (row: number) => (hasStripes && row > 0 ? { fill: 'none' } : {})
   return width > 0
-    ? grid.map((cells, row) => Array.from({ length: width }, (_, at) => ({ ...open(row), ...cells[at] })))
+    ? withoutOtherStripes(grid.map((cells) => Array.from({ length: width }, (_, at) => cells[at] ?? {})))
     : []
 }

@@ -9,6 +9,7 @@ import { blocksToHtml, blocksToMarkdown, inlinesToHtml } from '../render'
 import { blockPlainText, createParagraph } from '../text/text'
 import { positionAfterDeletion, tableDeleteCommand } from './edit-selection'
 import { captureClipboardFragment, fragmentToClipboardHtml } from './fragment'
+import { fragmentAsOfficeTable } from './office-payload'
 import { withLastEnd } from './text-removal'
 import { moveDraggedText } from './word-spaces'
 
@@ -178,6 +179,22 @@ describe('as text for others', () => {
     expect(html).toContain(
       '<td colspan="1" rowspan="1" style="border-top:1pt solid #ff0000;padding:0pt 5.4pt 0pt 5.4pt">',
     )
+  })
+
+  it('gives copied tables the colours and letters of their style, and rows without the heading none of its', () => {
+    const textCss = { color: '#ffffff', 'font-weight': '700' }
+    const regions = [{ type: 'firstRow', cellCss: { 'background-color': '#004080' }, textCss }]
+    const tableStyles = [{ id: 'Dark', name: 'Dark', regions }] as never
+    const source = documentOf({ ...table('ab', 'cd', 'ef'), styleId: 'Dark' })
+    const looks = (objectIds: string[]) => {
+      const selection = { ...range('t', 0, 't', 0), kind: 'table', objectIds } as const
+      const taken = { ...captureClipboardFragment(source, selection)!, tableStyles }
+      const coloured = fragmentToClipboardHtml(taken).match(/color:#ffffff;background-color:#004080;font-weight:700/g)
+      const { rows } = fragmentAsOfficeTable(taken)!
+      return [coloured?.length, ...rows.map(([cell]) => cell!.format!.fill)]
+    }
+    expect(looks(['t'])).toEqual([2, '#004080', undefined, undefined])
+    expect(looks(['r1', 'r2'])).toEqual([undefined, undefined, undefined])
   })
 
   it('keeps the places of what stands in tables within tables', () => {

@@ -141,8 +141,16 @@ function capturedBlocks(document: WordDocument, selection: OrderedSelection): re
     const rowOf = (id: string) => block.rows.findIndex((row) => row.cells.some((cell) => locateBlock(cell.blocks, id)))
     const [first, last] = [rowOf(start.blockId), rowOf(end.blockId)]
     if (first <= 0 && (last < 0 || last === block.rows.length - 1)) return block
-    return { ...block, rows: block.rows.slice(Math.max(0, first), last < 0 ? undefined : last + 1) }
+    return pieceOf(block, block.rows.slice(Math.max(0, first), last < 0 ? undefined : last + 1))
   })
+}
+
+/** Rows of a table. Without the heading the first of them doesn't look like one, nor the last like a total. */
+function pieceOf(table: TableBlock, rows: TableBlock['rows']): TableBlock {
+  const { styleOptions: options = { headerRow: true, bandedRows: true } } = table
+  const headerRow = options.headerRow === true && rows[0]?.id === table.rows[0]?.id
+  const totalRow = options.totalRow === true && rows.at(-1)?.id === table.rows.at(-1)?.id
+  return { ...table, rows, styleOptions: { ...options, headerRow, totalRow } }
 }
 
 function selectedTable(document: WordDocument, selection: WordSelection): TableBlock | undefined {
@@ -174,20 +182,17 @@ function selectedPart(
   const ownIds = new Set([table.id, ...table.rows.map((row) => row.id), ...cells.map((cell) => cell.id)])
   const hasAll = cells.length > 0 && cells.every((cell) => ids.has(cell.id)) && [...ids].every((id) => ownIds.has(id))
   if (ids.size <= 1 || hasAll) return { piece: table, part: 'table' }
-  const rows = table.rows.filter((row) => ids.has(row.id))
-  if (rows.length > 0) return { piece: { ...table, rows }, part: 'rows' }
+  const whole = table.rows.filter((row) => ids.has(row.id))
+  if (whole.length > 0) return { piece: pieceOf(table, whole), part: 'rows' }
 
   const selected = tableCellGrid(table).filter((entry) => ids.has(entry.cell.id))
   if (selected.length === 0) return { piece: table, part: 'table' }
   const first = Math.min(...selected.map((entry) => entry.columnStart))
   const last = Math.max(...selected.map((entry) => entry.columnEnd))
-  const piece = {
-    ...table,
-    columns: table.columns?.slice(first, last + 1),
-    rows: table.rows
-      .map((row) => ({ ...row, cells: row.cells.filter((cell) => ids.has(cell.id)) }))
-      .filter((row) => row.cells.length > 0),
-  }
+  const rows = table.rows
+    .map((row) => ({ ...row, cells: row.cells.filter((cell) => ids.has(cell.id)) }))
+    .filter((row) => row.cells.length > 0)
+  const piece = { ...pieceOf(table, rows), columns: table.columns?.slice(first, last + 1) }
   const isInside = (entry: TableGridEntry) => entry.columnStart <= last && entry.columnEnd >= first
   const areColumns = tableCellGrid(table).every((entry) => ids.has(entry.cell.id) === isInside(entry))
   return { piece, part: areColumns ? 'columns' : 'cells' }

@@ -22,8 +22,9 @@ import { childrenOf, type DrawingNode, type InlineNode, type PictureNode } from 
 import type { WordStyle, WordTableStyle } from '../records/style'
 import { colorCss } from '../looks/colors'
 import { resolveParagraphFormats } from '../looks/style-cascade'
-import { resolveTableStyle } from '../looks/table-style'
-import { cellLines, linkTargetOf } from '../render/html'
+import { mergeFormats } from '../looks/merge-formats'
+import { resolveTableStyle, type StyledCell } from '../looks/table-style'
+import { cellLines, cellStyled, linkTargetOf } from '../render/html'
 import { croppedPicture } from '../render/seen-picture'
 import { tableCellGrid, type TableGridEntry } from '../structure'
 import { mapInlineNodes } from '../text/map-nodes'
@@ -144,7 +145,7 @@ export function fragmentAsOfficeTable({
     kind: 'office-table',
     version: 1,
     source: 'docx',
-    rows: portableRows(table, styles, resolveTableStyle(tableStyles, table.styleId)),
+    rows: portableRows(table, styles, tableStyles),
     columnWidthsPx: (table.columns ?? []).map(({ width }) => lengthPx(width) ?? DEFAULT_COLUMN),
     rowHeightsPx: table.rows.map(({ height }) => lengthPx(height) ?? DEFAULT_ROW),
   }
@@ -164,8 +165,9 @@ const holdsPictures = (table: TableBlock): boolean => {
 function portableRows(
   table: TableBlock,
   styles: readonly WordStyle[],
-  look: WordTableStyle | undefined,
+  tableStyles: readonly WordTableStyle[],
 ): PortableCell[][] {
+  const look = resolveTableStyle(tableStyles, table.styleId)
   const grid = tableCellGrid(table)
   const width = Math.max(0, ...grid.map((entry) => entry.columnEnd + 1))
   const rows = table.rows.map(() => Array.from({ length: width }, (): PortableCell => ({ text: '' })))
@@ -174,7 +176,7 @@ function portableRows(
     for (const row of rows.slice(rowIndex, rowEndIndex + 1)) {
       row.fill({ text: '', covered: true }, columnStart, columnEnd + 1)
     }
-    const { format, ...said } = portableCell(cell, styles)
+    const { format, ...said } = portableCell(cell, styles, cellStyled(table, place, tableStyles))
     const borders = seenBorders(table, place, look)
     // Words begin at the top here, which is seen beside higher cells.
     const isUneven = table.rows[rowIndex]!.cells.some(({ blocks }) => blocks.length > 1)
@@ -206,14 +208,14 @@ const wordsOf = (node: InlineNode): Extract<InlineNode, { type: 'text' }> | unde
   node.type === 'text' ? node : childrenOf(node)?.map(wordsOf).find(Boolean)
 
 /** The text of a cell in pieces; nothing where it has one look. */
-function portableRuns({ blocks }: TableCell, marks: readonly string[]): PortableCell['richText'] {
+function portableRuns({ blocks }: TableCell, marks: readonly string[], styled: TextFormat): PortableCell['richText'] {
   const runs = blocks.flatMap((block, index) => [
     ...(index > 0 ? [{ text: '\n' }] : []),
     { text: marks[index]! },
     ...(block.type === 'paragraph'
       ? block.children.map((node) => ({
           text: inlinePlainText([node]),
-          format: portableText(wordsOf(node)?.format ?? {}),
+          format: portableText(mergeFormats(styled, wordsOf(node)?.format)),
           ...(portableLink(linkTargetOf(node)) && { hyperlink: linkTargetOf(node)! }),
         }))
       : [{ text: blockPlainText(block) }]),
@@ -223,7 +225,7 @@ function portableRuns({ blocks }: TableCell, marks: readonly string[]): Portable
   return new Set(looks).size > 1 || isLinked ? runs.filter(({ text }) => text !== '') : undefined
 }
 
-function portableCell(cell: TableCell, styles: readonly WordStyle[]): PortableCell {
+function portableCell(cell: TableCell, styles: readonly WordStyle[], styled: StyledCell): PortableCell {
   const paragraphs = cell.blocks.filter((block) => block.type === 'paragraph')
   const format = paragraphs.flatMap(({ children }) => children).find((node) => node.type === 'text')?.format ?? {}
   const verticalAlign = { top: 'top', center: 'middle', middle: 'middle', bottom: 'bottom' } as const
@@ -240,7 +242,7 @@ function portableCell(cell: TableCell, styles: readonly WordStyle[]): PortableCe
     }
   })
   const marks = lines.map(({ mark }) => mark)
-  const richText = portableRuns(cell, marks)
+  const richText = portableRuns(cell, marks, styled.format)
   return {
     text: lines.map(({ text }) => text).join('\n'),
     ...cellItems(lines),
@@ -248,8 +250,8 @@ function portableCell(cell: TableCell, styles: readonly WordStyle[]): PortableCe
     columnSpan: Math.max(1, cell.columnSpan ?? 1),
     ...(richText && { richText }),
     format: {
-      ...portableText(format),
-      fill: colorCss(cell.shading),
+      ...portableText(mergeFormats(styled.format, format)),
+      fill: colorCss(cell.shading) ?? styled.ground,
       horizontalAlign: ALIGNMENTS[paragraphs[0]?.format.alignment as keyof typeof ALIGNMENTS],
       verticalAlign: verticalAlign[cell.verticalAlign as keyof typeof verticalAlign],
       borders: cell.borders && portableBorders(cell.borders),

@@ -1,5 +1,6 @@
 import type { TableBlock } from '../records/block'
 import type { ParagraphFormat, TextFormat } from '../records/format'
+import { colorCss } from './colors'
 import { mergeFormats } from './merge-formats'
 import type { TableStyleRegion, WordTableStyle } from '../records/style'
 
@@ -128,4 +129,33 @@ export function conditionalRegionsForCell(
   return [...(style.regions ?? []), ...(style.cornerRegions ?? [])]
     .filter((region) => active.has(region.type))
     .sort((a, b) => REGION_ORDER.indexOf(a.type) - REGION_ORDER.indexOf(b.type))
+}
+
+/** The ground of a cell and what its letters look like, as far as the table's style says it. */
+export interface StyledCell {
+  readonly ground?: string | undefined
+  readonly format: Pick<TextFormat, 'bold' | 'italic' | 'color'>
+}
+
+/** For places that don't know the style, such as other programs. */
+export function styledCell(
+  styles: readonly WordTableStyle[],
+  table: TableBlock,
+  rowIndex: number,
+  position: CellGridPosition,
+): StyledCell {
+  const style = resolveTableStyle(styles, table.styleId)
+  const regions = conditionalRegionsForCell(styles, table, rowIndex, position)
+  const { bold, italic, color } = style?.textDefaults ?? {}
+  const css = Object.assign({}, style?.cellCss, ...regions.flatMap(({ cellCss, textCss }) => [cellCss, textCss]))
+  const weight: unknown = css['font-weight']
+  const slope: unknown = css['font-style']
+  return {
+    ground: colorCss(css['background-color'] as string | undefined),
+    format: {
+      bold: weight === undefined ? bold : weight === 'bold' || Number(weight) >= 600,
+      italic: slope === undefined ? italic : slope === 'italic',
+      color: colorCss((css.color as string | undefined) ?? color),
+    },
+  }
 }

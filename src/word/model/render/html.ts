@@ -7,7 +7,7 @@ import { formatListNumber } from '@/text/numerals'
 import { fieldLinkTarget, fieldTypeOf } from '../fields'
 import { colorCss, contrastingTextColor, textGround } from '../looks/colors'
 import { presetBorders } from '../looks/table-lines'
-import { resolveTableStyle } from '../looks/table-style'
+import { resolveTableStyle, type StyledCell, styledCell } from '../looks/table-style'
 import type { CellBorder, ParagraphBlock, ParagraphNumbering, TableBlock, WordBlock } from '../records/block'
 import type { TextFormat } from '../records/format'
 import { childrenOf, isDeletion, type HyperlinkNode, type InlineNode } from '../records/inline'
@@ -171,6 +171,16 @@ const lineOf = ({ style, widthPt = 0.5, color }: CellBorder): string =>
     ? 'none'
     : `${widthPt}pt ${/^(?:double|dashed|dotted)$/.test(style) ? style : 'solid'} ${colorCss(color) ?? '#000000'}`
 
+/** What the table's style gives to a cell besides its lines. */
+export const cellStyled = (
+  table: TableBlock,
+  { rowIndex, columnStart, columnEnd }: TableGridEntry,
+  tableStyles: readonly WordTableStyle[],
+): StyledCell => {
+  const columnCount = Math.max(table.columns?.length ?? 0, ...table.rows.map(rowGridWidth))
+  return styledCell(tableStyles, table, rowIndex, { columnStart, columnEnd, columnCount })
+}
+
 /** The lines around a cell: its own, else its table's, else those of the table's style. */
 export function cellLines(table: TableBlock, place: TableGridEntry, style: WordTableStyle | undefined): Declaration[] {
   const columnCount = Math.max(table.columns?.length ?? 0, ...table.rows.map(rowGridWidth))
@@ -219,6 +229,7 @@ function tableToHtml(table: TableBlock, tableStyles: readonly WordTableStyle[], 
     const cells = row.cells.map((cell) => {
       const { columnSpan = 1, rowSpan = 1, blocks, shading } = cell
       const place = places.get(cell)
+      const { ground, format } = place ? cellStyled(table, place, tableStyles) : { format: {} }
       const look = styleAttribute([
         ...(place ? cellLines(table, place, style) : []),
         ['padding', cellPadding(table)],
@@ -228,7 +239,9 @@ function tableToHtml(table: TableBlock, tableStyles: readonly WordTableStyle[], 
               ['height', lengthOf(row.height)],
             ] as const)
           : []),
-        ...colorsOn(colorCss(shading)),
+        ...colorsOn(colorCss(shading) ?? ground, format.color),
+        ['font-weight', format.bold ? '700' : undefined],
+        ['font-style', format.italic ? 'italic' : undefined],
         ['vertical-align', cell.verticalAlign === 'center' ? 'middle' : (cell.verticalAlign ?? upright)],
         ['text-align', blocks[0]?.type === 'paragraph' ? blocks[0].format.alignment : undefined],
       ])
