@@ -60,8 +60,8 @@ export interface WorkbookBinding extends Omit<OpenDocument<OpenableWorkbook>, 'a
   recalculate(): void
   /** To be told whenever cells have moved; `isOwn` when this person's command has moved them. Gives the function that ends it. */
   onCellsMoved(listener: CellsMovedListener): () => void
-  /** To be told after every change that this person hasn't made, once cells have moved; with the workbook before it. */
-  onOthersChange(listener: OthersChangeListener): void
+  /** To be told after every change, once cells have moved; with the workbook before it, and whether this person made it. */
+  onChange(listener: ChangeListener): void
   /** Answers a test that stays true while this is the same workbook, unchanged and open for changes. */
   captureOperation(): () => boolean
 }
@@ -78,7 +78,7 @@ export type ActionsInSteps = readonly SpreadsheetAction[] | MakeActions
 
 /** `followSelection` also knows cells that this person had deleted and that have come back. */
 export type CellsMovedListener = (follow: FollowCells, isOwn: boolean, followSelection: FollowCells) => void
-export type OthersChangeListener = (before: WorkbookState) => void
+export type ChangeListener = (before: WorkbookState, isOwn: boolean) => void
 
 export interface LongWork {
   /** From 0 to 1. */
@@ -210,7 +210,7 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
   const work = shallowRef<LongWork>()
   let unsubscribe: (() => void) | undefined
   const movedListeners = new Set<CellsMovedListener>()
-  const othersListeners: OthersChangeListener[] = []
+  const changeListeners: ChangeListener[] = []
   /** Commands of this person that are being carried out. */
   let commands = 0
 
@@ -251,7 +251,8 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     )
     const stopTelling = next.subscribe(
       ({ reason }) => {
-        if (commands === 0 && reason !== 'history') for (const listener of othersListeners) listener(before)
+        const isOthers = commands === 0 && reason === 'document'
+        for (const listener of changeListeners) listener(before, !isOthers)
       },
       { includeSelection: false },
     )
@@ -394,7 +395,7 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
       movedListeners.add(listener)
       return () => void movedListeners.delete(listener)
     },
-    onOthersChange: (listener) => void othersListeners.push(listener),
+    onChange: (listener) => void changeListeners.push(listener),
     captureOperation() {
       const { value: bound } = session
       const revision = bound?.getRevision()

@@ -40,6 +40,26 @@ test.each([
   expect(contents('A1', 'A2', 'A3', 'A4', 'B3')).toEqual([1, 2, 3, null, '=A3*2'])
 })
 
+test.each([
+  ['copied', 'c', '=A$2'],
+  ['cut', 'x', null],
+])('cells that were %s are still known after a row was put in for them, and after typing', async (_, key, left) => {
+  while (session.getSnapshot().history.canUndo) session.undo()
+  session.apply({ actions: [{ type: 'cell.set', sheet: 'sheet-1', address: 'D3', cell: { formula: '=A$1' } }] })
+  await select('D3')
+  await userEvent.keyboard(`{Control>}${key}{/Control}`)
+  await select('A1:Z1')
+  await userEvent.keyboard('{Control>}{Shift>}={/Shift}{/Control}')
+  await expect.poll(() => contents('D4')).toEqual(['=A$2'])
+  await select('C1')
+  await userEvent.keyboard('new{Enter}')
+  await expect.poll(() => contents('C1')).toEqual(['new'])
+  await select('D6')
+  await userEvent.keyboard('{Control>}v{/Control}')
+  await expect.poll(() => contents('D4', 'D6')).toEqual([left, '=A$2'])
+  while (session.getSnapshot().history.canUndo) session.undo()
+})
+
 test('a copied row of cells fills as many rows as are chosen in its first column', async () => {
   while (session.getSnapshot().history.canUndo) session.undo()
   await select('A3:C3')

@@ -26,6 +26,7 @@ import {
 } from '@/graphics/payloads'
 import { uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
+import { isEqual } from '@/schema'
 import {
   type ClipboardAdapter,
   type ClipboardContent,
@@ -104,6 +105,15 @@ export interface ClipboardSource {
   readonly isCut: boolean
   /** The workbook's record of the sheet as it was: after a change of it the range may mean other cells. */
   readonly sheet: WorksheetState
+  /** Whoever has typed something since sees no outline any more. */
+  readonly isQuiet?: boolean
+}
+
+/** Whether a cell holds what it held and looks so; the references of formulas follow cells that moved. */
+function isSameCell(was: CellRecord | undefined, is: CellRecord | undefined, hasMoved: boolean): boolean {
+  if (!isEqual(was?.style, is?.style)) return false
+  if (was?.formula && is?.formula) return hasMoved || was.formula === is.formula
+  return !was?.formula && !is?.formula && plainCellValue(was) === plainCellValue(is)
 }
 
 /** Whether the range still means what was marked; other sheets may have changed. */
@@ -538,18 +548,41 @@ export function useGridClipboard(
     mark(isCut, joined)
   }
 
-  // What others change meanwhile leaves the marked cells marked, wherever they go.
-  workbook.onCellsMoved((follow, isOwn) => {
+  // What is changed meanwhile leaves the marked cells marked, wherever they go.
+  let rangeBefore: string | undefined
+  workbook.onCellsMoved((follow) => {
     const { value: marked } = source
-    if (!marked || isOwn) return
+    if (!marked) return
     const place = follow({ sheetId: marked.sheetId, range: marked.range }, { isSorted: true })
+    rangeBefore = marked.range
     source.value = place && { ...marked, ...place }
   })
-  workbook.onOthersChange((before) => {
+  workbook.onChange((before, isOwn) => {
     const { value: marked } = source
-    if (!marked || !isFresh(marked, before)) return
-    source.value = saysTheSame(marked) ? { ...marked, sheet: sheetOf(marked) } : undefined
+    const from = rangeBefore
+    rangeBefore = undefined
+    if (!marked || !isFresh(marked, before) || isFresh(marked, snapshot.value.workbook)) return
+    const isSame = isOwn ? holdsTheSame(marked, from) : saysTheSame(marked)
+    const isQuiet = marked.isQuiet || (isOwn && from === undefined)
+    source.value = isSame ? { ...marked, sheet: sheetOf(marked), isQuiet } : undefined
   })
+
+  /** Whether marked cells, which stood at `from` when others have moved, hold what they held; of many it isn't known. */
+  function holdsTheSame({ sheetId, range, sheet: before }: ClipboardSource, from?: string): boolean {
+    const after = snapshot.value.workbook.worksheets.find(({ id }) => id === sheetId)
+    const [{ start, end }, old] = [parseRangeAddress(range), parseRangeAddress(from ?? range)]
+    const [rows, columns] = [end.row - start.row + 1, end.column - start.column + 1]
+    const isWhole = old.end.row - old.start.row + 1 === rows && old.end.column - old.start.column + 1 === columns
+    if (!after || !isWhole || rows * columns > MOST_COMPARED) return false
+    for (let row = 0; row < rows; row++) {
+      for (let column = 0; column < columns; column++) {
+        const was = cellAt(before.cells, old.start.row + row, old.start.column + column)
+        const is = cellAt(after.cells, start.row + row, start.column + column)
+        if (was !== is && !isSameCell(was, is, from !== undefined)) return false
+      }
+    }
+    return true
+  }
 
   /** Whether nobody has changed the texts of marked cells; of many it isn't known. */
   function saysTheSame({ sheetId, range }: ClipboardSource): boolean {
@@ -1188,6 +1221,7 @@ export function useGridClipboard(
         await insertCopied(waiting, axis, index)
         return
       }
+      source.value = undefined
       const { start, end } = parseRangeAddress(waiting.range)
       const count = end[axis] - start[axis] + 1
       if (waiting.sheetId !== sheet.value.id) {
