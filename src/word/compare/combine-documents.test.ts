@@ -539,3 +539,40 @@ test('a note comes over with the style of its text', () => {
   expect(document.footnotes.map(({ text }) => text)).toEqual(['By letter'])
   expect(document.styles.at(-1)).toEqual({ id: 'Small', name: 'footnote text' })
 })
+
+test.each<[name: string, a: readonly string[], b: readonly string[], combined: readonly string[]]>([
+  [
+    'written behind the last one',
+    ['2 Courts¶+', '1 {+Insurance+}¶+', '2 {+Fire+}'],
+    ['2 Courts¶+', '2 {+Costs+}'],
+    ['2 Courts¶+B', '2 {+B:Costs}¶+A', '1 {+A:Insurance}¶+A', '2 {+A:Fire}'],
+  ],
+  [
+    'written behind the last one, the section here',
+    ['2 Courts¶+', '2 {+Costs+}'],
+    ['2 Courts¶+', '1 {+Insurance+}¶+', '2 {+Fire+}'],
+    ['2 Courts¶+A', '2 {+A:Costs}¶+B', '1 {+B:Insurance}¶+B', '2 {+B:Fire}'],
+  ],
+  [
+    'put in before the next one',
+    ['2 Courts', '2 {+Costs+}¶+', '1 Names'],
+    ['2 Courts', '1 {+Insurance+}¶+', '2 {+Fire+}¶+', '1 Names'],
+    ['2 Courts', '2 {+A:Costs}¶+A', '1 {+B:Insurance}¶+B', '2 {+B:Fire}¶+B', '1 Names'],
+  ],
+])('a new clause stays in its section where the other copy begins a new one: %s', (_, a, b, combined) => {
+  const clausesOf = (lines: readonly string[], author: string): WordDocument => {
+    const { blocks, ...document } = documentOf(
+      lines.map((line) => line.slice(2)),
+      author,
+    )
+    const inList = (block: WordBlock, at: number): WordBlock => {
+      const listLevel = Number(lines[at]![0])
+      return block.type === 'paragraph' ? { ...block, format: { listType: 'decimal' }, listId: '1', listLevel } : block
+    }
+    return { ...document, blocks: blocks.map(inList) }
+  }
+  const { document } = combineDocuments(clausesOf(a, 'A'), clausesOf(b, 'B'), {})
+  const show = (block: WordBlock) => `${(block as ParagraphBlock).listLevel} ${showBlock(block)}`
+  expect(document.blocks.map(show)).toEqual(combined)
+  expect(document.blocks.filter((block) => (block as ParagraphBlock).propertyRevision)).toEqual([])
+})

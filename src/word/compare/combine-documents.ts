@@ -29,6 +29,7 @@ import { contentBefore } from './pending-changes'
 import { isStruck, SettledBlocks, type Unit } from './settled-blocks'
 import { combineRuns, variants } from './run-redline'
 import { type ComparisonOptions, wholeScope } from './scope'
+import { inSections } from './section-order'
 import { similarity, textOf } from './tokens'
 
 export interface CombinedDocument {
@@ -126,7 +127,9 @@ class BlockCombination {
       return [...pair, ...copied(this.addedCopies(missing(original.added))), ...revised.added]
     })
     const all = [...copied(this.addedCopies(missing(before.first))), ...after.first, ...blocks]
-    return this.redline.neighbours.join(all, (block) => copies.has(block))
+    const ids = new Set([...copies].map(({ id }) => id))
+    const isCopy = ({ id }: WordBlock) => ids.has(id)
+    return this.redline.neighbours.join(inSections(this.comparison, all, isCopy), isCopy)
   }
 
   private pair(originals: readonly WordBlock[], reviseds: readonly WordBlock[]): readonly WordBlock[] {

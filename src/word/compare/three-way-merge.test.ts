@@ -10,10 +10,12 @@ import {
 import { applyMergeResolution, detectMergeConflicts, type MergeChoice } from './index'
 
 let count = 0
+/** Headings begin with "#". */
 const paragraph = (text: string): ParagraphBlock => ({
   id: `p${++count}`,
   type: 'paragraph',
   format: {},
+  ...(text.startsWith('#') && { styleId: 'Heading1' }),
   children: text ? [{ id: `n${++count}`, type: 'text', text, format: {} }] : [],
 })
 /** Cells stand between bars. */
@@ -58,6 +60,14 @@ test.each<[string, mine: string, theirs: string, choice: MergeChoice, merged: st
     BASE + ' / Another closing remark',
     'local',
     'Mine entirely / ' + BASE + ' / Another closing remark',
+    0,
+  ],
+  [
+    'a new paragraph where they begin a new section',
+    BASE + ' / Each side bears its own costs',
+    BASE + ' / # Insurance / The builder insures all pipes',
+    'local',
+    BASE + ' / Each side bears its own costs / # Insurance / The builder insures all pipes',
     0,
   ],
   [

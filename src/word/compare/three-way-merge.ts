@@ -25,6 +25,7 @@ import {
   withSurroundings,
 } from './merge-surroundings'
 import { wholeScope } from './scope'
+import { goesOn } from './section-order'
 
 /** A block that both have changed, or lines beside the text. */
 export interface MergeConflict {
@@ -223,7 +224,15 @@ export function detectMergeConflicts(
     const index = here.findIndex((one) => one.type === block.type && likenessOf(textOf(one), textOf(block)) > 0.5)
     return index < 0 ? undefined : here.splice(index, 1)[0]
   }
-  for (const block of remote.blocks) {
+  /** Behind what is new here in the same place, if only this goes on with the section above. */
+  const placeOfNew = (index: number) => {
+    const own = news.get(place) ?? []
+    const from = remote.blocks.findLastIndex(({ id }, at) => at < index && toRemote.originalOf.has(id)) + 1
+    const to = remote.blocks.findIndex(({ id }, at) => at > index && toRemote.originalOf.has(id))
+    const others = remote.blocks.slice(from, to < 0 ? undefined : to)
+    return own.length > 0 && goesOn(local, others, own) ? own.at(-1)!.id : place
+  }
+  for (const [at, block] of remote.blocks.entries()) {
     const baseId = toRemote.originalOf.get(block.id)
     const localId = baseId === undefined ? undefined : toLocal.currentOf.get(baseId)
     if (localId !== undefined && locals.has(localId)) {
@@ -240,7 +249,7 @@ export function detectMergeConflicts(
         after.set(mine.id, [conflict(`new-${mine.id}`, mine, block)])
         continue
       }
-      after.get(place)!.push({ kind: 'remote', block })
+      after.get(placeOfNew(at))!.push({ kind: 'remote', block })
       takenCount++
     }
   }
