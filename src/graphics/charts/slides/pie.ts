@@ -176,7 +176,9 @@ export function appendPieChart(
     const { fontSize } = ownStyle ?? {}
     const size = fontSize ? drawnFontSize(svg, fontSize) : 3.4
     const widthOfText = (text: string) => textWidth(text, size, ownStyle)
-    const across = 1.45 * own.radius * Math.sin(Math.min(sweep, Math.PI) / 2)
+    const half = Math.min(sweep, Math.PI) / 2
+    // Where its label stands, a narrow slice is narrower than further out.
+    const across = own.radius * Math.min(1.45 * Math.sin(half), 1.24 * Math.tan(half))
     // At the left and at the right a line soon reaches the edge.
     const [x, y] = [0.62 * Math.cos(middle), 0.62 * Math.sin(middle)]
     const chord = sweep > Math.PI ? across : Math.min(across, 2.1 * own.radius * (Math.sqrt(1 - y * y) - Math.abs(x)))

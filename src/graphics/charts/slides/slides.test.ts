@@ -185,6 +185,14 @@ test('labels of thin slices stand outside, one below another, with a line to eac
   expect(Math.min(...heights.slice(1).map((y, index) => y - heights[index]!))).toBeGreaterThan(3.4)
 })
 
+test('a number that is wider than its slice where it would stand is beside the pie', () => {
+  const boats = series([312, 1045, 1210, 1580, 1655, 1020])
+  const dataLabels = { showValue: true, textStyle: { fontFamily: 'Verdana', fontSize: 12 } }
+  const node = draw({ type: 'pieChart', dataLabels, series: [boats] }, { width: 1100, height: 446 })
+  const inside = withClass(node, 'chart-data-label').filter((one) => one.getAttribute('text-anchor') === 'middle')
+  expect(texts(inside)).toEqual(['1045', '1210', '1580', '1655', '1020'])
+})
+
 test('a legend beside a pie has room for its longest name, wherever it stands', () => {
   const names = ['Amir Haddad', 'Beth Stone', 'Carlos Ruiz', 'Dana Weiss', 'Eli Okafor', 'Maria Fernanda Lindqvist']
   const slices = series([1, 2, 3, 4, 5, 6], { categories: names })
