@@ -251,6 +251,7 @@ test.each<[string, string, () => unknown, unknown]>([
   ['F3', 'Apple{Enter}ap{Backspace}{Enter}', () => content('F4'), 'ap'],
   ['E2', '7{Escape}', () => content('E2'), null],
   ['B2', '{F2}5{Enter}', () => content('B2'), 15],
+  ['B2', '{F2}', () => getComputedStyle(document.activeElement!).caretColor !== 'rgba(0, 0, 0, 0)', true],
   ['B2', '7{Enter}{Control>}z{/Control}', () => content('B2'), 1],
   ['B2', '7{Enter}{Control>}zy{/Control}', () => content('B2'), 7],
   ['B2', '7{Enter}{Control>}z{Shift>}z{/Shift}{/Control}', () => content('B2'), 7],
