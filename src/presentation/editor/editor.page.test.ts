@@ -614,6 +614,21 @@ test('a double click selects a word also in a group, and no end of a line', asyn
   await expect.poll(words).toBe('Dock\nPier')
 })
 
+test('a click on the words of a text in a chosen group puts the caret there', async () => {
+  const { wrapper, text } = await open()
+  await text.click()
+  await userEvent.keyboard('{Escape}{Control>}a{/Control}{Control>}g{/Control}')
+  await expect.poll(() => wrapper.vm.getSelection().elementIds.length).toBeGreaterThan(1)
+  await text.click({ force: true })
+  await userEvent.keyboard('{End}s')
+  await expect
+    .poll(() => {
+      const [title] = wrapper.vm.getDocument()!.slides[0]!.elements
+      return title?.type === 'text' && title.paragraphs.map(paragraphText)
+    })
+    .toEqual(['Harbours'])
+})
+
 test('a click below the words of a text goes on there', async () => {
   const { wrapper, text } = await open()
   const [title] = wrapper.vm.getDocument()!.slides[0]!.elements

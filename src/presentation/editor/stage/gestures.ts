@@ -735,11 +735,10 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     move(event, (last) => {
       if (follow) return follow()
       const isMember = groupOf(element) !== undefined && selection.elementIds.value.length > 1
-      if (isMember) {
-        if (wasSelected) selection.select([element.id], { single: true })
-        return
-      }
-      if (wasSelected && !wasAlone) selection.select([element.id])
+      if (isMember && !wasSelected) return
+      if (wasSelected && !wasAlone) selection.select([element.id], { single: isMember })
+      // Beside its words, a member of a group is chosen as a whole.
+      if (isMember && !hit.isText) return
       if (wasAlone && element.type === 'diagram') chooseNode(element, last)
       else if (hit.cell || (element.type === 'text' && (isWriting || editedId === element.id || takesSecondClick))) {
         typeInto(element, last, hit.cell)
