@@ -63,7 +63,7 @@ import {
   replaceTracked,
   revisionNode,
 } from '../track/changes'
-import { sameLooksIn } from '../track/properties'
+import { sameLooksIn, withEndOf, withoutNewLook } from '../track/properties'
 import { Snapshot, type Units } from './block-list'
 import { type BlockPlaces, BlockStore } from './block-store'
 import type { IdSource } from './ids'
@@ -879,13 +879,16 @@ export class DocumentEdit {
       ...(propertyRevision && !isAtEnd && { propertyRevision }),
     }
     const revision = this.isTracked ? this.markRevision('insert', paragraph.id) : undefined
-    this.replace({
+    const cut = {
       ...first,
       children: left,
       ...(generatedListEnd !== undefined && { generatedListEnd }),
       ...(revision && { markRevision: revision }),
-    })
-    this.placeBlocks(paragraph.id, 'after', [withoutListEnd(second)])
+    }
+    // New text had no look before; the old end behind it had.
+    const settled = withoutNewLook(cut)
+    this.replace(settled)
+    this.placeBlocks(paragraph.id, 'after', [withoutListEnd(settled === cut ? second : withEndOf(second, cut))])
     this.moveControls(second, id)
     this.select(id, 0)
     return this.paragraph(id)
@@ -971,16 +974,17 @@ export class DocumentEdit {
     const length = inlineLength(first.children)
     // Objects beside the text don't make a line of their own.
     const isEmpty = isEmptyInlines(first.children.filter((node) => !isBesideText(node)))
-    const { markRevision: _, sectionBreakCarrier: __, ...kept } = isEmpty ? { ...second, id: firstId } : first
+    const { markRevision: end, sectionBreakCarrier: __, ...kept } = isEmpty ? { ...second, id: firstId } : first
     const children = [...first.children, ...second.children].filter(
       (node, _index, all) => node.type !== 'text' || node.text !== '' || all.length === 1,
     )
     if (isEmpty) this.takeOverControls(secondId, firstId)
-    this.replace({
+    const joined = {
       ...kept,
       children: joinCuts(children),
       ...(second.markRevision && { markRevision: second.markRevision }),
-    } as ParagraphBlock)
+    } as ParagraphBlock
+    this.replace(end?.type === 'insert' ? withEndOf(joined, second) : joined)
     this.blocks.splice(secondId, 0, 1, [])
     this.affected.add(secondId)
     this.moveControls(second, firstId)

@@ -36,6 +36,25 @@ const isNew = ({ markRevision: mark, children }: ParagraphBlock) =>
   mark?.type === 'insert' &&
   children.every((node) => (node.type === 'revision' ? node.changeType === 'insert' : isEmptyInlines([node])))
 
+/** Whether a paragraph looks as it did before a change of its properties. */
+function looksAsBefore(paragraph: ParagraphBlock, change: ParagraphPropertyRevision): boolean {
+  const { id: _, author: __, date: ___, ...old } = change
+  return stableStringify(previousProperties(paragraph)) === stableStringify(old)
+}
+
+/** A paragraph that ends now where another one did: what this looked like before its changes is known by its end. */
+export function withEndOf(paragraph: ParagraphBlock, { propertyRevision: change }: ParagraphBlock): ParagraphBlock {
+  const { propertyRevision: known, ...plain } = paragraph
+  if (known || !change || isNew(paragraph) || looksAsBefore(plain, change)) return paragraph
+  return { ...plain, propertyRevision: change }
+}
+
+/** A paragraph without a change of properties that it never had before. */
+export function withoutNewLook(paragraph: ParagraphBlock): ParagraphBlock {
+  const { propertyRevision: change, ...plain } = paragraph
+  return change && isNew(paragraph) ? plain : paragraph
+}
+
 /** Puts a paragraph with other properties in its place. Tracked, the earliest state is kept until it comes back. */
 export function changeProperties(edit: DocumentEdit, next: ParagraphBlock): void {
   const before = edit.paragraph(next.id)
@@ -44,9 +63,7 @@ export function changeProperties(edit: DocumentEdit, next: ParagraphBlock): void
   if (!tracks && !known) return edit.replace(next)
   const { propertyRevision: _, ...plain } = next
   if (known) {
-    const { id: __, author: ___, date: ____, ...old } = known
-    const isBack = stableStringify(previousProperties(plain)) === stableStringify(old)
-    return edit.replace(isBack ? plain : { ...next, propertyRevision: known })
+    return edit.replace(looksAsBefore(plain, known) ? plain : { ...next, propertyRevision: known })
   }
   const previous = previousProperties(before)
   // The style that it has already, chosen again.

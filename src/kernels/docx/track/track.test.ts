@@ -326,6 +326,32 @@ test('the look of a new paragraph is no change beside its insertion', () => {
   expect(texts(kernel)).toEqual(['One', 'Two'])
 })
 
+test('clauses written behind another one on other levels are no changes of format, and the old end keeps its look', () => {
+  const kernel = openDocument(body('One', 'Two'))
+  const tracked = { intents: [{ tracked: true }] }
+  const write = (text: string) =>
+    run(kernel, { type: 'text.insert', at: at(kernel, ids(kernel).length - 2, 0), text }, tracked)
+  const centre = (alignment: 'center' | 'left', index: number) =>
+    run(kernel, { type: 'paragraph.format', blockIds: [ids(kernel)[index]!], format: { alignment } }, tracked)
+  const formats = () => kernel.document.revisions.filter(({ type }) => type === 'format').length
+  run(kernel, { type: 'paragraph.format', blockIds: [ids(kernel)[0]!], format: { alignment: 'left' } })
+  run(kernel, { type: 'paragraph.split', at: at(kernel, 0, 3) }, tracked)
+  centre('center', 1)
+  write('Section')
+  run(kernel, { type: 'paragraph.split', at: at(kernel, 1, 7) }, tracked)
+  const looks = () =>
+    (kernel.document.blocks as readonly ParagraphBlock[]).map(
+      ({ propertyRevision: change }) => change?.previousFormat?.alignment,
+    )
+  expect(looks()).toEqual([undefined, undefined, 'left', undefined])
+  centre('left', 2)
+  expect(formats()).toBe(0)
+  centre('center', 2)
+  // Joined again, it has the old end itself.
+  run(kernel, { type: 'text.delete', range: range(kernel, 1, 7, 2, 0) }, tracked)
+  expect(looks()).toEqual([undefined, 'left', undefined])
+})
+
 test('changes to one word by several commands are one change', () => {
   const kernel = openDocument(body('colour'))
   const revisionProvenance = { source: 'proofing', continuousWordId: 'a' }
