@@ -81,7 +81,8 @@ export function insertPiece(
   const tail = joins(last) ? last : undefined
   edit.insertBlocks(target.id, 'before', insideList(edit, target, tail ? blocks.slice(0, -1) : blocks), true)
   if (tail && tail.children.length > 0) {
-    if (isEmpty) adoptProperties(edit, edit.paragraph(target.id), tail)
+    // The paragraphs before it are as they were, too, also those without a style.
+    if (isEmpty) adoptProperties(edit, edit.paragraph(target.id), tail, true)
     edit.insertInlines({ blockId: target.id, offset: 0 }, tail.children)
   } else if (isEmpty && !tail && last.type === 'paragraph' && !edit.isTracked) {
     // It has taken the place of the empty one.
@@ -115,16 +116,25 @@ function append(edit: DocumentEdit, blockId: string, nodes: readonly InlineNode[
   if (nodes.length > 0) edit.insertInlines({ blockId, offset: Infinity }, nodes)
 }
 
-/** What a paragraph is like, apart from its place and what has been read with it. */
-export function adoptProperties(edit: DocumentEdit, target: ParagraphBlock, from: ParagraphBlock): void {
+/**
+ * What a paragraph is like, apart from its place and what has been read with it. One that says nothing leaves the target
+ * as it is, and one without a style leaves it its own, unless they are to be alike.
+ */
+export function adoptProperties(
+  edit: DocumentEdit,
+  target: ParagraphBlock,
+  from: ParagraphBlock,
+  becomesAlike = false,
+): void {
   const { format, styleId, listId, listLevel, outlineLevel, lineHeightRule, __paragraphBorders } = from
   // Markers of lists look like the end of their paragraph.
   const mark = edit.isTracked || listId === undefined ? undefined : from.__paragraphMarkFormat
-  const { listId: _, listLevel: __, outlineLevel: ___, lineHeightRule: ____, numbering: _____, ...kept } = target
+  const { listId: _, listLevel: __, outlineLevel: ___, lineHeightRule: ____, numbering: _____, ...rest } = target
+  const { styleId: ______, ...plain } = rest
   const own = [styleId, listId, outlineLevel, lineHeightRule, __paragraphBorders, mark]
-  if (Object.keys(format).length === 0 && own.every((one) => one === undefined)) return
+  if (!becomesAlike && Object.keys(format).length === 0 && own.every((one) => one === undefined)) return
   edit.replace({
-    ...kept,
+    ...(becomesAlike ? plain : rest),
     format,
     ...(styleId !== undefined && { styleId }),
     ...(listId !== undefined && { listId }),

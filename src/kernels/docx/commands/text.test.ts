@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import {
   blockPlainText,
+  captureClipboardFragment,
   collectTextSpans,
   contentControlText,
   type DocxCommand,
@@ -317,6 +318,15 @@ test('a pasted fragment gets lists of this document, in cells too, with numbers 
   expect(shown.some(([, styleId]) => styleId === 'Elsewhere')).toBe(false)
   const marks = paragraphsOf(kernel.document).map(({ __paragraphMarkFormat: mark }) => mark)
   expect(marks.filter((mark) => mark !== undefined)).toEqual([{ fontSizePt: 9 }, { fontSizePt: 9 }])
+})
+
+test('the last of several paragraphs that come into an empty heading is no heading either', () => {
+  const heading = '<w:p><w:pPr><w:pStyle w:val="Heading1"/></w:pPr></w:p>'
+  const kernel = openDocument({ body: body('one', 'two') + heading })
+  const fragment = captureClipboardFragment(kernel.document, range(kernel, 0, 0, 1, 3))!
+  run(kernel, { type: 'fragment.insert', at: at(kernel, 2, 0), fragment })
+  expect(texts(kernel)).toEqual(['one', 'two', 'one', 'two'])
+  expect(paragraphsOf(kernel.document).some(({ styleId }) => styleId === 'Heading1')).toBe(false)
 })
 
 test('replacing all leaves locked places out, and says so when there are no others', () => {
