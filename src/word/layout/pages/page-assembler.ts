@@ -645,7 +645,12 @@ export class PageAssembler {
       if (whole.height === 0) continue
       const isKept = next.type === 'paragraph' && keeps(next) && !splitAtPageBreaks(next, this.input.context.view)
       const part = isKept ? whole : least
-      height += Math.max(after, before) + part.height
+      height += Math.max(after, before)
+      if (!isKept && next.type === 'paragraph' && this.movesForObjects(next, top, height)) {
+        flow.lastSeen = Math.max(flow.lastSeen, index)
+        return true
+      }
+      height += part.height
       after = spaceAfter
       hanging = part.leading
       if (!isKept) break
@@ -657,6 +662,19 @@ export class PageAssembler {
       return false
     }
     return true
+  }
+
+  /** Whether objects take the next paragraph to the next page, and have room there below what it stands below here. */
+  private movesForObjects(next: ParagraphBlock, top: number, above: number): boolean {
+    const piece = withObjectsInColumn(next, this.column(), this.flow.section, this.pinnedHere())
+    const box = paragraphBox(piece, this.columnWidth(), this.context, this.geometry().gridPitchPx)
+    const lowest = Math.max(0, ...box.exclusions.map(({ bottom }) => bottom))
+    if (lowest === 0 || above + lowest > this.mostHeight()) return false
+    const start = top + above
+    return (
+      this.objectsOf(piece, start).some(({ nodeId }) => this.flow.away.has(nodeId)) ||
+      (this.lacksRoomForObjects(box, start) && this.raisedObjects(piece, start).length === 0)
+    )
   }
 
   /** The height of the rows at a table's start that stand together on a page, if one has room for them. */

@@ -199,6 +199,14 @@ describe('sections', () => {
     expect(textsOf(pages).map((text) => text.trim())).toEqual(['a1 a2 a3 a4 a5 a6', 'h1 b1 b2 b3 b4 b5 b6'])
   })
 
+  test('a heading goes to the next page with a text whose picture takes it there', () => {
+    const picture = { id: 'p', type: 'inlinePicture', wrap: 'square', allowOverlap: false, widthPx: 50, heightPx: 120 }
+    const text = lines('b', 2)
+    const beside = { ...text, children: [picture as InlineNode, ...text.children] }
+    const pages = [lines('a', 5), lines('h', 1, { keepWithNext: true }), beside]
+    expect(layOut(...pages)).toEqual(['a1 a2 a3 a4 a5', `h1 ${OBJECT_CHARACTER}b1 b2`])
+  })
+
   const photo = { id: 'photo', type: 'inlinePicture', widthPx: 100, heightPx: 70 } as InlineNode
   const beside = { ...photo, wrap: 'square', verticalPosition: { relativeTo: 'paragraph', offsetPx: 0 } } as InlineNode
   const holding = (node: InlineNode) => ({ ...lines('b', 1), children: [node, ...lines('b', 1).children] })
