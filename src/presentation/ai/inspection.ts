@@ -60,6 +60,8 @@ const rounded = (metrics: Record<string, number>) =>
   Object.fromEntries(Object.entries(metrics).map(([name, value]) => [name, round(value)]))
 const edgesOf = ({ x, y, width, height }: Box) => ({ left: x, top: y, right: x + width, bottom: y + height })
 
+const areaOf = ({ width, height }: Box) => width * height
+
 function isInside(inner: Box, outer: Box): boolean {
   const [a, b] = [edgesOf(inner), edgesOf(outer)]
   return a.left >= b.left && a.top >= b.top && a.right <= b.right && a.bottom <= b.bottom
@@ -103,12 +105,37 @@ const BLACK: ParsedColor = { r: 0, g: 0, b: 0, a: 1 }
 
 const fillOf = (element: PptxElement) => parseCssColor('fill' in element ? element.fill : undefined)
 
-/** The colour behind a text: its own fill, what lies under it, or the slide. */
-export function textBackdropColor(slide: PptxSlide, element: PptxElement, below: readonly PptxElement[]): ParsedColor {
+/** Pictures, and what has more than one colour. */
+const isColourful = (element: PptxElement) =>
+  (element.type !== 'text' && element.type !== 'shape') || Boolean(element.fillGradient || element.fillImage)
+
+/** Whether so much of a text's box lies over it that its words may, too. */
+function isBehind(one: Box, text: Box): boolean {
+  const [a, b] = [edgesOf(one), edgesOf(text)]
+  const [width, height] = [
+    Math.min(a.right, b.right) - Math.max(a.left, b.left),
+    Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top),
+  ]
+  return width > 0 && height > 0 && width * height >= 0.15 * areaOf(text)
+}
+
+/**
+ * The colour behind a text: its own fill, what lies under it, or the slide. There is none on pictures and gradients, and
+ * where a text lies half on something.
+ */
+export function textBackdropColor(
+  slide: PptxSlide,
+  element: PptxElement,
+  below: readonly PptxElement[],
+): ParsedColor | undefined {
+  if (element.type === 'text' && isColourful(element)) return undefined
   const own = fillOf(element)
   if (own?.a === 1) return own
-  const under = below.findLast((one) => fillOf(one)?.a === 1 && isInside(element, one))
-  const backdrop = (under && fillOf(under)) ?? parseCssColor(backgroundOf(slide)) ?? WHITE
+  const under = below.findLast((one) => (isColourful(one) || fillOf(one)?.a) && isBehind(one, element))
+  const fill = under && fillOf(under)
+  if (under && (isColourful(under) || fill?.a !== 1 || !isInside(element, under))) return undefined
+  if (!under && (slide.backgroundFill ?? slide.inheritedBackgroundFill)?.type === 'image') return undefined
+  const backdrop = fill ?? parseCssColor(backgroundOf(slide)) ?? WHITE
   return own ? over(own, backdrop) : backdrop
 }
 
@@ -207,8 +234,6 @@ function inspectBounds(
 /** What locks can forbid. */
 const MOVES: ReadonlySet<EditorAction['type']> = new Set(['updateElementGeometry', 'alignElements'])
 
-const areaOf = ({ width, height }: Box) => width * height
-
 function inspectOverlaps(
   { slideSize }: PptxDocument,
   elements: readonly PptxElement[],
@@ -293,6 +318,7 @@ function inspectTexts(
       report('belowMinFontSize', 'warning', [element], message, { fontSize, minFontSize }, suggestion)
     }
     const backdrop = textBackdropColor(slide, element, visible.slice(0, index))
+    if (!backdrop) continue
     const worst = textsOf(element, backdrop)
       .flatMap(({ paragraphs, behind }) =>
         [...new Set(paragraphs.flatMap((paragraph) => paragraph.runs.map(({ color }) => color)))].flatMap((color) => {

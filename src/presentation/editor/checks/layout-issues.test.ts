@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { Deck } from '@/kernels/pptx/kernel.fixture'
+import type { EditorAction } from '../../model'
+import { layoutIssues } from './layout-issues'
+
+const slideId = '257'
+const band = (color: string, height: number): EditorAction[] =>
+  [
+    { type: 'addShape', slideId, id: `${slideId}.90`, shapeType: 'rect', x: 60, y: 200, width: 600, height },
+    { type: 'updateElementStyle', slideId, elementIds: [`${slideId}.90`], fill: color },
+    { type: 'addTextBox', slideId, id: `${slideId}.91`, text: 'Lock', x: 80, y: 210, width: 300, height: 60 },
+    { type: 'updateTextStyle', slideId, elementIds: [`${slideId}.91`], color: '#FFFFFF' },
+  ] as EditorAction[]
+
+test.each<[name: string, made: EditorAction[], isFound: boolean]>([
+  ['white on a pale band', band('#EEEEEE', 100), true],
+  ['white on a dark band', band('#0F3D56', 100), false],
+  ['white half on a dark band', band('#0F3D56', 40), false],
+  ['white on a dark band that shines through', band('#0F3D5680', 100), false],
+])('%s', (_, made, isFound) => {
+  const deck = Deck.create()
+  deck.run(...made)
+  const found = layoutIssues(deck.model).filter(({ kind }) => kind === 'lowContrast')
+  expect(found.length > 0).toBe(isFound)
+})
+
+test('boxes between title and footer keep their places, and so does a photo that fills the slide', () => {
+  const deck = Deck.create().saved()
+  const { id, elements } = deck.model.slides[0]!
+  const { x, width, y, height } = elements.find(({ placeholder }) => /title/i.test(placeholder?.type ?? ''))!
+  const box = (top: number): EditorAction => ({
+    type: 'addShape',
+    slideId: id,
+    shapeType: 'rect',
+    x: x + width / 2 - 50,
+    y: top,
+    width: 100,
+    height: 30,
+  })
+  const photo = { type: 'addShape', slideId: id, shapeType: 'rect', x: 0, y: -90, width: 960, height: 720 } as const
+  deck.run(box(y + height + 10), box(y + height + 90), photo)
+  const mended = layoutIssues(deck.model).filter(({ isTaste, suggestion }) => suggestion && !isTaste)
+  expect(mended).toEqual([])
+})

@@ -1,0 +1,58 @@
+import { inspectDeckLayout, type LayoutFinding } from '../../ai'
+import { isInheritedProjection, paragraphText, type PptxDocument, type PptxElement } from '../../model'
+
+const KINDS = [
+  'textOverflow',
+  'outOfBounds',
+  'outsideSafeArea',
+  'lowContrast',
+  'belowMinFontSize',
+  'overlap',
+  'misalignedEdge',
+  'unevenSpacing',
+] as const
+
+export interface LayoutIssue extends LayoutFinding {
+  /** Where things stand is for people to judge, one by one. */
+  readonly isTaste: boolean
+}
+
+const hasText = (element: PptxElement) =>
+  element.type === 'text' &&
+  !isInheritedProjection(element) &&
+  element.paragraphs.some((one) => paragraphText(one).trim())
+const placeOf = (element: PptxElement) => element.placeholder?.type
+
+/** What a designer would mend on the slides, without what looks like that on purpose. */
+export function layoutIssues(
+  deck: PptxDocument,
+  measure?: Parameters<typeof inspectDeckLayout>[2],
+): readonly LayoutIssue[] {
+  // Twelve points on a slide of the usual height; text of small slides is small.
+  const minFontSize = Math.min(12, Math.round((deck.slideSize.height / 540) * 12))
+  // Large text is read with less contrast, and slides are mostly large text.
+  const options = { includeKinds: KINDS, minFontSize, minContrastRatio: 3 }
+  const elements = deck.slides.flatMap((slide) => slide.elements)
+  const idsOf = (matches: (element: PptxElement) => boolean) => new Set(elements.filter(matches).map(({ id }) => id))
+  const texts = idsOf(hasText)
+  const footers = idsOf((element) => /^(?:dt|ftr|sldNum)$/.test(placeOf(element) ?? ''))
+  const titles = idsOf((element) => /^(?:title|ctrTitle)$/.test(placeOf(element) ?? ''))
+  const isMeant = ({ kind, elementIds }: LayoutFinding) =>
+    // Footers look as the layout wants it.
+    elementIds.every((id) => footers.has(id)) ||
+    // Captions lie on pictures on purpose; texts on texts don't.
+    (kind === 'overlap' && !elementIds.every((id) => texts.has(id))) ||
+    // What stands between title and footer is no column with them.
+    (kind === 'unevenSpacing' && elementIds.some((id) => footers.has(id) || titles.has(id)))
+  return inspectDeckLayout(deck, options, measure)
+    .slides.flatMap(({ issues }) => issues.filter((one) => !isMeant(one)))
+    .map((one) => ({
+      ...one,
+      isTaste:
+        one.kind === 'outsideSafeArea' ||
+        one.kind === 'misalignedEdge' ||
+        one.kind === 'unevenSpacing' ||
+        // Pictures may fill the slide and more.
+        (one.kind === 'outOfBounds' && !one.elementIds.some((id) => texts.has(id))),
+    }))
+}
