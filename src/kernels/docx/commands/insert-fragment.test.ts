@@ -5,6 +5,7 @@ import {
   type ClipboardFragment,
   childrenOf,
   collectGeneratedLists,
+  controlsWithin,
   createParagraph,
   type InlineNode,
   looksOfBlocks,
@@ -272,6 +273,13 @@ test.each<[name: string, content: string, length: number, said: string, records:
   ['a footnote', `${text('b')}<w:r><w:footnoteReference w:id="2"/></w:r>`, 2, 'b^said so^', '1 0 0 0'],
   ['a comment', commented('bc'), 2, '(bc: Eve why?)', '0 1 0 0'],
   ['a control', text('b') + control(text('cd')), 3, 'b[cd: name]', '0 0 1 0'],
+  [
+    'an open question',
+    control(text('Who?')).replace('<w:id ', '<w:showingPlcHdr/><w:id '),
+    4,
+    '[Who?: name]',
+    '0 0 1 0',
+  ],
   ['an emptied control', text('b') + control('') + text('c'), 2, 'b[: name]c', '0 0 1 0'],
   ['an equation', text('b') + fraction, 2, 'b=a/b=', '0 0 0 0'],
   ['a field', field('MERGEFIELD City', '«City»'), 6, '{MERGEFIELD City: «City»}', '0 0 0 0'],
@@ -313,6 +321,22 @@ test.each<[name: string, content: string, length: number, said: string, records:
     expect(shown(other)).toEqual([`${said}other`, records])
     other.save()
   }
+})
+
+test('an open question that fills a table cell is copied into another one, or beside words, with its field', () => {
+  const question = control(body('How many?')).replace('<w:id ', '<w:showingPlcHdr/><w:id ')
+  const cells = [question, body(''), body('Days: ')].map((content) => `<w:tc>${content}</w:tc>`).join('')
+  const kernel = open(`<w:tbl><w:tr>${cells}</w:tr></w:tbl>`, 'end')
+  const paragraphs = () => paragraphsOf(kernel.document)
+  const at = (index: number, offset: number) => ({ blockId: paragraphs()[index]!.id, offset })
+  const fragment = captureClipboardFragment(kernel.document, { anchor: at(0, 0), focus: at(0, 9) })!
+  for (const place of [at(1, 0), at(2, 6)]) run(kernel, { type: 'fragment.insert', at: place, fragment })
+  expect(shown(kernel)).toEqual(['How many?', 'How many?', 'Days: [How many?: name]', 'end', '0 0 3 0'])
+  expect(
+    paragraphs()
+      .slice(0, 3)
+      .map((paragraph) => controlsWithin(kernel.document, paragraph).length),
+  ).toEqual([1, 1, 1])
 })
 
 test('text of another document looks as it does there, and words in the middle of a text like it', () => {

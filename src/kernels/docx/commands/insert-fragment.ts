@@ -1,5 +1,6 @@
 import {
   childrenOf,
+  type ClipboardFragment,
   type ContentControl,
   type DocxCommand,
   inlineLength,
@@ -42,7 +43,8 @@ const nothing = {
 }
 
 /** Puts a piece of text in, with all that belongs to it. One that brings styles comes from another document. */
-export function insertFragment(edit: DocumentEdit, { at, fragment }: DocxCommand<'fragment.insert'>): void {
+export function insertFragment(edit: DocumentEdit, { at, fragment: given }: DocxCommand<'fragment.insert'>): void {
+  const fragment = inlineLength(edit.paragraph(at.blockId).children) > 0 ? withControlInText(given) : given
   keepLinkStyle(edit, fragment.blocks)
   const isOwn = fragment.styles === undefined
   const notes = isOwn && { footnotes: edit.get('footnotes'), endnotes: edit.get('endnotes') }
@@ -79,6 +81,22 @@ export function insertFragment(edit: DocumentEdit, { at, fragment }: DocxCommand
     isOwn ? fragment.section : undefined,
   )
   for (const id of listsIn(blocks)) closeList(edit, id)
+}
+
+/** A field that fills the only paragraph, on its way to a place beside words: there it holds only its text. */
+function withControlInText(fragment: ClipboardFragment): ClipboardFragment {
+  const { blocks, contentControls = [] } = fragment
+  const [paragraph] = blocks
+  const around = contentControls.filter(({ inlineNodeId }) => inlineNodeId === undefined)
+  if (paragraph?.type !== 'paragraph' || blocks.length > 1 || around.length !== 1) return fragment
+  const { blockIds: _, rootBlockIds: __, ...control } = around[0]!
+  const id = `${paragraph.id}-control`
+  const held = { id, type: 'inlineGroup', contentControlId: control.id, children: paragraph.children } as const
+  return {
+    ...fragment,
+    blocks: [{ ...paragraph, children: [held] }],
+    contentControls: contentControls.map((one) => (one === around[0] ? { ...control, inlineNodeId: id } : one)),
+  }
 }
 
 /** The blocks whose words will stand in one paragraph with text that is there. */

@@ -43,6 +43,9 @@ function visitNodes(blocks: readonly WordBlock[], visit: (node: InlineNode) => v
 /** Kinds of controls whose text people write: chosen alone, it is only the text that goes. */
 const WRITTEN: ReadonlySet<string | undefined> = new Set([undefined, 'text', 'richText', 'comboBox', 'date'])
 
+/** A question that is still open is nothing without its control. */
+const isAnswer = ({ type, importedShowingPlaceholder: isAsking }: ContentControl) => !isAsking && WRITTEN.has(type)
+
 const isBoundToPlace = ({ lock }: ContentControl) => lock === 'sdtLocked' || lock === 'sdtContentLocked'
 
 /** The controls that lie whole in blocks of a document, with something beside them. `wholeIds` are the blocks that weren't cut. */
@@ -59,11 +62,11 @@ function controlsIn(
     if (isBoundToPlace(control)) return false
     if (inlineNodeId !== undefined) {
       const node = nodes.get(inlineNodeId)
-      return node !== undefined && !(WRITTEN.has(control.type) && inlineLength([node]) === length)
+      return node !== undefined && !(isAnswer(control) && inlineLength([node]) === length)
     }
     if (rowIds) return rowIds.length > 0 && rowIds.every((id) => wholeIds.has(id))
     const isWhole = blockIds.length > 0 && blockIds.every((id) => wholeIds.has(id))
-    return isWhole && !blocks.every(({ id }) => rootBlockIds.includes(id))
+    return isWhole && !(isAnswer(control) && blocks.every(({ id }) => rootBlockIds.includes(id)))
   })
 }
 
