@@ -1,3 +1,4 @@
+import { firstLetter } from '@/text/scripts'
 import { createMarkdownRenderer, type MarkdownRenderer, type MarkdownRendererOptions } from '../render/renderer'
 import { renderFrontMatterHtml } from '../render/front-matter-html'
 import type { MarkdownStructure, SourceRange } from '../model'
@@ -236,6 +237,10 @@ export class PreviewSurface {
         // Their marks and first columns stand where their text begins. Each paragraph goes by its own first letter.
         const turning = ':scope > :is(ul, ol, blockquote, dl, table:not([data-markdown-frontmatter]))'
         for (const block of element.querySelectorAll<HTMLElement>(turning)) block.dir ||= 'auto'
+        // Numbers stand below the words of their column.
+        for (const cell of element.querySelectorAll<HTMLElement>('th, td')) {
+          if (!firstLetter(cell.textContent)) cell.style.unicodeBidi = 'isolate'
+        }
         if (this.tasksEnabled) this.enableTasks(element)
         element.style.minHeight = ''
         // What scrolls by itself must be within reach of the keyboard.

@@ -1,5 +1,5 @@
 import type { Token } from 'markdown-it'
-import { beginsRightToLeft } from '@/text/scripts'
+import { beginsRightToLeft, firstLetter } from '@/text/scripts'
 import {
   blockText,
   builtInNumberingDefinition,
@@ -115,6 +115,19 @@ const deepestHtml = 8
 export function projectMarkdownToWord(source: string, options: MarkdownWordOptions = {}): MarkdownWordProjection {
   return new Projection(source, options).run()
 }
+
+/** Cells without letters run from right to left, as the words of their column do. */
+const withNumbersBelowWords = (row: TableRow): TableRow => ({
+  ...row,
+  cells: row.cells.map((cell) => ({
+    ...cell,
+    blocks: cell.blocks.map((block) =>
+      block.type !== 'paragraph' || firstLetter(paragraphText(block))
+        ? block
+        : { ...block, format: { ...block.format, rightToLeft: true } },
+    ),
+  })),
+})
 
 class Projection {
   private readonly blocks: WordBlock[] = []
@@ -487,15 +500,16 @@ class Projection {
     }
     // Its first column stands where its text begins.
     const words = rows.flatMap((row) => row.cells.flatMap(({ blocks }) => blocks.map(blockText))).join(' ')
+    const isRightToLeft = beginsRightToLeft(words)
     return {
       id: this.id('table'),
       type: 'table',
-      rows,
+      rows: isRightToLeft ? rows.map(withNumbersBelowWords) : rows,
       columns: Array.from({ length: Math.max(1, ...rows.map((row) => row.cells.length)) }, () => ({})),
       sourceType: 'markdown:table',
       sourcePath: alignments.join(','),
       ...tableLook,
-      ...(beginsRightToLeft(words) && { style: { direction: 'rtl' } }),
+      ...(isRightToLeft && { style: { direction: 'rtl' } }),
       width: '100%',
       styleOptions: { headerRow: true },
     }

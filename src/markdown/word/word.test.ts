@@ -875,8 +875,10 @@ it.each([
 })
 
 it('begins tables on the side where their words begin', () => {
-  const sides = ['يوم', 'Day'].map(
-    (day) => (project(`| ${day} | £ |\n| --- | --- |\n| 1 | 2 |`).blocks[0] as TableBlock).style,
+  const tables = ['يوم', 'Day'].map(
+    (day) => project(`| ${day} | £ |\n| --- | --- |\n| 1 | 2 |`).blocks[0] as TableBlock,
   )
-  expect(sides.map((style) => style?.direction)).toEqual(['rtl', undefined])
+  expect(tables.map(({ style }) => style?.direction)).toEqual(['rtl', undefined])
+  const numbers = tables.map(({ rows }) => rows[1]!.cells[1]!.blocks[0] as ParagraphBlock)
+  expect(numbers.map(({ format }) => format.rightToLeft)).toEqual([true, undefined])
 })
