@@ -21,7 +21,7 @@ export function readExtendedChart(
     const plot = readRenderChart(root, (name) => themeColor(context.theme, name))
     const fontFamily = context.theme.minor.latin
     const style = Object.fromEntries(TEXTS.map((kind) => [kind, { ...(fontFamily && { fontFamily }) }]))
-    return { ...readPart(root), plot, style }
+    return { ...readPart(root), partPath: path, plot, style }
   })
 }
 

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import { OFFICE_DRAWING_MIME_TYPE, parseOfficeDrawingPayload } from '@/graphics/payloads'
 import { tableColumnBounds } from '@/word/layout'
-import { blockPlainText, createBlankDocument, type TableBlock } from '@/word/model'
+import { blockPlainText, createBlankDocument, createParagraph, type TableBlock } from '@/word/model'
+import { adoptFragment, keepCopied } from './foreign-fragment'
 import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlTable } from './html-tables'
 import { withFittingTables } from './pasted-tables'
@@ -170,4 +172,29 @@ test('pictures whose bytes come along stay in their lines', () => {
     ],
   })
   expect(importClipboardHtmlTable('<p>a<img src="file:///b.png"></p>')).toBeUndefined()
+})
+
+test('charts of the newer kinds come to other editors as charts, and to other documents as pictures', async () => {
+  const level = (kind: string, type: string, ...texts: (string | number)[]) =>
+    `<cx:${kind}Dim type="${type}"><cx:lvl>${texts.map((text, at) => `<cx:pt idx="${at}">${text}</cx:pt>`).join('')}</cx:lvl></cx:${kind}Dim>`
+  const part =
+    '<cx:chartSpace xmlns:cx="http://schemas.microsoft.com/office/drawing/2014/chartex"><cx:chartData><cx:data id="0">' +
+    `${level('str', 'cat', 'Quay', 'Slipway')}${level('num', 'val', 84, 31)}</cx:data></cx:chartData><cx:chart>` +
+    '<cx:plotArea><cx:plotAreaRegion><cx:series layoutId="funnel"><cx:dataId val="0"/></cx:series></cx:plotAreaRegion>' +
+    '</cx:plotArea></cx:chart></cx:chartSpace>'
+  const extendedChart = { layout: 'funnel', partPath: 'word/charts/chartEx1.xml' }
+  const chart = { id: 'c', type: 'inlinePicture', src: '', widthPx: 400, heightPx: 300, extendedChart } as const
+  const fragment = { version: 1, blocks: [{ ...createParagraph('p'), children: [chart] }] } as const
+  const parts = {
+    text: (path: string) => (path === extendedChart.partPath ? part : undefined),
+    picture: () => undefined,
+  }
+  const { formats } = keepCopied(createBlankDocument('Wall'), fragment, {}, () => undefined, parts)
+  const drawing = formats.customFormats?.find(({ mime }) => mime === OFFICE_DRAWING_MIME_TYPE)
+  expect(parseOfficeDrawingPayload(drawing?.payload)?.charts).toMatchObject([{ width: 400, markup: part }])
+
+  const { blocks } = (await adoptFragment(fragment)).fragment
+  const src = expect.stringMatching(/^data:image\/png/)
+  expect(blocks).toMatchObject([{ children: [{ type: 'inlinePicture', src, widthPx: 400 }] }])
+  expect(JSON.stringify(blocks)).not.toContain('extendedChart')
 })

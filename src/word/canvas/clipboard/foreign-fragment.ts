@@ -12,7 +12,7 @@ import {
   type WordDocument,
   type WordDrawingElement,
 } from '@/word/model'
-import { portableChartMarkup } from '@/graphics/charts'
+import { isExtendedChart, portableChartMarkup } from '@/graphics/charts'
 import type { WordRendering } from '@/word/render'
 import type { CopiedParts } from '../canvas-props'
 import { buildClipboardPayload, type ClipboardPayload, type CopiedFrom, fragmentOrigin } from './clipboard-payload'
@@ -90,26 +90,57 @@ const changeDrawings = (
   blocks: mapInlineNodes(fragment.blocks, (node) => (node.type === 'inlineDrawing' ? change(node) : node)),
 })
 
+/** Those of the newer kinds stand as pictures in the text. */
+function chartOf(node: InlineNode): Partial<CopiedObject> | undefined {
+  if (node.type === 'inlinePicture') return node.extendedChart && { partPath: node.extendedChart.partPath }
+  return node.type === 'inlineDrawing' && node.advancedObject?.kind === 'chart' ? node.advancedObject : undefined
+}
+
 /** The parts of the charts in a fragment. */
-function chartParts(fragment: ClipboardFragment, parts: CopiedParts | undefined): ReadonlyMap<string, string> {
+function chartParts({ blocks }: ClipboardFragment, parts: CopiedParts | undefined): ReadonlyMap<string, string> {
   const found = new Map<string, string>()
-  changeDrawings(fragment, (drawing) => {
-    const { kind, partPath, markup } = (drawing.advancedObject ?? {}) as Partial<CopiedObject>
+  mapInlineNodes(blocks, (node) => {
+    const { partPath, markup } = chartOf(node) ?? {}
     const source = markup ?? (partPath === undefined ? undefined : parts?.text(partPath))
-    const portable = kind === 'chart' ? portableChartMarkup(source, undefined) : undefined
-    if (portable !== undefined) found.set(drawing.id, portable)
-    return drawing
+    const portable = portableChartMarkup(source, undefined)
+    if (portable !== undefined) found.set(node.id, portable)
+    return node
   })
   return found
 }
 
-const withChartParts = (fragment: ClipboardFragment, charts: ReadonlyMap<string, string>): ClipboardFragment =>
-  charts.size === 0
-    ? fragment
-    : changeDrawings(fragment, (drawing) => {
-        const markup = charts.get(drawing.id)
-        return markup === undefined ? drawing : { ...drawing, advancedObject: { ...drawing.advancedObject!, markup } }
-      })
+/** All charts as other editors know them. */
+const withChartParts = (fragment: ClipboardFragment, charts: ReadonlyMap<string, string>): ClipboardFragment => ({
+  ...fragment,
+  blocks: mapInlineNodes(fragment.blocks, (node) => {
+    const markup = charts.get(node.id)
+    if (markup === undefined) return node
+    if (node.type === 'inlineDrawing') return { ...node, advancedObject: { ...node.advancedObject!, markup } }
+    const { src: _, relationshipId: __, extendedChart: ___, ...frame } = node as Borrowed
+    return { ...frame, type: 'inlineDrawing', elements: [], advancedObject: { kind: 'chart', markup } }
+  }),
+})
+
+/** Documents of others get a picture of each chart of the newer kinds. */
+async function withPicturesOfCharts(fragment: ClipboardFragment): Promise<ClipboardFragment> {
+  const waiting: Promise<readonly [id: string, src: string | undefined]>[] = []
+  changeDrawings(fragment, (drawing) => {
+    const { id, widthPx: width = 480, heightPx: height = 288, advancedObject } = drawing
+    const { markup = '' } = (advancedObject ?? {}) as Partial<CopiedObject>
+    const draw = async () => (await import('@/graphics/charts/view')).chartPicture(markup, { width, height })
+    if (isExtendedChart(markup)) waiting.push(draw().then((src) => [id, src]))
+    return drawing
+  })
+  const pictures = new Map(await Promise.all(waiting))
+  if (pictures.size === 0) return fragment
+  const blocks = mapInlineNodes(fragment.blocks, (node) => {
+    const src = pictures.get(node.id)
+    if (node.type !== 'inlineDrawing' || src === undefined) return node
+    const { elements: _, advancedObject: __, ...frame } = node
+    return { ...frame, type: 'inlinePicture', src }
+  })
+  return { ...fragment, blocks }
+}
 
 /** So much of a text's pictures goes along with it to other programs, in letters. */
 const MOST_PICTURE_DATA = 16_000_000
@@ -184,7 +215,8 @@ export async function adoptFragment(
     mediaAssets.set(id, { id: `word-pasted-${crypto.randomUUID()}`, mimeType: blob.type || 'image/png', data })
   }
   const used = new Set<InsertedPicture>()
-  const blocks = mapPictures(fragment.blocks, (picture) => {
+  const whole = await withPicturesOfCharts(withChartParts(fragment, copied?.charts ?? new Map()))
+  const blocks = mapPictures(whole.blocks, (picture) => {
     const { relationshipId: _, partPath: __, assetId: ___, ...rest } = picture
     const { svgRelationshipId: ____, embeddedObject: _____, ...own } = rest as Partial<Borrowed>
     if (own.src) return own as typeof picture
@@ -193,9 +225,8 @@ export async function adoptFragment(
     used.add(asset)
     return { ...own, src: '', assetId: asset.id } as typeof picture
   })
-  const whole = withChartParts({ ...fragment, blocks }, copied?.charts ?? new Map())
   // The record of a chart is read again, in the colours of its new document.
-  const adopted = changeDrawings(whole, (drawing) => {
+  const adopted = changeDrawings({ ...whole, blocks }, (drawing) => {
     const { kind, markup } = (drawing.advancedObject ?? {}) as Partial<CopiedObject>
     const isWhole = kind === 'chart' && markup !== undefined
     return isWhole ? { ...drawing, advancedObject: { kind, editable: true, markup } as AdvancedObject } : drawing

@@ -117,6 +117,8 @@ export interface PictureNode extends InlineBase, ObjectPlacement {
 
 export interface ExtendedChart {
   readonly layout: string
+  /** Its part in the package. */
+  readonly partPath?: string
   /** Levels of a hierarchy. */
   readonly rows?: readonly { readonly categories: readonly string[] }[]
   readonly categories?: readonly string[]
