@@ -439,9 +439,10 @@ export function useGridClipboard(
     return { plainText: rows.map((row) => row.map(tabSeparatedField).join('\t')).join('\n'), html: chartRowsHtml(rows) }
   }
 
-  /** The clicked chart, picture or shape. Other programs get the numbers that a chart draws. */
+  /** The clicked chart, picture or shape, or a chart that fills its sheet. Others get the numbers that a chart draws. */
   function objectContent(): ClipboardContent | undefined {
-    const clicked = objects?.clicked.value
+    const { chart } = workbook.chartSheet.value ?? {}
+    const clicked = chart ? ({ kind: 'chart', record: chart } as const) : objects?.clicked.value
     if (!clicked) return undefined
     const object: CopiedObject = { workbookId: workbookId(), ...clicked }
     const drawing = clicked.kind === 'chart' ? portableChart(clicked.record) : portableObject(clicked.record)
