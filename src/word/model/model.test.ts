@@ -156,8 +156,9 @@ it('gives typed text the format of the letter before', () => {
   // Blanks to fill in are often underlined tabs.
   const blank = { id: 'blank', type: 'tab', format: { underline: 'single' } } as const
   const form = paragraph('t', text('To ', { bold: true }), blank, { ...blank, id: 'more' }, text(' on'))
-  expect([3, 4, 6].map((offset) => formatAtOffset(form, offset))).toEqual([
+  expect([2, 3, 4, 6].map((offset) => formatAtOffset(form, offset))).toEqual([
     { bold: true },
+    { bold: true, underline: 'single' },
     { bold: true, underline: 'single' },
     {},
   ])

@@ -187,14 +187,16 @@ test.each<[name: string, tracked: boolean, from: number, to: number, text: strin
 })
 
 test.each<[place: string, from: number, to: number, underline: string | undefined]>([
+  ['at its start', 5, 5, 'single'],
   ['in its middle', 6, 6, 'single'],
   ['at its end', 7, 7, 'single'],
   ['over it', 5, 7, 'single'],
-  ['before it', 5, 5, undefined],
-])('what is typed into a blank of underlined tabs stands on its line: %s', (_place, from, to, underline) => {
-  const blank = '<w:r><w:rPr><w:u w:val="single"/></w:rPr><w:tab/><w:tab/></w:r>'
+  ['in the words before it', 4, 4, undefined],
+])('what is typed into a blank of underlined tabs or spaces stands on its line: %s', (_place, from, to, underline) => {
   const piece = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
-  for (const tracked of [false, true]) {
+  const blanks = ['<w:tab/><w:tab/>', '<w:t xml:space="preserve">  </w:t>']
+  for (const [tracked, content] of [false, true].flatMap((one) => blanks.map((blank) => [one, blank] as const))) {
+    const blank = `<w:r><w:rPr><w:u w:val="single"/></w:rPr>${content}</w:r>`
     const kernel = openDocument(body(`<w:p>${piece('Call ')}${blank}${piece(' now')}</w:p>`))
     const place = range(kernel, 0, from, 0, to)
     const typing: DocxCommand[] = [{ type: 'text.insert', at: place.anchor, text: '1' }]

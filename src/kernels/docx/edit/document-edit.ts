@@ -902,7 +902,7 @@ export class DocumentEdit {
       // One writes on as before, however the paragraph began.
       const { __paragraphMarkFormat: mark, ...others } = withoutOutline(paragraph)
       // The line of a blank at the end isn't that of the text.
-      const written = this.typingFormat(paragraph, paragraphText(paragraph).replace(/\t+$/, '').length)
+      const written = this.typingFormat(paragraph, paragraphText(paragraph).trimEnd().length)
       return mark || Object.keys(written).length > 0 ? { ...others, __paragraphMarkFormat: written } : others
     }
     const {

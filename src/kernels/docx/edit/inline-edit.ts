@@ -6,6 +6,7 @@ import {
   type GroupNode,
   type InlineNode,
   inlineNodeLength,
+  isBlankBehind,
   isBoxSign,
   isDeletion,
   isPageBreak,
@@ -84,7 +85,7 @@ export function cutText(node: TextNode, offset: number): [left: TextNode, right:
 
 /**
  * Puts text into the text node at an offset: the one before it, else the one after. Nothing when there is none at the same
- * level, at the edge of a link for example, or when it would leave the line of the tab before it.
+ * level, at the edge of a link for example, or when it would miss the line of a blank to fill in.
  */
 export function typeText(nodes: Nodes, offset: number, text: string): InlineNode[] | undefined {
   let start = 0
@@ -92,7 +93,10 @@ export function typeText(nodes: Nodes, offset: number, text: string): InlineNode
   for (const [index, node] of nodes.entries()) {
     const end = start + inlineNodeLength(node)
     if (node.type === 'text' && node.sourceType !== 'symbol' && !isBoxSign(node)) {
-      if (start < offset && offset <= end) return nodes.with(index, typedInto(node, offset - start, text))
+      if (start < offset && offset <= end) {
+        if (offset === end && isBlankBehind(node, nodes[index + 1])) return undefined
+        return nodes.with(index, typedInto(node, offset - start, text))
+      }
       if (start === offset && end > offset) after ??= index
     } else if (start < offset && offset < end) {
       const children = childrenOf(node)

@@ -1,6 +1,6 @@
 import { unspacedWordAt } from '@/text/scripts'
 import { noteReferencesOf } from '@/word/layout'
-import { formatAtOffset, inlineOffsetOf, type ParagraphBlock, paragraphText } from '@/word/model'
+import { inlineOffsetOf, isUnderlined, type ParagraphBlock, paragraphText, writtenAround } from '@/word/model'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from '../mapping/character-boundaries'
 
 type Kind = 'word' | 'space' | 'punctuation'
@@ -40,8 +40,8 @@ export function blankAround(
   const text = paragraphText(paragraph)
   const isBlank = (at: number) => {
     if (at < 0 || !/\s/.test(text[at] ?? '')) return false
-    const { underline = 'none' } = formatAtOffset(paragraph, at + 1)
-    return underline !== 'none'
+    const [written] = writtenAround(paragraph.children, at + 1)
+    return isUnderlined(written?.format)
   }
   if (!isBlank(character)) return undefined
   let [start, end] = [character, character + 1]

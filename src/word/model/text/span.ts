@@ -1,7 +1,7 @@
 import type { ParagraphBlock } from '../records/block'
 import { isBoxSign } from '../looks/box-sign'
 import type { TextFormat } from '../records/format'
-import { childrenOf, isDeletion, type InlineNode, type TabNode } from '../records/inline'
+import { childrenOf, isDeletion, type InlineNode, type TabNode, type TextNode } from '../records/inline'
 import { stableStringify } from '../stable-json'
 import { inlineLength, inlineNodeLength } from './text'
 
@@ -64,28 +64,44 @@ function startOfLinkBefore(nodes: readonly InlineNode[], offset: number, from = 
   return undefined
 }
 
-/** The tab that ends at an offset. */
-function tabBefore(nodes: readonly InlineNode[], offset: number, from = 0): TabNode | undefined {
-  let start = from
-  for (const node of nodes) {
-    const end = start + inlineNodeLength(node)
-    if (start < offset && offset <= end) {
-      return node.type === 'tab'
-        ? node
-        : isDeletion(node)
-          ? undefined
-          : tabBefore(childrenOf(node) ?? [], offset, start)
+type Written = TextNode | TabNode
+
+/** The letters or tabs that end and begin at an offset, or have it within. */
+export function writtenAround(
+  nodes: readonly InlineNode[],
+  offset: number,
+): readonly [Written | undefined, Written | undefined] {
+  let [before, after]: (Written | undefined)[] = []
+  const walk = (inner: readonly InlineNode[], from: number) => {
+    let start = from
+    for (const node of inner) {
+      const end = start + inlineNodeLength(node)
+      if (start < end && start <= offset && offset <= end) {
+        if (node.type !== 'text' && node.type !== 'tab') walk(childrenOf(node) ?? [], start)
+        else if (start < offset) before = node
+        else after = node
+      }
+      start = end
     }
-    start = end
   }
-  return undefined
+  walk(nodes, 0)
+  return [before, after]
 }
 
-/** Text on the line of a tab, as blanks of forms have it, stands on that line, too. */
-function onLineOf(tab: TabNode | undefined, format: TextFormat): TextFormat {
-  if (!tab || tab.format?.underline === format.underline) return format
+export const isUnderlined = ({ underline = 'none' }: TextFormat = {}): boolean => underline !== 'none'
+
+/** Whether a blank to fill in begins behind a text: an underlined tab, or several underlined spaces. */
+export function isBlankBehind(before: InlineNode | undefined, next: InlineNode | undefined): boolean {
+  if (next?.type !== 'tab' && !(next?.type === 'text' && /^\s{2}/.test(next.text))) return false
+  if (!isUnderlined(next.format)) return false
+  return before === undefined || (before.type === 'text' && /\s$/.test(before.text) && !isUnderlined(before.format))
+}
+
+/** Text that is written where a blank to fill in is stands on its line. */
+function onLineOf(blank: Written | undefined, format: TextFormat): TextFormat {
+  if (!blank || blank.format?.underline === format.underline) return format
   const { underline: _, underlineColor: __, ...rest } = format
-  const { underline, underlineColor } = tab.format ?? {}
+  const { underline, underlineColor } = blank.format ?? {}
   return { ...rest, ...(underline && { underline }), ...(underline && underlineColor && { underlineColor }) }
 }
 
@@ -95,7 +111,11 @@ function onLineOf(tab: TabNode | undefined, format: TextFormat): TextFormat {
  */
 export function formatAtOffset(paragraph: ParagraphBlock, offset: number): TextFormat {
   const start = startOfLinkBefore(paragraph.children, offset)
-  if (start === undefined) return onLineOf(tabBefore(paragraph.children, offset), formatBeside(paragraph, offset))
+  if (start === undefined) {
+    const [before, after] = writtenAround(paragraph.children, offset)
+    const blank = before?.type === 'tab' ? before : isBlankBehind(before, after) ? after : undefined
+    return onLineOf(blank, formatBeside(paragraph, offset))
+  }
   if (start > 0) return formatAtOffset(paragraph, start)
   const { characterStyleId, underline, color, ...format } = formatBeside(paragraph, offset)
   // Links that name no style have their look themselves.
