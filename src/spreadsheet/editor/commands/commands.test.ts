@@ -264,6 +264,7 @@ test.each([
   ['B2:B8', { ...totals, B5: 5 }, { B8: '=SUM(B5:B7)' }],
   ['F2', { B2: 1, C2: 2, D2: '=SUM(B2:C2)', E2: 3 }, { F2: '=SUM(E2)' }],
   ['C5', { C2: '=SUM(A2:B2)', C3: '=SUM(A3:B3)', C4: 5 }, { C5: '=SUM(C2:C4)' }],
+  ['B4', { B2: '=SUM(Q1:Q4!B2)', B3: "='Q4'!B3" }, { B4: '=SUM(B2:B3)' }],
   // A further row of a list whose rows have their own sums, and the totals below it.
   ['D3', { B2: 1, C2: 2, D2: '=SUM(B2:C2)', B3: 3 }, { D3: '=SUM(B3:C3)' }],
   ['D3', { B2: 1, C2: 2, D2: '=SUM(B2:C2)', B3: '=SUM(B2)', C3: '=SUM(C2)' }, { D3: '=SUM(D2)' }],

@@ -57,6 +57,8 @@ type SumCell = Extract<SpreadsheetAction, { readonly type: 'cell.set' }>
 
 const SUMMARY = /^=(SUM|AVERAGE|COUNT|MAX|MIN|SUBTOTAL(?=\((\d+),))\((?:\d+,)?([^()!]+)\)$/i
 const AREA = /\$?[A-Z]+\$?[1-9]\d*(?::\$?[A-Z]+\$?[1-9]\d*)?/gi
+/** A reference to cells of the same sheet. Others may be called as cells are, such as Q1. */
+const OWN_CELLS = new RegExp(`^(?:${AREA.source})$`, 'i')
 /** The functions of SUBTOTAL, which leaves out rows that a filter hides. */
 const SUBTOTALS: Readonly<Record<string, number>> = { AVERAGE: 1, COUNT: 2, MAX: 4, MIN: 5, SUM: 9 }
 /** So many blank rows or columns may part a total from its numbers. */
@@ -510,7 +512,7 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     if (seen.has(address)) return undefined
     seen.add(address)
     for (const { kind, text } of tokenizeFormula(formula)) {
-      if (kind !== 'reference' || !/^\$?[A-Z]+\$?\d+(?::|$)/i.test(text)) continue
+      if (kind !== 'reference' || !OWN_CELLS.test(text)) continue
       const { start, end } = parseRangeAddress(text)
       if (start[axis] !== cell[axis] || end[axis] !== cell[axis]) continue
       const summary = summaryAt(start, axis, isHeading, seen)
@@ -634,7 +636,7 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
       tokenizeFormula(cellAt(sheet.value.cells, row, column)?.formula ?? '').some(
         ({ kind, text }) =>
           kind === 'reference' &&
-          /^\$?[A-Z]+\$?\d+(?::|$)/i.test(text) &&
+          OWN_CELLS.test(text) &&
           blank.some((cell) => isInRange(parseRangeAddress(text), cell)),
       )
     return blank.length && filled.every(waitsForBlank) ? addendsIn(name, blank, axis) : []
