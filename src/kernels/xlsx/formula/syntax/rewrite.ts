@@ -226,7 +226,9 @@ function filePrefix(text: string, token: Token, { links, sheetName }: FileText):
   if (prefix.book === undefined) {
     const [sheet, lastSheet] = [prefix.sheet, prefix.lastSheet].map((name) => name && (sheetName?.(name) ?? name))
     const isTyped = sheet === prefix.sheet && lastSheet === prefix.lastSheet
-    return isTyped ? prefixText(text, token) : sheetPrefixText(sheet!, lastSheet)
+    const typed = prefixText(text, token)
+    // People needn't quote names that look like cells, such as Q1; files must.
+    return isTyped && typed.startsWith("'") ? typed : sheetPrefixText(sheet!, lastSheet)
   }
   const name = prefix.book.replace(/^.*[\\/]/, '').toLowerCase()
   const index = links.findIndex((link) => link.name.toLowerCase() === name)

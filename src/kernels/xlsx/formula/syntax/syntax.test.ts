@@ -107,4 +107,10 @@ describe('texts', () => {
     const shown = formulaForPeople(file, { separator: typed.includes('A1;') ? ';' : ',', links })
     expect(shown.toLowerCase()).toBe(typed.toLowerCase().replace('[@', 'sales[@'))
   })
+
+  it('quotes names of sheets that look like cells', () => {
+    expect(formulaForFile('SUM(Q1:Q4!B4)+Q1!B5+May!B5', { links: [], takesSingles: false })).toBe(
+      "SUM('Q1:Q4'!B4)+'Q1'!B5+May!B5",
+    )
+  })
 })
