@@ -598,6 +598,12 @@ test('a double click selects a word also in a group, and no end of a line', asyn
   first!.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))
   await userEvent.keyboard('s')
   await expect.poll(words).toBe('Harbours\nPier')
+  // On the second half of its last letter, its last word is meant.
+  const end = document.createRange()
+  end.selectNodeContents(document.querySelector('[data-editor-editing] p')!)
+  const { right, top: above, height } = end.getBoundingClientRect()
+  await page.elementLocator(document.body).dblClick({ position: { x: right - 2, y: above + height / 2 } })
+  await expect.poll(() => document.getSelection()!.toString()).toBe('Harbours')
   await userEvent.keyboard('{Escape}{Escape}{Control>}a{/Control}{Control>}g{/Control}')
   await text.click({ force: true })
   await text.dblClick({ force: true })

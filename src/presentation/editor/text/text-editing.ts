@@ -33,7 +33,7 @@ import {
   wholeText,
 } from './text-dom'
 import { directionActions } from './first-letter'
-import { placeOnLine, uncoveredPlace } from './near-line'
+import { placeOnLine, stayOnLine, uncoveredPlace } from './near-line'
 import { type ListItem, markedRanges, type MarkedText } from './pasted-text'
 import { offsetOfPoint, pointAtOffset } from './text-offsets'
 import { type DeckTexts, paragraphsAt, type TextPlace } from './typed-texts'
@@ -460,12 +460,21 @@ export function useTextEditing(
     // Browsers would go before the first bullet.
     on('keydown', (event) => {
       if (!isComposing) leaveBullet(target, event.key)
+      if (event.key === 'End' && !isComposing && !event.ctrlKey && !event.metaKey && !event.altKey) {
+        event.preventDefault()
+        document.getSelection()?.modify(event.shiftKey ? 'extend' : 'move', 'forward', 'lineboundary')
+        stayOnLine(target)
+        return noteSelection()
+      }
       if (event.key !== 'Home' || !(event.ctrlKey || event.metaKey) || event.altKey) return
       const start = { paragraph: 0, offset: 0 }
       const now = event.shiftKey ? selectedRange(target)?.to : undefined
       event.preventDefault()
       selectInPage(target, { from: start, to: now ?? start })
       noteSelection()
+    })
+    on('click', ({ clientY, detail }) => {
+      if (detail === 1 && document.getSelection()?.isCollapsed) stayOnLine(target, clientY)
     })
     on('compositionstart', () => (isComposing = true))
     on('compositionend', () => {
@@ -582,8 +591,10 @@ export function useTextEditing(
       const { x, y } = placeOnLine(host, caret)
       const [node, offset] = uncoveredPlace(host, x, y) ?? []
       const inside = node && host.contains(node)
-      if (inside) document.getSelection()?.collapse(node, offset)
-      else selectInPage(host, { from: end, to: end })
+      if (inside) {
+        document.getSelection()?.collapse(node, offset)
+        stayOnLine(host, y)
+      } else selectInPage(host, { from: end, to: end })
     } else if (caret === 'all') selectInPage(host, { from: { paragraph: 0, offset: 0 }, to: end })
     else selectInPage(host, caret === 'end' ? { from: end, to: end } : caret)
     range.value = selectedRange(host)
@@ -720,16 +731,16 @@ export function useTextEditing(
       if (!host || !now) return
       const { paragraph, offset } = now.from
       const line = readParagraphs(host)[paragraph]!
+      const before = { from: { paragraph, offset: offset - 1 }, to: now.from }
+      const isBefore = near !== undefined && offset > 0 && isOnLetters(rangeInPage(host, before), near)
       // Beside a short line browsers select its end: what is typed then would join it with the next one.
       const isLineEnd = offset === line.length && now.to.paragraph === paragraph + 1 && now.to.offset === 0
-      if (isLineEnd) {
+      if (isLineEnd && !isBefore) {
         selectInPage(host, { from: now.from, to: now.from })
         return noteSelection()
       }
       // Between two words browsers select the blank: the word before it is meant.
       const isBlank = now.to.paragraph === paragraph && !line.slice(offset, now.to.offset).trim()
-      const before = { from: { paragraph, offset: offset - 1 }, to: now.from }
-      const isBefore = near !== undefined && offset > 0 && isOnLetters(rangeInPage(host, before), near)
       if (!isBlank && !isBefore) return
       const start = offset - /[\p{L}\p{M}\p{N}_'’-]*$/u.exec(line.slice(0, offset))![0].length
       const end = offset + /^[\p{L}\p{M}\p{N}_'’-]*/u.exec(line.slice(offset))![0].length
