@@ -8,6 +8,7 @@ export {
   isExtendedChart,
   portableChartMarkup,
   rowsOfChartMarkup,
+  seriesOfTable,
   withFormatOfCells,
   withGroundOfTheme,
   withOwnValues,

@@ -91,8 +91,26 @@ export const isExtendedChart = (markup: string): boolean => /<cx:chartSpace\b/.t
 export const isChartMarkup = (text: string): boolean =>
   /^\s*(?:<\?xml[^>]*>\s*)?<(?:\w+:)?chartSpace\b/.test(text) && /<(?:\w+:)?plotArea\b/.test(text)
 
+/**
+ * The series as columns of one table, which share its rows. The branches of a treemap have leaves of their own, and of
+ * the rings of a sunburst the last one has them all.
+ */
+export function seriesOfTable({ type, series }: Pick<RenderChart, 'type' | 'series'>): RenderChart['series'] {
+  if (type === 'sunburstChart') return series.slice(-1)
+  if (type !== 'treemapChart') return series
+  const categories = series.flatMap((branch) => branch.categories ?? [])
+  let above = 0
+  return series.map((branch) => {
+    const values = [...Array.from({ length: above }, () => null), ...branch.values]
+    above = values.length
+    return { ...branch, categories, values }
+  })
+}
+
 /** As a spreadsheet takes it: the title, a column for each series, a row for each category, dates as the axis shows them. */
-export function chartRows({ title = '', series, axes, date1904 }: RenderChart): readonly (readonly string[])[] {
+export function chartRows(chart: RenderChart): readonly (readonly string[])[] {
+  const { title = '', axes, date1904 } = chart
+  const series = seriesOfTable(chart)
   const [first] = series
   const { numberFormat = '' } = axes?.category ?? axes?.date ?? {}
   const format = isChartDateFormat(numberFormat) ? numberFormat : undefined

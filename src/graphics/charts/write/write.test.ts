@@ -285,3 +285,18 @@ test('a chart of the newer kinds takes the values along that it only refers to',
   expect(read(whole).series).toMatchObject([{ values: [3, null, 5], categories: ['Rye & oats', 'None', 'Wheat'] }])
   expect(withOwnValues(whole, [])).toBe(whole)
 })
+
+test.each([
+  ['treemap', ['', 'Quay', 'Slip'], ['Wall', '5', ''], ['Steps', '3', ''], ['Wall', '', '2']],
+  ['sunburst', ['', ''], ['Wall', '5'], ['Steps', '3'], ['Wall', '2']],
+])('the leaves of a %s keep their names in a table', (layout, ...rows) => {
+  const level = (...texts: unknown[]) =>
+    `<cx:lvl>${texts.map((text, at) => `<cx:pt idx="${at}">${text}</cx:pt>`).join('')}</cx:lvl>`
+  const markup =
+    '<cx:chartSpace xmlns:cx="http://schemas.microsoft.com/office/drawing/2014/chartex"><cx:chartData><cx:data id="0">' +
+    `<cx:strDim type="cat">${level('Wall', 'Steps', 'Wall')}${level('Quay', 'Quay', 'Slip')}</cx:strDim>` +
+    `<cx:numDim type="size">${level(5, 3, 2)}</cx:numDim></cx:data></cx:chartData><cx:chart><cx:plotArea>` +
+    `<cx:plotAreaRegion><cx:series layoutId="${layout}"><cx:dataId val="0"/></cx:series></cx:plotAreaRegion>` +
+    '</cx:plotArea></cx:chart></cx:chartSpace>'
+  expect(rowsOfChartMarkup(markup)).toEqual(rows)
+})

@@ -1,4 +1,4 @@
-import { chartKind, describedKind, isChartMarkup, parseDrawingmlChart } from '@/graphics/charts'
+import { chartKind, describedKind, isChartMarkup, parseDrawingmlChart, seriesOfTable } from '@/graphics/charts'
 import { type OfficeChart, type OfficeDrawingPayload, stackedParts } from '@/graphics/payloads'
 import {
   type Box,
@@ -228,7 +228,7 @@ function chartActions(
   if (!isChartMarkup(markup)) return []
   const read = parseDrawingmlChart(parseXmlElement(markup))
   const { title, legend, categoryAxis, valueAxis, dataLabels, stacked, drawing } = read
-  const series = drawing?.series ?? []
+  const series = drawing ? seriesOfTable(drawing) : []
   const length = Math.max(0, ...series.map(({ values }) => values.length))
   if (!series.length || !length) return []
   const known = describedKind(read)
