@@ -1,5 +1,5 @@
 import type { DrawingElement } from '@/graphics/shapes'
-import { contrastingTextColor } from '@/word/model'
+import { brightnessOf, contrastingTextColor } from '@/word/model'
 import type { Sides } from '../layout'
 
 /** CSS declarations by property. Those without a value are left out, so that maps can be laid over each other. */
@@ -34,10 +34,19 @@ const AUTOMATIC_COLOR = '--qrn-kit-docx-automatic-color'
 /** For text that has to take its colour from the ground, whatever the text around it has. */
 export const automaticColorCss = `var(${AUTOMATIC_COLOR},#000)`
 
-/** Tells the texts on a ground which colour can be read there. */
-export const groundStyle = (ground: string | undefined): Declarations => ({
-  [AUTOMATIC_COLOR]: contrastingTextColor(ground),
-})
+/** What changed text takes where the colours of people, made for white paper, can't be read. */
+const CHANGED_COLOR = '--qrn-kit-docx-changed-color'
+
+export const changedColorCss = (personColor: string): string => `var(${CHANGED_COLOR},${personColor})`
+
+/** Tells the texts on a ground which colours can be read there. */
+export function groundStyle(ground: string | undefined): Declarations {
+  const brightness = brightnessOf(ground)
+  return {
+    [AUTOMATIC_COLOR]: contrastingTextColor(ground),
+    [CHANGED_COLOR]: brightness === undefined ? undefined : brightness < 140 ? '#ffffff' : 'initial',
+  }
+}
 
 export const isAutomaticColor = (color: string | undefined): boolean => color?.trim().toLowerCase() === 'auto'
 

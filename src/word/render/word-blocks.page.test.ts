@@ -105,6 +105,22 @@ test('headings, links, changes and commented words are told apart without sight'
   ])
 })
 
+test('changed text is in the colour of who changed it, and white where that could not be read', () => {
+  const change = (id: string): InlineNode => {
+    const text = [{ id: `${id}-text`, type: 'text' as const, text: id, format: {} }]
+    return { id, type: 'revision', revisionId: id, changeType: 'insert', author: 'Ann', children: text }
+  }
+  const grounds = { plain: undefined, dark: '#156082', pale: '#d0dde4' }
+  const blocks = Object.entries(grounds).map(([id, shading]) => ({
+    ...paragraph(id, '', shading ? { shading } : {}),
+    children: [change(`${id} words`)],
+  }))
+  const { element } = mountBlocks(blocks, { revisionsView: 'all' })
+  const colors = [...element.querySelectorAll('[data-revision-mark]')].map((one) => getComputedStyle(one).color)
+  expect(colors).toEqual([colors[0], 'rgb(255, 255, 255)', colors[0]])
+  expect(colors[0]).not.toBe(colors[1])
+})
+
 test.each(['deleted', 'struck'])('the line through %s letters lies where each font has it', (kind) => {
   const format = { fontSizePt: 36, fontSlots: { ascii: 'Verdana', eastAsia: 'MS Mincho' } }
   const old = { id: 't', type: 'text' as const, text: 'old旧', format: { ...format, strikethrough: kind === 'struck' } }

@@ -34,10 +34,16 @@ export function colorCss(color: string | undefined): string | undefined {
 export const textGround = ({ highlight, shading }: Pick<TextFormat, 'highlight' | 'shading'>): string | undefined =>
   HIGHLIGHTS_BY_NAME.get(highlight?.trim().toLowerCase() ?? '') ?? colorCss(highlight) ?? colorCss(shading)
 
-/** The colour of text that leaves it to the page: white on dark grounds. Nothing where the ground isn't known. */
-export function contrastingTextColor(ground: string | undefined): string | undefined {
-  const digits = /^#?([\da-f]{6})$/i.exec(ground?.trim() ?? '')?.[1]
+/** How bright a colour looks, up to 255. Nothing where it isn't known. */
+export function brightnessOf(color: string | undefined): number | undefined {
+  const digits = /^#?([\da-f]{6})$/i.exec(color?.trim() ?? '')?.[1]
   if (!digits) return undefined
   const [red = 0, green = 0, blue = 0] = [0, 2, 4].map((at) => Number.parseInt(digits.slice(at, at + 2), 16))
-  return 0.299 * red + 0.587 * green + 0.114 * blue < 59.765625 ? '#ffffff' : '#000000'
+  return 0.299 * red + 0.587 * green + 0.114 * blue
+}
+
+/** The colour of text that leaves it to the page: white on dark grounds. Nothing where the ground isn't known. */
+export function contrastingTextColor(ground: string | undefined): string | undefined {
+  const brightness = brightnessOf(ground)
+  return brightness === undefined ? undefined : brightness < 59.765625 ? '#ffffff' : '#000000'
 }

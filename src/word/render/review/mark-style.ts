@@ -1,8 +1,9 @@
-import type { Declarations } from '../declarations'
+import { changedColorCss, type Declarations } from '../declarations'
 import type { MarkName } from './markup-options'
 
 /** How a mark draws changed text. */
-export function revisionMarkStyle(mark: MarkName, color: string): Declarations {
+export function revisionMarkStyle(mark: MarkName, markColor: string): Declarations {
+  const color = changedColorCss(markColor)
   const line = (decoration: string, style?: string): Declarations => ({
     color,
     'text-decoration': decoration,
