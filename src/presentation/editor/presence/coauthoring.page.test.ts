@@ -195,4 +195,11 @@ test('what is typed into a cell stays there while somebody else inserts rows and
   await userEvent.keyboard('s')
   await expect.poll(() => cells(bob)).toEqual(['||', '||', '||Sails'])
   expect(cells(ann)).toEqual(cells(bob))
+
+  // The frame that shows where she is grows with her row, and doesn't strike out its words.
+  await userEvent.keyboard('{Enter}Oars{Enter}Ropes{Enter}Lamps')
+  const heightOf = (part: string) =>
+    bob.host.querySelector(`[role=application] ${part}`)!.getBoundingClientRect().height
+  await expect.poll(() => cells(bob).at(-1)).toContain('Lamps')
+  await expect.poll(() => Math.abs(heightOf('.qrn-kit-pptx-presence__box') - heightOf('table'))).toBeLessThan(3)
 })
