@@ -1040,6 +1040,13 @@ export function useGridClipboard(
     return plainText === text || plainText.replaceAll('\r\n', '\n') === text.replaceAll('\r\n', '\n')
   }
 
+  /** The cells that were cut. Once something was typed, the same words may have been copied from there: words alone don't tell. */
+  function cutSource({ custom }: ClipboardReadResult): ClipboardSource | undefined {
+    const waiting = freshSource()
+    const isCertain = !waiting?.isQuiet || readSpreadsheetPayload(custom[SPREADSHEET_MIME_TYPE]) !== undefined
+    return waiting?.isCut && isCertain ? waiting : undefined
+  }
+
   /** Tries the richest form first. */
   async function paste(given: ClipboardReadResult): Promise<boolean> {
     const isCurrent = workbook.captureOperation()
@@ -1063,8 +1070,8 @@ export function useGridClipboard(
     // Large ranges travel as text alone, by which this grid knows them again.
     const payload =
       readSpreadsheetPayload(read.custom[SPREADSHEET_MIME_TYPE]) ?? (isOwnText(read) ? stored!.payload : undefined)
-    const cut = freshSource()
-    if (cut?.isCut && payload?.workbookId === workbookId() && payload.sheetId === cut.sheetId && isStored(payload))
+    const cut = cutSource(read)
+    if (cut && payload?.workbookId === workbookId() && payload.sheetId === cut.sheetId && isStored(payload))
       return moveCut()
     if (registry.canPaste(read)) {
       const context = { editorKind: 'xlsx', operation: 'paste', data: sheet.value } as const
@@ -1171,7 +1178,7 @@ export function useGridClipboard(
         pasteObject(stored!.object)
         return
       }
-      if (isOwn && freshSource()?.isCut) {
+      if (isOwn && cutSource(read)) {
         await moveCut()
         return
       }
