@@ -259,7 +259,9 @@ export class OpenWorkbook implements WorkbookView {
     const { charts, file, content } = this.family.source
     const origin = this.workbook.chartOrigins.get(id) ?? id
     const text = file.load(charts.get(origin) ?? '')
-    const record = content.sheets.flatMap(({ settings }) => settings.charts).find((chart) => chart.id === origin)
+    const onSheets = content.sheets.flatMap(({ settings }) => settings.charts)
+    const alone = this.record().chartSheets?.map(({ chart }) => chart) ?? []
+    const record = [...onSheets, ...alone].find((chart) => chart.id === origin)
     return text !== undefined && record ? { text, record } : undefined
   }
 

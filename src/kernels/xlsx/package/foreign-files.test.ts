@@ -496,6 +496,7 @@ test('a chart sheet is shown with the values that the file remembers, and kept',
   change(own, { type: 'chart.create', sheet, range: 'A1:B2', options })
   const bytes = fileOf(own, {
     'xl/_rels/workbook.xml.rels': (text) => text.replace('/worksheet"', '/chartsheet"'),
+    'xl/charts/chart1.xml': (text) => text.replace(/<c:chartSpace[^>]*>/, '$&<c:lang val="cy-GB"/>'),
   })
   const workbook = OpenWorkbook.open(bytes, CLOCK)
   const shown = { name: 'Sheet1', isActive: true, chart: { type: 'pie', title: 'Drinks' } }
@@ -503,6 +504,9 @@ test('a chart sheet is shown with the values that the file remembers, and kept',
   expect([worksheets.map(({ name }) => name), chartSheets]).toMatchObject([['Notes'], [shown]])
   const data = query(workbook, { type: 'chart.data', sheet: worksheets[0]!.id, chart: chartSheets![0]!.chart.id })
   expect(data).toMatchObject({ series: [{ values: [4, 9] }] })
+  // Copies look as it does.
+  const read = { type: 'chart.markup', sheet: worksheets[0]!.id, chart: chartSheets![0]!.chart.id }
+  expect(query(workbook, read)).toMatchObject({ markup: expect.stringContaining('cy-GB') })
 
   change(workbook, { type: 'cell.set', sheet: worksheets[0]!.id, address: 'A2', cell: { value: 2 } })
   const saved = OpenWorkbook.open(new Uint8Array(workbook.save()), CLOCK).introduce().model
