@@ -39,7 +39,7 @@ import {
 } from '@codemirror/view'
 import { tags } from '@lezer/highlight'
 import { beginsRightToLeft } from '@/text/scripts'
-import { unspacedWordKeys } from '@/text/scripts/view'
+import { unspacedWordClicks, unspacedWordKeys } from '@/text/scripts/view'
 import { lineBreakOf, smallestChange, type LineBreak, type MarkdownSelection, type SourceRange } from '../model'
 import { LineEnds } from './line-ends'
 import { shortData } from './long-data'
@@ -276,6 +276,7 @@ export class SourceView {
           indentOnInput(),
           syntaxHighlighting(highlightStyle),
           drawSelection(),
+          unspacedWordClicks,
           dropCursor(),
           highlightActiveLine(),
           highlightActiveLineGutter(),

@@ -53,6 +53,18 @@ describe('typing', () => {
     expect(selection()).toEqual([undone.indexOf('four'), undone.length])
   })
 
+  it('takes one word by a double click where no spaces part them', async () => {
+    const { text, type, wrapper } = open('Old 合规管理流程 here')
+    const line = wrapper.element.querySelector('.cm-line')!
+    const word = document.createRange()
+    word.setStart(line.firstChild!, 6)
+    word.setEnd(line.firstChild!, 8)
+    const [{ right, top, height }, box] = [word.getBoundingClientRect(), line.getBoundingClientRect()]
+    await userEvent.dblClick(line, { position: { x: right - 3 - box.left, y: top + height / 2 - box.top } })
+    await type('新')
+    expect(text()).toBe('Old 合规新流程 here')
+  })
+
   it('shows each line from the side of its first letter', async () => {
     const { select, type, wrapper } = open('- שלום\n- [x] שלום\nA שלום\n')
     select(0, 0)

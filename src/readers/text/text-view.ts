@@ -23,7 +23,7 @@ import {
   rectangularSelection,
   getDialog,
 } from '@codemirror/view'
-import { unspacedWordKeys } from '@/text/scripts/view'
+import { unspacedWordClicks, unspacedWordKeys } from '@/text/scripts/view'
 import { foldByIndent } from './fold-by-indent'
 import { createHighlightField } from './highlight-field'
 import type { TextBuffer } from './text-buffer'
@@ -292,6 +292,7 @@ const numbered = [lineNumbers(), foldGutter(), highlightActiveLineGutter()]
 const commonExtensions: Extension = [
   highlightSpecialChars(),
   drawSelection(),
+  unspacedWordClicks,
   dropCursor(),
   rectangularSelection(),
   crosshairCursor(),

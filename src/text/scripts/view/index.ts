@@ -1,1 +1,2 @@
+export { unspacedWordClicks } from './word-clicks'
 export { unspacedWordKeys } from './word-keys'
