@@ -1201,6 +1201,16 @@ test.each([
   await expect.poll(texts).toEqual([typed])
 })
 
+test('a click beside a line that ends in tabs leads behind them', async () => {
+  const [paragraph] = paragraphs('Name: ')
+  const tabs = ['one', 'two'].map((id) => ({ id, type: 'tab' }) as const)
+  const { host, texts } = await mountCanvas([{ ...paragraph!, children: [...paragraph!.children, ...tabs] }])
+  const line = host.querySelector('[data-word-block-id="p0"]')!
+  await userEvent.click(line, { position: { x: 400, y: line.getBoundingClientRect().height / 2 } })
+  await userEvent.keyboard('{Enter}Age')
+  await expect.poll(texts).toEqual(['Name: \t\t', 'Age'])
+})
+
 test('a double click on a blank to fill in chooses it, not the word before', async () => {
   const format = { underline: 'single' }
   const [paragraph] = paragraphs('Signed ')
