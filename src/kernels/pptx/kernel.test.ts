@@ -690,6 +690,13 @@ test('what fills a placeholder follows the layout, and comes back to it from one
   ).toEqual([boxOf(one!), boxOf(two!)])
 })
 
+test('places of a new slide are filled in and read column by column', () => {
+  for (const { elements } of Deck.create().saved().model.layouts!) {
+    const left = elements.filter(({ placeholder }) => /^(?:body|obj)$/.test(placeholder?.type ?? '')).map(({ x }) => x)
+    expect(left).toEqual(left.toSorted((one, other) => one - other))
+  }
+})
+
 test('what is new takes the place of what was deleted, unless something lies there now', () => {
   const deck = Deck.create().saved()
   const slideId = deck.model.slides[1]!.id
@@ -732,7 +739,7 @@ test('texts of another layout come in its order, before those that the slide has
   expect(now.map(({ placeholder }) => placeholder!.idx)).toEqual(
     places.filter(isText).map(({ placeholder }) => placeholder!.idx),
   )
-  expect(now[3]).toMatchObject({ paragraphs: [{ runs: [{ text: 'Bees' }] }] })
+  expect(now[2]).toMatchObject({ paragraphs: [{ runs: [{ text: 'Bees' }] }] })
 })
 
 test('the columns and rows of a table fill its place in another layout', () => {

@@ -22,7 +22,7 @@ const title: Place = { role: 'title', name: 'Title', box: [0.07, 0.06, 0.86, 0.1
 const content = (box: Share, name = 'Content'): Place => ({ role: 'body', name, box, size: 20, isList: true })
 const heading = (box: Share): Place => ({ role: 'body', name: 'Heading', box, size: 22 })
 
-/** Places as shares of the slide. */
+/** Places as shares of the slide, in the order in which they are filled in and read aloud. */
 export const BUILT_IN_PLACES: Readonly<Record<string, readonly Place[]>> = {
   title: [
     { role: 'title', name: 'Title', box: [0.12, 0.24, 0.76, 0.26], size: 48, isCentered: true },
@@ -33,8 +33,8 @@ export const BUILT_IN_PLACES: Readonly<Record<string, readonly Place[]>> = {
   comparison: [
     title,
     heading([0.07, 0.25, 0.42, 0.1]),
-    heading([0.51, 0.25, 0.42, 0.1]),
     content([0.07, 0.36, 0.42, 0.52]),
+    heading([0.51, 0.25, 0.42, 0.1]),
     content([0.51, 0.36, 0.42, 0.52]),
   ],
   sectionHeader: [
