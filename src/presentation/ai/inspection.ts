@@ -311,10 +311,13 @@ function inspectTexts(
       const metrics = { ...heights, requiredWidth, availableWidth }
       report('textOverflow', 'error', [element], message, metrics, suggestion)
     }
-    const fontSize = Math.min(...runs.flatMap((run) => run.fontSize ?? []))
+    const fontSizes = runs.flatMap((run) => run.fontSize ?? [])
+    const fontSize = Math.min(...fontSizes)
     if (fontSize < minFontSize) {
       const message = `Text in ${id} uses ${fontSize}pt, below the ${minFontSize}pt legibility floor.`
-      const suggestion: EditorAction = { type: 'updateTextStyle', ...one, fontSize: minFontSize }
+      // One size for all would make larger letters smaller.
+      const suggestion: EditorAction | undefined =
+        Math.max(...fontSizes) > minFontSize ? undefined : { type: 'updateTextStyle', ...one, fontSize: minFontSize }
       report('belowMinFontSize', 'warning', [element], message, { fontSize, minFontSize }, suggestion)
     }
     const backdrop = textBackdropColor(slide, element, visible.slice(0, index))

@@ -42,3 +42,17 @@ test('boxes between title and footer keep their places, and so does a photo that
   const mended = layoutIssues(deck.model).filter(({ isTaste, suggestion }) => suggestion && !isTaste)
   expect(mended).toEqual([])
 })
+
+test('larger letters beside small ones keep their size', () => {
+  const deck = Deck.create()
+  const values = [['Impact'], ['1']]
+  deck.run({ type: 'addTable', slideId, id: 'a', values })
+  const elementId = deck.element('table', 1).id
+  const cells = (row: number, fontSize: number): EditorAction => {
+    const range = { startRow: row, endRow: row, startColumn: 0, endColumn: 0 }
+    return { type: 'updateTableCellStyle', slideId, elementId, range, textStyle: { fontSize } }
+  }
+  deck.run(cells(0, 8), cells(1, 28))
+  const found = layoutIssues(deck.model).filter(({ kind }) => kind === 'belowMinFontSize')
+  expect(found.map(({ suggestion }) => suggestion)).toEqual([undefined])
+})
